@@ -1,0 +1,87 @@
+# One library for each folder of layers.txt. A folder's CMakeLists.txt is usually one call:
+#
+#   nyxel_folder(<name> [SHARED] [ALWAYS_OPTIMIZE] [EXCLUDE <regex>] [LINK <library>...])
+#
+# It makes the target nyxel_<name> from every .cpp below the folder, on top of all lower folders. A FlatBuffers
+# schema src/x/y.fbs becomes the header "x/y_generated.h". EXCLUDE leaves out files that form a target of their own.
+# ALWAYS_OPTIMIZE is for vector code, which is too slow to test unoptimised.
+
+set(NYXEL_GENERATED_DIR "${PROJECT_BINARY_DIR}/generated")
+set(NYXEL_STANDARD_HEADERS
+    <algorithm> <array> <atomic> <bit> <cmath> <cstdint> <cstring> <functional> <map> <memory> <mutex> <optional>
+    <set> <span> <string> <string_view> <unordered_map> <utility> <variant> <vector>)
+
+add_library(nyxel_headers INTERFACE)
+target_include_directories(nyxel_headers INTERFACE
+    "${PROJECT_SOURCE_DIR}/include" "${PROJECT_SOURCE_DIR}/src" "${NYXEL_GENERATED_DIR}")
+target_link_libraries(nyxel_headers INTERFACE Threads::Threads)
+set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER nyxel_headers)
+
+# Makes a target whose only product is a precompiled header that other targets reuse.
+function(nyxel_precompiled_header target)
+    file(CONFIGURE OUTPUT "${PROJECT_BINARY_DIR}/${target}.cpp" CONTENT "")
+    add_library(${target} OBJECT "${PROJECT_BINARY_DIR}/${target}.cpp")
+    target_precompile_headers(${target} PRIVATE ${ARGN})
+endfunction()
+nyxel_precompiled_header(nyxel_pch ${NYXEL_STANDARD_HEADERS})
+
+function(nyxel_compile_schemas target)
+    file(GLOB_RECURSE schemas CONFIGURE_DEPENDS *.fbs)
+    file(GLOB_RECURSE includable_schemas "${PROJECT_SOURCE_DIR}/src/*.fbs")
+    foreach(schema IN LISTS schemas)
+        file(RELATIVE_PATH name "${PROJECT_SOURCE_DIR}/src" "${schema}")
+        string(REGEX REPLACE "\\.fbs$" "_generated.h" header "${NYXEL_GENERATED_DIR}/${name}")
+        cmake_path(GET header PARENT_PATH directory)
+        add_custom_command(OUTPUT "${header}" DEPENDS ${includable_schemas} VERBATIM
+            COMMAND "${NYXEL_FLATC}" --cpp --cpp-std c++17 --scoped-enums --keep-prefix --no-warnings ${NYXEL_FLATC_FLAGS}
+                    -I "${PROJECT_SOURCE_DIR}/src" -o "${directory}" "${schema}")
+        list(APPEND headers "${header}")
+    endforeach()
+    if(schemas)
+        add_custom_target(${target}_schemas DEPENDS ${headers})
+        add_dependencies(${target} ${target}_schemas)
+        add_dependencies(nyxel_headers ${target}_schemas)
+    endif()
+endfunction()
+
+function(nyxel_folder name)
+    cmake_parse_arguments(PARSE_ARGV 1 ARG "SHARED;ALWAYS_OPTIMIZE" "EXCLUDE" "LINK")
+    set(target nyxel_${name})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE "${CMAKE_CURRENT_SOURCE_DIR}" *.cpp)
+    if(ARG_EXCLUDE)
+        list(FILTER sources EXCLUDE REGEX "${ARG_EXCLUDE}")
+    endif()
+    if(NOT sources)
+        set(sources "${PROJECT_BINARY_DIR}/nyxel_pch.cpp")
+    endif()
+
+    if(ARG_SHARED)
+        add_library(${target} SHARED ${sources})
+    else()
+        add_library(${target} STATIC ${sources})
+        set_target_properties(${target} PROPERTIES CXX_VISIBILITY_PRESET hidden)
+    endif()
+    get_property(lower GLOBAL PROPERTY NYXEL_TOP_LAYER)
+    target_link_libraries(${target} PUBLIC nyxel_headers ${lower} PRIVATE ${ARG_LINK})
+    set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER ${target})
+
+    if(ARG_ALWAYS_OPTIMIZE)
+        target_compile_options(${target} PRIVATE $<$<CONFIG:Debug>:-O1>)
+    else()
+        target_precompile_headers(${target} REUSE_FROM nyxel_pch)
+    endif()
+    nyxel_compile_schemas(${target})
+endfunction()
+
+# Adds the folders in order, and leaves the highest library's name in NYXEL_ALL_LAYERS.
+function(nyxel_add_layers)
+    file(STRINGS "${PROJECT_SOURCE_DIR}/cmake/layers.txt" layers REGEX "^src/")
+    file(GLOB_RECURSE lists CONFIGURE_DEPENDS "${PROJECT_SOURCE_DIR}/src/CMakeLists.txt")
+    foreach(layer IN LISTS layers)
+        if("${PROJECT_SOURCE_DIR}/${layer}/CMakeLists.txt" IN_LIST lists)
+            add_subdirectory(${layer})
+        endif()
+    endforeach()
+    get_property(top GLOBAL PROPERTY NYXEL_TOP_LAYER)
+    set(NYXEL_ALL_LAYERS ${top} PARENT_SCOPE)
+endfunction()

@@ -1,0 +1,32 @@
+// Why a creation failed. Calls that can fail take an optional `Ref<NYQError>*` and fill it on failure.
+#pragma once
+
+#include <nyxel/ref.h>
+
+#include <string>
+
+namespace nyxel {
+
+class NYQError final : public NYQObject {
+public:
+    NYQError(std::string domain, int64_t code, std::string description)
+        : domain_(std::move(domain)), code_(code), description_(std::move(description)) {}
+
+    const std::string& domain() const { return domain_; }
+    int64_t code() const { return code_; }
+    const std::string& localizedDescription() const { return description_; }
+
+private:
+    std::string domain_;
+    int64_t code_;
+    std::string description_;
+};
+
+/// Stores a new error where the caller asked for one.
+inline void setError(Ref<NYQError>* error, std::string domain, int64_t code, std::string description) {
+    if (error) {
+        *error = makeRef<NYQError>(std::move(domain), code, std::move(description));
+    }
+}
+
+}  // namespace nyxel

@@ -1,0 +1,175 @@
+// Reference counting. Every object of the interface derives from NYQObject and is owned through Ref<T>.
+#pragma once
+
+#include <atomic>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+
+namespace nyxel {
+
+template <class T>
+class Ref;
+
+namespace detail {
+struct WeakAnchor;
+class WeakLink;
+}  // namespace detail
+
+/// An object is born with one reference, which makeRef() or Ref::adopt() takes over.
+class NYQObject {
+public:
+    NYQObject(const NYQObject&) = delete;
+    NYQObject& operator=(const NYQObject&) = delete;
+
+    /// For diagnostics and tests: another thread may change the count at any time.
+    uint32_t retainCount() const { return references_.load(std::memory_order_relaxed); }
+
+protected:
+    NYQObject() = default;
+    virtual ~NYQObject() = default;
+
+    /// Runs when the last reference has gone. A class whose storage is recycled overrides it.
+    virtual void destroy() { delete this; }
+
+private:
+    template <class T>
+    friend class Ref;
+    friend class detail::WeakLink;
+
+    void retain() const { references_.fetch_add(1, std::memory_order_relaxed); }
+    void release() const {
+        if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+            lastReferenceDropped();
+        }
+    }
+    bool retainUnlessDying() const;
+    void lastReferenceDropped() const;
+
+    mutable std::atomic<uint32_t> references_{1};
+    mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
+};
+
+/// An owning pointer. T may be incomplete wherever a Ref is only copied, moved or destroyed.
+template <class T>
+class Ref {
+public:
+    Ref() = default;
+    Ref(std::nullptr_t) {}
+    /// Shares an object that somebody else already owns.
+    Ref(T* object) : Ref(object, object) { retain(); }
+    Ref(const Ref& other) : Ref(other.object_, other.counted_) { retain(); }
+    Ref(Ref&& other) noexcept { swap(other); }
+
+    template <class U>
+        requires std::convertible_to<U*, T*>
+    Ref(Ref<U> other) : Ref(other.object_, std::exchange(other.counted_, nullptr)) {}
+
+    ~Ref() {
+        if (counted_) {
+            counted_->release();
+        }
+    }
+
+    Ref& operator=(Ref other) noexcept {
+        swap(other);
+        return *this;
+    }
+
+    /// Takes over the reference that a new object is born with.
+    static Ref adopt(T* object) { return Ref(object, object); }
+
+    T* get() const { return object_; }
+    T* operator->() const { return object_; }
+    T& operator*() const { return *object_; }
+    explicit operator bool() const { return object_ != nullptr; }
+
+    void reset() { Ref().swap(*this); }
+    void swap(Ref& other) noexcept {
+        std::swap(object_, other.object_);
+        std::swap(counted_, other.counted_);
+    }
+
+    template <class U>
+    bool operator==(const Ref<U>& other) const {
+        return counted_ == other.counted_;
+    }
+    bool operator==(const T* other) const { return object_ == other; }
+    bool operator==(std::nullptr_t) const { return object_ == nullptr; }
+
+private:
+    template <class U>
+    friend class Ref;
+
+    Ref(T* object, const NYQObject* counted) : object_(object), counted_(counted) {}
+
+    void retain() const {
+        if (counted_) {
+            counted_->retain();
+        }
+    }
+
+    T* object_ = nullptr;
+    const NYQObject* counted_ = nullptr;  ///< The same object; kept so that counting needs no definition of T.
+};
+
+template <class T, class... Arguments>
+Ref<T> makeRef(Arguments&&... arguments) {
+    return Ref<T>::adopt(new T(std::forward<Arguments>(arguments)...));
+}
+
+/// A downcast that the caller knows to be right.
+template <class T, class U>
+Ref<T> staticRefCast(const Ref<U>& object) {
+    return static_cast<T*>(object.get());
+}
+
+/// Empty when the object is no T.
+template <class T, class U>
+Ref<T> dynamicRefCast(const Ref<U>& object) {
+    return dynamic_cast<T*>(object.get());
+}
+
+namespace detail {
+
+/// The untyped half of WeakRef: a share in the anchor, which outlives its object.
+class WeakLink {
+public:
+    WeakLink() = default;
+    explicit WeakLink(const NYQObject* object);
+    WeakLink(const WeakLink& other);
+    WeakLink(WeakLink&& other) noexcept : anchor_(std::exchange(other.anchor_, nullptr)) {}
+    WeakLink& operator=(WeakLink other) noexcept {
+        std::swap(anchor_, other.anchor_);
+        return *this;
+    }
+    ~WeakLink();
+
+    bool retainObject() const;
+    bool expired() const;
+
+private:
+    WeakAnchor* anchor_ = nullptr;
+};
+
+}  // namespace detail
+
+/// A reference that does not keep its object alive. lock() is safe against a concurrent last release.
+template <class T>
+class WeakRef {
+public:
+    WeakRef() = default;
+    WeakRef(T* object) : object_(object), link_(object) {}
+    WeakRef(const Ref<T>& object) : WeakRef(object.get()) {}
+
+    /// The object, or an empty Ref from the moment that its last owner lets go.
+    Ref<T> lock() const { return link_.retainObject() ? Ref<T>::adopt(object_) : Ref<T>(); }
+    bool expired() const { return link_.expired(); }
+
+private:
+    T* object_ = nullptr;
+    detail::WeakLink link_;
+};
+
+}  // namespace nyxel

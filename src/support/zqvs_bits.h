@@ -1,0 +1,121 @@
+// Bit fields of hardware words, walking the set bits of a mask, and unaligned access to stored bytes.
+#pragma once
+
+#include "support/zqvs_base.h"
+
+#include <bit>
+#include <concepts>
+#include <cstring>
+#include <type_traits>
+
+namespace ZQV {
+
+static_assert(std::endian::native == std::endian::little, "records and streams are written in host order");
+
+/// The low `count` bits, for a count of 0 to 64.
+constexpr uint64_t lowBits(unsigned count) {
+    return count >= 64 ? ~uint64_t{0} : (uint64_t{1} << count) - 1;
+}
+
+/// The mask of one bit, given by number or by an enumerator that holds the number.
+template <class Index>
+constexpr uint64_t bit(Index index) {
+    return uint64_t{1} << static_cast<unsigned>(index);
+}
+
+template <class Index>
+constexpr bool testBit(uint64_t mask, Index index) {
+    return (mask & bit(index)) != 0;
+}
+
+/// Reads the low `width` bits (1 to 64) as a two's-complement number.
+constexpr int64_t signExtend(uint64_t value, unsigned width) {
+    return static_cast<int64_t>(value << (64 - width)) >> (64 - width);
+}
+
+template <class Enum>
+constexpr std::underlying_type_t<Enum> toUnderlying(Enum value) {
+    return static_cast<std::underlying_type_t<Enum>>(value);
+}
+
+/// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators, and are cut to fit.
+///
+///     static constexpr BitField<22, 10> kAddressHigh{};
+///     word = kTemplate(bits) | kAddressHigh(address >> 38);
+///     high = kAddressHigh.get(word);
+template <unsigned Shift, unsigned Width = 1>
+struct BitField {
+    static_assert(Width > 0 && Shift + Width <= 64);
+
+    /// The narrowest of the two word types that holds the field.
+    using Word = std::conditional_t<(Shift + Width <= 32), uint32_t, uint64_t>;
+    using Value = std::conditional_t<(Width <= 32), uint32_t, uint64_t>;
+
+    static constexpr unsigned shift = Shift;
+    static constexpr unsigned width = Width;
+    static constexpr Value max = static_cast<Value>(lowBits(Width));
+    /// 64 bits wide, so that `word & ~mask` keeps the upper half of any word.
+    static constexpr uint64_t mask = lowBits(Width) << Shift;
+
+    /// The value in its place, with every other bit clear.
+    template <class T>
+    constexpr Word operator()(T value) const {
+        return static_cast<Word>((static_cast<uint64_t>(value) << Shift) & mask);
+    }
+
+    template <class T = Value>
+    static constexpr T get(uint64_t word) {
+        return static_cast<T>((word & mask) >> Shift);
+    }
+
+    static constexpr int64_t getSigned(uint64_t word) { return signExtend(get(word), Width); }
+
+    /// The word with this field replaced.
+    template <std::unsigned_integral W, class T>
+    [[nodiscard]] static constexpr W with(W word, T value) {
+        static_assert(Shift + Width <= 8 * sizeof(W), "the field lies outside the word");
+        return static_cast<W>((word & ~mask) | BitField{}(value));
+    }
+
+    template <std::unsigned_integral W, class T>
+    static constexpr void set(W& word, T value) {
+        word = with(word, value);
+    }
+
+    static constexpr bool fits(uint64_t value) { return value <= max; }
+};
+
+/// The numbers of a mask's set bits, lowest first: `for (unsigned slot : SetBits(dirty & used))`.
+class SetBits {
+public:
+    constexpr explicit SetBits(uint64_t mask) : remaining_(mask) {}
+
+    constexpr SetBits begin() const { return *this; }
+    constexpr SetBits end() const { return SetBits(0); }
+
+    constexpr unsigned operator*() const { return static_cast<unsigned>(std::countr_zero(remaining_)); }
+    constexpr SetBits& operator++() {
+        remaining_ &= remaining_ - 1;
+        return *this;
+    }
+    constexpr bool operator==(const SetBits&) const = default;
+
+private:
+    uint64_t remaining_;
+};
+
+template <class T>
+    requires std::is_trivially_copyable_v<T>
+T loadUnaligned(const void* bytes) {
+    T value;
+    std::memcpy(static_cast<void*>(&value), bytes, sizeof value);
+    return value;
+}
+
+template <class T>
+    requires std::is_trivially_copyable_v<T>
+void storeUnaligned(void* bytes, const T& value) {
+    std::memcpy(bytes, &value, sizeof value);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,57 @@
+#include "tests/support/allocation_counter.h"
+
+#include <cstddef>
+
+namespace {
+thread_local uint64_t threadAllocations = 0;
+}
+
+#ifdef NYXEL_SANITIZED
+
+// The sanitizers own the allocator, and call this hook for every allocation.
+extern "C" void __sanitizer_malloc_hook(const volatile void*, size_t) {
+    ++threadAllocations;
+}
+
+#else
+
+// These take the place of the C library's functions, on which operator new rests too.
+extern "C" {
+
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* __libc_realloc(void* block, size_t size);
+void* __libc_memalign(size_t alignment, size_t size);
+
+void* malloc(size_t size) noexcept {
+    ++threadAllocations;
+    return __libc_malloc(size);
+}
+
+void* calloc(size_t count, size_t size) noexcept {
+    ++threadAllocations;
+    return __libc_calloc(count, size);
+}
+
+void* realloc(void* block, size_t size) noexcept {
+    ++threadAllocations;
+    return __libc_realloc(block, size);
+}
+
+void* aligned_alloc(size_t alignment, size_t size) noexcept {
+    ++threadAllocations;
+    return __libc_memalign(alignment, size);
+}
+}
+
+#endif
+
+namespace nyxel::test {
+
+AllocationCounter::AllocationCounter() : start_(threadAllocations) {}
+
+uint64_t AllocationCounter::count() const {
+    return threadAllocations - start_;
+}
+
+}  // namespace nyxel::test
