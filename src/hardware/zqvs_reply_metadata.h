@@ -1,0 +1,66 @@
+// Reading the metadata of a compiler reply, where an absent table, list or string counts as empty.
+#pragma once
+
+#include "hardware/zqvs_program_bindings.h"
+#include "hardware/zqvs_reply_metadata_generated.h"
+
+#include <span>
+#include <string_view>
+
+namespace ZQV::metadata {
+
+/// The table, or one without fields: `orEmpty(root.fragment()).pass_kind()`.
+template <class Table>
+const Table& orEmpty(const Table* table) {
+    // A field table of 4 bytes, followed by the table that refers back to it.
+    alignas(4) static constexpr uint8_t kEmpty[8] = {4, 0, 4, 0, 4, 0, 0, 0};
+    return table ? *table : *reinterpret_cast<const Table*>(kEmpty + 4);
+}
+
+/// The list, or one without elements: `for (const Binding* binding : items(program.buffers()))`.
+template <class T>
+const flatbuffers::Vector<T>& items(const flatbuffers::Vector<T>* list) {
+    alignas(8) static constexpr uint8_t kEmpty[8] = {};
+    return list ? *list : *reinterpret_cast<const flatbuffers::Vector<T>*>(kEmpty + 4);
+}
+
+/// A scalar of a list, or 0 past its end.
+template <class T>
+T itemOrZero(const flatbuffers::Vector<T>* list, size_t index) {
+    return list && index < list->size() ? flatbuffers::EndianScalar(loadUnaligned<T>(list->Data() + index * sizeof(T)))
+                                        : T{};
+}
+
+/// All stored bytes of a string.
+inline std::string_view text(const flatbuffers::String* string) {
+    return string ? std::string_view(string->c_str(), string->size()) : std::string_view();
+}
+
+/// A string up to its first zero byte.
+inline const char* cString(const flatbuffers::String* string) {
+    return string ? string->c_str() : "";
+}
+
+/// The root of a verified buffer, or a table without fields when the buffer is empty.
+template <class Root>
+const Root& rootOf(std::span<const uint8_t> buffer) {
+    return orEmpty(buffer.empty() ? nullptr : flatbuffers::GetRoot<Root>(buffer.data()));
+}
+
+inline bool hasSideEffects(const ProgramInfo& program) {
+    return program.has_buffer_stores() || program.has_texture_stores() || program.has_atomics() ||
+           program.has_other_stores();
+}
+
+/// Whether the program reads one of the special registers that describe its threadgroup.
+inline bool readsThreadgroupRegisters(const ProgramInfo& program) {
+    constexpr uint64_t kThreadgroupRegisters = 0x3F000000000777;
+    for (const uint32_t number : items(program.special_registers())) {
+        if (number < 64 && testBit(kThreadgroupRegisters, number)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace ZQV::metadata
