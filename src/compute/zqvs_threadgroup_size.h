@@ -1,0 +1,18 @@
+// Grows a threadgroup that is too small, or not a whole number of SIMD groups, to one that fills a core better. Only
+// for kernels that cannot tell: the threads of the grid stay the same.
+#pragma once
+
+#include "hardware/zqvs_cdm_words.h"
+
+namespace ZQV {
+
+struct ThreadgroupLimits {
+    uint16_t maxThreads;      ///< in one threadgroup of the kernel
+    uint16_t threadsPerCore;  ///< not 0
+};
+
+/// Returns the threadgroup to launch with, as a dispatch in threads. Every extent is taken as 16 bits, and no extent
+/// of `threadgroup` is 0.
+CDM::Extent directTGSizeOptimization(CDM::Extent threadgroup, CDM::Extent threadsPerGrid, ThreadgroupLimits limits);
+
+}  // namespace ZQV

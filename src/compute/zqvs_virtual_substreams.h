@@ -1,0 +1,91 @@
+// A section of virtual substreams: lanes of dispatches that may overlap, except where one lane waits for another.
+// While the section is open its launches are only listed; closing it writes them out in rounds between barriers.
+#pragma once
+
+#include "hardware/zqvs_cdm_words.h"
+
+#include <span>
+#include <vector>
+
+namespace ZQV {
+
+/// Where the two hardware substreams of a pass stand.
+struct SubstreamProgress {
+    static constexpr uint32_t kSubstreams = 2;
+    static constexpr uint32_t kMaxSignals = CDM::BarrierWord::kProgress.max;
+
+    uint32_t current = 0;  ///< the selected substream, or CDM::kNoSubstream
+    std::array<uint32_t, kSubstreams> signals{};
+    uint32_t epoch = 0;  ///< a signal of an earlier epoch is known to have happened
+
+    /// Writes nothing when the substream is selected already.
+    uint32_t* writeSelect(uint32_t* out, uint32_t substream);
+    /// Two words that join the substreams and start a new epoch. No substream is selected afterwards.
+    uint32_t* writeReset(uint32_t* out);
+};
+
+class VirtualSubstreamSection {
+public:
+    bool isOpen() const { return !lanes_.empty(); }
+
+    /// Opens the section with one lane. Its number is 0, unless `keepLaneNumbers` was called in the section before.
+    void begin();
+    /// For a pass restart: the current lane goes on as the first of the next section, under the same number.
+    void keepLaneNumbers() { nextLaneBase_ = currentLane(); }
+
+    uint32_t currentLane() const { return laneBase_ + static_cast<uint32_t>(lanes_.size()) - 1; }
+    uint32_t nextLane();
+    void setHardwareSubstream(uint32_t substream);
+    /// The words must stay where they are until the section is closed.
+    void addLaunch(std::span<const uint32_t> words);
+    void addBarrier(bool needsFlush);
+    /// Holds the whole current lane back. A lane of an earlier section has finished, and a later one cannot be awaited.
+    void waitForLane(uint32_t lane);
+
+    /// Room for all that `close` writes, even after one more launch, barrier, lane or wait.
+    size_t reservationBytes() const;
+
+    /// Writes the schedule and a jump to `returnPoint`. `progress` is null for a pass without hardware substreams.
+    uint32_t* close(uint32_t* out, SubstreamProgress* progress, GpuAddress returnPoint);
+
+private:
+    static constexpr uint32_t kNotYet = UINT32_MAX;
+
+    struct VirtualSubstreamDispatch {
+        std::span<const uint32_t> words;
+        bool endsRound = false;
+        bool needsFlush = false;
+    };
+
+    /// A lane's launches and waits are runs of the section's lists, which keep their capacity between sections.
+    struct VirtualSubstream {
+        uint32_t firstEntry = 0;
+        uint32_t firstWait = 0;
+        uint32_t entryCount = 0;
+        uint32_t waitCount = 0;
+        uint32_t hwSubstream = 0;
+        uint32_t barrierCount = 1;  ///< the most rounds that the lane's own launches take
+        uint32_t waitDepth = 0;     ///< the most rounds that pass before it starts
+
+        uint32_t emitted = 0;
+        uint32_t completedRound = kNotYet;
+        uint32_t wave = kNotYet;         ///< the epoch in which it completed
+        uint32_t signalCount = kNotYet;  ///< its substream's signals before the one that announces this
+
+        uint32_t lastRound() const { return waitDepth + barrierCount; }
+    };
+
+    class Scheduler;
+
+    void noteRounds();
+
+    std::vector<VirtualSubstream> lanes_;
+    std::vector<VirtualSubstreamDispatch> launches_;
+    std::vector<uint32_t> waits_;  ///< indexes into lanes_
+    size_t launchBytes_ = 0;
+    uint32_t roundsReserved_ = 0;
+    uint32_t laneBase_ = 0;
+    uint32_t nextLaneBase_ = 0;
+};
+
+}  // namespace ZQV

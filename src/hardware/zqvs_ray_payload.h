@@ -1,0 +1,99 @@
+// The shader constant space (SCS): the region of GPU memory that holds the traversal stacks and payloads of the rays
+// in flight on a core, and the description from which pipelines and encoders size it.
+#pragma once
+
+#include "support/zqvs_bits.h"
+
+namespace ZQV {
+
+/// The numbers are the GPU's; `ScsLayoutGen1` knows the order in which the sections lie.
+enum class ScsSection : uint32_t {
+    /// Four sections of fixed size that the traversal hardware keeps for itself.
+    FixedA = 1,
+    FixedB = 2,
+    FixedC = 3,
+    FixedD = 4,
+    TraversalStacks = 5,
+    LeafPointers = 6,  // empty on this GPU
+    Start = 7,
+    DriverPayloads = 10,
+    UserPayloads = 11,
+    End = 12,
+};
+
+/// One 64-bit word that the GPU reads.
+struct alignas(8) ScsLayoutGen1 {
+    static constexpr uint8_t kMaxCliques = 96;
+
+    uint16_t traversal_depth = 0;  ///< stack entries per ray
+    uint8_t max_instance_levels = 0;
+    uint8_t num_cliques = kMaxCliques;  ///< groups of 32 rays that the region holds; 0 when too few would fit
+    uint16_t per_ray_user_payload_size = 0;
+    uint16_t per_ray_driver_payload_size = 0;
+
+    static constexpr ScsLayoutGen1 fromWord(uint64_t word) { return std::bit_cast<ScsLayoutGen1>(word); }
+    constexpr uint64_t word() const { return std::bit_cast<uint64_t>(*this); }
+
+    /// Byte offsets in the region; 0 for a section that it does not have.
+    uint32_t getSectionStart(ScsSection section) const;
+    uint32_t getSectionEnd(ScsSection section) const;
+    uint32_t getSectionSize(ScsSection section) const;
+
+    bool operator==(const ScsLayoutGen1&) const = default;
+};
+
+struct RayPayloadSizeAlignImpl {
+    uint32_t user_payload_align = 1;  ///< a power of two
+    uint32_t max_traversal_depth = UINT32_MAX;
+    ScsLayoutGen1 scs_layout;
+
+    /// Makes this description serve `other` as well, within this one's depth limit.
+    void merge(const RayPayloadSizeAlignImpl& other);
+
+    bool hasPayloads() const {
+        return scs_layout.per_ray_user_payload_size != 0 || scs_layout.per_ray_driver_payload_size != 0;
+    }
+
+    /// The region in whole pages, with one page to spare.
+    uint32_t totalScsSize() const;
+
+    bool operator==(const RayPayloadSizeAlignImpl&) const = default;
+};
+
+/// The ray-tracing block of a command record: one in a compute command, one per side in a render command.
+struct ZQVRayTracingStackRec {
+    static constexpr uint32_t kIdleTraversalDepth = 8;  ///< the only field of a command that traces no rays
+
+    GpuAddress intersectionTable;
+    uint64_t intersectionTableControl;
+    GpuAddress stackBase;
+    uint64_t stackLimit;
+    uint64_t intersectionTableWords[2];
+    uint64_t reserved48;
+    uint32_t cliqueCount;
+    uint32_t traversalDepth;
+    uint32_t instanceLevels;
+    uint32_t reserved68;
+
+    /// Names the driver's intersection table and the fixed window of the stacks.
+    void setIntersectionTable(GpuAddress address, uint32_t entryCount, uint64_t firstWord, uint64_t secondWord) {
+        constexpr BitField<6, 42> kAddress{};
+        constexpr BitField<0, 25> kEntryCount{};
+        constexpr uint64_t kTableEnabled = 0xC0000000;
+        intersectionTable = address & kAddress.mask;
+        intersectionTableControl = kTableEnabled | kEntryCount(entryCount);
+        stackBase = 0x6F00000000;
+        stackLimit = 0x3FEFF;
+        intersectionTableWords[0] = firstWord;
+        intersectionTableWords[1] = secondWord;
+    }
+
+    void setLayout(ScsLayoutGen1 layout) {
+        cliqueCount = layout.num_cliques;
+        traversalDepth = layout.traversal_depth;
+        instanceLevels = layout.max_instance_levels;
+    }
+};
+static_assert(offsetof(ZQVRayTracingStackRec, cliqueCount) == 56 && sizeof(ZQVRayTracingStackRec) == 72);
+
+}  // namespace ZQV
