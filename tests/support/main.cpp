@@ -1,8 +1,32 @@
+// The main program of every test folder. Each test starts on a platform in its default state.
+#include "platform/system/fault.h"
+#include "platform/system/host.h"
+#include "platform/system/recorder.h"
+
 #include <gmock/gmock.h>
+
+namespace nyxel::test {
+namespace {
+
+class PlatformReset : public testing::EmptyTestEventListener {
+    void OnTestEnd(const testing::TestInfo&) override {
+        sys::disarmSystemFaults();
+        sys::host() = {};
+    }
+};
+
+void failTestOnMisuse(const std::string& message) {
+    ADD_FAILURE() << "Reported to the failure reporter, with no sys::Recorder to expect it: " << message;
+}
+
+}  // namespace
+}  // namespace nyxel::test
 
 int main(int argc, char** argv) {
     // The platform's work queues own threads, so a child process must start afresh rather than fork.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     testing::InitGoogleMock(&argc, argv);
+    testing::UnitTest::GetInstance()->listeners().Append(new nyxel::test::PlatformReset);
+    nyxel::sys::setUnrecordedFailureHandler(nyxel::test::failTestOnMisuse);
     return RUN_ALL_TESTS();
 }

@@ -1,0 +1,10 @@
+// The analytics event service.
+#pragma once
+
+#include "platform/system/value.h"
+
+namespace nyxel::sys {
+
+void sendAnalyticsEvent(std::string_view name, const Dictionary& payload);
+
+}  // namespace nyxel::sys

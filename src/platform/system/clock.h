@@ -1,0 +1,33 @@
+// The host's clock. It is real by default; a test takes it over with ManualClock and moves it by hand.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace nyxel::sys {
+
+using Duration = std::chrono::nanoseconds;
+
+/// Nanoseconds are ticks * numer / denom.
+struct TimebaseInfo {
+    uint32_t numer;
+    uint32_t denom;
+};
+
+TimebaseInfo timebaseInfo();
+uint64_t monotonicTicks();
+Duration monotonicTime();
+uint64_t wallTimeMicroseconds();
+
+/// While it lives, time stands still and timers fire only inside advance(). Time never runs backwards.
+class ManualClock {
+public:
+    ManualClock();
+    ~ManualClock();
+    ManualClock(const ManualClock&) = delete;
+
+    /// Stops at each deadline on the way, in order, and returns when the handlers have run.
+    void advance(Duration duration);
+};
+
+}  // namespace nyxel::sys

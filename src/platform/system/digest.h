@@ -1,0 +1,34 @@
+// SHA-1 and SHA-256. A running digest lives on the stack and allocates nothing.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace nyxel::sys {
+
+/// The length of the digest in bytes selects the algorithm.
+template <size_t Length>
+class Hasher {
+public:
+    using Digest = std::array<uint8_t, Length>;
+
+    Hasher();
+    void update(const void* bytes, size_t size);
+    Digest finish();
+
+    static Digest of(const void* bytes, size_t size);
+
+private:
+    alignas(8) std::byte state_[112];
+};
+
+using Sha1 = Hasher<20>;
+using Sha256 = Hasher<32>;
+
+/// Two lower-case digits a byte.
+std::string toHex(std::span<const uint8_t> digest);
+
+}  // namespace nyxel::sys

@@ -1,0 +1,85 @@
+// Events that the host delivers on a serial work queue: timers, memory pressure and system notifications.
+#pragma once
+
+#include "platform/system/clock.h"
+#include "platform/system/work_queue.h"
+
+#include <functional>
+#include <optional>
+#include <string_view>
+
+namespace nyxel::sys {
+
+/// A handler and its queue, shared between the source that owns them and deliveries under way.
+class EventHandler final : public NYQObject {
+public:
+    EventHandler(Ref<WorkQueue> queue, std::function<void(uint64_t)> function);
+
+    /// Runs the handler on its queue, unless it was cancelled, and waits for it.
+    void deliver(uint64_t value);
+    void deliverLater(uint64_t value);
+    void cancel();
+    bool cancelled() const { return cancelled_; }
+
+private:
+    void invoke(uint64_t value);
+
+    const Ref<WorkQueue> queue_;
+    const std::function<void(uint64_t)> function_;
+    std::atomic<bool> cancelled_{false};
+};
+
+class EventSource {
+public:
+    EventSource(const EventSource&) = delete;
+    EventSource& operator=(const EventSource&) = delete;
+
+    /// Waits for a handler that is running on another thread; none starts afterwards. The destructor cancels too.
+    void cancel() { handler_->cancel(); }
+
+protected:
+    explicit EventSource(Ref<EventHandler> handler) : handler_(std::move(handler)) {}
+    ~EventSource() { cancel(); }
+
+    const Ref<EventHandler> handler_;
+};
+
+/// Starts disarmed. Timers fire on time, which every leeway allows.
+class Timer : public EventSource {
+public:
+    Timer(Ref<WorkQueue> queue, std::function<void()> handler);
+    ~Timer();
+
+    /// Replaces the schedule: once after `delay`, and then at every `interval` unless that is zero.
+    void schedule(Duration delay, Duration interval = {});
+    void disarm();
+};
+
+enum class MemoryPressure : uint32_t { Warning = 2, Critical = 4 };
+
+class MemoryPressureSource : public EventSource {
+public:
+    MemoryPressureSource(Ref<WorkQueue> queue, std::function<void(MemoryPressure)> handler);
+    ~MemoryPressureSource();
+};
+
+/// Plays the host's part. Returns when every source's handler has run.
+void postMemoryPressure(MemoryPressure level);
+
+/// Listens for a named system notification.
+class NotificationSource : public EventSource {
+public:
+    NotificationSource(std::string name, Ref<WorkQueue> queue, std::function<void()> handler);
+    ~NotificationSource();
+
+    /// The state last posted, 0 before that; nothing when it cannot be read.
+    std::optional<uint64_t> state() const;
+
+private:
+    const std::string name_;
+};
+
+/// Sets the notification's state. Returns when every listener's handler has run.
+void postNotification(std::string_view name, uint64_t state);
+
+}  // namespace nyxel::sys

@@ -1,0 +1,45 @@
+// Failure on demand. The platform refuses the n-th request of a kind, so the driver needs no test switch of its own.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace nyxel::sys {
+
+class FaultTrigger {
+public:
+    /// Refuses the n-th request from now, counted from 1, and no other.
+    void failNth(uint64_t n) { countdown_ = static_cast<int64_t>(n); }
+    void failAlways() { countdown_ = kAlways; }
+    void disarm() { countdown_ = 0; }
+    /// False once the chosen request has been refused: a sweep over n ends when the trigger stays armed.
+    bool armed() const { return countdown_ != 0; }
+
+    /// Counts one request, and tells whether to refuse it.
+    bool fires() {
+        int64_t left = countdown_.load(std::memory_order_relaxed);
+        while (left > 0 && !countdown_.compare_exchange_weak(left, left - 1, std::memory_order_relaxed)) {
+        }
+        return left == 1 || left == kAlways;
+    }
+
+private:
+    static constexpr int64_t kAlways = -1;
+    std::atomic<int64_t> countdown_{0};
+};
+
+struct SystemFaults {
+    FaultTrigger hostAllocation;
+    FaultTrigger workQueueCreation;
+    FaultTrigger notificationStateRead;
+};
+
+SystemFaults& systemFaults();
+void disarmSystemFaults();
+
+/// Asked before a host allocation whose failure the caller handles.
+inline bool hostAllocationFails() {
+    return systemFaults().hostAllocation.fires();
+}
+
+}  // namespace nyxel::sys

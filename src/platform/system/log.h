@@ -1,0 +1,43 @@
+// The system log, signposts, the failure reporter and crashes. A test reads them through Recorder (recorder.h).
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace nyxel::sys {
+
+[[gnu::format(printf, 1, 2)]] std::string format(const char* pattern, ...);
+[[gnu::format(printf, 1, 0)]] std::string formatList(const char* pattern, va_list arguments);
+
+/// Two upper-case digits a byte, separated by blanks, as the log prints binary data.
+std::string hexBytes(std::span<const std::byte> bytes);
+
+enum class LogLevel { Debug, Info, Default, Error, Fault };
+
+bool logEnabled(LogLevel level);
+/// Does nothing at a level that is not enabled.
+void log(LogLevel level, std::string_view message);
+
+/// Writes the message to standard error and the log, and ends the process.
+[[noreturn, gnu::format(printf, 1, 2)]] void crash(const char* pattern, ...);
+
+/// The framework's failure reporter, for misuse of the interface. It records the message and returns.
+[[gnu::format(printf, 1, 2)]] void reportFailure(const char* pattern, ...);
+/// The failure for a method that the object does not have.
+void reportUnrecognizedSelector(const char* className, const char* selector);
+
+struct SignpostLog {
+    const char* subsystem;
+    const char* category;
+};
+
+/// Whether a tool is listening to the log.
+bool signpostsEnabled(const SignpostLog& log);
+
+/// Emits a point event. The pattern is printf's, and a directive may carry annotations: "%{public}s".
+void emitSignpost(const SignpostLog& log, const char* name, const char* pattern, ...);
+
+}  // namespace nyxel::sys

@@ -1,0 +1,59 @@
+// The listening end of the log, the signposts, the analytics service and the failure reporter.
+#pragma once
+
+#include "platform/system/log.h"
+#include "platform/system/value.h"
+
+#include <set>
+#include <vector>
+
+namespace nyxel::sys {
+
+struct SignpostEvent {
+    std::string category;
+    std::string name;
+    std::string pattern;  ///< As the caller gave it, with its annotations.
+    std::string message;
+};
+
+struct AnalyticsEvent {
+    std::string name;
+    Dictionary payload;
+};
+
+/// Collects what any thread emits while it lives. A newer recorder takes over from an older one until it goes.
+/// Without a recorder, log levels and signposts are disabled.
+class Recorder {
+public:
+    Recorder();
+    ~Recorder();
+    Recorder(const Recorder&) = delete;
+
+    void disableLevel(LogLevel level);
+    void disableSignposts(std::string category);
+
+    std::vector<std::string> messages(LogLevel level = LogLevel::Error) const;
+    /// The events of that name, or all.
+    std::vector<SignpostEvent> signposts(std::string_view name = {}) const;
+    std::vector<AnalyticsEvent> analyticsEvents() const;
+    std::vector<std::string> failures() const;
+    void clear();
+
+    struct Records {
+        std::set<LogLevel> disabledLevels;
+        std::set<std::string> disabledCategories;
+        std::map<LogLevel, std::vector<std::string>> messages;
+        std::vector<SignpostEvent> signposts;
+        std::vector<AnalyticsEvent> analyticsEvents;
+        std::vector<std::string> failures;
+    };
+
+private:
+    Records records_;
+    Records* outer_;
+};
+
+/// Chooses what happens to a reported failure that no recorder takes. By default it goes to standard error.
+void setUnrecordedFailureHandler(void (*handler)(const std::string& message));
+
+}  // namespace nyxel::sys

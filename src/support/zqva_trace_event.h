@@ -1,0 +1,44 @@
+// The driver's signpost logs, and the process-wide switch that a system notification turns on and off.
+#pragma once
+
+#include "platform/system/log.h"
+#include "support/zqvs_base.h"
+
+#include <atomic>
+#include <functional>
+
+namespace ZQV {
+
+inline constexpr char kSignpostSubsystem[] = "zqv.driver";
+inline constexpr char kSignpostEnablementNotification[] = "zqv.driver.signposts";
+
+inline constexpr sys::SignpostLog kShaderTimelineLog{kSignpostSubsystem, "ShaderTimeline"};
+inline constexpr sys::SignpostLog kResourceBindsLog{kSignpostSubsystem, "ResourceBinds"};
+inline constexpr sys::SignpostLog kResourceAllocationLog{kSignpostSubsystem, "ResourceAllocation"};
+inline constexpr sys::SignpostLog kUMACalculationLog{kSignpostSubsystem, "UMACalculation"};
+inline constexpr sys::SignpostLog kCommandQueueLifetimeLog{kSignpostSubsystem, "CommandQueueLifetime"};
+inline constexpr sys::SignpostLog kBlitUsageLog{kSignpostSubsystem, "BlitUsageLogging"};
+inline constexpr sys::SignpostLog kResourceInfoLog{kSignpostSubsystem, "NyxelResourceInfo"};
+
+extern std::atomic<bool> signpost_logging_enabled;
+
+inline bool signpostLoggingEnabled() {
+    return signpost_logging_enabled.load(std::memory_order_relaxed);
+}
+
+/// The test before a signpost: the switch is on, and somebody listens to the log.
+inline bool signpostEnabled(const sys::SignpostLog& log) {
+    return signpostLoggingEnabled() && sys::signpostsEnabled(log);
+}
+
+/// Starts to follow the notification. Only the first call of a process does anything.
+void zqvaSignpostInitialize();
+
+/// Called with the new position of the switch. Its address is its identity, so it stays put while registered.
+using SignpostEnablementCallback = std::function<void(bool enabled)>;
+
+void zqvaSignpostRegisterForEnablement(const SignpostEnablementCallback& callback);
+/// Removes one registration. The callback is not running when this returns.
+void zqvaSignpostDeregisterForEnablement(const SignpostEnablementCallback& callback);
+
+}  // namespace ZQV

@@ -1,0 +1,165 @@
+#include "platform/system/backtrace.h"
+#include "platform/system/digest.h"
+#include "platform/system/event_source.h"
+#include "platform/system/lock.h"
+#include "tests/support/allocation_counter.h"
+#include "tests/support/process.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+namespace nyxel::sys {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+TEST(UnfairLock, ExcludesThreadsAndOnceRunsOnce) {
+    UnfairLock lock;
+    Once once;
+    int total = 0;
+    int firstRuns = 0;
+    test::runOnThreads(8, [&](unsigned) {
+        once.run([&] { ++firstRuns; });
+        EXPECT_EQ(firstRuns, 1);
+        const uint64_t before = lockCallsOnThisThread();
+        for (int i = 0; i < 5000; ++i) {
+            const std::lock_guard guard(lock);
+            ++total;
+        }
+        EXPECT_EQ(lockCallsOnThisThread() - before, 5000u);
+    });
+    EXPECT_EQ(total, 40000);
+}
+
+TEST(SystemServices, MisuseEndsTheProcess) {
+    UnfairLock lock;
+    EXPECT_DEATH(lock.assertOwner(), "does not own");
+    const std::lock_guard guard(lock);
+    EXPECT_FALSE(lock.try_lock());
+    EXPECT_DEATH(lock.lock(), "already holds");
+    EXPECT_DEATH(makeRef<WorkGroup>()->leave(), "unbalanced");
+    const auto queue = WorkQueue::serial("nested");
+    EXPECT_DEATH(queue->sync([&] { queue->sync([] {}); }), "from its own work");
+}
+
+TEST(WorkQueue, KeepsTheOrderOfEightProducerThreads) {
+    const auto queue = WorkQueue::serial("order");
+    std::array<int, 8> next{};
+    int total = 0;
+    test::runOnThreads(8, [&](unsigned producer) {
+        for (int item = 0; item < 200; ++item) {
+            const auto work = [&, producer, item] {
+                EXPECT_EQ(next[producer]++, item);
+                ++total;
+            };
+            item % 7 == 0 ? queue->sync(work) : queue->async(work);
+        }
+    });
+    EXPECT_EQ(queue->sync([&] { return total; }), 1600);
+}
+
+TEST(WorkQueue, ASynchronousCallStaysOnTheCallerAndAllocatesNothing) {
+    const auto queue = WorkQueue::serial("sync");
+    const test::AllocationCounter allocations;
+    EXPECT_EQ(queue->sync([] { return std::this_thread::get_id(); }), std::this_thread::get_id());
+    EXPECT_EQ(allocations.count(), 0u);
+    EXPECT_EQ(queue->synchronousRunCount(), 1u);
+    queue->async([] {});
+    EXPECT_GT(allocations.count(), 0u);
+}
+
+TEST(WorkGroup, TheGlobalQueueProgressesWhileItsThreadsWait) {
+    const auto gate = makeRef<WorkGroup>();
+    const auto waiters = makeRef<WorkGroup>();
+    std::atomic<int> passed = 0;
+    gate->enter();
+    for (int i = 0; i < 40; ++i) {
+        waiters->async(WorkQueue::global(), [&] {
+            gate->wait();
+            ++passed;
+        });
+    }
+    int seenByFollower = 0;
+    waiters->notify(WorkQueue::global(), [&] { seenByFollower = passed; });
+    WorkQueue::global().async([&] { gate->leave(); });
+    waitUntilIdle();
+    EXPECT_EQ(seenByFollower, 40);
+}
+
+TEST(Timer, FiresExactlyAsTheManualClockPassesAndNeverAfterCancel) {
+    ManualClock clock;
+    const Duration start = monotonicTime();
+    const uint64_t wallStart = wallTimeMicroseconds();
+    std::vector<Duration> firings;
+    const auto note = [&] { firings.push_back(monotonicTime() - start); };
+    const auto queue = WorkQueue::serial("timers");
+    Timer repeating(queue, note);
+    Timer oneShot(queue, note);
+    repeating.schedule(1s, 3s);
+    oneShot.schedule(2s);
+    oneShot.schedule(5s);
+
+    clock.advance(1s - 1ns);
+    EXPECT_TRUE(firings.empty());
+    clock.advance(6s + 1ns);
+    repeating.cancel();
+    clock.advance(93s);
+    EXPECT_THAT(firings, ElementsAre(1s, 4s, 5s, 7s));
+    EXPECT_EQ(wallTimeMicroseconds() - wallStart, 100'000'000u);
+}
+
+TEST(Timer, FiresFromItsOwnThreadUnderTheRealClock) {
+    std::promise<void> fired;
+    Timer timer(WorkQueue::serial("real"), [&] { fired.set_value(); });
+    timer.schedule(0s);
+    fired.get_future().wait();
+}
+
+TEST(MemoryPressure, ReachesLiveSourcesOnly) {
+    std::vector<MemoryPressure> levels;
+    {
+        const MemoryPressureSource source(WorkQueue::serial("pressure"), [&](auto level) { levels.push_back(level); });
+        postMemoryPressure(MemoryPressure::Critical);
+    }
+    postMemoryPressure(MemoryPressure::Warning);
+    EXPECT_THAT(levels, ElementsAre(MemoryPressure::Critical));
+}
+
+TEST(WeakRef, RacesWithTheLastRelease) {
+    struct Probe : NYQObject {
+        ~Probe() override { alive = false; }
+        bool alive = true;
+    };
+    for (int round = 0; round < 200; ++round) {
+        Ref<Probe> owner = makeRef<Probe>();
+        const WeakRef<Probe> weak(owner);
+        test::runOnThreads(2, [&](unsigned thread) {
+            if (thread == 0) {
+                owner.reset();
+            } else if (const Ref<Probe> shared = weak.lock()) {
+                EXPECT_TRUE(shared->alive);
+            }
+        });
+        EXPECT_TRUE(weak.expired());
+        EXPECT_FALSE(weak.lock());
+    }
+}
+
+TEST(Digest, MatchesKnownAnswers) {
+    EXPECT_EQ(toHex(Sha1::of("abc", 3)), "a9993e364706816aba3e25717850c26c9cd0d89d");
+    EXPECT_EQ(toHex(Sha256::of("abc", 3)), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+}
+
+TEST(Backtrace, NamesTheImagesOfItsFrames) {
+    static const char inThisProgram = 0;
+    EXPECT_TRUE(imageContaining(&inThisProgram)->isMainProgram);
+    EXPECT_FALSE(imageContaining(nullptr));
+    std::array<void*, 8> frames;
+    ASSERT_GT(captureBacktrace(frames), 1u);
+    EXPECT_FALSE(imageContaining(frames[0])->isMainProgram);
+}
+
+}  // namespace
+}  // namespace nyxel::sys

@@ -1,0 +1,60 @@
+#include "tests/support/process.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <latch>
+#include <thread>
+
+namespace nyxel::test {
+namespace {
+
+void setVariable(const std::string& name, const char* value) {
+    value ? setenv(name.c_str(), value, 1) : unsetenv(name.c_str());
+}
+
+/// A child's failures are not forwarded, but its standard error is.
+[[noreturn]] void exitWithResultOf(sys::FunctionRef<void()> testCase) {
+    testCase();
+    const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+    for (int i = 0; i < result.total_part_count(); ++i) {
+        std::cerr << result.GetTestPartResult(i);
+    }
+    std::exit(result.Failed() ? EXIT_FAILURE : EXIT_SUCCESS);
+}
+
+}  // namespace
+
+ScopedEnvironment::ScopedEnvironment(std::string name, const char* value) : name_(std::move(name)) {
+    if (const char* previous = std::getenv(name_.c_str())) {
+        previous_ = previous;
+    }
+    setVariable(name_, value);
+}
+
+ScopedEnvironment::~ScopedEnvironment() {
+    setVariable(name_, previous_ ? previous_->c_str() : nullptr);
+}
+
+std::string captureStandardError(sys::FunctionRef<void()> action) {
+    testing::internal::CaptureStderr();
+    action();
+    return testing::internal::GetCapturedStderr();
+}
+
+void runInChildProcess(sys::FunctionRef<void()> testCase) {
+    EXPECT_EXIT(exitWithResultOf(testCase), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}
+
+void runOnThreads(unsigned count, sys::FunctionRef<void(unsigned)> body) {
+    std::latch start(count);
+    std::vector<std::jthread> threads;
+    for (unsigned index = 0; index < count; ++index) {
+        threads.emplace_back([&, index] {
+            start.arrive_and_wait();
+            body(index);
+        });
+    }
+}
+
+}  // namespace nyxel::test

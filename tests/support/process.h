@@ -1,0 +1,33 @@
+// Fixtures for what belongs to the whole process: environment variables, standard error, and things read only once.
+#pragma once
+
+#include "platform/system/callable.h"
+
+#include <optional>
+#include <string>
+
+namespace nyxel::test {
+
+/// Sets a variable, or unsets it for a null value, and restores it at the end of the scope.
+class ScopedEnvironment {
+public:
+    ScopedEnvironment(std::string name, const char* value);
+    ~ScopedEnvironment();
+    ScopedEnvironment(const ScopedEnvironment&) = delete;
+
+private:
+    std::string name_;
+    std::optional<std::string> previous_;
+};
+
+/// What the process writes to standard error while the action runs.
+std::string captureStandardError(sys::FunctionRef<void()> action);
+
+/// Runs the case in a new process, and fails the test if an expectation fails there. The child runs the test from its
+/// start and skips earlier child cases, so create no device before this call.
+void runInChildProcess(sys::FunctionRef<void()> testCase);
+
+/// Runs `body(index)` on that many threads, released together, and joins them.
+void runOnThreads(unsigned count, sys::FunctionRef<void(unsigned)> body);
+
+}  // namespace nyxel::test
