@@ -1,0 +1,138 @@
+// The shader-core instructions that put a value into a register: immediates, copies, special-register reads and memory
+// loads. Register numbers count 16-bit halves, so 32-bit register n is number 2n.
+#pragma once
+
+#include "hardware/isa/zqvs_instruction_bits.h"
+
+namespace ZQV {
+
+/// Load immediate.
+struct ZQVUvraInstruction_LDIMM {
+    /// A forced form is written without a check; `Shortest` takes the first that reads back as this record.
+    enum class Form : uint32_t { Bytes2, Bytes8, Bytes10, Shortest = 0xFFFFFFFF };
+    static constexpr size_t kMaxSize = 10;
+    static constexpr size_t kPatchableSize = 8;
+    /// Where the immediate lies in both long forms.
+    static constexpr OperandField kImmediate{{8, 7}, {33, 4}, {42, 2}, {48, 12}, {25, 7}};
+
+    uint32_t imm = 0;
+    uint32_t reg = 0;
+    uint32_t file = kGeneralFile;
+    uint32_t size = kSize32;
+    bool flagA = false;  ///< General file only.
+    uint32_t waitClass = kNoWaitClass;
+    bool flagB = false;  ///< Auxiliary file only.
+    bool flagC = false;
+    InstructionAttributes attributes{};
+    uint32_t waitMask = 0;
+    Form form = Form::Shortest;
+
+    /// Returns the end of the encoding, or null, with nothing written, when no form holds the record.
+    uint8_t* emit(uint8_t* out) const;
+    size_t encodedSize() const;
+
+    /// The LDIMM with which the `available` bytes begin, if they begin with one.
+    static std::optional<ZQVUvraInstruction_LDIMM> decode(const uint8_t* bytes, size_t available);
+
+    bool operator==(const ZQVUvraInstruction_LDIMM&) const = default;
+};
+
+ZQVUvraInstruction_LDIMM ZQVUvraInstruction_LDIMM_1(const uint8_t* bytes);
+ZQVUvraInstruction_LDIMM ZQVUvraInstruction_LDIMM_2(const uint8_t* bytes);
+
+/// The immediate of an LDIMM in either long form.
+inline uint32_t readImmediate(const uint8_t* instruction) {
+    using LDIMM = ZQVUvraInstruction_LDIMM;
+    return LDIMM::kImmediate.get(loadInstruction(instruction, LDIMM::kPatchableSize));
+}
+
+/// Replaces the immediate of an LDIMM in either long form and keeps every other bit.
+inline void patchImmediate(uint8_t* instruction, uint32_t imm) {
+    using LDIMM = ZQVUvraInstruction_LDIMM;
+    const InstructionBits bits = loadInstruction(instruction, LDIMM::kPatchableSize);
+    storeInstruction(instruction, LDIMM::kImmediate.replace(bits, imm), LDIMM::kPatchableSize);
+}
+
+/// Writes an address into two consecutive 8-byte LDIMMs, low word first.
+inline void patchImmediatePair(uint8_t* instructions, uint64_t value) {
+    patchImmediate(instructions, static_cast<uint32_t>(value));
+    patchImmediate(instructions + ZQVUvraInstruction_LDIMM::kPatchableSize, static_cast<uint32_t>(value >> 32));
+}
+
+/// Register copy.
+struct ZQVUvraInstruction_COPY {
+    enum class Form : uint32_t { Bytes4, Bytes10, Shortest = 0xFFFFFFFF };
+    static constexpr size_t kMaxSize = 10;
+    /// The other source kinds are the general and the uniform file.
+    static constexpr uint32_t kImmediateSource = 1;
+
+    uint32_t src = 0;
+    uint32_t srcKind = kGeneralFile;
+    uint32_t srcSize = kSize32;
+    bool srcFlagA = false;  ///< General file only, like `srcFlagB`.
+    uint32_t srcWaitClass = kNoWaitClass;
+    bool srcFlagB = false;
+    uint32_t dst = 0;
+    uint32_t dstFile = kUniformFile;
+    uint32_t dstSize = kSize32;
+    bool dstFlag = false;  ///< General file only.
+    uint32_t dstWaitClass = kNoWaitClass;
+    uint32_t reserved = 0;
+    bool longFlag = false;
+    InstructionAttributes attributes{};
+    uint32_t waitMask = 0;
+    Form form = Form::Shortest;
+
+    /// Returns the end of the encoding, or null, with nothing written, when no form holds the record.
+    uint8_t* emit(uint8_t* out) const;
+    size_t encodedSize() const;
+    static std::optional<ZQVUvraInstruction_COPY> decode(const uint8_t* bytes, size_t available);
+
+    bool operator==(const ZQVUvraInstruction_COPY&) const = default;
+};
+
+/// The two forms of COPY. A record that breaks a form's conditions gives its bare opcode.
+InstructionBits ZQVUvraInstruction_COPY_0(const ZQVUvraInstruction_COPY& copy);
+InstructionBits ZQVUvraInstruction_COPY_1(const ZQVUvraInstruction_COPY& copy);
+
+/// Reads a special register into a general one.
+struct ZQVUvraInstruction_RLD_1 {
+    static constexpr size_t kSize = 8;
+
+    uint32_t loadKind = 1;
+    uint32_t source = 0;
+    uint32_t count = 0;
+    uint32_t sourceFile = kSpecialFile;
+    uint32_t sourceSize = kSize32;
+    uint32_t reg = 0;
+    uint32_t file = kGeneralFile;
+    uint32_t size = kSize32;
+    bool flagJ = false;
+    uint32_t waitClass = 0;
+    bool flagK = false;
+    InstructionAttributes attributes{};
+    uint32_t waitMask = 0;
+
+    uint8_t* emit(uint8_t* out) const;
+    static std::optional<ZQVUvraInstruction_RLD_1> decode(const uint8_t* bytes, size_t available);
+};
+
+/// Loads up to four words from memory, or from the shader constant space, into consecutive general registers.
+struct MemoryLoadInstruction {
+    static constexpr size_t kSize = 14;
+    enum class Space : uint8_t { Memory, ShaderConstants };
+
+    Space space = Space::Memory;
+    uint32_t reg = 0;
+    uint32_t base = 0;
+    uint32_t baseSize = kSize64;
+    int32_t offset = 0;
+    uint32_t writeMask = 0;  ///< One bit for each word.
+    uint32_t waitClass = kNoWaitClass;
+    bool lastUseOfBase = false;
+
+    uint8_t* emit(uint8_t* out) const;
+    static std::optional<MemoryLoadInstruction> decode(const uint8_t* bytes, size_t available);
+};
+
+}  // namespace ZQV

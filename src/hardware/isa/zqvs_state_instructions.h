@@ -1,0 +1,162 @@
+// The instructions with which a state-load program sets up the shader it starts: its local memory, the fetch of its
+// code, its spill and interface-register space, and the core's profile control.
+#pragma once
+
+#include "hardware/isa/zqvs_instruction_bits.h"
+
+namespace ZQV {
+
+struct ZQVUvraInstruction_SETPROFILECTL_0 {
+    static constexpr size_t kSize = 4;
+    static constexpr uint32_t kOpcodeValue = 0x3F7;
+
+    uint32_t mode = 0;
+    uint32_t operand1 = 0;  ///< Only bit 0 counts, as in `operand2`.
+    uint32_t operand2 = 0;
+    bool suppress = false;
+    InstructionAttributes attributes{};
+    uint32_t waitMask = 0;
+
+    uint8_t* emit(uint8_t* out) const;
+};
+
+/// The shape of an image block as SPECLM takes it.
+struct ImageBlockData {
+    uint32_t widthCode = 0;  ///< log2 of 2 to 1,024, otherwise 0; likewise `heightCode`.
+    uint32_t heightCode = 0;
+    uint32_t samplesCode = 0;
+    uint32_t blockBytes = 0;  ///< Of one sample: a multiple of 8, at most 248.
+
+    bool operator==(const ImageBlockData&) const = default;
+};
+
+/// The local-memory specification, SPECLM.
+struct SpecLM {
+    static constexpr size_t kSize = 8;
+    static constexpr uint32_t kOpcodeValue = 0x077;
+    static constexpr uint32_t kGranuleBytes = 64;
+
+    bool flagH = false;  ///< There is local memory. 64 KiB are 0 granules with this flag set.
+    uint32_t localGranules = 0;
+    bool flagI = false;  ///< There is an image block.
+    ImageBlockData imageBlock{};
+    bool suppress = false;
+    InstructionAttributes attributes{};
+    uint32_t waitMask = 0;
+
+    static ImageBlockData encodeImageBlockData(uint32_t sizeDiv4, uint32_t samples, uint32_t width, uint32_t height);
+
+    constexpr SpecLM& setLocalMemory(uint32_t bytes) {
+        flagH = bytes != 0;
+        localGranules = (bytes + kGranuleBytes - 1) / kGranuleBytes;
+        return *this;
+    }
+    constexpr SpecLM& setImageBlock(const ImageBlockData& data) {
+        flagI = true;
+        imageBlock = data;
+        return *this;
+    }
+    /// Takes 0 samples as one and rounds the sides up to powers of two. An empty block changes nothing.
+    SpecLM& setImageBlock(uint32_t sizeDiv4, uint32_t samples, uint32_t width, uint32_t height);
+
+    /// The instruction's eight bytes: the bare opcode for a shape that it cannot express.
+    uint64_t encode() const;
+    uint8_t* emit(uint8_t* out) const { return storeInstruction(out, encode(), kSize); }
+    /// Where several shapes share a code, gives the first.
+    static SpecLM decode(uint64_t encoded);
+};
+
+/// The space that a shader needs beside its registers, in bytes.
+struct ShaderAllocation {
+    uint32_t spillAndTlsBytes = 0;
+    uint32_t iprBytes = 0;
+
+    constexpr uint32_t spillWords() const { return (spillAndTlsBytes + 3) / 4; }
+    /// Interface registers come in pairs.
+    constexpr uint32_t iprWords() const { return ((iprBytes + 3) / 4 + 1) & 0xFFE; }
+};
+
+enum class LoadShaderEmitType : uint32_t { WithSpecLM, WithoutSpecLM, None };
+
+/// The operands of the load-shader step: an optional SPECLM, the shader fetch and the allocation.
+struct LoadShader {
+    static constexpr size_t kInstructionSize = 10;
+    static constexpr size_t kStepSize = 2 * kInstructionSize;
+    static constexpr size_t kSlotSize = SpecLM::kSize + kStepSize;
+    static constexpr uint32_t kCodeAlignment = 64;
+
+    struct Fetch {
+        static constexpr uint32_t kOpcodeValue = 0x177;
+        static constexpr OperandField kAddressDiv64{23, 42};
+        static constexpr OperandField kMode{65, 2};
+
+        uint32_t mode = 3;  ///< The code-size class: its size in 128-byte lines, at most 3.
+        uint64_t address = 0;
+        bool valid = true;
+        bool skip = false;
+        InstructionAttributes options{};
+        uint32_t count = 0;
+    };
+
+    struct Allocation {
+        static constexpr uint32_t kOpcodeValue = 0x0F7;
+        static constexpr OperandField kFieldD{23, 7};
+        static constexpr OperandField kFlagE{30, 1};
+        static constexpr OperandField kFieldDTop{31, 1};
+        static constexpr OperandField kIprPairs{31, 11};
+        static constexpr OperandField kSpillWords{42, 16};
+        /// The instruction repeats both sizes, the second in part; a draw's patch leaves these alone.
+        static constexpr OperandField kSpillWordsAgain{58, 16};
+        static constexpr OperandField kIprWordsAgain{74, 6};
+
+        uint32_t spillWords = 0;
+        uint32_t iprWords = 0;  ///< An odd number acts like `skip`.
+        uint32_t fieldD = 0;    ///< Meaning unknown, as for `flagE`; the driver leaves both 0.
+        bool flagE = false;
+        bool skip = false;
+        InstructionAttributes options{};
+        uint32_t count = 0;
+    };
+
+    Fetch fetch{};
+    Allocation allocation{};
+    SpecLM localMemory{};
+
+    void setAllocation(const ShaderAllocation& sizes) {
+        allocation.spillWords = sizes.spillWords();
+        allocation.iprWords = sizes.iprWords();
+    }
+
+    static constexpr size_t slotSize(LoadShaderEmitType form) {
+        return form == LoadShaderEmitType::WithSpecLM      ? kSlotSize
+               : form == LoadShaderEmitType::WithoutSpecLM ? kStepSize
+                                                           : 0;
+    }
+
+    uint8_t* emit(LoadShaderEmitType form, uint8_t* slot) const;
+    uint8_t* emit(uint8_t* slot) const { return emit(LoadShaderEmitType::WithSpecLM, slot); }
+
+    /// Replaces the two sizes in an encoded slot that begins with a SPECLM.
+    static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) {
+        uint8_t* instruction = slot + SpecLM::kSize + kInstructionSize;
+        InstructionBits bits = loadInstruction(instruction, sizeof(uint64_t));
+        bits = Allocation::kIprPairs.replace(bits, sizes.iprWords() / 2);
+        bits = Allocation::kSpillWords.replace(bits, sizes.spillWords());
+        storeInstruction(instruction, bits, sizeof(uint64_t));
+    }
+};
+
+/// Stands between a state-load program's loads and its ending. The compiler chooses the value.
+struct TrailerInstruction {
+    static constexpr size_t kSize = 6;
+    static constexpr uint32_t kOpcodeValue = 0x207;
+    static constexpr OperandField kValue{24, 10};
+
+    uint32_t value = 0;
+
+    uint8_t* emit(uint8_t* out) const {
+        return storeInstruction(out, kFlowHead(kOpcodeValue, 0, {}) | kValue(value), kSize);
+    }
+};
+
+}  // namespace ZQV

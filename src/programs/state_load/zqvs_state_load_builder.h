@@ -1,0 +1,105 @@
+// The front end of a state-load program: its owner says what each uniform register must hold, and the builder groups
+// the memory loads into rounds. A round loads into general registers (its staging slots), waits once, and copies the
+// values to their destinations.
+#pragma once
+
+#include <map>
+
+#include "programs/state_load/zqvs_state_load_encoder.h"
+
+namespace ZQV {
+
+/// The halves of a request's words that the constant calculation wants too.
+struct ConstantProgramCopy {
+    uint8_t mask = 0;    ///< Two bits for each word, word 0 lowest.
+    uint16_t index = 0;  ///< The byte index of the first of them in the constant-program registers.
+};
+
+/// `dst` is the first uniform register of a request, and `count` its number of words: 1 to 4 for a memory load.
+class ESLStateLoadEncoderGen2::EslBuilder {
+public:
+    static constexpr uint32_t kMaxLoadWords = 4;
+
+    /// With `suppressWaits` a round has no wait of its own; each copy waits instead.
+    EslBuilder(ESLStateLoadEncoderGen2& encoder, const ProfileControlProgram& globalProfileControl,
+               const USCProfileControlGen1* profileControl = nullptr, bool suppressWaits = false);
+
+    // Encoded at once.
+    void loadImmediate(uint32_t dst, uint32_t count, uint64_t value);
+    void loadImmediateUserBuffer(uint32_t dst, uint32_t index, ConstantProgramCopy cprog = {});
+    void loadImmediateDriverArgument(uint32_t dst, uint32_t argIndex, ConstantProgramCopy cprog = {});
+    void loadABIBufferBase(uint32_t dst, uint32_t abi);
+    /// Writes whatever general register 0 holds to a register that no load covers, so that its group of four is whole.
+    void fillRegister(uint32_t dst);
+
+    // Queued for the current round. An indirect load reads a pointer at `offset`, then its words at `indirectOffset`.
+    void loadAbsolute(uint32_t dst, uint32_t count, uint64_t address, ConstantProgramCopy cprog = {});
+    void loadFromGatherBuffer(uint32_t dst, uint32_t count, uint16_t offset, ConstantProgramCopy cprog = {});
+    void loadFromUserBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t index,
+                            ConstantProgramCopy cprog = {});
+    void loadFromIndirectUserBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t indirectOffset,
+                                    uint32_t index, ConstantProgramCopy cprog = {});
+    void loadFromABIBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t abi, ConstantProgramCopy cprog = {});
+    void loadFromIndirectBuffer(uint32_t dst, uint32_t count, uint32_t offset, uint32_t indirectOffset, uint32_t abi,
+                                ConstantProgramCopy cprog = {});
+    void loadFromSCS(uint32_t dst, uint32_t count, uint16_t offset, ConstantProgramCopy cprog = {});
+    void loadFromIndirectSCS(uint32_t dst, uint32_t count, uint16_t offset, uint32_t indirectOffset,
+                             ConstantProgramCopy cprog = {});
+
+    /// Issues the queued loads. With `continueAfter` it also waits for them, delivers them and opens the next round.
+    void finishRound(bool continueAfter);
+    /// Closes rounds until nothing is queued, and makes sure of the load-shader slot and the profile-control step.
+    void drain();
+
+private:
+    static constexpr uint32_t kFirstStagingSlot = 18;
+    static constexpr uint32_t kStagingSlotsEnd = 96;
+
+    struct Source {
+        Register base;
+        int32_t offset = 0;
+        MemoryLoadInstruction::Space space = MemoryLoadInstruction::Space::Memory;
+    };
+
+    struct InflightLoad {
+        Register staging;
+        Source source;
+        uint32_t count;
+        Register destination;
+        std::optional<uint32_t> indirectOffset;
+        ConstantProgramCopy cprog;
+        bool issued = false;
+    };
+
+    /// Closes rounds until the load fits, and gives the double register at which its slots will begin.
+    Register makeRoom(uint32_t count);
+    void enqueue(uint32_t dst, uint32_t count, const Source& source, ConstantProgramCopy cprog,
+                 std::optional<uint32_t> indirectOffset = {});
+
+    Source absoluteSource(Register spare, uint64_t address);
+    Source loadBufferPointer(Register spare, uint32_t offset, uint32_t index);
+    Source abiSource(Register base, uint32_t offset);
+    Source constantSpaceSource(uint16_t offset);
+
+    void issueLoads();
+    void appendShaderStart();
+    uint32_t appendWait();
+    void copyWords(Register destination, Register source, uint32_t count, ConstantProgramCopy cprog);
+    uint32_t copyGprToCprog(Register gpr, uint32_t mask, uint32_t cprogIndex);
+
+    ESLStateLoadEncoderGen2& encoder_;
+    ProfileControlProgram globalProfileControl_;
+    const USCProfileControlGen1* profileControl_;
+    bool suppressWaits_;
+
+    std::vector<InflightLoad> loads_;
+    uint32_t usedSlots_ = kFirstStagingSlot;
+    std::map<uint32_t, Register> bufferPointers_;
+    std::map<uint64_t, Register> absoluteBases_;
+    bool constantSpaceBaseLoaded_ = false;
+    bool shaderStartAppended_ = false;
+};
+
+using EslBuilder = ESLStateLoadEncoderGen2::EslBuilder;
+
+}  // namespace ZQV

@@ -1,0 +1,189 @@
+#include "programs/state_load/zqvs_state_load_encoder.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace ZQV {
+namespace {
+
+using namespace ESLInstructionEncoderGen3;
+using BufferPointer = ESLStateLoadEncoderGen2::BufferPointer;
+
+constexpr size_t kInitialCapacity = 1280;
+/// What the constant calculation expects in general register 0 when it is entered by a branch.
+constexpr uint32_t kContinuationArgument = 16;
+
+/// Which copy of the global profile-control program a type calls. Group 1 always has its second operand clear.
+uint32_t profileControlGroup(ProgramVariantType type) {
+    using enum ProgramVariantType;
+    switch (type) {
+        case Vertex:
+        case TileDispatchVertex:
+        case Intersection:
+        case BlitVertex:
+        case BlitFastClearVertex:
+        case ClearVisibilityVertex:
+        case PassthroughVertex: return 1;
+        default: return type > DeferredAttributes ? 1 : 0;
+    }
+}
+
+template <typename Entry>
+Entry tableEntry(const void* table, uint32_t index) {
+    return loadUnaligned<Entry>(static_cast<const uint8_t*>(table) + index * sizeof(Entry));
+}
+
+void patchPointers(uint8_t* program, std::span<const BufferPointer> pointers, const void* table) {
+    for (const BufferPointer& pointer : pointers) {
+        patchImmediatePair(program + pointer.offset, pointer.addend + tableEntry<uint64_t>(table, pointer.index));
+    }
+}
+
+}  // namespace
+
+LdShdrTransform LdShdrTransformFragment(uint32_t imageBlockBytes, uint32_t samples, uint32_t tileWidth,
+                                        uint32_t tileHeight, uint32_t localBytes) {
+    SpecLM spec;
+    spec.setLocalMemory(localBytes).setImageBlock(imageBlockBytes / 4, samples, tileWidth, tileHeight);
+    return {.specLM = spec.encode()};
+}
+
+ESLStateLoadEncoderGen2::ESLStateLoadEncoderGen2(ProgramVariantType type) : type_(type) {
+    bytes_.reserve(kInitialCapacity);
+}
+
+void ESLStateLoadEncoderGen2::appendLdshdr() {
+    if (type_ == ProgramVariantType::DeferredAttributes) {
+        return;
+    }
+    loadShaderOffset_ = size();
+    bytes_.resize(size() + LoadShader::slotSize(loadShaderForm));
+}
+
+void ESLStateLoadEncoderGen2::appendStateLoaderInstructions(const ProfileControlProgram& global,
+                                                            const USCProfileControlGen1* perProgram) {
+    uint8_t step[ProfileControlProgram::kMaxStepSize];
+    bytes_.insert(bytes_.end(), step, global.emitStep(perProgram, profileControlGroup(type_), step));
+}
+
+void ESLStateLoadEncoderGen2::appendAddressPlaceholder(Register reg) {
+    appendInstruction(LoadImmediate32(reg));
+    appendInstruction(LoadImmediate32(reg.next()));
+}
+
+void ESLStateLoadEncoderGen2::addBufferPointerLoad(Register reg, uint32_t addend, uint32_t index) {
+    (index >= kFirstTable ? firstBufferPointers_ : secondBufferPointers_)
+        .push_back({addend, index % kFirstTable, size()});
+    appendAddressPlaceholder(reg);
+}
+
+void ESLStateLoadEncoderGen2::addDriverArgumentLoad(Register reg, uint32_t index) {
+    driverArguments_.push_back({index, size()});
+    appendInstruction(LoadImmediate32(reg));
+}
+
+void ESLStateLoadEncoderGen2::addGatherAddressLoad(Register reg) {
+    gatherPatchOffset_ = size();
+    appendAddressPlaceholder(reg);
+}
+
+void ESLStateLoadEncoderGen2::setConstantCalculationProgramInfo(uint32_t start, uint32_t end, uint64_t address,
+                                                                std::span<const uint8_t> code, bool neverInline) {
+    constCalcStart_ = start;
+    if (end > start) {
+        code = code.first(std::min<size_t>(end, code.size()));
+    }
+    code = code.subspan(std::min<size_t>(start, code.size()));
+    if (neverInline || code.size() > constCalcInlineThreshold) {
+        continuationAddress_ = address + start;
+        return;
+    }
+    constexpr FixedInstruction kNop = ZQVUvraInstruction_NOP_0::kPlain;
+    while (code.size() >= kNop.size && kNop.matches(code.last(kNop.size).data(), kNop.size)) {
+        code = code.first(code.size() - kNop.size);
+    }
+    inlineCode_.assign(code.begin(), code.end());
+}
+
+void ESLStateLoadEncoderGen2::finish() {
+    finished_ = true;
+    if (type_ == ProgramVariantType::DeferredAttributes) {
+        return;
+    }
+    reemitLoadShader();
+    if (type_ == ProgramVariantType::Fragment) {
+        trailerOffset_ = size();
+    }
+    if (type_ == ProgramVariantType::Fragment || trailerValue != 0) {
+        appendInstruction(TrailerInstruction{trailerValue});
+    }
+    appendEnding();
+}
+
+void ESLStateLoadEncoderGen2::appendEnding() {
+    if (!inlineCode_.empty()) {
+        inlineCodeOffset_ = size();
+        const std::vector<uint8_t> code = std::exchange(inlineCode_, {});
+        bytes_.insert(bytes_.end(), code.begin(), code.end());
+    } else if (continuationAddress_ != kNoContinuation) {
+        appendInstruction(LoadImmediate(Register::general(0), kContinuationArgument));
+        continuationOffset_ = size();
+        appendInstruction(ZQVUvraInstruction_B_0{continuationAddress_});
+    } else {
+        appendInstruction(kStopInstruction);
+    }
+}
+
+void ESLStateLoadEncoderGen2::dropPatchesOutside(size_t bytesOfA, size_t bytesOfB) {
+    const auto dropFrom = [](auto& patches, size_t entries) {
+        std::erase_if(patches, [entries](const auto& patch) { return patch.index >= entries; });
+    };
+    dropFrom(firstBufferPointers_, bytesOfA / sizeof(uint64_t));
+    dropFrom(secondBufferPointers_, bytesOfB / sizeof(uint64_t));
+    dropFrom(driverArguments_, bytesOfB / sizeof(uint32_t));
+}
+
+void ESLStateLoadEncoderGen2::reemitLoadShader() {
+    if (finished_ && loadShaderOffset_) {
+        loadShader.emit(loadShaderForm, bytes_.data() + *loadShaderOffset_);
+    }
+}
+
+void ESLStateLoadEncoderGen2::retargetContinuation(uint64_t codeAddress) {
+    if (continuationAddress_ == kNoContinuation) {
+        return;
+    }
+    continuationAddress_ = codeAddress + constCalcStart_;
+    if (continuationOffset_) {
+        ZQVUvraInstruction_B_0{continuationAddress_}.emit(bytes_.data() + *continuationOffset_);
+    }
+}
+
+uint8_t* ESLStateLoadEncoderGen2::emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* addressesA,
+                                                   const void* addressesB, const LdShdrTransform& transform) const {
+    std::memcpy(dst, bytes_.data(), bytes_.size());
+    if (gatherPatchOffset_) {
+        patchImmediatePair(dst + *gatherPatchOffset_, gatherAddress);
+    }
+    if (addressesA) {
+        patchPointers(dst, firstBufferPointers_, addressesA);
+    }
+    if (addressesB) {
+        patchPointers(dst, secondBufferPointers_, addressesB);
+        for (const DriverArgumentPatch& argument : driverArguments_) {
+            patchImmediate(dst + argument.offset, tableEntry<uint32_t>(addressesB, argument.index));
+        }
+    }
+    if (loadShaderOffset_ && loadShaderForm == LoadShaderEmitType::WithSpecLM) {
+        uint8_t* slot = dst + *loadShaderOffset_;
+        if (transform.allocation) {
+            LoadShader::patchAllocation(slot, *transform.allocation);
+        }
+        if (transform.specLM) {
+            storeInstruction(slot, *transform.specLM, SpecLM::kSize);
+        }
+    }
+    return dst + bytes_.size();
+}
+
+}  // namespace ZQV

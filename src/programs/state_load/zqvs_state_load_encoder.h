@@ -1,0 +1,143 @@
+// A variant's state-load program: the instructions that fill the shader's registers, start the load of its code and
+// run its constant calculation. It is built once, as a template; each draw or dispatch copies it and patches in the
+// addresses of the moment.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "hardware/isa/zqvs_flow_instructions.h"
+#include "hardware/isa/zqvs_profile_control.h"
+#include "hardware/isa/zqvs_state_instructions.h"
+#include "programs/state_load/zqvs_state_load_register.h"
+
+namespace ZQV {
+
+enum class ProgramVariantType : uint32_t {
+    Vertex = 0,
+    Fragment = 1,
+    TileDispatchVertex = 2,
+    Object = 4,
+    Mesh = 6,
+    Compute = 8,
+    Background = 9,
+    EndOfTile = 10,
+    Intersection = 12,
+    BlitVertex = 13,
+    BlitFragment = 14,
+    BlitCompute = 15,
+    BlitFastClearVertex = 16,
+    ClearVisibilityVertex = 17,
+    PassthroughVertex = 18,
+    DummyFeedbackFragment = 19,
+    DeferredAttributes = 20,  ///< Only loads: no load-shader step and no ending.
+};
+
+/// What a draw or dispatch changes in a load-shader slot that begins with a SPECLM. Empty, it changes nothing.
+struct LdShdrTransform {
+    std::optional<ShaderAllocation> allocation{};
+    std::optional<uint64_t> specLM{};  ///< From `SpecLM::encode`.
+};
+
+/// The transform for a tile's image block and local memory.
+LdShdrTransform LdShdrTransformFragment(uint32_t imageBlockBytes, uint32_t samples, uint32_t tileWidth,
+                                        uint32_t tileHeight, uint32_t localBytes);
+
+class ESLStateLoadEncoderGen2 {
+public:
+    class EslBuilder;
+    using Register = ESLInstructionEncoderGen3::Register;
+
+    /// Set in a buffer index that names an entry of `addressesA` rather than of `addressesB`.
+    static constexpr uint32_t kFirstTable = 0x20000000;
+    static constexpr size_t constCalcInlineThreshold = 256;
+
+    /// Two 8-byte immediates at `offset` receive the table's entry `index` plus `addend`.
+    struct BufferPointer {
+        uint32_t addend;
+        uint32_t index;
+        uint32_t offset;
+    };
+    /// One 8-byte immediate at `offset` receives the 32-bit entry `index`.
+    struct DriverArgumentPatch {
+        uint32_t index;
+        uint32_t offset;
+    };
+
+    explicit ESLStateLoadEncoderGen2(ProgramVariantType type);
+
+    // The owner sets these: the form before the first round, the rest before `finish`.
+    LoadShaderEmitType loadShaderForm = LoadShaderEmitType::WithSpecLM;
+    LoadShader loadShader;
+    uint16_t trailerValue = 0;
+    /// Two sizes in 4-byte units, which the owner keeps here for its launch and stage words.
+    uint32_t firstCount = 0;
+    uint32_t secondCount = 0;
+
+    /// An instruction that no form can hold appends nothing.
+    template <typename Instruction>
+    void appendInstruction(const Instruction& instruction) {
+        uint8_t scratch[sizeof(InstructionBits)];
+        if (uint8_t* end = instruction.emit(scratch)) {
+            bytes_.insert(bytes_.end(), scratch, end);
+        }
+    }
+    void appendLdshdr();
+    void appendStateLoaderInstructions(const ProfileControlProgram& global, const USCProfileControlGen1* perProgram);
+    void addBufferPointerLoad(Register reg, uint32_t addend, uint32_t index);
+    void addDriverArgumentLoad(Register reg, uint32_t index);
+    void addGatherAddressLoad(Register reg);
+
+    /// The program is `code[start, end)`, or the rest of `code` when `end` is not above `start`.
+    void setConstantCalculationProgramInfo(uint32_t start, uint32_t end, uint64_t address,
+                                           std::span<const uint8_t> code, bool neverInline);
+    void finish();
+
+    /// Drops the patches that would read past tables of these sizes; their registers then receive 0.
+    void dropPatchesOutside(size_t bytesOfA, size_t bytesOfB);
+    /// Writes `loadShader` into its slot again, if `finish` has written it before.
+    void reemitLoadShader();
+    /// Points the branch to the constant calculation, if there is one, into a copy of the code at `codeAddress`.
+    void retargetContinuation(uint64_t codeAddress);
+
+    /// Writes the program of one draw or dispatch and returns its end. The patches of a null table are left out.
+    uint8_t* emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* addressesA, const void* addressesB,
+                              const LdShdrTransform& transform = {}) const;
+
+    ProgramVariantType type() const { return type_; }
+    bool finished() const { return finished_; }
+    std::span<const uint8_t> bytes() const { return bytes_; }
+    uint32_t size() const { return static_cast<uint32_t>(bytes_.size()); }
+    std::optional<uint32_t> loadShaderOffset() const { return loadShaderOffset_; }
+    std::optional<uint32_t> gatherPatchOffset() const { return gatherPatchOffset_; }
+    /// Of a fragment program, which always has a trailer.
+    uint32_t trailerOffset() const { return trailerOffset_; }
+    std::optional<uint32_t> inlineCodeOffset() const { return inlineCodeOffset_; }
+    std::span<const BufferPointer> firstBufferPointers() const { return firstBufferPointers_; }
+    std::span<const BufferPointer> secondBufferPointers() const { return secondBufferPointers_; }
+    std::span<const DriverArgumentPatch> driverArguments() const { return driverArguments_; }
+
+private:
+    void appendAddressPlaceholder(Register reg);
+    void appendEnding();
+
+    ProgramVariantType type_;
+    bool finished_ = false;
+    std::vector<uint8_t> bytes_;
+
+    std::vector<BufferPointer> firstBufferPointers_;
+    std::vector<BufferPointer> secondBufferPointers_;
+    std::vector<DriverArgumentPatch> driverArguments_;
+    std::optional<uint32_t> gatherPatchOffset_;
+    std::optional<uint32_t> loadShaderOffset_;
+    uint32_t trailerOffset_ = 0;
+
+    uint32_t constCalcStart_ = 0;
+    std::vector<uint8_t> inlineCode_;
+    std::optional<uint32_t> inlineCodeOffset_;
+    uint64_t continuationAddress_ = kNoContinuation;
+    std::optional<uint32_t> continuationOffset_;
+};
+
+}  // namespace ZQV
