@@ -1,0 +1,103 @@
+// The enumerations that describe a texture.
+#pragma once
+
+#include <nyxel/pixel_format.h>
+
+namespace nyxel {
+
+enum class NYQTextureType : uint32_t {
+    Type1D,
+    Type1DArray,
+    Type2D,
+    Type2DArray,
+    Type2DMultisample,
+    Cube,
+    CubeArray,
+    Type3D,
+    Type2DMultisampleArray,
+    TextureBuffer,
+};
+
+constexpr bool isCubeType(NYQTextureType type) {
+    return type == NYQTextureType::Cube || type == NYQTextureType::CubeArray;
+}
+
+constexpr bool isMultisampleType(NYQTextureType type) {
+    return type == NYQTextureType::Type2DMultisample || type == NYQTextureType::Type2DMultisampleArray;
+}
+
+constexpr bool isArrayType(NYQTextureType type) {
+    using enum NYQTextureType;
+    return type == Type1DArray || type == Type2DArray || type == CubeArray || type == Type2DMultisampleArray;
+}
+
+/// A slice number counts faces: six for each element of a cube texture.
+constexpr uint32_t facesPerSlice(NYQTextureType type) {
+    return isCubeType(type) ? 6 : 1;
+}
+
+using NYQTextureUsage = uint64_t;
+constexpr NYQTextureUsage NYQTextureUsageUnknown = 0;
+constexpr NYQTextureUsage NYQTextureUsageShaderRead = 0x1;
+constexpr NYQTextureUsage NYQTextureUsageShaderWrite = 0x2;
+constexpr NYQTextureUsage NYQTextureUsageRenderTarget = 0x4;
+constexpr NYQTextureUsage NYQTextureUsagePixelFormatView = 0x10;
+constexpr NYQTextureUsage NYQTextureUsageShaderAtomic = 0x20;
+/// Shaders write whole blocks, so the texture may stay compressed.
+constexpr NYQTextureUsage NYQTextureUsageCompressedWrite = 0x4000;
+
+enum class NYQTextureSwizzle : uint8_t { Zero, One, Red, Green, Blue, Alpha };
+
+struct NYQTextureSwizzleChannels {
+    NYQTextureSwizzle red = NYQTextureSwizzle::Red;
+    NYQTextureSwizzle green = NYQTextureSwizzle::Green;
+    NYQTextureSwizzle blue = NYQTextureSwizzle::Blue;
+    NYQTextureSwizzle alpha = NYQTextureSwizzle::Alpha;
+    constexpr bool operator==(const NYQTextureSwizzleChannels&) const = default;
+};
+
+/// The four selectors in one word, red in the low byte.
+constexpr uint32_t NYQTextureSwizzleChannelsToKey(NYQTextureSwizzleChannels channels) {
+    return uint32_t(channels.red) | uint32_t(channels.green) << 8 | uint32_t(channels.blue) << 16 |
+           uint32_t(channels.alpha) << 24;
+}
+
+/// Default leaves the choice to the driver; Always compresses whatever the usage, and on CPU writes too.
+enum class NYQTextureCompressionType : uint32_t { Default, Always, Never };
+
+/// The share of the uncompressed size that a lossy texture is given.
+enum class NYQTextureCompressionFootprint : uint32_t { Lossless, Percent75, Percent62, Percent50 };
+
+/// Why a texture is, or is not, compressed.
+using NYQTextureCompressionFeedback = uint32_t;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackCompressed = 0x1;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackNotCompressed = 0x2;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackBlockFormat = 0x8;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackUsage = 0x10;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackPixelFormatView = 0x20;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackOneDimensional = 0x40;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackLinear = 0x100;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackDisabled = 0x200;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackTooSmall = 0x400;
+constexpr NYQTextureCompressionFeedback NYQTextureFeedbackAtomics = 0x800;
+
+enum class NYQTextureRotation : uint32_t { None, Rotate90, Rotate180, Rotate270, Rotate90Mirrored };
+
+/// The matrix that turns a video texture's samples into RGB. Automatic takes it from the shared surface.
+enum class NYQColorSpaceConversionMatrix : uint32_t {
+    Automatic,
+    Custom0,
+    Custom1,
+    Custom2,
+    Custom3,
+    StandardVideoRange,
+    StandardFullRange,
+    HighDefinitionVideoRange,
+    HighDefinitionFullRange,
+    WideGamutVideoRange,
+    WideGamutFullRange,
+};
+
+enum class NYQTextureSparseTier : uint32_t { None, Tier1, Tier2 };
+
+}  // namespace nyxel

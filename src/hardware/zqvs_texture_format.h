@@ -1,0 +1,325 @@
+// How the GPU stores and interprets each pixel format. The records are constants: textures, views, samplers, render
+// passes, blits and program keys all start from formatForPixelFormat().
+#pragma once
+
+#include <nyxel/pixel_format.h>
+
+#include <array>
+#include <cstdint>
+
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+enum class eZQVTextureFormatComponentType : uint8_t { Unorm, Snorm, Uint, Sint, Float, ExtendedRange, BrainFloat };
+
+/// 4:2:2 halves the width of the chroma plane, 4:2:0 its height as well.
+enum class eZQVTextureFormatYUVType : uint8_t { None, YUV444, YUV422, YUV420 };
+
+/// Which stored channels carry a transfer function.
+enum class eZQVTextureFormatGammaEncoding : uint8_t { Linear, OneChannel, TwoChannel, Color, ColorAlphaFirst };
+
+enum class DepthFormat : uint8_t { None, Unorm16, Float32 };
+
+/// The form in which a render target is held in tile memory; the compiler's framebuffer functions are named after it.
+enum class DrawBufferFormat : uint32_t {
+    Invalid,
+    SRGBUnorm8,
+    Snorm8,
+    Unorm8,
+    Sint8,
+    Uint8,
+    Snorm16,
+    Unorm16,
+    Sint16,
+    Uint16,
+    Sint32,
+    Uint32,
+    F16,
+    F16SignedClamped,
+    F16UnsignedClamped,
+    XR10,
+    XRF16,
+    F32,
+    Uint1010102,
+    Unorm1010102,
+    F9e5,
+    F111110,
+    SRGBXR10,
+    Unknown,  ///< In no record: settled only when a pipeline is specialised.
+};
+
+constexpr bool isInteger(DrawBufferFormat format) {
+    using enum DrawBufferFormat;
+    return format == Sint8 || format == Uint8 || (format >= Sint16 && format <= Uint32) || format == Uint1010102;
+}
+
+/// The hardware's texel formats. Those marked * are this driver's choice among the codes of the right size.
+enum class HardwareFormat : uint8_t {
+    R8 = 0,
+    R8Narrow = 1,  // in 32 x 32 interchange tiles
+    R12 = 8,       // *
+    R16 = 9,
+    RG8 = 10,
+    RGB565 = 11,
+    RGBA4 = 12,
+    RGB5A1 = 13,
+    A1RGB5 = 14,
+    R10 = 15,        // *
+    R12Packed = 16,  // *
+    R16Narrow = 17,
+    R10Packed = 32,  // *
+    R32 = 33,
+    RG10 = 34,  // *
+    RG16 = 35,
+    R11G11B10 = 37,  // *
+    RGB10A2 = 38,
+    RGB9E5 = 39,  // *
+    RGBA8 = 40,
+    RG12 = 41,        // *
+    RG12Packed = 42,  // *
+    RG10Packed = 48,  // *
+    RG32 = 49,
+    RGBA16 = 50,
+    RGBA10 = 51,        // *
+    RGBA10Packed = 52,  // *
+    RGBA32 = 56,
+    // Each two-plane family takes three codes: 4:2:0, 4:2:2, 4:4:4.
+    Planar12Packed = 58,
+    Planar12 = 61,  // *
+    Packed422 = 64,
+    Packed422Reversed = 65,  // *
+    Planar8 = 66,
+    YCbCrA8 = 69,   // *
+    Planar10 = 70,  // *
+    Planar10Packed = 73,
+    RGB10AlphaPlane = 76,
+    YCbCr10 = 77,  // *
+    PVRTC2 = 80,   // *
+    PVRTC4 = 81,
+    ETC2RGB8 = 88,    // *
+    ETC2RGBA8 = 89,   // *
+    ETC2RGB8A1 = 90,  // *
+    R11EAC = 91,      // *
+    RG11EAC = 92,     // *
+    ASTC4x4 = 96,     // * and one code for each further block shape
+    BC1 = 116,
+    BC2 = 117,
+    BC3 = 118,
+    BC4 = 119,
+    BC5 = 120,
+    BC6Signed = 121,    // *
+    BC6Unsigned = 122,  // *
+    BC7 = 123,          // *
+};
+
+/// A selector of a format swizzle. The interface's swizzles use the same numbers.
+enum class Channel : uint8_t { Zero, One, R, G, B, A };
+
+/// Four 3-bit selectors, placed so that entry n answers the interface's selector n (entries 0 and 1 are the constants).
+using eZQVTextureFormatSwizzle = uint32_t;
+
+constexpr eZQVTextureFormatSwizzle makeFormatSwizzle(Channel r, Channel g, Channel b, Channel a) {
+    return uint32_t(r) << 6 | uint32_t(g) << 9 | uint32_t(b) << 12 | uint32_t(a) << 15;
+}
+
+constexpr Channel selectChannel(eZQVTextureFormatSwizzle swizzle, Channel selector) {
+    constexpr uint32_t kEntryOne = uint32_t(Channel::One) << 3;
+    return selector > Channel::A ? Channel::Zero : Channel((swizzle | kEntryOne) >> 3 * uint32_t(selector) & 7);
+}
+
+struct FormatSwizzle {
+    using enum Channel;
+    static constexpr eZQVTextureFormatSwizzle kRGBA = makeFormatSwizzle(R, G, B, A);
+    static constexpr eZQVTextureFormatSwizzle kRGB1 = makeFormatSwizzle(R, G, B, One);
+    static constexpr eZQVTextureFormatSwizzle kRGBR = makeFormatSwizzle(R, G, B, R);
+    static constexpr eZQVTextureFormatSwizzle kRG01 = makeFormatSwizzle(R, G, Zero, One);
+    static constexpr eZQVTextureFormatSwizzle kRGRR = makeFormatSwizzle(R, G, R, R);
+    static constexpr eZQVTextureFormatSwizzle kR001 = makeFormatSwizzle(R, Zero, Zero, One);
+    static constexpr eZQVTextureFormatSwizzle kRRR1 = makeFormatSwizzle(R, R, R, One);
+    static constexpr eZQVTextureFormatSwizzle kRRRR = makeFormatSwizzle(R, R, R, R);
+    static constexpr eZQVTextureFormatSwizzle kRRRG = makeFormatSwizzle(R, R, R, G);
+    static constexpr eZQVTextureFormatSwizzle kRGBG = makeFormatSwizzle(R, G, B, G);
+    static constexpr eZQVTextureFormatSwizzle k0001 = makeFormatSwizzle(Zero, Zero, Zero, One);
+    static constexpr eZQVTextureFormatSwizzle k000R = makeFormatSwizzle(Zero, Zero, Zero, R);
+    static constexpr eZQVTextureFormatSwizzle kARRR = makeFormatSwizzle(A, R, R, R);
+    static constexpr eZQVTextureFormatSwizzle kBGRA = makeFormatSwizzle(B, G, R, A);
+    static constexpr eZQVTextureFormatSwizzle kBGR1 = makeFormatSwizzle(B, G, R, One);
+    static constexpr eZQVTextureFormatSwizzle kBGRR = makeFormatSwizzle(B, G, R, R);
+    static constexpr eZQVTextureFormatSwizzle kABGR = makeFormatSwizzle(A, B, G, R);
+    static constexpr eZQVTextureFormatSwizzle kGBAR = makeFormatSwizzle(G, B, A, R);
+    static constexpr eZQVTextureFormatSwizzle kARGB = makeFormatSwizzle(A, R, G, B);
+};
+
+struct BlockSize {
+    uint32_t width;
+    uint32_t height;
+    constexpr bool operator==(const BlockSize&) const = default;
+};
+
+inline constexpr std::array<BlockSize, 17> kTextureBlockSizes{{
+    {1, 1},
+    {4, 2},
+    {4, 4},
+    {5, 4},
+    {5, 5},
+    {6, 5},
+    {6, 6},
+    {8, 4},
+    {8, 5},
+    {8, 6},
+    {8, 8},
+    {10, 5},
+    {10, 6},
+    {10, 8},
+    {10, 10},
+    {12, 10},
+    {12, 12},
+}};
+
+/// The compression codec's view of a pixel, as channels x bits.
+enum class CodecClass : uint8_t {
+    R8,
+    R10,
+    R12,
+    R16,
+    RG8,
+    RG10,
+    RG12,
+    RGB565,
+    RGBA4,
+    RGB5A1,
+    A1RGB5,
+    RG16,
+    RG11B10,
+    RGB10A2,
+    RGB9E5,
+    RGBA8,
+    R32,
+    RG32,
+    RGBA16,
+    RGBA10XR,
+    RGBA32,
+    None,
+};
+
+/// The formats that share one tile geometry in the interchange order.
+enum class InterchangeFamily : uint8_t {
+    BySize,
+    R8,
+    R16,
+    RGB10A2,
+    Planar8,
+    Planar10,
+    Planar10Packed,
+    AlphaPlane,
+    RGBA10,
+    Planar12,
+    R10,
+    RG10,
+    Planar12Packed,
+    R10Packed,
+    RG10Packed,
+    R12,
+    RG12,
+    RGBA10Packed,
+    R12Packed,
+    RG12Packed,
+};
+
+struct TextureFormat {
+    enum UsageFlag : uint8_t {
+        kMipmapClassMask = 3,  // blits generate mipmaps only where one of these two bits is set
+        kDepth = 1 << 2,
+        kStencil = 1 << 3,
+    };
+
+    enum Trait : uint32_t {
+        kYUV = 1 << 0,          // laid out as video
+        kNoMatrix = 1 << 1,     // video layout, but no colour-space conversion
+        kFixedMatrix = 1 << 2,  // not video, yet with a colour-space conversion
+        kPQ = 1 << 3,
+        kHLG = 1 << 4,
+        kASTC = 1 << 5,
+        kPVRTC = 1 << 6,
+        kAlphaPlane = 1 << 7,  // colour in plane 0, alpha in plane 1
+        kBoxFilter = 1 << 8,   // 8-bit channels that the CPU can average
+        // The codec families that serve the format, besides the lossless one.
+        kCodecLossy50 = 1 << 9,
+        kCodecOrder1 = 1 << 10,
+        kCodecOrder2 = 1 << 11,
+        // The lossy footprints at which a plain 2D texture takes the interchange order.
+        kInterchangeAt75 = 1 << 12,
+        kInterchangeAt62 = 1 << 13,
+        kInterchangeAt50 = 1 << 14,
+    };
+
+    static constexpr uint8_t kDepthStencilStorageClass = 5;
+
+    HardwareFormat readFormat{};
+    HardwareFormat writeFormat{};
+    eZQVTextureFormatComponentType readComponentType{};
+    eZQVTextureFormatComponentType writeComponentType{};
+    eZQVTextureFormatComponentType compressionComponentType{};
+    uint8_t planeCount = 1;
+    uint8_t componentCount = 0;
+    DrawBufferFormat drawBufferFormat{};
+    uint8_t drawBufferMode = 0;
+    uint8_t storageClass = 0;   // log2 of the alignment, in elements, of a packed level
+    uint8_t bytesPerPixel = 0;  // of plane 0, per block; 0 where an element is not a whole number of bytes
+    std::array<uint8_t, 4> bytesPerBlock{};
+    uint8_t blockSizeIndex = 0;
+    uint8_t usageFlags = 0;
+    eZQVTextureFormatYUVType yuvType{};
+    DepthFormat depthFormat{};
+    eZQVTextureFormatGammaEncoding gammaEncoding{};
+    CodecClass codecClass = CodecClass::None;
+    InterchangeFamily interchangeFamily{};
+    eZQVTextureFormatSwizzle readSwizzle = 0;
+    eZQVTextureFormatSwizzle writeSwizzle = 0;
+    uint32_t traits = 0;
+
+    constexpr bool has(Trait trait) const { return (traits & trait) != 0; }
+    constexpr BlockSize blockSize() const { return kTextureBlockSizes[blockSizeIndex]; }
+    constexpr bool isBlockCompressed() const { return blockSizeIndex != 0; }
+    constexpr bool hasDepth() const { return (usageFlags & kDepth) != 0; }
+    constexpr bool hasStencil() const { return (usageFlags & kStencil) != 0; }
+    constexpr bool isDepthOrStencil() const { return hasDepth() || hasStencil(); }
+    constexpr bool hasMipmapClass() const { return (usageFlags & kMipmapClassMask) != 0; }
+    constexpr bool hasStencilPlane() const { return planeCount > 1 && depthFormat != DepthFormat::None; }
+    constexpr bool hasSecondColorPlane() const { return planeCount > 1 && depthFormat == DepthFormat::None; }
+    constexpr bool isChromaSubsampled() const { return yuvType >= eZQVTextureFormatYUVType::YUV422; }
+    constexpr bool hasNoStoredAlpha() const { return selectChannel(readSwizzle, Channel::A) == Channel::One; }
+    constexpr bool isPacked16() const {
+        return readFormat >= HardwareFormat::RGB565 && readFormat <= HardwareFormat::A1RGB5;
+    }
+    constexpr bool isHalfFloat() const {
+        using enum HardwareFormat;
+        return writeComponentType == eZQVTextureFormatComponentType::Float &&
+               (writeFormat == R16 || writeFormat == RG16 || writeFormat == RGBA16);
+    }
+    bool isSupported() const;
+};
+
+extern const TextureFormat texFormatUnsupported;
+
+inline bool TextureFormat::isSupported() const {
+    return this != &texFormatUnsupported;
+}
+
+/// texFormatUnsupported for every value without a record.
+const TextureFormat& formatForPixelFormat(NYQPixelFormat format);
+
+inline bool isYUVTexture(NYQPixelFormat format) {
+    return formatForPixelFormat(format).has(TextureFormat::kYUV);
+}
+inline bool isTwiddledOnlyFormat(NYQPixelFormat format) {
+    return formatForPixelFormat(format).isBlockCompressed();
+}
+
+struct TextureFormatTable {
+    // The record of a texture in the interchange order; texFormatUnsupported if the format has no such form.
+    static const TextureFormat& chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles);
+};
+
+}  // namespace ZQV

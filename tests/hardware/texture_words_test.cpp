@@ -1,0 +1,87 @@
+#include "hardware/zqvs_texture_words.h"
+
+#include <gtest/gtest.h>
+
+namespace ZQV {
+namespace {
+
+using Order = ZQVHardwareTextureMemoryOrder;
+using Layout = ZQVHardwareTextureLayout;
+using PBE = PBEStateEncoderGen9::StateFields;
+
+SurfaceFields surfaceOf(NYQPixelFormat pixelFormat, Layout layout) {
+    const TextureFormat& f = formatForPixelFormat(pixelFormat);
+    return {pixelFormat,
+            f.readFormat,
+            f.readComponentType,
+            f.gammaEncoding,
+            f.yuvType,
+            {},
+            {},
+            {},
+            layout,
+            0x12340,
+            0,
+            0,
+            0,
+            0,
+            256,
+            128};
+}
+
+TEST(TextureWords, PlainSurfaceLeavesTheExtensionEmpty) {
+    const SurfaceFields s = surfaceOf(NYQPixelFormat::BGRA8, {Order::Tiled});
+    EXPECT_EQ(ImageReadState(s, {FormatSwizzle::kBGRA}).words, (TextureWords{0x0001FC0FF60A0A22, 0x1234, 0, 0}));
+    EXPECT_EQ(PBE(s, {.swizzle = FormatSwizzle::kBGRA, .flipY = true}).words,
+              (TextureWords{0x00001FC0FFC60A22, 0x1234, 0, 0}));
+}
+
+TEST(TextureWords, LinearArrayCarriesItsLayerStride) {
+    SurfaceFields s = surfaceOf(NYQPixelFormat::R8, {Order::Linear, TextureDimension::Two, Layout::kArray});
+    s.height = 16;
+    s.rowStride = 64;
+    s.arrayLength = 6;
+    const TextureWords read = ImageReadState(s, {}).words;
+    EXPECT_EQ(read[1], bit(63) | 63ull << 46 | 0x1234);
+    EXPECT_EQ(read[2], 5u | 127u << 11);
+    EXPECT_EQ(PBE(s, {.renderTargetArrayLength = 6}).words[2], read[2]);
+    EXPECT_EQ(PBE(s, {}).words[2], 0u);
+}
+
+TEST(TextureWords, VideoSurfaceWithMetadata) {
+    SurfaceFields s = surfaceOf(NYQPixelFormat::pqYCBCR10_420_2PLANE,
+                                {Order::Interchange, TextureDimension::Two, Layout::kYUV, {0x020100}});
+    s.colorSpaceConversion = eZQVColorSpaceConversion::HighDefinitionVideoRange;
+    s.chromaLocation = eZQVTextureChromaLocation::Left;
+    s.rowStride = 8;
+    s.secondPlaneAddress = 0x50000;
+    s.secondPlaneStride = 4;
+    s.metadataAddress = 0x60000;
+    const TextureWords read = ImageReadState(s, {}).words;
+    EXPECT_EQ(read[1], 0x8001F00000001234u);
+    EXPECT_EQ(read[2], 0x1000300000005000u);
+    EXPECT_EQ(read[3], 0x31Au);
+    EXPECT_EQ(PBE(s, {}).words[1], 0xE000700000001234u);
+
+    s.yuvType = eZQVTextureFormatYUVType::YUV444;
+    EXPECT_EQ(ImageReadState(s, {}).words[3], 0x01Au);
+    EXPECT_EQ(PBE(s, {}).words[3], 0x41Au);
+}
+
+TEST(TextureWords, SparseRotatedViewOfACubeArray) {
+    SurfaceFields s = surfaceOf(NYQPixelFormat::sRG8, {Order::Twiddled, TextureDimension::Cube, Layout::kArray});
+    s.rotation = NYQTextureRotation::Rotate90Mirrored;
+    s.sparsePageSize = 64 * KiB;
+    s.arrayLength = 3;
+    s.level = 2;
+    s.mipmapLevelCount = 9;
+    const NYQTextureSwizzleChannels swizzle{NYQTextureSwizzle::Green, NYQTextureSwizzle::Zero, NYQTextureSwizzle::Blue};
+    EXPECT_EQ(ImageReadState(s, {FormatSwizzle::kRG01, swizzle, 3, 1}).words,
+              (TextureWords{0xD403FC07F9690297, 0x8000B00000001234, 0x42ull << 44, 0}));
+    EXPECT_EQ(PBE(s, {.slice = 4, .renderTargetArrayLength = 2}).words,
+              (TextureWords{0x54401FC0FFE40293, 0xA000D00000001234, 0x82ull << 44, 0}));
+    EXPECT_EQ(PBEStateEncoderGen9::writeChannelMap(FormatSwizzle::kRGRR, swizzle), FormatSwizzle::kRRRR);
+}
+
+}  // namespace
+}  // namespace ZQV
