@@ -1,0 +1,126 @@
+// Shader functions, the libraries that they come from, and the ways of linking them into a pipeline.
+// docs/function-descriptions.md gives the source form of a library.
+#pragma once
+
+#include <nyxel/data.h>
+#include <nyxel/error.h>
+#include <nyxel/ref.h>
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace nyxel {
+
+class NYQBinaryArchive;
+class NYQDebugInstrumentationData;
+
+enum class NYQFunctionType : uint32_t {
+    Vertex = 1,
+    Fragment = 2,
+    Kernel = 3,
+    Visible = 5,
+    Intersection = 6,
+    Mesh = 7,
+    Object = 8,
+};
+
+/// Bits that say how a pipeline or a function is compiled and what is reported about it.
+using NYQPipelineOptions = uint64_t;
+struct NYQPipelineOption {
+    static constexpr NYQPipelineOptions kBindingInfo = 1 << 0;
+    static constexpr NYQPipelineOptions kBufferTypeInfo = 1 << 1;
+    static constexpr NYQPipelineOptions kFailOnBinaryArchiveMiss = 1 << 2;
+
+    // For tools and the framework.
+    static constexpr NYQPipelineOptions kReflectionNotWanted = 1 << 15;
+    static constexpr NYQPipelineOptions kCompilerStatistics = 1 << 18;
+    static constexpr NYQPipelineOptions kPostVertexDump = 1 << 19;
+    static constexpr NYQPipelineOptions kDebugTraceBuffer = 1 << 21;
+    static constexpr NYQPipelineOptions kCompilePerformanceStatistics = 1 << 22;
+    static constexpr NYQPipelineOptions kDebugInstrumentation = 1 << 24;
+    static constexpr NYQPipelineOptions kResourcePatching = uint64_t{1} << 30;
+    static constexpr NYQPipelineOptions kResourceUsage = uint64_t{1} << 31;
+    static constexpr NYQPipelineOptions kPostMeshDump = uint64_t{1} << 33;
+    static constexpr NYQPipelineOptions kForceUncached = uint64_t{1} << 34;
+    /// Every bit that asks for some kind of reflection.
+    static constexpr NYQPipelineOptions kReflectionMask = 0x330003;
+};
+
+struct NYQFunctionDescriptor {
+    static constexpr uint64_t kCompileToBinary = 1 << 0;
+    static constexpr uint64_t kFailOnBinaryArchiveMiss = 1 << 2;
+    static constexpr uint64_t kPipelineIndependent = 1 << 3;
+
+    std::string name;
+    uint64_t options = 0;
+    NYQPipelineOptions pipelineOptions = 0;
+    std::vector<Ref<NYQBinaryArchive>> binaryArchives;
+};
+
+class NYQFunction : public NYQObject {
+public:
+    virtual const std::string& name() const = 0;
+    virtual NYQFunctionType functionType() const = 0;
+    virtual std::string label() const = 0;
+    virtual void setLabel(std::string label) = 0;
+
+    // For the framework and the driver.
+
+    /// Equal for functions that compile to equal code.
+    virtual const NYQHash& bitCodeHash() const = 0;
+    /// What the driver keeps with the function: its compiled programs.
+    virtual Ref<NYQObject> vendorPrivate() const = 0;
+    virtual void setVendorPrivate(Ref<NYQObject> object) = 0;
+    /// Not null once the function has been compiled on its own.
+    virtual NYQData precompiledOutput() const = 0;
+    virtual void setPrecompiledOutput(NYQData output) = 0;
+    virtual Ref<NYQDebugInstrumentationData> debugInstrumentationData() const = 0;
+    virtual void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) = 0;
+};
+
+class NYQLibrary : public NYQObject {
+public:
+    /// A new object at every call, or null when the library has no such function.
+    virtual Ref<NYQFunction> newFunctionWithName(std::string_view name) = 0;
+    virtual std::vector<std::string> functionNames() const = 0;
+    /// The name by which other libraries refer to the dynamic library made from this one; may be empty.
+    virtual std::string installName() const = 0;
+    /// What NYQDevice::newLibraryWithData() takes.
+    virtual NYQData libraryData() const = 0;
+};
+
+/// Compiled functions that pipelines link against.
+class NYQDynamicLibrary : public NYQObject {
+public:
+    virtual const std::string& installName() const = 0;
+    virtual std::string label() const = 0;
+    virtual void setLabel(std::string label) = 0;
+    virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
+
+    // For the framework and the driver.
+
+    virtual const NYQHash& libraryUUID() const = 0;
+    virtual NYQData binaryData() const = 0;
+    virtual uint64_t binaryUniqueId() const = 0;
+    virtual Ref<NYQDebugInstrumentationData> debugInstrumentationData() const = 0;
+    virtual void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) = 0;
+};
+
+/// The functions that one stage of a pipeline can call.
+struct NYQLinkedFunctions {
+    using Functions = std::vector<Ref<NYQFunction>>;
+
+    Functions functions;         ///< Compiled with the stage; they get handles.
+    Functions privateFunctions;  ///< Compiled with the stage; they get none.
+    Functions binaryFunctions;   ///< Already compiled.
+    std::map<std::string, Functions> groups;
+
+    // For tools: each list is empty, or has an entry for every function of its kind.
+    std::vector<uint64_t> functionResourceIndices;
+    std::vector<uint64_t> privateFunctionResourceIndices;
+    std::vector<uint64_t> binaryFunctionResourceIndices;
+};
+
+}  // namespace nyxel

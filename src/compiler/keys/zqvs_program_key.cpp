@@ -1,0 +1,42 @@
+#include "compiler/keys/zqvs_program_key.h"
+
+#include <bit>
+#include <cstring>
+
+namespace ZQV {
+
+namespace {
+
+uint32_t headerWord(_ZQKStreamToken token, size_t streamWords) {
+    return std::bit_cast<uint32_t>(KeyStreamHeader{token, static_cast<uint32_t>(streamWords)});
+}
+
+}  // namespace
+
+KeyStreamWriter::KeyStreamWriter(_ZQKStreamToken program) : words_{headerWord(program, 1)} {}
+
+void KeyStreamWriter::textRecord(_ZQKStreamToken token, std::string_view text) {
+    if (!text.empty()) {
+        append(token, text.data(), text.size());
+    }
+}
+
+void KeyStreamWriter::append(_ZQKStreamToken token, const void* payload, size_t bytes) {
+    const size_t start = words_.size();
+    words_.resize(start + keyRecordWords(bytes));
+    words_[start] = headerWord(token, words_.size());
+    std::memcpy(&words_[start + 1], payload, bytes);
+}
+
+std::vector<uint32_t> KeyStreamWriter::finish() && {
+    words_.push_back(headerWord(_ZQKStreamToken::End, 0));
+    return std::move(words_);
+}
+
+std::vector<uint32_t> ProgramKey::serialize() const {
+    KeyStreamWriter stream(streamType_);
+    addToSerializeStream(stream);
+    return std::move(stream).finish();
+}
+
+}  // namespace ZQV

@@ -1,0 +1,115 @@
+// A program key is the identity of one compiled program: its kind, and all state that changes its machine code.
+// Caches compare keys, and a compile request carries a key's serialized form. Keys are values.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <vector>
+
+#include "hardware/zqvs_key_stream.h"
+#include "platform/system/digest.h"
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+/// The operating system that a program is built for.
+struct ZQKTargetOS {
+    uint64_t version = 0;
+    uint64_t platformMask = 0;
+};
+
+class KeyStreamWriter {
+public:
+    explicit KeyStreamWriter(_ZQKStreamToken program);
+
+    template <typename Payload>
+    void record(_ZQKStreamToken token, const Payload& payload) {
+        static_assert(std::is_trivially_copyable_v<Payload>);
+        append(token, &payload, sizeof payload);
+    }
+    /// An empty text gets no record.
+    void textRecord(_ZQKStreamToken token, std::string_view text);
+    std::vector<uint32_t> finish() &&;
+
+private:
+    void append(_ZQKStreamToken token, const void* payload, size_t bytes);
+
+    std::vector<uint32_t> words_;
+};
+
+class ProgramKey {
+public:
+    _ZQKStreamToken streamType() const { return streamType_; }
+
+    /// What a compile request tells the compiler.
+    std::vector<uint32_t> serialize() const;
+
+    /// Feeds the state that identifies the program in a binary archive. Only the keys of user stages have any.
+    virtual void addToDigest(sys::Sha256&) const {}
+    /// Replaces state that an older system lacks; false when something has no replacement.
+    virtual bool legalizeStateForTargetOS(const ZQKTargetOS&) { return true; }
+    /// Whether the driver-shader file holds the program.
+    virtual bool isPrecompiledToPipelineCache() const { return false; }
+    bool isPrecompiledToBinaryArchive() const { return false; }
+    virtual bool getSupportIndirectCommandBuffers() const { return false; }
+
+protected:
+    explicit ProgramKey(_ZQKStreamToken streamType) : streamType_(streamType) {}
+    ProgramKey(const ProgramKey&) = default;
+    ProgramKey& operator=(const ProgramKey&) = default;
+    ~ProgramKey() = default;
+
+    virtual void addToSerializeStream(KeyStreamWriter&) const {}
+
+private:
+    _ZQKStreamToken streamType_;
+};
+
+/// A key names what tells it from others of its class once, as a tuple; equality and the hash both follow from it.
+template <typename Key>
+concept CacheableKey = std::derived_from<Key, ProgramKey> && requires(const Key& key) { key.comparedState(); };
+
+/// False for a key that is equal to none, not even to itself.
+template <CacheableKey Key>
+bool canMatch(const Key& key) {
+    if constexpr (requires { key.hasLinkedCode(); }) {
+        return !key.hasLinkedCode();
+    }
+    return true;
+}
+
+template <CacheableKey Key>
+bool operator==(const Key& left, const Key& right) {
+    return canMatch(left) && canMatch(right) && left.comparedState() == right.comparedState();
+}
+
+struct ProgramKeyHash {
+    template <CacheableKey Key>
+    size_t operator()(const Key& key) const {
+        size_t hash = 0;
+        const auto mix = [&](const auto&... fields) { ((hash = hash * kMultiplier + hashField(fields)), ...); };
+        std::apply(mix, key.comparedState());
+        return hash;
+    }
+
+private:
+    static constexpr size_t kMultiplier = 0x9E3779B97F4A7C15;
+
+    template <typename Field>
+    static size_t hashField(const Field& field) {
+        if constexpr (std::is_scalar_v<Field>) {
+            return static_cast<size_t>(field);
+        } else if constexpr (std::is_trivially_copyable_v<Field>) {
+            return hashBytes(&field, sizeof field);
+        } else {
+            return hashBytes(field.data(), field.size());
+        }
+    }
+    static size_t hashBytes(const void* bytes, size_t size) {
+        return std::hash<std::string_view>()({static_cast<const char*>(bytes), size});
+    }
+};
+
+}  // namespace ZQV

@@ -1,0 +1,263 @@
+// The keys of an application's functions. The constructors take what a stage links against; initCommon() and the
+// pipeline factories fill in the state.
+#pragma once
+
+#include <nyxel/pipeline_descriptor.h>
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "compiler/keys/zqvs_program_key.h"
+#include "hardware/zqvs_key_records.h"
+
+namespace ZQV {
+
+using DynamicLibraries = std::span<const Ref<NYQDynamicLibrary>>;
+
+/// The pipeline options that change a program without being part of its state.
+inline constexpr NYQPipelineOptions kNonReflectionOptions =
+    NYQPipelineOption::kCompilerStatistics | NYQPipelineOption::kResourcePatching | NYQPipelineOption::kResourceUsage;
+inline constexpr NYQPipelineOptions kGeometryNonReflectionOptions =
+    kNonReflectionOptions | NYQPipelineOption::kPostVertexDump;
+
+/// A descriptor's compiler option dictionary, condensed. Reflection is kept for each of these.
+struct ReflectionKey {
+    void initGPUCompilerSPIOptionsHash(const std::optional<NYQCompilerOptions>& options);
+    auto operator<=>(const ReflectionKey&) const = default;
+
+    NYQHash gpuCompilerSPIOptionsHash{};
+};
+
+/// The outputs of a vertex or mesh function, as the fragment stage is told them.
+struct VertexProgramVaryings {
+    std::string varying_semantics;
+    std::string varying_types;
+};
+
+/// The inputs of a fragment function, as the stage before it is told them.
+struct FragmentProgramVaryings {
+    std::string varying_semantics;
+    std::string varying_types;
+    bool manufacture_unlinked_varyings = false;
+};
+
+struct ProgramKeyDynamicLibrariesImpl {
+    explicit ProgramKeyDynamicLibrariesImpl(DynamicLibraries libraries);
+
+    std::vector<NYQHash> dynamic_libraries_hash;
+};
+
+struct ProgramKeyVisibleFunctionTableImpl {
+    explicit ProgramKeyVisibleFunctionTableImpl(const NYQLinkedFunctions& linked);
+
+    /// For the public and then the private functions, if there are any: their hashes' XOR, and a mark of the list.
+    std::vector<NYQHash> visible_functions_hash;
+};
+
+/// Bit i is set when buffer i is declared mutable.
+uint64_t mutableBufferMask(const NYQPipelineBuffers& buffers);
+bool mayLinkBinaryFunctions(const NYQStageView& stage);
+/// An entry of a descriptor's driver compiler options as a number; 0 when it is missing.
+uint64_t driverCompilerOption(const NYQCompilerOptions& options, std::string_view name);
+/// The compile switches that come from a descriptor. Those of the device and the pipeline options are left clear.
+_ZQKCommonContextStateZQP descriptorSwitches(const NYQCompilerOptions& driverCompilerOptions, bool mayLinkBinary);
+
+/// What the keys of all six stages have.
+class StageProgramKey : public ProgramKey {
+public:
+    /// A program with linked code is never shared, so such a key is equal to none.
+    bool hasLinkedCode() const {
+        return !dynamic_libraries.dynamic_libraries_hash.empty() || !visible_functions.visible_functions_hash.empty();
+    }
+    bool getSupportIndirectCommandBuffers() const final { return supportIndirectCommandBuffers; }
+
+    bool supportIndirectCommandBuffers = false;
+    ProgramKeyDynamicLibrariesImpl dynamic_libraries;
+    ProgramKeyVisibleFunctionTableImpl visible_functions;
+    NYQPipelineOptions non_reflection_pipeline_options = 0;
+
+protected:
+    StageProgramKey(_ZQKStreamToken stage, const NYQLinkedFunctions& linked, DynamicLibraries libraries)
+        : ProgramKey(stage), dynamic_libraries(libraries), visible_functions(linked) {}
+
+    auto sharedState() const { return std::tie(supportIndirectCommandBuffers, non_reflection_pipeline_options); }
+    static std::vector<uint8_t> copyOf(const NYQData& data) { return data ? *data : std::vector<uint8_t>(); }
+};
+
+/// What the keys of the stages before rasterization have.
+template <typename State>
+class GeometrySharedKey : public StageProgramKey {
+public:
+    State cs;
+    std::vector<uint8_t> geometry_buffer_desc;  ///< The framework's serialized form of the stage's descriptor.
+    bool hasPrimId = false;
+
+protected:
+    GeometrySharedKey(_ZQKStreamToken stage, const NYQData& descriptorBytes, const NYQLinkedFunctions& linked,
+                      DynamicLibraries libraries)
+        : StageProgramKey(stage, linked, libraries), geometry_buffer_desc(copyOf(descriptorBytes)) {}
+
+    auto geometryState() const { return std::tuple_cat(sharedState(), std::tie(cs, geometry_buffer_desc, hasPrimId)); }
+
+    void initGeometry(const NYQPipelineDescriptor& descriptor, const NYQStageView& stage) {
+        cs.common = descriptorSwitches(descriptor.driverCompilerOptions, mayLinkBinaryFunctions(stage));
+        cs.mutableBuffers = mutableBufferMask(stage.buffers);
+        supportIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
+    }
+};
+
+class VertexProgramKey final : public GeometrySharedKey<_ZQKVertexContextStateZQP> {
+public:
+    explicit VertexProgramKey(FragmentProgramVaryings varyings = {}, const NYQData& descriptorBytes = {},
+                              const NYQLinkedFunctions& linked = {}, DynamicLibraries libraries = {},
+                              bool fragmentHasPrimId = false);
+
+    void initCommon(const NYQRenderPipelineDescriptor& descriptor);
+    void addToDigest(sys::Sha256& digest) const override;
+    auto comparedState() const {
+        return std::tuple_cat(geometryState(), std::tie(fv.varying_semantics, fv.varying_types));
+    }
+
+    FragmentProgramVaryings fv;
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+class ObjectProgramKey final : public GeometrySharedKey<_ZQKObjectContextStateZQP> {
+public:
+    explicit ObjectProgramKey(const NYQData& descriptorBytes = {}, const NYQLinkedFunctions& linked = {},
+                              DynamicLibraries libraries = {}, bool meshNeedsTGCounts = false,
+                              bool meshNeedsOSGridPosition = false);
+
+    void initCommon(const NYQDrawPipelineDescriptor& descriptor);
+    void addToDigest(sys::Sha256& digest) const override;
+    auto comparedState() const { return geometryState(); }
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+class MeshProgramKey final : public GeometrySharedKey<_ZQKMeshContextStateZQP> {
+public:
+    explicit MeshProgramKey(const NYQData& descriptorBytes = {}, bool runAnalysis = false, bool noObjectShader = false,
+                            FragmentProgramVaryings varyings = {}, const NYQLinkedFunctions& linked = {},
+                            DynamicLibraries libraries = {}, bool fragmentHasPrimId = false);
+
+    void initCommon(const NYQDrawPipelineDescriptor& descriptor);
+    void addToDigest(sys::Sha256& digest) const override;
+    /// Unlike the vertex key, it overlooks the types of the varyings.
+    auto comparedState() const { return std::tuple_cat(geometryState(), std::tie(fv.varying_semantics)); }
+
+    FragmentProgramVaryings fv;
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+class FragmentProgramKey final : public StageProgramKey {
+public:
+    explicit FragmentProgramKey(const NYQData& descriptorBytes = {}, const NYQLinkedFunctions& linked = {},
+                                DynamicLibraries libraries = {})
+        : StageProgramKey(_ZQKStreamToken::Fragment, linked, libraries),
+          fragment_buffer_desc(copyOf(descriptorBytes)) {}
+
+    /// Falls back, with a warning, from a strategy that the render targets in `ds` rule out.
+    void setPridAllocationStrategy(uint32_t requested);
+
+    void addToDigest(sys::Sha256& digest) const override;
+    bool legalizeStateForTargetOS(const ZQKTargetOS& target) override;
+    auto comparedState() const {
+        return std::tuple_cat(sharedState(), std::tuple(ds.enabledTargetsOnly()),
+                              std::tie(cs, vv.varying_semantics, vv.varying_types, fragment_buffer_desc));
+    }
+
+    _ZQKFragmentContextStateZQP cs;
+    _ZQKDrawBufferState ds;
+    VertexProgramVaryings vv;
+    std::vector<uint8_t> fragment_buffer_desc;
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+class TileProgramKey final : public StageProgramKey {
+public:
+    explicit TileProgramKey(const NYQLinkedFunctions& linked = {}, DynamicLibraries libraries = {})
+        : StageProgramKey(_ZQKStreamToken::Tile, linked, libraries) {}
+
+    void addToDigest(sys::Sha256& digest) const override;
+    auto comparedState() const {
+        return std::tuple_cat(sharedState(), std::tuple(ds.enabledTargetsOnly()), std::tie(cs, ts));
+    }
+
+    _ZQKFragmentContextStateZQP cs;
+    _ZQKDrawBufferState ds;
+    _ZQKTileState ts;
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+class ComputeProgramKey final : public StageProgramKey {
+public:
+    explicit ComputeProgramKey(const NYQData& descriptorBytes = {}, const NYQLinkedFunctions& linked = {},
+                               DynamicLibraries libraries = {})
+        : StageProgramKey(_ZQKStreamToken::Compute, linked, libraries), stage_in_desc(copyOf(descriptorBytes)) {}
+
+    void addToDigest(sys::Sha256& digest) const override;
+    auto comparedState() const { return std::tuple_cat(sharedState(), std::tie(cs, stage_in_desc)); }
+
+    _ZQKComputeContextStateZQP cs;
+    std::vector<uint8_t> stage_in_desc;
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+class UserIntersectionProgramKey final : public ProgramKey {
+public:
+    UserIntersectionProgramKey(bool pipelineIndependent, bool debugInstrumentationEnabled, DynamicLibraries libraries,
+                               NYQPipelineOptions options, const std::optional<NYQCompilerOptions>& compilerOptions);
+
+    bool operator<(const UserIntersectionProgramKey& other) const { return rank() < other.rank(); }
+
+    _ZQKUserIntersectionState state;
+    ProgramKeyDynamicLibrariesImpl dynamic_libraries;
+    NYQPipelineOptions non_reflection_pipeline_options;
+    ReflectionKey compilerOptionsHash;
+
+private:
+    std::tuple<ReflectionKey, uint32_t, NYQPipelineOptions> rank() const {
+        return {compilerOptionsHash, state.word(), non_reflection_pipeline_options};
+    }
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+/// The key of a dynamic library, and of a visible function that is compiled on its own.
+class DynamicLibraryKey final : public ProgramKey {
+public:
+    explicit DynamicLibraryKey(_ZQKCommonContextStateZQP switches = {})
+        : ProgramKey(_ZQKStreamToken::DynamicLibrary), state{switches} {}
+
+    _ZQKDynamicLibraryState state;
+
+private:
+    void addToSerializeStream(KeyStreamWriter& stream) const override;
+};
+
+/// The keys of vertex and mesh functions, as far as their descriptors decide them.
+struct UserProgramKeyFactory {
+    static VertexProgramKey CreateVertexProgramKey(const NYQRenderPipelineDescriptor& descriptor,
+                                                   const NYQData& descriptorBytes, FragmentProgramVaryings varyings,
+                                                   bool fragmentHasPrimId, DynamicLibraries libraries,
+                                                   bool flushNaNVaryings);
+    static MeshProgramKey CreateMeshProgramKey(const NYQDrawPipelineDescriptor& descriptor,
+                                               const NYQData& descriptorBytes, DynamicLibraries libraries,
+                                               bool noObjectShader, FragmentProgramVaryings varyings,
+                                               bool fragmentHasPrimId);
+};
+
+}  // namespace ZQV

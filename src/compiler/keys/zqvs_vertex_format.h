@@ -1,0 +1,22 @@
+// The identifier under which binary archives keep a compiled function, and the vertex fetch that is part of it.
+#pragma once
+
+#include <nyxel/data.h>
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "compiler/keys/zqvs_program_key.h"
+
+namespace ZQV {
+
+/// The attributes and layouts of a pipeline script's active vertex buffers, packed; nothing when it has none.
+std::optional<std::vector<uint8_t>> GetSerializedVertexFormat(std::span<const uint8_t> script,
+                                                              std::string* errorText = nullptr);
+
+/// The digest of the key and of the script's vertex format. The script may be null.
+NYQHash functionIdentifier(const ProgramKey& key, const NYQData& script);
+
+}  // namespace ZQV

@@ -1,0 +1,93 @@
+// The framing of a serialized program key, which is what a compile request tells the compiler: a token word, records,
+// and an end word, all of 32 bits. A record is a header and its payload, padded with zeros to a multiple of 8 bytes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace ZQV {
+
+enum class _ZQKStreamToken : uint8_t {
+    // Programs: the first word of a stream.
+    Vertex = 3,
+    Fragment = 4,
+    Tile = 5,
+    Compute = 6,
+    UserIntersection = 7,
+    DynamicLibrary = 8,
+    Object = 9,
+    Mesh = 10,
+    BackgroundObject = 13,
+    BlitFragment = 14,
+    BlitVertex = 15,
+    BlitCompute = 16,
+    BlitSparse = 17,
+    BlitFastClear = 18,
+    EndOfTile = 19,
+    RenderPatchExecution = 20,
+    RenderRangeExecution = 21,
+    ComputeRangeExecution = 22,
+    ComputePatchExecution = 23,
+    BVHBuilder = 24,
+    TileDispatchVertex = 25,
+    PassthroughObject = 26,
+    ClearVisibilityVertex = 28,
+    PassthroughVertex = 29,
+    ThreadgroupSizeOptimization = 40,
+    ComputeProgressMarker = 41,
+    ComputeControlFlowPredicate = 42,
+    DummyFeedbackFragment = 50,
+    DriverIntersection = 52,
+    RateMapPatchVertex = 94,
+    BlitVertexFastClear = 95,
+    StatelessPSODynamicLibrary = 98,
+    UberBlit = 101,
+    TensorBlit = 103,
+    TessellationObject = 104,
+    DriverIFBEmulation = 107,
+
+    // Records.
+    VertexState = 60,
+    ObjectState = 61,
+    MeshState = 62,
+    FragmentState = 63,
+    DrawBufferState = 66,
+    TileState = 67,
+    BackgroundObjectConfig = 68,
+    EndOfTileConfig = 69,
+    BlitFragmentConfig = 70,
+    BlitVertexConfig = 71,
+    BlitComputeConfig = 72,
+    BlitSparseConfig = 73,
+    FastClearConfig = 74,
+    VaryingSemantics = 75,
+    VaryingTypes = 76,
+    ComputeState = 78,
+    DynamicLibraryConfig = 79,
+    DriverIntersectionConfig = 83,
+    UserIntersectionConfig = 84,
+    BVHBuilderConfig = 85,
+    ControlFlowPredicateConfig = 86,
+    TileDispatchVertexConfig = 87,
+    PassthroughObjectConfig = 88,
+    End = 96,
+    StatelessPSOConfig = 99,
+    UberBlitConfig = 100,
+    TensorBlitConfig = 102,
+    TessellationObjectConfig = 105,
+    IFBEmulationConfig = 108,
+};
+
+/// The token word, a record's header, and (with a length of 0) the end word.
+struct KeyStreamHeader {
+    _ZQKStreamToken token : 8;
+    uint32_t streamWords : 24;  ///< The length of the stream up to the end of this record.
+};
+static_assert(sizeof(KeyStreamHeader) == 4);
+
+/// The words that a record takes, its header included.
+constexpr size_t keyRecordWords(size_t payloadBytes) {
+    return 2 * ((sizeof(KeyStreamHeader) + payloadBytes + 7) / 8);
+}
+
+}  // namespace ZQV
