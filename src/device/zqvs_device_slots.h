@@ -11,7 +11,7 @@
 
 namespace ZQV {
 
-// In order of destruction. All of them go before the device's pools and heaps, in which they live.
+/// In order of destruction. All of them go before the device's pools and heaps, in which they live.
 enum class DeviceSlot : size_t {
     ProgramCaches,
     DriverPipelines,
@@ -35,7 +35,7 @@ class DeviceSlots {
 public:
     ~DeviceSlots() { clear(); }
 
-    // Null while the slot is empty.
+    /// Null while the slot is empty.
     template <class T>
     T* find() const {
         return static_cast<T*>(entry<T>().object.load(std::memory_order_acquire));
@@ -47,7 +47,7 @@ public:
         return *find<T>();
     }
 
-    // For start-up, when no other thread looks at the slot.
+    /// For start-up, when no other thread looks at the slot.
     template <class T>
     T& install(std::unique_ptr<T> object) {
         assert(!find<T>());
@@ -61,7 +61,7 @@ public:
         return install(std::make_unique<T>(std::forward<Arguments>(arguments)...));
     }
 
-    // Constructs the object on first use; callers that arrive meanwhile wait for it.
+    /// Constructs the object on first use; callers that arrive meanwhile wait for it.
     template <class T, class... Arguments>
     T& getOrCreate(Arguments&&... arguments) {
         if (T* object = find<T>()) {
@@ -71,7 +71,7 @@ public:
         return find<T>() ? get<T>() : emplace<T>(std::forward<Arguments>(arguments)...);
     }
 
-    // An object can still be found while its destructor runs, so that the work it waits for can finish.
+    /// An object can still be found while its destructor runs, so that the work it waits for can finish.
     void clear() {
         for (Entry& entry : entries_) {
             if (void* object = entry.object.load()) {

@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-// A bit of the two usage words: bit n of the second word is 64 + n.
+/// A bit of the two usage words: bit n of the second word is 64 + n.
 enum class Usage : uint8_t {
     Unreported,
     Render,
@@ -110,7 +110,7 @@ enum class Usage : uint8_t {
     ASTCHDR,
 };
 
-// Usage bits gathered by one encoder or command buffer, to be merged into the device's in one step.
+/// Usage bits gathered by one encoder or command buffer, to be merged into the device's in one step.
 struct UsageWords {
     std::array<uint64_t, 2> words{};
 

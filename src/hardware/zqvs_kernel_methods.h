@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-// Unscoped, because a selector is a plain number to the connection and to the diagnostics that print it.
+/// Unscoped, because a selector is a plain number to the connection and to the diagnostics that print it.
 enum KernelMethod : uint32_t {
     kKernelMethodCoreConfig = 256,
     kKernelMethodDriverInfo = 258,
@@ -25,10 +25,10 @@ enum class KernelNotification : uint64_t { SamplerPatch = 0, ProfileControlChang
 
 enum class GpuRevision : uint32_t { Unknown, A0, A1, B0, B1, C0, C1 };
 
-// One bit for each shader core, low word first: core c of cluster k is bit k * coresPerCluster + c.
+/// One bit for each shader core, low word first: core c of cluster k is bit k * coresPerCluster + c.
 using CoreMask = std::array<uint64_t, 2>;
 
-// How this GPU is built. The initial values are what the driver works with when the kernel does not answer.
+/// How this GPU is built. The initial values are what the driver works with when the kernel does not answer.
 struct ZQVGPUCoreConfig {
     CoreMask coreMask{};
     CoreMask coreMaskAlternate{};
@@ -49,7 +49,7 @@ struct ZQVGPUCoreConfig {
     const CoreMask& maskInUse() const { return coreMask == CoreMask{} ? coreMaskAlternate : coreMask; }
     uint32_t enabledCoreCount() const;
     uint32_t maxCoresInCluster() const;
-    // The count that applications are told.
+    /// The count that applications are told.
     uint32_t reportedCoreCount() const { return coreCountFromMask == 1 ? enabledCoreCount() : gpuCoreCount; }
     bool needsRevisionWorkaround() const;
 };
@@ -64,11 +64,11 @@ static_assert(offsetof(ZQVGPUCoreConfig, coreCountFromMask) == 134);
 
 struct KernelDriverInfo {
     uint8_t reserved[232]{};
-    char features[224]{};  // Ends at a NUL or at the end of the record.
+    char features[224]{};  ///< Ends at a NUL or at the end of the record.
 };
 static_assert(sizeof(KernelDriverInfo) == 456);
 
-// Sent and answered in place.
+/// Sent and answered in place.
 struct KernelProfileControl {
     static constexpr uint32_t kReadState = 11;
 
@@ -90,7 +90,7 @@ struct KernelPerformanceRequest {
     enum class Operation : uint8_t { SwitchConsistentMode, SetLevel, ReadState, ReadMapping };
 
     Operation operation{};
-    uint8_t argument = 0;  // On or off, the level, or whether reading resets `maintained`.
+    uint8_t argument = 0;  ///< On or off, the level, or whether reading resets `maintained`.
     uint8_t reserved[6]{};
 };
 static_assert(sizeof(KernelPerformanceRequest) == 8);
@@ -113,17 +113,17 @@ struct KernelPerformanceMapping {
 };
 static_assert(sizeof(KernelPerformanceMapping) == 8);
 
-// Sent and answered in place.
+/// Sent and answered in place.
 struct KernelPerformanceAssertion {
     static constexpr uint8_t kRelease = 4;
 
     uint8_t version = 1;
-    uint8_t level = 0;  // The level to hold, or kRelease.
+    uint8_t level = 0;  ///< The level to hold, or kRelease.
     uint8_t reserved[6]{};
 };
 static_assert(sizeof(KernelPerformanceAssertion) == 8);
 
-// Creation sends the size and is answered in place; destruction sends the identifier alone.
+/// Creation sends the size and is answered in place; destruction sends the identifier alone.
 struct KernelDeadlineProfile {
     uint64_t token = 0;
     uint32_t executionSize = 0;

@@ -30,9 +30,9 @@ public:
 
     using IndexOrder = std::set<Interval, IntervalIndexComparator>;
 
-    // Frees first..last inclusive, none of which may be free already. Nothing happens when last < first.
+    /// Frees first..last inclusive, none of which may be free already. Nothing happens when last < first.
     void push(uint32_t first, uint32_t last);
-    // The first index of `count` consecutive ones, or 0 when no run is long enough.
+    /// The first index of `count` consecutive ones, or 0 when no run is long enough.
     uint32_t pop(uint32_t count);
     void clear();
 
@@ -46,7 +46,7 @@ private:
 
     IndexOrder byIndex_;
     RangeOrder byRange_;
-    // The nodes of the run removed last serve the next one inserted, so shortening or extending allocates nothing.
+    /// The nodes of the run removed last serve the next one inserted, so shortening or extending allocates nothing.
     IndexOrder::node_type spareIndexNode_;
     RangeOrder::node_type spareRangeNode_;
 };

@@ -1,4 +1,5 @@
 // The main program of every test folder. Each test starts on a platform in its default state.
+#include "platform/kernex/kernel.h"
 #include "platform/system/fault.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
@@ -12,6 +13,7 @@ class PlatformReset : public testing::EmptyTestEventListener {
     void OnTestEnd(const testing::TestInfo&) override {
         sys::disarmSystemFaults();
         sys::host() = {};
+        kernel::reset();
     }
 };
 

@@ -1,0 +1,91 @@
+// The switches that keep older applications working and tune the hardware, decided once per process from defaults,
+// per-application lists and the environment.
+#pragma once
+
+#include "support/zqvs_bits.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ZQV {
+
+/// Bit numbers. They are an interface: the platform may supply the whole word, and the device reports it.
+enum class DeviceOption : uint8_t {
+    platformKernelOption = 0,  ///< Only the platform sets it, and only the kernel reads it.
+    noOOBFault = 1,
+    bufferBoundsCompat = 2,
+    trackedHeap = 4,
+    forceConsistentTileSize = 5,
+    computeSplitDispatch = 6,
+    flatVaryingAnalysis = 7,
+    invariant = 8,
+    enableFMAFold = 9,
+    discard = 10,
+    enableZLSStall = 11,
+    concurrentDispatch = 12,
+    depthSnapshot = 13,
+    simdBarrier = 14,
+    disableConservativeDepth = 15,
+    loadAction = 16,
+    storeAction = 20,
+    rtzFloatCastWA = 21,
+    flushNaNVaryings = 22,
+    skipNullFragmentBuffers = 23,
+    relaxCDMContextStoreTimeout = 24,
+    singleAppListFlag = 25,
+
+    /// Targets of list rows that choose the device's name. They are not part of the word.
+    useCompatibilityName = 62,
+    alternateCompatibilityName = 63,
+};
+
+struct DeviceOptions {
+    static constexpr BitField<16, 5> kLoadStorePatchMode{};
+
+    uint64_t word = 0;
+
+    bool has(DeviceOption option) const { return testBit(word, option); }
+    void set(DeviceOption option, bool value = true) { word = value ? word | bit(option) : word & ~bit(option); }
+    uint32_t loadStorePatchMode() const { return kLoadStorePatchMode.get(word); }
+    /// The part of the options that the kernel is told.
+    uint16_t kernelOptions() const;
+};
+
+/// One row of a compatibility list.
+struct AppBundleInfo {
+    std::string_view bundleIdentifier;  ///< A prefix of the application's identifier, in any letter case.
+    std::string_view minVersion = "0";
+    std::string_view maxVersion = "9999999999999";
+    bool checkVersion = true;
+    std::vector<DeviceOption> targets;
+};
+
+struct CompatibilityLists {
+    std::span<const AppBundleInfo> everyProgram{};
+    std::span<const AppBundleInfo> legacyLinkedPrograms{};
+};
+
+/// The name under which the device presents itself instead of its own. Both are empty for a name of one word.
+struct CompatibilityName {
+    std::string name;
+    std::string vendor;
+};
+
+struct GatheredOptions {
+    DeviceOptions options;
+    std::optional<CompatibilityName> compatibilityName;
+};
+
+/// Decides anew on every call, and empties NYQ_COMPAT_DEVICE_NAME.
+GatheredOptions decideDeviceOptions(const CompatibilityLists& lists);
+
+/// The process's options, decided by the first call.
+const GatheredOptions& gatherDeviceOptions();
+
+/// Orders dotted versions by their components, with digits compared as numbers: -1, 0 or 1.
+int compareToVersion(std::string_view version, std::string_view other);
+
+}  // namespace ZQV

@@ -1,0 +1,62 @@
+// The sets of fences that an encoder waits for or updates: two-level bitmaps over the 16-bit fence indices, whose
+// groups of 1,024 bits come from a pool of the device.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <forward_list>
+
+#include "platform/system/lock.h"
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+class FenceGroupPool {
+public:
+    static constexpr uint32_t kWordsPerGroup = 16;
+
+    struct Group {
+        Group* nextFree;
+        std::array<uint64_t, kWordsPerGroup> words;
+    };
+
+    /// The group comes back with no bit set.
+    Group* take();
+    void giveBack(Group* group);
+
+private:
+    using Slab = std::array<Group, 8>;
+
+    sys::UnfairLock lock_;
+    Group* free_ = nullptr;
+    std::forward_list<Slab> slabs_;
+};
+
+/// Belongs to one encoder, and so to one thread at a time.
+class FenceList {
+public:
+    explicit FenceList(FenceGroupPool& pool) : pool_(pool) {}
+    FenceList(const FenceList&) = delete;
+    FenceList& operator=(const FenceList&) = delete;
+    ~FenceList();
+
+    uint32_t count() const { return count_; }
+    bool empty() const { return count_ == 0; }
+
+    void insertFence(uint16_t index);
+    void merge(const FenceList& other);
+    /// Writes count() indices in ascending order.
+    void copyFences(uint16_t* output) const;
+    /// Keeps the groups attached for the encoder's next pass.
+    void clear();
+
+private:
+    FenceGroupPool::Group& attach(uint32_t groupIndex);
+
+    std::array<FenceGroupPool::Group*, 64> groups_{};
+    uint64_t attached_ = 0;
+    FenceGroupPool& pool_;
+    uint32_t count_ = 0;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,77 @@
+// A small cache of freed blocks of one size, so that the large state of command buffers and encoders is recycled and
+// not allocated each time. Objects are constructed in place; a block is never cleared.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "platform/system/lock.h"
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+class PooledAllocator;
+
+struct PooledDeleter {
+    PooledAllocator* allocator = nullptr;
+    template <class T>
+    void operator()(T* object) const;
+};
+
+/// An object whose block goes back to its allocator with it.
+template <class T>
+using Pooled = std::unique_ptr<T, PooledDeleter>;
+
+class PooledAllocator {
+public:
+    static constexpr uint32_t kDefaultDepth = 8;
+    static constexpr uint32_t kMaxDepth = 16;
+    static constexpr size_t kBlockAlignment = 64;
+
+    explicit PooledAllocator(uint32_t depth = kDefaultDepth) : depth_(depth) {}
+    ~PooledAllocator() { shrink(1); }
+
+    /// Null when the host has no memory. Without arguments, members that have no initialiser are left as they are.
+    template <class T, class... Arguments>
+    Pooled<T> make(Arguments&&... arguments) {
+        static_assert(alignof(T) <= kBlockAlignment);
+        void* block = take(sizeof(T));
+        if (!block) {
+            return nullptr;
+        }
+        if constexpr (sizeof...(Arguments) == 0) {
+            return Pooled<T>(new (block) T, {this});
+        } else {
+            return Pooled<T>(new (block) T(std::forward<Arguments>(arguments)...), {this});
+        }
+    }
+
+    /// The classes that share an allocator may differ in size: blocks are as large as the largest asked for so far.
+    void* take(size_t size);
+    void giveBack(void* block);
+
+    /// Frees that fraction of the cached blocks, rounded down, oldest first; all of them when it is negative or NaN.
+    void shrink(float fraction);
+    uint32_t cachedCount();
+
+private:
+    const uint32_t depth_;
+    sys::UnfairLock lock_;
+    size_t blockSize_ = 0;
+    uint32_t count_ = 0;
+    std::array<void*, kMaxDepth> cached_{};
+};
+
+template <class T>
+void PooledDeleter::operator()(T* object) const {
+    void* block = object;
+    if constexpr (std::is_polymorphic_v<T>) {
+        block = dynamic_cast<void*>(object);
+    }
+    object->~T();
+    allocator->giveBack(block);
+}
+
+}  // namespace ZQV

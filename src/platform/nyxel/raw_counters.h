@@ -1,0 +1,79 @@
+// The raw GPU counter service: groups of counter sources that sample into ring buffers. It is a stand-in, so a test
+// supplies the samples and can make any step refuse.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace nyxel {
+
+/// Options and features are numbers; a switch is 0 or 1.
+using VQKOptions = std::map<std::string, uint64_t, std::less<>>;
+
+enum class VQKStep { None, RequestTriggers, RequestCounters, Enable, StartSampling, ReadRingBuffer };
+
+struct VQKRingBuffer {
+    const std::byte* base;
+    uint64_t size;
+    uint64_t dataOffset;  ///< Of a word that precedes the unread data.
+    uint64_t dataSize;
+};
+
+struct VQKSource {
+    static constexpr uint64_t kSampleMarker = 0x21454C504D415321;
+
+    bool requestTriggers(std::map<std::string, VQKOptions> requested);
+    bool requestCounters(std::vector<std::string> requested);
+    bool enable();
+    uint64_t sampleMarker() const { return kSampleMarker; }
+    std::optional<VQKRingBuffer> ringBuffer(uint32_t index) const;
+
+    void resetRawDataPostProcessor() { processedWords = 0; }
+    struct Progress {
+        size_t bytesWritten;
+        bool hasMore;
+    };
+    /// Copies the next whole samples of the ring to `output`, each between two markers.
+    Progress postProcessRawData(const VQKRingBuffer& ring, uint64_t readPosition, bool lastChunk,
+                                std::span<uint64_t> output);
+
+    /// Plays the GPU's part.
+    void addSample(std::span<const uint64_t> words);
+
+    std::string name;
+    uint32_t ringBufferCount = 1;
+    VQKStep refusedStep = VQKStep::None;
+    VQKOptions options{};
+    std::map<std::string, VQKOptions> triggers{};
+    std::vector<std::string> counters{};
+    bool enabled = false;
+    std::vector<uint64_t> ringWords{0, kSampleMarker};
+    size_t processedWords = 0;
+};
+
+struct VQKSourceGroup {
+    bool startSampling();
+    void stopSampling() { sampling = false; }
+
+    std::vector<VQKSource> sources;
+    VQKOptions features{};
+    VQKOptions options{};
+    bool sampling = false;
+};
+
+using VQKSourceGroups = std::vector<std::shared_ptr<VQKSourceGroup>>;
+
+/// The service is in use from this call until VQKReleaseAllCounterSourceGroups().
+VQKSourceGroups VQKCopyAllCounterSourceGroups();
+void VQKReleaseAllCounterSourceGroups();
+
+bool VQKServiceIsInUse();
+/// Replaces what the service offers: at first one group with a firmware source and a shader-core source.
+void VQKSetCounterSourceGroups(VQKSourceGroups groups);
+
+}  // namespace nyxel
