@@ -5,6 +5,7 @@
 #include <nyxel/data.h>
 #include <nyxel/error.h>
 #include <nyxel/ref.h>
+#include <nyxel/relocation.h>
 
 #include <map>
 #include <string>
@@ -59,7 +60,7 @@ struct NYQFunctionDescriptor {
     std::vector<Ref<NYQBinaryArchive>> binaryArchives;
 };
 
-class NYQFunction : public NYQObject {
+class NYQFunction : public NYQRelocatable {
 public:
     virtual const std::string& name() const = 0;
     virtual NYQFunctionType functionType() const = 0;
@@ -92,7 +93,7 @@ public:
 };
 
 /// Compiled functions that pipelines link against.
-class NYQDynamicLibrary : public NYQObject {
+class NYQDynamicLibrary : public NYQRelocatable {
 public:
     virtual const std::string& installName() const = 0;
     virtual std::string label() const = 0;

@@ -41,6 +41,21 @@ struct NYQStageView {
 
 enum class NYQTextureWriteRoundingMode : uint32_t { Native, TowardZero, ToNearestEven };
 
+class _NYQPipelineCache;
+
+/// Pipelines that were compiled ahead of time.
+struct NYQPipelineLibrary {
+    Ref<_NYQPipelineCache> pipelineCache;
+    bool disableRunTimeCompilation = false;
+};
+
+/// What the shader cores record of a pipeline's threads for a profiler.
+struct NYQProfileControl {
+    uint32_t uscCliqueTraceLevel = 0;
+    uint32_t uscEmitPosition = 0;
+    uint32_t uscEmitThreadControlFlow = 0;
+};
+
 /// The members that every pipeline descriptor has.
 struct NYQPipelineDescriptor {
     std::string label;
@@ -53,6 +68,10 @@ struct NYQPipelineDescriptor {
     NYQCompilerOptions driverCompilerOptions;
     std::optional<NYQCompilerOptions> gpuCompilerSPIOptions;
     double compilerTimeoutInSeconds = 0;
+    NYQPipelineLibrary pipelineLibrary;
+    std::optional<NYQProfileControl> profileControl;
+    uint32_t maxAccelerationStructureTraversalDepth = 0;  ///< 0: as deep as the functions ask.
+    uint64_t resourceIndex = 0;                           ///< 0: the device chooses.
 };
 
 enum class NYQStepFunction : uint8_t { Constant, PerVertex, PerInstance, PerPatch, PerPatchControlPoint };

@@ -1,0 +1,60 @@
+// What a pipeline's creation can report besides the pipeline: its functions' interfaces, and data for debuggers.
+#pragma once
+
+#include <nyxel/library.h>
+#include <nyxel/statistics.h>
+
+#include <array>
+
+namespace nyxel {
+
+/// One stage, as the compiler described it.
+struct NYQStageReflection {
+    NYQData data;  ///< Null for a stage that the pipeline lacks.
+    std::vector<Ref<NYQDynamicLibrary>> dynamicLibraries;
+};
+
+/// A sampler that a function declares in its source.
+struct NYQConstantSamplerReflection {
+    std::array<uint64_t, 2> descriptorBitmask{};
+    uint64_t uniqueIdentifier = 0;
+};
+
+class NYQPipelineReflection : public NYQObject {
+public:
+    NYQPipelineOptions options = 0;
+    uint64_t flags = 0;                                          ///< The constants of the subclass.
+    Ref<NYQStatistics> performanceStatistics;                    ///< With kCompilerStatistics.
+    std::vector<NYQConstantSamplerReflection> constantSamplers;  ///< With kDebugTraceBuffer.
+};
+
+class NYQComputePipelineReflection final : public NYQPipelineReflection {
+public:
+    static constexpr uint64_t kSpills = 1 << 0;
+    static constexpr unsigned kFirstKernelUsageBit = 1;  ///< Three flags that the compiler sets.
+    static constexpr uint64_t kConstantCalculationSpills = 1 << 4;
+
+    NYQStageReflection compute;
+    NYQData serializedStageInputDescriptor;
+};
+
+/// What a debugger needs to follow an instrumented function.
+class NYQDebugInstrumentationData final : public NYQObject {
+public:
+    NYQDebugInstrumentationData(NYQData data, std::vector<Ref<NYQDynamicLibrary>> linkedDynamicLibraries)
+        : data(std::move(data)), linkedDynamicLibraries(std::move(linkedDynamicLibraries)) {}
+
+    const NYQData data;
+    const std::vector<Ref<NYQDynamicLibrary>> linkedDynamicLibraries;
+};
+
+/// The reflection of one function of a pipeline.
+class NYQFunctionReflection final : public NYQObject {
+public:
+    NYQFunctionReflection(std::string name, NYQData data) : name(std::move(name)), data(std::move(data)) {}
+
+    const std::string name;
+    const NYQData data;
+};
+
+}  // namespace nyxel

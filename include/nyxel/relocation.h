@@ -1,0 +1,47 @@
+// For tools: values that the driver writes into a function's data symbols when it links the function.
+#pragma once
+
+#include <nyxel/data.h>
+#include <nyxel/ref.h>
+
+#include <mutex>
+#include <string>
+#include <variant>
+
+namespace nyxel {
+
+class NYQBuffer;
+
+/// The symbol gets the GPU address of a place in the buffer.
+struct NYQBufferRelocation {
+    std::string symbolName;
+    Ref<NYQBuffer> buffer;
+    uint64_t offset = 0;
+};
+
+/// The symbol gets the bytes.
+struct NYQConstantRelocation {
+    std::string symbolName;
+    NYQData data;
+};
+
+using NYQRelocation = std::variant<NYQBufferRelocation, NYQConstantRelocation>;
+
+/// A function or a dynamic library.
+class NYQRelocatable : public NYQObject {
+public:
+    std::vector<NYQRelocation> relocations() const {
+        const std::lock_guard guard(lock_);
+        return relocations_;
+    }
+    void setRelocations(std::vector<NYQRelocation> relocations) {
+        const std::lock_guard guard(lock_);
+        relocations_.swap(relocations);
+    }
+
+private:
+    mutable std::mutex lock_;
+    std::vector<NYQRelocation> relocations_;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,40 @@
+#include "programs/zqvs_reflection_cache.h"
+
+namespace ZQV {
+
+NYQPipelineOptions ReflectionCache::getOrCreateCompileOptions(NYQPipelineOptions options, const ReflectionKey& key) {
+    const NYQPipelineOptions wanted = options & NYQPipelineOption::kReflectionMask;
+    const NYQPipelineOptions base = options & ~NYQPipelineOption::kReflectionMask;
+    if (wanted == 0) {
+        return base;
+    }
+    const std::lock_guard guard(lock_);
+    ReflectionEntry& entry = reflections_[key];
+    if ((wanted & ~entry.completed_options) == 0) {
+        return base;
+    }
+    entry.requested_options |= wanted;
+    return base | entry.requested_options;
+}
+
+void ReflectionCache::signalPending(NYQPipelineOptions options, NYQData data, const ReflectionKey& key) {
+    const NYQPipelineOptions answered = options & NYQPipelineOption::kReflectionMask;
+    if (answered == 0) {
+        return;
+    }
+    const std::lock_guard guard(lock_);
+    ReflectionEntry& entry = reflections_[key];
+    if (!data) {
+        entry.requested_options = entry.completed_options;
+    } else if ((answered & ~entry.completed_options) != 0) {
+        entry.reflection_data = std::move(data);
+        entry.completed_options = answered;
+    }
+}
+
+NYQData ReflectionCache::getReflectionData(const ReflectionKey& key) {
+    const std::lock_guard guard(lock_);
+    return reflections_[key].reflection_data;
+}
+
+}  // namespace ZQV
