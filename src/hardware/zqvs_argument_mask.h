@@ -1,0 +1,187 @@
+// Which arguments a program uses, which ones an encoder has changed, and what a draw must emit again as a result.
+#pragma once
+
+#include "support/zqvs_bits.h"
+
+#include <array>
+#include <optional>
+
+namespace ZQV {
+
+/// A set of the indices 0 to 127. A larger index lands in the upper word.
+struct ArgumentMask {
+    uint64_t low = 0;
+    uint64_t high = 0;
+
+    static constexpr ArgumentMask all() { return {~uint64_t{0}, ~uint64_t{0}}; }
+    static constexpr ArgumentMask of(uint32_t index) {
+        return index < 64 ? ArgumentMask{bit(index), 0} : ArgumentMask{0, bit(index % 64)};
+    }
+    /// The indices below `count`.
+    static constexpr ArgumentMask first(uint32_t count) {
+        return {lowBits(count), count > 64 ? lowBits(count - 64) : 0};
+    }
+
+    constexpr void set(uint32_t index) { *this |= of(index); }
+    constexpr void clear(uint32_t index) { *this &= ~of(index); }
+    constexpr bool test(uint32_t index) const { return (*this & of(index)).any(); }
+    constexpr bool any() const { return (low | high) != 0; }
+    constexpr uint32_t count() const { return static_cast<uint32_t>(std::popcount(low) + std::popcount(high)); }
+    /// One past the highest index; 0 when empty.
+    constexpr uint32_t width() const {
+        return static_cast<uint32_t>(high ? 64 + std::bit_width(high) : std::bit_width(low));
+    }
+
+    constexpr ArgumentMask operator|(ArgumentMask other) const { return {low | other.low, high | other.high}; }
+    constexpr ArgumentMask operator&(ArgumentMask other) const { return {low & other.low, high & other.high}; }
+    constexpr ArgumentMask operator~() const { return {~low, ~high}; }
+    constexpr ArgumentMask& operator|=(ArgumentMask other) { return *this = *this | other; }
+    constexpr ArgumentMask& operator&=(ArgumentMask other) { return *this = *this & other; }
+    constexpr bool operator==(const ArgumentMask&) const = default;
+
+    // A mask is its own iterator over its indices, lowest first: `for (uint32_t slot : dirty & used)`.
+    constexpr ArgumentMask begin() const { return *this; }
+    constexpr ArgumentMask end() const { return {}; }
+    constexpr uint32_t operator*() const {
+        return static_cast<uint32_t>(low ? std::countr_zero(low) : 64 + std::countr_zero(high));
+    }
+    constexpr ArgumentMask& operator++() {
+        uint64_t& word = low ? low : high;
+        word &= word - 1;
+        return *this;
+    }
+};
+
+/// The bits of an ArgumentSet's `renderState`: values of the encoder that a program loads as driver constants.
+enum class RenderStateValue : uint32_t {
+    BlendColor,
+    BlendColorHalf,
+    SampleCoverage,
+    AlphaTestReference,
+    FirstReserved,
+    DrawValues,
+    SamplePositions,
+    Amplification,
+    ViewMappings,
+    ImageBlockBytes,
+    TileMemoryBytes,
+    FirstDrawAddress,
+    SecondDrawAddress,
+    SecondReserved,
+};
+
+/// The value that a driver constant of this kind loads, if it loads one.
+constexpr std::optional<RenderStateValue> renderStateValueOf(uint8_t constantKind) {
+    using enum RenderStateValue;
+    constexpr std::pair<uint8_t, RenderStateValue> kValues[] = {
+        {27, BlendColor},       {28, BlendColorHalf},    {24, SampleCoverage},     {25, AlphaTestReference},
+        {59, FirstReserved},    {60, DrawValues},        {61, DrawValues},         {75, SamplePositions},
+        {84, Amplification},    {85, Amplification},     {108, ViewMappings},      {111, ImageBlockBytes},
+        {112, TileMemoryBytes}, {118, FirstDrawAddress}, {119, SecondDrawAddress}, {120, SecondReserved},
+    };
+    for (const auto& [kind, value] : kValues) {
+        if (kind == constantKind) {
+            return value;
+        }
+    }
+    return std::nullopt;
+}
+
+/// Some of one stage's arguments.
+struct ArgumentSet {
+    ArgumentMask buffers{};
+    ArgumentMask textures{};
+    ArgumentMask samplers{};
+    ArgumentMask renderState{};
+
+    static constexpr ArgumentSet all() {
+        return {ArgumentMask::all(), ArgumentMask::all(), ArgumentMask::all(), ArgumentMask::all()};
+    }
+
+    constexpr bool intersects(const ArgumentSet& other) const {
+        return ((buffers & other.buffers) | (textures & other.textures) | (samplers & other.samplers) |
+                (renderState & other.renderState))
+            .any();
+    }
+};
+
+/// A program's arguments, by the way it consumes them.
+struct ArgumentGroups {
+    ArgumentSet direct;  ///< Read through the binding lists.
+    ArgumentSet used;    ///< Every buffer, texture and sampler, the driver's own included.
+    ArgumentSet loaded;  ///< Loaded into registers as driver constants.
+    ArgumentSet remapDirect;
+    ArgumentSet remapLoaded;
+
+    constexpr ArgumentMask bufferUnion() const {
+        return direct.buffers | used.buffers | loaded.buffers | remapDirect.buffers | remapLoaded.buffers;
+    }
+    constexpr ArgumentMask textureUnion() const {
+        return direct.textures | used.textures | loaded.textures | remapDirect.textures | remapLoaded.textures;
+    }
+};
+
+/// For each group, whether one of its arguments has changed.
+struct DirtyArguments {
+    bool direct = false;
+    bool used = false;
+    bool loaded = false;
+    bool remapDirect = false;
+    bool remapLoaded = false;
+
+    constexpr bool any() const { return direct || used || loaded || remapDirect || remapLoaded; }
+};
+
+constexpr DirtyArguments getDirtyArguments(const ArgumentGroups& groups,
+                                           const ArgumentSet& changed = ArgumentSet::all()) {
+    return {groups.direct.intersects(changed), groups.used.intersects(changed), groups.loaded.intersects(changed),
+            groups.remapDirect.intersects(changed), groups.remapLoaded.intersects(changed)};
+}
+
+/// One stage's bits in the flags word of the render dirty bits.
+struct StageDirtyBits {
+    unsigned firstBit;     ///< "The stage's arguments have changed."
+    bool hasGeometryBits;  ///< A geometry stage has two more bits than the fragment stage.
+
+    constexpr uint64_t argumentsChanged() const { return bit(firstBit); }
+    constexpr uint64_t buffersNeedResidency() const { return bit(firstBit + 1); }
+    constexpr uint64_t texturesNeedResidency() const { return bit(firstBit + 2); }
+    /// Set whenever any group is dirty.
+    constexpr uint64_t stateLoad() const { return bit(firstBit + 7) | (hasGeometryBits ? bit(firstBit + 8) : 0); }
+    constexpr uint64_t stageWords() const { return hasGeometryBits ? bit(firstBit + 9) : 0; }
+    /// Every bit that asks for the stage's program to be emitted again.
+    constexpr uint64_t reemitMask() const { return lowBits(4) << (firstBit + 3) | stateLoad() | stageWords(); }
+
+    constexpr uint64_t reemit(const DirtyArguments& dirty) const {
+        const uint64_t groups = uint64_t{dirty.direct} | uint64_t{dirty.remapDirect} << 1 |
+                                uint64_t{dirty.loaded} << 2 | uint64_t{dirty.remapLoaded} << 3;
+        return groups << (firstBit + 3) | (dirty.any() ? stateLoad() : 0);
+    }
+};
+
+inline constexpr StageDirtyBits kVertexDirtyBits{6, true};
+inline constexpr StageDirtyBits kObjectDirtyBits{16, true};
+inline constexpr StageDirtyBits kMeshDirtyBits{26, true};
+inline constexpr StageDirtyBits kFragmentDirtyBits{36, false};
+
+/// The bindings that linked code reaches through one shared table instead of through its own arguments.
+struct GlobalBindingTableLayout {
+    uint32_t sampler_state_registers_count = 0;
+    uint64_t global_binding_buffers = 0;
+    ArgumentMask global_binding_textures{};
+    uint64_t global_binding_samplers = 0;
+    uint64_t global_binding_tgbuffers = 0;
+
+    constexpr void merge(const GlobalBindingTableLayout& other) {
+        if (other.sampler_state_registers_count > sampler_state_registers_count) {
+            sampler_state_registers_count = other.sampler_state_registers_count;
+        }
+        global_binding_buffers |= other.global_binding_buffers;
+        global_binding_textures |= other.global_binding_textures;
+        global_binding_samplers |= other.global_binding_samplers;
+        global_binding_tgbuffers |= other.global_binding_tgbuffers;
+    }
+    constexpr bool operator==(const GlobalBindingTableLayout&) const = default;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,295 @@
+// The words that start a render stage's program. A variant prepares them once; a draw copies them and adds the address
+// of its state-load program.
+#pragma once
+
+#include "support/zqvs_bits.h"
+
+#include <array>
+
+namespace ZQV {
+
+namespace metadata {
+struct ArchRoot;
+struct LinkerRoot;
+struct ProgramRoot;
+struct VaryingCounts;
+}  // namespace metadata
+
+/// The two thread-invariant sizes of a program, in 32-bit words. Every stage's words carry them.
+struct InvariantSizes {
+    uint32_t firstCount = 0;   ///< Spills.
+    uint32_t secondCount = 0;  ///< Interface registers; even.
+
+    static constexpr InvariantSizes fromBytes(uint32_t spillBytes, uint32_t iprBytes) {
+        return {(spillBytes + 3) / 4, ((iprBytes + 3) / 4 + 1) & ~1u};
+    }
+};
+
+/// The two words in which every stage names its state-load program.
+struct StageProgramWords {
+    static constexpr BitField<3, 18> kFirstCount{};
+    static constexpr BitField<22, 10> kAddressHigh{};
+
+    uint32_t countAndAddressHigh = 0;
+    uint32_t addressDiv64 = 0;
+
+    static constexpr StageProgramWords make(InvariantSizes sizes) { return {kFirstCount(sizes.firstCount), 0}; }
+
+    [[nodiscard]] constexpr StageProgramWords withAddress(GpuAddress program) const {
+        return {kAddressHigh.with(countAndAddressHigh, program >> 38), static_cast<uint32_t>(program >> 6)};
+    }
+    constexpr GpuAddress address() const {
+        return GpuAddress{kAddressHigh.get(countAndAddressHigh)} << 38 | GpuAddress{addressDiv64} << 6;
+    }
+};
+
+/// The control-stream word that makes the GPU read a state record.
+struct StateRecordPointer {
+    static constexpr BitField<0, 8> kAddressHigh{};
+    static constexpr BitField<8, 8> kWordCount{};
+    static constexpr BitField<34, 30> kAddressDiv4{};
+
+    static constexpr uint64_t make(GpuAddress record, size_t recordBytes) {
+        return kAddressHigh(record >> 32) | kWordCount(recordBytes / 4) | kAddressDiv4(record >> 2);
+    }
+    static constexpr GpuAddress address(uint64_t word) {
+        return GpuAddress{kAddressHigh.get(word)} << 32 | GpuAddress{kAddressDiv4.get(word)} << 2;
+    }
+};
+
+/// What a vertex or mesh program says about its outputs.
+struct VsStateConfigGen3 {
+    enum Flag : uint32_t {
+        kWritesLayer = 1 << 0,
+        kWritesViewport = 1 << 1,
+        kAmplifiesLayer = 1 << 2,
+        kAmplifiesViewport = 1 << 3,
+        kAmplifiesPosition = 1 << 4,
+        kAmplifiesClipDistances = 1 << 5,
+        kPrimitiveId = 1 << 6,  ///< Set by the factory, when the fragment program reads it.
+        kWritesPointSize = 1 << 7,
+        kWritesPrimitiveId = 1 << 8,
+        kHasPrimitiveOutputs = 1 << 9,
+        kCullsPrimitives = 1 << 10,
+    };
+
+    uint32_t uniformRegisters = 0;
+    uint32_t spill_buffer_bytes = 0;
+    bool hasStores = false;
+    uint32_t outputWords = 0;
+    uint32_t output_count = 0;
+    uint32_t amplifiedOutputWords = 0;
+    // Of a mesh program only.
+    uint32_t primitiveBytes = 0;
+    uint32_t amplifiedPrimitiveBytes = 0;
+    uint32_t sharedMemoryBytes = 0;
+    uint32_t viewMemoryBytes = 0;
+    uint32_t indexMemoryBytes = 0;
+    uint32_t threadgroupMemoryBytes = 0;
+    uint32_t flags = 0;
+
+    VsStateConfigGen3() = default;
+    VsStateConfigGen3(const metadata::ProgramRoot& program, const metadata::LinkerRoot& linker,
+                      const metadata::ArchRoot& arch);
+    template <class Reply>
+        requires requires(const Reply& reply) { reply.programRoot(); }
+    explicit VsStateConfigGen3(const Reply& reply)
+        : VsStateConfigGen3(reply.programRoot(), reply.linkerRoot(), reply.archRoot()) {}
+
+    constexpr bool has(uint32_t anyOfFlags) const { return (flags & anyOfFlags) != 0; }
+    constexpr void setPrimitiveId(bool needed) { flags = needed ? flags | kPrimitiveId : flags & ~kPrimitiveId; }
+};
+using VsStateConfig = VsStateConfigGen3;
+
+/// The two vertex-output words, the first in the low half.
+struct OutputState {
+    static constexpr BitField<18> kPointSize{};
+    static constexpr BitField<19> kLayer{};
+    static constexpr BitField<20> kViewport{};
+    static constexpr BitField<24> kAmplifiesLayer{};
+    static constexpr BitField<25> kAmplifiesViewport{};
+    static constexpr BitField<26> kAmplifiesPosition{};
+    static constexpr BitField<27> kAmplifiesClipDistances{};
+    static constexpr BitField<32, 8> kOutputWords{};
+    static constexpr BitField<48, 8> kAmplifiedOutputWords{};
+    /// The bits of the first word that a geometry program decides.
+    static constexpr uint32_t kGeometryBits = 0x0F1C00FF;
+
+    static uint64_t make(const VsStateConfig& config);
+};
+
+/// The state record that holds a geometry program's varying counts.
+struct VaryingStateRecord {
+    static constexpr BitField<18> kPresVaryingWords{};
+    static constexpr BitField<28> kPresAmplifyVaryingWords{};
+
+    uint32_t header = kPresVaryingWords(1) | kPresAmplifyVaryingWords(1);
+    std::array<uint32_t, 2> varyings{};
+    std::array<uint32_t, 2> amplifiedVaryings{};
+
+    /// Either table may be null.
+    static VaryingStateRecord make(const metadata::VaryingCounts* varyings, const metadata::VaryingCounts* amplified);
+};
+static_assert(sizeof(VaryingStateRecord) == 20);
+
+struct OutputSizesWord {
+    static constexpr BitField<0, 8> kOutputWords{};
+    static constexpr BitField<8, 8> kTotalWords{};
+    static constexpr BitField<16, 8> kAmplifiedOutputWords{};
+};
+
+struct VertexShaderWords {
+    static constexpr uint32_t kHeader = 0x4000002E;
+    static constexpr BitField<8, 12> kSecondCount{};
+    static constexpr BitField<31> kAmplifies{};
+
+    /// Fields of `control`.
+    static constexpr BitField<0, 2> kMode{};
+    static constexpr BitField<2> kHasStores{};
+    static constexpr BitField<4, 2> kDiscardsOutput{};
+    static constexpr BitField<6> kPrimitiveId{};
+
+    uint32_t header = 0;
+    uint32_t sizes = 0;
+    StageProgramWords program;
+    uint32_t outputSizes = 0;
+    uint32_t control = 0;
+    uint32_t amplification = 0;
+
+    static VertexShaderWords make(const VsStateConfig& config, InvariantSizes sizes, bool rasterizes,
+                                  uint32_t mode = 0);
+};
+static_assert(sizeof(VertexShaderWords) == 28 && offsetof(VertexShaderWords, outputSizes) == 16);
+
+/// A user vertex program's words for each of its three modes: first without rasterisation, then with it.
+using VertexShaderWordSets = std::array<VertexShaderWords, 6>;
+VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, InvariantSizes sizes);
+
+struct ObjectStageWords {
+    static constexpr BitField<0, 12> kSecondCount{};
+    static constexpr BitField<16> kStageFlag{};
+
+    uint32_t sizes = 0;
+    StageProgramWords program;
+    uint32_t payload = 0;
+
+    static constexpr ObjectStageWords make(InvariantSizes sizes, bool stageFlag) {
+        return {kSecondCount(sizes.secondCount), StageProgramWords::make(sizes), kStageFlag(stageFlag)};
+    }
+};
+static_assert(sizeof(ObjectStageWords) == 16);
+
+struct MeshStageWords {
+    /// Fields of `control`.
+    static constexpr BitField<4> kEnable{};
+    static constexpr BitField<6> kPrimitiveId{};
+    static constexpr BitField<7> kHasPrimitiveData{};
+    /// Of `sizes`.
+    static constexpr BitField<16, 12> kSecondCount{};
+    /// Of `primitives`.
+    static constexpr BitField<0, 9> kMaxPrimitivesLessOne{};
+    static constexpr BitField<16, 5> kPrimitiveGroupsLessOne{};
+    static constexpr BitField<30> kHasPrimitiveOutputs{};
+    static constexpr BitField<31> kCullsPrimitives{};
+    /// Of `threads`.
+    static constexpr BitField<0, 11> kThreadsX{};
+    static constexpr BitField<11, 11> kThreadsY{};
+    static constexpr BitField<22, 10> kThreadsZ{};
+    /// Of `primitiveWords`.
+    static constexpr BitField<0, 13> kPrimitiveWords{};
+    static constexpr BitField<16, 13> kAmplifiedPrimitiveWords{};
+    /// Of `memory`, in units of 16 bytes.
+    static constexpr BitField<0, 14> kSharedMemory{};
+    static constexpr BitField<14, 14> kViewMemory{};
+
+    uint32_t outputSizes = 0;
+    uint32_t control = 0;
+    uint32_t sizes = 0;
+    StageProgramWords program;
+    uint32_t primitives = 0;
+    uint32_t threads = 0;
+    uint32_t primitiveWords = 0;
+    uint32_t memory = 0;
+
+    static constexpr uint32_t threadsWord(const std::array<uint32_t, 3>& size) {
+        return kThreadsX(size[0]) | kThreadsY(size[1]) | kThreadsZ(size[2]);
+    }
+    static MeshStageWords make(const VsStateConfig& config, InvariantSizes sizes, uint32_t maxPrimitives,
+                               const std::array<uint32_t, 3>& threadgroupSize);
+};
+static_assert(sizeof(MeshStageWords) == 36 && offsetof(MeshStageWords, primitives) == 20);
+
+/// What a mesh program adds to the vertex-output words.
+struct MeshSizeWord {
+    static constexpr BitField<0, 8> kPrimitiveWords{};
+    static constexpr BitField<10, 8> kAmplifiedPrimitiveWords{};
+    static constexpr BitField<26> kCullsPrimitives{};
+    static constexpr BitField<29> kPrimitiveId{};
+    static constexpr BitField<30> kViewport{};
+    static constexpr BitField<31> kLayer{};
+
+    static uint32_t make(const VsStateConfig& config);
+};
+
+/// The state record that starts a fragment-stage program.
+struct FragmentStateWords {
+    static constexpr uint32_t kHeader = 0x00800000;
+    /// Fields of `varyingCounts`.
+    static constexpr BitField<0, 16> kVaryingAddressHigh{};
+    static constexpr BitField<16, 7> kLeadingCount{};
+    static constexpr BitField<24, 7> kTrailingCount{};
+    static constexpr BitField<2, 30> kVaryingAddressDiv4{};
+    static constexpr BitField<0, 12> kSecondCount{};
+    static constexpr BitField<0, 4> kLaunchFlags{};
+
+    uint32_t header = 0;
+    uint32_t varyingCounts = 0;
+    uint32_t varyingAddress = 0;
+    uint32_t sizes = 0;
+    StageProgramWords program;
+    uint32_t launchFlags = 0;
+
+    /// The table of the second list of varyings, when there is one, lies in front of the first list's.
+    static constexpr FragmentStateWords make(InvariantSizes sizes, uint32_t launchFlags, uint32_t firstVaryings = 0,
+                                             uint32_t secondVaryings = 0) {
+        const uint32_t counts = secondVaryings ? kLeadingCount(secondVaryings) | kTrailingCount(firstVaryings)
+                                               : kLeadingCount(firstVaryings);
+        return {kHeader,
+                counts,
+                0,
+                kSecondCount(sizes.secondCount),
+                StageProgramWords::make(sizes),
+                kLaunchFlags(launchFlags)};
+    }
+
+    /// The record of one draw.
+    [[nodiscard]] constexpr FragmentStateWords withAddresses(GpuAddress varyingTable, GpuAddress stateLoad) const {
+        FragmentStateWords words = *this;
+        kVaryingAddressHigh.set(words.varyingCounts, varyingTable >> 32);
+        kVaryingAddressDiv4.set(words.varyingAddress, varyingTable >> 2);
+        words.program = program.withAddress(stateLoad);
+        return words;
+    }
+};
+static_assert(sizeof(FragmentStateWords) == 28 && offsetof(FragmentStateWords, program) == 16);
+
+/// The two words by which a render command names its background program or its end-of-tile program.
+struct TileProgramWords {
+    static constexpr BitField<3, 18> kFirstCount{};
+    static constexpr BitField<24, 12> kSecondCount{};
+    static constexpr BitField<47, 17> kPassControlMask{};
+    static constexpr BitField<6, 42> kAddressDiv64{};
+
+    uint64_t control = 0;
+    uint64_t program = 0;
+
+    static constexpr TileProgramWords make(InvariantSizes sizes) {
+        return {kFirstCount(sizes.firstCount) | kSecondCount(sizes.secondCount), 0};
+    }
+    [[nodiscard]] constexpr TileProgramWords with(GpuAddress stateLoad, uint32_t passControlMask = 0) const {
+        return {kPassControlMask.with(control, passControlMask), kAddressDiv64.with(program, stateLoad >> 6)};
+    }
+};
+static_assert(sizeof(TileProgramWords) == 16);
+
+}  // namespace ZQV

@@ -1,0 +1,44 @@
+#include "programs/variants/zqvs_program_row.h"
+
+namespace ZQV {
+
+const DriverConstant* ProgramRow::findConstant(uint8_t kind) const {
+    for (const std::span<const DriverConstant> list : {constants, sharedConstants}) {
+        for (const DriverConstant& constant : list) {
+            if (constant.kind == kind || mapsOnlyFirstConstant) {
+                return &constant;
+            }
+        }
+    }
+    return nullptr;
+}
+
+void ProgramRow::offsetForConstantType(std::span<uint32_t> words, uint32_t index, uint8_t kind, uint32_t slot,
+                                       ConstantMapping mapping, uint32_t sampleCount) const {
+    const DriverConstant* constant = findConstant(kind);
+    if (!constant) {
+        return;
+    }
+    const bool describesBinding = constant->slotIsBindingWord && (isTextureConstant(kind) || isSamplerConstant(kind));
+    if (describesBinding && BindingWord::isInArgumentBuffer(slot)) {
+        return;
+    }
+
+    const bool direct = mapping == ConstantMapping::Direct;
+    const uint32_t offsetMask = direct ? DriverArgumentOffset::kOffset.max : DriverEIOffsetWord::kOffset.max;
+    uint32_t first =
+        direct ? constant->first : constant->indirectFirst.value_or(DriverArgumentOffset::kOffset.get(constant->first));
+    uint32_t distance = constant->slotFactor * (constant->slotIsBindingWord ? BindingWord::kIndex.get(slot) : slot);
+    if (const std::optional<uint32_t> replaced = constant->special ? constant->special(slot, mapping) : std::nullopt) {
+        first = *replaced;
+        distance = 0;
+    }
+
+    const uint32_t count = constant->count == DriverConstant::kPerSample ? 2 * sampleCount : constant->count;
+    for (size_t word = index; word < words.size() && word - index < count; ++word) {
+        words[word] = (first & ~offsetMask) | ((first + distance) & offsetMask);
+        distance += constant->step;
+    }
+}
+
+}  // namespace ZQV

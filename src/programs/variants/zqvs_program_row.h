@@ -1,0 +1,142 @@
+// What distinguishes one kind of program from another, as data: where its bindings and driver constants lie in the
+// tables that its encoder fills, and which bind points the driver manages for it.
+#pragma once
+
+#include "hardware/zqvs_argument_mask.h"
+#include "hardware/zqvs_program_bindings.h"
+#include "programs/state_load/zqvs_state_load_encoder.h"
+#include "programs/zqvs_argument_assembly.h"
+
+namespace ZQV {
+
+/// The least sizes of the two tables that a driver program's encoder hands in, in bytes.
+struct DriverProgramTables {
+    uint32_t driverTableBytes;
+    uint32_t programTableBytes;
+};
+inline constexpr DriverProgramTables kBackgroundObjectTables{440, 808};
+inline constexpr DriverProgramTables kBlitFragmentTables{52, 128};
+inline constexpr DriverProgramTables kBlitVertexTables{44, 72};
+inline constexpr DriverProgramTables kBlitComputeTables{124, 184};
+inline constexpr DriverProgramTables kBlitFastClearVertexTables{0, 16};
+inline constexpr DriverProgramTables kPassthroughVertexTables{8, 8};
+inline constexpr DriverProgramTables kClearVisibilityTables{8, 0};
+inline constexpr DriverProgramTables kTileDispatchVertexTables{72, 0};
+inline constexpr DriverProgramTables kIntersectionTables{8, 808};
+/// An end-of-tile program has one table, which serves as both.
+inline constexpr DriverProgramTables kEndOfTileTables{2536, 2536};
+
+/// The sizes of the user stages' driver tables, in bytes.
+constexpr uint32_t kVertexDriverTableBytes = 8 * 94;
+constexpr uint32_t kObjectDriverTableBytes = 8 * 119;
+constexpr uint32_t kMeshDriverTableBytes = 8 * 85;
+constexpr uint32_t kFragmentDriverTableBytes = 8 * 243;
+constexpr uint32_t kTileDriverTableBytes = 8 * 233;
+constexpr uint32_t kComputeDriverTableBytes = 8 * 272;
+
+/// Buffer bind points from here on are the driver's.
+constexpr uint32_t kUserBufferSlots = 31;
+constexpr uint32_t kMaxThreadgroupBuffers = 35;
+
+/// A value for indirect execution: two bits that name the ABI buffer, above a 32-bit word's offset in it.
+struct DriverEIOffsetWord {
+    static constexpr BitField<0, 30> kOffset{};
+    static constexpr uint32_t kNone = kOffset.max;
+};
+
+/// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
+enum class ConstantMapping { Direct, ExecuteIndirect };
+
+/// The words of one kind of driver constant: `count` of them, `step` apart, from `first + slotFactor * slot`.
+struct DriverConstant {
+    /// As a count: two words for each sample.
+    static constexpr uint32_t kPerSample = 0;
+
+    uint8_t kind;
+    uint32_t first;  ///< A gather entry.
+    uint32_t count = 1;
+    uint32_t slotFactor = 0;
+    uint32_t step = 1;
+    /// The slot is a binding word, of which only the index counts.
+    bool slotIsBindingWord = false;
+    /// For indirect execution, where that is not the offset of `first`.
+    std::optional<uint32_t> indirectFirst{};
+    /// Replaces the first word for some slots.
+    std::optional<uint32_t> (*special)(uint32_t slot, ConstantMapping mapping) = nullptr;
+};
+
+struct ProgramRow {
+    static constexpr uint32_t kNoBindPoint = ~0u;
+
+    /// The bind points at which the driver binds parts of the argument block itself.
+    struct BlockBindPoints {
+        uint32_t textures = kNoBindPoint;
+        uint32_t writableTextures = kNoBindPoint;
+        uint32_t samplers = kNoBindPoint;
+        uint32_t globalBindings = kNoBindPoint;
+    };
+
+    ProgramVariantType type;
+    SectionSizes sectionSizes;
+
+    /// The buffers that a texture or a sampler inside an argument buffer brings with it.
+    uint64_t impliedByTextures = 0;
+    uint64_t impliedBySamplers = 0;
+    BlockBindPoints blockBindPoints{};
+    /// A program that uses one of these buffers is finalised only after linking.
+    uint64_t deferralBits = 0;
+
+    /// The first of a texture's four entries.
+    uint32_t (*textureEntry)(uint32_t slot, bool writable);
+    /// A sampler's entry, and the two of its border colour.
+    std::array<uint32_t, 3> (*samplerEntries)(uint32_t slot);
+    /// Also the word by which a state-load program names the buffer.
+    uint32_t (*bufferEntry)(uint32_t slot);
+
+    /// The first row of a kind wins, and `constants` is searched first.
+    std::span<const DriverConstant> constants{};
+    std::span<const DriverConstant> sharedConstants{};
+    /// The program has one driver constant, and its kind is not examined.
+    bool mapsOnlyFirstConstant = false;
+    /// An end-of-tile program has a layout of its own, places only its code and constants, and has no samplers.
+    bool isEndOfTile = false;
+
+    /// Set for the programs whose variants say which bits they can cause.
+    std::optional<StageDirtyBits> dirtyBits{};
+    /// Finalisation adds the stage's state-load bits, whatever the program uses.
+    bool alwaysReloads = false;
+
+    /// An encoder never marks these buffers as changed.
+    constexpr bool isUntracked(uint32_t bindPoint) const {
+        return bindPoint == blockBindPoints.textures || bindPoint == blockBindPoints.writableTextures ||
+               bindPoint == blockBindPoints.samplers;
+    }
+
+    const DriverConstant* findConstant(uint8_t kind) const;
+
+    /// Writes a driver constant's words from `index` on, as far as `words` reaches. A kind that the program does not
+    /// know, and a texture or sampler inside an argument buffer, write nothing.
+    void offsetForConstantType(std::span<uint32_t> words, uint32_t index, uint8_t kind, uint32_t slot,
+                               ConstantMapping mapping = ConstantMapping::Direct, uint32_t sampleCount = 1) const;
+};
+
+extern const ProgramRow kVertexRow;
+extern const ProgramRow kObjectRow;
+extern const ProgramRow kMeshRow;
+extern const ProgramRow kFragmentRow;
+extern const ProgramRow kTileRow;
+extern const ProgramRow kComputeRow;
+extern const ProgramRow kIntersectionRow;
+extern const ProgramRow kBackgroundObjectRow;
+extern const ProgramRow kBlitFragmentRow;
+extern const ProgramRow kBlitVertexRow;
+extern const ProgramRow kBlitComputeRow;
+extern const ProgramRow kBlitFastClearVertexRow;
+extern const ProgramRow kPassthroughVertexRow;
+extern const ProgramRow kClearVisibilityRow;
+extern const ProgramRow kDummyFeedbackFragmentRow;
+extern const ProgramRow kTileDispatchVertexRow;
+extern const ProgramRow kEndOfTileRow;
+extern const ProgramRow kSoftwareEndOfTileRow;
+
+}  // namespace ZQV

@@ -1,0 +1,33 @@
+#include "programs/zqvs_argument_assembly.h"
+
+namespace ZQV {
+
+alignas(8) const uint8_t ArgumentSections::kZeros[] = {};
+
+void ArgumentLayout::assemble(void* block, GpuAddress address, const ArgumentSections& sections) const {
+    if (size == 0) {
+        return;
+    }
+    auto* const out = static_cast<uint8_t*>(block);
+
+    for (const SelfAddress& self : selfAddresses) {
+        sections.storeAddress(self.entry, address + self.offset);
+    }
+
+    argument_gatherer.gatherArguments(out, sections);
+    for (const SlotBits& slot : binding_slot_map) {
+        uint8_t* word = out + slot.word * sizeof(uint32_t);
+        storeUnaligned(word, loadUnaligned<uint32_t>(word) | slot.bits);
+    }
+
+    uint8_t* const samplers = out + argument_gatherer.byteSize();
+    for (size_t offset = 0; offset < constantSamplers.size(); offset += kConstantSamplerStride) {
+        storeUnaligned(samplers + offset, loadUnaligned<uint64_t>(&constantSamplers[offset]));
+    }
+
+    buffer_gatherer.gatherArguments(out + driverConstantsOffset, sections);
+    extra_entries.gatherArguments(out + extraEntriesOffset, sections);
+    globalBindings.gatherArguments(out + globalBindingsOffset, sections);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,182 @@
+// The argument block of a draw or dispatch. A variant lists where each word of its block comes from; an encoder names
+// the tables that hold the bound state, and the block is gathered from them. Every encoder assembles arguments here.
+#pragma once
+
+#include "support/zqvs_bits.h"
+#include "support/zqvs_static_vector.h"
+
+#include <array>
+#include <span>
+#include <vector>
+
+namespace ZQV {
+
+/// The source tables of a gather. A driver program has two: its driver table, and one that serves all other sections.
+enum class SectionType : uint32_t {
+    Driver,
+    Buffers,
+    Textures,
+    Samplers,
+    AttributeStrides,
+    BufferBases,
+    BufferSizes,
+    Zero,  ///< Holds nothing but zeros.
+};
+constexpr size_t kSectionCount = 8;
+
+/// The bytes of each section that a program may read.
+using SectionSizes = std::array<uint32_t, kSectionCount>;
+
+/// Where the sections lie in the fixed layout of a stage's user table, in bytes.
+struct FixedLayoutSections {
+    static constexpr std::array<uint32_t, kSectionCount> kOffsets = {0, 0, 496, 16880, 17392, 248, 17640, 0};
+    static constexpr SectionSizes kSizes = {0, 248, 16384, 512, 248, 248, 248, 0};
+    static constexpr uint32_t kTableBytes = 17888;
+};
+
+/// One word of a section. The offset counts words of the list that holds the entry, 32 or 64 bits wide.
+struct DriverArgumentOffset {
+    static constexpr BitField<0, 29> kOffset{};
+    static constexpr BitField<29, 3> kSection{};
+    /// The offset of something that the table does not hold.
+    static constexpr uint32_t kNone = kOffset.max;
+
+    static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
+    /// The entry `words` further on in the same section.
+    static constexpr uint32_t advance(uint32_t entry, uint32_t words) { return kOffset.with(entry, entry + words); }
+    static constexpr bool liesInside(uint32_t entry, size_t wordBytes, const SectionSizes& sizes) {
+        return (uint64_t{kOffset.get(entry)} + 1) * wordBytes <= sizes[kSection.get(entry)];
+    }
+};
+
+/// The tables of one draw or dispatch. Assembly stores addresses inside the new block into the driver table, and into
+/// a driver program's own table.
+class ArgumentSections {
+public:
+    /// Without a user table, every binding of the application reads as zero.
+    static ArgumentSections fixedLayout(void* driverTable, const void* userTable) {
+        ArgumentSections sections(driverTable, nullptr);
+        for (size_t section = 1; userTable && section < kSectionCount - 1; ++section) {
+            sections.bases_[section] = static_cast<const uint8_t*>(userTable) + FixedLayoutSections::kOffsets[section];
+        }
+        return sections;
+    }
+
+    /// A table of the newer interface, which has no buffer sizes.
+    static ArgumentSections configurableLayout(void* driverTable, const void* buffers, const void* textures,
+                                               const void* samplers, const void* attributeStrides) {
+        ArgumentSections sections(driverTable, nullptr);
+        size_t section = 1;
+        for (const void* base : {buffers, textures, samplers, attributeStrides}) {
+            sections.bases_[section++] = base ? static_cast<const uint8_t*>(base) : kZeros;
+        }
+        return sections;
+    }
+
+    static ArgumentSections twoTables(void* driverTable, void* programTable) {
+        return ArgumentSections(driverTable, programTable);
+    }
+    static ArgumentSections driverOnly(void* table) { return ArgumentSections(table, table); }
+
+    const uint8_t* base(SectionType section) const { return bases_[toUnderlying(section)]; }
+
+    template <class Word>
+    Word load(uint32_t entry) const {
+        using Entry = DriverArgumentOffset;
+        return loadUnaligned<Word>(bases_[Entry::kSection.get(entry)] + Entry::kOffset.get(entry) * sizeof(Word));
+    }
+
+    void storeAddress(uint32_t entry, GpuAddress address) const {
+        using Entry = DriverArgumentOffset;
+        uint8_t* table = Entry::kSection.get<SectionType>(entry) == SectionType::Driver ? driverTable_ : programTable_;
+        if (table) {
+            storeUnaligned(table + Entry::kOffset.get(entry) * sizeof address, address);
+        }
+    }
+
+private:
+    /// Stands in for any section.
+    static const uint8_t kZeros[FixedLayoutSections::kSizes[toUnderlying(SectionType::Textures)]];
+
+    ArgumentSections(void* driverTable, void* programTable)
+        : driverTable_(static_cast<uint8_t*>(driverTable)), programTable_(static_cast<uint8_t*>(programTable)) {
+        bases_.fill(programTable_ ? programTable_ : kZeros);
+        bases_.front() = driverTable_ ? driverTable_ : kZeros;
+        bases_.back() = kZeros;
+    }
+
+    std::array<const uint8_t*, kSectionCount> bases_;
+    uint8_t* driverTable_;
+    uint8_t* programTable_;
+};
+
+/// A closed list of entries. An entry that lies outside its section yields 0.
+template <class Word>
+class SegmentedArgumentGatherer {
+public:
+    static constexpr uint32_t kZeroEntry = DriverArgumentOffset::make(SectionType::Zero, 0);
+
+    SegmentedArgumentGatherer() = default;
+    SegmentedArgumentGatherer(std::vector<uint32_t> entries, const SectionSizes& sizes) : entries_(std::move(entries)) {
+        for (uint32_t& entry : entries_) {
+            if (!DriverArgumentOffset::liesInside(entry, sizeof(Word), sizes)) {
+                entry = kZeroEntry;
+            }
+        }
+    }
+
+    std::span<const uint32_t> entries() const { return entries_; }
+    uint32_t byteSize() const { return static_cast<uint32_t>(entries_.size() * sizeof(Word)); }
+
+    void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
+        for (const uint32_t entry : entries_) {
+            storeUnaligned(out, sections.load<Word>(entry));
+            out += sizeof(Word);
+        }
+    }
+
+private:
+    std::vector<uint32_t> entries_;
+};
+
+/// A program's argument block, in the order of the members. Offsets and sizes are in bytes.
+struct ArgumentLayout {
+    static constexpr uint32_t kAlignment = 32;
+    static constexpr uint32_t kConstantSamplerStride = 32;
+
+    /// Bits for a 32-bit word of the gathered bindings.
+    struct SlotBits {
+        uint32_t word;
+        uint32_t bits;
+    };
+    /// A 64-bit entry of the tables that receives an address inside the block, before anything is gathered.
+    struct SelfAddress {
+        uint32_t entry;
+        uint32_t offset;
+    };
+
+    /// 0 when the program needs no block.
+    uint32_t size = 0;
+    StaticVector<SelfAddress, 5> selfAddresses;
+
+    /// Textures, samplers and buffers, then the descriptors that the program indexes at run time.
+    SegmentedArgumentGatherer<uint64_t> argument_gatherer;
+    std::vector<SlotBits> binding_slot_map;
+
+    /// The variant's own table, of which each record's first word is copied. The device may rewrite those words.
+    std::span<const uint8_t> constantSamplers;
+
+    uint32_t driverConstantsOffset = 0;
+    SegmentedArgumentGatherer<uint32_t> buffer_gatherer;
+
+    uint32_t extraEntriesOffset = 0;
+    SegmentedArgumentGatherer<uint64_t> extra_entries;
+
+    uint32_t globalBindingsOffset = 0;
+    SegmentedArgumentGatherer<uint32_t> globalBindings;
+
+    /// Fills the `size` bytes at `block`, which the GPU sees at `address`.
+    void assemble(void* block, GpuAddress address, const ArgumentSections& sections) const;
+};
+
+}  // namespace ZQV
