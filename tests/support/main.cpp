@@ -3,6 +3,7 @@
 #include "platform/system/fault.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
+#include "platform/travik/control.h"
 
 #include <gmock/gmock.h>
 
@@ -14,6 +15,7 @@ class PlatformReset : public testing::EmptyTestEventListener {
         sys::disarmSystemFaults();
         sys::host() = {};
         kernel::reset();
+        travikControl().reset();
     }
 };
 
@@ -30,5 +32,8 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new nyxel::test::PlatformReset);
     nyxel::sys::setUnrecordedFailureHandler(nyxel::test::failTestOnMisuse);
+    nyxel::travikControl().onViolation = [](const std::string& rule) {
+        ADD_FAILURE() << "The kernel objects: " << rule;
+    };
     return RUN_ALL_TESTS();
 }

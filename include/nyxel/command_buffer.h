@@ -1,0 +1,70 @@
+// Command buffers of the classic interface: encoded once, committed once, and then observed until they complete.
+#pragma once
+
+#include <nyxel/device_object.h>
+
+#include <functional>
+#include <span>
+
+namespace nyxel {
+
+enum class NYQCommandBufferStatus : uint32_t { NotEnqueued = 0, Committed = 2, Completed = 4 };
+
+using NYQCommandBufferErrorOptions = uint64_t;
+/// Asks for the state of each encoder after completion.
+inline constexpr NYQCommandBufferErrorOptions NYQCommandBufferErrorOptionEncoderExecutionStatus = 1;
+
+enum class NYQCommandEncoderErrorState : uint8_t { Unknown = 0, Completed = 1, Affected = 2, Pending = 3, Faulted = 4 };
+
+struct NYQCommandBufferEncoderInfo {
+    std::string label{};
+    uint64_t uniqueID = 0;
+    NYQCommandEncoderErrorState errorState = NYQCommandEncoderErrorState::Unknown;
+};
+
+struct NYQCommandBufferDescriptor {
+    /// Without them the application keeps everything that it encodes alive until completion.
+    bool retainedReferences = true;
+    NYQCommandBufferErrorOptions errorOptions = 0;
+
+    // For tools and the framework.
+    Ref<NYQDeadlineProfile> deadlineProfile{};
+    bool captureProgramAddressTable = false;
+    bool cloneIntersectionFunctionTablesPerDispatch = false;
+    bool disableFineGrainedComputePreemption = false;
+    uint32_t protectionOptions = 0;
+};
+
+class NYQCommandBuffer : public NYQDeviceObject {
+public:
+    using Handler = std::function<void(NYQCommandBuffer&)>;
+
+    virtual NYQCommandQueue* commandQueue() const = 0;
+    virtual bool retainedReferences() const = 0;
+    virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
+
+    // Between encoders.
+
+    virtual void encodeSignalEvent(NYQEvent* event, uint64_t value) = 0;
+    virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value) = 0;
+    virtual void useResidencySet(NYQResidencySet* set) = 0;
+
+    // Running.
+
+    virtual void addCompletedHandler(Handler handler) = 0;
+    virtual void commit() = 0;
+    /// Returns after the completed handlers have run.
+    virtual void waitUntilCompleted() = 0;
+    virtual NYQCommandBufferStatus status() const = 0;
+    /// One for each encoder, after completion, when the error options ask for them.
+    virtual std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const = 0;
+
+    // For tools and the framework.
+
+    virtual void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) = 0;
+    virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) = 0;
+    virtual void setProtectionOptions(uint32_t options) = 0;
+    virtual void setSkipRender(bool skip) = 0;
+};
+
+}  // namespace nyxel

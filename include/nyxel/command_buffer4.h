@@ -1,0 +1,36 @@
+// Command buffers of the newer interface, which can be used again, and the allocators that own their memory.
+#pragma once
+
+#include <nyxel/device_object.h>
+
+namespace nyxel {
+
+struct NYQ4CommandAllocatorDescriptor {
+    std::string label{};
+};
+
+/// Used by one thread, and by one command buffer, at a time.
+class NYQ4CommandAllocator : public NYQDeviceObject {
+public:
+    virtual uint64_t allocatedSize() const = 0;
+    /// Makes the memory of the command buffers encoded so far available again.
+    virtual void reset() = 0;
+};
+
+struct NYQ4CommandBufferOptions {
+    uint32_t protectionOptions = 0;
+};
+
+class NYQ4CommandBuffer : public NYQDeviceObject {
+public:
+    virtual void beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
+                                                 const NYQ4CommandBufferOptions& options = {}) = 0;
+    virtual void endCommandBuffer() = 0;
+    virtual void useResidencySet(NYQResidencySet* set) = 0;
+
+    // For tools and the framework.
+
+    virtual void setSkipRender(bool skip) = 0;
+};
+
+}  // namespace nyxel

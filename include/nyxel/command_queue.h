@@ -1,0 +1,34 @@
+// Command queues of the classic interface. A queue makes command buffers and runs them in the order of their commits.
+#pragma once
+
+#include <nyxel/command_buffer.h>
+
+namespace nyxel {
+
+struct NYQCommandQueueDescriptor {
+    /// 1 or 2 to run on that partition of the GPU alone.
+    uint32_t devicePartition = 0;
+    bool disableCrossQueueHazardTracking = false;
+    bool disableIOFencing = false;
+    bool enableLowLatencySignalSharedEvent = false;
+    bool enableLowLatencyWaitSharedEvent = false;
+    bool lockParameterBufferSizeToMax = false;
+};
+
+class NYQCommandQueue : public NYQDeviceObject {
+public:
+    virtual Ref<NYQCommandBuffer> commandBuffer() = 0;
+    virtual Ref<NYQCommandBuffer> commandBufferWithUnretainedReferences() = 0;
+    virtual Ref<NYQCommandBuffer> commandBufferWithDescriptor(const NYQCommandBufferDescriptor& descriptor) = 0;
+
+    /// Keeps the set resident for everything that the queue runs.
+    virtual void addResidencySet(NYQResidencySet* set) = 0;
+    virtual void removeResidencySet(NYQResidencySet* set) = 0;
+
+    // For tools and the framework.
+
+    virtual bool setGPUPriority(uint32_t priority) = 0;
+    virtual bool setGPUPriority(uint32_t priority, uint16_t offset) = 0;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,46 @@
+// The base of everything that a device makes.
+#pragma once
+
+#include <nyxel/forward.h>
+#include <nyxel/ref.h>
+
+#include <string>
+#include <string_view>
+
+namespace nyxel {
+
+class NYQDeviceObject : public NYQObject {
+public:
+    NYQDevice* device() const { return device_; }
+
+    /// Empty when the object has no label.
+    virtual const std::string& label() const { return label_; }
+    virtual void setLabel(std::string_view label) { label_ = label; }
+
+    // For the framework and the driver.
+
+    /// Keeps the device alive for as long as this object. What an application receives holds its device; what a
+    /// device makes for itself must not.
+    void holdDevice();
+    /// For an object that the device took from one of its own factories.
+    void disownDevice() { heldDevice_.reset(); }
+
+protected:
+    void setDevice(NYQDevice* device) { device_ = device; }
+
+private:
+    Ref<NYQDevice> heldDevice_;
+    NYQDevice* device_ = nullptr;
+    std::string label_;
+};
+
+/// The last step of a factory: an object that exists holds its device.
+template <class Object>
+Ref<Object> holdingDevice(Ref<Object> object) {
+    if (object) {
+        object->holdDevice();
+    }
+    return object;
+}
+
+}  // namespace nyxel

@@ -1,0 +1,30 @@
+// The interface's classes by name, for headers that only pass them around.
+#pragma once
+
+namespace nyxel {
+
+class NYQ4CommandAllocator;
+class NYQ4CommandBuffer;
+class NYQ4CommandEncoder;
+class NYQ4CommandQueue;
+class NYQ4CounterHeap;
+class NYQAllocation;
+class NYQBuffer;
+class NYQCommandBuffer;
+class NYQCommandEncoder;
+class NYQCommandQueue;
+class NYQCounterSampleBuffer;
+class NYQDeadlineProfile;
+class NYQDevice;
+class NYQError;
+class NYQEvent;
+class NYQFence;
+class NYQHeap;
+class NYQResidencySet;
+class NYQResource;
+class NYQResourceGroup;
+class NYQSharedEvent;
+class NYQTensor;
+class NYQTexture;
+
+}  // namespace nyxel

@@ -1,0 +1,44 @@
+// The hash table behind both kinds of resource list: it maps keys to positions, and empties in constant time.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace nyxel {
+
+class KeyIndex {
+public:
+    static constexpr uint32_t kAbsent = 0xFFFFFFFF;
+
+    uint32_t find(uint64_t key) const {
+        const Slot& slot = slots_[slotFor(key)];
+        return slot.generation == generation_ ? slot.position : kAbsent;
+    }
+
+    /// The key must be absent.
+    void insert(uint64_t key, uint32_t position);
+    void clear();
+
+private:
+    /// A slot of an earlier generation is free.
+    struct Slot {
+        uint64_t key = 0;
+        uint32_t position = 0;
+        uint32_t generation = 0;
+    };
+
+    uint32_t slotFor(uint64_t key) const {
+        uint32_t index = static_cast<uint32_t>((key * 0x9E3779B97F4A7C15) >> 32) & mask_;
+        while (slots_[index].generation == generation_ && slots_[index].key != key) {
+            index = (index + 1) & mask_;
+        }
+        return index;
+    }
+
+    uint32_t mask_ = 127;
+    uint32_t count_ = 0;
+    uint32_t generation_ = 1;
+    std::vector<Slot> slots_ = std::vector<Slot>(mask_ + 1);
+};
+
+}  // namespace nyxel

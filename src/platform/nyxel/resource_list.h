@@ -1,0 +1,44 @@
+// The objects that a command buffer keeps alive until it completes, each held once.
+#pragma once
+
+#include "platform/nyxel/key_index.h"
+
+#include <nyxel/ref.h>
+
+namespace nyxel {
+
+class NYQResourceList {
+public:
+    void add(const NYQObject* object) {
+        if (object && !contains(object)) {
+            append(object);
+        }
+    }
+    bool contains(const NYQObject* object) const {
+        return index_.find(reinterpret_cast<uintptr_t>(object)) != KeyIndex::kAbsent;
+    }
+    size_t size() const { return objects_.size(); }
+
+    void clear() {
+        index_.clear();
+        objects_.clear();
+    }
+
+private:
+    [[gnu::noinline]] void append(const NYQObject* object) {
+        index_.insert(reinterpret_cast<uintptr_t>(object), static_cast<uint32_t>(objects_.size()));
+        objects_.emplace_back(object);
+    }
+
+    KeyIndex index_;
+    std::vector<Ref<const NYQObject>> objects_;
+};
+
+/// Does nothing without a list or without an object.
+inline void NYQResourceListAddResource(NYQResourceList* list, const NYQObject* object) {
+    if (list) {
+        list->add(object);
+    }
+}
+
+}  // namespace nyxel

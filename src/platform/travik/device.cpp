@@ -1,0 +1,149 @@
+#include "platform/travik/device.h"
+
+#include "platform/travik/address_space.h"
+#include "platform/travik/arena.h"
+#include "platform/travik/storage.h"
+#include "platform/travik/sync.h"
+#include "platform/travik/trace.h"
+
+#include <cstring>
+#include <ranges>
+
+namespace nyxel {
+namespace {
+
+constexpr uint64_t kPrimaryBufferSize = 16 * kTravikPageSize;
+constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
+constexpr size_t kMaxIdleStorages = 64;
+
+}  // namespace
+
+TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
+    : object_(object),
+      connection_(KernexServiceOpen(port)),
+      registryID_(kRegistryIDBase | port),
+      addressSpace_(makeRef<TravikAddressSpace>()),
+      fenceIndices_(makeRef<TravikFenceIndices>()) {}
+
+TravikDevice::~TravikDevice() {
+    purge();
+    if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().checkSubmissions) {
+        travikControl().reportViolation("%zu resources are left when their device goes", left);
+    }
+}
+
+Ref<TravikArena> TravikDevice::addPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress) {
+    auto buffer = makeRef<TravikNyxelBuffer>();
+    if (!buffer->initWithDevice(*this, length, {.size = length, .options = options, .gpuAddress = pinnedAddress}, {})) {
+        return nullptr;
+    }
+    return (pinnedAddress != 0 ? pinnedPrimaries_ : primaries_).emplace_back(makeRef<TravikArena>(std::move(buffer)));
+}
+
+Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
+                                                      const TravikParentPlacement& placement) {
+    const auto found = std::ranges::find(pinnedPrimaries_, placement.parentAddress,
+                                         [](const auto& arena) { return arena->backing().gpuAddress(); });
+    const Ref<TravikArena> parent = found != pinnedPrimaries_.end()
+                                        ? *found
+                                        : addPrimaryBuffer(placement.parentLength, options, placement.parentAddress);
+    Ref<TravikSubResource> piece;
+    if (parent && parent->backing().resourceOptions() == options) {
+        piece = parent->allocateAt(placement.offset, length, alignment);
+    }
+    if (parent && parent->usedSize() == 0) {
+        // An unused parent must not stand in the way of a buffer that is pinned on its own.
+        std::erase(pinnedPrimaries_, parent);
+    }
+    return piece;
+}
+
+Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment) {
+    for (const Ref<TravikArena>& arena : std::views::reverse(primaries_)) {
+        if (arena->backing().resourceOptions() == options) {
+            if (Ref<TravikSubResource> piece = arena->allocate(length, alignment)) {
+                return piece;
+            }
+        }
+    }
+    if (length > kPrimaryBufferSize || alignment > kTravikPageSize) {
+        return nullptr;
+    }
+    const Ref<TravikArena> arena = addPrimaryBuffer(kPrimaryBufferSize, options, 0);
+    return arena ? arena->allocate(length, alignment) : nullptr;
+}
+
+Ref<TravikSubResource> TravikDevice::allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
+                                                        const TravikParentPlacement* placement) {
+    if (travikControl().shouldFail(TravikFailure::SubAllocation)) {
+        return nullptr;
+    }
+    const std::lock_guard guard(primariesLock_);
+    Ref<TravikSubResource> piece = placement ? allocateInParent(length, options, alignment, *placement)
+                                             : allocateAnywhere(length, options, alignment);
+    if (piece) {
+        std::memset(piece->backing()._res.allocation()->memory()->bytes() + piece->offset(), 0, piece->size());
+    }
+    return piece;
+}
+
+Ref<TravikNyxelCommandBufferStorage> TravikDevice::takeStorage() {
+    const std::lock_guard guard(storagesLock_);
+    if (idleStorages_.empty()) {
+        return makeRef<TravikNyxelCommandBufferStorage>(*this);
+    }
+    Ref<TravikNyxelCommandBufferStorage> storage = std::move(idleStorages_.back());
+    idleStorages_.pop_back();
+    return storage;
+}
+
+void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) {
+    // A storage that another has absorbed must stay as it is until that one has run.
+    if (storage->retainCount() != 1) {
+        return;
+    }
+    storage->releaseResources();
+    const std::lock_guard guard(storagesLock_);
+    if (idleStorages_.size() < kMaxIdleStorages) {
+        idleStorages_.push_back(std::move(storage));
+    }
+}
+
+void TravikDevice::purge() {
+    {
+        const std::scoped_lock guard(storagesLock_, primariesLock_);
+        idleStorages_.clear();
+        for (auto* arenas : {&primaries_, &pinnedPrimaries_}) {
+            std::erase_if(*arenas, [](const Ref<TravikArena>& arena) { return arena->usedSize() == 0; });
+        }
+    }
+    for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
+        if (pool) {
+            pool->purge();
+        }
+    }
+}
+
+bool TravikNyxelDevice::initWithAcceleratorPort(uint32_t port, uint16_t options) {
+    if (travikControl().shouldFail(TravikFailure::DeviceInit)) {
+        return false;
+    }
+    deviceRef_ = std::make_unique<TravikDevice>(this, port);
+    kernelOptions_ = options;
+    globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
+    return true;
+}
+
+uint64_t TravikNyxelDevice::currentAllocatedSize() const {
+    return deviceRef_->addressSpace().allocatedBytes();
+}
+
+Ref<NYQFence> TravikNyxelDevice::newFence() {
+    return holdingDevice(TravikNyxelFence::create(*deviceRef_));
+}
+
+Ref<NYQSharedEvent> TravikNyxelDevice::newSharedEvent() {
+    return holdingDevice(makeRef<TravikNyxelEvent>(*deviceRef_));
+}
+
+}  // namespace nyxel

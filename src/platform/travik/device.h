@@ -1,0 +1,111 @@
+// The platform's half of a device. TravikDevice holds what the kernel keeps for it and is all that resources and
+// queues need; TravikNyxelDevice is the base of the driver's device object, and owns one.
+#pragma once
+
+#include "platform/kernex/kernex.h"
+#include "platform/travik/resource_pool.h"
+
+#include <nyxel/device.h>
+
+#include <atomic>
+
+namespace nyxel {
+
+class TravikAddressSpace;
+class TravikArena;
+class TravikFenceIndices;
+class TravikNyxelCommandBufferStorage;
+class TravikNyxelDevice;
+
+/// Where in a caller-chosen parent range a pinned sub-allocation is to lie.
+struct TravikParentPlacement {
+    uint64_t parentAddress = 0;
+    uint64_t parentLength = 0;
+    uint64_t offset = 0;
+};
+
+class TravikDevice {
+public:
+    /// A device without an object serves code that needs only memory.
+    explicit TravikDevice(TravikNyxelDevice* object = nullptr, uint32_t port = kKernexAcceleratorPort);
+    /// Every resource must have gone before.
+    ~TravikDevice();
+
+    TravikNyxelDevice* object() const { return object_; }
+    KernexConnect connection() const { return connection_.get(); }
+    uint64_t registryID() const { return registryID_; }
+    TravikAddressSpace& addressSpace() const { return *addressSpace_; }
+    const Ref<TravikFenceIndices>& fenceIndices() const { return fenceIndices_; }
+
+    /// A zeroed piece of a buffer that small resources with the same options share. Empty on refusal.
+    Ref<TravikSubResource> allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
+                                              const TravikParentPlacement* placement = nullptr);
+
+    /// Empty pointers until they are set, which happens once, before any command buffer is made.
+    const TravikResourcePools& hwResourcePools() const { return pools_; }
+    void setHwResourcePool(const TravikResourcePools& pools) { pools_ = pools; }
+
+    /// The storage of classic command buffers, which is kept for the next one.
+    Ref<TravikNyxelCommandBufferStorage> takeStorage();
+    void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
+
+    /// Gives back whatever is only cached.
+    void purge();
+
+private:
+    Ref<TravikArena> addPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress);
+    Ref<TravikSubResource> allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
+                                            const TravikParentPlacement& placement);
+    Ref<TravikSubResource> allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment);
+
+    TravikNyxelDevice* object_;
+    std::unique_ptr<KernexConnection> connection_;
+    uint64_t registryID_;
+    Ref<TravikAddressSpace> addressSpace_;
+    Ref<TravikFenceIndices> fenceIndices_;
+    TravikResourcePools pools_;
+
+    std::mutex primariesLock_;
+    std::vector<Ref<TravikArena>> primaries_;
+    std::vector<Ref<TravikArena>> pinnedPrimaries_;
+
+    std::mutex storagesLock_;
+    std::vector<Ref<TravikNyxelCommandBufferStorage>> idleStorages_;
+};
+
+/// Null when the device is not connected.
+inline KernexConnect TravikDeviceGetConnect(const TravikDevice& device) {
+    return device.connection();
+}
+
+class TravikNyxelDevice : public NYQDevice {
+public:
+    bool initWithAcceleratorPort(uint32_t port, uint16_t options);
+
+    TravikDevice& deviceRef() const { return *deviceRef_; }
+    uint16_t kernelOptions() const { return kernelOptions_; }
+    uint64_t globalTraceObjectID() const { return globalTraceObjectID_; }
+    uint64_t segmentByteThreshold() const { return segmentByteThreshold_; }
+    void setSegmentByteThreshold(uint64_t bytes) { segmentByteThreshold_ = bytes; }
+    uint32_t commandQueueCount() const { return commandQueueCount_; }
+
+    uint64_t registryID() const override { return deviceRef_->registryID(); }
+    uint64_t currentAllocatedSize() const override;
+    Ref<NYQFence> newFence() override;
+    Ref<NYQSharedEvent> newSharedEvent() override;
+
+    // Hooks that the platform calls. An override calls the base too.
+
+    virtual void _incrementCommandQueueCount() { ++commandQueueCount_; }
+    virtual void _decrementCommandQueueCount() { --commandQueueCount_; }
+    virtual void _purgeDevice() { deviceRef_->purge(); }
+
+private:
+    std::unique_ptr<TravikDevice> deviceRef_;
+    uint16_t kernelOptions_ = 0;
+    uint64_t globalTraceObjectID_ = 0;
+    uint64_t segmentByteThreshold_ = 0;
+    std::atomic<uint32_t> commandQueueCount_ = 0;
+};
+
+}  // namespace nyxel

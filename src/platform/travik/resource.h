@@ -1,0 +1,187 @@
+// The platform's half of every resource: the record that it shares with the driver, and the ways in which a resource
+// comes by its memory. Resources are built in two steps: constructed empty, then given one init...() call.
+#pragma once
+
+#include <nyxel/buffer.h>
+
+#include <array>
+#include <memory>
+#include <span>
+
+namespace nyxel {
+
+class TravikAllocation;
+class TravikDevice;
+class TravikMemory;
+class TravikSubResource;
+
+/// Any resource: a buffer, a texture, a function table. Its record is `res()`.
+using TravikNyxelResource = NYQResource;
+
+/// How the kernel is asked for a resource. Fields without a comment describe a surface and are 1 for plain memory.
+struct TravikResourceArgs {
+    static constexpr uint32_t kWriteCombined = 0x400;
+    static constexpr uint32_t kInAperture = 0x8000;
+    static constexpr uint32_t kLinearBytes = 0x01000101;
+
+    uint32_t type = 0;
+    uint32_t cacheFlags = 0;  ///< kWriteCombined or 0.
+    uint16_t width = 0;
+    uint16_t height = 0;
+    uint32_t depth = 0;
+    uint32_t format = 0;             ///< kLinearBytes for plain memory.
+    uint32_t placementFlags = 0;     ///< kInAperture or 0.
+    uint64_t protectionOptions = 0;  ///< 0 for unprotected memory.
+    uint64_t pinnedGPUAddress = 0;   ///< 0 lets the kernel choose.
+    uint64_t requestedSize = 0;      ///< Heaps: the size before rounding.
+    uint32_t pageSize = 0;           ///< Heaps: the alignment of their addresses.
+    uint32_t reserved[5]{};
+    uint64_t size = 0;  ///< In bytes.
+    uint64_t reservedAfterSize = 0;
+    uint64_t driverFlags = 0;  ///< This word and the next pass from the driver to the kernel unread.
+    uint64_t driverData = 0;
+
+    /// A run of plain bytes.
+    static constexpr TravikResourceArgs linear(uint64_t size, uint64_t driverFlags, uint32_t placementFlags = 0) {
+        return {.width = 1,
+                .height = 1,
+                .depth = 1,
+                .format = kLinearBytes,
+                .placementFlags = placementFlags,
+                .size = size,
+                .driverFlags = driverFlags};
+    }
+};
+static_assert(offsetof(TravikResourceArgs, width) == 8 && offsetof(TravikResourceArgs, placementFlags) == 20);
+static_assert(offsetof(TravikResourceArgs, pinnedGPUAddress) == 32 && offsetof(TravikResourceArgs, pageSize) == 48);
+static_assert(offsetof(TravikResourceArgs, size) == 72 && offsetof(TravikResourceArgs, driverFlags) == 88);
+static_assert(sizeof(TravikResourceArgs) == 104);
+
+/// The kernel allocation behind a resource, as resource lists take it. Sub-allocations and views share their parent's.
+struct TravikResourceInfo {
+    uint64_t resourceSize = 0;
+    uint32_t resourceID = 0;  ///< 0 for a resource without memory.
+};
+
+enum class TravikResourceKind : uint8_t { None = 0, Buffer = 1, Texture = 2, IntersectionFunctionTable = 3, Other = 4 };
+
+/// One bit for each of the 256 resource groups.
+using TravikGroupSet = std::array<uint64_t, 4>;
+
+struct _TravikNyxelResource {
+    // Written by the driver.
+    std::unique_ptr<TravikGroupSet> groupMembership;  ///< Null until the resource first joins a group.
+    const _TravikNyxelResource* parent = nullptr;     ///< Set for a view, whose groups are its parent's.
+    uint64_t gpuVirtualAddress = 0;
+    uint64_t length = 0;
+    void* cpuAddress = nullptr;
+    TravikResourceKind kind = TravikResourceKind::None;
+    bool isDriverInternal = false;
+
+    // Written by the platform.
+    TravikResourceInfo info;
+    uint64_t gpuAddress = 0;
+    void* virtualAddress = nullptr;   ///< Null when the CPU cannot reach the memory.
+    void* metadataAddress = nullptr;  ///< Placement-sparse resources: their metadata, then their residency bytes.
+    uint64_t allocatedSize = 0;       ///< This resource's share of the allocation.
+    uint64_t globalID = 0;            ///< Names the resource in traces, and to a kernel group that is to drop it.
+    uint64_t gpuTag = 0;
+    NYQResourceOptions options = 0;
+    TravikDevice* device = nullptr;
+    TravikNyxelResource* object = nullptr;  ///< The resource that this record belongs to.
+
+    /// The two bytes by which traces describe the memory.
+    uint8_t storageModeByte() const { return static_cast<uint8_t>(NYQStorageModeOf(options)); }
+    uint8_t cacheModeByte() const { return static_cast<uint8_t>(NYQCPUCacheModeOf(options)); }
+};
+
+struct TravikMemoryRequest {
+    uint64_t size = 0;
+    NYQResourceOptions options = 0;
+    uint64_t alignment = 1;
+    uint64_t gpuAddress = 0;  ///< Pins the resource where not 0.
+    uint64_t gpuTag = 0;
+    void* pointer = nullptr;       ///< The caller's bytes, in place of new memory.
+    NYQDeallocator deallocator{};  ///< For `pointer`. It is not called when the initialiser fails.
+    bool patterned = false;        ///< New memory holds the fresh-memory pattern and not zeros.
+};
+
+/// A record with the memory that it describes. Each initialiser fills the platform's fields, and is false on failure.
+class TravikResourceRecord : public _TravikNyxelResource {
+public:
+    bool initWithMemory(TravikDevice& device, const TravikMemoryRequest& request, const TravikResourceArgs& args);
+    /// The size and the placement come from the argument block.
+    bool initWithArgs(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
+    /// Addresses without memory, and `metadataBytes` zeroed bytes at `metadataAddress`.
+    bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, uint64_t metadataBytes,
+                             const TravikResourceArgs& args);
+    /// Shows the memory of existing GPU addresses once more, one range after the other.
+    bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
+                               const TravikMemoryRequest& request, const TravikResourceArgs& args);
+    /// A piece of a primary buffer or of a heap.
+    bool initWithSubResource(Ref<TravikSubResource> piece, NYQResourceOptions options, uint64_t gpuTag = 0);
+    /// The memory of another resource from `offset` on. That resource is kept alive.
+    bool initAsView(TravikNyxelResource& viewed, uint64_t offset = 0);
+    bool initWithoutMemory(TravikDevice& device, NYQResourceOptions options);
+
+    const Ref<TravikAllocation>& allocation() const { return allocation_; }
+    const Ref<TravikSubResource>& subResource() const { return subResource_; }
+    /// The device object, for the resource to answer with.
+    NYQDevice* deviceObject() const;
+
+    NYQPurgeableState exchangePurgeableState(NYQPurgeableState state);
+    /// The emitter is called whenever the resource announces itself again.
+    void setAttachedResourceInfoTraceEmitter(std::function<void()> emitter) { traceEmitter_ = std::move(emitter); }
+    void emitAttachedResourceInfo() const;
+
+private:
+    bool begin(TravikDevice& device, NYQResourceOptions options, uint64_t gpuTag);
+    bool attach(Ref<TravikAllocation> allocation, uint64_t offset, uint64_t size);
+
+    Ref<TravikAllocation> allocation_;
+    Ref<TravikSubResource> subResource_;
+    Ref<TravikNyxelResource> viewed_;
+    Ref<TravikMemory> metadata_;
+    std::function<void()> traceEmitter_;
+    NYQPurgeableState purgeableState_ = NYQPurgeableState::NonVolatile;
+};
+
+inline const TravikResourceRecord& TravikRecordOf(const TravikNyxelResource& resource) {
+    return static_cast<const TravikResourceRecord&>(resource.res());
+}
+
+/// The base of each kind of resource. `Interface` is NYQBuffer, NYQTexture, and so on.
+template <class Interface>
+class TravikResource : public Interface {
+public:
+    TravikResourceRecord _res;
+
+    bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args) {
+        return finishInit(_res.initWithArgs(device, options, args));
+    }
+
+    uint32_t resourceID() const { return _res.info.resourceID; }
+    uint64_t resourceSize() const { return _res.allocatedSize; }
+    void* virtualAddress() const { return _res.virtualAddress; }
+
+    uint64_t allocatedSize() const override { return _res.allocatedSize; }
+    NYQResourceOptions resourceOptions() const override { return _res.options; }
+    NYQPurgeableState setPurgeableState(NYQPurgeableState state) override { return _res.exchangePurgeableState(state); }
+    void emitResourceInfoTraceEvent() override { _res.emitAttachedResourceInfo(); }
+
+protected:
+    TravikResource() {
+        _res.object = this;
+        this->setRecord(_res);
+    }
+
+    /// Ends every initialiser, with the result of the record's.
+    bool finishInit(bool succeeded) {
+        if (succeeded) {
+            this->setDevice(_res.deviceObject());
+        }
+        return succeeded;
+    }
+};
+
+}  // namespace nyxel

@@ -1,0 +1,23 @@
+#include "platform/travik/trace.h"
+
+#include "platform/travik/control.h"
+
+namespace nyxel {
+
+TravikCommPage globalGPUCommPage;
+
+void TravikDeviceTraceEvent(const TravikDevice*, uint32_t eventClass, uint32_t code, uint64_t first, uint64_t second,
+                            uint64_t third, uint64_t fourth) {
+    if (const auto& sink = travikControl().onTraceEvent) {
+        static std::mutex oneAtATime;
+        const std::lock_guard guard(oneAtATime);
+        sink({eventClass, code, {first, second, third, fourth}});
+    }
+}
+
+uint64_t TravikNextGlobalTraceObjectID() {
+    static std::atomic<uint64_t> next = 1;
+    return next.fetch_add(1, std::memory_order_relaxed);
+}
+
+}  // namespace nyxel

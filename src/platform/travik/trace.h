@@ -1,0 +1,32 @@
+// GPU trace events, and the identifiers by which they name objects.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace nyxel {
+
+class TravikDevice;
+
+/// The page that the kernel shares with every process.
+struct TravikCommPage {
+    /// Not 0 while a GPU trace is being recorded.
+    std::atomic<uint32_t> traceWord = 0;
+};
+extern TravikCommPage globalGPUCommPage;
+
+inline bool TravikTraceEnabled() {
+    return globalGPUCommPage.traceWord.load(std::memory_order_relaxed) != 0;
+}
+
+/// The class of the driver's events.
+inline constexpr uint32_t kTravikTraceClassDriver = 0x80;
+
+/// Callers test TravikTraceEnabled() first. The device may be null.
+void TravikDeviceTraceEvent(const TravikDevice* device, uint32_t eventClass, uint32_t code, uint64_t first = 0,
+                            uint64_t second = 0, uint64_t third = 0, uint64_t fourth = 0);
+
+/// Unique in the process, and never 0.
+uint64_t TravikNextGlobalTraceObjectID();
+
+}  // namespace nyxel
