@@ -139,12 +139,13 @@ UsageWords ZQVATelemetry::usage() const {
     return usage;
 }
 
-void ZQVATelemetry::captureBacktrace() {
-    if (shouldCaptureTelemetryData() && backtracesCaptured < kMaxBacktraces) {
-        Backtrace backtrace;
-        backtrace.frameCount = static_cast<uint32_t>(sys::captureBacktrace(backtrace.frames));
-        telemetryEmitBacktraceInfo(backtrace);
+std::optional<ZQVATelemetry::Backtrace> ZQVATelemetry::captureBacktrace() {
+    if (!shouldCaptureTelemetryData() || backtracesCaptured >= kMaxBacktraces) {
+        return std::nullopt;
     }
+    Backtrace backtrace;
+    backtrace.frameCount = static_cast<uint32_t>(sys::captureBacktrace(backtrace.frames));
+    return backtrace;
 }
 
 void ZQVATelemetry::telemetryEmitBacktraceInfo(const Backtrace& backtrace) {

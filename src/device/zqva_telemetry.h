@@ -54,8 +54,9 @@ public:
         setBits(clients_, internalClientMask != 0 ? internalClientMask : kOrdinaryClient);
     }
 
-    /// Reports which frameworks are on the caller's stack: for applications, and ten times per process at most.
-    void captureBacktrace();
+    /// The caller's stack. Nothing unless the process is an application and has reported fewer than ten.
+    static std::optional<Backtrace> captureBacktrace();
+    /// Reports, in the background, which frameworks are on that stack.
     void telemetryEmitBacktraceInfo(const Backtrace& backtrace);
 
     /// What has been recorded; counters and peaks since the last report.

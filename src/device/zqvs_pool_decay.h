@@ -1,0 +1,67 @@
+// Gives a device's cached memory back: gradually once it has been idle, at once under memory pressure, and the uber
+// variants a second after their last use. All of it runs on one serial queue.
+#pragma once
+
+#include "platform/system/event_source.h"
+#include "platform/system/lock.h"
+#include "support/zqvs_base.h"
+
+#include <optional>
+
+namespace ZQV {
+
+/// The general-purpose variants of one program family, which stand in while specialised ones compile.
+class UberVariants {
+public:
+    /// Held while the family's variants are looked up, and while they are purged.
+    sys::UnfairLock lock;
+
+    /// `purge` destroys the variants. It is called with the lock held.
+    void setPurge(std::function<void()> purge);
+    void addUse() { ++liveUses_; }
+    /// For a command buffer that goes. The last use to go starts the delay.
+    void removeUses(int64_t count);
+    int64_t liveUses() const { return liveUses_; }
+
+private:
+    friend class PoolDecay;
+    void purgeIfUnused();
+
+    std::atomic<int64_t> liveUses_ = 0;
+    std::function<void()> purge_;
+    std::optional<sys::Timer> timer_;
+};
+
+class PoolDecay {
+public:
+    /// `purge` gives back that fraction of what the device caches.
+    explicit PoolDecay(std::function<void(float)> purge) : purge_(std::move(purge)) {}
+    ~PoolDecay() { stop(); }
+
+    void start();
+    /// No handler runs once this has returned.
+    void stop();
+
+    void alertCommandBufferActivityStart();
+    void alertCommandBufferActivityComplete();
+    int32_t activityCount();
+
+    UberVariants backgroundObjectVariants;
+    UberVariants endOfTileVariants;
+
+private:
+    void tick();
+    void answer(sys::MemoryPressure level);
+
+    const std::function<void(float)> purge_;
+
+    sys::UnfairLock lock_;
+    int32_t activity_ = 0;
+    uint64_t lastActivityMicroseconds_ = 0;
+    bool fullyPurged_ = false;
+
+    std::optional<sys::Timer> timer_;
+    std::optional<sys::MemoryPressureSource> pressure_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,42 @@
+// Shader sampling for a profiling client. While its buffer is mapped the raw counter service samples into a ring;
+// unmapping converts those samples into the buffer. One thread maps and unmaps.
+#pragma once
+
+#include "support/zqvs_base.h"
+
+#include <atomic>
+#include <memory>
+#include <span>
+
+namespace nyxel {
+struct VQKSource;
+struct VQKSourceGroup;
+}  // namespace nyxel
+
+namespace ZQV {
+
+class ShaderSampling {
+public:
+    ~ShaderSampling() { releaseService(); }
+
+    /// With no buffer at all, only the encoders are told that the client samples on its own.
+    bool map(std::span<std::byte> buffer);
+    void unmap();
+
+    bool isMapped() const { return client_.data() != nullptr; }
+    bool isEmptyMapping() const { return emptyMapping_; }
+    /// The next sampled encoder's identifier, counted from the mapping. Never all ones.
+    uint32_t nextIdentifier();
+
+private:
+    void collectSamples();
+    void releaseService();
+
+    std::span<std::byte> client_;
+    bool emptyMapping_ = false;
+    std::atomic<uint32_t> generation_ = 0;
+    std::shared_ptr<VQKSourceGroup> group_;
+    VQKSource* source_ = nullptr;
+};
+
+}  // namespace ZQV
