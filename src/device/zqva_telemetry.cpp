@@ -24,9 +24,9 @@ constexpr std::string_view kCompatibilityRenderers[] = {"libnyxel_legacy3d.so", 
 
 /// A name that ends in '*' is a prefix.
 constexpr std::string_view kIgnoredFrameworks[] = {
-    "libnyxel.so", "ZQVNyxel*", "ZQVCompilerCore*", "libtravik*", "libkernex*",  "libpaneo*",
-    "libc.so*",    "libm.so*",  "libdl.so*",        "librt.so*",  "libpthread*", "libstdc++*",
-    "libc++*",     "libgcc_s*", "libunwind*",       "libatomic*", "ld-*",        "libcrypto*",
+    "libnyxel.so", "ZQVNyxel*", "ZQVCompilerCore*", "libtravik*",         "libkernex*",  "libpaneo*",
+    "libc.so*",    "libm.so*",  "libdl.so*",        "librt.so*",          "libpthread*", "libstdc++*",
+    "libc++*",     "libgcc_s*", "libunwind*",       "libnyxel_system.so", "ld-*",        "libcrypto*",
     "libasan*",    "libtsan*",  "libubsan*",        "<Unknown>",
 };
 
