@@ -1,0 +1,148 @@
+// Whole macroblocks through the codec's entry point, on one thread, in bytes of pixels per second.
+#include "bench/picture.h"
+#include "tests/support/codec_fixture.h"
+
+#include <cmath>
+
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+
+using bench::kPictureSize;
+
+struct Case {
+    std::string name;
+    CompressorConfig config;
+    bool isNoisy = false;  ///< Enough to make every subblock lossy.
+};
+
+/// The photograph in a pixel class: each component is the top bits of a channel, repeated if it is wider. The
+/// samples of a pixel are pixels side by side, so a row has `kPictureSize` samples.
+Pixels pictureFor(const Case& test) {
+    const PixelFormatInfo& info = pixelFormatInfo(test.config.pixelClass);
+    std::mt19937 random(1);
+    return Pixels(
+        test.config, {kPictureSize / test.config.samples, kPictureSize}, [&](unsigned x, unsigned y, unsigned s) {
+            const uint8_t* channels = &bench::picture()[4 * (y * kPictureSize + x * test.config.samples + s)];
+            Components values{};
+            for (unsigned c = 0; c < info.componentCount; ++c) {
+                values[c] = (channels[c] ^ (test.isNoisy ? random() % 32 : 0)) * 0x01010101u >> (32 - info.compBits[c]);
+            }
+            return values;
+        });
+}
+
+class StoredPicture {
+public:
+    explicit StoredPicture(const Pixels& pixels)
+        : codec_(*Compressor::find(pixels.config)),
+          count_(pixels.extent.width / codec_.macroblockWidth() * (pixels.extent.height / codec_.macroblockHeight())),
+          headers_(count_ * codec_.headerBytes()),
+          slots_(count_ * codec_.slotBytes()) {}
+
+    size_t encode(const Pixels& pixels) {
+        return sumOverMacroblocks(pixels, [&](size_t offset, std::span<uint8_t> headers, std::span<uint8_t> slot) {
+            return codec_.compressMacroblock(&pixels.bytes[offset], pixels.stride, codec_.macroblockWidth(),
+                                             codec_.macroblockHeight(), headers, slot, ComponentType::Unorm);
+        });
+    }
+
+    size_t decode(Pixels& pixels) {
+        return sumOverMacroblocks(pixels, [&](size_t offset, std::span<uint8_t> headers, std::span<uint8_t> slot) {
+            return codec_.decompressMacroblock(&pixels.bytes[offset], pixels.stride, headers, slot,
+                                               ComponentType::Unorm);
+        });
+    }
+
+    size_t lossySubblocks() const {
+        return std::ranges::count_if(headers_, [](uint8_t header) { return header >= kLossyHeader; });
+    }
+
+private:
+    template <class Step>
+    size_t sumOverMacroblocks(const Pixels& pixels, Step step) {
+        size_t sum = 0, index = 0;
+        for (unsigned y = 0; y < pixels.extent.height; y += codec_.macroblockHeight()) {
+            for (unsigned x = 0; x < pixels.extent.width; x += codec_.macroblockWidth(), ++index) {
+                sum += step(y * pixels.stride + x * pixels.pixelBytes,
+                            {&headers_[index * codec_.headerBytes()], codec_.headerBytes()},
+                            {&slots_[index * codec_.slotBytes()], codec_.slotBytes()});
+            }
+        }
+        return sum;
+    }
+
+    Compressor codec_;
+    size_t count_;
+    Bytes headers_;
+    Bytes slots_;
+};
+
+/// Over the three colours of RGBA8 pixels.
+double peakSignalToNoise(const Bytes& original, const Bytes& decoded) {
+    double squares = 0;
+    for (size_t i = 0; i < original.size(); ++i) {
+        squares += i % 4 == 3 ? 0 : std::pow(original[i] - decoded[i], 2);
+    }
+    return 10 * std::log10(255.0 * 255.0 * (original.size() / 4 * 3) / squares);
+}
+
+void measure(benchmark::State& state, const Case& test, bool encodes) {
+    if (!bench::havePicture(state)) {
+        return;
+    }
+    // Converting takes far longer than measuring, and one case is run several times in a row.
+    static std::pair<std::string, std::optional<Pixels>> converted;
+    if (converted.first != test.name + describe(test.config)) {
+        converted = {test.name + describe(test.config), pictureFor(test)};
+    }
+    const Pixels& pixels = *converted.second;
+    Pixels decoded(test.config, pixels.extent);
+    StoredPicture stored(pixels);
+    state.SetLabel(std::to_string(stored.encode(pixels)) + " bytes stored");
+    stored.decode(decoded);
+    if (test.config.footprint != ZQVTextureFootprint::Lossless) {
+        state.counters["psnr_db"] = peakSignalToNoise(pixels.bytes, decoded.bytes);
+        state.counters["lossy_subblocks"] = stored.lossySubblocks();
+    }
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(encodes ? stored.encode(pixels) : stored.decode(decoded));
+    }
+    state.SetBytesProcessed(state.iterations() * pixels.bytes.size());
+}
+
+std::vector<Case> allCases() {
+    using enum CodecClass;
+    using enum ZQVTextureFootprint;
+    constexpr const char* kClassNames[kPixelClassCount] = {
+        "r8",   "r10",     "r12",     "r16",    "rg8",   "rg10", "rg12", "rgb565", "rgba4",    "rgb5a1", "a1rgb5",
+        "rg16", "rg11b10", "rgb10a2", "rgb9e5", "rgba8", "r32",  "rg32", "rgba16", "rgba10xr", "rgba32"};
+    std::vector<Case> cases{
+        {"rgba8", configOf(RGBA8, Percent50)},
+        {"rgba8_62", configOf(RGBA8, Percent62)},
+        {"rgba8_75", configOf(RGBA8, Percent75)},
+        {"rgba8_noisy", configOf(RGBA8, Percent50), true},
+        {"rgba8_2_samples", {.pixelClass = RGBA8, .samples = 2}},
+        {"rgba8_4_samples", {.pixelClass = RGBA8, .samples = 4}},
+        {"rgba8_raster", {.pixelClass = RGBA8, .order = SubblockOrder::Raster}},
+        {"rgba8_raw", {.pixelClass = RGBA8, .storeUncompressed = true}},
+        {"r8_tile", {.pixelClass = R8, .order = SubblockOrder::Tile}},
+    };
+    for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {
+        cases.push_back({kClassNames[pixelClass], configOf(CodecClass{pixelClass})});
+    }
+    return cases;
+}
+
+[[maybe_unused]] const bool kRegistered = [] {
+    for (const Case& test : allCases()) {
+        const std::string kind = test.config.footprint == ZQVTextureFootprint::Lossless ? "lossless" : "lossy";
+        for (const bool encodes : {true, false}) {
+            const std::string name = "codec/" + kind + (encodes ? "/encode/" : "/decode/") + test.name;
+            benchmark::RegisterBenchmark(name.c_str(), measure, test, encodes)->Unit(benchmark::kMillisecond);
+        }
+    }
+    return true;
+}();
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2

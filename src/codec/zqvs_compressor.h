@@ -1,0 +1,71 @@
+// The entry point of the texture codec: turns a macroblock of pixels into the header bytes and the data slot that the
+// GPU reads, and back. The format is shared with the GPU, so every byte is fixed. Nothing here allocates or locks.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "hardware/zqvs_hardware_texture_layout.h"
+#include "hardware/zqvs_texture_format.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+inline constexpr size_t kPixelClassCount = toUnderlying(CodecClass::None);
+
+enum class SubblockOrder : uint8_t {
+    ZOrder,  ///< 8 subblocks in two groups of 2 by 2
+    Raster,  ///< 8 subblocks, row by row
+    Tile,    ///< 32 subblocks of a macroblock of 32 by 32 pixels, row by row
+};
+
+struct CompressorConfig {
+    CodecClass pixelClass = CodecClass::RGBA8;
+    unsigned samples = 1;
+    bool storeUncompressed = false;  ///< Write every subblock raw; decoding is the same either way
+    SubblockOrder order = SubblockOrder::ZOrder;
+    ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless;
+
+    bool operator==(const CompressorConfig&) const = default;
+};
+
+inline constexpr size_t kMaxHeaderBytes = 32;
+/// Bounds both the slot and the pixels of any macroblock.
+inline constexpr size_t kMaxMacroblockBytes = 4096;
+
+class Compressor {
+public:
+    /// Empty for a configuration that the format does not have.
+    static std::optional<Compressor> find(const CompressorConfig& config);
+
+    const CompressorConfig& config() const { return config_; }
+    unsigned macroblockWidth() const { return width_; }
+    unsigned macroblockHeight() const { return height_; }
+    size_t bytesPerPixel() const { return bytesPerPixel_; }  // all its samples
+    size_t headerBytes() const { return headerBytes_; }
+    size_t slotBytes() const { return slotBytes_; }
+
+    /// Stores the `width` by `height` pixels at the macroblock's top left corner, and reads no others. Writes every
+    /// header; the slot's bytes behind the last subblock have no meaning. Returns the bytes of the slot in use.
+    size_t compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
+                              std::span<uint8_t> headers, std::span<uint8_t> slot,
+                              eZQVTextureFormatComponentType componentType) const;
+
+    /// Writes every pixel of the macroblock. Any stored bytes are safe: a subblock that is damaged, or that does not
+    /// fit what is left of the slot, gets the error colour and takes no bytes. Returns the bytes of the slot in use.
+    size_t decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
+                                std::span<const uint8_t> slot, eZQVTextureFormatComponentType componentType) const;
+
+private:
+    explicit Compressor(const CompressorConfig& config);
+
+    CompressorConfig config_;
+    uint8_t width_;
+    uint8_t height_;
+    uint8_t bytesPerPixel_;
+    uint8_t headerBytes_;
+    uint16_t slotBytes_;
+};
+
+}  // namespace ZQV::VantorCompressionGen2

@@ -1,0 +1,223 @@
+#include "codec/zqvs_dquad_layout.h"
+
+#include <bit>
+
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+
+constexpr unsigned kMaxModes = 16;
+
+// clang-format off
+constexpr DQuadParams kDQuadParamTable[std::size(kDQuadFamilies)][kMaxModes] = {
+    { // 8 bits
+        {0, 8, 0, 3, 3, true},     {0, 8, 0, 2, 2, true},     {2, 8, 1, 1, 1, true},
+        {4, 8, 2, 1, 0, true},     {8, 8, 2, 1, 0, true},     {16, 8, 2, 0, 0, false},
+        {32, 5, 3, -1, 0, false},  {64, 5, 3, -2, 0, false},  {128, 5, 3, -3, 0, false},
+        {256, 5, 3, -4, 0, false},
+    },
+    { // 10 bits
+        {0, 10, 0, 4, 4, true},     {0, 10, 0, 3, 3, true},     {8, 10, 3, 1, 0, true},
+        {16, 10, 3, 1, 0, true},    {32, 10, 3, 1, 0, true},    {64, 10, 3, 0, 0, false},
+        {128, 6, 4, -1, 0, false},  {256, 6, 4, -2, 0, false},  {512, 6, 4, -3, 0, false},
+        {1024, 6, 4, -4, 0, false},
+    },
+    { // 12 bits
+        {0, 12, 0, 5, 5, true},     {0, 12, 0, 3, 3, true},     {16, 12, 4, 1, 0, false},
+        {32, 12, 4, 1, 0, false},   {64, 12, 4, 1, 0, false},   {128, 12, 4, 1, 0, false},
+        {256, 12, 4, 0, 0, false},  {512, 7, 5, -1, 0, false},  {1024, 7, 5, -2, 0, false},
+        {2048, 7, 5, -3, 0, false}, {4096, 7, 5, -4, 0, false},
+    },
+    { // 16 bits
+        {2, 16, 1, 5, 4, true},      {4, 16, 2, 4, 3, true},      {8, 16, 3, 3, 2, true},
+        {16, 16, 4, 2, 1, true},     {32, 16, 5, 1, 0, true},     {64, 15, 6, 1, 0, false},
+        {128, 15, 6, 1, 0, false},   {256, 15, 6, 1, 0, false},   {512, 15, 6, 1, 0, false},
+        {1024, 15, 6, 0, 0, false},  {2048, 15, 6, -1, 0, false}, {4096, 15, 6, -2, 0, false},
+        {8192, 15, 6, -3, 0, false}, {16384, 8, 7, -4, 0, false}, {32768, 8, 7, -5, 0, false},
+        {65536, 8, 7, -6, 0, false},
+    },
+    { // 32 bits
+        {1ull << 2, 32, 2, 10, 9, true},     {1ull << 4, 32, 4, 8, 7, true},      {1ull << 6, 32, 6, 6, 5, true},
+        {1ull << 8, 32, 8, 5, 4, true},      {1ull << 10, 32, 10, 3, 2, true},    {1ull << 12, 32, 12, 1, 0, true},
+        {1ull << 14, 32, 12, 1, 0, true},    {1ull << 16, 23, 14, 1, 0, false},   {1ull << 18, 23, 14, 1, 0, false},
+        {1ull << 20, 23, 14, 0, 0, false},   {1ull << 22, 23, 14, -2, 0, false},  {1ull << 24, 23, 14, -4, 0, false},
+        {1ull << 26, 23, 14, -6, 0, false},  {1ull << 28, 16, 15, -8, 0, false},  {1ull << 30, 16, 15, -10, 0, false},
+        {1ull << 32, 16, 15, -12, 0, false},
+    },
+    { // 2 bits
+        {0, 2, 0, 1, 1, true},  {4, 2, 2, -2, 0, true},
+    },
+};
+// clang-format on
+
+/// The lowest mode whose range holds the values.
+unsigned computeDquadMode(DQuadFmtId id, uint32_t minimum, uint32_t maximum) {
+    const int length = std::bit_width(maximum - minimum);
+    const DQuadFamily& family = dquadFamily(id);
+    const bool reachesTop = maximum == lowOnes(family.componentBits);
+    if (length == 0 && family.hasSubCode()) {
+        return minimum == 0 || (reachesTop && family.hasAllOnesConstant) ? 0 : 1;
+    }
+    switch (id) {
+        case DQuadFmtId::Bits8: return length + 1;
+        case DQuadFmtId::Bits10: return std::max(length - 1, 2);
+        case DQuadFmtId::Bits12: return std::max(length - 2, 2);
+        case DQuadFmtId::Bits16: return length == 1 && reachesTop ? 1 : std::max(length - 1, 0);
+        case DQuadFmtId::Bits32: return std::max(length - 1, 0) / 2;
+        case DQuadFmtId::Bits2: break;
+    }
+    return length != 0;
+}
+
+/// A lower mode with bits to spare gives them all to a higher one.
+void giveSpareBits(const DQuadModes& modes, unsigned giver, unsigned taker, BitLevels& levels) {
+    if (modes[giver] == modes[taker] || levels.start[giver] <= 0) {
+        return;
+    }
+    levels.end[giver] = 0;
+    levels.end[taker] += levels.start[giver];
+}
+
+/// The components from the lowest mode to the highest. The order among equal modes is part of the format.
+PerComponent<unsigned> rankByMode(const DQuadModes& modes) {
+    unsigned highest = modes[1] >= modes[0] ? 1 : 0;
+    unsigned lowest = 1 - highest;
+    for (unsigned c = 2; c < kMaxComponents; ++c) {
+        highest = modes[c] > modes[highest] ? c : highest;
+        lowest = modes[c] < modes[lowest] ? c : lowest;
+    }
+    constexpr PerComponent<uint8_t> kFirstChoice{1, 2, 0, 1};
+    constexpr PerComponent<uint8_t> kSecondChoice{2, 0, 1, 2};
+    const unsigned third = kFirstChoice[highest] != lowest ? kFirstChoice[highest] : kSecondChoice[highest];
+    const unsigned fourth = lowest ^ highest ^ third;
+    if (modes[third] > modes[fourth]) {
+        return {lowest, fourth, third, highest};
+    }
+    return {lowest, third, fourth, highest};
+}
+
+void shareFourWays(const DQuadModes& modes, BitLevels& levels) {
+    const auto [lowest, low, high, highest] = rankByMode(modes);
+    const PerComponent<int>& spare = levels.start;
+    PerComponent<int>& end = levels.end;
+    const bool lowestIsTiny = modes[lowest] <= 1;
+    const int giversSpread = modes[high] - modes[lowest];
+    const int fromLowPair = spare[lowest] + spare[low];
+
+    if (lowestIsTiny && modes[highest] - modes[low] <= 1) {  // one gives to three
+        end[lowest] = 0;
+        end[low] += spare[lowest] / 3;
+        end[high] += (spare[lowest] + 1) / 3;
+        end[highest] += (spare[lowest] + 2) / 3;
+    } else if (lowestIsTiny && modes[highest] - modes[high] <= 1) {  // two give to two
+        end[lowest] = 0;
+        end[low] = std::min(spare[low], 0);
+        end[high] += (fromLowPair - end[low]) / 2;
+        end[highest] += (fromLowPair - end[low] + 1) / 2;
+    } else if (spare[high] > 0 && giversSpread <= 2 &&
+               spare[highest] <= (giversSpread == 2 ? -2 : -1)) {  // three to one
+        constexpr int kEnoughFromTwo = 6;
+        end[lowest] = end[low] = 0;
+        end[high] = fromLowPair >= kEnoughFromTwo ? spare[high] : 0;
+        end[highest] += fromLowPair + spare[high] - end[high];
+    } else if (modes[lowest] != 0 && spare[lowest] > 0 && spare[low] > 0 && spare[high] >= 0 &&
+               spare[highest] <= -2) {  // two to one
+        end[lowest] = end[low] = 0;
+        end[highest] += fromLowPair;
+    } else {
+        giveSpareBits(modes, lowest, highest, levels);
+        giveSpareBits(modes, low, high, levels);
+    }
+}
+
+struct FieldWidths {
+    int base = 0;
+    int code = 0;
+};
+
+FieldWidths widthsAfterSharing(const DQuadParams& params, int componentBits, int extraBits, int gained) {
+    const bool gaveTooMuch = -gained > params.freeGiveBits;
+    const int added = extraBits + std::max(gained, 0);
+    const int base = params.baseBits + added - (gaveTooMuch && !params.baseWidthFixed);
+    const int code = params.residualBits == 0 ? 0 : params.residualBits + added - gaveTooMuch;
+    return {std::min(base, componentBits), std::min(code, componentBits)};
+}
+
+}  // namespace
+
+const DQuadParams& dquadParams(DQuadFmtId id, unsigned mode) {
+    return kDQuadParamTable[toUnderlying(id)][mode];
+}
+
+/// A shortened base lies below the minimum and so widens the range. If that takes another bit, the mode goes up by one.
+/// An excess of two is tolerated, unless the values straddle signed zero, which must come back exactly.
+unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
+                         bool isSigned) {
+    constexpr int kTolerance = 2;
+    const DQuadFamily& family = dquadFamily(format.family[component]);
+    const unsigned mode = computeDquadMode(format.family[component], minimum, maximum);
+    const DQuadParams& params = dquadParams(format.family[component], mode);
+    const uint32_t zero = uint32_t{1} << (family.componentBits - 1);
+    const bool straddlesZero = isSigned && minimum < zero && zero <= maximum && !params.baseWidthFixed;
+
+    // Where there is bit sharing, it may yet take a bit from the base.
+    const int baseBits = params.baseBits + format.extraBits[component] - (straddlesZero && format.componentCount > 1);
+    const int lost = minimum & lowOnes(std::max(family.componentBits - baseBits, 0));
+    const uint64_t range = maximum - minimum;
+    const uint64_t widened = range + std::max(lost - (straddlesZero ? 0 : kTolerance), 0);
+    const bool isTested = straddlesZero || mode >= family.firstShortBaseMode;
+    const bool raise = isTested && std::bit_width(widened) > std::bit_width(range);
+    return std::min<unsigned>(mode + raise, family.maxMode);
+}
+
+BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes) {
+    // A 2-bit component takes part as a 10-bit one in one of these modes.
+    constexpr uint8_t kStandInModes[] = {5, 8};
+    BitLevels levels;
+    for (unsigned c = 0; c < format.componentCount; ++c) {
+        const bool standsIn = format.family[c] == DQuadFmtId::Bits2;
+        modes[c] = standsIn ? kStandInModes[modes[c]] : modes[c];
+        levels.start[c] = levels.end[c] =
+            dquadParams(standsIn ? DQuadFmtId::Bits10 : format.family[c], modes[c]).spareBits;
+    }
+    if (format.componentCount == kMaxComponents) {
+        shareFourWays(modes, levels);
+    } else if (format.componentCount == 2) {
+        const unsigned lower = modes[1] < modes[0];
+        giveSpareBits(modes, lower, 1 - lower, levels);
+    }
+    return levels;
+}
+
+DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
+    const BitLevels levels = deriveLossyDQuadBitSharing(format, modes);
+    isInvalid =
+        format.family.back() == DQuadFmtId::Bits2 && modes.back() != 0 && levels.end.back() - levels.start.back() < 2;
+
+    unsigned usedBits = 0;
+    for (unsigned c = 0; c < format.componentCount; ++c) {
+        const DQuadFamily& family = dquadFamily(format.family[c]);
+        const DQuadParams& params = dquadParams(format.family[c], modes[c]);
+        FieldWidths widths;
+        if (!isInvalid && !(family.hasSubCode() && modes[c] == 0)) {
+            widths =
+                widthsAfterSharing(params, format.compBits[c], format.extraBits[c], levels.end[c] - levels.start[c]);
+        }
+        const unsigned subCodeBits = family.hasSubCode() && modes[c] <= family.modeCodeBias ? kModeSubCodeBits : 0;
+        const unsigned anchorBits = widths.code != 0 ? kAnchorIndexBits : 0;
+
+        subCodeMask[c] = lowOnes(subCodeBits);
+        baseMask[c] = format.maximum[c] & ~lowOnes(format.compBits[c] - widths.base);
+        anchorMask[c] = lowOnes(anchorBits);
+        codeMask[c] = lowOnes(widths.code);
+        stepShift[c] = std::bit_width(params.rangeBound >> widths.code >> 1);
+        rangeLimit[c] = static_cast<uint32_t>(std::max<uint64_t>(params.rangeBound, 1) - 1);
+        isCoarserThanFallback |= stepShift[c] > format.lossyFallBackInfo[c];
+        usedBits += family.modeCodeBits + subCodeBits + widths.base + anchorBits;
+        codeBits += widths.code;
+    }
+    const unsigned leftBits = 8 * format.quarterBytes - usedBits;
+    slotBits = leftBits / kDQuadSlots;
+    paddingBits = leftBits % kDQuadSlots;
+}
+
+}  // namespace ZQV::VantorCompressionGen2

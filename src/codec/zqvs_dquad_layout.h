@@ -1,0 +1,103 @@
+// The modes of DQuad, and the layout of a quarter that follows from them. DQuad stores each component as a base and
+// seven quantised codes above it; the eighth sample, the anchor, is the minimum. A quarter holds the mode codes, the
+// sub-codes, the bases, the anchor indices, padding, and seven slots of one code for each component.
+#pragma once
+
+#include "codec/zqvs_lossy_format.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+inline constexpr unsigned kDQuadSlots = kRegionSamples - 1;
+inline constexpr unsigned kModeSubCodeBits = 2;
+inline constexpr unsigned kAnchorIndexBits = 3;
+
+struct DQuadParams {
+    uint64_t rangeBound;  ///< The mode serves a maximum less than this above the minimum
+    uint8_t baseBits;
+    uint8_t residualBits;
+    int8_t spareBits;      ///< What the component offers to the others, or lacks
+    uint8_t freeGiveBits;  ///< How many of them it can give without loss
+    bool baseWidthFixed;   ///< Giving more costs a residual bit but no base bit
+};
+
+struct DQuadFamily {
+    /// The narrow families reach their lowest modes through code 0 and a sub-code, and store no base in mode 0.
+    constexpr bool hasSubCode() const { return modeCodeBias != 0; }
+
+    uint8_t componentBits;
+    uint8_t modeCodeBits;
+    uint8_t modeCodeBias;        ///< The mode of a code other than 0 is this much higher
+    bool hasAllOnesConstant;     ///< Mode 0 has two sub-codes, for zero and for the maximum
+    uint8_t firstShortBaseMode;  ///< From here on the encoder allows for what the base loses
+    uint8_t maxMode;
+};
+
+inline constexpr DQuadFamily kDQuadFamilies[] = {
+    {8, 3, 2, true, 6, 9},     {10, 3, 2, true, 6, 9},    {12, 3, 3, false, 7, 10},
+    {16, 4, 0, false, 13, 15}, {32, 4, 0, false, 13, 15}, {2, 1, 0, false, 2, 1},
+};
+
+constexpr const DQuadFamily& dquadFamily(DQuadFmtId id) {
+    return kDQuadFamilies[toUnderlying(id)];
+}
+
+const DQuadParams& dquadParams(DQuadFmtId id, unsigned mode);
+
+using DQuadModes = PerComponent<uint8_t>;
+
+/// The mode of a component whose coded values lie between `minimum` and `maximum`.
+unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
+                         bool isSigned);
+
+struct DQuadModeField {
+    uint32_t modeCode = 0;
+    uint32_t modeSubCode = 0;
+};
+
+struct DQuadModeData {
+    uint8_t mode;
+    bool isAllOnes;  ///< The constant of a mode 0 that stores no base
+};
+
+constexpr DQuadModeField makeDquadModeField(const DQuadFamily& family, DQuadModeData data) {
+    if (!family.hasSubCode() || data.mode > family.modeCodeBias) {
+        return {.modeCode = static_cast<uint32_t>(data.mode - family.modeCodeBias)};
+    }
+    return {.modeSubCode = data.mode + uint32_t{family.hasAllOnesConstant && (data.mode != 0 || data.isAllOnes)}};
+}
+
+constexpr DQuadModeData getDquadModeData(const DQuadFamily& family, DQuadModeField field) {
+    if (!family.hasSubCode() || field.modeCode != 0) {
+        return {static_cast<uint8_t>(field.modeCode + family.modeCodeBias), false};
+    }
+    const bool skipsOne = family.hasAllOnesConstant && field.modeSubCode != 0;
+    return {static_cast<uint8_t>(field.modeSubCode - skipsOne), skipsOne && field.modeSubCode == 1};
+}
+
+/// What a component offers to bit sharing, and what it is left with.
+struct BitLevels {
+    PerComponent<int> start{};
+    PerComponent<int> end{};
+};
+
+BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes);
+
+/// A mask marks the bits of a component's value, code or index that the quarter holds. It is zero for an absent field.
+struct DQuadLayout {
+    DQuadLayout(const LossyFormat& format, DQuadModes modes);
+
+    PerComponent<uint32_t> subCodeMask{};
+    PerComponent<uint32_t> baseMask{};
+    PerComponent<uint32_t> anchorMask{};
+    PerComponent<uint32_t> codeMask{};
+    PerComponent<uint32_t> stepShift{};   ///< A code counts steps of 2 to this power
+    PerComponent<uint32_t> rangeLimit{};  ///< The highest difference from the base that the mode serves
+    uint8_t paddingBits = 0;
+    uint8_t slotBits = 0;
+    uint8_t codeBits = 0;  ///< Of all components, at the start of a slot
+    bool isCoarserThanFallback = false;
+    /// A 2-bit component that varies must gain two bits from the others. Otherwise no field but the modes is stored.
+    bool isInvalid = false;
+};
+
+}  // namespace ZQV::VantorCompressionGen2

@@ -1,0 +1,32 @@
+// The lossy form of each pixel class at each footprint. A lossy subblock is its four regions, called quarters, each in
+// a fixed number of bytes and in one of two modes: DQuad, or the fallback that only drops low bits.
+#pragma once
+
+#include "codec/zqvs_pixel_format_info.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+inline constexpr size_t kMaxQuarterBytes = 64;
+
+/// The family of DQuad modes that serves a component, by its width.
+enum class DQuadFmtId : uint8_t { Bits8, Bits10, Bits12, Bits16, Bits32, Bits2 };
+
+struct LossyFormat {
+    /// Null where the class has no such form, and so at the lossless footprint.
+    static const LossyFormat* find(CodecClass pixelClass, ZQVTextureFootprint footprint);
+
+    size_t subblockBytes() const { return kRegions * quarterBytes; }
+
+    uint8_t quarterBytes = 0;
+    uint8_t componentCount = 0;
+    PerComponent<uint8_t> compBits{};
+    PerComponent<DQuadFmtId> family{};
+    PerComponent<uint8_t> extraBits{};  ///< What the footprint adds to the base and the codes of every DQuad mode
+
+    /// Zero for a component that the class lacks.
+    PerComponent<uint32_t> lossyFallBackInfo{};  ///< The low bits that the fallback drops
+    PerComponent<uint32_t> maximum{};
+    PerComponent<uint32_t> modeCodeMask{};
+};
+
+}  // namespace ZQV::VantorCompressionGen2

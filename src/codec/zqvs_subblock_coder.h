@@ -1,0 +1,33 @@
+// Codes one subblock, held in stored order, in whichever form suits it: zero, constant, raw, lossless or lossy.
+#pragma once
+
+#include "codec/zqvs_lossy_format.h"
+#include "codec/zqvs_subblock.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+struct SubblockFormat {
+    CodecClass pixelClass;
+    const LossyFormat* lossy;  ///< Null at the lossless footprint
+    eZQVTextureFormatComponentType componentType;
+};
+
+struct StoredSubblock {
+    uint8_t header;
+    size_t bytes;
+};
+
+/// The kernels for one lane width on this processor.
+struct SubblockCoder {
+    static const SubblockCoder& find(CodecClass pixelClass);
+
+    /// `data` has room for the raw size, or at a lossy footprint for the footprint.
+    StoredSubblock (*compressSubblock)(const SubblockFormat& format, const SubblockSamples& samples, Coverage coverage,
+                                       uint8_t* data);
+    StoredSubblock (*writeUncompressedSubblock)(CodecClass pixelClass, const SubblockSamples& samples, uint8_t* data);
+    /// `data` is the rest of the slot. Returns the bytes taken.
+    size_t (*decompressSubblock)(const SubblockFormat& format, uint8_t header, std::span<const uint8_t> data,
+                                 SubblockSamples& samples);
+};
+
+}  // namespace ZQV::VantorCompressionGen2

@@ -1,0 +1,55 @@
+// A test fixture that runs each test once for every processor that the codec is compiled for and the machine runs.
+#pragma once
+
+#include "codec/zqvs_vector_targets.h"
+#include "tests/support/codec_fixture.h"
+
+#include <gtest/gtest.h>
+#include <hwy/targets.h>
+
+#include <sstream>
+
+namespace ZQV::VantorCompressionGen2 {
+
+inline std::vector<int64_t> codecTargets() {
+    std::vector<int64_t> targets;
+    for (unsigned target : SetBits((hwy::SupportedTargets() & HWY_TARGETS) | HWY_EMU128)) {
+        targets.push_back(static_cast<int64_t>(bit(target)));
+    }
+    return targets;
+}
+
+class OnEveryTarget : public testing::TestWithParam<int64_t> {
+protected:
+    OnEveryTarget() { hwy::SetSupportedTargetsForTest(GetParam()); }
+    ~OnEveryTarget() override { hwy::SetSupportedTargetsForTest(0); }
+};
+
+#define ON_EVERY_TARGET(Suite)                                           \
+    using Suite = OnEveryTarget;                                         \
+    INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(codecTargets()), \
+                             [](const auto& target) { return hwy::TargetName(target.param); })
+
+inline Bytes fromHex(const char* text) {
+    Bytes bytes;
+    std::istringstream stream(text);
+    for (unsigned byte = 0; stream >> std::hex >> byte;) {
+        bytes.push_back(static_cast<uint8_t>(byte));
+    }
+    return bytes;
+}
+
+inline Extent subblockOf(const CompressorConfig& config) {
+    return SubblockShape::sizeInPixels(config.samples);
+}
+
+/// The bytes of one subblock in which every sample is `sample`.
+inline Bytes repeated(const Bytes& sample) {
+    Bytes bytes;
+    for (unsigned i = 0; i < kSubblockSamples; ++i) {
+        bytes.insert(bytes.end(), sample.begin(), sample.end());
+    }
+    return bytes;
+}
+
+}  // namespace ZQV::VantorCompressionGen2

@@ -1,0 +1,63 @@
+// Pixels and stored macroblocks for the tests of the texture codec and of compressed textures.
+#pragma once
+
+#include "codec/zqvs_subblock.h"
+
+#include <functional>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace ZQV::VantorCompressionGen2 {
+
+using Bytes = std::vector<uint8_t>;
+using Components = PerComponent<uint32_t>;
+using ComponentType = eZQVTextureFormatComponentType;
+
+/// Every configuration that `Compressor::find` offers.
+std::vector<CompressorConfig> allConfigs();
+std::string describe(const CompressorConfig& config);
+
+/// The first configuration of one sample that has the class at the footprint.
+CompressorConfig configOf(CodecClass pixelClass, ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless);
+
+/// A sample as it lies in the caller's rows. Components are cut to their widths.
+Bytes packSample(CodecClass pixelClass, const Components& components);
+Components unpackSample(CodecClass pixelClass, const uint8_t* sample);
+
+/// Rows of pixels with nothing between or behind them.
+struct Pixels {
+    using Content = std::function<Components(unsigned x, unsigned y, unsigned sample)>;
+
+    Pixels(const CompressorConfig& config, Extent extent, const Content& content = nullptr);
+
+    const uint8_t* at(unsigned x, unsigned y) const { return &bytes[y * stride + x * pixelBytes]; }
+    Pixels cropped(Extent part, unsigned x = 0, unsigned y = 0) const;
+
+    CompressorConfig config;
+    Extent extent;
+    size_t pixelBytes;
+    size_t stride;
+    Bytes bytes;
+};
+
+/// Flat, sloping, correlated or noisy components of any amplitude, placed at random or at the edges of their range.
+Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random);
+
+struct StoredMacroblock {
+    Bytes headers;
+    Bytes slot;
+    size_t used = 0;
+
+    Bytes data() const { return {slot.begin(), slot.begin() + used}; }
+    bool operator==(const StoredMacroblock&) const = default;
+};
+
+/// The pixels are the macroblock's valid part.
+StoredMacroblock compress(const Pixels& pixels, ComponentType type = ComponentType::Unorm);
+
+/// Headers and slot are filled up with zeros. `used` receives the bytes that the subblocks took.
+Pixels decompress(const CompressorConfig& config, Bytes headers, Bytes slot, ComponentType type = ComponentType::Unorm,
+                  size_t* used = nullptr);
+
+}  // namespace ZQV::VantorCompressionGen2
