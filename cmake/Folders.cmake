@@ -33,7 +33,7 @@ function(nyxel_compile_schemas target)
         string(REGEX REPLACE "\\.fbs$" "_generated.h" header "${NYXEL_GENERATED_DIR}/${name}")
         cmake_path(GET header PARENT_PATH directory)
         add_custom_command(OUTPUT "${header}" DEPENDS ${includable_schemas} VERBATIM
-            COMMAND "${NYXEL_FLATC}" --cpp --cpp-std c++17 --scoped-enums --keep-prefix --no-warnings ${NYXEL_FLATC_FLAGS}
+            COMMAND "${NYXEL_FLATC}" --cpp --cpp-std c++17 --scoped-enums --gen-name-strings --keep-prefix --no-warnings ${NYXEL_FLATC_FLAGS}
                     -I "${PROJECT_SOURCE_DIR}/src" -o "${directory}" "${schema}")
         list(APPEND headers "${header}")
     endforeach()

@@ -19,6 +19,7 @@ class NYQDevice;
 class NYQError;
 class NYQEvent;
 class NYQFence;
+class NYQLibrary;
 class NYQHeap;
 class NYQResidencySet;
 class NYQResource;

@@ -17,6 +17,9 @@ namespace nyxel {
 class NYQBinaryArchive;
 class NYQDebugInstrumentationData;
 
+inline constexpr char kNYQLibraryErrorDomain[] = "NYQLibraryErrorDomain";
+enum class NYQLibraryError { CompileFailure = 1, InvalidData, FileNotFound, CannotWrite };
+
 enum class NYQFunctionType : uint32_t {
     Vertex = 1,
     Fragment = 2,
@@ -64,8 +67,6 @@ class NYQFunction : public NYQRelocatable {
 public:
     virtual const std::string& name() const = 0;
     virtual NYQFunctionType functionType() const = 0;
-    virtual std::string label() const = 0;
-    virtual void setLabel(std::string label) = 0;
 
     // For the framework and the driver.
 
@@ -81,7 +82,7 @@ public:
     virtual void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) = 0;
 };
 
-class NYQLibrary : public NYQObject {
+class NYQLibrary : public NYQDeviceObject {
 public:
     /// A new object at every call, or null when the library has no such function.
     virtual Ref<NYQFunction> newFunctionWithName(std::string_view name) = 0;
@@ -96,8 +97,6 @@ public:
 class NYQDynamicLibrary : public NYQRelocatable {
 public:
     virtual const std::string& installName() const = 0;
-    virtual std::string label() const = 0;
-    virtual void setLabel(std::string label) = 0;
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 
     // For the framework and the driver.

@@ -2,15 +2,13 @@
 #pragma once
 
 #include <nyxel/data.h>
-#include <nyxel/ref.h>
+#include <nyxel/device_object.h>
 
 #include <mutex>
 #include <string>
 #include <variant>
 
 namespace nyxel {
-
-class NYQBuffer;
 
 /// The symbol gets the GPU address of a place in the buffer.
 struct NYQBufferRelocation {
@@ -28,7 +26,7 @@ struct NYQConstantRelocation {
 using NYQRelocation = std::variant<NYQBufferRelocation, NYQConstantRelocation>;
 
 /// A function or a dynamic library.
-class NYQRelocatable : public NYQObject {
+class NYQRelocatable : public NYQDeviceObject {
 public:
     std::vector<NYQRelocation> relocations() const {
         const std::lock_guard guard(lock_);

@@ -2,6 +2,9 @@
 // The framebuffer's compiler configuration builds it; fragment-like program keys carry it. Bit fields run from bit 0.
 #pragma once
 
+#include "hardware/zqvs_texture_format.h"
+#include "support/zqvs_bits.h"
+
 #include <array>
 #include <bit>
 #include <cstdint>
@@ -11,41 +14,11 @@ namespace ZQV {
 
 inline constexpr unsigned kMaxDrawBuffers = 8;
 
-/// How a render target's components are stored in the tile.
-struct DrawBufferFormat {
-    enum : uint32_t {
-        Invalid,
-        SRGBUnorm8,
-        Snorm8,
-        Unorm8,
-        Sint8,
-        Uint8,
-        Snorm16,
-        Unorm16,
-        Sint16,
-        Uint16,
-        Sint32,
-        Uint32,
-        F16,
-        F16SignedClamped,
-        F16UnsignedClamped,
-        XR10,
-        XRF16,
-        F32,
-        Uint1010102,
-        Unorm1010102,
-        F9e5,
-        F111110,
-        SRGBXR10,
-        Unknown,  ///< Settled only when the pipeline is specialised.
-    };
-};
-
 /// One render target.
 struct ZQKDrawBuffer {
     static constexpr uint32_t kUnknownOffset = 0xFF;
 
-    uint32_t pbeSourceFormat : 5 = DrawBufferFormat::Invalid;
+    uint32_t pbeSourceFormat : 5 = 0;  ///< See format().
     uint32_t numWrittenComponents : 3 = 0;
     uint32_t gammaCorrection : 1 = 0;
     uint32_t preEmitSwizzle : 3 = 0;
@@ -54,6 +27,9 @@ struct ZQKDrawBuffer {
     uint32_t slabIndex : 4 = 0;
     uint32_t packed : 1 = 0;
     uint32_t unused : 6 = 0;
+
+    DrawBufferFormat format() const { return DrawBufferFormat{pbeSourceFormat}; }
+    void setFormat(DrawBufferFormat format) { pbeSourceFormat = toUnderlying(format); }
 
     static ZQKDrawBuffer fromWord(uint32_t word) { return std::bit_cast<ZQKDrawBuffer>(word); }
     uint32_t word() const { return std::bit_cast<uint32_t>(*this); }
@@ -90,7 +66,7 @@ struct _ZQKDrawBufferState {
     uint32_t _unused = 0;
 
     bool isRtEnabled(uint8_t rt) const { return (state.enabledBits >> rt & 1) != 0; }
-    bool isRtFormatUnknown(uint8_t rt) const { return encoded[rt].pbeSourceFormat == DrawBufferFormat::Unknown; }
+    bool isRtFormatUnknown(uint8_t rt) const { return encoded[rt].format() == DrawBufferFormat::Unknown; }
     bool isRtPartitionOffsetUnknown(uint8_t rt) const {
         return encoded[rt].outputPartitionOffset == ZQKDrawBuffer::kUnknownOffset;
     }

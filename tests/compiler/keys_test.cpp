@@ -99,7 +99,8 @@ TEST(KeyStream, FragmentAndTileRecords) {
     key.cs.blendState[1] = {1, 5, 6, 2, 1, blendOperationCode(0), blendOperationCode(4)};
     key.cs.lbrtOverride = 1;
     key.cs.usesMeshShader = 1;
-    key.ds.encoded[0] = {.pbeSourceFormat = DrawBufferFormat::F32, .outputPartitionOffset = 0x81, .packed = 1};
+    key.ds.encoded[0] = {
+        .pbeSourceFormat = toUnderlying(DrawBufferFormat::F32), .outputPartitionOffset = 0x81, .packed = 1};
     const Words words = key.serialize();
     ASSERT_EQ(words.size(), 34u);
     EXPECT_THAT((Words{words[2], words[9], words[19], words[22]}),
@@ -119,7 +120,7 @@ TEST(KeyDigest, WritesWhatDiffersFromTheDefaults) {
     fragment.cs.blendState[3].enable = 1;
     fragment.cs.colorMaskState.greenEnableBits = 8;
     fragment.ds.state = {.enabledBits = 8, .sampleCountPOT = 2};
-    fragment.ds.encoded[3].pbeSourceFormat = DrawBufferFormat::Unorm8;
+    fragment.ds.encoded[3].pbeSourceFormat = toUnderlying(DrawBufferFormat::Unorm8);
     EXPECT_TRUE(feeds(fragment,
                       "1600 03000000 1600 01000000 1600 0008000000000000 2600 00000000 2A00 00000000 "
                       "1200 00000000 1600" +
@@ -185,7 +186,8 @@ TEST(DriverKeys, WhichArePrecompiled) {
 
 TEST(DriverKeys, FramebufferFunctionNames) {
     StatelessPSODynamicLibraryKey key;
-    key.state.drawBuffer = {.pbeSourceFormat = DrawBufferFormat::Unorm8, .numWrittenComponents = 4, .knownOnLIB = 1};
+    key.state.drawBuffer = {
+        .pbeSourceFormat = toUnderlying(DrawBufferFormat::Unorm8), .numWrittenComponents = 4, .knownOnLIB = 1};
     key.state.blendState = {1, 2, 1, 2, 1, 3, 3};
     key.state.function = {.colorMask = 15, .isFloat = 1, .componentsMinusOne = 3};
     EXPECT_EQ(key.serialize(), (Words{0x162, 0x963, 512, 0, 0x100083, 0, 0x03611045, 0x1A01F, 0, 0x60}));
@@ -196,13 +198,13 @@ TEST(DriverKeys, FramebufferFunctionNames) {
 
 TEST(FragmentKey, LegalizesFormatsForOlderSystems) {
     FragmentProgramKey key;
-    key.ds.encoded[4] = {.pbeSourceFormat = DrawBufferFormat::SRGBXR10, .packed = 1};
+    key.ds.encoded[4] = {.pbeSourceFormat = toUnderlying(DrawBufferFormat::SRGBXR10), .packed = 1};
     EXPECT_TRUE(key.legalizeStateForTargetOS({}));
     EXPECT_TRUE(key.legalizeStateForTargetOS({0x0E00, 0xFFFF}));
     EXPECT_EQ(key.ds.encoded[4].word(), 0x2000016u);
     EXPECT_TRUE(key.legalizeStateForTargetOS({0x0D00, 0xFFFF}));
     EXPECT_EQ(key.ds.encoded[4].word(), 0x200000Fu);
-    key.ds.encoded[5].pbeSourceFormat = DrawBufferFormat::Unknown;
+    key.ds.encoded[5].pbeSourceFormat = toUnderlying(DrawBufferFormat::Unknown);
     EXPECT_FALSE(key.legalizeStateForTargetOS({0x0D00, 0xFFFF}));
 }
 

@@ -118,7 +118,7 @@ TEST(PassInfo, ControlBits) {
               0x0000010520000000u);
     state.state.sampleCountPOT = 1;
     EXPECT_EQ((FragmentPassProperties{.passKind = 2}.controlBits(state, 1, 1)), 0x0000000164000000u);
-    state.encoded[7].pbeSourceFormat = DrawBufferFormat::Unknown;
+    state.encoded[7].setFormat(DrawBufferFormat::Unknown);
     EXPECT_EQ(FragmentPassProperties{}.controlBits(state, 1, 1), 0u);
 }
 

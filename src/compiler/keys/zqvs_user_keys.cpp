@@ -192,11 +192,11 @@ bool FragmentProgramKey::legalizeStateForTargetOS(const ZQKTargetOS& target) {
     }
 
     for (ZQKDrawBuffer& buffer : ds.encoded) {
-        if (buffer.pbeSourceFormat == DrawBufferFormat::Unknown) {
+        if (buffer.format() == DrawBufferFormat::Unknown) {
             return false;
         }
-        if (buffer.pbeSourceFormat == DrawBufferFormat::SRGBXR10) {
-            buffer.pbeSourceFormat = DrawBufferFormat::XR10;
+        if (buffer.format() == DrawBufferFormat::SRGBXR10) {
+            buffer.setFormat(DrawBufferFormat::XR10);
         }
     }
     return true;

@@ -1,5 +1,6 @@
 #include "platform/travik/device.h"
 
+#include "platform/nyxel/library.h"
 #include "platform/travik/address_space.h"
 #include "platform/travik/arena.h"
 #include "platform/travik/storage.h"
@@ -136,6 +137,14 @@ bool TravikNyxelDevice::initWithAcceleratorPort(uint32_t port, uint16_t options)
 
 uint64_t TravikNyxelDevice::currentAllocatedSize() const {
     return deviceRef_->addressSpace().allocatedBytes();
+}
+
+Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithSource(const std::string& source, Ref<NYQError>* error) {
+    return _NYQLibrary::initWithSource(this, source, error);
+}
+
+Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithData(NYQData data, Ref<NYQError>* error) {
+    return _NYQLibrary::initWithData(this, std::move(data), error);
 }
 
 Ref<NYQFence> TravikNyxelDevice::newFence() {

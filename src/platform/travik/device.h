@@ -91,6 +91,8 @@ public:
 
     uint64_t registryID() const override { return deviceRef_->registryID(); }
     uint64_t currentAllocatedSize() const override;
+    Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) override;
+    Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) override;
     Ref<NYQFence> newFence() override;
     Ref<NYQSharedEvent> newSharedEvent() override;
 

@@ -1,0 +1,34 @@
+// The reflection data of the compiler service: what a function takes as arguments.
+#pragma once
+
+#include <nyxel/library.h>
+
+#include <optional>
+
+namespace nyxel {
+
+struct NYQFunctionReflectionInternal {
+    enum class ArgumentType : uint8_t { Data, Buffer, Texture, Sampler };
+    struct Member {
+        uint32_t id;
+        ArgumentType type;
+    };
+    struct Argument {
+        ArgumentType type;
+        uint32_t index;
+        bool written = false;
+        /// For a buffer that is an argument buffer.
+        std::optional<std::vector<Member>> members;
+    };
+
+    /// The data that answers the reflection bits among the options; null when there are none.
+    static NYQData newData(const NYQFunction& function, NYQPipelineOptions options);
+    /// Reads what newData() has made.
+    explicit NYQFunctionReflectionInternal(const NYQData& data);
+
+    NYQPipelineOptions options = 0;  ///< The bits that it answers.
+    std::string name;
+    std::vector<Argument> arguments;
+};
+
+}  // namespace nyxel

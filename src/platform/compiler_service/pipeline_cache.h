@@ -1,0 +1,41 @@
+// A file of programs that were compiled ahead of time for one GPU, indexed by their keys' bytes.
+#pragma once
+
+#include "platform/compiler_service/program_store.h"
+
+namespace nyxel {
+
+/// Which GPU, and which driver, compiled programs are for.
+struct NYQTargetDeviceInfo {
+    uint32_t subType = 0;
+    uint32_t reserved = 0;
+    uint32_t driverVersion = 0;
+    const char* targetName = nullptr;
+    uint32_t version = 0;
+    uint32_t targetArchitecture = 0;
+};
+static_assert(sizeof(NYQTargetDeviceInfo) == 32 && offsetof(NYQTargetDeviceInfo, version) == 24);
+
+class _NYQPipelineCache final : public NYQObject {
+public:
+    /// A read-only cache holds what the file does, and is null when that is refused. Any other starts empty and takes
+    /// in what the compiler service compiles.
+    static Ref<_NYQPipelineCache> initWithFilePath(const std::string& path, bool readOnly,
+                                                   const NYQTargetDeviceInfo& deviceInfo,
+                                                   Ref<NYQError>* error = nullptr) {
+        auto cache = Ref<_NYQPipelineCache>::adopt(new _NYQPipelineCache(path, readOnly, deviceInfo));
+        return !readOnly || cache->store.read(path, error) ? cache : nullptr;
+    }
+
+    bool save(Ref<NYQError>* error) const { return store.write(path, error); }
+
+    const std::string path;
+    const bool readOnly;
+    ProgramStore store;
+
+private:
+    _NYQPipelineCache(const std::string& path, bool readOnly, const NYQTargetDeviceInfo& deviceInfo)
+        : path(path), readOnly(readOnly), store(ProgramStore::Kind::PipelineCache, deviceInfo.targetArchitecture) {}
+};
+
+}  // namespace nyxel

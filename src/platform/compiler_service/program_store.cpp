@@ -1,0 +1,90 @@
+#include "platform/compiler_service/program_store.h"
+
+#include "platform/compiler_service/program_store_generated.h"
+#include "platform/system/digest.h"
+
+#include <filesystem>
+#include <fstream>
+
+namespace nyxel {
+namespace {
+
+std::optional<std::vector<uint8_t>> readFile(const std::string& path) {
+    std::error_code failure;
+    const uintmax_t size = std::filesystem::file_size(path, failure);
+    if (failure) {
+        return std::nullopt;
+    }
+    std::vector<uint8_t> bytes(size);
+    std::ifstream file(path, std::ios::binary);
+    return file.read(reinterpret_cast<char*>(bytes.data()), size) ? std::optional(std::move(bytes)) : std::nullopt;
+}
+
+const stored::Store* verifiedStore(std::span<const uint8_t> file) {
+    if (file.size() < sizeof(NYQHash) || file.size() >= FLATBUFFERS_MAX_BUFFER_SIZE) {
+        return nullptr;
+    }
+    const auto contents = file.subspan(sizeof(NYQHash));
+    flatbuffers::Verifier verifier(contents.data(), contents.size());
+    const bool intact =
+        std::ranges::equal(file.first(sizeof(NYQHash)), sys::Sha256::of(contents.data(), contents.size()));
+    return intact && stored::VerifyStoreBuffer(verifier) ? stored::GetStore(contents.data()) : nullptr;
+}
+
+}  // namespace
+
+std::optional<ProgramStore::Program> ProgramStore::find(const Key& key) const {
+    const std::lock_guard guard(mutex_);
+    const auto entry = programs_.find(key);
+    return entry == programs_.end() ? std::nullopt : std::optional(entry->second);
+}
+
+void ProgramStore::add(Key key, Program program) {
+    const std::lock_guard guard(mutex_);
+    programs_.insert_or_assign(std::move(key), std::move(program));
+}
+
+std::map<ProgramStore::Key, ProgramStore::Program> ProgramStore::programs() const {
+    const std::lock_guard guard(mutex_);
+    return programs_;
+}
+
+bool ProgramStore::read(const std::string& path, Ref<NYQError>* error) {
+    const auto file = readFile(path);
+    if (!file) {
+        setError(error, NYQLibraryError::FileNotFound, "Cannot read " + path);
+        return false;
+    }
+    const stored::Store* store = verifiedStore(*file);
+    if (!store || Kind{store->kind()} != kind_ || store->target() != target_) {
+        setError(error, NYQLibraryError::InvalidData, path + " is damaged, or was made for something else");
+        return false;
+    }
+    for (const stored::Program* program : *store->programs()) {
+        add(Key(program->key()->data(), program->key()->data() + program->key()->size()),
+            {makeData(program->image()->data(), program->image()->size()), NYQFunctionType{program->type()}});
+    }
+    return true;
+}
+
+bool ProgramStore::write(const std::string& path, Ref<NYQError>* error) const {
+    flatbuffers::FlatBufferBuilder builder;
+    std::vector<flatbuffers::Offset<stored::Program>> offsets;
+    for (const auto& [key, program] : programs()) {
+        offsets.push_back(
+            stored::CreateProgramDirect(builder, &key, static_cast<uint32_t>(program.type), program.image.get()));
+    }
+    builder.Finish(stored::CreateStoreDirect(builder, static_cast<uint8_t>(kind_), target_, &offsets));
+    const NYQHash checksum = sys::Sha256::of(builder.GetBufferPointer(), builder.GetSize());
+
+    std::ofstream file(path, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(checksum.data()), checksum.size());
+    file.write(reinterpret_cast<const char*>(builder.GetBufferPointer()), builder.GetSize());
+    if (!file.flush()) {
+        setError(error, NYQLibraryError::CannotWrite, "Cannot write " + path);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace nyxel

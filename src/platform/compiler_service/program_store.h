@@ -1,0 +1,43 @@
+// Compiled programs by key, and the one file format of pipeline caches, binary archives and dynamic libraries.
+#pragma once
+
+#include <nyxel/library.h>
+
+#include <mutex>
+#include <optional>
+
+namespace nyxel {
+
+/// Safe to use from several threads.
+class ProgramStore {
+public:
+    enum class Kind : uint8_t { PipelineCache = 1, BinaryArchive, DynamicLibrary };
+    using Key = std::vector<uint8_t>;
+    struct Program {
+        NYQData image;
+        NYQFunctionType type{};
+    };
+
+    explicit ProgramStore(Kind kind, uint32_t target = 0) : kind_(kind), target_(target) {}
+
+    std::optional<Program> find(const Key& key) const;
+    void add(Key key, Program program);
+    std::map<Key, Program> programs() const;
+
+    /// Refuses a file that is damaged, of another kind or for another target, and then changes nothing.
+    bool read(const std::string& path, Ref<NYQError>* error);
+    /// Equal contents give equal bytes.
+    bool write(const std::string& path, Ref<NYQError>* error) const;
+
+private:
+    const Kind kind_;
+    const uint32_t target_;
+    mutable std::mutex mutex_;
+    std::map<Key, Program> programs_;
+};
+
+inline void setError(Ref<NYQError>* error, NYQLibraryError code, std::string description) {
+    setError(error, kNYQLibraryErrorDomain, static_cast<int64_t>(code), std::move(description));
+}
+
+}  // namespace nyxel

@@ -1,0 +1,112 @@
+#include "platform/nyxel/library.h"
+
+#include "hardware/zqvs_reply_metadata.h"
+#include "platform/compiler_service/description.h"
+#include "platform/compiler_service/program_store.h"
+#include "platform/system/digest.h"
+
+namespace nyxel {
+
+using ZQV::metadata::items;
+using ZQV::metadata::text;
+
+_NYQFunction::_NYQFunction(NYQDevice* device, NYQData description)
+    : description_(std::move(description)),
+      name_(text(description::functionIn(*description_).name())),
+      hash_(sys::Sha256::of(description_->data(), description_->size())) {
+    setDevice(device);
+}
+
+NYQFunctionType _NYQFunction::functionType() const {
+    return static_cast<NYQFunctionType>(description::functionIn(*description_).type());
+}
+
+Ref<NYQLibrary> _NYQLibrary::initWithSource(NYQDevice* device, const std::string& source, Ref<NYQError>* error) {
+    std::string message;
+    auto bytes = description::parseJson(description::Library::GetFullyQualifiedName(), source, message);
+    if (!bytes) {
+        setError(error, NYQLibraryError::CompileFailure, message);
+        return nullptr;
+    }
+    return initWithData(device, makeData(std::move(*bytes)), error);
+}
+
+Ref<NYQLibrary> _NYQLibrary::initWithData(NYQDevice* device, NYQData data, Ref<NYQError>* error) {
+    flatbuffers::Verifier verifier(bytesOf(data).data(), bytesOf(data).size());
+    if (!data || !description::VerifyLibraryBuffer(verifier)) {
+        setError(error, NYQLibraryError::InvalidData, "The data is not a library");
+        return nullptr;
+    }
+    return holdingDevice(Ref<NYQLibrary>::adopt(new _NYQLibrary(device, std::move(data))));
+}
+
+_NYQLibrary::_NYQLibrary(NYQDevice* device, NYQData data) : data_(std::move(data)) {
+    setDevice(device);
+    for (const description::Function* function : items(description::GetLibrary(data_->data())->functions())) {
+        names_.emplace_back(text(function->name()));
+        descriptions_.push_back(makeData(description::copyOf(*function)));
+    }
+}
+
+Ref<NYQFunction> _NYQLibrary::newFunctionWithName(std::string_view name) {
+    const size_t index = std::ranges::find(names_, name) - names_.begin();
+    return index < names_.size() ? holdingDevice(makeRef<_NYQFunction>(device(), descriptions_[index])) : nullptr;
+}
+
+std::string _NYQLibrary::installName() const {
+    return std::string(text(description::GetLibrary(data_->data())->install_name()));
+}
+
+void _NYQDynamicLibrary::initWithLibrary(const NYQLibrary& library, NYQData binaryData) {
+    adopt(library.installName(), std::move(binaryData));
+}
+
+// The file is a store with one program, whose key is the install name.
+
+bool _NYQDynamicLibrary::initWithURL(const std::string& path, Ref<NYQError>* error) {
+    ProgramStore store(ProgramStore::Kind::DynamicLibrary);
+    if (!store.read(path, error)) {
+        return false;
+    }
+    const auto programs = store.programs();
+    if (programs.size() != 1) {
+        setError(error, NYQLibraryError::InvalidData, path + " does not hold one library");
+        return false;
+    }
+    const auto& [name, program] = *programs.begin();
+    adopt({name.begin(), name.end()}, program.image);
+    return true;
+}
+
+bool _NYQDynamicLibrary::serializeToURL(const std::string& path, Ref<NYQError>* error) const {
+    if (!binaryData_) {
+        setError(error, NYQLibraryError::InvalidData, "The library has no binary data");
+        return false;
+    }
+    ProgramStore store(ProgramStore::Kind::DynamicLibrary);
+    store.add({installName_.begin(), installName_.end()}, {binaryData_});
+    return store.write(path, error);
+}
+
+void _NYQDynamicLibrary::adopt(std::string installName, NYQData binaryData) {
+    installName_ = std::move(installName);
+    binaryData_ = std::move(binaryData);
+    uuid_ = sys::Sha256::of(bytesOf(binaryData_).data(), bytesOf(binaryData_).size());
+}
+
+std::optional<std::vector<Ref<NYQDynamicLibrary>>> loadDynamicLibrariesForFunction(
+    const NYQFunction& function, std::vector<Ref<NYQDynamicLibrary>> libraries, DynamicLibraryOpener open,
+    Ref<NYQError>* error) {
+    for (const auto* name : items(description::functionIn(*_NYQFunction::of(function).description()).libraries())) {
+        if (std::ranges::any_of(libraries, [&](const auto& library) { return library->installName() == text(name); })) {
+            continue;
+        }
+        libraries.push_back(open(name->str(), error));
+        if (!libraries.back()) {
+            return std::nullopt;
+        }
+    }
+    return libraries;
+}
+
+}  // namespace nyxel

@@ -1,0 +1,113 @@
+// The framework's libraries and functions, which the driver does not subclass, and the base of its dynamic libraries.
+#pragma once
+
+#include "platform/system/callable.h"
+
+#include <nyxel/library.h>
+
+#include <mutex>
+#include <optional>
+
+namespace nyxel {
+
+/// A property that any thread may read or replace.
+template <class T>
+class Guarded {
+public:
+    T get() const {
+        const std::lock_guard guard(mutex_);
+        return value_;
+    }
+    void set(T value) {
+        const std::lock_guard guard(mutex_);
+        std::swap(value_, value);
+    }
+
+private:
+    mutable std::mutex mutex_;
+    T value_{};
+};
+
+template <class Interface>
+class WithDebugInstrumentation : public Interface {
+public:
+    Ref<NYQDebugInstrumentationData> debugInstrumentationData() const final { return debugData_.get(); }
+    void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) final { debugData_.set(std::move(data)); }
+
+private:
+    Guarded<Ref<NYQDebugInstrumentationData>> debugData_;
+};
+
+class _NYQFunction final : public WithDebugInstrumentation<NYQFunction> {
+public:
+    _NYQFunction(NYQDevice* device, NYQData description);
+    static const _NYQFunction& of(const NYQFunction& function) { return static_cast<const _NYQFunction&>(function); }
+
+    const std::string& name() const override { return name_; }
+    NYQFunctionType functionType() const override;
+    const NYQHash& bitCodeHash() const override { return hash_; }
+    Ref<NYQObject> vendorPrivate() const override { return vendorPrivate_.get(); }
+    void setVendorPrivate(Ref<NYQObject> object) override { vendorPrivate_.set(std::move(object)); }
+    NYQData precompiledOutput() const override { return precompiledOutput_.get(); }
+    void setPrecompiledOutput(NYQData output) override { precompiledOutput_.set(std::move(output)); }
+
+    const NYQData& description() const { return description_; }
+
+private:
+    const NYQData description_;
+    const std::string name_;
+    const NYQHash hash_;
+    Guarded<Ref<NYQObject>> vendorPrivate_;
+    Guarded<NYQData> precompiledOutput_;
+};
+
+class _NYQLibrary final : public NYQLibrary {
+public:
+    /// The device, which may be null, lives as long as the library and its functions do.
+    static Ref<NYQLibrary> initWithSource(NYQDevice* device, const std::string& source, Ref<NYQError>* error);
+    static Ref<NYQLibrary> initWithData(NYQDevice* device, NYQData data, Ref<NYQError>* error);
+
+    Ref<NYQFunction> newFunctionWithName(std::string_view name) override;
+    std::vector<std::string> functionNames() const override { return names_; }
+    std::string installName() const override;
+    NYQData libraryData() const override { return data_; }
+
+    const std::vector<NYQData>& descriptions() const { return descriptions_; }
+
+private:
+    _NYQLibrary(NYQDevice* device, NYQData data);
+
+    const NYQData data_;
+    std::vector<std::string> names_;
+    std::vector<NYQData> descriptions_;
+};
+
+/// The driver's initialisers call setDevice().
+class _NYQDynamicLibrary : public WithDebugInstrumentation<NYQDynamicLibrary> {
+public:
+    const std::string& installName() const final { return installName_; }
+    bool serializeToURL(const std::string& path, Ref<NYQError>* error) const final;
+    const NYQHash& libraryUUID() const final { return uuid_; }
+    NYQData binaryData() const final { return binaryData_; }
+
+protected:
+    void initWithLibrary(const NYQLibrary& library, NYQData binaryData);
+    bool initWithURL(const std::string& path, Ref<NYQError>* error);
+
+private:
+    void adopt(std::string installName, NYQData binaryData);
+
+    std::string installName_;
+    NYQData binaryData_;
+    NYQHash uuid_{};
+};
+
+using DynamicLibraryOpener = sys::FunctionRef<Ref<NYQDynamicLibrary>(const std::string& path, Ref<NYQError>* error)>;
+
+/// The inserted libraries, and then those that the function names and none of them stands for, opened by install name.
+/// Nothing when one cannot be opened.
+std::optional<std::vector<Ref<NYQDynamicLibrary>>> loadDynamicLibrariesForFunction(
+    const NYQFunction& function, std::vector<Ref<NYQDynamicLibrary>> insertLibraries, DynamicLibraryOpener open,
+    Ref<NYQError>* error);
+
+}  // namespace nyxel
