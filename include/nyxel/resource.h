@@ -65,6 +65,10 @@ class NYQAllocation : public NYQDeviceObject {
 public:
     virtual uint64_t allocatedSize() const = 0;
     virtual NYQAllocationType allocationType() const = 0;
+
+    // For the framework and the driver.
+    /// The resource that holds the memory. Pipelines have none.
+    virtual NYQResource* backingResource() { return nullptr; }
 };
 
 struct _TravikNyxelResource;
@@ -83,6 +87,7 @@ public:
 
     // For the framework and the driver.
 
+    NYQResource* backingResource() override { return this; }
     /// The platform's record of this resource.
     _TravikNyxelResource& res() { return *record_; }
     const _TravikNyxelResource& res() const { return *record_; }

@@ -1,0 +1,213 @@
+#include "memory/zqva_mempool.h"
+
+#include "memory/zqva_buffer.h"
+#include "memory/zqvs_sparse_heap.h"
+#include "platform/nyxel/resource_list.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint64_t kMaxCapacity = uint64_t{1} << 31;
+
+}  // namespace
+
+Mempool::Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout)
+    : device_(device), version_(version), layout_(layout) {}
+
+Mempool::~Mempool() = default;
+
+bool Mempool::Entries::contains(uint64_t index) const {
+    return index < pool_.capacity_ && (!pool_.sparse_ || pool_.sparse_->isMapped(static_cast<uint32_t>(index)));
+}
+
+std::byte* Mempool::elementAddress(uint32_t index, size_t array) const {
+    assert(index < capacity_);
+    if (sparse_) {
+        return sparse_->elementAddress(index, array);
+    }
+    return static_cast<std::byte*>(buffers_[array]->contents()) + size_t{index} * layout_.elementSizes[array];
+}
+
+uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
+    const std::lock_guard guard(lock_);
+    uint32_t first = requestedIndex;
+    if (count == 0 || (first == 0 ? (first = takeFreeRun(count)) == 0 : !coverRequestedRun(first, count))) {
+        return 0;
+    }
+    highestIndex_.store(std::max(highestIndex(), first + count - 1), std::memory_order_release);
+    return first;
+}
+
+uint32_t Mempool::takeFreeRun(uint32_t count) {
+    uint32_t first = free_.pop(count);
+    if (first == 0 && grow(capacityAbove(uint64_t{capacity_} + count), true)) {
+        first = free_.pop(count);
+    }
+    if (first != 0 && !backIndex(first + count - 1)) {
+        free_.push(first, first + count - 1);
+        return 0;
+    }
+    return first;
+}
+
+bool Mempool::coverRequestedRun(uint32_t first, uint32_t count) {
+    const uint64_t last = uint64_t{first} + count - 1;
+    const uint32_t firstNew = std::max(capacity_, 1u);
+    const uint64_t newCapacity = capacityAbove(last);
+    if (last >= newCapacity || !backIndex(static_cast<uint32_t>(last))) {
+        return false;
+    }
+    if (last >= capacity_) {
+        if (!grow(newCapacity, false)) {
+            return false;
+        }
+        free_.push(firstNew, first - 1);
+        free_.push(first + count, capacity_ - 1);
+    }
+    return true;
+}
+
+void Mempool::deallocate(uint32_t first, uint32_t count) {
+    const std::lock_guard guard(lock_);
+    free_.push(first, first + count - 1);
+}
+
+/// The first doubling that holds `index`, or the pool's limit if that comes sooner.
+uint64_t Mempool::capacityAbove(uint64_t index) const {
+    uint64_t capacity = std::max(capacity_, layout_.initialCapacity);
+    while (capacity <= index) {
+        capacity *= 2;
+    }
+    return std::min<uint64_t>(capacity, sparse_ ? layout_.maxSparseElementCount : kMaxCapacity);
+}
+
+bool Mempool::grow(uint64_t newCapacity, bool addToFreeList) {
+    lock_.assertOwner();
+    if (newCapacity <= capacity_ || !(sparse_ ? backIndex(0) : replaceBuffers(static_cast<uint32_t>(newCapacity)))) {
+        return false;
+    }
+    const uint32_t firstNew = std::max(std::exchange(capacity_, static_cast<uint32_t>(newCapacity)), 1u);
+    writeNullEntries();
+    if (addToFreeList) {
+        free_.push(firstNew, capacity_ - 1);
+    }
+    return true;
+}
+
+bool Mempool::replaceBuffers(uint32_t newCapacity) {
+    decltype(buffers_) larger;
+    for (size_t array = 0; array < layout_.arrayCount(); ++array) {
+        const uint64_t elementSize = layout_.elementSizes[array];
+        larger[array] = ZQVBuffer::newUntrackedInternalBuffer(
+            device_, newCapacity * elementSize, NYQResourceStorageModeShared, InternalBufferType::IndexPool);
+        if (!larger[array]) {
+            return false;
+        }
+        if (buffers_[array]) {
+            std::memcpy(larger[array]->contents(), buffers_[array]->contents(), capacity_ * elementSize);
+        }
+    }
+    buffers_ = std::move(larger);
+    shadow_.resize(layout_.hasShadow ? newCapacity : 0);
+    version_.bump();
+    return true;
+}
+
+void Mempool::setNullEntryBytes(std::span<const std::byte> bytes, size_t array) {
+    const std::lock_guard guard(lock_);
+    nullEntries_[array].assign(bytes.begin(), bytes.end());
+    writeNullEntries();
+}
+
+void Mempool::writeNullEntries() {
+    for (size_t array = 0; capacity_ != 0 && array < layout_.arrayCount(); ++array) {
+        std::ranges::copy(std::exchange(nullEntries_[array], {}), elementAddress(0, array));
+    }
+}
+
+bool Mempool::backIndex(uint32_t index) {
+    return !sparse_ || sparse_->mapPagesForTiles(index / SparseHeap::kIndicesPerTile, 1);
+}
+
+bool Mempool::growToInitialCapacity() {
+    const std::lock_guard guard(lock_);
+    return capacity_ != 0 || grow(layout_.initialCapacity, true);
+}
+
+void Mempool::reserve(std::span<const uint64_t> indices) {
+    const std::lock_guard guard(lock_);
+    if (highestIndex() != 0) {
+        ZQV_ERROR("reserve() must be called before any allocation takes place");
+        return;
+    }
+    std::vector<uint64_t> sorted(indices.begin(), indices.end());
+    std::ranges::sort(sorted);
+    if (sorted.empty() || sorted.back() >= kMaxCapacity) {
+        return;
+    }
+    const auto largest = static_cast<uint32_t>(sorted.back());
+    if (!coverRequestedRun(std::max(largest, 1u), 1)) {
+        return;
+    }
+    free_.clear();
+    sorted.push_back(capacity_);
+    uint32_t previous = 0;
+    for (const uint64_t index : sorted) {
+        if (index > previous + 1) {
+            free_.push(previous + 1, static_cast<uint32_t>(index - 1));
+        }
+        previous = static_cast<uint32_t>(index);
+    }
+    highestIndex_ = largest;
+}
+
+bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list, bool* isSparse) {
+    const std::lock_guard guard(lock_);
+    bool changed = false;
+    for (size_t array = 0; array < chunks.size(); ++array) {
+        ZQVBuffer* buffer = buffers_[array].get();
+        const ChunkInfo current{sparse_ ? sparse_->gpuAddress(array) : buffer ? buffer->gpuAddress() : 0, buffer};
+        if (chunks[array].gpuAddress != current.gpuAddress || chunks[array].resource != current.resource) {
+            chunks[array] = current;
+            NYQResourceListAddResource(&list, buffer);
+            changed = true;
+        }
+    }
+    if (isSparse) {
+        *isSparse = sparse_ != nullptr;
+    }
+    return changed;
+}
+
+bool Mempool::switchToSparse(InternalSparseQueue& queue) {
+    const std::lock_guard guard(lock_);
+    if (sparse_) {
+        return true;
+    }
+    auto sparse = std::make_unique<SparseHeap>(device_, queue, layout_);
+    if (capacity_ > layout_.maxSparseElementCount || !sparse->adopt(buffers_, capacity_)) {
+        return false;
+    }
+    sparse_ = std::move(sparse);
+    buffers_ = {};
+    version_.bump();
+    return true;
+}
+
+bool Mempool::isSparse() {
+    const std::lock_guard guard(lock_);
+    return sparse_ != nullptr;
+}
+
+uint32_t Mempool::capacity() {
+    const std::lock_guard guard(lock_);
+    return capacity_;
+}
+
+std::vector<FreeIntervalList::Interval> Mempool::freeIntervals() {
+    const std::lock_guard guard(lock_);
+    return {free_.intervals().begin(), free_.intervals().end()};
+}
+
+}  // namespace ZQV

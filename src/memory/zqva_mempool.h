@@ -1,0 +1,195 @@
+// A GPU table of small records that shaders reach by index: descriptors, tensor states, resource identifiers. The pool
+// hands out runs of indices and grows by copying itself into larger buffers. Index 0 is every table's null index.
+#pragma once
+
+#include "memory/zqvs_atomic_version.h"
+#include "memory/zqvs_free_interval_list.h"
+#include "platform/system/lock.h"
+#include "support/zqvs_bits.h"
+
+#include <nyxel/forward.h>
+#include <nyxel/ref.h>
+
+#include <algorithm>
+#include <array>
+#include <cassert>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+namespace nyxel {
+class NYQResourceList;
+class TravikDevice;
+}  // namespace nyxel
+
+namespace ZQV {
+
+class InternalSparseQueue;
+class SparseHeap;
+class ZQVBuffer;
+
+inline constexpr size_t kMaxPoolArrays = 3;
+
+/// A pool is one or more parallel arrays under the same indices.
+struct MempoolLayout {
+    uint32_t initialCapacity;
+    std::array<uint32_t, kMaxPoolArrays> elementSizes;  ///< 0 after the last array.
+    bool hasShadow = false;                             ///< A pointer for the CPU alone beside each element.
+    uint32_t maxSparseElementCount = 0;                 ///< 0 for a pool that never becomes sparse.
+
+    size_t arrayCount() const { return kMaxPoolArrays - std::ranges::count(elementSizes, 0u); }
+};
+
+class Mempool {
+public:
+    class RangeAllocation;
+    class Entries;
+
+    /// What an encoder remembers of one array.
+    struct ChunkInfo {
+        GpuAddress gpuAddress = 0;
+        NYQResource* resource = nullptr;  ///< Null for sparse storage, which a residency set covers.
+    };
+
+    Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout);
+    ~Mempool();
+
+    /// Locks the pool for as long as the result lives.
+    Entries entries();
+    template <class T>
+    void write(uint32_t index, const T& value, size_t array = 0);
+    template <class T>
+    T read(uint32_t index, size_t array = 0);
+
+    /// False when there is no memory for it; the next request tries again.
+    bool growToInitialCapacity();
+    /// Sets what index 0 holds: now, or as soon as the pool has memory.
+    template <class T>
+    void setNullEntry(const T& value, size_t array = 0) {
+        setNullEntryBytes(std::as_bytes(std::span(&value, 1)), array);
+    }
+    /// Keeps `indices` for owners that will ask for them by number. Only before the first allocation.
+    void reserve(std::span<const uint64_t> indices);
+
+    /// Brings `chunks`, one for each array, up to date and lists the buffers that changed. True when any did.
+    bool addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list, bool* isSparse = nullptr);
+    bool addToResourceList(ChunkInfo& chunk, NYQResourceList& list) { return addToResourceList({&chunk, 1}, list); }
+
+    /// Moves the pool to addresses that never change again. On failure it stays as it was.
+    bool switchToSparse(InternalSparseQueue& queue);
+
+    bool isSparse();
+    uint32_t capacity();
+    /// The highest index that was ever handed out or reserved. It takes no lock.
+    uint32_t highestIndex() const { return highestIndex_.load(std::memory_order_acquire); }
+    std::vector<FreeIntervalList::Interval> freeIntervals();
+
+private:
+    uint32_t allocate(uint32_t count, uint32_t requestedIndex);
+    uint32_t takeFreeRun(uint32_t count);
+    bool coverRequestedRun(uint32_t first, uint32_t count);
+    void deallocate(uint32_t first, uint32_t count);
+
+    void setNullEntryBytes(std::span<const std::byte> bytes, size_t array);
+    void writeNullEntries();
+
+    uint64_t capacityAbove(uint64_t index) const;
+    bool grow(uint64_t newCapacity, bool addToFreeList);
+    bool replaceBuffers(uint32_t newCapacity);
+    bool backIndex(uint32_t index);
+    std::byte* elementAddress(uint32_t index, size_t array) const;
+
+    TravikDevice& device_;
+    AtomicVersion& version_;
+    const MempoolLayout layout_;
+
+    sys::UnfairLock lock_;
+    std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Earlier ones live while a resource list holds them.
+    std::vector<void*> shadow_;
+    std::array<std::vector<std::byte>, kMaxPoolArrays> nullEntries_;
+    std::unique_ptr<SparseHeap> sparse_;
+    uint32_t capacity_ = 0;
+    FreeIntervalList free_;
+    std::atomic<uint32_t> highestIndex_ = 0;
+};
+
+/// The pool's current storage, under its lock.
+class Mempool::Entries {
+public:
+    /// Whether the index has storage. Those that were handed out always do.
+    bool contains(uint64_t index) const;
+    std::span<std::byte> element(uint32_t index, size_t array = 0) const {
+        return {pool_.elementAddress(index, array), pool_.layout_.elementSizes[array]};
+    }
+    void*& shadow(uint32_t index) const { return pool_.shadow_[index]; }
+
+    /// `value` may be shorter than the element.
+    template <class T>
+    void write(uint32_t index, const T& value, size_t array = 0) const {
+        assert(sizeof value <= element(index, array).size());
+        storeUnaligned(element(index, array).data(), value);
+    }
+
+private:
+    friend class Mempool;
+    explicit Entries(Mempool& pool) : pool_(pool), guard_(pool.lock_) {}
+
+    Mempool& pool_;
+    std::lock_guard<sys::UnfairLock> guard_;
+};
+
+/// Owns a run of indices and gives it back on destruction. It is empty when the pool had no memory.
+class Mempool::RangeAllocation {
+public:
+    RangeAllocation() = default;
+    /// With `index` 0 the pool chooses. Any other run is external: the caller's to keep apart, and never given back.
+    explicit RangeAllocation(Mempool& pool, uint32_t count = 1, uint32_t index = 0)
+        : state_{&pool, pool.allocate(count, index), count, index != 0} {}
+    RangeAllocation(RangeAllocation&& other) noexcept : state_(std::exchange(other.state_, {})) {}
+    RangeAllocation& operator=(RangeAllocation other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~RangeAllocation() {
+        if (state_.first != 0 && !state_.external) {
+            state_.pool->deallocate(state_.first, state_.count);
+        }
+    }
+
+    explicit operator bool() const { return state_.first != 0; }
+    uint32_t first() const { return state_.first; }
+    uint32_t count() const { return state_.count; }
+    bool isExternal() const { return state_.external; }
+    Mempool& pool() const { return *state_.pool; }
+
+    /// Writes the entry of the run's first index.
+    template <class T>
+    void write(const T& value, size_t array = 0) const {
+        pool().write(first(), value, array);
+    }
+
+private:
+    struct State {
+        Mempool* pool;
+        uint32_t first;
+        uint32_t count;
+        bool external;
+    } state_{};
+};
+
+inline Mempool::Entries Mempool::entries() {
+    return Entries(*this);
+}
+
+template <class T>
+void Mempool::write(uint32_t index, const T& value, size_t array) {
+    entries().write(index, value, array);
+}
+
+template <class T>
+T Mempool::read(uint32_t index, size_t array) {
+    return loadUnaligned<T>(entries().element(index, array).data());
+}
+
+}  // namespace ZQV

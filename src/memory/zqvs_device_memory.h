@@ -1,0 +1,83 @@
+// The memory that a device keeps for all of its objects: heaps, index pools, recycled state blocks and internal
+// buffers. It is the lower half of the device core, and all of it that this folder needs.
+#pragma once
+
+#include "memory/zqva_mempool.h"
+#include "memory/zqvs_device_internal_buffer.h"
+#include "memory/zqvs_fence_list.h"
+#include "memory/zqvs_heap.h"
+#include "memory/zqvs_pooled_allocator.h"
+#include "memory/zqvs_sparse_heap.h"
+
+namespace ZQV {
+
+/// The arrays of the texture-descriptor heap.
+enum TextureHeapArray : size_t { kTextureReadDescriptors, kTextureWriteDescriptors, kTextureExtraWords };
+
+/// The caches of state blocks, each named for its first user.
+struct StateBlocks {
+    /// The sparse blits' cache is left alone.
+    void shrink(float fraction);
+
+    PooledAllocator commandBuffers;
+    PooledAllocator contexts;                              ///< Render contexts and classic compute contexts.
+    PooledAllocator builders{PooledAllocator::kMaxDepth};  ///< Acceleration-structure builders, newer compute contexts.
+    PooledAllocator framebuffers;
+    PooledAllocator resourceGroupBindings;
+    PooledAllocator geometryContexts;
+    PooledAllocator tessellationContexts;
+    PooledAllocator sparseBlits;
+};
+
+class DeviceMemory {
+public:
+    explicit DeviceMemory(TravikDevice& device);
+
+    /// Grows the index pools to their first capacities and fills in the null entries of the identifier tables.
+    void setupIndexPools();
+    /// Frees that fraction of the cached state blocks; from 0.99 on, also free heap chunks and the internal buffers.
+    void purgeDevice(float fraction);
+
+    /// Moves the texture heap to sparse pages, for good. `makeQueue` is asked when there is no mapping queue yet.
+    bool useSparseTextureHeap(sys::FunctionRef<std::unique_ptr<InternalSparseQueue>()> makeQueue);
+    /// Every commit begins with this.
+    void flushSparseMappings() {
+        if (InternalSparseQueue* queue = mappingQueue_.load(std::memory_order_acquire)) {
+            queue->flushAndSubmitAllMappings();
+        }
+    }
+
+    TravikDevice& deviceRef;
+    /// Changes whenever an index pool or an indirect heap gets a new buffer.
+    AtomicVersion version;
+    HeapSet heaps;
+
+private:
+    sys::UnfairLock sparseQueueLock_;
+    std::unique_ptr<InternalSparseQueue> sparseQueue_;          ///< Outlives the texture heap.
+    std::atomic<InternalSparseQueue*> mappingQueue_ = nullptr;  ///< The same, for readers without the lock.
+    std::atomic<bool> textureHeapIsSparse_ = false;
+
+public:
+    Mempool textureHeap;
+    Mempool samplerHeap;
+    Mempool accelerationStructureStateHeap;
+    Mempool accelerationStructureAddressTable;
+    Mempool tensorHeap;
+    Mempool pipelineTable;
+    Mempool indirectCommandBufferTable;
+    Mempool visibleFunctionTables;
+    Mempool intersectionPipelineSetTable;
+    Mempool intersectionFunctionTables;
+
+    StateBlocks blocks;
+    FenceGroupPool fenceGroups;
+
+    DeviceInternalBuffer blitSpillBuffer{deviceRef};
+    DeviceInternalBuffer renderSpillBuffer{deviceRef};
+    DeviceInternalBuffer computeSpillBuffer{deviceRef};
+    DeviceInternalBuffer renderTargetSpillBuffer{deviceRef};
+    DeviceInternalBuffer depthBounceBuffer{deviceRef};
+};
+
+}  // namespace ZQV

@@ -1,0 +1,124 @@
+// The driver's own heaps, which hold machine code, state-load programs and small records. A heap carves blocks out of
+// large GPU buffers, its chunks. Freed blocks are kept by size and never merged; a chunk goes back when it is all free.
+#pragma once
+
+#include "memory/zqvs_atomic_version.h"
+#include "platform/system/work_queue.h"
+#include "platform/travik/buffer.h"
+#include "support/zqvs_base.h"
+
+#include <list>
+#include <span>
+
+namespace ZQV {
+
+struct HeapConfig {
+    const char* label;
+    TravikResourceArgs args;    ///< Its size is that of the first chunk; with 0, every request gets a chunk to fit.
+    uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: code is fetched ahead.
+    uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
+    bool inlineHeaders = true;  ///< Whether the heap keeps its bookkeeping there, or never writes to its chunks.
+    AtomicVersion* version = nullptr;  ///< Bumped for every new chunk, if given.
+};
+
+class Heap {
+    struct Block;
+    struct OutOfLineBlock;
+    struct Chunk;
+
+public:
+    class Allocation;
+
+    Heap(TravikDevice& device, const HeapConfig& config);
+    ~Heap();
+
+    /// Never fails: without memory the process ends.
+    Allocation allocateImpl(uint64_t size);
+    /// Releases the chunks that hold no allocation.
+    void shrink();
+
+    size_t liveBlockCount();
+    /// Calls `visit` with the buffer of each chunk, oldest first. It must not call back into the heap.
+    void forEachChunk(sys::FunctionRef<void(TravikNyxelResource&)> visit);
+
+private:
+    void deallocateImpl(Chunk& chunk, Block* block);
+    Block* makeBlock(std::byte* start, uint64_t size);
+    std::byte* startOf(Block* block) const;
+    std::pair<Chunk*, Block*> takeBlock(uint64_t blockSize);
+    Chunk& addChunk(uint64_t blockSize);
+    void disposeOfRecords(Chunk& chunk);
+
+    Ref<sys::WorkQueue> queue_;
+    TravikDevice& device_;
+    HeapConfig config_;
+    std::list<Chunk> chunks_;
+    size_t liveBlocks_ = 0;
+};
+
+/// Owns a block of a heap and gives it back on destruction. Default-constructed, it holds none.
+class Heap::Allocation {
+public:
+    Allocation() = default;
+    Allocation(Allocation&& other) noexcept : state_(std::exchange(other.state_, {})) {}
+    Allocation& operator=(Allocation other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~Allocation();
+
+    explicit operator bool() const { return state_.heap != nullptr; }
+    GpuAddress gpuAddress() const { return state_.gpuAddress; }
+    template <class T = std::byte>
+    T* cpuAddress() const {
+        return reinterpret_cast<T*>(state_.cpuAddress);
+    }
+    /// As requested.
+    uint64_t size() const { return state_.size; }
+    std::span<std::byte> bytes() const { return {state_.cpuAddress, state_.size}; }
+    /// The chunk's buffer, which a command that uses the block must list.
+    TravikNyxelResource* resource() const { return state_.resource; }
+    Heap* heap() const { return state_.heap; }
+
+private:
+    friend class Heap;
+
+    struct State {
+        GpuAddress gpuAddress;
+        std::byte* cpuAddress;
+        uint64_t size;
+        TravikNyxelResource* resource;
+        Heap* heap;
+        Chunk* chunk;
+        Block* block;
+    } state_{};
+};
+
+using HeapAllocation = Heap::Allocation;
+
+/// How the memory of intersection function tables is asked for.
+constexpr TravikResourceArgs intersectionTableArgs(uint64_t size) {
+    return TravikResourceArgs::linear(size, 0x58000000);
+}
+
+/// The heaps of a device.
+struct HeapSet {
+    /// The chunks of the indirect code heap are seen a second time at this distance.
+    static constexpr GpuAddress kApertureOffset = uint64_t{1} << 36;
+
+    HeapSet(TravikDevice& device, AtomicVersion& version);
+
+    Heap& dataFor(bool indirectCommands) { return indirectCommands ? indirectGeneric : generic; }
+    Heap& codeFor(bool indirectCommands) { return indirectCommands ? indirectCode : code; }
+    /// Leaves the intersection function tables' heap alone.
+    void shrink();
+    size_t liveBlockCount();
+
+    Heap generic;
+    Heap code;
+    Heap indirectGeneric;
+    Heap indirectCode;
+    Heap intersectionFunctionTables;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,103 @@
+// The storage of an index pool that never moves: one placement-sparse buffer with addresses for every index there can
+// be, backed tile by tile with the pages of placement heaps. The mappings go through a queue of the driver's own.
+#pragma once
+
+#include "memory/zqva_mempool.h"
+
+#include <nyxel/resource.h>
+
+namespace nyxel {
+class TravikNyxel4CommandQueue;
+}
+
+namespace ZQV {
+
+/// In sparse pages.
+struct MapRegionInfo {
+    uint64_t heapPage;
+    uint64_t bufferPage;
+    uint64_t pageCount;
+    bool unmap = false;
+};
+
+class InternalSparseQueue {
+public:
+    /// Makes a shared placement heap of that many bytes, for pages of SparseHeap::kPageSize.
+    using HeapFactory = std::function<Ref<NYQAllocation>(uint64_t size)>;
+
+    /// None of these objects, nor the factory's heaps, may hold the device.
+    InternalSparseQueue(Ref<TravikNyxel4CommandQueue> queue, Ref<NYQSharedEvent> event, HeapFactory newBackingHeap)
+        : queue_(std::move(queue)), event_(std::move(event)), newBackingHeap_(std::move(newBackingHeap)) {}
+
+    TravikNyxel4CommandQueue& commandQueue() const { return *queue_; }
+    Ref<NYQAllocation> newBackingHeap(uint64_t size) const { return newBackingHeap_(size); }
+
+    void updateMappings(ZQVBuffer& buffer, NYQAllocation& heap, std::span<const MapRegionInfo> regions);
+    /// Waits for the mappings so far; every commit begins with it. After a time-out the next call waits again.
+    void flushAndSubmitAllMappings() {
+        if (pending_.load(std::memory_order_acquire)) {
+            flush();
+        }
+    }
+
+private:
+    void flush();
+
+    std::atomic<bool> pending_ = false;
+    const Ref<TravikNyxel4CommandQueue> queue_;
+    const Ref<NYQSharedEvent> event_;
+    const HeapFactory newBackingHeap_;
+    uint64_t lastEventValue_ = 0;
+    sys::UnfairLock lock_;
+};
+
+/// Used only under its pool's lock. After a failure it is consistent, and the next request goes on from there.
+class SparseHeap {
+public:
+    static constexpr NYQSparsePageSize kPageSize = NYQSparsePageSize::Size256K;
+    static constexpr uint32_t kIndicesPerTile = 32768;
+
+    SparseHeap(TravikDevice& device, InternalSparseQueue& queue, const MempoolLayout& layout);
+    ~SparseHeap();
+
+    /// Backs the first `count` indices and copies them from the pool's ordinary buffers.
+    bool adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count);
+    /// Tiles are backed in ascending order, so this also backs every tile before `first`.
+    bool mapPagesForTiles(uint32_t first, uint32_t count);
+
+    bool isMapped(uint32_t index) const { return index / kIndicesPerTile < tiles_.size(); }
+    std::byte* elementAddress(uint32_t index, size_t array) const {
+        return tiles_[index / kIndicesPerTile][array] + size_t{index % kIndicesPerTile} * layout_.elementSizes[array];
+    }
+    GpuAddress gpuAddress(size_t array) const;
+
+private:
+    /// Room for `tileCount` tiles in a heap.
+    struct Backing {
+        Ref<NYQAllocation> heap;
+        uint64_t firstPage = 0;
+        uint32_t tileCount = 0;
+    };
+
+    bool setupDeferred();
+    Backing takeBacking(uint32_t wantedTiles);
+    Ref<NYQAllocation> addBackingHeap(uint32_t tileCount);
+    void mapTiles(const Backing& backing);
+    /// The bytes that one index takes in the arrays before `array`.
+    uint64_t bytesBefore(size_t array) const;
+    uint64_t pagesPerTile() const;
+
+    TravikDevice& device_;
+    InternalSparseQueue& queue_;
+    const MempoolLayout layout_;
+
+    Ref<ZQVBuffer> buffer_;
+    Ref<NYQResidencySet> residencySet_;  ///< Also what keeps the backing heaps alive.
+    bool residencyCommitted_ = false;
+    Ref<NYQAllocation> currentHeap_;
+    uint32_t currentHeapTiles_ = 0;
+    uint32_t freeTiles_ = 0;
+    std::vector<std::array<std::byte*, kMaxPoolArrays>> tiles_;
+};
+
+}  // namespace ZQV

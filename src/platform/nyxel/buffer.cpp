@@ -1,0 +1,16 @@
+// Only the buffers that a driver hands to applications have these methods.
+#include <nyxel/buffer.h>
+
+#include "platform/system/log.h"
+
+namespace nyxel {
+
+void NYQBuffer::addDebugMarker(std::string_view, NYQRange) {
+    sys::reportUnrecognizedSelector("NYQBuffer", __func__);
+}
+
+void NYQBuffer::removeAllDebugMarkers() {
+    sys::reportUnrecognizedSelector("NYQBuffer", __func__);
+}
+
+}  // namespace nyxel
