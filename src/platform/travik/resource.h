@@ -77,6 +77,7 @@ struct _TravikNyxelResource {
     void* cpuAddress = nullptr;
     TravikResourceKind kind = TravikResourceKind::None;
     bool isDriverInternal = false;
+    const void* driverData = nullptr;  ///< Its type depends on the kind.
 
     // Written by the platform.
     TravikResourceInfo info;

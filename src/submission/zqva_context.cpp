@@ -1,0 +1,192 @@
+#include "submission/zqva_context.h"
+
+#include "platform/travik/command_queue.h"
+#include "support/zqvs_diagnostics.h"
+
+#include <nyxel/command_encoder.h>
+
+namespace ZQV {
+
+uint32_t CommandBuffer::takeCommandFlags() {
+    if (classic && (!firstKernelCommandPending || classic->ownedByParallelEncoder())) {
+        return 0;
+    }
+    firstKernelCommandPending = false;
+    return ZQVStreamHardwareCommandRec::kFirstCommand;
+}
+
+ContextCommon::ContextCommon(const EncoderLinks& links, const DataBufferConfigs& poolConfigs)
+    : device(links.device),
+      commandBuffer(links.commandBuffer),
+      storage(links.storage),
+      resourceList(storage.resourceList),
+      apiResourceList(storage.retainedResourceList()),
+      resourceGroupUsage(commandBuffer.resourceGroupUsage),
+      pools(storage, poolConfigs, links.protectionOptions),
+      sideband(storage),
+      commandBufferTraceID(links.commandBufferTraceID),
+      encoderTraceID(links.encoder.globalTraceObjectID()),
+      encoder_(&links.encoder),
+      profileControlBuffer_(links.profileControlBuffer) {}
+
+ZQVStreamHardwareCommandRec& ContextCommon::newCommand(SegmentKind kind, uint32_t recordSize) {
+    const uint32_t size = sizeof(SegmentHead) + recordSize;
+    commandOffset_ = storage.kernelCommands.used();
+    auto* segment = new (storage.reserveKernelCommandSpace(size)) SegmentHead{};
+    segment->header = {KernelCommandType::Segment, size};
+    TravikNyxelCommandBufferStorageBeginSegment(storage, segment);
+    commandOpen_ = true;
+
+    pools.beginCommand();
+    segment->command.flags = commandBuffer.takeCommandFlags();
+    segment->command.recordSize = recordSize;
+    segment->command.kind = kind;
+    addToKernelList(profileControlBuffer_, kUsageDriver);
+    return segment->command;
+}
+
+void ContextCommon::endCommand() {
+    barriers.endCommand(command());
+    if (const ResourceGroupReport report = resourceGroupUsage.getUsedResourceGroupsAndWriteRanges(); !report.empty()) {
+        appendResourceGroups(report);
+    }
+    writeLabel();
+    pools.endCommand();
+    TravikNyxelCommandBufferStorageEndSegment(storage);
+    commandOpen_ = false;
+}
+
+void ContextCommon::appendResourceGroups(const ResourceGroupReport& report) {
+    const ResourceGroupSection section{report.groups.size(), report.rangeCount, report.ungroupedWrites, {}};
+    const auto size = static_cast<uint32_t>(section.paddedSize());
+    uint8_t* out = storage.reserveKernelCommandSpace(size);
+    std::memset(out, 0, size);
+
+    auto& segment = *reinterpret_cast<SegmentHead*>(storage.kernelCommands.start + commandOffset_);
+    segment.header.size += size;
+    segment.command.resourceGroupBytes = static_cast<uint32_t>(section.arrayBytes());
+
+    storeUnaligned(out, section);
+    out += sizeof section;
+    for (ResourceGroupUsageList left = report.groups; const auto group = left.highestOf(left.words);) {
+        storeUnaligned(out, *group);
+        out += sizeof *group;
+        left.erase(*group);
+    }
+    std::memcpy(out, report.ranges.data(), report.rangeCount * sizeof report.ranges[0]);
+}
+
+void ContextCommon::writeLabel() {
+    char(&field)[128] = command().label;
+    (encoder_ ? encoder_->label() : detachedLabel_).copy(field, sizeof field - 1);
+}
+
+void ContextCommon::skipCommand() {
+    command().skip = 1;
+    if (command().flags & ZQVStreamHardwareCommandRec::kFirstCommand) {
+        commandBuffer.firstKernelCommandPending = true;
+    }
+}
+
+void ContextCommon::encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third,
+                                         TimestampList fourth) {
+    const TimestampList lists[] = {first, second, third, fourth};
+    TimestampRecord record;
+    std::ranges::transform(lists, record.counts, [](TimestampList list) { return static_cast<uint32_t>(list.size()); });
+
+    const auto size = static_cast<uint32_t>(record.size());
+    auto [out, offset] = sideband.allocate(size);
+    command().timestamps = {size, offset};
+    storeUnaligned(out, record);
+    out += sizeof record;
+    for (const TimestampList list : lists) {
+        for (const auto& [buffer, sampleIndex] : list) {
+            storeUnaligned(out, TimestampRecord::Entry{buffer->resourceID(), sampleIndex});
+            out += sizeof(TimestampRecord::Entry);
+            addResource(*buffer, kUsageCounterSamples);
+        }
+    }
+}
+
+uint32_t ContextCommon::bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
+    resourceGroupUsage.setAndBindResource(resource, usage);
+    return addResource(resource, listFlags);
+}
+
+uint32_t ContextCommon::useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags,
+                                          ResourceUsage usage) {
+    if (const TextureResidency* texture = TextureResidency::of(resource)) {
+        for (const TravikNyxelResource* auxiliary : texture->auxiliaryResources) {
+            if (auxiliary) {
+                bindAndAdd(*auxiliary, listFlags, usage);
+            }
+        }
+        if ((usage & kUsageShaderWrites) && texture->isCompressed) {
+            writesCompressedTexture = true;
+            writtenCompressionKinds |= texture->compressionKind;
+        }
+    }
+    return bindAndAdd(resource, listFlags, usage);
+}
+
+void ContextCommon::useResourcesCommon(std::span<const TravikNyxelResource* const> resources, ResourceUsage listFlags,
+                                       ResourceUsage usage) {
+    for (const TravikNyxelResource* resource : resources) {
+        if (!resource) {
+            continue;
+        }
+        if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource); table && !apiResourceList) {
+            table->bindResources(&storage.objectList, &resourceList, listFlags);
+        }
+        useResourceCommon(*resource, listFlags, usage);
+    }
+}
+
+ScsParameters ContextCommon::createScsParameters(Pool pool) {
+    const auto record = pools.allocate<ScsPerKickParameters>(pool);
+    std::memset(static_cast<void*>(record.cpu), 0, sizeof *record.cpu);
+    return {record, pools[pool].resource};
+}
+
+void ContextCommon::finalizeScsParameters(ScsPerKickParameters& record, const RayPayloadSizeAlignImpl& payload) {
+    constexpr uint64_t kStackBase = 0x6F00000000;
+
+    const ScsLayoutGen1& layout = payload.scs_layout;
+    const uint32_t stacksEnd = layout.getSectionEnd(ScsSection::TraversalStacks);
+    record = {.stackBase = kStackBase,
+              .userPayloadsStart = layout.getSectionEnd(ScsSection::LeafPointers),
+              .userPayloadsEnd = layout.getSectionEnd(ScsSection::UserPayloads),
+              .layout = layout,
+              .traversalStacksEnd = stacksEnd,
+              .reserved28 = {},
+              .payloadsSize = layout.getSectionEnd(ScsSection::DriverPayloads) - stacksEnd,
+              .leafPointersSize = layout.getSectionSize(ScsSection::LeafPointers)};
+}
+
+bool ContextCommon::userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax) {
+    if (!tokenIndexMin || !tokenIndexMax) {
+        ZQV_ERROR("Invalid parameters! (tokenIndexMin = 0x%p, tokenIndexMax = 0x%p)", static_cast<void*>(tokenIndexMin),
+                  static_cast<void*>(tokenIndexMax));
+        return false;
+    }
+    if (drawTokens.first == drawTokens.end) {
+        return false;
+    }
+    *tokenIndexMin = std::exchange(drawTokens.first, drawTokens.end);
+    *tokenIndexMax = drawTokens.end - 1;
+    return true;
+}
+
+bool ContextCommon::skipRender() const {
+    return encoder_ ? encoder_->skipRender() : detachedSkipRender_;
+}
+
+void ContextCommon::detachFromEncoder() {
+    if (encoder_) {
+        detachedLabel_ = encoder_->label();
+        detachedSkipRender_ = encoder_->skipRender();
+        encoder_ = nullptr;
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,160 @@
+// The base of every encoder's implementation. It opens and closes the encoder's kernel commands, owns its data-buffer
+// pools, and lists the resources that each command uses.
+#pragma once
+
+#include "hardware/zqvs_ray_payload.h"
+#include "platform/travik/trace.h"
+#include "submission/zqva_sideband_buffer.h"
+#include "submission/zqvs_barrier_tracker.h"
+#include "submission/zqvs_command_buffer_state.h"
+#include "submission/zqvs_data_buffer_allocator.h"
+
+namespace ZQV {
+
+/// Asks the kernel for a timestamp in one sample of a counter buffer.
+struct ZQVTimestampEntry {
+    const TravikNyxelBuffer* buffer;
+    uint32_t sampleIndex;
+
+    bool operator==(const ZQVTimestampEntry&) const = default;
+};
+using TimestampList = std::span<const ZQVTimestampEntry>;
+
+/// Tells the ray-tracing hardware where the sections of the shader constant space lie.
+struct ScsPerKickParameters {
+    uint64_t stackBase;
+    uint32_t userPayloadsStart;
+    uint32_t userPayloadsEnd;
+    ScsLayoutGen1 layout;
+    uint32_t traversalStacksEnd;
+    uint32_t reserved28[3];
+    uint32_t payloadsSize;
+    uint32_t leafPointersSize;
+};
+static_assert(offsetof(ScsPerKickParameters, layout) == 16 && offsetof(ScsPerKickParameters, payloadsSize) == 40);
+static_assert(sizeof(ScsPerKickParameters) == 48);
+
+struct ScsParameters : PoolRecord<ScsPerKickParameters> {
+    const TravikNyxelBuffer* resource = nullptr;
+};
+
+/// Numbers the application's draws, dispatches and blits, so that tools can ask which tokens a call used.
+struct DrawTokens {
+    uint32_t running = 0;  ///< Moved on by the encoder.
+    uint32_t first = 0;    ///< The first that has not been reported.
+    uint32_t end = 0;
+
+    void beginUserCommand() { first = running; }
+    void endUserCommand() { end = running; }
+};
+
+class ContextCommon {
+public:
+    ContextCommon(const EncoderLinks& links, const DataBufferConfigs& poolConfigs);
+    ContextCommon(const ContextCommon&) = delete;
+
+    // Kernel commands.
+
+    /// Opens a command at the storage's position. The encoder's record of `recordSize` bytes follows the head, and is
+    /// not cleared. Pointers into the command are good until endCommand(), which may move it.
+    ZQVStreamHardwareCommandRec& newCommand(SegmentKind kind, uint32_t recordSize);
+    /// Opens a command and returns its record, zeroed.
+    template <class Record>
+    Record& newCommand(SegmentKind kind) {
+        Record* record = newCommand(kind, sizeof(Record)).template record<Record>();
+        std::memset(static_cast<void*>(record), 0, sizeof(Record));
+        return *record;
+    }
+    /// Appends the pass's resource groups and write ranges. The encoder resets their tracker afterwards.
+    void endCommand();
+
+    bool isCommandOpen() const { return commandOpen_; }
+    /// The head of the open command, or of the last one.
+    ZQVStreamHardwareCommandRec& command() const {
+        return reinterpret_cast<SegmentHead*>(storage.kernelCommands.start + commandOffset_)->command;
+    }
+    /// The GPU will not run the open command. If it was the first, the next one is.
+    void skipCommand();
+
+    /// Up to four lists: the start and the end of a pass, and of its fragment side.
+    void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
+                              TimestampList fourth = {});
+
+    // Resources.
+
+    /// Keeps an object of the application's alive until completion, if the command buffer retains references.
+    void retainObject(const NYQObject* object) { NYQResourceListAddResource(apiResourceList, object); }
+    uint32_t addToKernelList(const TravikResourceInfo& info, ResourceUsage usage) {
+        return TravikResourceListAddResource(&resourceList, info, usage);
+    }
+    /// Both of the above, without telling the resource-group tracker.
+    uint32_t addResource(const TravikNyxelResource& resource, ResourceUsage usage) {
+        retainObject(&resource);
+        return addToKernelList(resource.res().info, usage);
+    }
+    /// For a resource that only the driver holds, and may let go of: it is kept alive in any command buffer.
+    uint32_t addDriverResource(const TravikNyxelResource& resource, ResourceUsage usage = kUsageDriver) {
+        storage.objectList.add(&resource);
+        return addToKernelList(resource.res().info, usage);
+    }
+
+    /// Lists a resource with everything that it consists of, and reports it to the tracker with `usage`.
+    uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
+    /// Null elements are passed over.
+    void useResourcesCommon(std::span<const TravikNyxelResource* const> resources, ResourceUsage listFlags,
+                            ResourceUsage usage);
+    void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
+
+    // Ray tracing.
+
+    /// A zeroed record, for finalizeScsParameters() to fill when the pass ends.
+    ScsParameters createScsParameters(Pool pool);
+    static void finalizeScsParameters(ScsPerKickParameters& record, const RayPayloadSizeAlignImpl& payload);
+
+    // Tools.
+
+    /// The tokens of the user commands since the last call. False when there are none.
+    bool userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax);
+    /// Emits an event that carries both trace identifiers, while a trace is being recorded.
+    void traceEvent(uint32_t code, uint64_t third = 0, uint64_t fourth = 0) const {
+        if (TravikTraceEnabled()) [[unlikely]] {
+            TravikDeviceTraceEvent(nullptr, kTravikTraceClassDriver, code, commandBufferTraceID, encoderTraceID, third,
+                                   fourth);
+        }
+    }
+
+    /// Whether the command buffer wants its work left out.
+    bool skipRender() const;
+    /// For a context that outlives its encoder object: takes over what it would still ask of that.
+    void detachFromEncoder();
+
+    Device& device;
+    CommandBuffer& commandBuffer;
+    TravikNyxelCommandBufferStorage& storage;
+    TravikResourceList& resourceList;
+    NYQResourceList* const apiResourceList;  ///< Null when the command buffer retains no references.
+    ResourceGroupUsage& resourceGroupUsage;
+    DataBufferAllocator pools;
+    SidebandBufferAllocator sideband;
+    BarrierTracker barriers;
+    DrawTokens drawTokens;
+    const uint64_t commandBufferTraceID;
+    const uint64_t encoderTraceID;
+    /// Set by useResourceCommon(), and cleared by the encoder.
+    bool writesCompressedTexture = false;
+    uint8_t writtenCompressionKinds = 0;
+
+private:
+    uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
+    void appendResourceGroups(const ResourceGroupReport& report);
+    void writeLabel();
+
+    const NYQCommandEncoder* encoder_;
+    std::string detachedLabel_;
+    bool detachedSkipRender_ = false;
+    const TravikResourceInfo profileControlBuffer_;
+    size_t commandOffset_ = 0;
+    bool commandOpen_ = false;
+};
+
+}  // namespace ZQV

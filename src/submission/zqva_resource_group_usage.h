@@ -1,0 +1,196 @@
+// Works out, pass by pass, which of a command buffer's declared resource groups were touched and which address ranges
+// were written. Without declared groups it reports the largest written resources instead.
+#pragma once
+
+#include "hardware/zqvs_kernel_command.h"
+#include "memory/zqvs_pooled_allocator.h"
+#include "platform/nyxel/key_index.h"
+#include "submission/zqvs_resource_usage.h"
+#include "support/zqvs_bits.h"
+
+#include <optional>
+
+namespace ZQV {
+
+enum class ResourceGroupBindingType : uint32_t {
+    VertexBuffer = 0,
+    FragmentBuffer = 1,
+    TileBuffer = 2,
+    VertexTexture = 3,
+    FragmentTexture = 4,
+    TileTexture = 5,
+    ObjectBuffer = 6,
+    MeshBuffer = 7,
+    ObjectTexture = 8,
+    MeshTexture = 9,
+    Count,
+    ComputeBuffer = VertexBuffer,
+    ComputeTexture = VertexTexture,
+};
+
+/// A set of group indices.
+struct ResourceGroupUsageList {
+    TravikGroupSet words{};
+
+    bool contains(uint16_t group) const { return testBit(words[group / 64], group % 64); }
+    void insert(uint16_t group) { words[group / 64] |= bit(group % 64); }
+    void erase(uint16_t group) { words[group / 64] &= ~bit(group % 64); }
+    bool empty() const { return (words[0] | words[1] | words[2] | words[3]) == 0; }
+    uint32_t size() const;
+    /// The highest group that is also among `others`.
+    std::optional<uint16_t> highestOf(const TravikGroupSet& others) const;
+};
+
+/// What one pass reports to the kernel.
+struct ResourceGroupReport {
+    ResourceGroupUsageList groups;
+    std::array<ZQVResourceGroupWriteRange, ResourceGroupSection::kMaxWriteRanges> ranges;
+    uint32_t rangeCount = 0;
+    bool ungroupedWrites = false;
+
+    bool empty() const { return rangeCount == 0 && groups.empty(); }
+    /// False when the range overlaps or touches one that is there.
+    bool addRange(const ZQVResourceGroupWriteRange& range);
+};
+
+/// A resource, or one subresource of an attachment, as the tracker keeps it.
+struct TrackedRange {
+    const _TravikNyxelResource* record;
+    GpuAddress address;  ///< Rounded up to a whole unit.
+    uint32_t size;       ///< In the units of a write range.
+    ResourceUsage usage;
+
+    static TrackedRange of(const _TravikNyxelResource& record, GpuAddress address, uint64_t bytes,
+                           ResourceUsage usage) {
+        constexpr uint32_t kUnit = ZQVResourceGroupWriteRange::kUnit;
+        return {&record, alignUp(address, kUnit), static_cast<uint32_t>(bytes / kUnit), usage};
+    }
+    static TrackedRange of(const _TravikNyxelResource& record, ResourceUsage usage) {
+        return of(record, record.gpuVirtualAddress, record.length, usage);
+    }
+};
+
+/// Keeps the 15 largest written resources of a pass, and the one that was displaced last.
+class PassiveResourceGroupUsage {
+public:
+    void bindPassiveResource(const TrackedRange& range);
+    void populatePassiveWriteRanges(ResourceGroupReport& report) const;
+    void reset() { first_ = end_ = kRoot; }
+
+private:
+    static constexpr uint32_t kDisplaced = 0;
+    static constexpr uint32_t kRoot = 1;
+    static constexpr uint32_t kSlots = 16;
+
+    struct Entry : TrackedRange {
+        uint32_t resourceID;
+    };
+
+    /// From kRoot on a heap, smallest first. The slots from first_ to end_ are in use.
+    std::array<Entry, kSlots> slots_;
+    uint32_t first_ = kRoot;
+    uint32_t end_ = kRoot;
+};
+
+/// Shared by the encoders of one command buffer. It allocates nothing until a group is declared.
+class ResourceGroupUsage {
+public:
+    static constexpr uint32_t kSlotsPerBindingType = 128;
+
+    explicit ResourceGroupUsage(PooledAllocator& bindingBlocks) : bindingBlocks_(bindingBlocks) {}
+
+    // Declaring groups.
+
+    /// The kernel is told only of groups with `tagOne`; the others just select the writes that are reported.
+    void setResourceGroup(uint16_t group, bool tagOne);
+    void dropResourceGroup(uint16_t group, bool tagOne);
+    /// A group that is declared for a dashboard has no tag.
+    void setUntaggedGroup(uint16_t group);
+    void clearUsedGroup(uint16_t group) { used_.erase(group); }
+    bool groupsActive() const { return groupsActive_; }
+
+    // Within a pass.
+
+    /// The resource, or null, is put into an argument slot.
+    void setResource(const TravikNyxelResource* resource, ResourceGroupBindingType type, uint32_t slot) {
+        if (bindings_) [[unlikely]] {
+            setSlotTags(resource, type, slot);
+        }
+    }
+
+    /// A draw or dispatch uses the resource that was put into the slot.
+    void bindResource(const _TravikNyxelResource& record, ResourceGroupBindingType type, uint32_t slot,
+                      ResourceUsage usage) {
+        if (groupsActive_) [[unlikely]] {
+            bindActiveResource(TrackedRange::of(record, usage), tagsAt(type, slot));
+        } else if (usage & kPassiveWrites) {
+            bindPassiveResource(TrackedRange::of(record, usage));
+        }
+    }
+
+    /// For a resource that has no argument slot.
+    void setAndBindResource(const TravikNyxelResource& resource, ResourceUsage usage) {
+        if ((groupsActive_ || (usage & kPassiveWrites)) && resource.res().kind != TravikResourceKind::None) {
+            setAndBind(TrackedRange::of(resource.res(), usage));
+        }
+    }
+
+    /// One subresource of an attachment: the GPU address and the bytes that its texture gives for it.
+    void setAndBindRenderTarget(const TravikNyxelResource& resource, GpuAddress address, uint64_t bytes) {
+        setAndBind(TrackedRange::of(resource.res(), address, bytes, kUsageFragmentReadWrite));
+    }
+
+    // At the end of a pass.
+
+    ResourceGroupReport getUsedResourceGroupsAndWriteRanges() const;
+    /// Forgets the pass. The declared groups stay.
+    void reset();
+
+    /// At commit, when nothing more is bound.
+    void releaseBindingBlock();
+
+private:
+    static constexpr ResourceUsage kPassiveWrites = kUsageShaderWrites | kUsageFirmwareWrite;
+    static constexpr ResourceUsage kActiveWrites = kPassiveWrites | kUsagePipelineStateWrite;
+
+    struct Tags {
+        bool tagOne = false;
+        bool otherTag = false;
+    };
+
+    struct ActiveEntry : TrackedRange {
+        uint32_t resourceID;
+        bool tagOne;
+    };
+
+    /// The tags of the resource in each argument slot, one bit for each.
+    struct BindingBlock {
+        using Table = std::array<uint64_t, toUnderlying(ResourceGroupBindingType::Count) * kSlotsPerBindingType / 64>;
+        Table tagOne{};
+        Table otherTag{};
+    };
+
+    bool inGroupedMode() const { return groupsActive_ && !used_.empty(); }
+    std::optional<uint16_t> groupOf(const _TravikNyxelResource& record) const;
+    Tags tagsOf(const _TravikNyxelResource& record) const;
+    Tags tagsAt(ResourceGroupBindingType type, uint32_t slot) const;
+    void setSlotTags(const TravikNyxelResource* resource, ResourceGroupBindingType type, uint32_t slot);
+    void setAndBind(const TrackedRange& range);
+    void bindActiveResource(const TrackedRange& range, Tags tags);
+    void bindPassiveResource(const TrackedRange& range) {
+        if (range.size != 0) {
+            passive_.bindPassiveResource(range);
+        }
+    }
+    void populateActiveWriteRanges(ResourceGroupReport& report) const;
+
+    bool groupsActive_ = false;
+    Pooled<BindingBlock> bindings_;  ///< Null until a group is declared.
+    PooledAllocator& bindingBlocks_;
+    ResourceGroupUsageList used_, tagOne_, otherTag_;
+    std::vector<ActiveEntry> active_;
+    std::optional<KeyIndex> activeIndex_;  ///< By resource identifier.
+    PassiveResourceGroupUsage passive_;
+};
+
+}  // namespace ZQV

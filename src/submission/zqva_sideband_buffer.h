@@ -1,0 +1,37 @@
+// The sideband buffer holds the records of a kernel command that vary in length: its fences and its timestamps.
+#pragma once
+
+#include "hardware/zqvs_kernel_command.h"
+#include "platform/travik/storage.h"
+
+namespace ZQV {
+
+class FenceList;
+
+class SidebandBufferAllocator {
+public:
+    struct Block {
+        uint8_t* bytes;  ///< Valid until the next allocation, which may move the buffer.
+        uint32_t offset;
+    };
+
+    explicit SidebandBufferAllocator(TravikNyxelCommandBufferStorage& storage) : storage_(storage) {}
+
+    /// Failure ends the process.
+    Block allocate(uint32_t size, uint32_t alignment = 1);
+
+private:
+    TravikNyxelCommandBufferStorage& storage_;
+};
+
+struct FenceEncoder {
+    enum class AfterEncoding : bool { Keep, Clear };
+
+    /// Writes the command's fence record; false when there is no fence. Any list may be null. The second pair is that
+    /// of a render command's fragment side.
+    static bool encode(SidebandBufferAllocator& sideband, AfterEncoding after, ZQVStreamHardwareCommandRec& command,
+                       FenceList* waits, FenceList* updates, FenceList* secondWaits = nullptr,
+                       FenceList* secondUpdates = nullptr);
+};
+
+}  // namespace ZQV

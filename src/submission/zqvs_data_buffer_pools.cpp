@@ -1,0 +1,106 @@
+#include "submission/zqvs_data_buffer_pools.h"
+
+#include "hardware/zqvs_context_switch.h"
+#include "hardware/zqvs_kernel_methods.h"
+#include "submission/zqvs_resource_usage.h"
+
+#include <initializer_list>
+
+namespace ZQV {
+namespace {
+
+using enum eZQVDataBufferPools;
+
+constexpr uint64_t kMinimumBytes = 8192;
+constexpr uint64_t kComputePrefetchBytes = 512;
+
+// Pools that every command sets up, though nothing writes to them on this GPU.
+constexpr Pool kIdleLinked{13};
+constexpr Pool kIdleRender{15};
+constexpr Pool kIdleComputeStreams[] = {Pool{23}, Pool{24}, Pool{25}};
+constexpr Pool kIdleEmpty{28};
+constexpr Pool kIdleTracked{29};
+
+constexpr DataBufferConfig kPlain{kMinimumBytes, 0, 0, kUsageRead};
+constexpr DataBufferConfig kFragment{kMinimumBytes, 0, 0, kUsageFragmentRead};
+constexpr DataBufferConfig kComputeStream{kMinimumBytes, kComputePrefetchBytes, 28, kUsageRead};
+constexpr DataBufferConfig kTracked{kMinimumBytes, 0, 0, kUsageRead | kUsageFragmentRead | kUsageFirmware};
+
+constexpr DataBufferConfig linked(uint64_t linkBytes, uint64_t prefetchBytes = 0) {
+    return {kMinimumBytes, prefetchBytes, linkBytes, kUsageRead};
+}
+
+uint64_t drawPrefetchBytes(const ZQVGPUCoreConfig& core) {
+    return uint32_t{core.corePairCount * 256 + 128};
+}
+
+struct Row {
+    std::initializer_list<Pool> pools;
+    DataBufferConfig config;
+};
+
+DataBufferConfigs tableOf(std::initializer_list<Row> rows, DataBufferConfigs table = {}) {
+    for (const Row& row : rows) {
+        for (const Pool pool : row.pools) {
+            table[toUnderlying(pool)] = row.config;
+        }
+    }
+    return table;
+}
+
+}  // namespace
+
+const DataBufferConfigs& computeDataBufferConfigs(const ZQVGPUCoreConfig& core) {
+    static const DataBufferConfigs table = tableOf({
+        {{Arguments, StateLoad}, kPlain},
+        {{ComputeState},
+         {ContextSwitchSizes::of(core.gpuCoreCount, core.clusterCount).compute + kMinimumBytes, kComputePrefetchBytes,
+          0, kUsageRead}},
+        {{kIdleLinked}, linked(12)},
+        {{ProgressMarkers}, {64, 0, 0, kUsageRead}},
+        {{ComputeStream, IndirectRangeStream, IndirectPatchStream, CpuOnly, SubstreamStream}, kComputeStream},
+        {{kIdleTracked}, kTracked},
+    });
+    return table;
+}
+
+const DataBufferConfigs& unifiedComputeDataBufferConfigs(const ZQVGPUCoreConfig& core) {
+    static const DataBufferConfigs table = tableOf(
+        {
+            {{DrawStream}, linked(16, drawPrefetchBytes(core))},
+            {{FragmentArguments, FragmentStateLoad, FragmentState, FastRender}, kFragment},
+            {{Bounce, Proxy, RenderState, GeometryState, SparseRequests}, kPlain},
+        },
+        computeDataBufferConfigs(core));
+    return table;
+}
+
+const DataBufferConfigs& renderDataBufferConfigs(const ZQVGPUCoreConfig& core) {
+    static const DataBufferConfigs table = tableOf({
+        {{DrawStream, IndirectDrawStream, IndirectDrawSideStream}, linked(16, drawPrefetchBytes(core))},
+        {{Arguments, StateLoad, TableIndices, IndirectRender, Proxy}, kPlain},
+        {{FragmentArguments, FragmentStateLoad, DepthBias, Scissor, FragmentState}, kFragment},
+        {{ComputeState}, linked(0, drawPrefetchBytes(core))},
+        {{Visibility}, linked(2)},
+        {{kIdleLinked}, linked(12)},
+        {{kIdleRender, TileDispatch}, linked(4)},
+        {{kIdleComputeStreams[0], kIdleComputeStreams[1], kIdleComputeStreams[2]}, kComputeStream},
+        {{kIdleEmpty}, {0, 0, 0, kUsageRead}},
+        {{kIdleTracked}, kTracked},
+        {{RenderState, GeometryState}, {kMinimumBytes, drawPrefetchBytes(core), 0, kUsagePipelineState}},
+    });
+    return table;
+}
+
+const DataBufferConfigs& blitDataBufferConfigs(const ZQVGPUCoreConfig& core) {
+    static const DataBufferConfigs table = tableOf({
+        {{DrawStream}, linked(8, drawPrefetchBytes(core))},
+        {{Arguments, StateLoad, ComputeState, Bounce, Proxy, RenderState, GeometryState, SparseRequests}, kPlain},
+        {{FragmentArguments, FragmentStateLoad, FragmentState, FastRender}, kFragment},
+        {{kIdleLinked}, linked(12)},
+        {{ComputeStream}, linked(8, kComputePrefetchBytes)},
+    });
+    return table;
+}
+
+}  // namespace ZQV
