@@ -1,6 +1,8 @@
 #include "codec/zqvs_dquad_layout.h"
 
+#include <atomic>
 #include <bit>
+#include <mutex>
 
 namespace ZQV::VantorCompressionGen2 {
 namespace {
@@ -142,7 +144,47 @@ FieldWidths widthsAfterSharing(const DQuadParams& params, int componentBits, int
     return {std::min(base, componentBits), std::min(code, componentBits)};
 }
 
+/// Layouts by tuple of modes.
+class LayoutTable {
+public:
+    DQuadLayout find(const LossyFormat& format, DQuadModes modes) {
+        if (!isFilled_.load(std::memory_order_acquire)) {
+            std::call_once(once_, [&] { fill(format); });
+        }
+        return layouts_[indexOf(modes)];
+    }
+
+private:
+    static constexpr size_t kRadix = kMaxTabledModes;
+
+    static constexpr size_t indexOf(DQuadModes modes) {
+        return modes[0] + kRadix * (modes[1] + kRadix * (modes[2] + kRadix * modes[3]));
+    }
+
+    void fill(const LossyFormat& format) {
+        DQuadModes modes{};
+        do {
+            layouts_[indexOf(modes)] = {format, modes};
+        } while (nextModes(format, modes));
+        isFilled_.store(true, std::memory_order_release);
+    }
+
+    std::atomic<bool> isFilled_ = false;
+    std::once_flag once_;
+    DQuadLayout layouts_[kRadix * kRadix * kRadix * kRadix];
+};
+
 }  // namespace
+
+bool nextModes(const LossyFormat& format, DQuadModes& modes) {
+    for (unsigned c = 0; c < format.componentCount; ++c) {
+        if (++modes[c] <= dquadFamily(format.family[c]).maxMode) {
+            return true;
+        }
+        modes[c] = 0;
+    }
+    return false;
+}
 
 const DQuadParams& dquadParams(DQuadFmtId id, unsigned mode) {
     return kDQuadParamTable[toUnderlying(id)][mode];
@@ -164,8 +206,8 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
     const int lost = minimum & lowOnes(std::max(family.componentBits - baseBits, 0));
     const uint64_t range = maximum - minimum;
     const uint64_t widened = range + std::max(lost - (straddlesZero ? 0 : kTolerance), 0);
-    const bool isTested = straddlesZero || mode >= family.firstShortBaseMode;
-    const bool raise = isTested && std::bit_width(widened) > std::bit_width(range);
+    const bool isTested = straddlesZero | (mode >= family.firstShortBaseMode);
+    const bool raise = isTested & ((widened ^ range) > range);  // it has a bit above those of the range
     return std::min<unsigned>(mode + raise, family.maxMode);
 }
 
@@ -194,6 +236,7 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
         format.family.back() == DQuadFmtId::Bits2 && modes.back() != 0 && levels.end.back() - levels.start.back() < 2;
 
     unsigned usedBits = 0;
+    unsigned allCodeBits = 0;
     for (unsigned c = 0; c < format.componentCount; ++c) {
         const DQuadFamily& family = dquadFamily(format.family[c]);
         const DQuadParams& params = dquadParams(format.family[c], modes[c]);
@@ -202,22 +245,25 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
             widths =
                 widthsAfterSharing(params, format.compBits[c], format.extraBits[c], levels.end[c] - levels.start[c]);
         }
-        const unsigned subCodeBits = family.hasSubCode() && modes[c] <= family.modeCodeBias ? kModeSubCodeBits : 0;
-        const unsigned anchorBits = widths.code != 0 ? kAnchorIndexBits : 0;
-
-        subCodeMask[c] = lowOnes(subCodeBits);
-        baseMask[c] = format.maximum[c] & ~lowOnes(format.compBits[c] - widths.base);
-        anchorMask[c] = lowOnes(anchorBits);
-        codeMask[c] = lowOnes(widths.code);
-        stepShift[c] = std::bit_width(params.rangeBound >> widths.code >> 1);
-        rangeLimit[c] = static_cast<uint32_t>(std::max<uint64_t>(params.rangeBound, 1) - 1);
+        subCodeBits[c] = family.hasSubCode() && modes[c] <= family.modeCodeBias ? kModeSubCodeBits : 0;
+        baseShift[c] = format.compBits[c] - widths.base;
+        anchorBits[c] = widths.code != 0 ? kAnchorIndexBits : 0;
+        codeBits[c] = widths.code;
+        rangeBits[c] = floorLog2(params.rangeBound);
+        stepShift[c] = floorLog2(params.rangeBound >> widths.code);
         isCoarserThanFallback |= stepShift[c] > format.lossyFallBackInfo[c];
-        usedBits += family.modeCodeBits + subCodeBits + widths.base + anchorBits;
-        codeBits += widths.code;
+        usedBits += family.modeCodeBits + subCodeBits[c] + widths.base + anchorBits[c];
+        allCodeBits += widths.code;
     }
     const unsigned leftBits = 8 * format.quarterBytes - usedBits;
     slotBits = leftBits / kDQuadSlots;
     paddingBits = leftBits % kDQuadSlots;
+    unusedSlotBits = slotBits - allCodeBits;
+}
+
+DQuadLayout DQuadLayout::of(const LossyFormat& format, DQuadModes modes) {
+    static constinit LayoutTable tables[kLayoutTableCount];
+    return format.layoutTable ? tables[*format.layoutTable].find(format, modes) : DQuadLayout(format, modes);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -45,6 +45,9 @@ const DQuadParams& dquadParams(DQuadFmtId id, unsigned mode);
 
 using DQuadModes = PerComponent<uint8_t>;
 
+/// Counts through every tuple of modes of a format, from all zeros. False after the last.
+bool nextModes(const LossyFormat& format, DQuadModes& modes);
+
 /// The mode of a component whose coded values lie between `minimum` and `maximum`.
 unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
                          bool isSigned);
@@ -82,19 +85,23 @@ struct BitLevels {
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes);
 
-/// A mask marks the bits of a component's value, code or index that the quarter holds. It is zero for an absent field.
+/// The widths of a quarter's fields, 0 for an absent one.
 struct DQuadLayout {
+    DQuadLayout() = default;
     DQuadLayout(const LossyFormat& format, DQuadModes modes);
 
-    PerComponent<uint32_t> subCodeMask{};
-    PerComponent<uint32_t> baseMask{};
-    PerComponent<uint32_t> anchorMask{};
-    PerComponent<uint32_t> codeMask{};
-    PerComponent<uint32_t> stepShift{};   ///< A code counts steps of 2 to this power
-    PerComponent<uint32_t> rangeLimit{};  ///< The highest difference from the base that the mode serves
+    /// The same, but looked up if the format has a table. The first call fills it.
+    static DQuadLayout of(const LossyFormat& format, DQuadModes modes);
+
+    PerComponent<uint8_t> subCodeBits{};
+    PerComponent<uint8_t> baseShift{};  ///< The low bits of the base that are not stored.
+    PerComponent<uint8_t> anchorBits{};
+    PerComponent<uint8_t> codeBits{};
+    PerComponent<uint8_t> stepShift{};  ///< A code counts steps of 2 to this power.
+    PerComponent<uint8_t> rangeBits{};  ///< The mode serves differences from the base of this many bits.
     uint8_t paddingBits = 0;
     uint8_t slotBits = 0;
-    uint8_t codeBits = 0;  ///< Of all components, at the start of a slot
+    uint8_t unusedSlotBits = 0;  ///< Behind the codes.
     bool isCoarserThanFallback = false;
     /// A 2-bit component that varies must gain two bits from the others. Otherwise no field but the modes is stored.
     bool isInvalid = false;

@@ -58,13 +58,19 @@ constexpr LossyFormat makeFormat(const PixelFormatInfo& info, const FootprintRow
 
 constexpr auto kLossyFormats = [] {
     std::array<std::array<LossyFormat, kLossyFootprints>, kPixelClassCount> formats{};
+    uint8_t tables = 0;
     for (const ClassRow& row : kClassRows) {
         for (size_t i = 0; i < kLossyFootprints; ++i) {
-            formats[toUnderlying(row.pixelClass)][i] = makeFormat(pixelFormatInfo(row.pixelClass), row.footprints[i]);
+            LossyFormat& format = formats[toUnderlying(row.pixelClass)][i];
+            format = makeFormat(pixelFormatInfo(row.pixelClass), row.footprints[i]);
+            if (format.componentCount == kMaxComponents && dquadFamily(format.family[0]).maxMode < kMaxTabledModes) {
+                format.layoutTable = tables++;
+            }
         }
     }
     return formats;
 }();
+static_assert(kLossyFormats[toUnderlying(CodecClass::RGBA10XR)].back().layoutTable == kLayoutTableCount - 1);
 
 }  // namespace
 

@@ -8,6 +8,10 @@ namespace ZQV::VantorCompressionGen2 {
 
 inline constexpr size_t kMaxQuarterBytes = 64;
 
+/// Sharing bits four ways is slow enough to look its result up, which needs few enough modes: this many a component.
+inline constexpr size_t kMaxTabledModes = 10;
+inline constexpr size_t kLayoutTableCount = 9;
+
 /// The family of DQuad modes that serves a component, by its width.
 enum class DQuadFmtId : uint8_t { Bits8, Bits10, Bits12, Bits16, Bits32, Bits2 };
 
@@ -17,14 +21,15 @@ struct LossyFormat {
 
     size_t subblockBytes() const { return kRegions * quarterBytes; }
 
-    uint8_t quarterBytes = 0;
+    size_t quarterBytes = 0;
+    std::optional<uint8_t> layoutTable;
     uint8_t componentCount = 0;
     PerComponent<uint8_t> compBits{};
     PerComponent<DQuadFmtId> family{};
     PerComponent<uint8_t> extraBits{};  ///< What the footprint adds to the base and the codes of every DQuad mode
 
     /// Zero for a component that the class lacks.
-    PerComponent<uint32_t> lossyFallBackInfo{};  ///< The low bits that the fallback drops
+    PerComponent<uint8_t> lossyFallBackInfo{};  ///< The low bits that the fallback drops
     PerComponent<uint32_t> maximum{};
     PerComponent<uint32_t> modeCodeMask{};
 };

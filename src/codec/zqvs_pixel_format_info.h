@@ -52,9 +52,9 @@ struct PixelFormatInfo {
     uint8_t laneBytes = 0;    ///< The narrowest integer that holds every component
     uint8_t sampleBytes = 0;  ///< In the caller's rows
     uint8_t headBits = 0;
-    uint8_t constantBytes = 0;
+    size_t constantBytes = 0;
     uint8_t constantCode = 0;
-    uint16_t rawBytes = 0;
+    size_t rawBytes = 0;
     uint8_t rawCode = 0;
 
     /// Classes held in words also have a raw form that keeps the words whole. Only the GPU writes it.

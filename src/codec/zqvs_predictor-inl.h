@@ -120,12 +120,32 @@ ZQV_VECTOR_INLINE Vector<T> referenceOf(Vector<T> samples, unsigned referenceCom
     return shuffleBytes(samples, componentShuffle<T>(referenceComponent)) & mask;
 }
 
+/// All ones in the lanes of the covered samples.
+template <class T>
+using CoveredLanes = std::array<LaneArray<T>, kVectorsPerSubblock<T>>;
+
+template <class T>
+constexpr void markCoveredLanes(Coverage coverage, CoveredLanes<T>& covered) {
+    for (LaneArray<T>& lanes : covered) {
+        lanes = makeLanes<T>([&](unsigned lane) { return -(coverage >> lane / kMaxComponents & 1); });
+        coverage >>= kSamplesPerVector<T>;
+    }
+}
+
+template <class T>
+inline constexpr CoveredLanes<T> kAllLanesCovered = [] {
+    CoveredLanes<T> covered{};
+    markCoveredLanes<T>(kFullCoverage, covered);
+    return covered;
+}();
+
 /// Runs the trials of a class on one subblock, and keeps for each component the first of the cheapest.
 template <class T>
 class PredictorSearch {
 public:
-    ZQV_VECTOR_INLINE PredictorSearch(const LaneFormat<T>& format, const Subblock<T>& samples, Coverage coverage)
-        : format_(format), coverage_(coverage) {
+    ZQV_VECTOR_INLINE PredictorSearch(const LaneFormat<T>& format, const Subblock<T>& samples, Coverage coverage,
+                                      const CoveredLanes<T>& covered)
+        : format_(format), covered_(covered) {
         const PixelFormatInfo& info = format.info;
         // A valid extent reaches the tree's root only if it holds the root's whole region.
         const bool reachesRoot = regionCoverage(coverage, 0) == regionCoverage(kFullCoverage, 0);
@@ -205,16 +225,6 @@ private:
         keepCheaper(trial, cost);
     }
 
-    // The anchor's residual is zero anyway, so more zeros change no extreme and no width.
-    static HWY_NOINLINE Subblock<T> withoutUncovered(Subblock<T> residuals, Coverage coverage) {
-        static constexpr auto kBitOfLane = makeLanes<T>([](unsigned lane) { return 1u << lane / kMaxComponents; });
-        for (Vector<T>& vector : residuals) {
-            vector = hn::IfThenElseZero(hn::TestBit(splat<T>(coverage), load(kBitOfLane)), vector);
-            coverage >>= kSamplesPerVector<T>;
-        }
-        return residuals;
-    }
-
     // The bit length of the result is the fewest bits that hold `value` in two's complement.
     static ZQV_VECTOR_INLINE Vector<T> signChanges(Vector<T> value) { return value ^ (value + value); }
 
@@ -229,23 +239,25 @@ private:
         trial.offset = hn::IfThenZeroElse(fits, hn::Not(hn::ShiftRight<1>(rangeMask)) - lowest);
     }
 
+    // A region without covered samples is not reduced.
     ZQV_VECTOR_INLINE Vector<T> reductionOf(const Predictor<T>& trial, unsigned region) const {
-        if (regionCoverage(coverage_, region) == 0) {
-            return hn::Zero(kTag<T>);
-        }
         std::array<Vector<T>, kVectorsPerRegion<T>> changes;
         ZQV_UNROLL
         for (unsigned i = 0; i < changes.size(); ++i) {
             changes[i] = signChanges(trial.residuals[region * changes.size() + i]);
         }
         const Vector<T> width = format_.fieldWidth(foldSamples<Fold::Or, kVectorsPerRegion<T>>(changes.data()));
-        return hn::Min(subtractCounts(trial.residualWidth, width), splat<T>(lowOnes(kReductionBits<T>)));
+        const Vector<T> limit =
+            splat<T>(lowOnes(kReductionBits<T>)) & repeatSample(load(covered_[region * changes.size()]), 0);
+        return hn::Min(subtractCounts(trial.residualWidth, width), limit);
     }
 
     // Completes a trial from its residuals. Returns the bits that it takes behind the head, less any slopes.
     ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Predictor<T>& trial) const {
-        if (coverage_ != kFullCoverage) {
-            trial.residuals = withoutUncovered(trial.residuals, coverage_);
+        // The anchor's residual is zero anyway, so more zeros change no extreme and no width.
+        ZQV_UNROLL
+        for (unsigned i = 0; i < covered_.size(); ++i) {
+            trial.residuals[i] &= load(covered_[i]);
         }
         chooseWidthAndOffset(trial);
         if (type == Mode::Plane) {  // `Flat` would lose the slopes
@@ -285,7 +297,7 @@ private:
     }
 
     const LaneFormat<T>& format_;
-    Coverage coverage_;
+    const CoveredLanes<T>& covered_;
     Predictor<T> best_;
     Vector<T> cost_;
 };

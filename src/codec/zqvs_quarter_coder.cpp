@@ -25,6 +25,18 @@ ZQV_VECTOR_INLINE Sample toSample(const PerComponent<uint32_t>& values) {
     return hn::LoadU(kTag<uint32_t>, values.data());
 }
 
+ZQV_VECTOR_INLINE Sample toSample(const PerComponent<uint8_t>& values) {
+    return hn::PromoteTo(kTag<uint32_t>, hn::LoadU(hn::FixedTag<uint8_t, kMaxComponents>(), values.data()));
+}
+
+ZQV_VECTOR_INLINE Sample maskOf(const PerComponent<uint8_t>& widths) {
+    return lowLaneBits(toSample(widths));
+}
+
+ZQV_VECTOR_INLINE Sample baseMask(const LossyFormat& format, const DQuadLayout& layout) {
+    return hn::AndNot(maskOf(layout.baseShift), toSample(format.maximum));
+}
+
 ZQV_VECTOR_INLINE Sample all(uint32_t value) {
     return splat<uint32_t>(value);
 }
@@ -69,7 +81,7 @@ struct ValueCoding {
 };
 
 ZQV_VECTOR_INLINE Sample fallbackMask(const LossyFormat& format) {
-    return hn::AndNot(lowLaneBits(toSample(format.lossyFallBackInfo)), toSample(format.maximum));
+    return hn::AndNot(maskOf(format.lossyFallBackInfo), toSample(format.maximum));
 }
 
 class QuarterEncoder {
@@ -108,17 +120,17 @@ public:
             modeCodes[c] = field.modeCode;
             modeSubCodes[c] = field.modeSubCode;
         }
-        const DQuadLayout layout(format_, modes);
+        const DQuadLayout layout = DQuadLayout::of(format_, modes);
         if (layout.isCoarserThanFallback || layout.isInvalid) {
             return false;
         }
 
-        const Sample base = minimum & toSample(layout.baseMask);
+        const Sample base = minimum & baseMask(format_, layout);
         const Sample anchorIndex = firstIndexOf(minimum);
         writer.putSample(toSample(modeCodes), toSample(format_.modeCodeMask));
-        writer.putSample(toSample(modeSubCodes), toSample(layout.subCodeMask));
-        writer.putSample(base, toSample(layout.baseMask));
-        writer.putSample(anchorIndex, toSample(layout.anchorMask));
+        writer.putSample(toSample(modeSubCodes), maskOf(layout.subCodeBits));
+        writer.putSample(base, baseMask(format_, layout));
+        writer.putSample(anchorIndex, maskOf(layout.anchorBits));
         writer.put(0, layout.paddingBits);
         writeSlots(writer, layout, quantise(layout, base), anchorIndex);
         return true;
@@ -163,7 +175,7 @@ private:
         const Sample shift = toSample(layout.stepShift);
         const Sample step = all(1) << shift;
         const Sample tieMask = hn::IfThenZeroElse(isZero(shift), step + step - all(1));
-        const Sample topCode = toSample(layout.codeMask);
+        const Sample topCode = maskOf(layout.codeBits);
         Quarter codes;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionSamples; ++i) {
@@ -182,8 +194,8 @@ private:
     // Each component leaves out its own anchor.
     static ZQV_VECTOR_INLINE void writeSlots(BitWriter& writer, const DQuadLayout& layout, const Quarter& codes,
                                              Sample anchorIndex) {
-        const uint64_t lowMask = lowWord(toSample(layout.codeMask));
-        const uint64_t highMask = highWord(toSample(layout.codeMask));
+        const uint64_t lowMask = lowWord(maskOf(layout.codeBits));
+        const uint64_t highMask = highWord(maskOf(layout.codeBits));
         const size_t lowCount = hwy::PopCount(lowMask);
         const unsigned slotBits = layout.slotBits;
         ZQV_UNROLL
@@ -235,18 +247,19 @@ ZQV_VECTOR_INLINE DQuadModes readModes(const LossyFormat& format, BitReader& rea
     return modes;
 }
 
-ZQV_VECTOR_INLINE DQuadFields readFields(const DQuadLayout& layout, BitReader& reader, Sample constants) {
+ZQV_VECTOR_INLINE DQuadFields readFields(const LossyFormat& format, const DQuadLayout& layout, BitReader& reader,
+                                         Sample constants) {
     DQuadFields fields;
-    const Sample codeMask = toSample(layout.codeMask);
-    fields.base = reader.takeSample(toSample(layout.baseMask)) | constants;
+    const Sample codeMask = maskOf(layout.codeBits);
+    fields.base = reader.takeSample(baseMask(format, layout)) | constants;
     fields.anchorIndex =
-        hn::IfThenElse(isZero(codeMask), all(kRegionSamples), reader.takeSample(toSample(layout.anchorMask)));
+        hn::IfThenElse(isZero(codeMask), all(kRegionSamples), reader.takeSample(maskOf(layout.anchorBits)));
     reader.skip(layout.paddingBits);
     Sample previous = all(0);
     ZQV_UNROLL
     for (unsigned slot = 0; slot < kDQuadSlots; ++slot) {
         const Sample codes = reader.takeSample(codeMask);
-        reader.skip(layout.slotBits - layout.codeBits);
+        reader.skip(layout.unusedSlotBits);
         fields.codes[slot] = hn::IfThenElse(isAtMost(fields.anchorIndex, all(slot)), previous, codes);
         previous = codes;
     }
@@ -269,12 +282,12 @@ ZQV_VECTOR_INLINE void rebuild(const ValueCoding& coding, const DQuadLayout& lay
                                QuarterSamples& samples) {
     const Sample base = fields.base;
     const Sample shift = toSample(layout.stepShift);
-    const Sample topCode = toSample(layout.codeMask);
+    const Sample topCode = maskOf(layout.codeBits);
     const Sample headroom = coding.maximum - base;
     const Sample halfStep = hn::IfThenZeroElse(isZero(topCode), hn::ShiftRight<1>(all(1) << shift));
-    const Sample halfBaseStep = hn::ShiftRight<1>((coding.maximum ^ toSample(layout.baseMask)) + all(1));
+    const Sample halfBaseStep = hn::ShiftRight<1>(all(1) << toSample(layout.baseShift));
     const Sample aboveBaseAtAnchor = hn::IfThenZeroElse(isZero(base), hn::Min(halfStep, halfBaseStep));
-    const Components reachesMaximum = hn::AndNot(isZero(topCode), isAtMost(headroom, toSample(layout.rangeLimit)));
+    const Components reachesMaximum = hn::AndNot(isZero(topCode), isAtMost(headroom, maskOf(layout.rangeBits)));
     const Components reachesZero = isAtMost(base, coding.zero);
     const Sample zeroCode = (coding.zero - base) >> shift;
 
@@ -309,11 +322,11 @@ void decodeDQuad(const LossyFormat& format, ComponentType type, std::span<const 
     BitReader reader(bytes.data());
     PerComponent<uint32_t> constants{};
     const DQuadModes modes = readModes(format, reader, constants);
-    const DQuadLayout layout(format, modes);
+    const DQuadLayout layout = DQuadLayout::of(format, modes);
     if (layout.isInvalid) {
         warnOfInvalidQuarter(format, modes);
     }
-    rebuild(ValueCoding(format, type), layout, readFields(layout, reader, toSample(constants)), samples);
+    rebuild(ValueCoding(format, type), layout, readFields(format, layout, reader, toSample(constants)), samples);
 }
 
 /// A field stands for the middle of the dropped range, one less if it is odd. 0, the maximum and signed zero come back

@@ -120,9 +120,14 @@ template <class T>
 StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamples& stored, Coverage coverage,
                                 uint8_t* data) {
     const LaneFormat<T>& lanes = LaneFormat<T>::of(format.pixelClass);
+    CoveredLanes<T> partlyCovered;
+    if (coverage != kFullCoverage) {
+        markCoveredLanes<T>(coverage, partlyCovered);
+    }
     Subblock<T> samples;
     unpack(lanes, stored, samples);
-    const PredictorSearch<T> search(lanes, samples, coverage);
+    const PredictorSearch<T> search(lanes, samples, coverage,
+                                    coverage == kFullCoverage ? kAllLanesCovered<T> : partlyCovered);
     if (search.isConstant()) {
         return writeConstantSubblock(lanes, search.best().base, data);
     }

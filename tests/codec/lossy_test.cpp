@@ -3,6 +3,8 @@
 #include "tests/codec/every_target.h"
 #include "tests/support/process.h"
 
+#include <numeric>
+
 namespace ZQV::VantorCompressionGen2 {
 namespace {
 
@@ -172,17 +174,16 @@ TEST(DQuadLayout, EveryTupleOfModesFitsItsQuarter) {
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {
         for (const ZQVTextureFootprint footprint : {Percent75, Percent62, Percent50}) {
             const LossyFormat* format = LossyFormat::find(CodecClass{pixelClass}, footprint);
-            formats += format != nullptr;
-            DQuadModes modes{};
-            for (unsigned carry = 0; format && carry < format->componentCount;) {
-                const DQuadLayout layout(*format, modes);
-                ASSERT_LE(layout.codeBits, layout.slotBits);
-                ASSERT_LE(layout.slotBits, std::min(60u, 8u * format->quarterBytes / kDQuadSlots));
-                for (carry = 0;
-                     carry < format->componentCount && ++modes[carry] > dquadFamily(format->family[carry]).maxMode;) {
-                    modes[carry++] = 0;
-                }
+            if (!format) {
+                continue;
             }
+            ++formats;
+            DQuadModes modes{};
+            do {
+                const DQuadLayout layout = DQuadLayout::of(*format, modes);
+                ASSERT_LE(std::accumulate(layout.codeBits.begin(), layout.codeBits.end(), 0), layout.slotBits);
+                ASSERT_LE(layout.slotBits, std::min<size_t>(60, 8 * format->quarterBytes / kDQuadSlots));
+            } while (nextModes(*format, modes));
         }
     }
     EXPECT_EQ(formats, 39u);
@@ -203,10 +204,11 @@ TEST(DQuadLayout, SharesBits) {
         {RGBA32, {0, 15, 15, 15}, {32, 20, 19, 19}, {1, 19, 18, 18}, 56, 2},
     };
     for (const auto& known : cases) {
-        const DQuadLayout layout(*LossyFormat::find(known.pixelClass, Percent50), known.modes);
+        const LossyFormat& format = *LossyFormat::find(known.pixelClass, Percent50);
+        const DQuadLayout layout = DQuadLayout::of(format, known.modes);
         for (unsigned c = 0; c < kMaxComponents; ++c) {
-            EXPECT_EQ(std::popcount(layout.baseMask[c]), known.baseBits[c]);
-            EXPECT_EQ(std::popcount(layout.codeMask[c]), known.codeBits[c]);
+            EXPECT_EQ(format.compBits[c] - layout.baseShift[c], known.baseBits[c]);
+            EXPECT_EQ(layout.codeBits[c], known.codeBits[c]);
         }
         EXPECT_EQ(layout.slotBits, known.slotBits);
         EXPECT_EQ(layout.paddingBits, known.paddingBits);
