@@ -47,6 +47,28 @@ const Root& rootOf(std::span<const uint8_t> buffer) {
     return orEmpty(buffer.empty() ? nullptr : flatbuffers::GetRoot<Root>(buffer.data()));
 }
 
+/// Where the program's constants begin in its metadata buffer; the buffer's end when it has none.
+inline uint32_t constantsOffset(std::span<const uint8_t> buffer) {
+    const auto* constants = orEmpty(rootOf<ProgramRoot>(buffer).program()).constants();
+    return static_cast<uint32_t>(constants ? static_cast<size_t>(constants->data() - buffer.data()) : buffer.size());
+}
+
+/// A texture's descriptor takes this many 8-byte entries of its table.
+inline constexpr uint32_t kTextureEntries = 4;
+
+/// The entries of a program's four binding tables: 4 bytes each for the driver constants, 8 for the others.
+struct BindingTableSizes {
+    uint32_t textures;
+    uint32_t samplers;
+    uint32_t buffers;
+    uint32_t driverConstants;
+};
+
+inline BindingTableSizes bindingTableSizes(const ProgramInfo& program) {
+    return {(program.texture_table_bytes() + 7) / 8, (program.sampler_table_bytes() + 7) / 8,
+            (program.buffer_table_bytes() + 7) / 8, (program.driver_constant_bytes() + 3) / 4};
+}
+
 inline bool hasSideEffects(const ProgramInfo& program) {
     return program.has_buffer_stores() || program.has_texture_stores() || program.has_atomics() ||
            program.has_other_stores();

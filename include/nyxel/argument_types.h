@@ -1,0 +1,80 @@
+// The types of the members of an argument buffer, as the shader compiler reports them.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace nyxel {
+
+/// Constant data has the numbers between these.
+enum class NYQDataType : uint8_t {
+    None = 0,
+    Struct = 1,
+    Array = 2,
+    Texture = 58,
+    Sampler = 59,
+    Pointer = 60,
+    RenderPipeline = 78,
+    ComputePipeline = 79,
+    IndirectCommandBuffer = 80,
+    VisibleFunctionTable = 115,
+    IntersectionFunctionTable = 116,
+    PrimitiveAccelerationStructure = 117,
+    InstanceAccelerationStructure = 118,
+    DepthStencilState = 139,
+    Tensor = 140,
+};
+
+enum class NYQArgumentType : uint32_t {
+    Buffer = 0,
+    ThreadgroupMemory = 1,
+    Texture = 2,
+    Sampler = 3,
+    ConstantData = 4,
+    IndirectCommandBuffer = 21,
+    FunctionPointer = 23,
+    VisibleFunctionTable = 24,
+    PrimitiveAccelerationStructure = 25,
+    InstanceAccelerationStructure = 26,
+    IntersectionFunctionTable = 27,
+    Tensor = 37,
+};
+
+struct NYQIndirectArgument {
+    NYQArgumentType type = NYQArgumentType::Buffer;
+    // Of constant data.
+    NYQDataType indirectConstantDataType = NYQDataType::None;
+    uint64_t indirectConstantDataSize = 0;
+    uint64_t indirectConstantAlignment = 1;
+};
+
+struct NYQArrayType;
+struct NYQStructType;
+
+/// `dataType` says which of the other three members applies.
+struct NYQMemberType {
+    NYQDataType dataType = NYQDataType::None;
+    NYQIndirectArgument indirectArgumentType{};
+    std::shared_ptr<const NYQStructType> structType{};
+    std::shared_ptr<const NYQArrayType> arrayType{};
+};
+
+struct NYQArrayType {
+    NYQMemberType element;
+    uint64_t arrayLength = 0;
+    uint64_t stride = 0;
+};
+
+struct NYQStructMember {
+    /// Both count from the enclosing structure's.
+    uint32_t indirectArgumentIndex = 0;
+    uint64_t offset = 0;
+    NYQMemberType type{};
+};
+
+struct NYQStructType {
+    std::vector<NYQStructMember> members;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,48 @@
+// Where the driver keeps what a compiled program asks for by bind point. Bind points below 35 are the application's
+// buffers; the others are the driver's, and their meaning depends on the stage.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace ZQV {
+
+enum class ProgramType : uint32_t { Vertex = 0, Fragment = 2, Compute = 3, Intersection = 6, Object = 7, Mesh = 8 };
+
+inline constexpr uint32_t kFirstDriverBindPoint = 35;
+
+/// Which record of an indirectly executed command holds a value.
+enum class ZQVBindPointUpdateFrequency : uint8_t { PerCommand, PerPipeline, Inherited, GlobalBindings };
+
+struct BindPointSlot {
+    uint32_t slot;
+    ZQVBindPointUpdateFrequency frequency;
+
+    bool operator==(const BindPointSlot&) const = default;
+};
+
+/// The driver's bind points that the remap itself looks for.
+struct SpecialBindPoints {
+    uint32_t indirectTextures;
+    uint32_t indirectWriteTextures;
+    uint32_t indirectSamplers;
+    uint32_t globalBindingTable;
+    /// The inherited record's first driver constant, in words.
+    uint32_t firstInheritedConstant;
+
+    static constexpr SpecialBindPoints of(bool compute) {
+        return compute ? SpecialBindPoints{44, 45, 48, 63, 68} : SpecialBindPoints{49, 50, 53, 61, 70};
+    }
+};
+
+struct ArgumentTable {
+    /// For a driver bind point of a program that is executed indirectly.
+    static BindPointSlot remapBindPoint(uint32_t bindPoint, ProgramType type);
+};
+
+struct IntersectionArgumentTable {
+    /// The bind point's slot in the shader constant space, if it has one.
+    static std::optional<uint32_t> remapIntersectionBindPointToScs(uint32_t bindPoint);
+};
+
+}  // namespace ZQV

@@ -1,0 +1,63 @@
+// The driver's own copies of what a reply lists about its program, for use after the reply has gone.
+#pragma once
+
+#include "compiler/reply/zqvs_compiler_reply.h"
+#include "hardware/zqvs_argument_mask.h"
+#include "support/zqvs_string_map.h"
+
+namespace ZQV {
+
+struct ProgramBindingsAndDMAList {
+    struct Binding {
+        uint8_t kind;
+        uint32_t slot;  ///< A BindingWord.
+        uint32_t index;
+        bool written;
+
+        bool operator==(const Binding&) const = default;
+    };
+
+    /// A run of uniform registers that the state loader fills.
+    struct DMA {
+        uint8_t kind;
+        uint32_t buffer;
+        uint32_t count;
+        uint32_t destination;
+        uint32_t offset;
+
+        bool operator==(const DMA&) const = default;
+    };
+
+    ProgramBindingsAndDMAList() = default;
+    /// With `deferred`, the lists of the deferred-attributes program; they are empty if the reply has none.
+    explicit ProgramBindingsAndDMAList(const ZQKDeserializedReply& reply, bool deferred = false);
+
+    std::vector<Binding> textures;
+    std::vector<Binding> samplers;
+    std::vector<Binding> buffers;
+    std::vector<Binding> driverConstants;
+    uint32_t driverConstantBytes = 0;
+    GlobalBindingTableLayout globalBindings;
+    std::vector<DMA> dmaList;
+};
+
+/// The global bindings that a program or a function uses.
+GlobalBindingTableLayout globalBindingsOf(const metadata::ProgramInfo& program);
+
+/// The addresses of the functions that other programs call through visible-function tables.
+class VisibleFunctionsMap {
+public:
+    static constexpr uint64_t kNotFound = ~uint64_t{0};
+
+    /// `base` is the address of the reply's code. The first function of a name wins.
+    void populate(const ZQKDeserializedReply& reply, uint64_t base);
+    uint64_t getVisibleFunctionOffset(const char* name) const;
+    /// For a copy of the code that lies `distance` further on.
+    void move(uint64_t distance);
+    const StringMap<uint64_t>& functions() const { return addresses_; }
+
+private:
+    StringMap<uint64_t> addresses_;
+};
+
+}  // namespace ZQV

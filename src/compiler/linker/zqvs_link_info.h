@@ -1,0 +1,177 @@
+// What the linker knows of one machine-code image: the symbols it defines, the places it wants patched, its slots in
+// the global offset table (GOT), and what its functions need of the program that calls them.
+#pragma once
+
+#include "compiler/reply/zqvs_relocation_kinds.h"
+#include "hardware/zqvs_argument_mask.h"
+#include "hardware/zqvs_ray_payload.h"
+#include "support/zqvs_math.h"
+#include "support/zqvs_string_map.h"
+
+#include <atomic>
+#include <memory>
+
+namespace ZQV {
+
+class Device;
+
+/// Bytes that lie in GPU memory.
+struct BufferView {
+    GpuAddress gpuAddress = 0;
+    uint8_t* data = nullptr;
+    uint64_t size = 0;
+
+    /// Null unless all `length` bytes lie in the view.
+    uint8_t* at(uint64_t offset, uint64_t length) const {
+        return data && rangeFits(offset, length, size) ? data + offset : nullptr;
+    }
+    /// Writes all the bytes, or, if they do not fit, none.
+    void write(uint64_t offset, const void* bytes, uint64_t length) const {
+        if (uint8_t* destination = at(offset, length); destination && length != 0) std::memcpy(destination, bytes, length);
+    }
+};
+
+namespace DynamicLoader {
+
+/// Where an image's sections have been placed. A program's `data` is its constants, a library's its data section.
+struct ImageSections {
+    BufferView code{};
+    BufferView constants{};
+    BufferView strings{};
+    BufferView data{};
+    BufferView common{};
+};
+
+/// What a function needs of its caller's program.
+struct FunctionRequirements {
+    uint32_t temporaryRegisters = 0;
+    uint32_t spillBytes = 0;
+    uint32_t iprBytes = 0;
+    uint32_t lmSpillBytes = 0;
+    uint32_t sgprLmBytes = 0;
+    bool hasSideEffects = false;
+    bool readsTgsrs = false;
+    bool usesBuiltinState = false;
+    bool hasTextureStores = false;
+
+    void merge(const FunctionRequirements& other);
+};
+
+struct ExternalSymbolInfo {
+    enum class SectionClass : uint32_t { Code, Constants, Data, Common, DataArea, Binding };
+
+    uint64_t value = 0;  ///< The offset in its section. A binding's depends on the link.
+    SectionClass sectionClass = SectionClass::Code;
+    FunctionRequirements requirements{};
+    GlobalBindingTableLayout bindings{};
+};
+
+/// Hands out the images' parts of the GOT, so that any images can be linked together. It never takes one back.
+class GOTOffsetCounter {
+public:
+    /// In front of them lies the pipeline's built-in state.
+    static constexpr uint32_t kFirstOffset = 152;
+
+    static GOTOffsetCounter& shared();
+    uint32_t getNextGOTOffset(uint32_t size);
+
+private:
+    std::atomic<uint32_t> next_got_offset_ = kFirstOffset;
+};
+
+/// An image's own slots, by the index of the symbol's name.
+class GOTEntryLayout {
+public:
+    /// A name keeps the slot that it got first. A slot is aligned to its size.
+    void insert(uint32_t name, uint32_t entrySize);
+    uint32_t getOffset(uint32_t name) const { return offsets_.at(name); }
+    uint32_t size() const { return size_; }
+
+private:
+    uint32_t size_ = 0;
+    std::unordered_map<uint32_t, uint32_t> offsets_;
+};
+
+/// An application's value for a symbol of an image's constant or common data.
+struct SPIRelocation {
+    std::string symbol;
+    std::vector<uint8_t> bytes;
+};
+
+/// Filled once; after that only the GOT base changes, when the image is first placed.
+class LinkInfo {
+public:
+    static constexpr uint64_t kNoAddress = ~uint64_t{0};
+
+    struct Relocation {
+        RelocationKind kind;
+        uint32_t symbol;  ///< An index into `names`.
+        uint32_t offset;  ///< In the code or the data; not used for a GOT slot.
+        uint32_t originalImmediate = 0;
+    };
+
+    struct GlobalConstructor {
+        uint64_t offset;
+        FunctionRequirements requirements;
+    };
+
+    void initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName, bool isDynamicLibrary);
+
+    /// Writes the sections' addresses and the GOT slots' indices into the placed image.
+    void applyInternalRelocations(const ImageSections& sections, GOTOffsetCounter& counter = GOTOffsetCounter::shared());
+    /// Takes the addresses out of `sections` again, whose code address must be the one that was applied.
+    void revertInternalRelocations(const ImageSections& sections) const;
+
+    // These write nothing for a name that the image does not define in its constant or common data.
+    void applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const;
+    void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes, const ImageSections& sections) const;
+    void applySPIRelocations(std::span<const SPIRelocation> relocations, const ImageSections& sections) const;
+
+    /// `base` plus the offset of an exported symbol, or `kNoAddress`.
+    uint64_t addressForSymbol(std::string_view symbol, uint64_t base) const;
+
+    bool usesGOT() const { return gotLayout.size() != 0 || usesBuiltinState; }
+    uint32_t gotSlotOffset(uint32_t symbol) const { return gotBase.value() + gotLayout.getOffset(symbol); }
+
+    std::string name;
+    uint32_t functionId = 0;
+
+    StringMap<ExternalSymbolInfo> exportedSymbols;
+    StringMap<ExternalSymbolInfo> localSymbols;
+    std::optional<GlobalConstructor> globalConstructor;
+    /// Keeps alive the samplers whose heap indices are among the symbols.
+    std::vector<std::shared_ptr<const void>> constantSamplers;
+
+    /// Each name that a relocation uses, once. The first `referencedNames` are those of the external relocations.
+    std::vector<std::string> names;
+    uint32_t referencedNames = 0;
+    std::vector<Relocation> externalRelocations;
+    std::vector<Relocation> internalRelocations;
+    GOTEntryLayout gotLayout;
+    std::optional<uint32_t> gotBase;
+
+    /// The maxima of the functions that tables call, and of those that read the pipeline's built-in state.
+    FunctionRequirements visibleFunctionMaxima;
+    FunctionRequirements builtinFunctionMaxima;
+    bool usesBuiltinState = false;
+    GlobalBindingTableLayout bindings;
+    RayPayloadSizeAlignImpl rayPayload;
+    uint32_t emulationMask = 0;
+    uint32_t threadgroupLimit = 0;  ///< 0 for none.
+
+    // The image's part of the data area that linked images share.
+    uint32_t dataAreaBytes = 0;
+    uint32_t dataAreaAlignment = 1;
+    uint32_t minimumDataAreaBytes = 0;
+    uint32_t constructorBytes = 0;
+
+private:
+    void readSymbols(const ZQKDeserializedReply& reply);
+    void defineBindingSymbols();
+    void readRelocations(const ZQKDeserializedReply& reply);
+    void readFunctionMaxima(const ZQKDeserializedReply& reply);
+    void defineConstantSamplers(const metadata::LinkerInfo& linker, Device& device);
+};
+
+}  // namespace DynamicLoader
+}  // namespace ZQV

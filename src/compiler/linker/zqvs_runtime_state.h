@@ -1,0 +1,72 @@
+// What linking an entry point with its libraries yields: the figures that its launch must allow for, and the two
+// tables that the linked code reads at run time.
+#pragma once
+
+#include "hardware/zqvs_argument_mask.h"
+#include "hardware/zqvs_ray_payload.h"
+
+#include <array>
+#include <memory>
+
+namespace ZQV {
+
+/// In "compiler/linker/zqvs_dynamic_loader.h".
+struct HeapBuffer;
+
+namespace DylibBuiltinState {
+
+/// The head of a global offset table: what a fragment stage's libraries read of their pipeline.
+struct MainBuiltinPsoState {
+    std::array<uint32_t, 2> fragmentState{};
+    std::array<uint64_t, 16> functionAddresses{};
+    std::array<uint16_t, 8> drawBufferOffsets{};
+};
+static_assert(sizeof(MainBuiltinPsoState) == 152 && offsetof(MainBuiltinPsoState, drawBufferOffsets) == 136);
+
+}  // namespace DylibBuiltinState
+
+namespace DynamicLoader {
+
+struct RuntimeState {
+    static constexpr uint32_t kMaxThreadsPerThreadgroup = 1024;
+
+    std::shared_ptr<HeapBuffer> got;
+    /// 64-bit slots: the data area's size in words, the constructors' addresses, and a 0.
+    std::shared_ptr<HeapBuffer> global_constructors;
+    uint64_t got_size = 0;
+    uint32_t global_constructor_count = 0;
+    bool uses_indirect_heaps = false;
+
+    uint32_t max_temporary_register_count = 0;
+    uint32_t mxu_operand_gpr_bytes = 0;
+    uint32_t mxu_accumulator_gpr_bytes = 0;
+
+    // A total is its base, and the largest function's need for each level of calls.
+    uint32_t total_spill_buffer_bytes = 0;
+    uint32_t base_spill_buffer_bytes = 0;
+    uint32_t total_ipr_buffer_bytes = 0;
+    uint32_t base_ipr_buffer_bytes = 0;
+    uint32_t max_call_stack_depth = 0;
+    uint32_t max_spill_per_function_bytes = 0;
+    uint32_t max_spill_per_builtin_function_bytes = 0;  ///< These functions do not nest.
+    uint32_t max_ipr_per_function_bytes = 0;
+    uint32_t max_lm_spill_size = 0;
+    uint32_t max_sgpr_lm_size = 0;
+
+    uint32_t tls_alloc_size = 0;  ///< The data area of the linked images.
+    uint32_t total_tls_size = 0;  ///< With the entry program's own.
+
+    RayPayloadSizeAlignImpl ray_payload_size_align;
+    uint32_t ray_ifb_payload_variants = 0;
+
+    bool has_side_effects = false;
+    bool reads_tgsrs = false;
+    bool uses_dpg = false;  ///< Some function reads the built-in state.
+    bool has_texture_stores = false;
+
+    uint32_t max_tptg_from_dylibs = kMaxThreadsPerThreadgroup;
+    GlobalBindingTableLayout global_binding_table_layout;
+};
+
+}  // namespace DynamicLoader
+}  // namespace ZQV

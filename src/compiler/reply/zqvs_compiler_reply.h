@@ -1,0 +1,115 @@
+// A compiler's reply, parsed in place: one program's image, or an array of them. Replies also come from archives and
+// library files, so parsing checks every offset, count and index once, and readers then trust them.
+// The image must begin at a multiple of 8 and outlive whatever was parsed from it.
+#pragma once
+
+#include "hardware/zqvs_object_image.h"
+
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace ZQV {
+
+namespace metadata {
+struct ArchRoot;
+struct LinkerInfo;
+struct LinkerRoot;
+struct LoadShaderRoot;
+struct ProgramInfo;
+struct ProgramRoot;
+}  // namespace metadata
+
+class ZQKDeserializedReply {
+public:
+    static constexpr std::string_view kDeferredAttributesKey = "zqk.deferred_attributes@md";
+
+    /// A section of size 0 is absent.
+    struct Section {
+        std::span<const uint8_t> bytes{};  ///< Empty for the common section.
+        uint64_t size = 0;
+        uint8_t ordinal = 0;
+        std::vector<ImageRelocation> relocations{};
+    };
+
+    struct Symbol {
+        std::string_view name;
+        uint8_t type;
+        uint8_t section;
+        uint64_t value;
+    };
+
+    /// For a new reply only. After false, nothing may be read from it.
+    bool deserialize(std::span<const uint8_t> image);
+
+    std::span<const uint8_t> image() const { return image_; }
+    const Section& section(ReplySection kind) const { return sections_[toUnderlying(kind)]; }
+    std::span<const uint8_t> bytes(ReplySection kind) const { return section(kind).bytes; }
+    /// A second metadata section, for the alternate form of the program's bindings; empty if there is none.
+    std::span<const uint8_t> extraMetadata() const { return extraMetadata_; }
+
+    std::optional<ReplySection> kindOfSection(uint32_t ordinal) const {
+        return ordinal < kOrdinals ? kindOfOrdinal_[ordinal] : std::nullopt;
+    }
+    /// The section's start in the address space of the symbols' values.
+    uint32_t sectionOffset(uint8_t ordinal) const { return sectionOffsets_[ordinal]; }
+
+    std::span<const Symbol> symbols() const { return symbols_; }
+    std::span<const Symbol> definedExternalSymbols() const { return symbols().subspan(firstExternal_, externalCount_); }
+    std::optional<uint32_t> symbolValue(ReplySection kind, std::string_view name) const;
+
+    // The metadata; include "hardware/zqvs_reply_metadata.h" to read it. What is absent is a table without fields.
+    const metadata::ProgramRoot& programRoot() const;
+    const metadata::ProgramInfo& programInfo() const;
+    const metadata::LinkerRoot& linkerRoot() const;
+    const metadata::LinkerInfo& linkerInfo() const;
+    const metadata::LoadShaderRoot& loadShaderRoot() const;
+    const metadata::ArchRoot& archRoot() const;
+    /// The buffer under "<function>@md", null if there is none; without a key, the program's own.
+    const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
+
+private:
+    static constexpr uint32_t kOrdinals = 256;
+    using SymbolValues = std::unordered_map<std::string_view, uint32_t>;
+
+    bool readSegment(uint64_t commandOffset);
+    bool fillSlot(ReplySection kind, const SectionHeader& header, uint8_t ordinal);
+    bool readSymbols(uint64_t commandOffset);
+    bool readSymbolRanges(uint64_t commandOffset);
+
+    std::span<const uint8_t> image_;
+    std::array<Section, kReplySectionNames.size()> sections_;
+    bool hasProgramMetadata_ = false;
+    std::span<const uint8_t> extraMetadata_;
+    std::array<std::optional<ReplySection>, kOrdinals> kindOfOrdinal_{};
+    std::array<uint32_t, kOrdinals> sectionOffsets_{};
+    uint32_t sectionCount_ = 0;
+
+    std::vector<Symbol> symbols_;
+    uint32_t firstExternal_ = 0;
+    uint32_t externalCount_ = 0;
+    std::array<SymbolValues, kReplySectionNames.size()> symbolValues_;
+
+    friend class ReplyCheck;
+};
+
+/// The reply to a request that gives several functions. Its members are images, or arrays again.
+class ZQKReplyArray {
+public:
+    bool deserialize(std::span<const uint8_t> image);
+
+    std::span<const std::span<const uint8_t>> members() const { return members_; }
+    std::optional<std::span<const uint8_t>> memberWithName(std::string_view name) const;
+    bool getDeserializedReplyWithName(std::string_view name, ZQKDeserializedReply& reply) const;
+    /// The names in order, quoted and separated by commas.
+    std::string getDebugStringAvailableNames() const;
+
+private:
+    std::vector<std::span<const uint8_t>> members_;
+    std::map<std::string_view, uint32_t> indices_;
+};
+
+}  // namespace ZQV

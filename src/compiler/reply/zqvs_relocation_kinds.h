@@ -1,0 +1,63 @@
+// What an image's relocations mean: each becomes a kind, and a kind says what is written where.
+#pragma once
+
+#include "compiler/reply/zqvs_compiler_reply.h"
+
+namespace ZQV {
+
+enum class RelocationKind : uint8_t {
+    GotIndexOfAddress = 0,
+    GotIndexOfValue = 2,
+    GotIndexOfAddressLow = 3,
+    ConstantsLow = 4,
+    ConstantsHigh = 5,
+    StringsLow = 6,
+    StringsHigh = 7,
+    DataLow = 8,
+    DataHigh = 9,
+    CodeLow = 10,
+    CodeHigh = 11,
+    SymbolLow = 12,
+    SymbolHigh = 13,
+    CommonLow = 14,
+    CommonHigh = 15,
+    Call = 16,
+    SymbolValue = 17,
+    SymbolAddressInData = 18,
+    CodeAddressInData = 19,
+    SymbolValueInData = 20,
+    GotAddress = 21,
+    GotAddressLow = 22,
+    GotValue = 23,
+};
+
+struct RelocationRule {
+    /// The first two are known once the image is placed; a symbol only once it is linked.
+    enum class Source : uint8_t { GotSlot, Section, SymbolAddress, SymbolValue };
+    enum class Part : uint8_t { Whole, High, HighWithoutCarry };
+    enum class Place : uint8_t { Immediate, Call, DataWord, GotSlot };
+
+    RelocationKind kind;
+    Source source;
+    Part part;
+    Place place;
+    uint8_t gotSlotBytes = 0;
+    ReplySection section = ReplySection::Text;
+    /// Stands for the symbol of a relocation that names a section.
+    std::string_view label{};
+
+    bool isInternal() const { return source == Source::GotSlot || source == Source::Section; }
+};
+
+const RelocationRule& ruleOf(RelocationKind kind);
+
+/// The kind that fills the slot whose index a relocation of this kind loads.
+RelocationKind gotFillKind(RelocationKind indexKind);
+
+// Both give nothing for a relocation that the linker skips.
+std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply, const ImageRelocation& relocation);
+/// `list` is the data section, or the metadata section, whose relocations patch the program's constants.
+std::optional<RelocationKind> classifyDataRelocation(const ZQKDeserializedReply& reply, ReplySection list,
+                                                     const ImageRelocation& relocation);
+
+}  // namespace ZQV
