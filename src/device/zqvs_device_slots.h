@@ -26,6 +26,7 @@ enum class DeviceSlot : size_t {
     ProgressMarker,
     Samplers,
     StateLoader,
+    EmulationTableSelector,
     IntersectionEmulationTable,
     SubstreamProcessor,
     Count,

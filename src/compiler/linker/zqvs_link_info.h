@@ -8,6 +8,8 @@
 #include "support/zqvs_math.h"
 #include "support/zqvs_string_map.h"
 
+#include <nyxel/relocation.h>
+
 #include <atomic>
 #include <memory>
 
@@ -92,20 +94,15 @@ private:
     std::unordered_map<uint32_t, uint32_t> offsets_;
 };
 
-/// An application's value for a symbol of an image's constant or common data.
-struct SPIRelocation {
-    std::string symbol;
-    std::vector<uint8_t> bytes;
-};
-
 /// Filled once; after that only the GOT base changes, when the image is first placed.
 class LinkInfo {
 public:
     static constexpr uint64_t kNoAddress = ~uint64_t{0};
+    static constexpr uint32_t kNoSymbol = UINT32_MAX;
 
     struct Relocation {
         RelocationKind kind;
-        uint32_t symbol;  ///< An index into `names`.
+        uint32_t symbol;  ///< An index into `referencedNames`, or `kNoSymbol`.
         uint32_t offset;  ///< In the code or the data; not used for a GOT slot.
         uint32_t originalImmediate = 0;
     };
@@ -125,11 +122,13 @@ public:
     // These write nothing for a name that the image does not define in its constant or common data.
     void applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const;
     void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes, const ImageSections& sections) const;
-    void applySPIRelocations(std::span<const SPIRelocation> relocations, const ImageSections& sections) const;
+    void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
 
     /// `base` plus the offset of an exported symbol, or `kNoAddress`.
     uint64_t addressForSymbol(std::string_view symbol, uint64_t base) const;
 
+    /// The name that a relocation refers to, or the label of its section.
+    std::string_view symbolOf(const Relocation& relocation) const;
     bool usesGOT() const { return gotLayout.size() != 0 || usesBuiltinState; }
     uint32_t gotSlotOffset(uint32_t symbol) const { return gotBase.value() + gotLayout.getOffset(symbol); }
 
@@ -142,9 +141,8 @@ public:
     /// Keeps alive the samplers whose heap indices are among the symbols.
     std::vector<std::shared_ptr<const void>> constantSamplers;
 
-    /// Each name that a relocation uses, once. The first `referencedNames` are those of the external relocations.
-    std::vector<std::string> names;
-    uint32_t referencedNames = 0;
+    /// The names that the external relocations use, each once, so that a link resolves each once.
+    std::vector<std::string> referencedNames;
     std::vector<Relocation> externalRelocations;
     std::vector<Relocation> internalRelocations;
     GOTEntryLayout gotLayout;

@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-/// In "compiler/linker/zqvs_dynamic_loader.h".
+/// In "memory/zqvs_heap.h".
 struct HeapBuffer;
 
 namespace DylibBuiltinState {

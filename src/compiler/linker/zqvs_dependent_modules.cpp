@@ -1,0 +1,106 @@
+#include "compiler/linker/zqvs_dependent_modules.h"
+
+#include <algorithm>
+
+namespace ZQV::DynamicLoader {
+namespace {
+
+using SectionClass = ExternalSymbolInfo::SectionClass;
+
+constexpr std::string_view kVisibleFunctionReference = ".NYQ_VISIBLE_FN_REF";
+constexpr uint32_t kDataAreaAlignment = 16;
+
+/// The block has a pointer for every buffer slot up to the highest, then packs the other three kinds.
+uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
+    struct Kind {
+        ArgumentMask own;
+        ArgumentMask all;
+        uint32_t entryBytes;
+    };
+    const Kind kinds[] = {
+        {{own.global_binding_buffers}, ArgumentMask::first(ArgumentMask{all.global_binding_buffers}.width()), 8},
+        {own.global_binding_textures, all.global_binding_textures, 8},
+        {{own.global_binding_samplers}, {all.global_binding_samplers}, 8},
+        {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4},
+    };
+    uint64_t offset = 0;
+    for (const Kind& kind : kinds) {
+        if (kind.own.any()) return offset + kind.entryBytes * (kind.all & ArgumentMask::first(*kind.own.begin())).count();
+        offset += kind.entryBytes * kind.all.count();
+    }
+    return 0;
+}
+
+}  // namespace
+
+DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases) : aliases_(aliases) {
+    size_t symbolCount = 0;
+    for (const ModuleInfo& module : modules) symbolCount += module.linkInfo->exportedSymbols.size();
+    definitions_.reserve(symbolCount);
+
+    uint32_t dataAreaEnd = 0;
+    for (const ModuleInfo& module : modules) {
+        const LinkInfo& image = *module.linkInfo;
+        const uint32_t dataAreaOffset = alignUp(dataAreaEnd, image.dataAreaAlignment);
+        dataAreaEnd = dataAreaOffset + image.dataAreaBytes;
+        dataAreaSize_ = std::max(dataAreaSize_, image.minimumDataAreaBytes);
+        for (const auto& [name, symbol] : image.exportedSymbols) {
+            definitions_.try_emplace(name, Definition{&symbol, &module, dataAreaOffset});
+        }
+        if (image.usesGOT()) gotSize_ = std::max(gotSize_, uint64_t{image.gotBase.value()} + image.gotLayout.size());
+    }
+    dataAreaSize_ = alignUp(std::max(dataAreaSize_, dataAreaEnd), kDataAreaAlignment);
+}
+
+const DependentModuleDetails::Definition* DependentModuleDetails::resolve(std::string_view name) const {
+    name = name.substr(0, name.find(kVisibleFunctionReference));
+    // A chain with more steps than there are aliases has run into a cycle.
+    for (size_t steps = 0;; ++steps) {
+        if (const auto found = definitions_.find(name); found != definitions_.end()) return &found->second;
+        if (!aliases_ || steps == aliases_->size()) return nullptr;
+        const auto alias = aliases_->find(name);
+        if (alias == aliases_->end()) return nullptr;
+        name = alias->second;
+    }
+}
+
+const DependentModuleDetails::References& DependentModuleDetails::referencesOf(const LinkInfo& image) {
+    const auto [entry, isNew] = references_.try_emplace(&image);
+    if (isNew) {
+        entry->second.reserve(image.referencedNames.size());
+        for (const std::string& name : image.referencedNames) entry->second.push_back(resolve(name));
+    }
+    return entry->second;
+}
+
+std::string DependentModuleDetails::createErrorString(std::span<const ModuleInfo> images) const {
+    std::string text = "Undefined symbols:\n";
+    for (const ModuleInfo& module : images) {
+        for (const LinkInfo::Relocation& relocation : module.linkInfo->externalRelocations) {
+            const std::string_view name = module.linkInfo->symbolOf(relocation);
+            if (definitions_.contains(name)) continue;
+            text.append("  ").append(name).append(", referenced from: ").append(module.linkInfo->name).append("\n");
+        }
+    }
+    return text;
+}
+
+uint64_t valueOf(const DependentModuleDetails::Definition& definition, const GlobalBindingTableLayout& bindings) {
+    const ExternalSymbolInfo& symbol = *definition.symbol;
+    return symbol.sectionClass == SectionClass::Binding ? offsetOfBinding(symbol.bindings, bindings) : symbol.value;
+}
+
+uint64_t addressOf(const DependentModuleDetails::Definition& definition, const GlobalBindingTableLayout& bindings) {
+    const ImageSections& sections = definition.module->sections;
+    const uint64_t value = valueOf(definition, bindings);
+    switch (definition.symbol->sectionClass) {
+    case SectionClass::Code: return sections.code.gpuAddress + value;
+    case SectionClass::Constants: return sections.constants.gpuAddress + value;
+    case SectionClass::Data: return sections.data.gpuAddress + value;
+    case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
+    case SectionClass::DataArea: return definition.dataAreaOffset + value;
+    default: return value;
+    }
+}
+
+}  // namespace ZQV::DynamicLoader

@@ -1,0 +1,104 @@
+// A separately compiled image of functions that pipelines link against. It lies in GPU memory only while some pipeline
+// uses it.
+#pragma once
+
+#include "compiler/linker/zqvs_dynamic_loader.h"
+#include "platform/system/lock.h"
+
+namespace nyxel {
+class NYQResource;
+}
+
+namespace ZQV {
+
+class DynamicLibrary {
+public:
+    class Use;
+
+    /// Null when the data is no usable image.
+    static std::shared_ptr<DynamicLibrary> initialize(Device& device, std::span<const uint8_t> binaryData, std::string name);
+    /// The implementation behind one of this driver's library objects.
+    static const std::shared_ptr<DynamicLibrary>& of(const NYQDynamicLibrary& library);
+
+    DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name);
+    /// The copy has no users, and gets a placement of its own.
+    DynamicLibrary(const DynamicLibrary& other);
+    ~DynamicLibrary();
+
+    uint64_t uniqueId() const { return contents_.uniqueId; }
+    uint32_t debugId() const { return contents_.linkInfo.functionId; }
+    const std::string& name() const { return contents_.linkInfo.name; }
+    const DynamicLoader::LinkInfo& linkInfo() const { return contents_.linkInfo; }
+    uint64_t codeSize() const { return contents_.sections[toUnderlying(ReplySection::Text)].size(); }
+    /// The whole image, with its code as last placed; empty unless shaders are being debugged.
+    std::vector<uint8_t> debugImage() const;
+    uint32_t useCount() const;
+
+    /// Writes an application's values into the library: now if it is placed, and again whenever it is placed.
+    void applySPIRelocations(std::vector<NYQRelocation> relocations);
+
+    // Only for a holder of a Use.
+    const DynamicLoader::ModuleInfo& moduleInfo() const { return module_; }
+    GpuAddress codeAddress() const { return module_.sections.code.gpuAddress; }
+    void enumResources(FunctionRef<void(NYQResource&)> visit) const;
+
+private:
+    /// The sections that have bytes of their own, up to the common one.
+    static constexpr size_t kInitializedSections = toUnderlying(ReplySection::Common);
+
+    struct Contents {
+        Device* device;
+        uint64_t uniqueId;
+        std::string typeName{};
+        std::string requestHash{};
+        std::vector<uint8_t> debugImage{};
+        size_t codeOffsetInImage = 0;
+        DynamicLoader::LinkInfo linkInfo{};
+        std::array<std::vector<uint8_t>, kInitializedSections> sections{};
+        uint64_t commonSize = 0;
+        std::vector<NYQRelocation> relocations{};
+    };
+    struct Placement;
+
+    void initializeDebugInfo(const ZQKDeserializedReply& reply, bool keepImage);
+    void initializeCodeHeap(const ZQKDeserializedReply& reply);
+    Contents snapshot() const;
+    void allocateCodeHeap();
+    void deallocateCodeHeap();
+    void place();
+    void reportPlacement() const;
+
+    mutable sys::UnfairLock lock_;
+    Contents contents_;
+    uint32_t useCount_ = 0;
+    std::unique_ptr<Placement> placement_;
+    DynamicLoader::ModuleInfo module_;
+};
+
+/// Keeps a library alive and placed.
+class DynamicLibrary::Use {
+public:
+    Use() = default;
+    explicit Use(std::shared_ptr<DynamicLibrary> library) : library_(std::move(library)) {
+        if (library_) library_->allocateCodeHeap();
+    }
+    Use(const Use& other) : Use(other.library_) {}
+    Use(Use&&) noexcept = default;
+    Use& operator=(Use other) noexcept {
+        library_.swap(other.library_);
+        return *this;
+    }
+    ~Use() {
+        if (library_) library_->deallocateCodeHeap();
+    }
+
+    explicit operator bool() const { return library_ != nullptr; }
+    DynamicLibrary* operator->() const { return library_.get(); }
+    DynamicLibrary& operator*() const { return *library_; }
+    const std::shared_ptr<DynamicLibrary>& shared() const { return library_; }
+
+private:
+    std::shared_ptr<DynamicLibrary> library_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,106 @@
+// What is written into an image once its own sections have their places.
+#include "compiler/linker/zqvs_link_info.h"
+#include "hardware/isa/zqvs_move_instructions.h"
+
+#include <nyxel/buffer.h>
+
+namespace ZQV::DynamicLoader {
+namespace {
+
+using Source = RelocationRule::Source;
+using Part = RelocationRule::Part;
+using Place = RelocationRule::Place;
+
+GpuAddress addressOf(const ImageSections& sections, ReplySection section) {
+    switch (section) {
+    case ReplySection::Constants: return sections.constants.gpuAddress;
+    case ReplySection::Strings: return sections.strings.gpuAddress;
+    case ReplySection::Data: return sections.data.gpuAddress;
+    case ReplySection::Common: return sections.common.gpuAddress;
+    default: return sections.code.gpuAddress;
+    }
+}
+
+uint32_t relocated(uint32_t immediate, GpuAddress address, Part part) {
+    switch (part) {
+    case Part::High: return static_cast<uint32_t>((immediate + address) >> 32);
+    case Part::HighWithoutCarry: return immediate + static_cast<uint32_t>(address >> 32);
+    default: return immediate + static_cast<uint32_t>(address);
+    }
+}
+
+/// Adds `codeAddress` to the data words, and calls `visit(relocation, instruction)` for the relocations in code. Of
+/// consecutive ones on the same instruction, only the first counts.
+template <class Visit>
+void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections& sections, GpuAddress codeAddress, Visit visit) {
+    const uint8_t* previous = nullptr;
+    for (const LinkInfo::Relocation& relocation : relocations) {
+        if (ruleOf(relocation.kind).place == Place::DataWord) {
+            uint8_t* word = sections.data.at(alignDown<uint32_t>(relocation.offset, sizeof(uint64_t)), sizeof(uint64_t));
+            if (word) storeUnaligned(word, loadUnaligned<uint64_t>(word) + codeAddress);
+            continue;
+        }
+        uint8_t* instruction = sections.code.at(relocation.offset, ZQVUvraInstruction_LDIMM::kPatchableSize);
+        if (instruction && instruction != std::exchange(previous, instruction)) visit(relocation, instruction);
+    }
+}
+
+}  // namespace
+
+GOTOffsetCounter& GOTOffsetCounter::shared() {
+    static GOTOffsetCounter counter;
+    return counter;
+}
+
+uint32_t GOTOffsetCounter::getNextGOTOffset(uint32_t size) {
+    return size == 0 ? kFirstOffset : next_got_offset_.fetch_add(alignUp<uint32_t>(size, sizeof(uint64_t)), std::memory_order_relaxed);
+}
+
+void LinkInfo::applyInternalRelocations(const ImageSections& sections, GOTOffsetCounter& counter) {
+    if (!gotBase) gotBase = counter.getNextGOTOffset(gotLayout.size());
+    walk(internalRelocations, sections, sections.code.gpuAddress, [&](const Relocation& relocation, uint8_t* instruction) {
+        const RelocationRule& rule = ruleOf(relocation.kind);
+        if (rule.source == Source::GotSlot) {
+            // The code indexes the table in words, or in halves for a slot that is one.
+            patchImmediate(instruction, gotSlotOffset(relocation.symbol) / std::min<uint32_t>(rule.gotSlotBytes, sizeof(uint32_t)));
+        } else {
+            patchImmediate(instruction, relocated(readImmediate(instruction), addressOf(sections, rule.section), rule.part));
+        }
+    });
+}
+
+void LinkInfo::revertInternalRelocations(const ImageSections& sections) const {
+    walk(internalRelocations, sections, -sections.code.gpuAddress, [](const Relocation& relocation, uint8_t* instruction) {
+        if (ruleOf(relocation.kind).source == Source::Section) patchImmediate(instruction, relocation.originalImmediate);
+    });
+}
+
+void LinkInfo::applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const {
+    applySPIConstantRelocation(symbol, std::bit_cast<std::array<uint8_t, sizeof value>>(value), sections);
+}
+
+void LinkInfo::applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes, const ImageSections& sections) const {
+    const StringMap<ExternalSymbolInfo>& symbols = localSymbols.contains(symbol) ? localSymbols : exportedSymbols;
+    const auto found = symbols.find(symbol);
+    if (found == symbols.end()) return;
+
+    const ExternalSymbolInfo& info = found->second;
+    if (info.sectionClass == ExternalSymbolInfo::SectionClass::Constants) {
+        sections.constants.write(info.value, bytes.data(), bytes.size());
+    } else if (info.sectionClass == ExternalSymbolInfo::SectionClass::Common) {
+        sections.common.write(info.value, bytes.data(), bytes.size());
+    }
+}
+
+void LinkInfo::applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const {
+    for (const NYQRelocation& relocation : relocations) {
+        if (const auto* constant = std::get_if<NYQConstantRelocation>(&relocation)) {
+            applySPIConstantRelocation(constant->symbolName, bytesOf(constant->data), sections);
+        } else {
+            const auto& [symbol, buffer, offset] = std::get<NYQBufferRelocation>(relocation);
+            applySPIRelocation(symbol, (buffer ? buffer->gpuAddress() : 0) + offset, sections);
+        }
+    }
+}
+
+}  // namespace ZQV::DynamicLoader

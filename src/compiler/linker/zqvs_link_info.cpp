@@ -1,0 +1,211 @@
+#include "compiler/linker/zqvs_link_info.h"
+
+#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "hardware/isa/zqvs_move_instructions.h"
+#include "hardware/zqvs_reply_metadata.h"
+
+#include <algorithm>
+
+namespace ZQV::DynamicLoader {
+namespace {
+
+using namespace metadata;
+using SectionClass = ExternalSymbolInfo::SectionClass;
+
+constexpr std::string_view kEntryPrefixes[] = {"zqk.main", "zqk.intersection", "zqk.cliqueS", "zqk.ifb_emulation_wrapper"};
+constexpr std::string_view kGlobalConstructor = "zqk.global_constructor";
+
+bool isEntryFunction(std::string_view name) {
+    return std::ranges::any_of(kEntryPrefixes, [&](std::string_view prefix) { return name.starts_with(prefix); });
+}
+
+SectionClass classOf(std::optional<ReplySection> section) {
+    if (section == ReplySection::Constants) return SectionClass::Constants;
+    if (section == ReplySection::Data) return SectionClass::Data;
+    return section == ReplySection::Common ? SectionClass::Common : SectionClass::Code;
+}
+
+const ProgramRoot* functionMetadata(const ZQKDeserializedReply& reply, std::string_view function) {
+    return reply.getBackendMetadataFBPtr(std::string(function).append(kFunctionMetadataSuffix));
+}
+
+FunctionRequirements requirementsOf(const ZQKDeserializedReply& reply, const ProgramRoot* function) {
+    if (!function) return {};
+    const ProgramInfo& program = orEmpty(function->program());
+    return {.temporaryRegisters = program.temporary_registers(),
+            .spillBytes = program.spill_bytes(),
+            .iprBytes = program.ipr_bytes(),
+            .lmSpillBytes = program.lm_spill_bytes(),
+            .sgprLmBytes = program.sgpr_lm_bytes(),
+            .hasSideEffects = hasSideEffects(program),
+            .readsTgsrs = readsThreadgroupRegisters(program),
+            .usesBuiltinState = reply.linkerRoot().builtin_state() || orEmpty(function->function()).uses_builtin_state(),
+            .hasTextureStores = program.has_texture_stores()};
+}
+
+RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
+    RayPayloadSizeAlignImpl payload;
+    payload.user_payload_align = std::max(static_cast<uint32_t>(linker.ray_user_payload_alignment()), 1u);
+    ScsLayoutGen1& layout = payload.scs_layout;
+    layout.traversal_depth = static_cast<uint16_t>(linker.ray_traversal_depth());
+    layout.max_instance_levels = static_cast<uint8_t>(linker.ray_instance_levels());
+    layout.per_ray_user_payload_size = static_cast<uint16_t>(alignUp(linker.ray_user_payload_bytes(), payload.user_payload_align));
+    layout.per_ray_driver_payload_size = static_cast<uint16_t>(linker.ray_driver_payload_bytes());
+    return payload;
+}
+
+/// Turns an image's relocation lists into the link information's, and stores each name once.
+class RelocationReader {
+public:
+    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image) : reply_(reply), image_(image) {}
+
+    void readCode() {
+        const std::span<const uint8_t> code = reply_.bytes(ReplySection::Text);
+        for (const ImageRelocation& relocation : reply_.section(ReplySection::Text).relocations) {
+            const std::optional<RelocationKind> kind = classifyCodeRelocation(reply_, relocation);
+            if (!kind) continue;
+            const auto offset = static_cast<uint32_t>(relocation.offset);
+            const LinkInfo::Relocation record{*kind, nameOf(*kind, relocation), offset, readImmediate(code.data() + offset)};
+            add(record);
+            if (ruleOf(*kind).source == RelocationRule::Source::GotSlot) {
+                add({gotFillKind(*kind), record.symbol, UINT32_MAX});
+                image_.gotLayout.insert(record.symbol, ruleOf(*kind).gotSlotBytes);
+            }
+        }
+    }
+
+    /// The data that the list patches begins `dataStart` bytes into its section.
+    void readData(ReplySection list, uint32_t dataStart) {
+        for (const ImageRelocation& relocation : reply_.section(list).relocations) {
+            if (const std::optional<RelocationKind> kind = classifyDataRelocation(reply_, list, relocation)) {
+                add({*kind, nameOf(*kind, relocation), static_cast<uint32_t>(relocation.offset) - dataStart});
+            }
+        }
+    }
+
+private:
+    uint32_t nameOf(RelocationKind kind, const ImageRelocation& relocation) {
+        if (ruleOf(kind).source == RelocationRule::Source::Section) return LinkInfo::kNoSymbol;
+        const std::string_view name = reply_.symbols()[relocation.target()].name;
+        const auto [entry, isNew] = indices_.try_emplace(name, static_cast<uint32_t>(indices_.size()));
+        if (isNew) image_.referencedNames.emplace_back(name);
+        return entry->second;
+    }
+
+    void add(const LinkInfo::Relocation& record) {
+        (ruleOf(record.kind).isInternal() ? image_.internalRelocations : image_.externalRelocations).push_back(record);
+    }
+
+    const ZQKDeserializedReply& reply_;
+    LinkInfo& image_;
+    std::unordered_map<std::string_view, uint32_t> indices_;
+};
+
+}  // namespace
+
+void FunctionRequirements::merge(const FunctionRequirements& other) {
+    temporaryRegisters = std::max(temporaryRegisters, other.temporaryRegisters);
+    spillBytes = std::max(spillBytes, other.spillBytes);
+    iprBytes = std::max(iprBytes, other.iprBytes);
+    lmSpillBytes = std::max(lmSpillBytes, other.lmSpillBytes);
+    sgprLmBytes = std::max(sgprLmBytes, other.sgprLmBytes);
+    hasSideEffects |= other.hasSideEffects;
+    readsTgsrs |= other.readsTgsrs;
+    usesBuiltinState |= other.usesBuiltinState;
+    hasTextureStores |= other.hasTextureStores;
+}
+
+void GOTEntryLayout::insert(uint32_t name, uint32_t entrySize) {
+    const uint32_t offset = alignUp(size_, entrySize);
+    if (offsets_.try_emplace(name, offset).second) size_ = offset + entrySize;
+}
+
+void LinkInfo::initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName, bool isDynamicLibrary) {
+    const LinkerInfo& linker = reply.linkerInfo();
+    name = imageName;
+    functionId = linker.function_id();
+    threadgroupLimit = isDynamicLibrary ? linker.max_threads_per_threadgroup() : 0;
+    emulationMask = linker.ifb_payload_variants();
+    dataAreaBytes = linker.data_area_bytes();
+    dataAreaAlignment = std::max(linker.data_area_alignment(), 1u);
+    minimumDataAreaBytes = linker.minimum_data_area_bytes();
+    constructorBytes = linker.constructor_bytes();
+
+    readSymbols(reply);
+    defineBindingSymbols();
+    readRelocations(reply);
+    readFunctionMaxima(reply);
+    defineConstantSamplers(linker, device);
+}
+
+void LinkInfo::readSymbols(const ZQKDeserializedReply& reply) {
+    exportedSymbols.reserve(reply.definedExternalSymbols().size());
+    for (const ZQKDeserializedReply::Symbol& symbol : reply.definedExternalSymbols()) {
+        if (isEntryFunction(symbol.name)) continue;
+        const std::optional<ReplySection> section = reply.kindOfSection(symbol.section);
+        const ProgramRoot* function = section == ReplySection::Text ? functionMetadata(reply, symbol.name) : nullptr;
+        const ProgramInfo& program = orEmpty(orEmpty(function).program());
+        ExternalSymbolInfo info{symbol.value - reply.sectionOffset(symbol.section), classOf(section), requirementsOf(reply, function)};
+        usesBuiltinState |= info.requirements.usesBuiltinState;
+        if (program.traces_rays()) rayPayload = rayPayloadOf(reply.linkerInfo());
+
+        if (symbol.type & ImageSymbol::kPrivateExternal) {
+            const bool isNew = localSymbols.emplace(symbol.name, info).second;
+            if (isNew && symbol.name == kGlobalConstructor) globalConstructor = {info.value, info.requirements};
+        } else {
+            info.bindings = globalBindingsOf(program);
+            bindings.merge(info.bindings);
+            exportedSymbols.emplace(symbol.name, info);
+        }
+    }
+}
+
+void LinkInfo::defineBindingSymbols() {
+    const auto define = [this](const char* prefix, uint32_t slot, const GlobalBindingTableLayout& own) {
+        exportedSymbols.emplace(prefix + std::to_string(slot), ExternalSymbolInfo{.sectionClass = SectionClass::Binding, .bindings = own});
+    };
+    for (const uint32_t slot : SetBits(bindings.global_binding_buffers)) {
+        define("zqk.global_buffer_pointers.", slot, {.global_binding_buffers = bit(slot)});
+    }
+    for (const uint32_t slot : bindings.global_binding_textures) {
+        define("zqk.global_texture.", slot, {.global_binding_textures = ArgumentMask::of(slot)});
+    }
+    for (const uint32_t slot : SetBits(bindings.global_binding_samplers)) {
+        define("zqk.global_sampler.", slot, {.global_binding_samplers = bit(slot)});
+    }
+    for (const uint32_t slot : SetBits(bindings.global_binding_tgbuffers)) {
+        define("zqk.local_buffer_pointers.", slot, {.global_binding_tgbuffers = bit(slot)});
+    }
+}
+
+void LinkInfo::readRelocations(const ZQKDeserializedReply& reply) {
+    const size_t expected = reply.section(ReplySection::Text).relocations.size() + reply.section(ReplySection::Data).relocations.size();
+    externalRelocations.reserve(expected);
+    internalRelocations.reserve(expected);
+
+    RelocationReader reader(reply, *this);
+    reader.readCode();
+    reader.readData(ReplySection::Data, 0);
+    reader.readData(ReplySection::Metadata, constantsOffset(reply.bytes(ReplySection::Metadata)));
+}
+
+void LinkInfo::readFunctionMaxima(const ZQKDeserializedReply& reply) {
+    for (const VisibleFunction* function : items(reply.linkerInfo().visible_functions())) {
+        visibleFunctionMaxima.merge(requirementsOf(reply, functionMetadata(reply, text(function->name()))));
+    }
+    for (const VisibleFunction* function : items(orEmpty(reply.linkerRoot().builtin_state()).functions())) {
+        builtinFunctionMaxima.merge(requirementsOf(reply, functionMetadata(reply, text(function->name()))));
+        usesBuiltinState = true;
+    }
+}
+
+std::string_view LinkInfo::symbolOf(const Relocation& relocation) const {
+    return relocation.symbol == kNoSymbol ? ruleOf(relocation.kind).label : std::string_view(referencedNames[relocation.symbol]);
+}
+
+uint64_t LinkInfo::addressForSymbol(std::string_view symbol, uint64_t base) const {
+    const auto found = exportedSymbols.find(symbol);
+    return found == exportedSymbols.end() ? kNoAddress : base + found->second.value;
+}
+
+}  // namespace ZQV::DynamicLoader

@@ -1,0 +1,40 @@
+// The compile events of a device's live program variants, kept so that a tool that starts to listen later still
+// learns of every program.
+#pragma once
+
+#include "platform/system/lock.h"
+#include "support/zqvs_base.h"
+
+#include <unordered_map>
+
+namespace ZQV {
+
+/// The strings are the variant's, which unregisters before they go.
+struct FunctionCompiledEventInfo {
+    const char* name;
+    const char* label;
+    const char* type;
+    const char* requestHash;
+    uint32_t id;
+    uint64_t uniqueId;
+    GpuAddress address;
+    uint64_t size;
+    /// Otherwise it is reported only while pipeline states are tracked.
+    bool alwaysReported;
+};
+
+class VariantEventRegistry {
+public:
+    /// Replaces the variant's entry. Over the footprint limit it does nothing.
+    void registerVariantEventInfo(const void* variant, const FunctionCompiledEventInfo& info);
+    void unregisterVariantEventInfo(const void* variant);
+    /// Emits every entry's signpost again.
+    void reemit(bool pipelineStatesTracked) const;
+    size_t size() const;
+
+private:
+    mutable sys::UnfairLock lock_;
+    std::unordered_map<const void*, FunctionCompiledEventInfo> events_;
+};
+
+}  // namespace ZQV
