@@ -32,7 +32,9 @@ void VariantEventRegistry::registerVariantEventInfo(const void* variant, const F
         return;
     }
     static std::atomic_flag reported;
-    if (!reported.test_and_set()) printNotice("ZQV: exceeded compiled variants footprint limit\n");
+    if (!reported.test_and_set()) {
+        printNotice("ZQV: exceeded compiled variants footprint limit\n");
+    }
 }
 
 void VariantEventRegistry::unregisterVariantEventInfo(const void* variant) {
@@ -43,7 +45,9 @@ void VariantEventRegistry::unregisterVariantEventInfo(const void* variant) {
 void VariantEventRegistry::reemit(bool pipelineStatesTracked) const {
     const std::lock_guard guard(lock_);
     for (const auto& [variant, event] : events_) {
-        if (!(event.alwaysReported || pipelineStatesTracked) || !signpostEnabled(kShaderTimelineLog)) continue;
+        if (!(event.alwaysReported || pipelineStatesTracked) || !signpostEnabled(kShaderTimelineLog)) {
+            continue;
+        }
         sys::emitSignpost(kShaderTimelineLog, "FunctionCompiled", kEventFormat, event.name, event.label, event.type,
                           event.requestHash, event.id, event.uniqueId, event.address, event.size);
     }

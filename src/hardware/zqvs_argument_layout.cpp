@@ -9,13 +9,15 @@ namespace {
 
 /// The data types that say all there is to say, without an argument beside them.
 bool isCompleteAsMember(NYQDataType type) {
-    return type == NYQDataType::RenderPipeline || type == NYQDataType::ComputePipeline || type == NYQDataType::DepthStencilState;
+    return type == NYQDataType::RenderPipeline || type == NYQDataType::ComputePipeline ||
+           type == NYQDataType::DepthStencilState;
 }
 
 bool isCompleteAsElement(NYQDataType type) {
     using enum NYQDataType;
     return (type >= Texture && type <= Pointer) || (type >= RenderPipeline && type <= IndirectCommandBuffer) ||
-           (type >= VisibleFunctionTable && type <= InstanceAccelerationStructure) || type == DepthStencilState || type == Tensor;
+           (type >= VisibleFunctionTable && type <= InstanceAccelerationStructure) || type == DepthStencilState ||
+           type == Tensor;
 }
 
 }  // namespace
@@ -57,9 +59,13 @@ void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, ParseInf
     if (isCompleteAsMember(type.dataType)) {
         addToMap(type.dataType, state);
     } else if (type.dataType == NYQDataType::Struct) {
-        if (type.structType) parseStruct(*type.structType, state);
+        if (type.structType) {
+            parseStruct(*type.structType, state);
+        }
     } else if (type.dataType == NYQDataType::Array) {
-        if (type.arrayType) parseArray(*type.arrayType, state);
+        if (type.arrayType) {
+            parseArray(*type.arrayType, state);
+        }
     } else {
         parseIndirectArgument(type.indirectArgumentType, state);
     }
@@ -68,19 +74,20 @@ void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, ParseInf
 void IndirectArgumentLayoutGen2::parseIndirectArgument(const NYQIndirectArgument& argument, ParseInfo& state) {
     using enum NYQArgumentType;
     switch (argument.type) {
-    case Buffer:
-    case FunctionPointer:
-    case VisibleFunctionTable:
-    case PrimitiveAccelerationStructure:
-    case InstanceAccelerationStructure:
-    case IntersectionFunctionTable: return addToMap(NYQDataType::Pointer, state);
-    case Texture: return addToMap(NYQDataType::Texture, state);
-    case Sampler: return addToMap(NYQDataType::Sampler, state);
-    case IndirectCommandBuffer: return addToMap(NYQDataType::IndirectCommandBuffer, state);
-    case Tensor: return addToMap(NYQDataType::Tensor, state);
-    case ConstantData:
-        return addToMap(argument.indirectConstantDataType, state, argument.indirectConstantDataSize, argument.indirectConstantAlignment);
-    default: return;
+        case Buffer:
+        case FunctionPointer:
+        case VisibleFunctionTable:
+        case PrimitiveAccelerationStructure:
+        case InstanceAccelerationStructure:
+        case IntersectionFunctionTable: return addToMap(NYQDataType::Pointer, state);
+        case Texture: return addToMap(NYQDataType::Texture, state);
+        case Sampler: return addToMap(NYQDataType::Sampler, state);
+        case IndirectCommandBuffer: return addToMap(NYQDataType::IndirectCommandBuffer, state);
+        case Tensor: return addToMap(NYQDataType::Tensor, state);
+        case ConstantData:
+            return addToMap(argument.indirectConstantDataType, state, argument.indirectConstantDataSize,
+                            argument.indirectConstantAlignment);
+        default: return;
     }
 }
 

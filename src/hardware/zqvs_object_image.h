@@ -52,7 +52,9 @@ struct ImageName {
 
     static constexpr ImageName of(std::string_view text) {
         ImageName name;
-        for (size_t i = 0; i < text.size() && i < name.characters.size(); ++i) name.characters[i] = text[i];
+        for (size_t i = 0; i < text.size() && i < name.characters.size(); ++i) {
+            name.characters[i] = text[i];
+        }
         return name;
     }
     constexpr std::string_view text() const {

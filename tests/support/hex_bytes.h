@@ -1,6 +1,8 @@
 // Bytes as text, so that an expected encoding reads as it is written down: "04 80 02 00".
 #pragma once
 
+#include "platform/system/log.h"
+
 #include <cstdint>
 #include <span>
 #include <string>
@@ -8,15 +10,7 @@
 namespace nyxel::test {
 
 inline std::string hexBytes(std::span<const uint8_t> bytes) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
-    std::string text;
-    for (const uint8_t byte : bytes) {
-        if (!text.empty()) {
-            text += ' ';
-        }
-        text += {kDigits[byte >> 4], kDigits[byte & 15]};
-    }
-    return text;
+    return sys::hexBytes(std::as_bytes(bytes));
 }
 
 }  // namespace nyxel::test

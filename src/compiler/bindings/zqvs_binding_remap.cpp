@@ -27,16 +27,23 @@ void include(ProgramBindingRemap::Range& range, uint32_t first, uint32_t count) 
 }
 
 uint32_t intersectionBufferWord(uint32_t word, uint32_t index) {
-    if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) return word;
+    if (BindingWord::kClass.get<RemapClass>(word) == RemapClass::ConstantSpace) {
+        return word;
+    }
     if (const auto slot = IntersectionArgumentTable::remapIntersectionBindPointToScs(word)) {
         return remapped(RemapClass::ConstantSpace, *slot);
     }
-    return word < kFirstDriverBindPoint ? inArgumentBuffer(kIntersectionBuffers, word) : remapped(RemapClass::Gathered, index);
+    return word < kFirstDriverBindPoint ? inArgumentBuffer(kIntersectionBuffers, word)
+                                        : remapped(RemapClass::Gathered, index);
 }
 
 uint32_t indirectBufferWord(uint32_t word, ProgramType type) {
-    if (word == SpecialBindPoints::of(type == ProgramType::Compute).indirectSamplers) return remapped(RemapClass::Gathered, word);
-    if (word < kFirstDriverBindPoint) return remapped(RemapClass::CommandBuffers, word);
+    if (word == SpecialBindPoints::of(type == ProgramType::Compute).indirectSamplers) {
+        return remapped(RemapClass::Gathered, word);
+    }
+    if (word < kFirstDriverBindPoint) {
+        return remapped(RemapClass::CommandBuffers, word);
+    }
 
     constexpr RemapClass kClassOfFrequency[] = {RemapClass::PerCommand, RemapClass::PerPipeline, RemapClass::Inherited,
                                                 RemapClass::GlobalBindings};
@@ -49,9 +56,13 @@ uint32_t indirectConstantWord(uint32_t offset, ProgramType type) {
     constexpr RemapClass kClassOfRecord[] = {RemapClass::Inherited, RemapClass::PerCommand,
                                              RemapClass::ThreadgroupOffsets, RemapClass::AttributeStrides};
     uint32_t word = DriverEIOffset::kWord.get(offset);
-    if (word == DriverEIOffset::kNone) return remapped(RemapClass::Constant, 0);
+    if (word == DriverEIOffset::kNone) {
+        return remapped(RemapClass::Constant, 0);
+    }
     const auto record = DriverEIOffset::kRecord.get<Record>(offset);
-    if (record == Record::Inherited) word += SpecialBindPoints::of(type == ProgramType::Compute).firstInheritedConstant;
+    if (record == Record::Inherited) {
+        word += SpecialBindPoints::of(type == ProgramType::Compute).firstInheritedConstant;
+    }
     return remapped(kClassOfRecord[toUnderlying(record)], word);
 }
 
@@ -62,12 +73,17 @@ bool anyOf(const flatbuffers::Vector<flatbuffers::Offset<Binding>>* list, Predic
 
 }  // namespace
 
-ProgramBindingRemap::ProgramBindingRemap(const ZQKDeserializedReply& reply, ProgramType type, const RemapOptions& options)
-    : layoutCount(options.layouts.size()), driverProgram(options.driverProgram),
-      extendedSamplers(options.extendedSamplers), intersection(options.style == RemapStyle::Intersection) {
+ProgramBindingRemap::ProgramBindingRemap(const ZQKDeserializedReply& reply, ProgramType type,
+                                         const RemapOptions& options)
+    : layoutCount(options.layouts.size()),
+      driverProgram(options.driverProgram),
+      extendedSamplers(options.extendedSamplers),
+      intersection(options.style == RemapStyle::Intersection) {
     const ProgramInfo& program =
         options.useExtraMetadata ? orEmpty(rootOf<ProgramRoot>(reply.extraMetadata()).program()) : reply.programInfo();
-    if (!options.useExtraMetadata) readGatheredSlots(reply.linkerInfo());
+    if (!options.useExtraMetadata) {
+        readGatheredSlots(reply.linkerInfo());
+    }
 
     const BindingTableSizes sizes = bindingTableSizes(program);
     textureWords.resize(sizes.textures);
@@ -97,17 +113,22 @@ void ProgramBindingRemap::readGatheredSlots(const LinkerInfo& linker) {
     usesIndirectArguments = readTextures.any();
 }
 
-void ProgramBindingRemap::remapTextures(const ProgramInfo& program, std::span<const IndirectArgumentLayout* const> layouts) {
+void ProgramBindingRemap::remapTextures(const ProgramInfo& program,
+                                        std::span<const IndirectArgumentLayout* const> layouts) {
     for (const Binding* texture : items(program.textures())) {
         const uint32_t position = kTextureEntries * texture->index();
         const uint32_t bindPoint = BindingWord::kClass.get(texture->slot());
         const bool indirect = BindingWord::isInArgumentBuffer(texture->slot());
         const IndirectArgumentLayout* layout = indirect && bindPoint < layouts.size() ? layouts[bindPoint] : nullptr;
-        const uint64_t entry = layout ? layout->offsetOf(BindingWord::kIndex.get(texture->slot())) / sizeof(uint64_t) : 0;
+        const uint64_t entry =
+            layout ? layout->offsetOf(BindingWord::kIndex.get(texture->slot())) / sizeof(uint64_t) : 0;
 
-        if (!indirect) include(textureRange, position, kTextureEntries);
+        if (!indirect) {
+            include(textureRange, position, kTextureEntries);
+        }
         for (uint32_t i = 0; i < kTextureEntries; ++i) {
-            textureWords[position + i] = indirect ? inArgumentBuffer(bindPoint, entry + i) : remapped(RemapClass::Gathered, position + i);
+            textureWords[position + i] =
+                indirect ? inArgumentBuffer(bindPoint, entry + i) : remapped(RemapClass::Gathered, position + i);
             writableTextureWords[position + i] = texture->kind() == kWritableTextureBinding;
         }
     }
@@ -140,22 +161,28 @@ void ProgramBindingRemap::remapBuffers(const ProgramInfo& program, ProgramType t
             continue;
         }
         switch (style) {
-        case RemapStyle::Intersection: bufferWords[index] = intersectionBufferWord(word, index); break;
-        case RemapStyle::ExecuteIndirect: bufferWords[index] = indirectBufferWord(word, type); break;
-        case RemapStyle::Direct: bufferWords[index] = remapped(RemapClass::Gathered, index); break;
+            case RemapStyle::Intersection: bufferWords[index] = intersectionBufferWord(word, index); break;
+            case RemapStyle::ExecuteIndirect: bufferWords[index] = indirectBufferWord(word, type); break;
+            case RemapStyle::Direct: bufferWords[index] = remapped(RemapClass::Gathered, index); break;
         }
         include(bufferRange, index, 1);
     }
 }
 
-void ProgramBindingRemap::remapIndirectConstants(const ProgramInfo& program, ProgramType type, std::span<const uint32_t> offsets) {
+void ProgramBindingRemap::remapIndirectConstants(const ProgramInfo& program, ProgramType type,
+                                                 std::span<const uint32_t> offsets) {
     ZQV_ASSERT(offsets.size() >= driverConstantWords.size());
-    for (size_t i = 0; i < driverConstantWords.size(); ++i) driverConstantWords[i] = indirectConstantWord(offsets[i], type);
+    for (size_t i = 0; i < driverConstantWords.size(); ++i) {
+        driverConstantWords[i] = indirectConstantWord(offsets[i], type);
+    }
 
     for (const Binding* constant : items(program.driver_constants())) {
-        if (constant->kind() != toUnderlying(ConstantKind::ConstantsSelfAddress)) continue;
+        if (constant->kind() != toUnderlying(ConstantKind::ConstantsSelfAddress)) {
+            continue;
+        }
         const uint32_t index = constant->index();
-        driverConstantWords[index] = driverConstantWords[index + 1] = remapped(RemapClass::ConstantsSelfAddress, offsets[index]);
+        driverConstantWords[index] = driverConstantWords[index + 1] =
+            remapped(RemapClass::ConstantsSelfAddress, offsets[index]);
     }
 }
 
@@ -164,14 +191,18 @@ bool ProgramBindingRemap::isShaderExecuteIndirectCompatible(const ZQKDeserialize
     const bool gathersSamplers = reply.linkerInfo().gathered_samplers() != 0;
 
     const auto isBound = [](const Binding& binding) { return !BindingWord::isInArgumentBuffer(binding.slot()); };
-    const auto isBoundAndVariable = [&](const Binding& binding) { return isBound(binding) && !BindingWord::isConstant(binding.slot()); };
+    const auto isBoundAndVariable = [&](const Binding& binding) {
+        return isBound(binding) && !BindingWord::isConstant(binding.slot());
+    };
     const auto describesBound = [&](const Binding& constant) {
-        return (isTextureConstant(constant.kind()) || isSamplerConstant(constant.kind())) && isBoundAndVariable(constant);
+        return (isTextureConstant(constant.kind()) || isSamplerConstant(constant.kind())) &&
+               isBoundAndVariable(constant);
     };
     const auto gathersBound = [&](const Binding& buffer) {
         const uint32_t bindPoint = BindingWord::kIndex.get(buffer.slot());
-        return isBound(buffer) && (bindPoint == special.indirectTextures || bindPoint == special.indirectWriteTextures ||
-                                   (bindPoint == special.indirectSamplers && gathersSamplers));
+        return isBound(buffer) &&
+               (bindPoint == special.indirectTextures || bindPoint == special.indirectWriteTextures ||
+                (bindPoint == special.indirectSamplers && gathersSamplers));
     };
     const ProgramInfo& program = reply.programInfo();
     return !anyOf(program.textures(), isBound) && !anyOf(program.samplers(), isBoundAndVariable) &&

@@ -88,7 +88,7 @@ struct ProgramBindingRemap {
     Range bufferRange;
 
     // Slots that the program indexes at run time, and their 8-byte entries in the gathered arguments.
-    ArgumentMask gatheredTextures;       ///< Those of `gatheredWriteTextures` too.
+    ArgumentMask gatheredTextures;  ///< Those of `gatheredWriteTextures` too.
     ArgumentMask gatheredWriteTextures;
     ArgumentMask gatheredSamplers;
     uint32_t gatheredTextureEntries = 0;
@@ -119,7 +119,8 @@ private:
     void remapTextures(const metadata::ProgramInfo& program, std::span<const IndirectArgumentLayout* const> layouts);
     void remapSamplers(const metadata::ProgramInfo& program);
     void remapBuffers(const metadata::ProgramInfo& program, ProgramType type, RemapStyle style);
-    void remapIndirectConstants(const metadata::ProgramInfo& program, ProgramType type, std::span<const uint32_t> offsets);
+    void remapIndirectConstants(const metadata::ProgramInfo& program, ProgramType type,
+                                std::span<const uint32_t> offsets);
 };
 
 }  // namespace ZQV

@@ -7,7 +7,8 @@ namespace {
 
 using namespace metadata;
 
-std::vector<ProgramBindingsAndDMAList::Binding> copyBindings(const flatbuffers::Vector<flatbuffers::Offset<Binding>>* list) {
+std::vector<ProgramBindingsAndDMAList::Binding> copyBindings(
+    const flatbuffers::Vector<flatbuffers::Offset<Binding>>* list) {
     std::vector<ProgramBindingsAndDMAList::Binding> bindings;
     bindings.reserve(items(list).size());
     for (const Binding* binding : items(list)) {
@@ -26,7 +27,8 @@ GlobalBindingTableLayout globalBindingsOf(const ProgramInfo& program) {
 }
 
 ProgramBindingsAndDMAList::ProgramBindingsAndDMAList(const ZQKDeserializedReply& reply, bool deferred) {
-    const ProgramRoot* root = deferred ? reply.getBackendMetadataFBPtr(reply.kDeferredAttributesKey) : &reply.programRoot();
+    const ProgramRoot* root =
+        deferred ? reply.getBackendMetadataFBPtr(reply.kDeferredAttributesKey) : &reply.programRoot();
     const ProgramInfo& program = orEmpty(orEmpty(root).program());
     textures = copyBindings(program.textures());
     samplers = copyBindings(program.samplers());
@@ -53,7 +55,9 @@ uint64_t VisibleFunctionsMap::getVisibleFunctionOffset(const char* name) const {
 }
 
 void VisibleFunctionsMap::move(uint64_t distance) {
-    for (auto& [name, address] : addresses_) address += distance;
+    for (auto& [name, address] : addresses_) {
+        address += distance;
+    }
 }
 
 }  // namespace ZQV

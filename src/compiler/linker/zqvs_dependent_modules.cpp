@@ -25,7 +25,9 @@ uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindin
     };
     uint64_t offset = 0;
     for (const Kind& kind : kinds) {
-        if (kind.own.any()) return offset + kind.entryBytes * (kind.all & ArgumentMask::first(*kind.own.begin())).count();
+        if (kind.own.any()) {
+            return offset + kind.entryBytes * (kind.all & ArgumentMask::first(*kind.own.begin())).count();
+        }
         offset += kind.entryBytes * kind.all.count();
     }
     return 0;
@@ -33,9 +35,12 @@ uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindin
 
 }  // namespace
 
-DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases) : aliases_(aliases) {
+DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases)
+    : aliases_(aliases) {
     size_t symbolCount = 0;
-    for (const ModuleInfo& module : modules) symbolCount += module.linkInfo->exportedSymbols.size();
+    for (const ModuleInfo& module : modules) {
+        symbolCount += module.linkInfo->exportedSymbols.size();
+    }
     definitions_.reserve(symbolCount);
 
     uint32_t dataAreaEnd = 0;
@@ -47,7 +52,9 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
         for (const auto& [name, symbol] : image.exportedSymbols) {
             definitions_.try_emplace(name, Definition{&symbol, &module, dataAreaOffset});
         }
-        if (image.usesGOT()) gotSize_ = std::max(gotSize_, uint64_t{image.gotBase.value()} + image.gotLayout.size());
+        if (image.usesGOT()) {
+            gotSize_ = std::max(gotSize_, uint64_t{image.gotBase.value()} + image.gotLayout.size());
+        }
     }
     dataAreaSize_ = alignUp(std::max(dataAreaSize_, dataAreaEnd), kDataAreaAlignment);
 }
@@ -56,10 +63,16 @@ const DependentModuleDetails::Definition* DependentModuleDetails::resolve(std::s
     name = name.substr(0, name.find(kVisibleFunctionReference));
     // A chain with more steps than there are aliases has run into a cycle.
     for (size_t steps = 0;; ++steps) {
-        if (const auto found = definitions_.find(name); found != definitions_.end()) return &found->second;
-        if (!aliases_ || steps == aliases_->size()) return nullptr;
+        if (const auto found = definitions_.find(name); found != definitions_.end()) {
+            return &found->second;
+        }
+        if (!aliases_ || steps == aliases_->size()) {
+            return nullptr;
+        }
         const auto alias = aliases_->find(name);
-        if (alias == aliases_->end()) return nullptr;
+        if (alias == aliases_->end()) {
+            return nullptr;
+        }
         name = alias->second;
     }
 }
@@ -68,7 +81,9 @@ const DependentModuleDetails::References& DependentModuleDetails::referencesOf(c
     const auto [entry, isNew] = references_.try_emplace(&image);
     if (isNew) {
         entry->second.reserve(image.referencedNames.size());
-        for (const std::string& name : image.referencedNames) entry->second.push_back(resolve(name));
+        for (const std::string& name : image.referencedNames) {
+            entry->second.push_back(resolve(name));
+        }
     }
     return entry->second;
 }
@@ -78,7 +93,9 @@ std::string DependentModuleDetails::createErrorString(std::span<const ModuleInfo
     for (const ModuleInfo& module : images) {
         for (const LinkInfo::Relocation& relocation : module.linkInfo->externalRelocations) {
             const std::string_view name = module.linkInfo->symbolOf(relocation);
-            if (definitions_.contains(name)) continue;
+            if (definitions_.contains(name)) {
+                continue;
+            }
             text.append("  ").append(name).append(", referenced from: ").append(module.linkInfo->name).append("\n");
         }
     }
@@ -94,12 +111,12 @@ uint64_t addressOf(const DependentModuleDetails::Definition& definition, const G
     const ImageSections& sections = definition.module->sections;
     const uint64_t value = valueOf(definition, bindings);
     switch (definition.symbol->sectionClass) {
-    case SectionClass::Code: return sections.code.gpuAddress + value;
-    case SectionClass::Constants: return sections.constants.gpuAddress + value;
-    case SectionClass::Data: return sections.data.gpuAddress + value;
-    case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
-    case SectionClass::DataArea: return definition.dataAreaOffset + value;
-    default: return value;
+        case SectionClass::Code: return sections.code.gpuAddress + value;
+        case SectionClass::Constants: return sections.constants.gpuAddress + value;
+        case SectionClass::Data: return sections.data.gpuAddress + value;
+        case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
+        case SectionClass::DataArea: return definition.dataAreaOffset + value;
+        default: return value;
     }
 }
 

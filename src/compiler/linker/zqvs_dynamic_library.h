@@ -5,10 +5,6 @@
 #include "compiler/linker/zqvs_dynamic_loader.h"
 #include "platform/system/lock.h"
 
-namespace nyxel {
-class NYQResource;
-}
-
 namespace ZQV {
 
 class DynamicLibrary {
@@ -16,7 +12,8 @@ public:
     class Use;
 
     /// Null when the data is no usable image.
-    static std::shared_ptr<DynamicLibrary> initialize(Device& device, std::span<const uint8_t> binaryData, std::string name);
+    static std::shared_ptr<DynamicLibrary> initialize(Device& device, std::span<const uint8_t> binaryData,
+                                                      std::string name);
     /// The implementation behind one of this driver's library objects.
     static const std::shared_ptr<DynamicLibrary>& of(const NYQDynamicLibrary& library);
 
@@ -80,7 +77,9 @@ class DynamicLibrary::Use {
 public:
     Use() = default;
     explicit Use(std::shared_ptr<DynamicLibrary> library) : library_(std::move(library)) {
-        if (library_) library_->allocateCodeHeap();
+        if (library_) {
+            library_->allocateCodeHeap();
+        }
     }
     Use(const Use& other) : Use(other.library_) {}
     Use(Use&&) noexcept = default;
@@ -89,7 +88,9 @@ public:
         return *this;
     }
     ~Use() {
-        if (library_) library_->deallocateCodeHeap();
+        if (library_) {
+            library_->deallocateCodeHeap();
+        }
     }
 
     explicit operator bool() const { return library_ != nullptr; }

@@ -33,7 +33,8 @@ class DynamicLibraryFilter {
 public:
     void add(const LinkInfo& image) { images_.insert(&image); }
     bool contains(const LinkInfo& image) const { return images_.contains(&image); }
-    std::vector<Ref<NYQDynamicLibrary>> newFilteredLinkedDynamicLibraries(std::span<const Ref<NYQDynamicLibrary>> libraries) const;
+    std::vector<Ref<NYQDynamicLibrary>> newFilteredLinkedDynamicLibraries(
+        std::span<const Ref<NYQDynamicLibrary>> libraries) const;
 
 private:
     std::unordered_set<const LinkInfo*> images_;

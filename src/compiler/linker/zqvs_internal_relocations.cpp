@@ -13,35 +13,41 @@ using Place = RelocationRule::Place;
 
 GpuAddress addressOf(const ImageSections& sections, ReplySection section) {
     switch (section) {
-    case ReplySection::Constants: return sections.constants.gpuAddress;
-    case ReplySection::Strings: return sections.strings.gpuAddress;
-    case ReplySection::Data: return sections.data.gpuAddress;
-    case ReplySection::Common: return sections.common.gpuAddress;
-    default: return sections.code.gpuAddress;
+        case ReplySection::Constants: return sections.constants.gpuAddress;
+        case ReplySection::Strings: return sections.strings.gpuAddress;
+        case ReplySection::Data: return sections.data.gpuAddress;
+        case ReplySection::Common: return sections.common.gpuAddress;
+        default: return sections.code.gpuAddress;
     }
 }
 
 uint32_t relocated(uint32_t immediate, GpuAddress address, Part part) {
     switch (part) {
-    case Part::High: return static_cast<uint32_t>((immediate + address) >> 32);
-    case Part::HighWithoutCarry: return immediate + static_cast<uint32_t>(address >> 32);
-    default: return immediate + static_cast<uint32_t>(address);
+        case Part::High: return static_cast<uint32_t>((immediate + address) >> 32);
+        case Part::HighWithoutCarry: return immediate + static_cast<uint32_t>(address >> 32);
+        default: return immediate + static_cast<uint32_t>(address);
     }
 }
 
 /// Adds `codeAddress` to the data words, and calls `visit(relocation, instruction)` for the relocations in code. Of
 /// consecutive ones on the same instruction, only the first counts.
 template <class Visit>
-void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections& sections, GpuAddress codeAddress, Visit visit) {
+void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections& sections, GpuAddress codeAddress,
+          Visit visit) {
     const uint8_t* previous = nullptr;
     for (const LinkInfo::Relocation& relocation : relocations) {
         if (ruleOf(relocation.kind).place == Place::DataWord) {
-            uint8_t* word = sections.data.at(alignDown<uint32_t>(relocation.offset, sizeof(uint64_t)), sizeof(uint64_t));
-            if (word) storeUnaligned(word, loadUnaligned<uint64_t>(word) + codeAddress);
+            uint8_t* word =
+                sections.data.at(alignDown<uint32_t>(relocation.offset, sizeof(uint64_t)), sizeof(uint64_t));
+            if (word) {
+                storeUnaligned(word, loadUnaligned<uint64_t>(word) + codeAddress);
+            }
             continue;
         }
         uint8_t* instruction = sections.code.at(relocation.offset, ZQVUvraInstruction_LDIMM::kPatchableSize);
-        if (instruction && instruction != std::exchange(previous, instruction)) visit(relocation, instruction);
+        if (instruction && instruction != std::exchange(previous, instruction)) {
+            visit(relocation, instruction);
+        }
     }
 }
 
@@ -53,36 +59,48 @@ GOTOffsetCounter& GOTOffsetCounter::shared() {
 }
 
 uint32_t GOTOffsetCounter::getNextGOTOffset(uint32_t size) {
-    return size == 0 ? kFirstOffset : next_got_offset_.fetch_add(alignUp<uint32_t>(size, sizeof(uint64_t)), std::memory_order_relaxed);
+    return size == 0 ? kFirstOffset
+                     : next_got_offset_.fetch_add(alignUp<uint32_t>(size, sizeof(uint64_t)), std::memory_order_relaxed);
 }
 
 void LinkInfo::applyInternalRelocations(const ImageSections& sections, GOTOffsetCounter& counter) {
-    if (!gotBase) gotBase = counter.getNextGOTOffset(gotLayout.size());
-    walk(internalRelocations, sections, sections.code.gpuAddress, [&](const Relocation& relocation, uint8_t* instruction) {
-        const RelocationRule& rule = ruleOf(relocation.kind);
-        if (rule.source == Source::GotSlot) {
-            // The code indexes the table in words, or in halves for a slot that is one.
-            patchImmediate(instruction, gotSlotOffset(relocation.symbol) / std::min<uint32_t>(rule.gotSlotBytes, sizeof(uint32_t)));
-        } else {
-            patchImmediate(instruction, relocated(readImmediate(instruction), addressOf(sections, rule.section), rule.part));
-        }
-    });
+    if (!gotBase) {
+        gotBase = counter.getNextGOTOffset(gotLayout.size());
+    }
+    walk(internalRelocations, sections, sections.code.gpuAddress,
+         [&](const Relocation& relocation, uint8_t* instruction) {
+             const RelocationRule& rule = ruleOf(relocation.kind);
+             if (rule.source == Source::GotSlot) {
+                 // The code indexes the table in words, or in halves for a slot that is one.
+                 patchImmediate(instruction, gotSlotOffset(relocation.symbol) /
+                                                 std::min<uint32_t>(rule.gotSlotBytes, sizeof(uint32_t)));
+             } else {
+                 patchImmediate(instruction,
+                                relocated(readImmediate(instruction), addressOf(sections, rule.section), rule.part));
+             }
+         });
 }
 
 void LinkInfo::revertInternalRelocations(const ImageSections& sections) const {
-    walk(internalRelocations, sections, -sections.code.gpuAddress, [](const Relocation& relocation, uint8_t* instruction) {
-        if (ruleOf(relocation.kind).source == Source::Section) patchImmediate(instruction, relocation.originalImmediate);
-    });
+    walk(internalRelocations, sections, -sections.code.gpuAddress,
+         [](const Relocation& relocation, uint8_t* instruction) {
+             if (ruleOf(relocation.kind).source == Source::Section) {
+                 patchImmediate(instruction, relocation.originalImmediate);
+             }
+         });
 }
 
 void LinkInfo::applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const {
     applySPIConstantRelocation(symbol, std::bit_cast<std::array<uint8_t, sizeof value>>(value), sections);
 }
 
-void LinkInfo::applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes, const ImageSections& sections) const {
+void LinkInfo::applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
+                                          const ImageSections& sections) const {
     const StringMap<ExternalSymbolInfo>& symbols = localSymbols.contains(symbol) ? localSymbols : exportedSymbols;
     const auto found = symbols.find(symbol);
-    if (found == symbols.end()) return;
+    if (found == symbols.end()) {
+        return;
+    }
 
     const ExternalSymbolInfo& info = found->second;
     if (info.sectionClass == ExternalSymbolInfo::SectionClass::Constants) {

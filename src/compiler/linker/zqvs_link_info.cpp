@@ -12,7 +12,8 @@ namespace {
 using namespace metadata;
 using SectionClass = ExternalSymbolInfo::SectionClass;
 
-constexpr std::string_view kEntryPrefixes[] = {"zqk.main", "zqk.intersection", "zqk.cliqueS", "zqk.ifb_emulation_wrapper"};
+constexpr std::string_view kEntryPrefixes[] = {"zqk.main", "zqk.intersection", "zqk.cliqueS",
+                                               "zqk.ifb_emulation_wrapper"};
 constexpr std::string_view kGlobalConstructor = "zqk.global_constructor";
 
 bool isEntryFunction(std::string_view name) {
@@ -20,8 +21,12 @@ bool isEntryFunction(std::string_view name) {
 }
 
 SectionClass classOf(std::optional<ReplySection> section) {
-    if (section == ReplySection::Constants) return SectionClass::Constants;
-    if (section == ReplySection::Data) return SectionClass::Data;
+    if (section == ReplySection::Constants) {
+        return SectionClass::Constants;
+    }
+    if (section == ReplySection::Data) {
+        return SectionClass::Data;
+    }
     return section == ReplySection::Common ? SectionClass::Common : SectionClass::Code;
 }
 
@@ -30,17 +35,20 @@ const ProgramRoot* functionMetadata(const ZQKDeserializedReply& reply, std::stri
 }
 
 FunctionRequirements requirementsOf(const ZQKDeserializedReply& reply, const ProgramRoot* function) {
-    if (!function) return {};
+    if (!function) {
+        return {};
+    }
     const ProgramInfo& program = orEmpty(function->program());
-    return {.temporaryRegisters = program.temporary_registers(),
-            .spillBytes = program.spill_bytes(),
-            .iprBytes = program.ipr_bytes(),
-            .lmSpillBytes = program.lm_spill_bytes(),
-            .sgprLmBytes = program.sgpr_lm_bytes(),
-            .hasSideEffects = hasSideEffects(program),
-            .readsTgsrs = readsThreadgroupRegisters(program),
-            .usesBuiltinState = reply.linkerRoot().builtin_state() || orEmpty(function->function()).uses_builtin_state(),
-            .hasTextureStores = program.has_texture_stores()};
+    return {
+        .temporaryRegisters = program.temporary_registers(),
+        .spillBytes = program.spill_bytes(),
+        .iprBytes = program.ipr_bytes(),
+        .lmSpillBytes = program.lm_spill_bytes(),
+        .sgprLmBytes = program.sgpr_lm_bytes(),
+        .hasSideEffects = hasSideEffects(program),
+        .readsTgsrs = readsThreadgroupRegisters(program),
+        .usesBuiltinState = reply.linkerRoot().builtin_state() || orEmpty(function->function()).uses_builtin_state(),
+        .hasTextureStores = program.has_texture_stores()};
 }
 
 RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
@@ -49,7 +57,8 @@ RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
     ScsLayoutGen1& layout = payload.scs_layout;
     layout.traversal_depth = static_cast<uint16_t>(linker.ray_traversal_depth());
     layout.max_instance_levels = static_cast<uint8_t>(linker.ray_instance_levels());
-    layout.per_ray_user_payload_size = static_cast<uint16_t>(alignUp(linker.ray_user_payload_bytes(), payload.user_payload_align));
+    layout.per_ray_user_payload_size =
+        static_cast<uint16_t>(alignUp(linker.ray_user_payload_bytes(), payload.user_payload_align));
     layout.per_ray_driver_payload_size = static_cast<uint16_t>(linker.ray_driver_payload_bytes());
     return payload;
 }
@@ -63,9 +72,12 @@ public:
         const std::span<const uint8_t> code = reply_.bytes(ReplySection::Text);
         for (const ImageRelocation& relocation : reply_.section(ReplySection::Text).relocations) {
             const std::optional<RelocationKind> kind = classifyCodeRelocation(reply_, relocation);
-            if (!kind) continue;
+            if (!kind) {
+                continue;
+            }
             const auto offset = static_cast<uint32_t>(relocation.offset);
-            const LinkInfo::Relocation record{*kind, nameOf(*kind, relocation), offset, readImmediate(code.data() + offset)};
+            const LinkInfo::Relocation record{*kind, nameOf(*kind, relocation), offset,
+                                              readImmediate(code.data() + offset)};
             add(record);
             if (ruleOf(*kind).source == RelocationRule::Source::GotSlot) {
                 add({gotFillKind(*kind), record.symbol, UINT32_MAX});
@@ -85,10 +97,14 @@ public:
 
 private:
     uint32_t nameOf(RelocationKind kind, const ImageRelocation& relocation) {
-        if (ruleOf(kind).source == RelocationRule::Source::Section) return LinkInfo::kNoSymbol;
+        if (ruleOf(kind).source == RelocationRule::Source::Section) {
+            return LinkInfo::kNoSymbol;
+        }
         const std::string_view name = reply_.symbols()[relocation.target()].name;
         const auto [entry, isNew] = indices_.try_emplace(name, static_cast<uint32_t>(indices_.size()));
-        if (isNew) image_.referencedNames.emplace_back(name);
+        if (isNew) {
+            image_.referencedNames.emplace_back(name);
+        }
         return entry->second;
     }
 
@@ -117,10 +133,13 @@ void FunctionRequirements::merge(const FunctionRequirements& other) {
 
 void GOTEntryLayout::insert(uint32_t name, uint32_t entrySize) {
     const uint32_t offset = alignUp(size_, entrySize);
-    if (offsets_.try_emplace(name, offset).second) size_ = offset + entrySize;
+    if (offsets_.try_emplace(name, offset).second) {
+        size_ = offset + entrySize;
+    }
 }
 
-void LinkInfo::initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName, bool isDynamicLibrary) {
+void LinkInfo::initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName,
+                          bool isDynamicLibrary) {
     const LinkerInfo& linker = reply.linkerInfo();
     name = imageName;
     functionId = linker.function_id();
@@ -141,17 +160,24 @@ void LinkInfo::initialize(const ZQKDeserializedReply& reply, Device& device, std
 void LinkInfo::readSymbols(const ZQKDeserializedReply& reply) {
     exportedSymbols.reserve(reply.definedExternalSymbols().size());
     for (const ZQKDeserializedReply::Symbol& symbol : reply.definedExternalSymbols()) {
-        if (isEntryFunction(symbol.name)) continue;
+        if (isEntryFunction(symbol.name)) {
+            continue;
+        }
         const std::optional<ReplySection> section = reply.kindOfSection(symbol.section);
         const ProgramRoot* function = section == ReplySection::Text ? functionMetadata(reply, symbol.name) : nullptr;
         const ProgramInfo& program = orEmpty(orEmpty(function).program());
-        ExternalSymbolInfo info{symbol.value - reply.sectionOffset(symbol.section), classOf(section), requirementsOf(reply, function)};
+        ExternalSymbolInfo info{symbol.value - reply.sectionOffset(symbol.section), classOf(section),
+                                requirementsOf(reply, function)};
         usesBuiltinState |= info.requirements.usesBuiltinState;
-        if (program.traces_rays()) rayPayload = rayPayloadOf(reply.linkerInfo());
+        if (program.traces_rays()) {
+            rayPayload = rayPayloadOf(reply.linkerInfo());
+        }
 
         if (symbol.type & ImageSymbol::kPrivateExternal) {
             const bool isNew = localSymbols.emplace(symbol.name, info).second;
-            if (isNew && symbol.name == kGlobalConstructor) globalConstructor = {info.value, info.requirements};
+            if (isNew && symbol.name == kGlobalConstructor) {
+                globalConstructor = {info.value, info.requirements};
+            }
         } else {
             info.bindings = globalBindingsOf(program);
             bindings.merge(info.bindings);
@@ -162,7 +188,8 @@ void LinkInfo::readSymbols(const ZQKDeserializedReply& reply) {
 
 void LinkInfo::defineBindingSymbols() {
     const auto define = [this](const char* prefix, uint32_t slot, const GlobalBindingTableLayout& own) {
-        exportedSymbols.emplace(prefix + std::to_string(slot), ExternalSymbolInfo{.sectionClass = SectionClass::Binding, .bindings = own});
+        exportedSymbols.emplace(prefix + std::to_string(slot),
+                                ExternalSymbolInfo{.sectionClass = SectionClass::Binding, .bindings = own});
     };
     for (const uint32_t slot : SetBits(bindings.global_binding_buffers)) {
         define("zqk.global_buffer_pointers.", slot, {.global_binding_buffers = bit(slot)});
@@ -179,7 +206,8 @@ void LinkInfo::defineBindingSymbols() {
 }
 
 void LinkInfo::readRelocations(const ZQKDeserializedReply& reply) {
-    const size_t expected = reply.section(ReplySection::Text).relocations.size() + reply.section(ReplySection::Data).relocations.size();
+    const size_t expected =
+        reply.section(ReplySection::Text).relocations.size() + reply.section(ReplySection::Data).relocations.size();
     externalRelocations.reserve(expected);
     internalRelocations.reserve(expected);
 
@@ -200,7 +228,8 @@ void LinkInfo::readFunctionMaxima(const ZQKDeserializedReply& reply) {
 }
 
 std::string_view LinkInfo::symbolOf(const Relocation& relocation) const {
-    return relocation.symbol == kNoSymbol ? ruleOf(relocation.kind).label : std::string_view(referencedNames[relocation.symbol]);
+    return relocation.symbol == kNoSymbol ? ruleOf(relocation.kind).label
+                                          : std::string_view(referencedNames[relocation.symbol]);
 }
 
 uint64_t LinkInfo::addressForSymbol(std::string_view symbol, uint64_t base) const {

@@ -29,7 +29,9 @@ struct BufferView {
     }
     /// Writes all the bytes, or, if they do not fit, none.
     void write(uint64_t offset, const void* bytes, uint64_t length) const {
-        if (uint8_t* destination = at(offset, length); destination && length != 0) std::memcpy(destination, bytes, length);
+        if (uint8_t* destination = at(offset, length); destination && length != 0) {
+            std::memcpy(destination, bytes, length);
+        }
     }
 };
 
@@ -112,16 +114,19 @@ public:
         FunctionRequirements requirements;
     };
 
-    void initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName, bool isDynamicLibrary);
+    void initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName,
+                    bool isDynamicLibrary);
 
     /// Writes the sections' addresses and the GOT slots' indices into the placed image.
-    void applyInternalRelocations(const ImageSections& sections, GOTOffsetCounter& counter = GOTOffsetCounter::shared());
+    void applyInternalRelocations(const ImageSections& sections,
+                                  GOTOffsetCounter& counter = GOTOffsetCounter::shared());
     /// Takes the addresses out of `sections` again, whose code address must be the one that was applied.
     void revertInternalRelocations(const ImageSections& sections) const;
 
     // These write nothing for a name that the image does not define in its constant or common data.
     void applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const;
-    void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes, const ImageSections& sections) const;
+    void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
+                                    const ImageSections& sections) const;
     void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
 
     /// `base` plus the offset of an exported symbol, or `kNoAddress`.

@@ -4,14 +4,14 @@
 
 #include "hardware/zqvs_argument_mask.h"
 #include "hardware/zqvs_ray_payload.h"
+#include "memory/zqvs_heap.h"
 
 #include <array>
 #include <memory>
 
 namespace ZQV {
 
-/// In "memory/zqvs_heap.h".
-struct HeapBuffer;
+using HeapBuffer = HeapAllocation;
 
 namespace DylibBuiltinState {
 

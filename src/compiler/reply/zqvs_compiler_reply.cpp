@@ -18,7 +18,9 @@ constexpr std::string_view kDebugSegment = "__DWARF";
 constexpr std::string_view kHelpersSection = "__helpers";
 
 std::optional<Bytes> rangeOf(Bytes image, uint64_t offset, uint64_t size) {
-    if (!rangeFits(offset, size, image.size())) return std::nullopt;
+    if (!rangeFits(offset, size, image.size())) {
+        return std::nullopt;
+    }
     return image.subspan(offset, size);
 }
 
@@ -30,9 +32,13 @@ std::optional<Record> recordAt(Bytes image, uint64_t offset) {
 
 template <class Record>
 std::optional<std::vector<Record>> recordsAt(Bytes image, uint64_t offset, uint32_t count) {
-    if (count == 0) return std::vector<Record>();
+    if (count == 0) {
+        return std::vector<Record>();
+    }
     const auto bytes = rangeOf(image, offset, uint64_t{count} * sizeof(Record));
-    if (!bytes) return std::nullopt;
+    if (!bytes) {
+        return std::nullopt;
+    }
     std::vector<Record> records(count);
     std::memcpy(static_cast<void*>(records.data()), bytes->data(), bytes->size());
     return records;
@@ -47,12 +53,18 @@ template <class Visit>
 bool forEachCommand(Bytes image, Visit visit) {
     const auto header = recordAt<ImageHeader>(image, 0);
     // Metadata buffers cannot address more.
-    if (!header || header->magic != ImageHeader::kMagic || image.size() >= FLATBUFFERS_MAX_BUFFER_SIZE) return false;
+    if (!header || header->magic != ImageHeader::kMagic || image.size() >= FLATBUFFERS_MAX_BUFFER_SIZE) {
+        return false;
+    }
     uint64_t offset = sizeof(ImageHeader);
     for (uint32_t i = 0; i < header->commandCount; ++i) {
         const auto command = recordAt<LoadCommand>(image, offset);
-        if (!command || command->size < sizeof(LoadCommand) || !rangeOf(image, offset, command->size)) return false;
-        if (!visit(command->kind, offset)) return false;
+        if (!command || command->size < sizeof(LoadCommand) || !rangeOf(image, offset, command->size)) {
+            return false;
+        }
+        if (!visit(command->kind, offset)) {
+            return false;
+        }
         offset += command->size;
     }
     return true;
@@ -60,14 +72,18 @@ bool forEachCommand(Bytes image, Visit visit) {
 
 std::optional<std::vector<SectionHeader>> sectionsOfSegment(Bytes image, uint64_t commandOffset) {
     const auto segment = recordAt<SegmentCommand>(image, commandOffset);
-    if (!segment) return std::nullopt;
+    if (!segment) {
+        return std::nullopt;
+    }
     return recordsAt<SectionHeader>(image, commandOffset + sizeof(SegmentCommand), segment->sectionCount);
 }
 
 std::optional<std::vector<Symbol>> symbolsOfTable(Bytes image, uint64_t commandOffset) {
     const auto table = recordAt<SymbolTableCommand>(image, commandOffset);
     const auto records = table ? recordsAt<ImageSymbol>(image, table->symbolsOffset, table->symbolCount) : std::nullopt;
-    if (!records) return std::nullopt;
+    if (!records) {
+        return std::nullopt;
+    }
 
     const std::string_view text(reinterpret_cast<const char*>(image.data()), image.size());
     std::vector<Symbol> symbols;
@@ -75,7 +91,9 @@ std::optional<std::vector<Symbol>> symbolsOfTable(Bytes image, uint64_t commandO
     for (const ImageSymbol& record : *records) {
         const uint64_t start = uint64_t{table->stringsOffset} + record.nameOffset;
         const size_t end = text.find('\0', start);
-        if (end == text.npos) return std::nullopt;
+        if (end == text.npos) {
+            return std::nullopt;
+        }
         const std::string_view name = end == start ? "" : text.substr(start + 1, end - start - 1);
         symbols.push_back({name, record.type, record.section, record.value});
     }
@@ -86,8 +104,12 @@ std::optional<ReplySection> kindOf(const SectionHeader& header) {
     std::optional<ReplySection> bySegment;
     for (size_t i = 0; i < kReplySectionNames.size(); ++i) {
         const ReplySectionNames& names = kReplySectionNames[i];
-        if (names.segment == header.segment.text() && names.section == header.name.text()) return ReplySection(i);
-        if (names.kind == header.segment.text()) bySegment = ReplySection(i);
+        if (names.segment == header.segment.text() && names.section == header.name.text()) {
+            return ReplySection(i);
+        }
+        if (names.kind == header.segment.text()) {
+            bySegment = ReplySection(i);
+        }
     }
     return bySegment;
 }
@@ -98,7 +120,9 @@ void dumpImage(Bytes image) {
     for (size_t i = 0; i < image.size(); ++i) {
         constexpr char kDigits[] = "0123456789abcdef";
         text += {kDigits[image[i] >> 4], kDigits[image[i] & 15], ' '};
-        if ((i + 1) % kBytesPerLine == 0) text += '\n';
+        if ((i + 1) % kBytesPerLine == 0) {
+            text += '\n';
+        }
     }
     printNotice("%s", text.c_str());
 }
@@ -109,10 +133,10 @@ bool ZQKDeserializedReply::deserialize(Bytes image) {
     image_ = image;
     const bool parsed = forEachCommand(image, [this](LoadCommand::Kind kind, uint64_t offset) {
         switch (kind) {
-        case LoadCommand::Kind::Segment: return readSegment(offset);
-        case LoadCommand::Kind::SymbolTable: return readSymbols(offset);
-        case LoadCommand::Kind::SymbolRanges: return readSymbolRanges(offset);
-        default: return true;
+            case LoadCommand::Kind::Segment: return readSegment(offset);
+            case LoadCommand::Kind::SymbolTable: return readSymbols(offset);
+            case LoadCommand::Kind::SymbolRanges: return readSymbolRanges(offset);
+            default: return true;
         }
     });
     return parsed && section(ReplySection::Text).size != 0 && section(ReplySection::Metadata).size != 0 &&
@@ -121,16 +145,21 @@ bool ZQKDeserializedReply::deserialize(Bytes image) {
 
 bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
     const auto headers = sectionsOfSegment(image_, commandOffset);
-    if (!headers) return false;
+    if (!headers) {
+        return false;
+    }
     sectionCount_ = static_cast<uint32_t>(headers->size() % kOrdinals);
 
-    for (uint32_t ordinal = 1, registered = 0; ordinal <= sectionCount_ && registered < kMaxSectionsPerSegment; ++ordinal) {
+    for (uint32_t ordinal = 1, registered = 0; ordinal <= sectionCount_ && registered < kMaxSectionsPerSegment;
+         ++ordinal) {
         const SectionHeader& header = (*headers)[ordinal - 1];
         const std::optional<ReplySection> kind = kindOf(header);
         sectionOffsets_[ordinal] = kind == ReplySection::Common ? static_cast<uint32_t>(header.address)
                                                                 : header.fileOffset - headers->front().fileOffset;
         if (!kind) {
-            if (header.segment.text() != kDebugSegment) dumpImage(image_);
+            if (header.segment.text() != kDebugSegment) {
+                dumpImage(image_);
+            }
             continue;
         }
 
@@ -138,13 +167,19 @@ bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
         const bool isHelpers = isMetadata && header.name.text() == kHelpersSection;
         if (isMetadata && !isHelpers && std::exchange(hasProgramMetadata_, true)) {
             const auto bytes = bytesOfSection(image_, header);
-            if (!bytes) return false;
+            if (!bytes) {
+                return false;
+            }
             extraMetadata_ = *bytes;
             continue;
         }
         const bool takesSlot = !isHelpers || section(ReplySection::Metadata).size == 0;
-        if (takesSlot && !fillSlot(*kind, header, static_cast<uint8_t>(ordinal))) return false;
-        if (!kindOfOrdinal_[ordinal]) kindOfOrdinal_[ordinal] = kind;
+        if (takesSlot && !fillSlot(*kind, header, static_cast<uint8_t>(ordinal))) {
+            return false;
+        }
+        if (!kindOfOrdinal_[ordinal]) {
+            kindOfOrdinal_[ordinal] = kind;
+        }
         ++registered;
     }
     return true;
@@ -154,14 +189,18 @@ bool ZQKDeserializedReply::fillSlot(ReplySection kind, const SectionHeader& head
     const auto bytes = kind == ReplySection::Common ? Bytes() : bytesOfSection(image_, header);
     auto relocations = recordsAt<ImageRelocation>(image_, header.relocationsOffset, header.relocationCount);
     // Symbols' values, which must reach all of a section, have 32 bits.
-    if (!bytes || !relocations || header.size > UINT32_MAX) return false;
+    if (!bytes || !relocations || header.size > UINT32_MAX) {
+        return false;
+    }
     sections_[toUnderlying(kind)] = {*bytes, header.size, ordinal, std::move(*relocations)};
     return true;
 }
 
 bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
     auto symbols = symbolsOfTable(image_, commandOffset);
-    if (!symbols) return false;
+    if (!symbols) {
+        return false;
+    }
     symbols_ = std::move(*symbols);
     for (const Symbol& symbol : symbols_) {
         const std::optional<ReplySection> kind = kindOfSection(symbol.section);
@@ -174,7 +213,9 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
 
 bool ZQKDeserializedReply::readSymbolRanges(uint64_t commandOffset) {
     const auto ranges = recordAt<SymbolRangesCommand>(image_, commandOffset);
-    if (!ranges) return false;
+    if (!ranges) {
+        return false;
+    }
     firstExternal_ = ranges->firstExternal;
     externalCount_ = ranges->externalCount;
     return true;
@@ -211,8 +252,11 @@ const metadata::ArchRoot& ZQKDeserializedReply::archRoot() const {
 }
 
 const metadata::ProgramRoot* ZQKDeserializedReply::getBackendMetadataFBPtr(std::optional<std::string_view> key) const {
-    if (!key) return bytes(ReplySection::Metadata).empty() ? nullptr : &programRoot();
-    const auto offset = key->ends_with(kFunctionMetadataSuffix) ? symbolValue(ReplySection::Metadata, *key) : std::nullopt;
+    if (!key) {
+        return bytes(ReplySection::Metadata).empty() ? nullptr : &programRoot();
+    }
+    const auto offset =
+        key->ends_with(kFunctionMetadataSuffix) ? symbolValue(ReplySection::Metadata, *key) : std::nullopt;
     return offset ? &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(*offset)) : nullptr;
 }
 
@@ -220,7 +264,9 @@ bool ZQKReplyArray::deserialize(Bytes image) {
     std::vector<Symbol> symbols;
     const auto addMember = [&](const SectionHeader& header) {
         const auto member = bytesOfSection(image, header);
-        if (member) members_.push_back(*member);
+        if (member) {
+            members_.push_back(*member);
+        }
         return member && isAligned(header.fileOffset, kImageSectionAlignment);
     };
     const auto readCommand = [&](LoadCommand::Kind kind, uint64_t offset) {
@@ -229,7 +275,9 @@ bool ZQKReplyArray::deserialize(Bytes image) {
             return headers && std::ranges::all_of(*headers, addMember);
         }
         auto table = kind == LoadCommand::Kind::SymbolTable ? symbolsOfTable(image, offset) : std::nullopt;
-        if (table) symbols = std::move(*table);
+        if (table) {
+            symbols = std::move(*table);
+        }
         return table.has_value();
     };
     const auto addName = [this](const Symbol& symbol) {

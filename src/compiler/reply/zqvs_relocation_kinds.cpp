@@ -36,13 +36,16 @@ constexpr RelocationRule kRules[] = {
     {Kind::Call, Source::SymbolAddress, Part::Whole, Place::Call},
     {Kind::SymbolValue, Source::SymbolValue, Part::Whole, Place::Immediate},
     {Kind::SymbolAddressInData, Source::SymbolAddress, Part::Whole, Place::DataWord},
-    sectionRule(Kind::CodeAddressInData, ReplySection::Text, Part::Whole, "(__TEXT append base address)", Place::DataWord),
+    sectionRule(Kind::CodeAddressInData, ReplySection::Text, Part::Whole, "(__TEXT append base address)",
+                Place::DataWord),
     {Kind::SymbolValueInData, Source::SymbolValue, Part::Whole, Place::DataWord},
     {Kind::GotAddress, Source::SymbolAddress, Part::Whole, Place::GotSlot, 8},
     {Kind::GotAddressLow, Source::SymbolAddress, Part::Whole, Place::GotSlot, 4},
     {Kind::GotValue, Source::SymbolValue, Part::Whole, Place::GotSlot, 2},
 };
-static_assert(std::ranges::all_of(kRules, [](const RelocationRule& rule) { return &rule == &kRules[toUnderlying(rule.kind)]; }));
+static_assert(std::ranges::all_of(kRules, [](const RelocationRule& rule) {
+    return &rule == &kRules[toUnderlying(rule.kind)];
+}));
 
 template <class Predicate>
 std::optional<Kind> findKind(Predicate matches) {
@@ -52,20 +55,22 @@ std::optional<Kind> findKind(Predicate matches) {
 
 /// The listed type as which any type acts.
 RelocationType normalized(RelocationType type) {
-    if (type == RelocationType::OtherValue) return RelocationType::Value;
+    if (type == RelocationType::OtherValue) {
+        return RelocationType::Value;
+    }
     return type >= RelocationType::Call && type <= RelocationType::GotAddressLow ? type : RelocationType::Address;
 }
 
 Kind externalCodeKind(RelocationType type, bool relative) {
     switch (type) {
-    case RelocationType::Call: return Kind::Call;
-    case RelocationType::AddressLow: return Kind::SymbolLow;
-    case RelocationType::AddressHigh: return Kind::SymbolHigh;
-    case RelocationType::Value: return Kind::SymbolValue;
-    case RelocationType::GotAddress: return Kind::GotIndexOfAddress;
-    case RelocationType::GotValue: return Kind::GotIndexOfValue;
-    case RelocationType::GotAddressLow: return Kind::GotIndexOfAddressLow;
-    default: return relative ? Kind::Call : Kind::SymbolLow;
+        case RelocationType::Call: return Kind::Call;
+        case RelocationType::AddressLow: return Kind::SymbolLow;
+        case RelocationType::AddressHigh: return Kind::SymbolHigh;
+        case RelocationType::Value: return Kind::SymbolValue;
+        case RelocationType::GotAddress: return Kind::GotIndexOfAddress;
+        case RelocationType::GotValue: return Kind::GotIndexOfValue;
+        case RelocationType::GotAddressLow: return Kind::GotIndexOfAddressLow;
+        default: return relative ? Kind::Call : Kind::SymbolLow;
     }
 }
 
@@ -83,12 +88,20 @@ Kind gotFillKind(Kind indexKind) {
 
 std::optional<Kind> classifyCodeRelocation(const ZQKDeserializedReply& reply, const ImageRelocation& relocation) {
     const RelocationType type = normalized(relocation.type());
-    if (relocation.isExternal()) return externalCodeKind(type, relocation.isRelative());
+    if (relocation.isExternal()) {
+        return externalCodeKind(type, relocation.isRelative());
+    }
 
     const std::optional<ReplySection> section = reply.kindOfSection(relocation.target());
-    if (section == ReplySection::Text && type == RelocationType::Call) return Kind::Call;
-    if (section == ReplySection::Text && type == RelocationType::Address) return Kind::CodeLow;
-    if (type != RelocationType::AddressLow && type != RelocationType::AddressHigh) return std::nullopt;
+    if (section == ReplySection::Text && type == RelocationType::Call) {
+        return Kind::Call;
+    }
+    if (section == ReplySection::Text && type == RelocationType::Address) {
+        return Kind::CodeLow;
+    }
+    if (type != RelocationType::AddressLow && type != RelocationType::AddressHigh) {
+        return std::nullopt;
+    }
     return findKind([&](const RelocationRule& rule) {
         return rule.source == Source::Section && rule.place == Place::Immediate && rule.section == section &&
                (rule.part == Part::Whole) == (type == RelocationType::AddressLow);
@@ -98,11 +111,15 @@ std::optional<Kind> classifyCodeRelocation(const ZQKDeserializedReply& reply, co
 std::optional<Kind> classifyDataRelocation(const ZQKDeserializedReply& reply, ReplySection list,
                                            const ImageRelocation& relocation) {
     if (!relocation.isExternal()) {
-        if (reply.kindOfSection(relocation.target()) != ReplySection::Text) return std::nullopt;
+        if (reply.kindOfSection(relocation.target()) != ReplySection::Text) {
+            return std::nullopt;
+        }
         return Kind::CodeAddressInData;
     }
     const RelocationType type = normalized(relocation.type());
-    if (list == ReplySection::Data && type != RelocationType::Address) return std::nullopt;
+    if (list == ReplySection::Data && type != RelocationType::Address) {
+        return std::nullopt;
+    }
     return type == RelocationType::Value ? Kind::SymbolValueInData : Kind::SymbolAddressInData;
 }
 

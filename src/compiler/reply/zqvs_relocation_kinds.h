@@ -55,7 +55,8 @@ const RelocationRule& ruleOf(RelocationKind kind);
 RelocationKind gotFillKind(RelocationKind indexKind);
 
 // Both give nothing for a relocation that the linker skips.
-std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply, const ImageRelocation& relocation);
+std::optional<RelocationKind> classifyCodeRelocation(const ZQKDeserializedReply& reply,
+                                                     const ImageRelocation& relocation);
 /// `list` is the data section, or the metadata section, whose relocations patch the program's constants.
 std::optional<RelocationKind> classifyDataRelocation(const ZQKDeserializedReply& reply, ReplySection list,
                                                      const ImageRelocation& relocation);

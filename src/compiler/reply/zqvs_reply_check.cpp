@@ -23,7 +23,9 @@ constexpr uint32_t kMaxThreadgroupBuffers = 35;
 template <class T, class Predicate>
 bool allOf(const flatbuffers::Vector<T>* list, Predicate holds) {
     for (const auto item : items(list)) {
-        if (!holds(*item)) return false;
+        if (!holds(*item)) {
+            return false;
+        }
     }
     return true;
 }
@@ -41,7 +43,8 @@ bool bindingsFit(const ProgramInfo& program) {
         const uint32_t words = kind == ConstantKind::ConstantsSelfAddress ? 2 : 1;
         return kind == ConstantKind::BufferUse || rangeFits(constant.index(), words, sizes.driverConstants);
     };
-    return allOf(program.textures(), [&](const Binding& texture) { return texture.index() < sizes.textures / kTextureEntries; }) &&
+    return allOf(program.textures(),
+                 [&](const Binding& texture) { return texture.index() < sizes.textures / kTextureEntries; }) &&
            allOf(program.samplers(), [&](const Binding& sampler) { return sampler.index() < sizes.samplers; }) &&
            allOf(program.buffers(), [&](const Binding& buffer) { return buffer.index() / 2 < sizes.buffers; }) &&
            allOf(program.driver_constants(), constantFits) && threadgroupBuffers <= kMaxThreadgroupBuffers;
@@ -49,23 +52,29 @@ bool bindingsFit(const ProgramInfo& program) {
 
 /// The halves that the constant calculation reads are in order, and each is in a register that gets loaded.
 bool halvesFit(const ProgramInfo& program, const std::bitset<kUniformRegisters>& loaded) {
-    if (items(program.constant_calculations()).size() == 0) return true;
+    if (items(program.constant_calculations()).size() == 0) {
+        return true;
+    }
     const auto& halves = items(program.constant_calculations()->Get(0)->register_halves());
-    return std::is_sorted(halves.begin(), halves.end()) && std::all_of(halves.begin(), halves.end(), [&](uint32_t half) {
-               return half / 2 < kUniformRegisters && loaded[half / 2];
-           });
+    return std::is_sorted(halves.begin(), halves.end()) &&
+           std::all_of(halves.begin(), halves.end(),
+                       [&](uint32_t half) { return half / 2 < kUniformRegisters && loaded[half / 2]; });
 }
 
 bool loadsFit(const ProgramInfo& program) {
     const BindingTableSizes sizes = bindingTableSizes(program);
     std::bitset<kUniformRegisters> loaded;
     const auto loadFits = [&](const LoadRecord& load) {
-        if (!rangeFits(load.destination(), load.count(), kUniformRegisters)) return false;
-        for (uint32_t i = 0; i < load.count(); ++i) loaded.set(load.destination() + i);
+        if (!rangeFits(load.destination(), load.count(), kUniformRegisters)) {
+            return false;
+        }
+        for (uint32_t i = 0; i < load.count(); ++i) {
+            loaded.set(load.destination() + i);
+        }
         switch (static_cast<LoadKind>(load.kind())) {
-        case LoadKind::DriverConstants: return rangeFits(load.offset(), load.count(), sizes.driverConstants);
-        case LoadKind::BufferAddresses: return rangeFits(load.offset(), load.count(), 2 * sizes.buffers);
-        default: return true;
+            case LoadKind::DriverConstants: return rangeFits(load.offset(), load.count(), sizes.driverConstants);
+            case LoadKind::BufferAddresses: return rangeFits(load.offset(), load.count(), 2 * sizes.buffers);
+            default: return true;
         }
     };
     return allOf(program.loads(), loadFits) && halvesFit(program, loaded);
@@ -74,7 +83,9 @@ bool loadsFit(const ProgramInfo& program) {
 bool constantSamplersFit(const ProgramInfo& program, const LinkerInfo& linker) {
     return allOf(program.constant_sampler_bindings(), [&](const ConstantSamplerBinding& binding) {
         const auto kind = static_cast<ConstantSamplerKind>(binding.kind());
-        if (kind != ConstantSamplerKind::Inline && kind != ConstantSamplerKind::Bindless) return true;
+        if (kind != ConstantSamplerKind::Inline && kind != ConstantSamplerKind::Bindless) {
+            return true;
+        }
         const uint32_t slotBytes = kind == ConstantSamplerKind::Inline ? sizeof(uint64_t) : sizeof(uint32_t);
         return binding.sampler() < items(linker.constant_samplers()).size() &&
                binding.slot() < program.constant_sampler_bytes() / slotBytes;
@@ -96,7 +107,8 @@ bool ReplyCheck::buffersVerify() const {
         return !name.ends_with(kFunctionMetadataSuffix) ||
                (offset < reply_.image().size() && verifies<ProgramRoot>(reply_.image().subspan(offset)));
     };
-    return verifies<ProgramRoot>(reply_.bytes(ReplySection::Metadata)) && verifies<ProgramRoot>(reply_.extraMetadata()) &&
+    return verifies<ProgramRoot>(reply_.bytes(ReplySection::Metadata)) &&
+           verifies<ProgramRoot>(reply_.extraMetadata()) &&
            verifies<LoadShaderRoot>(reply_.bytes(ReplySection::LoadShaderMetadata)) &&
            verifies<LinkerRoot>(reply_.bytes(ReplySection::LinkerMetadata)) &&
            verifies<ArchRoot>(reply_.bytes(ReplySection::ArchMetadata)) &&
@@ -107,10 +119,13 @@ bool ReplyCheck::buffersVerify() const {
 }
 
 bool ReplyCheck::symbolsFit() const {
-    if (!rangeFits(reply_.firstExternal_, reply_.externalCount_, reply_.symbols().size())) return false;
+    if (!rangeFits(reply_.firstExternal_, reply_.externalCount_, reply_.symbols().size())) {
+        return false;
+    }
     return std::ranges::all_of(reply_.definedExternalSymbols(), [this](const ZQKDeserializedReply::Symbol& symbol) {
         const uint64_t offset = symbol.value - reply_.sectionOffset(symbol.section);
-        return reply_.kindOfSection(symbol.section) != ReplySection::Text || offset < reply_.section(ReplySection::Text).size;
+        return reply_.kindOfSection(symbol.section) != ReplySection::Text ||
+               offset < reply_.section(ReplySection::Text).size;
     });
 }
 
@@ -122,10 +137,14 @@ bool ReplyCheck::targetExists(const ImageRelocation& relocation) const {
 bool ReplyCheck::codeRelocationFits(const ImageRelocation& relocation) const {
     const std::span<const uint8_t> code = reply_.bytes(ReplySection::Text);
     const auto offset = static_cast<uint32_t>(relocation.offset);
-    if (!targetExists(relocation) || offset >= code.size()) return false;
+    if (!targetExists(relocation) || offset >= code.size()) {
+        return false;
+    }
 
     const std::optional<RelocationKind> kind = classifyCodeRelocation(reply_, relocation);
-    if (!kind) return true;
+    if (!kind) {
+        return true;
+    }
     if (kind == RelocationKind::Call) {
         // Even a call within the section names its symbol.
         return relocation.target() < reply_.symbols().size() &&
@@ -139,7 +158,8 @@ bool ReplyCheck::relocationsFit() const {
     const auto wordsFit = [this](ReplySection kind) {
         const ZQKDeserializedReply::Section& section = reply_.section(kind);
         return std::ranges::all_of(section.relocations, [&](const ImageRelocation& relocation) {
-            return targetExists(relocation) && rangeFits(static_cast<uint32_t>(relocation.offset), sizeof(uint64_t), section.size);
+            return targetExists(relocation) &&
+                   rangeFits(static_cast<uint32_t>(relocation.offset), sizeof(uint64_t), section.size);
         });
     };
     return wordsFit(ReplySection::Data) && wordsFit(ReplySection::Metadata) &&
@@ -153,7 +173,9 @@ bool ReplyCheck::codeOffsetsFit() const {
     const auto& starts = items(linker.constant_calculation_offsets());
     const bool calculates = items(reply_.programInfo().constant_calculations()).size() != 0;
     return linker.entry_offset() < codeSize && (!calculates || (starts.size() != 0 && starts[0] < codeSize)) &&
-           allOf(linker.visible_functions(), [&](const VisibleFunction& function) { return function.offset() < codeSize; });
+           allOf(
+               linker.visible_functions(),
+               [&](const VisibleFunction& function) { return function.offset() < codeSize; });
 }
 
 bool ReplyCheck::metadataFits() const {

@@ -7,7 +7,8 @@ namespace nyxel {
 
 using namespace ZQV;
 
-/// Lays an image out: the sections' bytes, the relocations, the symbols and their names, and last the commands in front.
+/// Lays an image out: the sections' bytes, the relocations, the symbols and their names, and last the commands in
+/// front.
 class ImageBuilder::Writer {
 public:
     Writer(size_t sectionCount, bool withRanges) : withRanges_(withRanges) {
@@ -44,7 +45,9 @@ public:
     uint32_t symbolCount() const { return static_cast<uint32_t>(symbols_.size()); }
 
     uint32_t indexOfSymbol(const std::string& name) {
-        if (!indices_.contains(name)) addSymbol(name, {.type = ImageSymbol::kExternal});
+        if (!indices_.contains(name)) {
+            addSymbol(name, {.type = ImageSymbol::kExternal});
+        }
         return indices_.at(name);
     }
 
@@ -55,12 +58,18 @@ public:
         table_.stringBytes = static_cast<uint32_t>(strings_.size());
 
         uint8_t* cursor = image_.data();
-        const auto put = [&](const auto& record) { storeUnaligned(std::exchange(cursor, cursor + sizeof record), record); };
+        const auto put = [&](const auto& record) {
+            storeUnaligned(std::exchange(cursor, cursor + sizeof record), record);
+        };
         put(header_);
         put(segment_);
-        for (const SectionHeader& section : sections) put(section);
+        for (const SectionHeader& section : sections) {
+            put(section);
+        }
         put(table_);
-        if (withRanges_) put(ranges);
+        if (withRanges_) {
+            put(ranges);
+        }
         return std::move(image_);
     }
 
@@ -118,7 +127,8 @@ ImageBuilder& ImageBuilder::addFunctionMetadata(const std::string& function, con
 
 ImageBuilder& ImageBuilder::addRelocation(Section section, uint32_t offset, RelocationType type, std::string symbol,
                                           bool relative) {
-    const uint32_t info = ImageRelocation::kExternal(true) | ImageRelocation::kRelative(relative) | ImageRelocation::kType(type);
+    const uint32_t info =
+        ImageRelocation::kExternal(true) | ImageRelocation::kRelative(relative) | ImageRelocation::kType(type);
     contentsOf(section).relocations.push_back({{static_cast<int32_t>(offset), info}, std::move(symbol)});
     return *this;
 }
@@ -135,15 +145,21 @@ uint32_t ImageBuilder::constantsOffset() {
 
 ImageBuilder::Bytes ImageBuilder::build() const {
     Writer writer(sections_.size(), true);
-    for (const SectionContents& section : sections_) writer.addSection(section.header, section.bytes);
+    for (const SectionContents& section : sections_) {
+        writer.addSection(section.header, section.bytes);
+    }
 
     const auto addSymbols = [&](bool local) {
         for (const Symbol& symbol : symbols_) {
-            if ((symbol.visibility == Visibility::Local) != local) continue;
+            if ((symbol.visibility == Visibility::Local) != local) {
+                continue;
+            }
             const SectionHeader& section = writer.sections[symbol.ordinal - 1u];
             const uint64_t start = isKind(symbol.ordinal, Section::Metadata) ? section.fileOffset : section.address;
             uint8_t type = local ? ImageSymbol::kInSection : ImageSymbol::kInSection | ImageSymbol::kExternal;
-            if (symbol.visibility == Visibility::PrivateExternal) type |= ImageSymbol::kPrivateExternal;
+            if (symbol.visibility == Visibility::PrivateExternal) {
+                type |= ImageSymbol::kPrivateExternal;
+            }
             writer.addSymbol(symbol.name, {.type = type, .section = symbol.ordinal, .value = start + symbol.offset});
         }
     };
@@ -155,7 +171,9 @@ ImageBuilder::Bytes ImageBuilder::build() const {
     for (size_t i = 0; i < sections_.size(); ++i) {
         std::vector<ImageRelocation> records;
         for (auto [record, symbol] : sections_[i].relocations) {
-            if (record.isExternal()) record.info |= ImageRelocation::kTarget(writer.indexOfSymbol(symbol));
+            if (record.isExternal()) {
+                record.info |= ImageRelocation::kTarget(writer.indexOfSymbol(symbol));
+            }
             records.push_back(record);
         }
         writer.sections[i].relocationsOffset = writer.append(records);
