@@ -91,6 +91,12 @@ Pixels Pixels::cropped(Extent part, unsigned x, unsigned y) const {
     return result;
 }
 
+void Pixels::overlay(const Pixels& part, unsigned x, unsigned y) {
+    for (unsigned row = 0; row < part.extent.height; ++row) {
+        std::copy_n(part.at(0, row), part.stride, &bytes[(y + row) * stride + x * pixelBytes]);
+    }
+}
+
 Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random) {
     struct Component {
         uint32_t lowest = 0, noiseMask = 0, slopeX = 0, slopeY = 0;

@@ -33,6 +33,7 @@ struct Pixels {
 
     const uint8_t* at(unsigned x, unsigned y) const { return &bytes[y * stride + x * pixelBytes]; }
     Pixels cropped(Extent part, unsigned x = 0, unsigned y = 0) const;
+    void overlay(const Pixels& part, unsigned x, unsigned y);
 
     CompressorConfig config;
     Extent extent;

@@ -1,0 +1,53 @@
+// Reads and merges a level whose headers and slots are the input. Nothing may leave the planes, staging must change no
+// pixel, and a lossless merge keeps what it wrote.
+#include "tests/support/plain_level.h"
+
+#include <cstdlib>
+
+using namespace ZQV;
+using namespace ZQV::VantorCompressionGen2;
+
+namespace {
+
+struct Choices {
+    uint8_t config;
+    uint8_t width, height;
+    uint8_t x, y, regionWidth, regionHeight;
+    uint8_t componentType;
+};
+
+Bytes mergeAndRead(const Choices& choices, std::span<const uint8_t> stored, bool isStaged) {
+    static const std::vector<CompressorConfig> configs = allConfigs();
+    const CompressorConfig& config = configs[choices.config % configs.size()];
+    const Extent extent{choices.width % 40u + 1, choices.height % 40u + 1};
+    PlainLevel plain(config, extent, false, isStaged);
+    plain.level.componentType = static_cast<ComponentType>(choices.componentType % 7);
+    size_t next = 0;
+    for (Bytes* plane : {&plain.metadata, &plain.data}) {
+        std::ranges::generate(*plane, [&] { return stored[next++ % stored.size()]; });
+    }
+
+    Rect region{choices.x % extent.width, choices.y % extent.height};
+    region.width = choices.regionWidth % (extent.width - region.x) + 1;
+    region.height = choices.regionHeight % (extent.height - region.y) + 1;
+    const Pixels written(config, {region.width, region.height},
+                         [](unsigned x, unsigned y, unsigned s) { return Components{x, y, s, x * y}; });
+    plain.write(written, region.x, region.y);
+    if (config.footprint == ZQVTextureFootprint::Lossless && plain.read(region).bytes != written.bytes) {
+        std::abort();
+    }
+    return plain.read().bytes;
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    if (size > sizeof(Choices)) {
+        const auto choices = loadUnaligned<Choices>(data);
+        const std::span<const uint8_t> stored(data + sizeof(Choices), size - sizeof(Choices));
+        if (mergeAndRead(choices, stored, false) != mergeAndRead(choices, stored, true)) {
+            std::abort();
+        }
+    }
+    return 0;
+}

@@ -1,0 +1,30 @@
+// A compressed level on plain memory, with no texture around it. Both planes end with their last used byte.
+#pragma once
+
+#include "platform/system/work_queue.h"
+#include "tests/support/codec_fixture.h"
+#include "texture/compressed/zqvs_compressed_region.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+class PlainLevel {
+public:
+    /// Subblock orders 1 and 2 are always rows of slots. Order 0 is twiddled, or else in 16 KiB tiles.
+    PlainLevel(const CompressorConfig& config, Extent extent, bool isTiled = false, bool isStaged = false);
+    PlainLevel(const PlainLevel&) = delete;
+
+    void write(const Pixels& pixels, unsigned x = 0, unsigned y = 0);
+    Pixels read(Rect region) const;
+    Pixels read() const { return read({0, 0, level.width, level.height}); }
+
+    Bytes headersOf(unsigned column, unsigned row) const;
+    Bytes slotOf(unsigned column, unsigned row) const;
+
+    Ref<sys::WorkQueue> queue = sys::WorkQueue::serial("partial macroblocks");
+    CompressedLevel level;
+    Extent macroblocks;
+    Bytes metadata;
+    Bytes data;
+};
+
+}  // namespace ZQV::VantorCompressionGen2
