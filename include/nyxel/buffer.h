@@ -3,11 +3,33 @@
 
 #include <nyxel/resource.h>
 
+#include <vector>
+
 namespace nyxel {
 
 struct NYQAddressRange {
     uint64_t address = 0;
     uint64_t length = 0;
+};
+
+struct NYQBufferDescriptor {
+    uint64_t length = 0;
+    NYQResourceOptions resourceOptions = 0;
+    NYQStorageMode storageMode = NYQStorageMode::Shared;  ///< Added to the options.
+    uint64_t alignment = 1;
+    uint64_t pointerTag = 0;
+
+    uint64_t pinnedGPUAddress = 0;  ///< 0 lets the device choose.
+    /// A range around the pinned address that the buffer may share with others.
+    uint64_t parentGPUAddress = 0;
+    uint64_t parentGPUSize = 0;
+
+    // Where the memory comes from. The first of these that is given holds; with none, it is new and zeroed.
+    NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
+    std::vector<NYQAddressRange> addressRanges{};
+    void* contents = nullptr;  ///< Copied into new memory, unless `noCopy` makes these bytes the buffer's.
+    bool noCopy = false;
+    NYQDeallocator deallocator{};
 };
 
 class NYQBuffer : public NYQResource {

@@ -2,17 +2,43 @@
 #pragma once
 
 #include <nyxel/data.h>
+#include <nyxel/device_capabilities.h>
 #include <nyxel/error.h>
 #include <nyxel/forward.h>
+#include <nyxel/performance_state.h>
 #include <nyxel/ref.h>
+
+#include <optional>
+#include <span>
 
 namespace nyxel {
 
-class NYQDevice : public NYQObject {
+class NYQDevice : public NYQDeviceCapabilities {
 public:
+    // Identity.
+
+    virtual std::string name() const = 0;
+    virtual std::string vendorName() const = 0;
+    virtual std::string productName() const = 0;
+    virtual std::string familyName() const = 0;
+    virtual std::string gpuRevisionName() const = 0;
+    virtual uint32_t gpuCoreCount() const = 0;
     virtual uint64_t registryID() const = 0;
     /// The bytes of GPU memory that the device and its objects hold.
     virtual uint64_t currentAllocatedSize() const = 0;
+
+    // Buffers and residency. Like every factory, these give an empty Ref on failure.
+
+    virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options = 0) = 0;
+    /// Addresses without memory, to which a queue maps the pages of placement heaps.
+    virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options,
+                                               NYQSparsePageSize placementSparsePageSize) = 0;
+    virtual Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options = 0) = 0;
+    virtual Ref<NYQBuffer> newBufferWithBytesNoCopy(std::span<std::byte> bytes, NYQResourceOptions options = 0,
+                                                    NYQDeallocator deallocator = {}) = 0;
+    virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
+    virtual Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
+                                                               Ref<NYQError>* error = nullptr) = 0;
 
     // Libraries.
 
@@ -25,6 +51,48 @@ public:
     /// Empty when 65,536 fences exist already.
     virtual Ref<NYQFence> newFence() = 0;
     virtual Ref<NYQSharedEvent> newSharedEvent() = 0;
+
+    // Performance states.
+
+    virtual Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
+                                                                           Ref<NYQError>* error = nullptr) = 0;
+    virtual NYQDevicePerformanceState currentPerformanceState() = 0;
+    virtual bool enableConsistentPerfState(NYQDevicePerformanceState level) = 0;
+    virtual bool disableConsistentPerfState() = 0;
+    /// "is_enabled", "was_consistent" since the last reset, and "level".
+    virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) = 0;
+    /// "min_pstate", "mid_pstate" and "max_pstate".
+    virtual std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() = 0;
+
+    // For tools.
+
+    /// The same moment on both clocks, in nanoseconds.
+    virtual void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const = 0;
+    /// Keeps the indices that recorded work has embedded. Only before the first object of that kind is made.
+    virtual void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) = 0;
+    /// Starts shader sampling. The buffer is filled when it is unmapped.
+    virtual bool mapShaderSampleBufferWithBuffer(std::span<std::byte> buffer) = 0;
+    virtual void unmapShaderSampleBuffer() = 0;
+    virtual bool isShaderSampleBufferMapped() const = 0;
+    virtual uint64_t deviceCreationFlags() const = 0;
+    virtual NYQData indirectArgumentBufferDecodingData() const = 0;
+    virtual void setIndirectArgumentBufferDecodingData(NYQData data) = 0;
+
+    // Settings for tools. They are not synchronised with the work that they affect.
+
+    virtual bool shaderDebugInfoCaching() const = 0;
+    virtual void setShaderDebugInfoCaching(bool enabled) = 0;
+    virtual bool nyxelAssertionsEnabled() const = 0;
+    virtual void setNyxelAssertionsEnabled(bool enabled) = 0;
+    virtual bool disableComputeEncoderCoalescing() const = 0;
+    virtual void setDisableComputeEncoderCoalescing(bool disabled) = 0;
+    virtual bool disableBlitEncoderCoalescing() const = 0;
+    virtual void setDisableBlitEncoderCoalescing(bool disabled) = 0;
+    virtual bool disableEncoderCoalescing() const = 0;
+    virtual void setDisableEncoderCoalescing(bool disabled) = 0;
 };
+
+/// Loads the driver of the host's GPU and creates a new device.
+Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error = nullptr);
 
 }  // namespace nyxel

@@ -28,4 +28,7 @@ class NYQSharedEvent;
 class NYQTensor;
 class NYQTexture;
 
+struct NYQBufferDescriptor;
+struct NYQResidencySetDescriptor;
+
 }  // namespace nyxel

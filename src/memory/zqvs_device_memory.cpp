@@ -41,6 +41,21 @@ DeviceMemory::DeviceMemory(TravikDevice& device)
       intersectionPipelineSetTable(device, version, kIntersectionPipelineSets),
       intersectionFunctionTables(device, version, kResourceIdentifiers) {}
 
+Mempool* DeviceMemory::poolFor(NYQResourceType type) {
+    switch (type) {
+        case NYQResourceType::Texture: return &textureHeap;
+        case NYQResourceType::Sampler: return &samplerHeap;
+        case NYQResourceType::Pipeline: return &pipelineTable;
+        case NYQResourceType::IndirectCommandBuffer: return &indirectCommandBufferTable;
+        case NYQResourceType::VisibleFunctionTable: return &visibleFunctionTables;
+        case NYQResourceType::IntersectionFunctionTable: return &intersectionFunctionTables;
+        case NYQResourceType::AccelerationStructure: return &accelerationStructureStateHeap;
+        case NYQResourceType::Tensor: return &tensorHeap;
+        case NYQResourceType::IntersectionPipelineSet: return &intersectionPipelineSetTable;
+        default: return nullptr;
+    }
+}
+
 // New pool buffers read as zero, which is the null entry of every other pool.
 void DeviceMemory::setupIndexPools() {
     for (Mempool* pool : {&textureHeap, &samplerHeap, &accelerationStructureStateHeap,

@@ -8,6 +8,7 @@
 #include "memory/zqvs_heap.h"
 #include "memory/zqvs_pooled_allocator.h"
 #include "memory/zqvs_sparse_heap.h"
+#include "platform/travik/device.h"
 
 namespace ZQV {
 
@@ -29,9 +30,29 @@ struct StateBlocks {
     PooledAllocator sparseBlits;
 };
 
+class DeviceMemory;
+
+/// The driver's device object, as the folders below the bundle see it.
+class ZQVDeviceBase : public TravikNyxelDevice {
+public:
+    static ZQVDeviceBase& of(NYQDevice& device) { return static_cast<ZQVDeviceBase&>(device); }
+
+    DeviceMemory& memory() const { return *memory_; }
+    /// Does the work that creation left for the first object that encodes or is encoded. Later calls return at once.
+    virtual void setupDeferred() = 0;
+
+protected:
+    DeviceMemory* memory_ = nullptr;
+};
+
 class DeviceMemory {
 public:
+    static DeviceMemory& of(NYQDevice& device) { return ZQVDeviceBase::of(device).memory(); }
+
     explicit DeviceMemory(TravikDevice& device);
+
+    /// Null for a kind of object that has no index.
+    Mempool* poolFor(NYQResourceType type);
 
     /// Grows the index pools to their first capacities and fills in the null entries of the identifier tables.
     void setupIndexPools();

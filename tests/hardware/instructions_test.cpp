@@ -168,7 +168,7 @@ class GlobalProfileProgram : public testing::Test {
 protected:
     GlobalProfileProgram() { emitNops(program_, sizeof program_); }
 
-    static USCProfileControlGen1 reading(const ProfileControlKernelRecord& record) {
+    static USCProfileControlGen1 reading(const KernelProfileControl& record) {
         USCProfileControlGen1 control(2, 3);
         control.initializeWithKernelState(record);
         return control;

@@ -61,11 +61,11 @@ uint8_t* emitLongImmediate(uint8_t* out, uint32_t reg, uint64_t value) {
 
 }  // namespace
 
-void USCProfileControlGen1::initializeWithKernelState(const ProfileControlKernelRecord& record) {
+void USCProfileControlGen1::initializeWithKernelState(const KernelProfileControl& record) {
     const auto read = [&](const OperandField& field) { return static_cast<uint8_t>(field.get(record.settings)); };
     settings_ = {{{read(kModeA), read(kValueB), read(kValueC)}, {read(kModeD), read(kValueE), read(kValueF)}}};
-    masksValid_ = record.masksValid != 0;
-    masks_ = masksValid_ ? record.masks : BranchBlockMasks{};
+    masksValid_ = record.branchMasksValid != 0;
+    masks_ = masksValid_ ? record.branchMasks : BranchBlockMasks{};
     initialized_ = true;
 }
 

@@ -5,6 +5,8 @@
 // one of the two configuration entries that follow the last core's.
 #pragma once
 
+#include "hardware/zqvs_kernel_methods.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -14,21 +16,6 @@ namespace ZQV {
 
 /// For each block, the entries that take the second configuration.
 using BranchBlockMasks = std::array<uint16_t, 16>;
-
-/// What goes to the kernel and comes back when the setting is read.
-struct ProfileControlKernelRecord {
-    static constexpr uint32_t kReadGlobalSetting = 11;
-
-    uint32_t request = kReadGlobalSetting;
-    uint32_t padding = 0;
-    BranchBlockMasks masks{};
-    uint64_t masksValid = 0;
-    uint16_t settings = 0;  ///< The first configuration in the low byte, the second in the high one.
-    uint8_t reserved[22]{};
-};
-static_assert(sizeof(ProfileControlKernelRecord) == 72 && offsetof(ProfileControlKernelRecord, masks) == 8 &&
-              offsetof(ProfileControlKernelRecord, masksValid) == 40 &&
-              offsetof(ProfileControlKernelRecord, settings) == 48);
 
 /// The operands of one SETPROFILECTL.
 struct ProfileSetting {
@@ -46,7 +33,7 @@ public:
     USCProfileControlGen1(uint32_t clusterCount, uint32_t coresPerCluster)
         : blockCount_(clusterCount), configurationIndex_(coresPerCluster) {}
 
-    void initializeWithKernelState(const ProfileControlKernelRecord& record);
+    void initializeWithKernelState(const KernelProfileControl& record);
     void initializeWithDefaults();
 
     bool initialized() const { return initialized_; }

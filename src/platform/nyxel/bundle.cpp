@@ -1,5 +1,9 @@
 #include "platform/nyxel/bundle.h"
 
+#include "platform/kernex/kernex.h"
+
+#include <nyxel/device.h>
+
 #include <dlfcn.h>
 
 #include <filesystem>
@@ -95,6 +99,11 @@ Ref<NYQDevice> NYQBundle::newDevice(uint32_t acceleratorPort, Ref<NYQError>* err
         return fail(error, NYQBundleError::NoDevice, "The driver in " + path_ + " could not create a device");
     }
     return device;
+}
+
+Ref<NYQDevice> NYQCreateSystemDefaultDevice(Ref<NYQError>* error) {
+    const NYQBundle* bundle = NYQBundle::open(NYQBundle::systemDriverPath(), error);
+    return bundle ? bundle->newDevice(kKernexAcceleratorPort, error) : nullptr;
 }
 
 }  // namespace nyxel

@@ -101,6 +101,7 @@ public:
     virtual void _incrementCommandQueueCount() { ++commandQueueCount_; }
     virtual void _decrementCommandQueueCount() { --commandQueueCount_; }
     virtual void _purgeDevice() { deviceRef_->purge(); }
+    virtual void shrinkHeaps() = 0;
 
 private:
     std::unique_ptr<TravikDevice> deviceRef_;

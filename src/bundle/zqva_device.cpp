@@ -1,0 +1,79 @@
+// The life of the device object: creation, the deferred setup, the kernel's and the platform's calls, teardown.
+#include "bundle/zqva_device.h"
+
+#include "support/zqva_trace_event.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint32_t kSimultaneousInstances = 3328;
+
+/// Runs on the global queue, from the registration until the core's teardown begins.
+void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, [[maybe_unused]] uint64_t value) {
+    Device& core = *static_cast<Device*>(argument);
+    if (result != 0) {
+        return;
+    }
+    switch (static_cast<KernelNotification>(type)) {
+        case KernelNotification::ProfileControlChanged: return core.profileControl().updateFromKernel();
+        default: return ZQV_ERROR("Invalid ZQV device notification");
+    }
+}
+
+}  // namespace
+
+Ref<ZQVQ7TDevice> ZQVQ7TDevice::create(uint32_t acceleratorPort) {
+    auto device = makeRef<ZQVQ7TDevice>();
+    if (!device->initWithAcceleratorPort(acceleratorPort, kSimultaneousInstances)) {
+        return nullptr;
+    }
+    return device;
+}
+
+bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port, uint32_t simultaneousInstances) {
+    const DeviceOptions options = gatherDeviceOptions().options;
+    if (!TravikNyxelDevice::initWithAcceleratorPort(port, options.kernelOptions())) {
+        return false;
+    }
+    zqvaSignpostInitialize();
+    _impl = std::make_unique<Device>(*this, _telemetry, options, simultaneousInstances);
+    memory_ = _impl.get();
+
+    const bool succeeded = core().setupImmediate({.callback = deviceNotificationCallback, .argument = &core()});
+    _telemetry.start(familyName(), core().connection());
+    setSegmentByteThreshold(getSystemMemorySize());
+    if (!succeeded) {
+        ZQV_ERROR("Device creation failed");
+    }
+    return succeeded;
+}
+
+void ZQVQ7TFamilyDevice::performDeferredSetup() {
+    deviceRef().setHwResourcePool(core().setupHWResourcePools());
+    core().setupIndexPools();
+    core().setupNullTexture();
+    core().decay.start();
+}
+
+// The core's objects call back into this one as they go, so it goes while this one is whole.
+ZQVQ7TFamilyDevice::~ZQVQ7TFamilyDevice() {
+    _impl.reset();
+}
+
+void ZQVQ7TFamilyDevice::_incrementCommandQueueCount() {
+    TravikNyxelDevice::_incrementCommandQueueCount();
+    _telemetry.commandQueueCreated();
+}
+
+void ZQVQ7TFamilyDevice::_decrementCommandQueueCount() {
+    TravikNyxelDevice::_decrementCommandQueueCount();
+    _telemetry.commandQueueDestroyed();
+}
+
+void ZQVQ7TFamilyDevice::_purgeDevice() {
+    core().purgeDevice(1);
+    TravikNyxelDevice::_purgeDevice();
+}
+
+}  // namespace ZQV

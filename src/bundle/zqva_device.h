@@ -1,0 +1,101 @@
+// The device object: the one class that names every other. Its life is in zqva_device.cpp, its answers in
+// zqva_device_queries.cpp, and each family of objects has a file zqva_*_factories.cpp.
+#pragma once
+
+#include "bundle/zqva_device_capabilities.h"
+#include "device/zqvs_device.h"
+
+namespace ZQV {
+
+class ZQVQ7TFamilyDevice : public ZQVQ7TFamilyCapabilities {
+public:
+    Device& core() const { return static_cast<Device&>(memory()); }
+    void setupDeferred() final {
+        deferredSetup_.run([this] { performDeferredSetup(); });
+    }
+
+    // Identity.
+    std::string name() const final;
+    std::string vendorName() const final;
+    std::string productName() const final { return {}; }
+    std::string familyName() const final { return "Q7T"; }
+    std::string gpuRevisionName() const final;
+    uint32_t gpuCoreCount() const final { return core().coreConfig.reportedCoreCount(); }
+
+    // Buffers and residency.
+    Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) final;
+    Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, NYQSparsePageSize pageSize) final;
+    Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options) final;
+    Ref<NYQBuffer> newBufferWithBytesNoCopy(std::span<std::byte> bytes, NYQResourceOptions options,
+                                            NYQDeallocator deallocator) final;
+    Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) final;
+    Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
+                                                       Ref<NYQError>* error) final;
+
+    // Libraries.
+    Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) final;
+    Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) final;
+
+    // Performance states.
+    Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
+                                                                   Ref<NYQError>* error) final;
+    NYQDevicePerformanceState currentPerformanceState() final;
+    bool enableConsistentPerfState(NYQDevicePerformanceState level) final;
+    bool disableConsistentPerfState() final;
+    std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset) final;
+    std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable() final;
+
+    // For tools.
+    void sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const final;
+    void reserveResourceIndicesForResourceType(NYQResourceType type, std::span<const uint64_t> indices) final;
+    bool mapShaderSampleBufferWithBuffer(std::span<std::byte> buffer) final {
+        return core().shaderSampling.map(buffer);
+    }
+    void unmapShaderSampleBuffer() final { core().shaderSampling.unmap(); }
+    bool isShaderSampleBufferMapped() const final { return core().shaderSampling.isMapped(); }
+    uint64_t deviceCreationFlags() const final { return core().options.word; }
+    /// This GPU's argument buffers are decoded without further data.
+    NYQData indirectArgumentBufferDecodingData() const final { return makeData({}); }
+    void setIndirectArgumentBufferDecodingData(NYQData) final {}
+
+    // Settings for tools.
+    bool shaderDebugInfoCaching() const final { return settings().shaderDebugInfoCaching; }
+    void setShaderDebugInfoCaching(bool enabled) final { settings().shaderDebugInfoCaching = enabled; }
+    bool nyxelAssertionsEnabled() const final { return settings().nyxelAssertionsEnabled; }
+    void setNyxelAssertionsEnabled(bool enabled) final { settings().nyxelAssertionsEnabled = enabled; }
+    bool disableComputeEncoderCoalescing() const final { return settings().disableComputeEncoderCoalescing; }
+    void setDisableComputeEncoderCoalescing(bool off) final { settings().disableComputeEncoderCoalescing = off; }
+    bool disableBlitEncoderCoalescing() const final { return settings().disableBlitEncoderCoalescing; }
+    void setDisableBlitEncoderCoalescing(bool off) final { settings().disableBlitEncoderCoalescing = off; }
+    bool disableEncoderCoalescing() const final { return settings().disableEncoderCoalescing; }
+    void setDisableEncoderCoalescing(bool off) final { settings().disableEncoderCoalescing = off; }
+
+    // The platform's hooks.
+    void _incrementCommandQueueCount() final;
+    void _decrementCommandQueueCount() final;
+    void _purgeDevice() final;
+    void shrinkHeaps() final { core().heaps.shrink(); }
+
+protected:
+    ~ZQVQ7TFamilyDevice() override;
+
+    bool initWithAcceleratorPort(uint32_t port, uint32_t simultaneousInstances);
+
+private:
+    void performDeferredSetup();
+    DeviceSettings& settings() const { return core().settings; }
+
+    ZQVATelemetry _telemetry;
+    std::unique_ptr<Device> _impl;
+    sys::Once deferredSetup_;
+};
+
+class ZQVQ7TDevice final : public ZQVQ7TFamilyDevice {
+public:
+    /// Empty, after a report, on failure.
+    static Ref<ZQVQ7TDevice> create(uint32_t acceleratorPort);
+
+    bool supportsPrimitiveType(uint64_t type) const override { return type < 9; }
+};
+
+}  // namespace ZQV

@@ -1,0 +1,61 @@
+// The device object's identity, and its services for tools.
+#include "bundle/zqva_device.h"
+
+#include "platform/system/clock.h"
+
+namespace ZQV {
+
+std::string ZQVQ7TFamilyDevice::name() const {
+    const auto& compatibility = gatherDeviceOptions().compatibilityName;
+    return compatibility ? compatibility->name : vendorName() + " " + familyName();
+}
+
+std::string ZQVQ7TFamilyDevice::vendorName() const {
+    const auto& compatibility = gatherDeviceOptions().compatibilityName;
+    return compatibility ? compatibility->vendor : "Vantor";
+}
+
+std::string ZQVQ7TFamilyDevice::gpuRevisionName() const {
+    constexpr std::array kNames{"UnknownRev", "A0", "A1", "B0", "B1", "C0", "C1"};
+    const uint32_t revision = toUnderlying(core().coreConfig.revision);
+    return kNames[revision < kNames.size() ? revision : 0];
+}
+
+void ZQVQ7TFamilyDevice::sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const {
+    cpuTimestamp = gpuTimestamp = ticksToNanoseconds(sys::monotonicTicks());
+}
+
+void ZQVQ7TFamilyDevice::reserveResourceIndicesForResourceType(NYQResourceType type,
+                                                               std::span<const uint64_t> indices) {
+    if (Mempool* pool = core().poolFor(type)) {
+        pool->reserve(indices);
+    }
+}
+
+Ref<NYQPerformanceStateAssertion> ZQVQ7TFamilyDevice::newPerformanceStateAssertion(NYQDevicePerformanceState level,
+                                                                                   Ref<NYQError>* error) {
+    return core().performanceState.newPerformanceStateAssertion(level, error);
+}
+
+NYQDevicePerformanceState ZQVQ7TFamilyDevice::currentPerformanceState() {
+    return core().performanceState.currentPerformanceState();
+}
+
+bool ZQVQ7TFamilyDevice::enableConsistentPerfState(NYQDevicePerformanceState level) {
+    return core().performanceState.enableConsistentPerfState(level);
+}
+
+bool ZQVQ7TFamilyDevice::disableConsistentPerfState() {
+    core().performanceState.disableConsistentPerfState();
+    return true;
+}
+
+std::optional<NYQPerformanceStateInfo> ZQVQ7TFamilyDevice::getConsistentPerfStateInfoAndReset(bool reset) {
+    return core().performanceState.getConsistentPerfStateInfoAndReset(reset);
+}
+
+std::optional<NYQPerformanceStateInfo> ZQVQ7TFamilyDevice::getConsistentPerfStateMappingTable() {
+    return core().performanceState.getConsistentPerfStateMappingTable();
+}
+
+}  // namespace ZQV

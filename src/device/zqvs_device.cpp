@@ -1,0 +1,84 @@
+#include "device/zqvs_device.h"
+
+#include "device/zqvs_data_buffer_params.h"
+#include "device/zqvs_driver_connection.h"
+#include "platform/system/host.h"
+
+namespace ZQV {
+namespace {
+
+/// 14 rows of 8 by 8 entries.
+constexpr uint64_t kDriverIntersectionTableBytes = 14 * 8 * 8 * 16;
+
+uint32_t pageTranslationCacheLimit() {
+    static const auto limit =
+        static_cast<uint32_t>(sys::bootArgument("ptc_max_count").value_or(SpillCoreFigures{}.ptcMax));
+    return limit;
+}
+
+}  // namespace
+
+Device::Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options, uint32_t simultaneousInstances)
+    : DeviceMemory(object.deviceRef()),
+      object(object),
+      telemetry(telemetry),
+      options(options),
+      traceObjectID(object.globalTraceObjectID()),
+      simultaneousInstances(simultaneousInstances),
+      performanceState(object, connection()),
+      decay([this](float fraction) { purgeDevice(fraction); }) {}
+
+// Whatever runs on other threads stops first. The slots' objects then go while all that they use is still there.
+Device::~Device() {
+    notificationPort_.reset();
+    decay.stop();
+    slots.clear();
+}
+
+bool Device::setupImmediate(const KernexAsyncReference& notificationReceiver) {
+    notificationPort_ = KernexNotificationPort::create(sys::WorkQueue::global());
+    const bool connected = checkDeviceConnectionSanity(connection());
+    const bool configured = queryCoreConfig(connection(), coreConfig);
+    deriveFromCoreConfig();
+    profileControl_.emplace(heaps.code, connection(), coreConfig, nextUniqueId());
+    if (notificationPort_ && !registerForNotifications(connection(), *notificationPort_, notificationReceiver)) {
+        notificationPort_.reset();
+    }
+    if (!connected || !configured || !notificationPort_ || !serialMacroblockQueue || !concurrentMacroblockQueue) {
+        return false;
+    }
+    driverIntersectionTableBuffer =
+        ZQVBuffer::newTableBuffer(deviceRef, intersectionTableArgs(kDriverIntersectionTableBytes));
+    return bool(driverIntersectionTableBuffer);
+}
+
+void Device::deriveFromCoreConfig() {
+    spillFigures = {.enabledCoreCount = coreConfig.enabledCoreCount(),
+                    .maxCoresInCluster = coreConfig.maxCoresInCluster(),
+                    .clusterCount = std::max(coreConfig.clusterCount, 1u),
+                    .corePairCount = coreConfig.corePairCount,
+                    .coreVariant = coreConfig.coreVariant,
+                    .extraThreadgroupPages = switches.maxThreadgroupMemory,
+                    .ptcMax = pageTranslationCacheLimit(),
+                    .preemptFormula = switches.preemptMemoryFormula};
+    revisionWorkaround = coreConfig.needsRevisionWorkaround();
+    setupDataBufferParams(coreConfig);
+}
+
+TravikResourcePools Device::setupHWResourcePools() const {
+    return newHWResourcePools(deviceRef, setupDataBufferParams(coreConfig));
+}
+
+void Device::setupNullTexture() {
+    constexpr uint64_t kBufferBytes = 128;
+    constexpr BitField<0, 44> kAddressIn16ByteUnits{};
+    nullTexture.buffer = ZQVBuffer::newUntrackedInternalBuffer(deviceRef, kBufferBytes, NYQResourceStorageModePrivate,
+                                                               InternalBufferType::NullTexture);
+    const GpuAddress address = nullTexture.buffer ? nullTexture.buffer->gpuAddress() : 0;
+    nullTexture.readDescriptor = {0x200000000B6D0019, kAddressIn16ByteUnits(address / 16), 0, 0};
+    nullTexture.writeDescriptor = {0x2400000000000019, 0x80000000073C7777, 0x0002200000000000, 0x100};
+    textureHeap.setNullEntry(nullTexture.readDescriptor, kTextureReadDescriptors);
+    textureHeap.setNullEntry(nullTexture.writeDescriptor, kTextureWriteDescriptors);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,88 @@
+// The device core: everything device-wide that the driver's classes need. It names no class of a higher folder; what
+// those keep per device sits in its slots. The device object in the bundle owns it.
+#pragma once
+
+#include "device/zqva_performance_state.h"
+#include "device/zqva_telemetry.h"
+#include "device/zqvs_device_options.h"
+#include "device/zqvs_device_slots.h"
+#include "device/zqvs_device_switches.h"
+#include "device/zqvs_pool_decay.h"
+#include "device/zqvs_profile_control_loader.h"
+#include "device/zqvs_shader_sampling.h"
+#include "hardware/zqvs_spill_info.h"
+#include "memory/zqvs_device_memory.h"
+
+namespace ZQV {
+
+using TextureDescriptorWords = std::array<uint64_t, 4>;
+
+/// What an unbound texture slot holds.
+struct NullTexture {
+    Ref<ZQVBuffer> buffer;  ///< Every pass lists it. Empty before the deferred setup.
+    TextureDescriptorWords readDescriptor{};
+    TextureDescriptorWords writeDescriptor{};
+};
+
+/// What tools may change while the device runs.
+struct DeviceSettings {
+    std::atomic<bool> shaderDebugInfoCaching = false;
+    std::atomic<bool> nyxelAssertionsEnabled = false;
+    std::atomic<bool> disableComputeEncoderCoalescing = false;
+    std::atomic<bool> disableBlitEncoderCoalescing = false;
+    std::atomic<bool> disableEncoderCoalescing = false;
+};
+
+class Device : public DeviceMemory {
+public:
+    static Device& of(NYQDevice& device) { return static_cast<Device&>(DeviceMemory::of(device)); }
+
+    Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options, uint32_t simultaneousInstances);
+    ~Device();
+
+    /// Talks to the kernel and builds what depends on its answers. A step that fails does not stop the later ones.
+    bool setupImmediate(const KernexAsyncReference& notificationReceiver);
+
+    // Steps of the deferred setup.
+    TravikResourcePools setupHWResourcePools() const;
+    void setupNullTexture();
+
+    /// For program variants, dynamic libraries and the like. The first is 1.
+    uint64_t nextUniqueId() { return nextUniqueId_.fetch_add(1, std::memory_order_relaxed); }
+    KernexConnect connection() const { return TravikDeviceGetConnect(deviceRef); }
+    USCProfileControlStateLoaderGen1& profileControl() { return *profileControl_; }
+    const USCProfileControlStateLoaderGen1& profileControl() const { return *profileControl_; }
+
+    ZQVDeviceBase& object;
+    ZQVATelemetry& telemetry;
+    const DeviceOptions options;
+    const DeviceSwitches switches = DeviceSwitches::read();
+    const uint64_t traceObjectID;
+    /// How many shader instances the GPU runs at once, and so the unit in which spill buffers grow.
+    const uint32_t simultaneousInstances;
+    DeviceSettings settings;
+
+    // Fixed once the device is created.
+    ZQVGPUCoreConfig coreConfig;
+    SpillCoreFigures spillFigures;
+    bool revisionWorkaround = false;
+    Ref<ZQVBuffer> driverIntersectionTableBuffer;
+    /// Compressed textures copy whole macroblocks on the first and merge partly covered ones on the second.
+    const Ref<sys::WorkQueue> concurrentMacroblockQueue = sys::WorkQueue::concurrent("zqv.macroblocks.concurrent");
+    const Ref<sys::WorkQueue> serialMacroblockQueue = sys::WorkQueue::serial("zqv.macroblocks.serial");
+
+    NullTexture nullTexture;
+    PerformanceState performanceState;
+    ShaderSampling shaderSampling;
+    PoolDecay decay;
+    DeviceSlots slots;
+
+private:
+    void deriveFromCoreConfig();
+
+    std::atomic<uint64_t> nextUniqueId_ = 1;
+    std::optional<USCProfileControlStateLoaderGen1> profileControl_;
+    std::unique_ptr<KernexNotificationPort> notificationPort_;
+};
+
+}  // namespace ZQV

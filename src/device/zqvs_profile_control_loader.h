@@ -1,0 +1,37 @@
+// A device's two copies of the global profile-control program, which every state-load program calls. It keeps them in
+// step with the kernel's setting.
+#pragma once
+
+#include "hardware/isa/zqvs_profile_control.h"
+#include "memory/zqvs_heap.h"
+#include "platform/kernex/kernex.h"
+
+#include <nyxel/pipeline_binaries.h>
+
+namespace ZQV {
+
+class USCProfileControlStateLoaderGen1 {
+public:
+    USCProfileControlStateLoaderGen1(Heap& codeHeap, KernexConnect kernel, const ZQVGPUCoreConfig& config,
+                                     uint64_t uniqueId);
+
+    const ProfileControlProgram& program() const { return program_; }
+    const HeapAllocation& allocation() const { return allocation_; }
+
+    /// Reads the kernel's setting again and rewrites both copies, which cores may be running.
+    void updateFromKernel();
+    void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
+
+private:
+    /// Falls back on the default setting, and is false, when the kernel does not answer.
+    bool readKernelState();
+    uint8_t* groupProgram(size_t group) const;
+
+    const KernexConnect kernel_;
+    const uint64_t uniqueId_;
+    USCProfileControlGen1 control_;
+    HeapAllocation allocation_;
+    ProfileControlProgram program_;
+};
+
+}  // namespace ZQV
