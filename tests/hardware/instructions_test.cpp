@@ -184,7 +184,7 @@ TEST_F(GlobalProfileProgram, EveryCoreBranchesToTheKernelsSetting) {
         reading({.settings = mode}).emitGlobalConfigurationInit(false, program_);
         EXPECT_EQ(loadUnaligned<uint16_t>(program_ + 256 + 3 * 16 + 2), words[mode]);
     }
-    reading({.masks = {1}, .settings = 0b1110}).emitGlobalConfigurationInit(true, program_);
+    reading({.branchMasks = {1}, .settings = 0b1110}).emitGlobalConfigurationInit(true, program_);
     EXPECT_EQ(entry(0, 0), "0F 00 54 30 00 00 00 00 00 00 06 00 06 00 06 00");
     EXPECT_EQ(entry(1, 2), "0F 00 54 10 00 00 00 00 00 00 06 00 06 00 06 00");
     EXPECT_EQ(entry(1, 3), "F7 03 AA 04 8F 02 54 01 06 00 06 00 06 00 06 00");
@@ -194,12 +194,12 @@ TEST_F(GlobalProfileProgram, EveryCoreBranchesToTheKernelsSetting) {
 TEST_F(GlobalProfileProgram, UpdatesRewriteWholeEntriesAndNoOthers) {
     std::memset(program_, 0xEE, sizeof program_);
     const std::string untouched = entry(0, 0);
-    reading({.masks = {0, 0b100}, .settings = 0x0F05}).emitGlobalConfigurationUpdate(false, program_);
+    reading({.branchMasks = {0, 0b100}, .settings = 0x0F05}).emitGlobalConfigurationUpdate(false, program_);
     EXPECT_EQ(entry(1, 2), untouched);
     EXPECT_EQ(entry(1, 3), "F7 03 2A 02 8F 02 54 01 06 00 06 00 06 00 06 00");
     EXPECT_EQ(entry(1, 4), untouched);
 
-    const USCProfileControlGen1 split = reading({.masks = {0, 0b100}, .masksValid = 1, .settings = 0x0F05});
+    const USCProfileControlGen1 split = reading({.branchMasks = {0, 0b100}, .branchMasksValid = 1, .settings = 0x0F05});
     split.emitGlobalConfigurationUpdate(false, program_);
     EXPECT_EQ(entry(0, 2), untouched);
     EXPECT_EQ(entry(1, 2), "0F 00 54 20 00 00 00 00 00 00 06 00 06 00 06 00");
