@@ -1,0 +1,33 @@
+// How vertex attributes and indices are stored in a buffer.
+#pragma once
+
+#include <cstdint>
+
+namespace nyxel {
+
+enum class NYQIndexType : uint32_t { UInt16, UInt32 };
+
+/// The formats of one component type come in runs of one to four components.
+enum class NYQAttributeFormat : uint32_t {
+    Invalid,
+    // clang-format off
+    Float, Float2, Float3, Float4,
+    Half, Half2, Half3, Half4,
+    ShortNormalized, Short2Normalized, Short3Normalized, Short4Normalized,
+    UShortNormalized, UShort2Normalized, UShort3Normalized, UShort4Normalized,
+    CharNormalized, Char2Normalized, Char3Normalized, Char4Normalized,
+    UCharNormalized, UChar2Normalized, UChar3Normalized, UChar4Normalized,
+    // clang-format on
+};
+
+/// In bytes; 0 for a value that names no format.
+constexpr uint32_t NYQAttributeFormatSize(NYQAttributeFormat format) {
+    constexpr uint32_t kComponentBytes[] = {4, 2, 2, 2, 1, 1};
+    if (format == NYQAttributeFormat::Invalid || format > NYQAttributeFormat::UChar4Normalized) {
+        return 0;
+    }
+    const uint32_t index = static_cast<uint32_t>(format) - 1;
+    return kComponentBytes[index / 4] * (index % 4 + 1);
+}
+
+}  // namespace nyxel

@@ -1,0 +1,25 @@
+// The two ways in which a descriptor names bytes of a buffer: the classic one by object, the newer one by address.
+#pragma once
+
+#include <nyxel/buffer.h>
+
+namespace nyxel {
+
+struct NYQBufferAndOffset {
+    Ref<NYQBuffer> buffer;
+    uint64_t offset = 0;
+
+    bool isSet() const { return buffer != nullptr; }
+    /// 0 without a buffer.
+    uint64_t address() const { return buffer ? buffer->gpuAddress() + offset : 0; }
+};
+
+struct NYQ4BufferRange {
+    uint64_t bufferAddress = 0;
+    uint64_t length = 0;
+
+    bool isSet() const { return bufferAddress != 0 && length != 0; }
+    uint64_t address() const { return bufferAddress; }
+};
+
+}  // namespace nyxel

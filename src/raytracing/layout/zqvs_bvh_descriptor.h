@@ -1,0 +1,209 @@
+// The builder's own flat copy of an acceleration-structure descriptor, with every build-policy decision already taken.
+// Sizes, scratch layouts and kernel records are all derived from it. It owns nothing.
+#pragma once
+
+#include <nyxel/acceleration_structure_descriptor.h>
+
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+/// The generation of the hardware BVH format that this GPU traverses.
+constexpr uint32_t getSelectedRiaBvhGen() {
+    return 2;
+}
+
+/// From this generation on, compressed leaf blocks hold whole triangles and leaves are packed without padding.
+constexpr uint32_t kPackedLeavesGen = 5;
+
+/// Builds of at least this many references are binned in batches.
+constexpr uint32_t batchingThreshold = 2048;
+
+/// Small and medium builds cluster bottom-up (PLOC).
+enum class BVHBuilderKind : uint32_t { TopDown, Small, Medium };
+
+/// The geometry kinds are in the order of the interface's geometry descriptors.
+enum class BVHLeafKind : uint8_t {
+    Triangle,
+    BoundingBox,
+    Curve,
+    MotionTriangle,
+    MotionBoundingBox,
+    MotionCurve,
+    Instance,
+    IndirectInstance,
+};
+
+/// What a leaf holds, with or without motion: the row of every per-type table.
+enum class BVHLeafType : uint8_t { Instance, Triangle, TrianglePair, BoundingBox, Curve };
+
+enum class TopDownSplitMode : uint8_t { Objects = 2, Spatial = 3 };
+enum class TrianglePairingMode : uint8_t { None = 0, Paired = 2 };
+enum class PrimLeafEncodingMode : uint8_t { kPlainLeaves, kCompressedPairedLeaves, kCompressedLeavesGen5 };
+
+struct SAHLeafCost {
+    float primitiveCost;
+    float upperSubtreePrimitiveCost;
+    float binningPrimitiveCost;
+    float traversalCost;
+};
+
+struct BVHDescriptor {
+    /// Problems go to the failure reporter, and construction continues.
+    BVHDescriptor(uint32_t riaBvhGen, const NYQAccelerationStructureDescriptor& source, bool forRefit);
+
+    bool isRefittable() const { return usage & NYQAccelerationStructureUsageRefit; }
+    bool isFastBuild() const { return usage & NYQAccelerationStructureUsagePreferFastBuild; }
+    bool isExtendedLimits() const { return usage & NYQAccelerationStructureUsageExtendedLimits; }
+    bool isDeterministic() const { return usage & NYQAccelerationStructureUsageDeterministic; }
+    bool isFastIntersection() const { return usage & NYQAccelerationStructureUsagePreferFastIntersection; }
+    bool isMinimizeMemory() const { return usage & NYQAccelerationStructureUsageMinimizeMemory; }
+    /// The usage bits that kernels and trace events are given.
+    uint32_t bvhBuildFlags() const;
+
+    BVHLeafType leafTypeIndex() const;
+    bool isInstanceStructure() const { return leafKind >= BVHLeafKind::Instance; }
+    /// True of a structure without geometry too.
+    bool hasTriangleLeaves() const {
+        return leafKind == BVHLeafKind::Triangle || leafKind == BVHLeafKind::MotionTriangle;
+    }
+    bool hasCurveLeaves() const { return leafKind == BVHLeafKind::Curve || leafKind == BVHLeafKind::MotionCurve; }
+    bool pairsTriangles() const { return trianglePairingMode == TrianglePairingMode::Paired; }
+    /// Whether a primitive is referenced once for each span between two keyframes.
+    bool hasKeyframes() const { return isPrimitiveStructure && motionKeyframeCount >= 2; }
+
+    bool satisfiesPLOCLimits() const;
+    bool useSpatialSplits() const;
+    /// Whether compressed (QTB) leaf blocks are used.
+    bool isQTBEnabled(uint32_t generation) const { return generation >= 2 && hasTriangleLeaves(); }
+    PrimLeafEncodingMode getPrimLeafEncodingMode(uint32_t generation) const;
+    bool requiresCompactionMetadata(PrimLeafEncodingMode mode) const;
+    bool isVertDeduplicationOnPositionEnabled() const;
+    SAHLeafCost getSAHLeafCost() const;
+
+    /// The most geometries, and the most references that splits may make.
+    uint32_t geometryLimit() const { return isExtendedLimits() ? 0x3FFFFFFF : 0x0FFFFFFF; }
+    /// The primitives, with room for those that spatial splits add.
+    uint32_t splitReferenceCount() const;
+    /// The split references of all keyframe spans, as the kernels count them.
+    uint32_t referenceCount() const;
+    uint32_t leafCount() const { return referenceCount() != 0 ? referenceCount() : 1; }
+    /// The references after temporal subdivision; at least 1.
+    uint64_t temporalReferenceCount() const;
+    uint32_t topDownLeafNodeCapacity() const;
+    uint64_t maxInnerNodeCount() const;
+    /// How many groups of `plocGroupCount` primitives a medium build clusters.
+    uint32_t mediumGroupCount() const;
+    /// Log2 of the bytes that name a geometry and one of `count` primitives.
+    unsigned leafReferenceShift(uint32_t count) const;
+
+    uint32_t maxDepth = 16;
+    BVHBuilderKind builderKind = BVHBuilderKind::TopDown;
+    uint32_t riaBvhGen;
+    TopDownSplitMode topDownSplitMode = TopDownSplitMode::Spatial;
+    uint8_t temporalSplitShift = 1;  ///< Log2 of the temporal subdivision of motion leaves.
+    static constexpr uint8_t nodeWidth = 8;
+    TrianglePairingMode trianglePairingMode = TrianglePairingMode::None;
+    BVHLeafKind leafKind = BVHLeafKind::Triangle;
+    uint16_t minPrimitivesPerLeaf = 1;
+    uint16_t maxPrimitivesPerLeaf = 1;
+    uint16_t minPrimitivesPerInnerNode = 0;  ///< Except in narrow top-down builds, the leaf packing code, 3 to 7.
+    uint16_t maxPrimitivesPerInnerNode = 0;
+    uint32_t usage;
+
+    bool hasMotion = false;
+    bool isPrimitiveStructure = false;
+    bool allGeometriesIndexed = true;
+    bool allowDuplicateIntersectionFunctionInvocation = true;
+    bool hasMotionPrimitives = false;
+    bool vertexMatchingAllowed = false;
+    bool sahAwareWideBuild = false;
+    bool classicPrimitiveDescriptor = false;
+    bool uniformGeometryAttributes = false;  ///< All geometries agree in opacity and function-table offset.
+    bool motionGeometry = false;
+    // The builders bin by surface area and load the binary tree; they never sort.
+    static constexpr bool useBinnedSah = true;
+    static constexpr bool sortEnabled = false;
+    static constexpr bool loadBvh2 = useBinnedSah && !sortEnabled;
+
+    uint32_t primitiveCount = 0;  ///< Of an instance structure, its instances.
+    uint32_t controlPointCount = 0;
+    uint32_t geometryCount = 0;
+    uint32_t maxGeometryPrimitiveCount = 0;
+    uint32_t instanceCount = 0;
+    uint32_t motionTransformCount = 0;
+    GpuAddress instanceCountBufferAddress = 0;
+    GpuAddress instanceDescriptorBufferAddress = 0;
+    uint64_t instanceDescriptorStride = 0;
+    GpuAddress motionTransformBufferAddress = 0;
+    GpuAddress motionTransformCountBufferAddress = 0;
+    uint64_t motionTransformStride = 0;
+    NYQAccelerationStructureInstanceDescriptorType instanceDescriptorType{};
+    NYQMatrixLayout instanceTransformationMatrixLayout{};
+    NYQTransformType motionTransformType{};
+
+    uint64_t primitiveDataBytes = 0;
+    uint64_t maxPrimitiveDataElementSize = 0;
+    uint64_t indexBytes = 0;  ///< Room for the builder's copy of the triangle indices.
+    uint32_t motionKeyframeCount = 1;
+    uint32_t plocGroupCount = 8192;
+    uint32_t plocGroupSize = 16384;
+    NYQMotionBorderMode motionStartBorderMode{};
+    NYQMotionBorderMode motionEndBorderMode{};
+    float motionStartTime = 0.0f;
+    float motionEndTime = 1.0f;
+    float splitCapacity = 1.0f;  ///< The factor by which spatial splits may raise the primitive count.
+
+private:
+    void choosePLOCGroups();
+    void chooseBuilder();
+    void chooseSplitMode();
+    void choosePairing(bool forRefit);
+    uint16_t leafPrimitiveLimit() const;
+    void chooseNarrowTopDownLimits();
+    void chooseWideLimits();
+    uint64_t topDownInnerNodeCount() const;
+    uint64_t mediumInnerNodeCount() const;
+};
+
+/// The nodes of a complete 8-ary reduction of `count` nodes, these included.
+uint64_t wideTreeNodeCount(uint64_t count);
+
+/// The bytes of the narrowest index or offset field that holds the value: 1, 2, 3, 4 or 8.
+unsigned byteWidthOf(uint64_t largestValue);
+
+/// The size of one element of per-primitive data in the builder's copy.
+uint64_t alignedPrimitiveDataElementSize(uint64_t elementSize);
+/// The room that one geometry's per-primitive data takes in the builder's copy.
+uint64_t primitiveDataBlockSize(uint32_t primitiveCount, uint64_t elementSize);
+
+template <class Memory>
+uint64_t primitiveCountOf(const descriptors::Triangles<Memory>& geometry) {
+    return geometry.triangleCount;
+}
+template <class Memory>
+uint64_t primitiveCountOf(const descriptors::BoundingBoxes<Memory>& geometry) {
+    return geometry.boundingBoxCount;
+}
+template <class Memory>
+uint64_t primitiveCountOf(const descriptors::Curves<Memory>& geometry) {
+    return geometry.segmentCount;
+}
+
+/// Calls the visitor with each geometry as the class of the first. One of another class counts as an empty geometry.
+template <class Memory, class Visitor>
+void forEachGeometry(const descriptors::PrimitiveStructure<Memory>& structure, Visitor&& visitor) {
+    if (structure.geometryDescriptors.empty()) {
+        return;
+    }
+    const auto visitAllAs = [&]<class Kind>(const Kind&) {
+        const Kind empty;
+        for (const auto& any : structure.geometryDescriptors) {
+            const Kind* geometry = std::get_if<Kind>(&any);
+            visitor(geometry ? *geometry : empty);
+        }
+    };
+    std::visit(visitAllAs, structure.geometryDescriptors.front());
+}
+
+}  // namespace ZQV
