@@ -22,6 +22,15 @@ struct NYQCommandBufferEncoderInfo {
     NYQCommandEncoderErrorState errorState = NYQCommandEncoderErrorState::Unknown;
 };
 
+/// Tells the kernel's scheduler how large the command buffers are that share one series of deadlines.
+class NYQDeadlineProfile : public NYQDeviceObject {
+public:
+    virtual uint64_t executionSize() const = 0;
+};
+
+/// What the GPU's caches are to do with the resources of a group.
+enum class NYQCacheHint : uint64_t { Keep = 0, Drop = 1 };
+
 struct NYQCommandBufferDescriptor {
     /// Without them the application keeps everything that it encodes alive until completion.
     bool retainedReferences = true;
@@ -65,6 +74,25 @@ public:
     virtual void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) = 0;
     virtual void setProtectionOptions(uint32_t options) = 0;
     virtual void setSkipRender(bool skip) = 0;
+    /// Makes each encoder end its pass at once, so that none is continued by the next.
+    virtual void setDisableDeferredEndEncoding(bool disable) = 0;
+    virtual void commitWithDeadline(uint64_t deadline) = 0;
+    virtual Ref<NYQDebugCommandEncoder> debugCommandEncoder() = 0;
+
+    // Resource groups: the passes that follow report to the kernel which of them they touch.
+
+    using ResourceGroups = std::span<NYQResourceGroup* const>;
+    virtual void setResourceGroups(ResourceGroups groups) = 0;
+    virtual void dropResourceGroups(ResourceGroups groups) = 0;
+    virtual void encodeCacheHintTag(NYQCacheHint hint, ResourceGroups groups) = 0;
+    virtual void encodeCacheHintFinalize(NYQCacheHint hint, ResourceGroups groups) = 0;
+    virtual void encodeDashboardTagForResourceGroup(NYQResourceGroup* group) = 0;
+    virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard, uint64_t value,
+                                                         uint64_t index) = 0;
+    /// Up to four values, each with its index.
+    virtual void encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
+                                                         std::span<const uint64_t> values,
+                                                         std::span<const uint64_t> indices) = 0;
 };
 
 }  // namespace nyxel

@@ -3,6 +3,9 @@
 
 #include <nyxel/command_buffer.h>
 
+#include <optional>
+#include <vector>
+
 namespace nyxel {
 
 struct NYQCommandQueueDescriptor {
@@ -29,6 +32,17 @@ public:
 
     virtual bool setGPUPriority(uint32_t priority) = 0;
     virtual bool setGPUPriority(uint32_t priority, uint16_t offset) = 0;
+
+    // Statistics counters, for GPUs that keep them for each queue.
+
+    using CounterNames = std::vector<std::string>;
+    static constexpr uint32_t kCountersUnsupported = 0xFFFFFFFF;
+    virtual std::optional<CounterNames> availableCounters() const = 0;
+    virtual std::optional<CounterNames> getRequestedCounters() const = 0;
+    virtual std::optional<CounterNames> counterInfo() const = 0;
+    virtual std::optional<std::vector<CounterNames>> subdivideCounterList(const CounterNames& counters) const = 0;
+    virtual uint32_t requestCounters(const CounterNames& counters) = 0;
+    virtual void setStatEnabled(bool enabled) = 0;
 };
 
 }  // namespace nyxel

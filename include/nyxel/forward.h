@@ -15,6 +15,7 @@ class NYQCommandEncoder;
 class NYQCommandQueue;
 class NYQCounterSampleBuffer;
 class NYQDeadlineProfile;
+class NYQDebugCommandEncoder;
 class NYQDevice;
 class NYQError;
 class NYQEvent;

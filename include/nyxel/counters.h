@@ -1,0 +1,87 @@
+// GPU timestamps: counter sample buffers for the classic interface, counter heaps for the newer one.
+#pragma once
+
+#include <nyxel/data.h>
+#include <nyxel/resource.h>
+
+namespace nyxel {
+
+inline constexpr char NYQCommonCounterSetTimestamp[] = "timestamp";
+inline constexpr char NYQCommonCounterSetTimestampDescription[] = "GPU timestamps";
+inline constexpr char NYQCommonCounterTimestamp[] = "GPUTimestamp";
+inline constexpr char NYQCommonCounterTimestampDescription[] = "The GPU's clock when the sample was taken";
+
+inline constexpr char NYQCounterErrorDomain[] = "NYQCounterErrorDomain";
+enum NYQCounterSampleBufferError : int64_t {
+    NYQCounterSampleBufferErrorOutOfMemory = 0,
+    NYQCounterSampleBufferErrorInvalid = 1,
+    NYQCounterSampleBufferErrorInternal = 2,
+};
+
+struct NYQCounter {
+    std::string name{};
+    std::string description{};
+};
+
+struct NYQCounterSet {
+    std::string name{};
+    std::string description{};
+    std::vector<NYQCounter> counters{};
+};
+
+struct NYQCounterSampleBufferDescriptor {
+    NYQCounterSet counterSet{};
+    std::string label{};
+    NYQStorageMode storageMode = NYQStorageMode::Shared;
+    uint64_t sampleCount = 0;
+};
+
+class NYQCounterSampleBuffer : public NYQDeviceObject {
+public:
+    virtual uint64_t sampleCount() const = 0;
+    virtual uint64_t sampleSize() const = 0;
+    /// A copy of those samples. Null for a range that is empty or runs past the end.
+    virtual NYQData resolveCounterRange(NYQRange range) const = 0;
+};
+
+enum class NYQ4CounterHeapType : uint64_t { Invalid = 0, Timestamp = 1 };
+
+struct NYQ4CounterHeapDescriptor {
+    NYQ4CounterHeapType type = NYQ4CounterHeapType::Timestamp;
+    uint64_t entryCount = 0;
+};
+
+class NYQ4CounterHeap : public NYQDeviceObject {
+public:
+    virtual uint64_t count() const = 0;
+    virtual NYQ4CounterHeapType type() const = 0;
+    /// A copy of those entries. Null for a range that is empty or runs past the end.
+    virtual NYQData resolveCounterRange(NYQRange range) const = 0;
+    /// Zeroes those of the entries that the heap has.
+    virtual void invalidateCounterRange(NYQRange range) = 0;
+
+    // For tools and the framework.
+
+    virtual void fillWithByte(uint8_t byte) = 0;
+};
+
+inline constexpr uint64_t NYQCounterDontSample = UINT64_MAX;
+
+/// Where a compute, blit, resource-state or acceleration-structure pass puts its timestamps.
+struct NYQPassSampleBufferAttachment {
+    Ref<NYQCounterSampleBuffer> sampleBuffer{};
+    uint64_t startOfEncoderSampleIndex = NYQCounterDontSample;
+    uint64_t endOfEncoderSampleIndex = NYQCounterDontSample;
+};
+using NYQPassSampleBufferAttachments = std::array<NYQPassSampleBufferAttachment, 4>;
+
+struct NYQRenderPassSampleBufferAttachment {
+    Ref<NYQCounterSampleBuffer> sampleBuffer{};
+    uint64_t startOfVertexSampleIndex = NYQCounterDontSample;
+    uint64_t endOfVertexSampleIndex = NYQCounterDontSample;
+    uint64_t startOfFragmentSampleIndex = NYQCounterDontSample;
+    uint64_t endOfFragmentSampleIndex = NYQCounterDontSample;
+};
+using NYQRenderPassSampleBufferAttachments = std::array<NYQRenderPassSampleBufferAttachment, 4>;
+
+}  // namespace nyxel

@@ -1,0 +1,267 @@
+#include "submission/zqva_command_buffer.h"
+
+#include "device/zqva_resource_group.h"
+#include "platform/system/host.h"
+#include "submission/zqva_submission_objects.h"
+#include "submission/zqvs_encoder_status.h"
+#include "submission/zqvs_render_chaining.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+struct CoalescingPreferences {
+    bool any = ZQVQ7TFamilyCommandBuffer::isEncoderCoalescingDisabled();
+    bool computeDisabled = any || ZQVQ7TFamilyCommandBuffer::isComputeEncoderCoalescingDisabled();
+    bool blitDisabled = any || ZQVQ7TFamilyCommandBuffer::isBlitEncoderCoalescingDisabled();
+};
+
+const CoalescingPreferences& coalescingPreferences() {
+    static const CoalescingPreferences preferences;
+    return preferences;
+}
+
+Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
+                                     const EncoderCounterSamplingContext& nextSamples) {
+    if (!parked->canBeContinued() || !parked->counterSampling().canBeContinuedBy(nextSamples)) {
+        return nullptr;
+    }
+    parked->counterSampling().continueWith(nextSamples);
+    return parked.object();
+}
+
+uint16_t indexOf(const NYQResourceGroup* group) {
+    return static_cast<const ZQVQ7TFamilyResourceGroup*>(group)->index();
+}
+
+}  // namespace
+
+// Life
+
+bool ZQVQ7TFamilyCommandBuffer::initWithQueue(ZQVQ7TFamilyCommandQueue& queue, bool retainedReferences) {
+    if (!TravikNyxelCommandBuffer::initWithQueue(queue, retainedReferences)) {
+        return false;
+    }
+    if (!createImpl(queue.core(), this, queue.currentPriority())) {
+        TravikNyxelCommandBuffer::commit();
+        return false;
+    }
+    useDeviceResidencySet();
+    core().decay.alertCommandBufferActivityStart();
+    return true;
+}
+
+void ZQVQ7TFamilyCommandBuffer::configure(const NYQCommandBufferDescriptor& descriptor) {
+    setErrorOptions(descriptor.errorOptions);
+    deadlineProfile_ = descriptor.deadlineProfile;
+    if (deadlineProfile_) {
+        _impl->deadlineProfileID = static_cast<const ZQVQ7TFamilyDeadlineProfile&>(*deadlineProfile_).identifier();
+    }
+    _captureProgramAddressTable = descriptor.captureProgramAddressTable;
+    _cloneIntersectionFunctionTablesPerDispatch = descriptor.cloneIntersectionFunctionTablesPerDispatch;
+    _impl->disableFineGrainedComputePreemption = descriptor.disableFineGrainedComputePreemption;
+    configWithCommandBufferDescriptor(descriptor);
+}
+
+ZQVQ7TFamilyCommandBuffer::~ZQVQ7TFamilyCommandBuffer() {
+    if (!_impl) {
+        return;
+    }
+    previousCompute_ = previousBlit_ = nullptr;
+    endPreviousRenderCommandEncoder(nullptr);
+    destroyImpl();
+    core().decay.alertCommandBufferActivityComplete();
+}
+
+NYQCommandBufferErrorOptions ZQVQ7TFamilyCommandBuffer::getSupportedAndEnabledErrorOptions() const {
+    return errorOptions() & Device::kSupportedErrorOptions;
+}
+
+// Encoders
+
+void ZQVQ7TFamilyCommandBuffer::commitEncoder() {
+    for (Parked<CoalescingEncoder>* slot : {&previousBlit_, &previousCompute_}) {
+        if (*slot) {
+            std::exchange(*slot, nullptr)->deferredEndEncoding();
+        }
+    }
+    endPreviousRenderCommandEncoder(nullptr);
+}
+
+void ZQVQ7TFamilyCommandBuffer::endPreviousRenderCommandEncoder(const NYQRenderPassDescriptor* nextPass) {
+    if (previousRender_) {
+        std::exchange(previousRender_, nullptr)->deferredEndEncoding(nextPass);
+    }
+}
+
+bool ZQVQ7TFamilyCommandBuffer::isComputeEncoderCoalescingDisabled() {
+    return sys::booleanPreference("disableComputeEncoderCoalescing").value_or(false);
+}
+
+bool ZQVQ7TFamilyCommandBuffer::isBlitEncoderCoalescingDisabled() {
+    return sys::booleanPreference("disableBlitEncoderCoalescing").value_or(false);
+}
+
+bool ZQVQ7TFamilyCommandBuffer::isEncoderCoalescingDisabled() {
+    return sys::booleanPreference("disableEncoderCoalescing").value_or(false);
+}
+
+Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCommandEncoder(
+    const std::type_info& nextEncoderClass, const EncoderCounterSamplingContext& nextSamples,
+    bool nextAllowsCoalescing) {
+    const NYQCommandEncoder* previous = previousCompute_.object().get();
+    if (!previous || typeid(*previous) != nextEncoderClass || !nextAllowsCoalescing ||
+        coalescingPreferences().computeDisabled || core().disableComputeEncoderCoalescing ||
+        core().disableEncoderCoalescing) {
+        return nullptr;
+    }
+    return tryContinuing(previousCompute_, nextSamples);
+}
+
+Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
+    const EncoderCounterSamplingContext& nextSamples) {
+    // Blits leave no progress markers, so joined encoders could not be told apart.
+    if (coalescingPreferences().blitDisabled || !previousBlit_ || core().disableBlitEncoderCoalescing ||
+        core().disableEncoderCoalescing || reportsEncoderStatus()) {
+        return nullptr;
+    }
+    return tryContinuing(previousBlit_, nextSamples);
+}
+
+void ZQVQ7TFamilyCommandBuffer::checkNoCurrentEncoder() const {
+    if (currentCommandEncoder()) {
+        sys::reportFailure("A command encoder is already encoding to this command buffer");
+    }
+}
+
+void ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {
+    if (!core().shaderSampling.isMapped() && !core().shaderSampling.isEmptyMapping()) {
+        sys::reportFailure("Sampling not enabled on %sCommand.device", encoderKind);
+    }
+    if (currentCommandEncoder()) {
+        sys::reportFailure("Already have uncommitted context");
+    }
+}
+
+Ref<NYQDebugCommandEncoder> ZQVQ7TFamilyCommandBuffer::debugCommandEncoder() {
+    checkNoCurrentEncoder();
+    return ZQVQ7TFamilyDebugContext::create(*this);
+}
+
+// Resource groups
+
+void ZQVQ7TFamilyCommandBuffer::setResourceGroups(ResourceGroups groups) {
+    encodeCacheHintTag(NYQCacheHint::Drop, groups);
+}
+
+void ZQVQ7TFamilyCommandBuffer::dropResourceGroups(ResourceGroups groups) {
+    encodeCacheHintFinalize(NYQCacheHint::Drop, groups);
+}
+
+void ZQVQ7TFamilyCommandBuffer::encodeCacheHintTag(NYQCacheHint hint, ResourceGroups groups) {
+    for (const NYQResourceGroup* group : groups) {
+        if (group) {
+            _impl->resourceGroupUsage.setResourceGroup(indexOf(group), hint == NYQCacheHint::Drop);
+        }
+    }
+}
+
+void ZQVQ7TFamilyCommandBuffer::encodeCacheHintFinalize(NYQCacheHint hint, ResourceGroups groups) {
+    checkNoCurrentEncoder();
+    commitEncoder();
+    const bool drops = hint == NYQCacheHint::Drop;
+    for (const NYQResourceGroup* group : groups) {
+        if (!group) {
+            continue;
+        }
+        _impl->resourceGroupUsage.dropResourceGroup(indexOf(group), drops);
+        if (drops) {
+            commandBufferStorage().appendKernelCommand(DropResourceGroupCommand{.group = indexOf(group)});
+        }
+    }
+}
+
+void ZQVQ7TFamilyCommandBuffer::encodeDashboardTagForResourceGroup(NYQResourceGroup* group) {
+    _impl->resourceGroupUsage.setUntaggedGroup(indexOf(group));
+}
+
+void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
+                                                                        uint64_t value, uint64_t index) {
+    encodeDashboardFinalizeForResourceGroup(group, dashboard, {&value, 1}, {&index, 1});
+}
+
+void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t,
+                                                                        std::span<const uint64_t> values,
+                                                                        std::span<const uint64_t> indices) {
+    checkNoCurrentEncoder();
+    commitEncoder();
+    _impl->resourceGroupUsage.clearUsedGroup(indexOf(group));
+
+    FinalizeDashboardCommand command;
+    for (size_t slot = 0; slot < std::min({values.size(), indices.size(), std::size(command.values)}); ++slot) {
+        command.values[slot] = values[slot];
+        command.indices[slot] = static_cast<uint16_t>(indices[slot]);
+    }
+    commandBufferStorage().appendKernelCommand(command);
+}
+
+// Committing
+
+void ZQVQ7TFamilyCommandBuffer::commit() {
+    if (!validateForCommit()) {
+        return;
+    }
+    core().telemetry.merge(usage_);
+    queue().reportCommit();
+    warnOfChangedPriority();
+    commitEncoder();
+    if (reportsEncoderStatus()) {
+        prepareDebugBuffer();
+    }
+    core().flushSparseMappings();
+    // The texture heap may have become sparse while this command buffer was being encoded.
+    useDeviceResidencySet();
+    _impl->resourceGroupUsage.releaseBindingBlock();
+    gtpContinuePreParse({kernelCommandWindow().start, kernelCommandWindow().current});
+    TravikNyxelCommandBuffer::commit();
+}
+
+void ZQVQ7TFamilyCommandBuffer::commitWithDeadline(uint64_t newDeadline) {
+    deadline = newDeadline;
+    deadline_namespace_id = _impl->deadlineProfileID;
+    commit();
+}
+
+void ZQVQ7TFamilyCommandBuffer::warnOfChangedPriority() const {
+    if (_impl->computeEncoderCreated && _impl->priority != queue().currentPriority()) {
+        const std::string message = sys::format(
+            "ZQV: NYQComputeEncoder encoded with priority %u, but NYQCommandQueue is currently set to priority %u, "
+            "could result in suboptimal perf or higher than expected memory footprint!\n",
+            _impl->priority, queue().currentPriority());
+        sys::log(sys::LogLevel::Error, message);
+        sys::log(sys::LogLevel::Default, message);
+    }
+}
+
+void ZQVQ7TFamilyCommandBuffer::prepareDebugBuffer() {
+    allocDebugBuffer();
+    const uint64_t required = DebugBufferHead::bytesFor(commandBufferStorage().encoderSegmentCount());
+    if (const size_t size = getDebugBuffer().size(); size != 0 && size < required) {
+        growDebugBuffer(required - size);
+        if (getDebugBuffer().size() < required) {
+            sys::crash("DebugBuffer Shmem's allocation (and grow) failed.");
+        }
+    }
+}
+
+void ZQVQ7TFamilyCommandBuffer::fillCommandBufferArgs(TravikCommandBufferArgs& args) const {
+    args.deadline = deadline;
+    args.deadlineNamespaceID = deadline_namespace_id;
+    TravikNyxelCommandBuffer::fillCommandBufferArgs(args);
+}
+
+void ZQVQ7TFamilyCommandBuffer::getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) {
+    decodeEncoderStatus(getDebugBuffer(), _impl->progressMarkers, infos);
+}
+
+}  // namespace ZQV

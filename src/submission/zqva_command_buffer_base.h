@@ -1,0 +1,53 @@
+// What the driver's command buffers of both generations share: the state block, and the links for their encoders.
+#pragma once
+
+#include "device/zqvs_device.h"
+#include "platform/travik/storage.h"
+#include "submission/zqvs_command_buffer_state.h"
+
+namespace ZQV {
+
+/// `Platform` is the platform's command buffer of one generation.
+template <class Platform>
+class CommandBufferBase : public Platform {
+public:
+    Device& core() const { return *device_; }
+    CommandBuffer& impl() const { return *_impl; }
+
+    EncoderLinks linksFor(const NYQCommandEncoder& encoder) const {
+        return {*device_,
+                *_impl,
+                this->commandBufferStorage(),
+                encoder,
+                device_->profileControlBuffer(),
+                this->protectionOptions(),
+                this->globalTraceObjectID()};
+    }
+
+    uint8_t* reserveKernelCommandBufferSpace(size_t size) {
+        return this->commandBufferStorage().reserveKernelCommandSpace(size);
+    }
+
+protected:
+    bool createImpl(Device& device, const TravikNyxelCommandBuffer* classic, uint32_t priority) {
+        device_ = &device;
+        _impl = device.blocks.commandBuffers.make<CommandBuffer>(device.blocks.resourceGroupBindings, classic, priority);
+        return _impl != nullptr;
+    }
+
+    void destroyImpl() {
+        device_->decay.backgroundObjectVariants.removeUses(_impl->backgroundObjectUberUses);
+        device_->decay.endOfTileVariants.removeUses(_impl->endOfTileUberUses);
+        _impl.reset();
+    }
+
+    /// Keeps the pages of the sparse texture heap resident, once the device has one.
+    void useDeviceResidencySet() { this->useInternalResidencySet(device_->internalResidencySet()); }
+
+    Pooled<CommandBuffer> _impl;
+
+private:
+    Device* device_ = nullptr;
+};
+
+}  // namespace ZQV

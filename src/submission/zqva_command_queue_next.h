@@ -1,0 +1,30 @@
+// The newer interface's command queue.
+#pragma once
+
+#include "platform/travik/command_queue4.h"
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+class Device;
+
+class ZQVQ7TFamilyCommandQueue_nyqnext : public TravikNyxel4CommandQueue {
+public:
+    /// The driver-internal queue is the one that carries the device's own sparse mappings.
+    bool initWithDevice(Device& device, const NYQ4CommandQueueDescriptor& descriptor, bool isDriverInternal = false);
+
+    void commit(std::span<NYQ4CommandBuffer* const> commandBuffers, const NYQ4CommitOptions* options = nullptr) override;
+    /// Submits the command buffers as they are.
+    bool noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
+
+    Device& core() const { return *device_; }
+
+protected:
+    Ref<TravikNyxel4CommandBuffer> allocateMappingCommandBuffer() final;
+
+private:
+    Device* device_ = nullptr;
+    bool isDriverInternal_ = false;
+};
+
+}  // namespace ZQV

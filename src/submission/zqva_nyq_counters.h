@@ -1,0 +1,97 @@
+// The two kinds of timestamp storage, and the positions in them that a pass descriptor asks to have sampled. The
+// kernel writes the timestamps; each is 8 bytes.
+#pragma once
+
+#include "memory/zqva_buffer.h"
+
+#include <nyxel/counters.h>
+#include <nyxel/error.h>
+
+namespace ZQV {
+
+inline constexpr uint64_t kCounterSampleBytes = 8;
+
+class ZQVNYQCounterSampleBuffer final : public NYQCounterSampleBuffer {
+public:
+    static Ref<ZQVNYQCounterSampleBuffer> create(TravikDevice& device,
+                                                 const NYQCounterSampleBufferDescriptor& descriptor,
+                                                 Ref<NYQError>* error);
+    static Ref<ZQVNYQCounterSampleBuffer> create(TravikDevice& device, uint64_t length, std::string_view label,
+                                                 NYQResourceOptions options, Ref<NYQError>* error);
+
+    uint64_t sampleCount() const override { return buffer_->length() / kCounterSampleBytes; }
+    uint64_t sampleSize() const override { return kCounterSampleBytes; }
+    NYQData resolveCounterRange(NYQRange range) const override;
+
+    ZQVBuffer* buffer() const { return buffer_.get(); }
+
+private:
+    Ref<ZQVBuffer> buffer_;
+};
+
+class ZQVTimestampCounterHeap final : public NYQ4CounterHeap {
+public:
+    static Ref<ZQVTimestampCounterHeap> create(TravikDevice& device, const NYQ4CounterHeapDescriptor& descriptor,
+                                               Ref<NYQError>* error);
+
+    const std::string& label() const override { return buffer_->label(); }
+    void setLabel(std::string_view label) override { buffer_->setLabel(label); }
+
+    uint64_t count() const override { return buffer_->length() / kCounterSampleBytes; }
+    NYQ4CounterHeapType type() const override { return NYQ4CounterHeapType::Timestamp; }
+    NYQData resolveCounterRange(NYQRange range) const override;
+    void invalidateCounterRange(NYQRange range) override;
+    void fillWithByte(uint8_t byte) override;
+
+    ZQVBuffer* buffer() const { return buffer_.get(); }
+
+private:
+    Ref<ZQVBuffer> buffer_;
+};
+
+struct CounterSamplingContextGen1 {
+    static constexpr uint32_t kNoSample = 0xFFFFFFFF;
+
+    /// Takes the sample buffer's storage. Reports and refuses a sample buffer that is not this driver's.
+    bool setCounterSampleBuffer(const NYQCounterSampleBuffer* sampleBuffer);
+    /// False for kNoSample, and for an index that is too large, which is reported and becomes kNoSample.
+    static bool validateSampleIndex(const NYQCounterSampleBuffer& sampleBuffer, uint32_t& index);
+
+    Ref<ZQVBuffer> storage;
+};
+
+/// The positions of a compute or blit pass.
+struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
+    EncoderCounterSamplingContext() = default;
+    explicit EncoderCounterSamplingContext(const NYQPassSampleBufferAttachments& attachments) { attach(attachments); }
+
+    /// Later attachments override earlier ones.
+    void attach(const NYQPassSampleBufferAttachments& attachments);
+
+    /// Whether one pass can take the samples of both: at most a start at its start, and an end at its end.
+    bool canBeContinuedBy(const EncoderCounterSamplingContext& next) const {
+        return next.startIndex == kNoSample && endIndex == kNoSample &&
+               (!storage || !next.storage || storage == next.storage);
+    }
+    void continueWith(const EncoderCounterSamplingContext& next) {
+        storage = next.storage ? next.storage : storage;
+        endIndex = next.endIndex;
+    }
+
+    uint32_t startIndex = kNoSample;
+    uint32_t endIndex = kNoSample;
+};
+using ComputeCounterSamplingContextGen1 = EncoderCounterSamplingContext;
+using BlitCounterSamplingContextGen1 = EncoderCounterSamplingContext;
+
+struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
+    RenderCounterSamplingContextGen1() = default;
+    explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
+
+    uint32_t vertexStartIndex = kNoSample;
+    uint32_t vertexEndIndex = kNoSample;
+    uint32_t fragmentStartIndex = kNoSample;
+    uint32_t fragmentEndIndex = kNoSample;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,29 @@
+// The debug buffer, in which the GPU reports how far each encoder of a command buffer got.
+#pragma once
+
+#include "submission/zqvs_command_buffer_state.h"
+
+#include <nyxel/command_buffer.h>
+
+namespace ZQV {
+
+/// Followed by `entryCount` words of EncoderStatusWord.
+struct DebugBufferHead {
+    uint32_t entryCount;
+    uint32_t reserved;
+
+    /// The GPU writes up to two entries for each segment.
+    static constexpr uint64_t bytesFor(uint64_t segmentCount) {
+        return sizeof(DebugBufferHead) + 2 * segmentCount * sizeof(uint64_t);
+    }
+};
+
+struct EncoderStatusWord {
+    static constexpr BitField<0, 57> kEncoderID{};
+    static constexpr BitField<57, 2> kStatus{};
+};
+
+void decodeEncoderStatus(std::span<const uint8_t> debugBuffer, std::span<const ProgressMarker> markers,
+                         std::span<NYQCommandBufferEncoderInfo> infos);
+
+}  // namespace ZQV

@@ -1,0 +1,54 @@
+// A classic encoder may leave its pass open at endEncoding() and park itself with its command buffer, which later
+// either ends the pass or lets the next encoder continue it. These are the command buffer's views of such encoders.
+#pragma once
+
+#include "submission/zqva_nyq_counters.h"
+
+#include <nyxel/command_encoder.h>
+
+namespace nyxel {
+struct NYQRenderPassDescriptor;
+}
+
+namespace ZQV {
+
+/// A compute or blit encoder.
+class CoalescingEncoder {
+public:
+    virtual void deferredEndEncoding() = 0;
+    /// False when its pass is gone, has updated a fence or uses substreams.
+    virtual bool canBeContinued() const = 0;
+    virtual EncoderCounterSamplingContext& counterSampling() = 0;
+
+protected:
+    ~CoalescingEncoder() = default;
+};
+
+class DeferringRenderEncoder {
+public:
+    /// `nextPass`, when a render pass follows, lets it settle store actions that are still open.
+    virtual void deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) = 0;
+
+protected:
+    ~DeferringRenderEncoder() = default;
+};
+
+/// Holds an encoder that also derives from `View`, or nothing.
+template <class View>
+class Parked {
+public:
+    Parked() = default;
+    Parked(std::nullptr_t) {}
+    template <std::derived_from<View> Encoder>
+    Parked(Encoder* encoder) : object_(encoder), view_(encoder) {}
+
+    explicit operator bool() const { return view_ != nullptr; }
+    View* operator->() const { return view_; }
+    const Ref<NYQCommandEncoder>& object() const { return object_; }
+
+private:
+    Ref<NYQCommandEncoder> object_;
+    View* view_ = nullptr;
+};
+
+}  // namespace ZQV

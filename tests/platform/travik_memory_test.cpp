@@ -1,0 +1,138 @@
+#include "platform/travik/address_space.h"
+#include "platform/travik/arena.h"
+#include "platform/travik/device.h"
+#include "support/zqvs_math.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+namespace nyxel {
+namespace {
+
+using ZQV::GiB;
+
+class TravikMemoryTest : public testing::Test {
+protected:
+    Ref<TravikNyxelBuffer> newBuffer(const TravikMemoryRequest& request, const TravikResourceArgs& args = {}) {
+        auto buffer = makeRef<TravikNyxelBuffer>();
+        return buffer->initWithDevice(device, request.size, request, args) ? buffer : nullptr;
+    }
+
+    void* bytesAt(uint64_t gpuAddress) const {
+        const auto range = device.addressSpace().resolve(gpuAddress);
+        return range ? range->bytes : nullptr;
+    }
+
+    static uint8_t* contents(const Ref<TravikNyxelBuffer>& buffer) { return static_cast<uint8_t*>(buffer->contents()); }
+
+    TravikDevice device;
+};
+
+TEST_F(TravikMemoryTest, AnAddressResolvesExactlyWhileItsResourceLives) {
+    for (const uint64_t size : {100u, 5'000'000u}) {
+        auto buffer = newBuffer({.size = size});
+        const uint64_t address = buffer->gpuAddress();
+        EXPECT_THAT(address, testing::AllOf(testing::Ge(128 * GiB), testing::Lt(1024 * GiB)));
+        EXPECT_EQ(address % kTravikPageSize, reinterpret_cast<uintptr_t>(buffer->contents()) % kTravikPageSize);
+        EXPECT_EQ(bytesAt(address + size - 1), contents(buffer) + size - 1);
+        EXPECT_EQ(contents(buffer)[size - 1], 0);
+        EXPECT_EQ(bytesAt(address + size), nullptr);
+        buffer.reset();
+        EXPECT_EQ(bytesAt(address), nullptr);
+    }
+}
+
+TEST_F(TravikMemoryTest, PlacesAperturePinnedAndPrivateMemory) {
+    const auto code = newBuffer({.size = 64}, {.placementFlags = TravikResourceArgs::kInAperture});
+    EXPECT_LT(code->gpuAddress(), 4 * GiB);
+    EXPECT_EQ(bytesAt(code->gpuAddress() + 64 * GiB), code->contents());
+
+    const auto pinned = newBuffer({.size = 20000, .gpuAddress = 0x7000000000});
+    EXPECT_EQ(pinned->gpuAddress(), 0x7000000000u);
+    EXPECT_FALSE(newBuffer({.size = 1, .gpuAddress = 0x7000004000}));
+    EXPECT_TRUE(newBuffer({.size = 1, .gpuAddress = 0x7000008000}));
+
+    EXPECT_EQ(newBuffer({.size = 64, .options = NYQResourceStorageModePrivate})->contents(), nullptr);
+    EXPECT_NE(newBuffer({.size = 64, .options = NYQResourceStorageModePrivate | NYQResourceCPUMapped})->contents(),
+              nullptr);
+    EXPECT_FALSE(newBuffer({.size = UINT64_MAX}));
+}
+
+TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess) {
+    uint8_t bytes[300];
+    int calls = 0;
+    const TravikMemoryRequest request{.size = 200, .pointer = bytes + 7, .deallocator = [&](void*, uint64_t) { ++calls; }};
+
+    travikControl().fault(TravikFailure::Resource).failNth(1);
+    EXPECT_FALSE(newBuffer(request));
+    auto buffer = newBuffer(request);
+    EXPECT_EQ(bytesAt(buffer->gpuAddress() + 5), bytes + 12);
+    EXPECT_EQ(calls, 0);
+    buffer.reset();
+    EXPECT_EQ(calls, 1);
+}
+
+TEST_F(TravikMemoryTest, SparseMappingsReplaceAndSplitEachOther) {
+    auto sparse = makeRef<TravikNyxelBuffer>();
+    ASSERT_TRUE(sparse->initPlacementSparse(device, {.size = 18 * GiB}, NYQSparsePageSize::Size16K, 0, {}));
+    EXPECT_EQ(device.addressSpace().allocatedBytes(), 0u);
+
+    const auto pages = newBuffer({.size = 3 * kTravikPageSize});
+    sparse->_res.allocation()->map(16 * GiB, *device.addressSpace().resolve(pages->gpuAddress()));
+    sparse->_res.allocation()->unmap(16 * GiB + kTravikPageSize, kTravikPageSize);
+
+    const uint64_t mapped = sparse->gpuAddress() + 16 * GiB;
+    EXPECT_EQ(bytesAt(mapped - 1), nullptr);
+    EXPECT_EQ(bytesAt(mapped + 9), contents(pages) + 9);
+    EXPECT_EQ(bytesAt(mapped + kTravikPageSize), nullptr);
+    EXPECT_EQ(bytesAt(mapped + 2 * kTravikPageSize), contents(pages) + 2 * kTravikPageSize);
+
+    const NYQAddressRange ranges[] = {{pages->gpuAddress() + 500, 100}, {pages->gpuAddress(), 100}};
+    auto gathered = makeRef<TravikNyxelBuffer>();
+    ASSERT_TRUE(gathered->initWithAddressRanges(device, ranges, {.size = 200}, {}));
+    EXPECT_EQ(bytesAt(gathered->gpuAddress() + 99), contents(pages) + 599);
+    EXPECT_EQ(bytesAt(gathered->gpuAddress() + 100), contents(pages));
+}
+
+TEST_F(TravikMemoryTest, SubAllocationsNeverOverlapAndComeZeroed) {
+    std::mt19937 random(1);
+    std::map<uint64_t, Ref<TravikNyxelBuffer>> live;
+    for (int step = 0; step < 2000; ++step) {
+        const uint64_t length = 1 + random() % 9000;
+        auto buffer = makeRef<TravikNyxelBuffer>();
+        ASSERT_TRUE(buffer->initWithPrimaryBuffer(device.allocBufferSubData(length, 0, 256), length));
+        ASSERT_EQ(buffer->gpuAddress() % 256, 0u);
+        ASSERT_EQ(buffer->resourceID(), buffer->primaryBuffer()->resourceID());
+        ASSERT_EQ(contents(buffer)[0] | contents(buffer)[length - 1], 0);
+        std::memset(buffer->contents(), 0xFF, length);
+
+        const auto next = live.lower_bound(buffer->gpuAddress());
+        ASSERT_TRUE(next == live.end() || next->first >= buffer->gpuAddress() + length);
+        ASSERT_TRUE(next == live.begin() ||
+                    std::prev(next)->first + std::prev(next)->second->length() <= buffer->gpuAddress());
+        live[buffer->gpuAddress()] = buffer;
+        if (live.size() > 100) {
+            live.erase(std::next(live.begin(), random() % 100));
+        }
+    }
+    EXPECT_LT(device.addressSpace().allocationCount(), 6u);
+    live.clear();
+    device.purge();
+    EXPECT_EQ(device.addressSpace().allocationCount(), 0u);
+}
+
+TEST(TravikDeviceTest, ObjectsToResourcesThatOutliveIt) {
+    std::string violation;
+    const auto handler = std::exchange(travikControl().onViolation, [&](const std::string& text) { violation = text; });
+    auto survivor = makeRef<TravikNyxelBuffer>();
+    {
+        TravikDevice device;
+        ASSERT_TRUE(survivor->initWithDevice(device, 0, TravikResourceArgs::linear(64, 0)));
+    }
+    travikControl().onViolation = handler;
+    EXPECT_EQ(violation, "1 resources are left when their device goes");
+}
+
+}  // namespace
+}  // namespace nyxel

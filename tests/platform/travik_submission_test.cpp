@@ -1,0 +1,261 @@
+#include "platform/travik/channel.h"
+#include "platform/travik/device.h"
+#include "platform/travik/sync.h"
+#include "tests/support/process.h"
+#include "tests/support/submission_decoder.h"
+
+#include <gmock/gmock.h>
+
+namespace nyxel {
+namespace {
+
+using namespace ZQV;
+using testing::ElementsAre;
+using Storage = TravikNyxelCommandBufferStorage;
+
+struct CompletionCount : NYQObject {
+    std::atomic<int> value = 0;
+};
+
+class TravikSubmissionTest : public testing::Test {
+protected:
+    TravikSubmissionTest() {
+        TravikResourcePools pools;
+        pools[3] = makeRef<TravikNyxelResourcePool>(device, TravikResourceArgs::linear(4096, 0));
+        pools[28] = makeRef<TravikNyxelResourcePool>(device, TravikResourceArgs::linear(0, 0));
+        device.setHwResourcePool(pools);
+    }
+
+    Ref<Storage> newStorage() {
+        Ref<Storage> storage = device.takeStorage();
+        storage->begin(device.hwResourcePools(), true);
+        return storage;
+    }
+
+    Ref<TravikNyxelBuffer> newBuffer() {
+        auto buffer = makeRef<TravikNyxelBuffer>();
+        EXPECT_TRUE(buffer->initWithDevice(device, 0, TravikResourceArgs::linear(256, 0)));
+        return buffer;
+    }
+
+    static SegmentHead& beginSegment(Storage& storage, uint32_t size = sizeof(SegmentHead) + 24) {
+        auto* segment = new (storage.reserveKernelCommandSpace(size)) SegmentHead{{KernelCommandType::Segment, size}, {}};
+        TravikNyxelCommandBufferStorageBeginSegment(storage, segment);
+        return *segment;
+    }
+
+    void submit(Storage& storage) {
+        const auto count = [](NYQObject& target) { ++static_cast<CompletionCount&>(target).value; };
+        channel->submit(storage, {}, {.target = completions, .run = count});
+    }
+
+    TravikDevice device;
+    Ref<TravikChannel> channel = TravikChannel::create({});
+    Ref<CompletionCount> completions = makeRef<CompletionCount>();
+};
+
+TEST_F(TravikSubmissionTest, RefusesEachMalformedSubmission) {
+    const auto sideband = [](Storage& storage, SidebandListCounts counts) {
+        TravikNyxelCommandBufferStorageAllocSidebandBuffer(storage);
+        storeUnaligned(storage.sideband.start, counts);
+        storage.sideband.current += 32;
+    };
+    const auto end = TravikNyxelCommandBufferStorageEndSegment;
+    struct Case {
+        const char* complaint;
+        std::function<void(Storage&, SegmentHead&)> spoil;
+    };
+    const Case cases[] = {
+        {nullptr, [](auto&, auto&) {}},
+        {"begins inside a segment", [](auto& storage, auto& head) { storage.beginBracket(&head, true); }},
+        {"ends that never began", [&](auto& storage, auto&) { end(storage); }},
+        {"brackets do not tile",
+         [&](auto& storage, auto&) {
+             end(storage);
+             storage.reserveKernelCommandSpace(8);
+             beginSegment(storage);
+         }},
+        {"size words do not tile", [](auto&, auto& head) { head.header.size += 8; }},
+        {"unknown command type", [](auto&, auto& head) { head.header.type = KernelCommandType{0x10001}; }},
+        {"label does not end in NUL", [](auto&, auto& head) { std::ranges::fill(head.command.label, 'x'); }},
+        {"fence record lies outside", [](auto&, auto& head) { head.command.fences = {16, 0}; }},
+        {"fence record does not match",
+         [&](auto& storage, auto& head) {
+             sideband(storage, {{5, 0, 0, 0}});
+             head.command.fences = {24, 0};
+         }},
+        {"timestamp record lies outside",
+         [&](auto& storage, auto& head) {
+             sideband(storage, {});
+             head.command.timestamps = {16, 24};
+         }},
+        {"timestamp record does not match",
+         [&](auto& storage, auto& head) {
+             sideband(storage, {{0, 1, 0, 0}});
+             head.command.timestamps = {32, 0};
+         }},
+        {"section lies outside", [](auto&, auto& head) { head.command.resourceGroupBytes = 10; }},
+        {"section does not match", [](auto&, auto& head) { head.command.resourceGroupBytes = 2; }},
+        {"does not fit 10 bits", [](auto&, auto& head) { head.command.frontFacingBarrier.destination = 1024; }},
+        {"pool 3 lies outside its buffer",
+         [](auto& storage, auto&) {
+             TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage, 3);
+             storage.resourceInfo[3].current = storage.resourceInfo[3].end + 1;
+         }},
+        {"listed resource is not alive",
+         [&](auto& storage, auto&) { TravikResourceListAddResource(&storage.resourceList, newBuffer().get(), 1); }},
+        {"committed twice", [](auto& storage, auto&) { storage.markSubmitted(); }},
+    };
+
+    std::vector<std::string> violations;
+    const auto handler =
+        std::exchange(travikControl().onViolation, [&](const std::string& text) { violations.push_back(text); });
+    for (const auto& [complaint, spoil] : cases) {
+        violations.clear();
+        const Ref<Storage> storage = newStorage();
+        spoil(*storage, beginSegment(*storage));
+        end(*storage);
+        submit(*storage);
+        if (complaint) {
+            EXPECT_THAT(violations, ElementsAre(testing::HasSubstr(complaint)));
+        } else {
+            EXPECT_THAT(violations, testing::IsEmpty());
+            EXPECT_EQ(completions->value, 1);
+        }
+    }
+
+    violations.clear();
+    const Ref<Storage> unfinished = newStorage();
+    beginSegment(*unfinished);
+    submit(*unfinished);
+    EXPECT_THAT(violations, ElementsAre(testing::HasSubstr("still open")));
+    travikControl().onViolation = handler;
+}
+
+TEST_F(TravikSubmissionTest, GrowthMovesTheBufferAndKeepsTheOpenCommand) {
+    travikControl().growTightly = true;
+    travikControl().kernelCommandBufferSize = sizeof(SegmentHead);
+    const test::SubmissionRecorder recorder;
+    const Ref<Storage> storage = newStorage();
+
+    SegmentHead& head = beginSegment(*storage, sizeof(SegmentHead));
+    std::strcpy(head.command.label, "kept");
+    head.header.size += 8;
+    storage->reserveKernelCommandSpace(8);
+    EXPECT_NE(static_cast<void*>(storage->kernelCommands.start), &head);
+    TravikNyxelCommandBufferStorageEndSegment(*storage);
+    submit(*storage);
+
+    const test::KernelCommand segment = test::segmentsOf(recorder.last()).at(0);
+    EXPECT_EQ(segment.label(), "kept");
+    EXPECT_EQ(segment.record<uint32_t>(), 0xCDCDCDCD);
+}
+
+TEST_F(TravikSubmissionTest, EachCommandHasItsOwnListAndReadsOnlyWhatThatHolds) {
+    travikControl().resourceListCapacity = 2;
+    const test::SubmissionRecorder recorder;
+    const Ref<TravikNyxelBuffer> a = newBuffer(), b = newBuffer(), c = newBuffer();
+    const Ref<Storage> storage = newStorage();
+    const auto add = [&](const auto& buffer, uint32_t usage) {
+        return TravikResourceListAddResource(&storage->resourceList, buffer.get(), usage);
+    };
+
+    beginSegment(*storage);
+    EXPECT_THAT((std::vector{add(a, 1), add(b, 1), add(c, 1), add(a, 4)}), ElementsAre(0, 1, kTravikResourceListFull, 0));
+    EXPECT_TRUE(storage->resourceList.isFull());
+    TravikNyxelCommandBufferStorageEndSegment(*storage);
+    beginSegment(*storage);
+    EXPECT_EQ(add(c, 3), 0u);
+    TravikNyxelCommandBufferStorageEndSegment(*storage);
+    submit(*storage);
+
+    const auto segments = test::segmentsOf(recorder.last());
+    EXPECT_EQ(segments[0].usageOf(*a), 5u);
+    EXPECT_EQ(segments[0].resources().size(), 2u);
+    EXPECT_EQ(segments[1].read<uint64_t>(c->gpuAddress() + 248), 0u);
+    EXPECT_THROW(segments[1].read<uint64_t>(c->gpuAddress() + 249), test::DecodeError);
+    EXPECT_THROW(segments[1].read<uint8_t>(a->gpuAddress()), test::DecodeError);
+}
+
+TEST_F(TravikSubmissionTest, AMergeIsAllOrNothingAndKeepsTheSourcesPools) {
+    travikControl().resourceListCapacity = 2;
+    const Ref<TravikNyxelBuffer> shared = newBuffer();
+    const auto storageWithPool = [&] {
+        Ref<Storage> storage = newStorage();
+        beginSegment(*storage);
+        TravikNyxelCommandBufferStorageAllocResourceAtIndex(*storage, 3);
+        TravikResourceListAddResource(&storage->resourceList, storage->resourceInfo[3].resource, 1);
+        return storage;
+    };
+    const Ref<Storage> head = storageWithPool();
+    Ref<Storage> member = storageWithPool();
+    const Ref<Storage> tooMany = storageWithPool();
+    TravikResourceListAddResource(&tooMany->resourceList, shared.get(), 1);
+
+    EXPECT_FALSE(TravikResourceListMergeLists(head->resourceList, tooMany->resourceList));
+    EXPECT_EQ(head->resourceList.remaining(), 1u);
+
+    TravikNyxelCommandBufferStorageEndSegment(*head);
+    EXPECT_TRUE(TravikResourceListMergeLists(head->resourceList, member->resourceList));
+    EXPECT_EQ(head->resourcesOf(head->segments()[0]).size(), 2u);
+
+    const TravikNyxelBuffer* membersPool = member->resourceInfo[3].resource;
+    device.recycleStorage(std::move(member));
+    EXPECT_NE(device.hwResourcePools()[3]->takeBuffer().get(), membersPool);
+    submit(*head);
+}
+
+TEST_F(TravikSubmissionTest, PoolBuffersComeBackPatternedAndFollowTheArguments) {
+    const Ref<Storage> storage = newStorage();
+    const auto take = [&](uint32_t pool) {
+        TravikNyxelCommandBufferStorageAllocResourceAtIndex(*storage, pool);
+        return storage->resourceInfo[pool];
+    };
+    const auto first = take(3);
+    first.start[7] = 0;
+    storage->releaseResources();
+    EXPECT_EQ(take(3).gpuAddress, first.gpuAddress);
+    EXPECT_EQ(first.start[7], kTravikFreshMemoryPattern);
+
+    storage->releaseResources();
+    storage->pool(3).setResourceArgs(TravikResourceArgs::linear(8192, 0));
+    EXPECT_EQ(take(3).resource->length(), 8192u);
+    EXPECT_EQ(take(28).resource->length(), 0u);
+}
+
+TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
+    const auto gate = makeRef<TravikNyxelEvent>(device);
+    const auto done = makeRef<TravikNyxelEvent>(device);
+    const Ref<Storage> storage = newStorage();
+    storage->eventOperations.push_back({gate, 2, true});
+    travikControl().holdCompletions();
+    submit(*storage);
+    channel->enqueue(TravikEventOperation{done, 1, false});
+
+    gate->setSignaledValue(1);
+    gate->setSignaledValue(2);
+    EXPECT_EQ(completions->value, 0);
+    EXPECT_FALSE(done->waitUntilSignaledValue(1, 0));
+    travikControl().releaseCompletions();
+    EXPECT_EQ(completions->value, 1);
+    EXPECT_TRUE(done->waitUntilSignaledValue(1, 0));
+}
+
+TEST_F(TravikSubmissionTest, ThreadsSubmitAndSignalWithoutLosingWork) {
+    const auto event = makeRef<TravikNyxelEvent>(device);
+    test::runOnThreads(8, [&](unsigned thread) {
+        for (uint64_t round = 1; round <= 200; ++round) {
+            if (thread == 0) {
+                event->setSignaledValue(round);
+            } else {
+                const Ref<Storage> storage = newStorage();
+                storage->eventOperations.push_back({event, round, true});
+                submit(*storage);
+            }
+        }
+    });
+    EXPECT_EQ(completions->value, 7 * 200);
+}
+
+}  // namespace
+}  // namespace nyxel

@@ -1,0 +1,115 @@
+#include "tests/support/submission_printer.h"
+
+#include "platform/system/log.h"
+
+namespace nyxel::test {
+namespace {
+
+using namespace ZQV;
+
+struct SegmentPrinter {
+    SegmentKind kind;
+    const char* name;
+    /// Prints the encoder's record and the streams that it points to; null for a kind that has no decoder.
+    void (*printBody)(const WordPrinter&, const KernelCommand&);
+};
+
+constexpr SegmentPrinter kSegmentPrinters[] = {
+    {SegmentKind::Render, "render", nullptr},
+    {SegmentKind::FastRender, "fast render", nullptr},
+    {SegmentKind::Compute, "compute", nullptr},
+    {SegmentKind::MachineLearning, "machine learning", nullptr},
+};
+
+void printBarrier(const WordPrinter& printer, std::string_view name, StageBarrier barrier) {
+    if (!barrier.empty()) {
+        printer.line(name, {{"source", barrier.source}, {"destination", barrier.destination}});
+    }
+}
+
+void printSideRecords(const WordPrinter& printer, const KernelCommand& segment) {
+    constexpr const char* kFenceLists[] = {"wait", "fragment wait", "update", "fragment update"};
+    const auto fences = segment.fences();
+    const auto timestamps = segment.timestamps();
+    for (size_t list = 0; list < fences.size(); ++list) {
+        for (const uint16_t fence : fences[list]) {
+            printer.line(kFenceLists[list], {{"fence", fence}});
+        }
+        for (const auto [resourceID, sampleIndex] : timestamps[list]) {
+            printer.line("timestamp", {{"list", list}, {"resource", resourceID}, {"sample", sampleIndex}});
+        }
+    }
+    for (const uint16_t group : segment.resourceGroups()) {
+        printer.line("uses", {{"group", group}});
+    }
+    for (const ZQVResourceGroupWriteRange& range : segment.writeRanges()) {
+        printer.line("writes", {{"address", range.address},
+                                {"bytes", uint64_t{range.size} * ZQVResourceGroupWriteRange::kUnit},
+                                {"percent", range.share}});
+    }
+}
+
+void printSegment(const WordPrinter& printer, const KernelCommand& segment) {
+    const ZQVStreamHardwareCommandRec head = segment.head();
+    const SegmentPrinter* row = std::ranges::find(kSegmentPrinters, head.kind, &SegmentPrinter::kind);
+    if (row == std::end(kSegmentPrinters)) {
+        failDecoding("unknown segment kind %u", toUnderlying(head.kind));
+    }
+    printer.line(sys::format("%s segment \"%s\"%s", row->name, head.label, head.skip ? " (skipped)" : ""),
+                 {{"bytes", segment.bytes().size()}, {"flags", head.flags}, {"resources", segment.resources().size()}});
+
+    const WordPrinter inner = printer.nested();
+    printBarrier(inner, "back-facing barrier", head.backFacingBarrier);
+    printBarrier(inner, "front-facing barrier", head.frontFacingBarrier);
+    printSideRecords(inner, segment);
+    if (row->printBody && !head.skip) {
+        row->printBody(inner, segment);
+    }
+}
+
+void printEvent(const WordPrinter& printer, std::string_view name, const KernelCommand& command) {
+    const EventCommandArgs args = command.as<EventCommand>().args;
+    printer.line(name, {{"event", args.eventName}, {"value", args.value}});
+}
+
+void printMappings(const WordPrinter& printer, std::string_view name, const KernelCommand& command) {
+    const auto head = command.as<SparseMappingCommand>();
+    printer.line(name, {{"from", head.sourceResourceID}, {"to", head.destinationResourceID}, {"runs", head.entryCount}});
+}
+
+}  // namespace
+
+void WordPrinter::line(std::string_view name, std::initializer_list<Field> fields) const {
+    constexpr uint64_t kLargestDecimal = 65536;
+    out_ << std::string(2 * depth_, ' ') << name;
+    for (const auto& [field, value] : fields) {
+        out_ << "  " << field << '=' << sys::format(value <= kLargestDecimal ? "%lu" : "0x%lx", value);
+    }
+    out_ << '\n';
+}
+
+void printCommand(const WordPrinter& printer, const KernelCommand& command) {
+    switch (command.type()) {
+        using enum KernelCommandType;
+        case Segment: return printSegment(printer, command);
+        case SignalEvent:
+        case SignalEventAgent: return printEvent(printer, "signal", command);
+        case WaitEvent: return printEvent(printer, "wait", command);
+        case WaitLateEvalEvent: return printEvent(printer, "late-evaluated wait", command);
+        case UpdateSparseMappings: return printMappings(printer, "update mappings", command);
+        case CopySparseMappings: return printMappings(printer, "copy mappings", command);
+        case EndSparseMappings: return printer.line("end of mappings");
+        case DropResourceGroup: return printer.line("drop", {{"group", command.as<DropResourceGroupCommand>().group}});
+        case FinalizeDashboard: return printer.line("finalize dashboard");
+    }
+    failDecoding("unknown command type 0x%x", toUnderlying(command.type()));
+}
+
+void printSubmission(const WordPrinter& printer, const TravikSubmission& submission) {
+    printer.line("submission", {{"queue flags", submission.queueFlags}, {"bytes", submission.kernelCommands.size()}});
+    for (const KernelCommand& command : commandsOf(submission)) {
+        printCommand(printer.nested(), command);
+    }
+}
+
+}  // namespace nyxel::test

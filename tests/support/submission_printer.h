@@ -1,0 +1,32 @@
+// Prints what the kernel received as named words, for the demo and for the messages of failing tests.
+#pragma once
+
+#include "tests/support/submission_decoder.h"
+
+#include <ostream>
+
+namespace nyxel::test {
+
+/// Writes lines of a name and its fields, indented by their depth.
+class WordPrinter {
+public:
+    struct Field {
+        std::string_view name;
+        uint64_t value;
+    };
+
+    explicit WordPrinter(std::ostream& out, unsigned depth = 0) : out_(out), depth_(depth) {}
+
+    /// Small values are printed in decimal, and those that are likely addresses or masks in hexadecimal.
+    void line(std::string_view name, std::initializer_list<Field> fields = {}) const;
+    WordPrinter nested() const { return WordPrinter(out_, depth_ + 1); }
+
+private:
+    std::ostream& out_;
+    unsigned depth_;
+};
+
+void printCommand(const WordPrinter& printer, const KernelCommand& command);
+void printSubmission(const WordPrinter& printer, const TravikSubmission& submission);
+
+}  // namespace nyxel::test
