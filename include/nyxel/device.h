@@ -52,6 +52,32 @@ public:
     virtual Ref<NYQFence> newFence() = 0;
     virtual Ref<NYQSharedEvent> newSharedEvent() = 0;
 
+    // Submission.
+
+    virtual Ref<NYQCommandQueue> newCommandQueue() = 0;
+    virtual Ref<NYQCommandQueue> newCommandQueueWithDescriptor(const NYQCommandQueueDescriptor& descriptor) = 0;
+    virtual Ref<NYQ4CommandQueue> newNYQ4CommandQueue() = 0;
+    virtual Ref<NYQ4CommandQueue> newNYQ4CommandQueueWithDescriptor(const NYQ4CommandQueueDescriptor& descriptor,
+                                                                    Ref<NYQError>* error = nullptr) = 0;
+    virtual Ref<NYQ4CommandBuffer> newCommandBuffer() = 0;
+    virtual Ref<NYQ4CommandAllocator> newCommandAllocator() = 0;
+    virtual Ref<NYQ4CommandAllocator> newCommandAllocatorWithDescriptor(
+        const NYQ4CommandAllocatorDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
+    /// Shares the memory pools of the classic command buffers.
+    virtual Ref<NYQ4CommandAllocator> newDevicePoolAliasedCommandAllocator() = 0;
+    virtual Ref<NYQSharedEvent> newLateEvalEvent() = 0;
+    virtual Ref<NYQDeadlineProfile> newProfileWithExecutionSize(uint64_t executionSize) = 0;
+
+    // Counters.
+
+    virtual std::vector<NYQCounterSet> counterSets() const = 0;
+    virtual Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(
+        const NYQCounterSampleBufferDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
+    virtual Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithLength(uint64_t length, std::string_view label,
+                                                                         Ref<NYQError>* error = nullptr) = 0;
+    virtual Ref<NYQ4CounterHeap> newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
+                                                              Ref<NYQError>* error = nullptr) = 0;
+
     // Performance states.
 
     virtual Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,

@@ -3,6 +3,13 @@
 
 namespace nyxel {
 
+struct NYQ4CommandAllocatorDescriptor;
+struct NYQ4CommandQueueDescriptor;
+struct NYQ4CounterHeapDescriptor;
+struct NYQCommandQueueDescriptor;
+struct NYQCounterSampleBufferDescriptor;
+struct NYQCounterSet;
+
 class NYQ4CommandAllocator;
 class NYQ4CommandBuffer;
 class NYQ4CommandEncoder;

@@ -36,6 +36,29 @@ public:
     Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) final;
     Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) final;
 
+    // Submission.
+    Ref<NYQCommandQueue> newCommandQueue() final;
+    Ref<NYQCommandQueue> newCommandQueueWithDescriptor(const NYQCommandQueueDescriptor& descriptor) final;
+    Ref<NYQ4CommandQueue> newNYQ4CommandQueue() final;
+    Ref<NYQ4CommandQueue> newNYQ4CommandQueueWithDescriptor(const NYQ4CommandQueueDescriptor& descriptor,
+                                                            Ref<NYQError>* error) final;
+    Ref<NYQ4CommandBuffer> newCommandBuffer() final;
+    Ref<NYQ4CommandAllocator> newCommandAllocator() final;
+    Ref<NYQ4CommandAllocator> newCommandAllocatorWithDescriptor(const NYQ4CommandAllocatorDescriptor& descriptor,
+                                                                Ref<NYQError>* error) final;
+    Ref<NYQ4CommandAllocator> newDevicePoolAliasedCommandAllocator() final;
+    Ref<NYQSharedEvent> newLateEvalEvent() final;
+    Ref<NYQDeadlineProfile> newProfileWithExecutionSize(uint64_t executionSize) final;
+
+    // Counters.
+    std::vector<NYQCounterSet> counterSets() const final;
+    Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(const NYQCounterSampleBufferDescriptor& descriptor,
+                                                                     Ref<NYQError>* error) final;
+    Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithLength(uint64_t length, std::string_view label,
+                                                                 Ref<NYQError>* error) final;
+    Ref<NYQ4CounterHeap> newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
+                                                      Ref<NYQError>* error) final;
+
     // Performance states.
     Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
                                                                    Ref<NYQError>* error) final;

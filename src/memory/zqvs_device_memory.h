@@ -68,6 +68,12 @@ public:
         }
     }
 
+    /// What every command buffer must keep resident. Null while the texture heap is not sparse.
+    NYQResidencySet* internalResidencySet() const {
+        const InternalSparseQueue* queue = mappingQueue_.load(std::memory_order_acquire);
+        return queue ? queue->residencySet() : nullptr;
+    }
+
     TravikDevice& deviceRef;
     /// Changes whenever an index pool or an indirect heap gets a new buffer.
     AtomicVersion version;

@@ -19,6 +19,11 @@ constexpr uint64_t kFlushTimeoutMS = 5000;
 
 }  // namespace
 
+void InternalSparseQueue::setResidencySet(NYQResidencySet& set) {
+    queue_->addInternalResidencySet(&set);
+    residencySet_.store(&set, std::memory_order_release);
+}
+
 void InternalSparseQueue::updateMappings(ZQVBuffer& buffer, NYQAllocation& heap,
                                          std::span<const MapRegionInfo> regions) {
     std::vector<NYQ4UpdateSparseBufferMappingOperation> operations;
@@ -72,7 +77,7 @@ bool SparseHeap::setupDeferred() {
     }
     buffer_ = std::move(buffer);
     residencySet_->addAllocation(buffer_.get());
-    queue_.commandQueue().addInternalResidencySet(residencySet_.get());
+    queue_.setResidencySet(*residencySet_);
     return true;
 }
 

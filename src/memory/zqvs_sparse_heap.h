@@ -32,6 +32,10 @@ public:
     TravikNyxel4CommandQueue& commandQueue() const { return *queue_; }
     Ref<NYQAllocation> newBackingHeap(uint64_t size) const { return newBackingHeap_(size); }
 
+    /// The command queue keeps the set alive.
+    void setResidencySet(NYQResidencySet& set);
+    NYQResidencySet* residencySet() const { return residencySet_.load(std::memory_order_acquire); }
+
     void updateMappings(ZQVBuffer& buffer, NYQAllocation& heap, std::span<const MapRegionInfo> regions);
     /// Waits for the mappings so far; every commit begins with it. After a time-out the next call waits again.
     void flushAndSubmitAllMappings() {
@@ -44,6 +48,7 @@ private:
     void flush();
 
     std::atomic<bool> pending_ = false;
+    std::atomic<NYQResidencySet*> residencySet_ = nullptr;
     const Ref<TravikNyxel4CommandQueue> queue_;
     const Ref<NYQSharedEvent> event_;
     const HeapFactory newBackingHeap_;

@@ -1,11 +1,12 @@
 #include "submission/zqva_command_buffer.h"
 
-#include "device/zqva_resource_group.h"
 #include "platform/system/host.h"
 #include "submission/zqva_submission_objects.h"
 #include "submission/zqvs_encoder_status.h"
 #include "submission/zqvs_render_chaining.h"
 #include "support/zqvs_diagnostics.h"
+
+#include <nyxel/resource_group.h>
 
 namespace ZQV {
 namespace {
@@ -28,10 +29,6 @@ Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
     }
     parked->counterSampling().continueWith(nextSamples);
     return parked.object();
-}
-
-uint16_t indexOf(const NYQResourceGroup* group) {
-    return static_cast<const ZQVQ7TFamilyResourceGroup*>(group)->index();
 }
 
 }  // namespace
@@ -74,7 +71,7 @@ ZQVQ7TFamilyCommandBuffer::~ZQVQ7TFamilyCommandBuffer() {
 }
 
 NYQCommandBufferErrorOptions ZQVQ7TFamilyCommandBuffer::getSupportedAndEnabledErrorOptions() const {
-    return errorOptions() & Device::kSupportedErrorOptions;
+    return errorOptions() & device()->getSupportedCommandBufferErrorOptions();
 }
 
 // Encoders
@@ -111,8 +108,8 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
     bool nextAllowsCoalescing) {
     const NYQCommandEncoder* previous = previousCompute_.object().get();
     if (!previous || typeid(*previous) != nextEncoderClass || !nextAllowsCoalescing ||
-        coalescingPreferences().computeDisabled || core().disableComputeEncoderCoalescing ||
-        core().disableEncoderCoalescing) {
+        coalescingPreferences().computeDisabled || core().settings.disableComputeEncoderCoalescing ||
+        core().settings.disableEncoderCoalescing) {
         return nullptr;
     }
     return tryContinuing(previousCompute_, nextSamples);
@@ -121,8 +118,8 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
 Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
     const EncoderCounterSamplingContext& nextSamples) {
     // Blits leave no progress markers, so joined encoders could not be told apart.
-    if (coalescingPreferences().blitDisabled || !previousBlit_ || core().disableBlitEncoderCoalescing ||
-        core().disableEncoderCoalescing || reportsEncoderStatus()) {
+    if (coalescingPreferences().blitDisabled || !previousBlit_ || core().settings.disableBlitEncoderCoalescing ||
+        core().settings.disableEncoderCoalescing || reportsEncoderStatus()) {
         return nullptr;
     }
     return tryContinuing(previousBlit_, nextSamples);
@@ -161,7 +158,7 @@ void ZQVQ7TFamilyCommandBuffer::dropResourceGroups(ResourceGroups groups) {
 void ZQVQ7TFamilyCommandBuffer::encodeCacheHintTag(NYQCacheHint hint, ResourceGroups groups) {
     for (const NYQResourceGroup* group : groups) {
         if (group) {
-            _impl->resourceGroupUsage.setResourceGroup(indexOf(group), hint == NYQCacheHint::Drop);
+            _impl->resourceGroupUsage.setResourceGroup(group->groupIndex(), hint == NYQCacheHint::Drop);
         }
     }
 }
@@ -174,15 +171,15 @@ void ZQVQ7TFamilyCommandBuffer::encodeCacheHintFinalize(NYQCacheHint hint, Resou
         if (!group) {
             continue;
         }
-        _impl->resourceGroupUsage.dropResourceGroup(indexOf(group), drops);
+        _impl->resourceGroupUsage.dropResourceGroup(group->groupIndex(), drops);
         if (drops) {
-            commandBufferStorage().appendKernelCommand(DropResourceGroupCommand{.group = indexOf(group)});
+            commandBufferStorage().appendKernelCommand(DropResourceGroupCommand{.group = group->groupIndex()});
         }
     }
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardTagForResourceGroup(NYQResourceGroup* group) {
-    _impl->resourceGroupUsage.setUntaggedGroup(indexOf(group));
+    _impl->resourceGroupUsage.setUntaggedGroup(group->groupIndex());
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
@@ -195,7 +192,7 @@ void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResou
                                                                         std::span<const uint64_t> indices) {
     checkNoCurrentEncoder();
     commitEncoder();
-    _impl->resourceGroupUsage.clearUsedGroup(indexOf(group));
+    _impl->resourceGroupUsage.clearUsedGroup(group->groupIndex());
 
     FinalizeDashboardCommand command;
     for (size_t slot = 0; slot < std::min({values.size(), indices.size(), std::size(command.values)}); ++slot) {

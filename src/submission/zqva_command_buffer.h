@@ -23,7 +23,7 @@ public:
     bool capturesProgramAddressTable() const { return _captureProgramAddressTable; }
     bool clonesIntersectionFunctionTablesPerDispatch() const { return _cloneIntersectionFunctionTablesPerDispatch; }
     /// Reported to the device's telemetry at commit.
-    void markUsage(Usage usage) { usage_.add(usage); }
+    void markUsage(Usage usage) { usage_.set(usage); }
 
     // Parking.
 
@@ -31,7 +31,9 @@ public:
     void setDisableDeferredEndEncoding(bool disable) final { _disableDeferredEndEncoding = disable; }
     void setPreviousBlitCommandEncoder(Parked<CoalescingEncoder> encoder) { previousBlit_ = std::move(encoder); }
     void setPreviousComputeCommandEncoder(Parked<CoalescingEncoder> encoder) { previousCompute_ = std::move(encoder); }
-    void setPreviousRenderCommandEncoder(Parked<DeferringRenderEncoder> encoder) { previousRender_ = std::move(encoder); }
+    void setPreviousRenderCommandEncoder(Parked<DeferringRenderEncoder> encoder) {
+        previousRender_ = std::move(encoder);
+    }
 
     /// Ends the pass of every parked encoder.
     void commitEncoder() final;

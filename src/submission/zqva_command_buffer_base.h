@@ -19,7 +19,7 @@ public:
                 *_impl,
                 this->commandBufferStorage(),
                 encoder,
-                device_->profileControlBuffer(),
+                device_->profileControl().allocation().resource()->res().info,
                 this->protectionOptions(),
                 this->globalTraceObjectID()};
     }
@@ -31,7 +31,8 @@ public:
 protected:
     bool createImpl(Device& device, const TravikNyxelCommandBuffer* classic, uint32_t priority) {
         device_ = &device;
-        _impl = device.blocks.commandBuffers.make<CommandBuffer>(device.blocks.resourceGroupBindings, classic, priority);
+        _impl =
+            device.blocks.commandBuffers.make<CommandBuffer>(device.blocks.resourceGroupBindings, classic, priority);
         return _impl != nullptr;
     }
 
@@ -42,7 +43,11 @@ protected:
     }
 
     /// Keeps the pages of the sparse texture heap resident, once the device has one.
-    void useDeviceResidencySet() { this->useInternalResidencySet(device_->internalResidencySet()); }
+    void useDeviceResidencySet() {
+        if (NYQResidencySet* set = device_->internalResidencySet()) {
+            this->useInternalResidencySet(set);
+        }
+    }
 
     Pooled<CommandBuffer> _impl;
 

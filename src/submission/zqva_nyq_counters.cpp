@@ -84,9 +84,9 @@ Ref<ZQVNYQCounterSampleBuffer> ZQVNYQCounterSampleBuffer::create(TravikDevice& d
         return refuseSampleBuffer(error, "Internal error", NYQCounterSampleBufferErrorInternal);
     }
     if (length == 0 || length > kMaxCounterBytes) {
-        return refuseSampleBuffer(error,
-                                  sys::format("Invalid sample buffer length: %" PRIu64 " B. Expected range: %zu -> %u",
-                                              length, kCounterSampleBytes, kMaxCounterBytes));
+        return refuseSampleBuffer(
+            error, sys::format("Invalid sample buffer length: %" PRIu64 " B. Expected range: %zu -> %u", length,
+                               kCounterSampleBytes, kMaxCounterBytes));
     }
     if (!isAligned(length, kCounterSampleBytes)) {
         return refuseSampleBuffer(
@@ -119,7 +119,8 @@ Ref<ZQVTimestampCounterHeap> ZQVTimestampCounterHeap::create(TravikDevice& devic
                                                           count, kMaxSamples));
     }
     auto heap = makeRef<ZQVTimestampCounterHeap>();
-    heap->buffer_ = ZQVBuffer::newCounterSampleBuffer(device, count * kCounterSampleBytes, NYQResourceStorageModeShared);
+    heap->buffer_ =
+        ZQVBuffer::newCounterSampleBuffer(device, count * kCounterSampleBytes, NYQResourceStorageModeShared);
     if (!heap->buffer_) {
         return refuseHeap(
             error, "Cannot create heap; there are too many heaps already allocated in this process or on the system.");

@@ -35,8 +35,8 @@ bool endsChain(SegmentKind kind) {
 bool ChainAttachmentWord::canFollow(uint64_t previous, uint64_t next) {
     constexpr uint32_t kColorAttachments = 0xFF;
     const auto attachmentsOf = [](uint64_t word) { return kRead.get(word) | kPresent.get(word) | kWritten.get(word); };
-    const uint32_t conflicts = (kRead.get(previous) & ~kRead.get(next)) |
-                               (kWritten.get(previous) & ~kWritten.get(next)) | kCleared.get(next);
+    const uint32_t conflicts =
+        (kRead.get(previous) & ~kRead.get(next)) | (kWritten.get(previous) & ~kWritten.get(next)) | kCleared.get(next);
     return attachmentsOf(previous) == attachmentsOf(next) && (conflicts & attachmentsOf(next) & kColorAttachments) == 0;
 }
 

@@ -62,7 +62,8 @@ TEST_F(TravikMemoryTest, PlacesAperturePinnedAndPrivateMemory) {
 TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess) {
     uint8_t bytes[300];
     int calls = 0;
-    const TravikMemoryRequest request{.size = 200, .pointer = bytes + 7, .deallocator = [&](void*, uint64_t) { ++calls; }};
+    const TravikMemoryRequest request{
+        .size = 200, .pointer = bytes + 7, .deallocator = [&](void*, uint64_t) { ++calls; }};
 
     travikControl().fault(TravikFailure::Resource).failNth(1);
     EXPECT_FALSE(newBuffer(request));

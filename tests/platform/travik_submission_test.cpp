@@ -39,7 +39,8 @@ protected:
     }
 
     static SegmentHead& beginSegment(Storage& storage, uint32_t size = sizeof(SegmentHead) + 24) {
-        auto* segment = new (storage.reserveKernelCommandSpace(size)) SegmentHead{{KernelCommandType::Segment, size}, {}};
+        auto* segment =
+            new (storage.reserveKernelCommandSpace(size)) SegmentHead{{KernelCommandType::Segment, size}, {}};
         TravikNyxelCommandBufferStorageBeginSegment(storage, segment);
         return *segment;
     }
@@ -161,7 +162,8 @@ TEST_F(TravikSubmissionTest, EachCommandHasItsOwnListAndReadsOnlyWhatThatHolds) 
     };
 
     beginSegment(*storage);
-    EXPECT_THAT((std::vector{add(a, 1), add(b, 1), add(c, 1), add(a, 4)}), ElementsAre(0, 1, kTravikResourceListFull, 0));
+    EXPECT_THAT((std::vector{add(a, 1), add(b, 1), add(c, 1), add(a, 4)}),
+                ElementsAre(0, 1, kTravikResourceListFull, 0));
     EXPECT_TRUE(storage->resourceList.isFull());
     TravikNyxelCommandBufferStorageEndSegment(*storage);
     beginSegment(*storage);

@@ -51,7 +51,8 @@ std::vector<uint16_t> KernelCommand::resourceGroups() const {
 std::vector<ZQVResourceGroupWriteRange> KernelCommand::writeRanges() const {
     const ResourceGroupSection section = resourceGroupSection();
     return readArrayAt<ZQVResourceGroupWriteRange>(
-        bytes_, resourceGroupOffset() + sizeof section + section.groupCount * sizeof(uint16_t), section.writeRangeCount);
+        bytes_, resourceGroupOffset() + sizeof section + section.groupCount * sizeof(uint16_t),
+        section.writeRangeCount);
 }
 
 std::optional<uint32_t> KernelCommand::usageOf(uint32_t resourceID) const {
@@ -66,7 +67,8 @@ std::optional<uint32_t> KernelCommand::usageOf(const NYQResource& resource) cons
 const TravikMappedRange* KernelCommand::rangeAt(uint64_t gpuAddress) const {
     for (const TravikMappedRange& range : submission_->memory) {
         if (range.contains(gpuAddress) &&
-            (usageOf(range.resourceID) || std::ranges::binary_search(submission_->residentResources, range.resourceID))) {
+            (usageOf(range.resourceID) ||
+             std::ranges::binary_search(submission_->residentResources, range.resourceID))) {
             return &range;
         }
     }

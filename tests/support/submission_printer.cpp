@@ -74,7 +74,8 @@ void printEvent(const WordPrinter& printer, std::string_view name, const KernelC
 
 void printMappings(const WordPrinter& printer, std::string_view name, const KernelCommand& command) {
     const auto head = command.as<SparseMappingCommand>();
-    printer.line(name, {{"from", head.sourceResourceID}, {"to", head.destinationResourceID}, {"runs", head.entryCount}});
+    printer.line(name,
+                 {{"from", head.sourceResourceID}, {"to", head.destinationResourceID}, {"runs", head.entryCount}});
 }
 
 }  // namespace

@@ -1,0 +1,18 @@
+// Resource groups: fixed sets of resources that a command buffer can declare, and give cache hints for, as one.
+#pragma once
+
+#include <nyxel/device_object.h>
+
+namespace nyxel {
+
+class NYQResourceGroup : public NYQDeviceObject {
+public:
+    virtual bool containsResource(const NYQResource* resource) const = 0;
+
+    // For the framework and the driver.
+
+    /// Below 256, and unique among the device's live groups.
+    virtual uint16_t groupIndex() const = 0;
+};
+
+}  // namespace nyxel
