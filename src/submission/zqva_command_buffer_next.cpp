@@ -1,5 +1,7 @@
 #include "submission/zqva_command_buffer_next.h"
 
+#include "platform/system/log.h"
+
 namespace ZQV {
 namespace {
 
