@@ -31,6 +31,7 @@ struct Host {
     /// The release that the program was built for, across platforms, with its year in the high half.
     uint32_t programVersionSet = 0x07E90000;
     bool internalBuild = false;
+    bool compilerDiagnostics = false;  ///< The installation has internal diagnostics for the compiler core.
     std::string processName = "program";
     MainBundle mainBundle;
 

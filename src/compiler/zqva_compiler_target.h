@@ -1,0 +1,27 @@
+// Which GPU the compiler builds for, and where the driver's own files are.
+#pragma once
+
+#include "hardware/zqvs_target_arch.h"
+#include "platform/compiler_service/compiler.h"
+#include "support/zqvs_base.h"
+
+namespace nyxel {
+class NYQBundle;
+}
+
+namespace ZQV {
+
+inline constexpr ZQKTargetArch kQ7TRevisionA0 = 0x10020;
+inline constexpr uint64_t kCompilerFlags = 0x21C;
+inline constexpr char kDriverShaderResource[] = "ds";
+
+/// It has no target name when the architecture is not one that this driver serves.
+NYQTargetDeviceInfo targetDeviceInfo(ZQKTargetArch architecture);
+
+/// The first bundle of this driver that the process has opened; fixed on first use.
+const NYQBundle* getBundle();
+
+/// What the compiler service is started with.
+NYQCompiler::Configuration compilerConfiguration(ZQKTargetArch architecture, const std::string& resourcePath);
+
+}  // namespace ZQV

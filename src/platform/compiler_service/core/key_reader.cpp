@@ -1,0 +1,141 @@
+#include "platform/compiler_service/core/key_reader.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace nyxel::core {
+namespace {
+
+using enum ZQV::_ZQKStreamToken;
+
+struct Record {
+    /// As a size: a text of any length, which may be left out.
+    static constexpr size_t kText = 0;
+
+    Token token;
+    size_t bytes = sizeof(uint32_t);
+};
+
+constexpr Record kTargets{DrawBufferState, 40};
+constexpr Record kSemantics{VaryingSemantics, Record::kText};
+constexpr Record kTypes{VaryingTypes, Record::kText};
+
+const std::map<Token, std::vector<Record>> kGrammar = {
+    {Vertex, {{VertexState, 24}, kSemantics, kTypes}},
+    {Fragment, {{FragmentState, 72}, kTargets, kSemantics, kTypes}},
+    {Tile, {{FragmentState, 72}, kTargets, {TileState, 8}}},
+    {Compute, {{ComputeState, 24}}},
+    {UserIntersection, {{UserIntersectionConfig}}},
+    {DynamicLibrary, {{DynamicLibraryConfig, 8}}},
+    {Object, {{ObjectState, 32}}},
+    {Mesh, {{MeshState, 32}, kSemantics, kTypes}},
+    {BackgroundObject, {{BackgroundObjectConfig, 8}, kTargets}},
+    {BlitFragment, {kTargets, {BlitFragmentConfig}}},
+    {BlitVertex, {{BlitVertexConfig}}},
+    {BlitCompute, {kTargets, {BlitComputeConfig}}},
+    {BlitSparse, {{BlitSparseConfig}}},
+    {BlitFastClear, {{FastClearConfig}}},
+    {EndOfTile, {{EndOfTileConfig, 80}}},
+    {RenderPatchExecution, {}},
+    {RenderRangeExecution, {}},
+    {ComputeRangeExecution, {}},
+    {ComputePatchExecution, {}},
+    {BVHBuilder, {{BVHBuilderConfig}}},
+    {TileDispatchVertex, {{TileDispatchVertexConfig}}},
+    {PassthroughObject, {{PassthroughObjectConfig}}},
+    {ClearVisibilityVertex, {}},
+    {PassthroughVertex, {}},
+    {ThreadgroupSizeOptimization, {}},
+    {ComputeProgressMarker, {}},
+    {ComputeControlFlowPredicate, {{ControlFlowPredicateConfig}}},
+    {DummyFeedbackFragment, {}},
+    {DriverIntersection, {{DriverIntersectionConfig}}},
+    {RateMapPatchVertex, {}},
+    {BlitVertexFastClear, {{FastClearConfig}}},
+    {StatelessPSODynamicLibrary, {{StatelessPSOConfig, 24}}},
+    {UberBlit, {{UberBlitConfig}}},
+    {TensorBlit, {{TensorBlitConfig}}},
+    {TessellationObject, {{TessellationObjectConfig}}},
+    {DriverIFBEmulation, {{IFBEmulationConfig}}},
+};
+
+constexpr size_t kWord = sizeof(uint32_t);
+
+ZQV::KeyStreamHeader headerAt(std::span<const uint8_t> stream, size_t word) {
+    return ZQV::loadUnaligned<ZQV::KeyStreamHeader>(&stream[word * kWord]);
+}
+
+bool payloadFits(const Record& record, std::span<const uint8_t> padded) {
+    const size_t words = 1 + padded.size() / kWord;
+    if (record.bytes == Record::kText) {
+        return words % 2 == 0;
+    }
+    return words == ZQV::keyRecordWords(record.bytes) &&
+           std::ranges::all_of(padded.subspan(record.bytes), [](uint8_t byte) { return byte == 0; });
+}
+
+template <class State>
+KeySettings meshPipelineSettings(const State& state) {
+    return {state.common, state.customBorderColor != 0, state.maxTotalThreadsPerThreadgroup, state.payloadMemoryLength};
+}
+
+}  // namespace
+
+std::optional<Key> Key::read(std::span<const uint8_t> stream) {
+    if (stream.size() % kWord != 0 || stream.size() < 2 * kWord) {
+        return std::nullopt;
+    }
+    const size_t endWord = stream.size() / kWord - 1;
+    const auto grammar = kGrammar.find(headerAt(stream, 0).token);
+    if (grammar == kGrammar.end() || headerAt(stream, 0).streamWords != 1 || headerAt(stream, endWord).token != End ||
+        headerAt(stream, endWord).streamWords != 0) {
+        return std::nullopt;
+    }
+
+    Key key;
+    key.program_ = grammar->first;
+    size_t position = 1;
+    for (const Record& record : grammar->second) {
+        const ZQV::KeyStreamHeader header = headerAt(stream, position);
+        if (header.token != record.token && record.bytes == Record::kText) {
+            continue;
+        }
+        const size_t next = header.streamWords;
+        if (header.token != record.token || next <= position || next > endWord) {
+            return std::nullopt;
+        }
+        const auto payload = stream.subspan((position + 1) * kWord, (next - position - 1) * kWord);
+        if (!payloadFits(record, payload)) {
+            return std::nullopt;
+        }
+        key.payloads_[record.token] = payload;
+        position = next;
+    }
+    return position == endWord ? std::optional(key) : std::nullopt;
+}
+
+KeySettings Key::settings() const {
+    const auto targets = static_cast<uint8_t>(record<ZQV::_ZQKDrawBufferState>(DrawBufferState).state.enabledBits);
+    switch (program_) {
+        case Vertex: {
+            const auto state = record<ZQV::_ZQKVertexContextStateZQP>(VertexState);
+            return {state.common, state.customBorderColor != 0};
+        }
+        case Fragment:
+        case Tile: {
+            const auto state = record<ZQV::_ZQKFragmentContextStateZQP>(FragmentState);
+            const uint32_t maxThreads = record<ZQV::_ZQKTileState>(TileState).maxTotalThreadsPerThreadgroup;
+            return {state.common, state.customBorderColor != 0, maxThreads, 0, targets};
+        }
+        case Compute: {
+            const auto state = record<ZQV::_ZQKComputeContextStateZQP>(ComputeState);
+            return {state.common, state.customBorderColor != 0, state.maxTotalThreadsPerThreadgroup};
+        }
+        case Object: return meshPipelineSettings(record<ZQV::_ZQKObjectContextStateZQP>(ObjectState));
+        case Mesh: return meshPipelineSettings(record<ZQV::_ZQKMeshContextStateZQP>(MeshState));
+        case DynamicLibrary: return {record<ZQV::_ZQKDynamicLibraryState>(DynamicLibraryConfig).common};
+        default: return {.renderTargets = targets};
+    }
+}
+
+}  // namespace nyxel::core

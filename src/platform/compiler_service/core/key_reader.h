@@ -1,0 +1,48 @@
+// The back end's reader of serialized program keys. It shares the record layouts with the driver, but not its writer.
+#pragma once
+
+#include "hardware/zqvs_driver_key_records.h"
+#include "hardware/zqvs_key_stream.h"
+
+#include <cstring>
+#include <map>
+#include <optional>
+#include <span>
+
+namespace nyxel::core {
+
+using Token = ZQV::_ZQKStreamToken;
+
+/// What a key says that shapes a reply.
+struct KeySettings {
+    ZQV::_ZQKCommonContextStateZQP common;
+    bool customBorderColor = false;
+    uint32_t maxThreads = 0;
+    uint32_t payloadBytes = 0;
+    uint8_t renderTargets = 0;
+};
+
+class Key {
+public:
+    /// Nothing unless the stream has exactly the records of its kind of program. The key points into the stream.
+    static std::optional<Key> read(std::span<const uint8_t> stream);
+
+    Token program() const { return program_; }
+    KeySettings settings() const;
+
+    /// The default state when the key has no such record.
+    template <class Payload>
+    Payload record(Token token) const {
+        Payload payload;
+        if (const auto entry = payloads_.find(token); entry != payloads_.end()) {
+            std::memcpy(static_cast<void*>(&payload), entry->second.data(), sizeof payload);
+        }
+        return payload;
+    }
+
+private:
+    Token program_{};
+    std::map<Token, std::span<const uint8_t>> payloads_;
+};
+
+}  // namespace nyxel::core

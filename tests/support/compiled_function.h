@@ -1,0 +1,31 @@
+// Compiles function descriptions and driver programs through the compiler service, without a device.
+#pragma once
+
+#include "compiler/reply/zqvs_compiler_reply.h"
+#include "compiler/zqva_compiler.h"
+
+namespace nyxel::test {
+
+/// The function that this JSON object describes. A malformed description ends the process.
+Ref<NYQFunction> newFunction(const std::string& description, NYQDevice* device = nullptr);
+
+/// A compiler that has the bundle's driver-shader file.
+ZQV::Compiler newCompiler(ZQV::ZQVATelemetry* telemetry = nullptr);
+
+/// An image and its parsed form. Any failure to make one ends the process.
+class CompiledFunction {
+public:
+    /// A driver program.
+    explicit CompiledFunction(const ZQV::ProgramKey& key);
+    CompiledFunction(const ZQV::ProgramKey& key, const std::string& description,
+                     const std::vector<std::string>& linkedDescriptions = {});
+
+    const NYQData& image() const { return image_; }
+    const ZQV::ZQKDeserializedReply& reply() const { return reply_; }
+
+private:
+    NYQData image_;
+    ZQV::ZQKDeserializedReply reply_;
+};
+
+}  // namespace nyxel::test
