@@ -1,0 +1,258 @@
+#include "compiler/linker/zqvs_dynamic_loader.h"
+
+#include "compiler/linker/zqvs_dependent_modules.h"
+#include "device/zqvs_device.h"
+#include "hardware/isa/zqvs_flow_instructions.h"
+#include "hardware/isa/zqvs_move_instructions.h"
+
+#include <algorithm>
+
+namespace ZQV::DynamicLoader {
+namespace {
+
+using DylibBuiltinState::MainBuiltinPsoState;
+using Definition = DependentModuleDetails::Definition;
+
+constexpr uint32_t kMaxTemporaryRegisters = 96;
+constexpr uint32_t kMaxIprBytes = 16323;
+/// The constructor table's first slot, and the 0 that ends it.
+constexpr uint32_t kExtraConstructorSlots = 2;
+
+uint32_t constructorCount(std::span<const ModuleInfo> modules) {
+    return static_cast<uint32_t>(std::ranges::count_if(modules, [](const ModuleInfo& module) {
+        return module.linkInfo->constructorBytes != 0 || module.linkInfo->globalConstructor;
+    }));
+}
+
+BufferView viewOf(const std::shared_ptr<HeapBuffer>& buffer) {
+    return buffer ? BufferView{buffer->gpuAddress(), buffer->cpuAddress<uint8_t>(), buffer->size()} : BufferView{};
+}
+
+template <class Figure>
+void raise(Figure& figure, std::type_identity_t<Figure> to) {
+    figure = std::max(figure, to);
+}
+
+/// Stops at the largest 32-bit number, so that no limit is passed by overflow.
+uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
+    return static_cast<uint32_t>(std::min<uint64_t>(base + uint64_t{depth} * perLevel, UINT32_MAX));
+}
+
+/// Adds what an image needs whichever of its functions are referenced: a table or its constructor may call any.
+void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, RuntimeState& state) {
+    if (image.globalConstructor) {
+        const FunctionRequirements& own = image.globalConstructor->requirements;
+        callees.merge({.temporaryRegisters = own.temporaryRegisters, .spillBytes = own.spillBytes,
+                       .lmSpillBytes = own.lmSpillBytes, .sgprLmBytes = own.sgprLmBytes});
+    }
+    callees.merge(image.visibleFunctionMaxima);
+
+    FunctionRequirements builtin = image.builtinFunctionMaxima;
+    raise(state.max_spill_per_builtin_function_bytes, std::exchange(builtin.spillBytes, 0));
+    builtin.usesBuiltinState |= image.usesBuiltinState;
+    callees.merge(builtin);
+
+    if (image.threadgroupLimit != 0) state.max_tptg_from_dylibs = std::min(state.max_tptg_from_dylibs, image.threadgroupLimit);
+    state.ray_payload_size_align.merge(image.rayPayload);
+    state.ray_ifb_payload_variants |= image.emulationMask;
+}
+
+void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) {
+    raise(state.max_temporary_register_count, callees.temporaryRegisters);
+    raise(state.max_spill_per_function_bytes, callees.spillBytes);
+    raise(state.max_ipr_per_function_bytes, callees.iprBytes);
+    state.has_side_effects |= callees.hasSideEffects;
+    state.reads_tgsrs |= callees.readsTgsrs;
+    state.uses_dpg |= callees.usesBuiltinState;
+    state.has_texture_stores |= callees.hasTextureStores;
+
+    const uint32_t depth = state.max_call_stack_depth;
+    state.total_spill_buffer_bytes = std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
+                                              plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
+    state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
+    state.max_lm_spill_size = plusLevels(state.max_lm_spill_size, depth, callees.lmSpillBytes);
+    state.max_sgpr_lm_size = plusLevels(state.max_sgpr_lm_size, depth, callees.sgprLmBytes);
+}
+
+void retargetCall(const BufferView& code, uint32_t offset, GpuAddress target) {
+    using BL = ZQVUvraInstruction_BL_0;
+    uint8_t* bytes = code.at(offset, BL::kSize);
+    if (std::optional<BL> call = bytes ? BL::decode(bytes, BL::kSize) : std::nullopt) {
+        call->target = target;
+        call->absolute = true;
+        call->emit(bytes);
+    }
+}
+
+class Link {
+public:
+    Link(Device& device, const LoadRequest& request, std::string* error)
+        : device_(device), request_(request), error_(error), details_(request.modules, request.symbolAliases),
+          first_(*request.entryPoints.front().state), base_(*request.entryPoints.front().base) {}
+
+    bool run() {
+        for (const EntryPointInfo& entry : request_.entryPoints) startState(entry);
+        if (!mergeBindings()) return false;
+        const bool fits = std::ranges::all_of(request_.entryPoints, [this](const EntryPointInfo& entry) { return addFigures(entry); });
+        if (fits) mergeEntryPoints();
+        assignTables();
+        if (!fits) return false;
+
+        for (const ModuleInfo& module : request_.modulesToLink) patchReferences(module);
+        appendConstructors();
+        selectEmulation(first_);
+        return true;
+    }
+
+private:
+    bool inPlace() const { return &first_ == &base_; }
+
+    bool fail(std::string message) {
+        if (error_) *error_ = std::move(message);
+        return false;
+    }
+
+    void startState(const EntryPointInfo& entry) {
+        RuntimeState& state = *entry.state;
+        state = *entry.base;
+        state.got_size = details_.gotSize();
+        state.global_constructor_count = constructorCount(request_.modules);
+        state.tls_alloc_size = details_.dataAreaSize();
+        state.total_tls_size = details_.dataAreaSize() + request_.extraDataAreaBytes;
+    }
+
+    bool mergeBindings() {
+        for (const ModuleInfo& module : request_.modulesToLink) {
+            for (const Definition* definition : details_.referencesOf(*module.linkInfo)) {
+                if (!definition) return fail(details_.createErrorString(request_.modulesToLink));
+                first_.global_binding_table_layout.merge(definition->symbol->bindings);
+            }
+            first_.global_binding_table_layout.merge(module.linkInfo->bindings);
+        }
+        return true;
+    }
+
+    bool addFigures(const EntryPointInfo& entry) {
+        RuntimeState& state = *entry.state;
+        const std::span<const ModuleInfo> modules = entry.state == entry.base ? request_.modules : request_.modulesToLink;
+        FunctionRequirements callees{.temporaryRegisters = state.max_temporary_register_count};
+        state.max_tptg_from_dylibs = RuntimeState::kMaxThreadsPerThreadgroup;
+        for (const ModuleInfo& module : modules) {
+            for (const Definition* definition : details_.referencesOf(*module.linkInfo)) {
+                if (!definition) return fail(details_.createErrorString(modules));
+                if (request_.filter) request_.filter->add(*definition->module->linkInfo);
+                callees.merge(definition->symbol->requirements);
+                if (callees.temporaryRegisters > kMaxTemporaryRegisters) return fail("Exceeds maximum temporary register allocation");
+            }
+            addImageFigures(*module.linkInfo, callees, state);
+        }
+        addCalleeFigures(callees, state);
+        if (state.total_ipr_buffer_bytes > kMaxIprBytes) return fail("Exceeds maximum interface register allocation");
+        selectEmulation(state);
+        return true;
+    }
+
+    void mergeEntryPoints() {
+        for (const EntryPointInfo& entry : request_.entryPoints) {
+            first_.has_side_effects |= entry.state->has_side_effects;
+            first_.uses_dpg |= entry.state->uses_dpg;
+            first_.has_texture_stores |= entry.state->has_texture_stores;
+            first_.ray_ifb_payload_variants |= entry.state->ray_ifb_payload_variants;
+        }
+    }
+
+    void selectEmulation(const RuntimeState& state) {
+        auto* selector = state.ray_ifb_payload_variants != 0 ? device_.slots.find<EmulationTableSelector>() : nullptr;
+        if (selector) selector->select(static_cast<uint8_t>(std::countr_zero(static_cast<uint8_t>(state.ray_ifb_payload_variants))));
+    }
+
+    void assignTables() {
+        const MainBuiltinPsoState* builtin = first_.uses_dpg ? request_.mainBuiltinPsoState : nullptr;
+        first_.uses_indirect_heaps = request_.useIndirectHeaps;
+        if (needsNewGOT(builtin)) {
+            first_.got = newTable(std::max<uint64_t>(first_.got_size, sizeof(MainBuiltinPsoState)), base_.got);
+            storeUnaligned(first_.got->cpuAddress(), builtin ? *builtin : MainBuiltinPsoState{});
+        }
+        if (needsNewConstructorTable()) {
+            const uint64_t slots = first_.global_constructor_count + kExtraConstructorSlots;
+            first_.global_constructors = newTable(slots * sizeof(uint64_t), base_.global_constructors);
+            storeUnaligned<uint64_t>(first_.global_constructors->cpuAddress(), first_.tls_alloc_size / 4);
+        }
+        for (const EntryPointInfo& entry : request_.entryPoints) {
+            entry.state->got = first_.got;
+            entry.state->global_constructors = first_.global_constructors;
+        }
+    }
+
+    bool needsNewGOT(const MainBuiltinPsoState* builtin) const {
+        if (inPlace()) return first_.got_size >= sizeof(MainBuiltinPsoState) || builtin;
+        const bool builtinDiffers = builtin && (!base_.got || std::memcmp(base_.got->cpuAddress(), builtin, sizeof *builtin) != 0);
+        return builtinDiffers || viewOf(base_.got).size < first_.got_size || base_.uses_indirect_heaps != first_.uses_indirect_heaps;
+    }
+
+    bool needsNewConstructorTable() const {
+        return first_.global_constructor_count != 0 &&
+               (inPlace() || first_.global_constructor_count != base_.global_constructor_count ||
+                first_.uses_indirect_heaps != base_.uses_indirect_heaps);
+    }
+
+    /// Starts as a copy of the base state's table, unless the link works in place, and as zeros beyond that.
+    std::shared_ptr<HeapBuffer> newTable(uint64_t size, const std::shared_ptr<HeapBuffer>& previous) {
+        auto table = std::make_shared<HeapBuffer>(device_.heaps.dataFor(request_.useIndirectHeaps).allocateImpl(size));
+        std::memset(table->cpuAddress(), 0, size);
+        if (!inPlace() && previous) std::memcpy(table->cpuAddress(), previous->cpuAddress(), std::min(size, previous->size()));
+        return table;
+    }
+
+    void patchReferences(const ModuleInfo& module) {
+        const LinkInfo& image = *module.linkInfo;
+        const DependentModuleDetails::References& references = details_.referencesOf(image);
+        const GlobalBindingTableLayout& bindings = first_.global_binding_table_layout;
+        const BufferView got = viewOf(first_.got);
+
+        for (const LinkInfo::Relocation& relocation : image.externalRelocations) {
+            const RelocationRule& rule = ruleOf(relocation.kind);
+            const Definition& definition = *references[relocation.symbol];
+            const bool wantsValue = rule.source == RelocationRule::Source::SymbolValue;
+            uint64_t value = wantsValue ? valueOf(definition, bindings) : addressOf(definition, bindings);
+            if (rule.part == RelocationRule::Part::High) value >>= 32;
+
+            switch (rule.place) {
+            case RelocationRule::Place::Immediate:
+                if (uint8_t* load = module.sections.code.at(relocation.offset, ZQVUvraInstruction_LDIMM::kPatchableSize)) {
+                    patchImmediate(load, static_cast<uint32_t>(value));
+                }
+                break;
+            case RelocationRule::Place::Call: retargetCall(module.sections.code, relocation.offset, value); break;
+            case RelocationRule::Place::DataWord: module.sections.data.write(relocation.offset, &value, sizeof value); break;
+            case RelocationRule::Place::GotSlot: got.write(image.gotSlotOffset(relocation.symbol), &value, rule.gotSlotBytes); break;
+            }
+        }
+    }
+
+    /// The constructors of the modules that are linked now follow those of the ones linked before.
+    void appendConstructors() {
+        const BufferView table = viewOf(first_.global_constructors);
+        uint64_t slot = 1 + first_.global_constructor_count - std::min(first_.global_constructor_count, constructorCount(request_.modulesToLink));
+        for (const ModuleInfo& module : request_.modulesToLink) {
+            if (!module.linkInfo->globalConstructor) continue;
+            const uint64_t entries[] = {module.sections.code.gpuAddress + module.linkInfo->globalConstructor->offset, 0};
+            table.write(slot++ * sizeof(uint64_t), entries, sizeof entries);
+        }
+    }
+
+    Device& device_;
+    const LoadRequest& request_;
+    std::string* error_;
+    DependentModuleDetails details_;
+    RuntimeState& first_;
+    const RuntimeState& base_;
+};
+
+}  // namespace
+
+bool load(Device& device, const LoadRequest& request, std::string* error) {
+    return !request.entryPoints.empty() && Link(device, request, error).run();
+}
+
+}  // namespace ZQV::DynamicLoader

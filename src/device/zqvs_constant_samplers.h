@@ -1,0 +1,71 @@
+// A device's samplers: one object for each description while it is in use, the samplers that programs declare, and
+// every hardware word that must follow the kernel's sampler notification.
+#pragma once
+
+#include "device/zqva_sampler.h"
+
+#include <list>
+#include <map>
+
+namespace ZQV {
+
+class SamplerTables;
+
+/// While it lives, the device keeps the listed words in step with the kernel's notification.
+class ConstantSamplerList {
+public:
+    ConstantSamplerList() = default;
+    ConstantSamplerList(ConstantSamplerList&& other) noexcept : tables_(std::exchange(other.tables_, nullptr)), entry_(other.entry_) {}
+    ConstantSamplerList& operator=(ConstantSamplerList other) noexcept {
+        std::swap(tables_, other.tables_);
+        std::swap(entry_, other.entry_);
+        return *this;
+    }
+    ~ConstantSamplerList();
+
+private:
+    friend class SamplerTables;
+    using Lists = std::list<std::vector<uint64_t*>>;
+
+    ConstantSamplerList(SamplerTables& tables, Lists::iterator entry) : tables_(&tables), entry_(entry) {}
+
+    SamplerTables* tables_ = nullptr;
+    Lists::iterator entry_{};
+};
+
+class SamplerTables {
+public:
+    SamplerTables(NYQDevice& device, Mempool& samplerHeap) : device_(device), heap_(samplerHeap) {}
+
+    /// `resourceIndex` counts only for a sampler that is new.
+    Ref<NYQSamplerState> findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex = 0);
+    Ref<NYQSamplerState> findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp, float lodMaxClamp);
+
+    std::shared_ptr<SamplerGen3> allocateBindlessConstantSampler(const SamplerDescriptor& key);
+    [[nodiscard]] ConstantSamplerList registerConstantSamplerList(std::vector<uint64_t*> words);
+    size_t registeredListCount();
+
+    void applyNotification(uint32_t value);
+
+private:
+    friend class ConstantSamplerList;
+
+    /// A notification reaches the record alone: were it the object's last owner, it could end the device that it serves.
+    struct CachedSampler {
+        WeakRef<NYQSamplerState> object;
+        std::weak_ptr<SamplerGen3> record;
+    };
+
+    void patch(std::span<uint64_t* const> words) const;
+
+    NYQDevice& device_;
+    Mempool& heap_;
+
+    sys::UnfairLock lock_;
+    std::map<SamplerDescriptor, CachedSampler> samplers_;
+    std::map<SamplerDescriptor, std::weak_ptr<SamplerGen3>> bindless_;
+    ConstantSamplerList::Lists lists_;
+    uint32_t notification_ = 0;
+};
+
+}  // namespace ZQV
