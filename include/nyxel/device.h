@@ -40,6 +40,11 @@ public:
     virtual Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                                Ref<NYQError>* error = nullptr) = 0;
 
+    // Samplers.
+
+    /// Equal descriptors give the same object for as long as it lives.
+    virtual Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) = 0;
+
     // Libraries.
 
     /// docs/function-descriptions.md gives the form of the source.

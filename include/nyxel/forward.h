@@ -32,11 +32,13 @@ class NYQHeap;
 class NYQResidencySet;
 class NYQResource;
 class NYQResourceGroup;
+class NYQSamplerState;
 class NYQSharedEvent;
 class NYQTensor;
 class NYQTexture;
 
 struct NYQBufferDescriptor;
 struct NYQResidencySetDescriptor;
+struct NYQSamplerDescriptor;
 
 }  // namespace nyxel

@@ -2,16 +2,14 @@
 #pragma once
 
 #include <nyxel/compare_function.h>
+#include <nyxel/device_object.h>
 #include <nyxel/pixel_format.h>
-#include <nyxel/ref.h>
 
 #include <array>
 #include <limits>
 #include <string>
 
 namespace nyxel {
-
-class NYQDevice;
 
 enum class NYQSamplerMinMagFilter : uint32_t { Nearest, Linear, Bicubic };
 enum class NYQSamplerMipFilter : uint32_t { NotMipmapped, Nearest, Linear };
@@ -54,10 +52,8 @@ struct NYQSamplerDescriptor {
     std::string label;
 };
 
-class NYQSamplerState : public NYQObject {
+class NYQSamplerState : public NYQDeviceObject {
 public:
-    virtual NYQDevice* device() const = 0;
-    virtual const std::string& label() const = 0;
     /// What a shader or an argument table uses to name the sampler.
     virtual uint64_t gpuResourceID() const = 0;
 

@@ -10,12 +10,13 @@ namespace {
 constexpr uint32_t kSimultaneousInstances = 3328;
 
 /// Runs on the global queue, from the registration until the core's teardown begins.
-void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, [[maybe_unused]] uint64_t value) {
+void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, uint64_t value) {
     Device& core = *static_cast<Device*>(argument);
     if (result != 0) {
         return;
     }
     switch (static_cast<KernelNotification>(type)) {
+        case KernelNotification::SamplerPatch: return core.samplers.applyNotification(static_cast<uint32_t>(value));
         case KernelNotification::ProfileControlChanged: return core.profileControl().updateFromKernel();
         default: return ZQV_ERROR("Invalid ZQV device notification");
     }

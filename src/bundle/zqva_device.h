@@ -32,6 +32,9 @@ public:
     Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                        Ref<NYQError>* error) final;
 
+    // Samplers.
+    Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) final;
+
     // Libraries.
     Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) final;
     Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) final;

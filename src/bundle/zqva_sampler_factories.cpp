@@ -5,11 +5,11 @@ namespace {
 
 Usage usageOf(NYQSamplerAddressMode mode) {
     switch (mode) {
-    case NYQSamplerAddressMode::ClampToEdge: return Usage::AddressModeClampToEdge;
-    case NYQSamplerAddressMode::Repeat: return Usage::AddressModeRepeat;
-    case NYQSamplerAddressMode::MirrorRepeat: return Usage::AddressMirroredRepeat;
-    case NYQSamplerAddressMode::ClampToZero: return Usage::AddressClampToZero;
-    default: return Usage::Unreported;
+        case NYQSamplerAddressMode::ClampToEdge: return Usage::AddressModeClampToEdge;
+        case NYQSamplerAddressMode::Repeat: return Usage::AddressModeRepeat;
+        case NYQSamplerAddressMode::MirrorRepeat: return Usage::AddressMirroredRepeat;
+        case NYQSamplerAddressMode::ClampToZero: return Usage::AddressClampToZero;
+        default: return Usage::Unreported;
     }
 }
 
@@ -29,7 +29,9 @@ UsageWords usageOf(const NYQSamplerDescriptor& sampler) {
 }  // namespace
 
 Ref<NYQSamplerState> ZQVQ7TFamilyDevice::newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) {
-    if (_telemetry.isCapturing()) _telemetry.merge(usageOf(descriptor));
+    if (_telemetry.isCapturing()) {
+        _telemetry.merge(usageOf(descriptor));
+    }
     return core().samplers.findOrCreateSampler(SamplerDescriptor::from(descriptor), descriptor.resourceIndex);
 }
 

@@ -9,7 +9,8 @@ namespace ZQV {
 class SamplerGen3 {
 public:
     /// A `resourceIndex` of 0 takes any free slot.
-    SamplerGen3(Mempool& samplerHeap, const SamplerDescriptor& descriptor, uint32_t qosOverride, uint32_t resourceIndex = 0);
+    SamplerGen3(Mempool& samplerHeap, const SamplerDescriptor& descriptor, uint32_t qosOverride,
+                uint32_t resourceIndex = 0);
 
     const SamplerDescriptor& descriptor() const { return descriptor_; }
     uint64_t word() const { return word_.load(std::memory_order_relaxed); }
@@ -31,7 +32,9 @@ class ZQVQ7TFamilySampler final : public NYQSamplerState {
 public:
     ZQVQ7TFamilySampler(NYQDevice& device, std::shared_ptr<SamplerGen3> impl);
 
-    static const SamplerGen3& implOf(const NYQSamplerState& sampler) { return *static_cast<const ZQVQ7TFamilySampler&>(sampler)._impl; }
+    static const SamplerGen3& implOf(const NYQSamplerState& sampler) {
+        return *static_cast<const ZQVQ7TFamilySampler&>(sampler)._impl;
+    }
 
     uint64_t gpuResourceID() const override { return _impl->index(); }
     uint64_t resourceIndex() const override { return _impl->index(); }

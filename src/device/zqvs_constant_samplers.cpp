@@ -3,7 +3,9 @@
 namespace ZQV {
 
 ConstantSamplerList::~ConstantSamplerList() {
-    if (!tables_) return;
+    if (!tables_) {
+        return;
+    }
     const std::lock_guard guard(tables_->lock_);
     tables_->lists_.erase(entry_);
 }
@@ -11,7 +13,9 @@ ConstantSamplerList::~ConstantSamplerList() {
 Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex) {
     const std::lock_guard guard(lock_);
     CachedSampler& cached = samplers_[key];
-    if (Ref<NYQSamplerState> live = cached.object.lock()) return live;
+    if (Ref<NYQSamplerState> live = cached.object.lock()) {
+        return live;
+    }
 
     const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
     Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
@@ -19,7 +23,8 @@ Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor&
     return sampler;
 }
 
-Ref<NYQSamplerState> SamplerTables::findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp, float lodMaxClamp) {
+Ref<NYQSamplerState> SamplerTables::findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
+                                                                    float lodMaxClamp) {
     SamplerDescriptor key = ZQVQ7TFamilySampler::implOf(sampler).descriptor();
     key.lodMinClamp = lodMinClamp;
     key.lodMaxClamp = lodMaxClamp;
@@ -30,7 +35,9 @@ std::shared_ptr<SamplerGen3> SamplerTables::allocateBindlessConstantSampler(cons
     const std::lock_guard guard(lock_);
     std::weak_ptr<SamplerGen3>& cached = bindless_[key];
     std::shared_ptr<SamplerGen3> record = cached.lock();
-    if (!record) cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_);
+    if (!record) {
+        cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_);
+    }
     return record;
 }
 
@@ -49,15 +56,25 @@ void SamplerTables::applyNotification(uint32_t value) {
     const std::lock_guard guard(lock_);
     notification_ = value;
     const auto update = [value](const std::weak_ptr<SamplerGen3>& record) {
-        if (const auto live = record.lock()) live->setQosOverride(value);
+        if (const auto live = record.lock()) {
+            live->setQosOverride(value);
+        }
     };
-    for (const auto& [key, cached] : samplers_) update(cached.record);
-    for (const std::vector<uint64_t*>& words : lists_) patch(words);
-    for (const auto& [key, record] : bindless_) update(record);
+    for (const auto& [key, cached] : samplers_) {
+        update(cached.record);
+    }
+    for (const std::vector<uint64_t*>& words : lists_) {
+        patch(words);
+    }
+    for (const auto& [key, record] : bindless_) {
+        update(record);
+    }
 }
 
 void SamplerTables::patch(std::span<uint64_t* const> words) const {
-    for (uint64_t* word : words) *word = SamplerStateEncoderGen4::SamplerStateFields::withQosOverride(*word, notification_);
+    for (uint64_t* word : words) {
+        *word = SamplerStateEncoderGen4::SamplerStateFields::withQosOverride(*word, notification_);
+    }
 }
 
 }  // namespace ZQV

@@ -15,7 +15,8 @@ class SamplerTables;
 class ConstantSamplerList {
 public:
     ConstantSamplerList() = default;
-    ConstantSamplerList(ConstantSamplerList&& other) noexcept : tables_(std::exchange(other.tables_, nullptr)), entry_(other.entry_) {}
+    ConstantSamplerList(ConstantSamplerList&& other) noexcept
+        : tables_(std::exchange(other.tables_, nullptr)), entry_(other.entry_) {}
     ConstantSamplerList& operator=(ConstantSamplerList other) noexcept {
         std::swap(tables_, other.tables_);
         std::swap(entry_, other.entry_);
@@ -39,7 +40,8 @@ public:
 
     /// `resourceIndex` counts only for a sampler that is new.
     Ref<NYQSamplerState> findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex = 0);
-    Ref<NYQSamplerState> findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp, float lodMaxClamp);
+    Ref<NYQSamplerState> findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
+                                                         float lodMaxClamp);
 
     std::shared_ptr<SamplerGen3> allocateBindlessConstantSampler(const SamplerDescriptor& key);
     [[nodiscard]] ConstantSamplerList registerConstantSamplerList(std::vector<uint64_t*> words);
@@ -50,7 +52,8 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    /// A notification reaches the record alone: were it the object's last owner, it could end the device that it serves.
+    /// A notification reaches the record alone: were it the object's last owner, it could end the device that it
+    /// serves.
     struct CachedSampler {
         WeakRef<NYQSamplerState> object;
         std::weak_ptr<SamplerGen3> record;

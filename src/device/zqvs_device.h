@@ -4,12 +4,14 @@
 
 #include "device/zqva_performance_state.h"
 #include "device/zqva_telemetry.h"
+#include "device/zqvs_constant_samplers.h"
 #include "device/zqvs_device_options.h"
 #include "device/zqvs_device_slots.h"
 #include "device/zqvs_device_switches.h"
 #include "device/zqvs_pool_decay.h"
 #include "device/zqvs_profile_control_loader.h"
 #include "device/zqvs_shader_sampling.h"
+#include "device/zqvs_variant_events.h"
 #include "hardware/zqvs_spill_info.h"
 #include "memory/zqvs_device_memory.h"
 
@@ -75,6 +77,8 @@ public:
     PerformanceState performanceState;
     ShaderSampling shaderSampling;
     PoolDecay decay;
+    VariantEventRegistry variantEvents{switches.internalBuild};
+    SamplerTables samplers{object, samplerHeap};
     DeviceSlots slots;
 
 private:

@@ -24,7 +24,6 @@ enum class DeviceSlot : size_t {
     StatelessLibraries,
     FragmentSyncLibrary,
     ProgressMarker,
-    Samplers,
     StateLoader,
     EmulationTableSelector,
     IntersectionEmulationTable,

@@ -1,6 +1,5 @@
 #include "device/zqvs_variant_events.h"
 
-#include "support/zqva_trace_event.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
@@ -25,6 +24,20 @@ constexpr char kEventFormat[] =
 
 }  // namespace
 
+VariantEventRegistry::VariantEventRegistry(bool internalBuild)
+    : onEnablement_([this, internalBuild](bool enabled) {
+          if (enabled) {
+              reemit(internalBuild);
+          }
+      }) {
+    zqvaSignpostInitialize();
+    zqvaSignpostRegisterForEnablement(onEnablement_);
+}
+
+VariantEventRegistry::~VariantEventRegistry() {
+    zqvaSignpostDeregisterForEnablement(onEnablement_);
+}
+
 void VariantEventRegistry::registerVariantEventInfo(const void* variant, const FunctionCompiledEventInfo& info) {
     const std::lock_guard guard(lock_);
     if (events_.size() * kEntryFootprint <= kFootprintLimit) {
@@ -42,10 +55,10 @@ void VariantEventRegistry::unregisterVariantEventInfo(const void* variant) {
     events_.erase(variant);
 }
 
-void VariantEventRegistry::reemit(bool pipelineStatesTracked) const {
+void VariantEventRegistry::reemit(bool internalBuild) const {
     const std::lock_guard guard(lock_);
     for (const auto& [variant, event] : events_) {
-        if (!(event.alwaysReported || pipelineStatesTracked) || !signpostEnabled(kShaderTimelineLog)) {
+        if (!(event.alwaysReported || internalBuild) || !signpostEnabled(kShaderTimelineLog)) {
             continue;
         }
         sys::emitSignpost(kShaderTimelineLog, "FunctionCompiled", kEventFormat, event.name, event.label, event.type,

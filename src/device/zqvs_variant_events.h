@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/system/lock.h"
-#include "support/zqvs_base.h"
+#include "support/zqva_trace_event.h"
 
 #include <unordered_map>
 
@@ -19,22 +19,27 @@ struct FunctionCompiledEventInfo {
     uint64_t uniqueId;
     GpuAddress address;
     uint64_t size;
-    /// Otherwise it is reported only while pipeline states are tracked.
+    /// Otherwise it is reported only on internal builds.
     bool alwaysReported;
 };
 
 class VariantEventRegistry {
 public:
+    /// Emits the entries' signposts again whenever signposts are switched on.
+    explicit VariantEventRegistry(bool internalBuild);
+    ~VariantEventRegistry();
+
     /// Replaces the variant's entry. Over the footprint limit it does nothing.
     void registerVariantEventInfo(const void* variant, const FunctionCompiledEventInfo& info);
     void unregisterVariantEventInfo(const void* variant);
-    /// Emits every entry's signpost again.
-    void reemit(bool pipelineStatesTracked) const;
     size_t size() const;
 
 private:
+    void reemit(bool internalBuild) const;
+
     mutable sys::UnfairLock lock_;
     std::unordered_map<const void*, FunctionCompiledEventInfo> events_;
+    const SignpostEnablementCallback onEnablement_;
 };
 
 }  // namespace ZQV

@@ -6,7 +6,7 @@ namespace ZQV {
 namespace {
 
 TEST(VariantEvents, RegistrationsStopAtTheFootprintLimitWithOneNotice) {
-    VariantEventRegistry registry;
+    VariantEventRegistry registry(false);
     const std::vector<char> variants(13110);
     testing::internal::CaptureStderr();
     registry.registerVariantEventInfo(&variants[0], {});

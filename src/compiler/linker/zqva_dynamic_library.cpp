@@ -11,12 +11,16 @@ Library::Result Library::create(NYQDevice& device) {
 }
 
 bool Library::initializeFromOwnData(Ref<NYQError>* error) {
-    _impl = DynamicLibrary::initialize(Device::of(*device()), bytesOf(binaryData()), installName().empty() ? label() : installName());
-    if (!_impl) setError(error, kErrorDomain, 1, "The dynamic library's binary data is not a usable image");
+    _impl = DynamicLibrary::initialize(Device::of(*device()), bytesOf(binaryData()),
+                                       installName().empty() ? label() : installName());
+    if (!_impl) {
+        setError(error, kBundleName, 1, "The dynamic library's binary data is not a usable image");
+    }
     return _impl != nullptr;
 }
 
-Library::Result Library::initWithLibrary(const NYQLibrary& source, NYQData binaryData, NYQDevice& device, Ref<NYQError>* error) {
+Library::Result Library::initWithLibrary(const NYQLibrary& source, NYQData binaryData, NYQDevice& device,
+                                         Ref<NYQError>* error) {
     Result library = create(device);
     library->_NYQDynamicLibrary::initWithLibrary(source, std::move(binaryData));
     return library->initializeFromOwnData(error) ? library : nullptr;
@@ -24,7 +28,8 @@ Library::Result Library::initWithLibrary(const NYQLibrary& source, NYQData binar
 
 Library::Result Library::initWithURL(const std::string& path, NYQDevice& device, Ref<NYQError>* error) {
     Result library = create(device);
-    return library->_NYQDynamicLibrary::initWithURL(path, error) && library->initializeFromOwnData(error) ? library : nullptr;
+    return library->_NYQDynamicLibrary::initWithURL(path, error) && library->initializeFromOwnData(error) ? library
+                                                                                                          : nullptr;
 }
 
 Library::Result Library::initWithBinaryData(const NYQData& binaryData, std::string name, NYQDevice& device) {
@@ -46,8 +51,9 @@ const std::shared_ptr<DynamicLibrary>& DynamicLibrary::of(const NYQDynamicLibrar
 std::vector<Ref<NYQDynamicLibrary>> DynamicLoader::DynamicLibraryFilter::newFilteredLinkedDynamicLibraries(
     std::span<const Ref<NYQDynamicLibrary>> libraries) const {
     std::vector<Ref<NYQDynamicLibrary>> used;
-    std::ranges::copy_if(libraries, std::back_inserter(used),
-                         [this](const Ref<NYQDynamicLibrary>& library) { return contains(DynamicLibrary::of(*library)->linkInfo()); });
+    std::ranges::copy_if(libraries, std::back_inserter(used), [this](const Ref<NYQDynamicLibrary>& library) {
+        return contains(DynamicLibrary::of(*library)->linkInfo());
+    });
     return used;
 }
 

@@ -11,7 +11,8 @@ class ZQVQ7TFamilyDynamicLibrary final : public _NYQDynamicLibrary {
 public:
     using Result = Ref<ZQVQ7TFamilyDynamicLibrary>;
 
-    static Result initWithLibrary(const NYQLibrary& library, NYQData binaryData, NYQDevice& device, Ref<NYQError>* error);
+    static Result initWithLibrary(const NYQLibrary& library, NYQData binaryData, NYQDevice& device,
+                                  Ref<NYQError>* error);
     static Result initWithURL(const std::string& path, NYQDevice& device, Ref<NYQError>* error);
     static Result initWithBinaryData(const NYQData& binaryData, std::string name, NYQDevice& device);
     static Result initWithCompilerReply(const ZQKDeserializedReply& reply, std::string name, NYQDevice& device);

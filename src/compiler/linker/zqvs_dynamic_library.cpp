@@ -28,7 +28,9 @@ struct DynamicLibrary::Placement {
 
     /// What `bytes` leaves of the block is zero.
     BufferView add(Heap& heap, uint64_t size, std::span<const uint8_t> bytes) {
-        if (size == 0) return {};
+        if (size == 0) {
+            return {};
+        }
         const HeapAllocation& block = blocks.emplace_back(heap.allocateImpl(size));
         uint8_t* data = block.cpuAddress<uint8_t>();
         std::fill(std::ranges::copy(bytes, data).out, data + size, uint8_t{0});
@@ -36,7 +38,8 @@ struct DynamicLibrary::Placement {
     }
 };
 
-std::shared_ptr<DynamicLibrary> DynamicLibrary::initialize(Device& device, std::span<const uint8_t> binaryData, std::string name) {
+std::shared_ptr<DynamicLibrary> DynamicLibrary::initialize(Device& device, std::span<const uint8_t> binaryData,
+                                                           std::string name) {
     ZQKDeserializedReply reply;
     return reply.deserialize(binaryData) ? std::make_shared<DynamicLibrary>(device, reply, std::move(name)) : nullptr;
 }
@@ -63,7 +66,8 @@ void DynamicLibrary::initializeDebugInfo(const ZQKDeserializedReply& reply, bool
     contents_.requestHash = metadata::text(linker.request_hash());
     if (keepImage && linker.has_debug_info()) {
         contents_.debugImage.assign(reply.image().begin(), reply.image().end());
-        contents_.codeOffsetInImage = static_cast<size_t>(reply.bytes(ReplySection::Text).data() - reply.image().data());
+        contents_.codeOffsetInImage =
+            static_cast<size_t>(reply.bytes(ReplySection::Text).data() - reply.image().data());
     }
 }
 
@@ -88,17 +92,25 @@ uint32_t DynamicLibrary::useCount() const {
 void DynamicLibrary::applySPIRelocations(std::vector<NYQRelocation> relocations) {
     const std::lock_guard guard(lock_);
     contents_.relocations.swap(relocations);
-    if (placement_) contents_.linkInfo.applySPIRelocations(contents_.relocations, module_.sections);
+    if (placement_) {
+        contents_.linkInfo.applySPIRelocations(contents_.relocations, module_.sections);
+    }
 }
 
 void DynamicLibrary::enumResources(FunctionRef<void(NYQResource&)> visit) const {
-    if (!placement_) return;
-    for (const HeapAllocation& block : placement_->blocks) visit(*block.resource());
+    if (!placement_) {
+        return;
+    }
+    for (const HeapAllocation& block : placement_->blocks) {
+        visit(*block.resource());
+    }
 }
 
 void DynamicLibrary::allocateCodeHeap() {
     const std::lock_guard guard(lock_);
-    if (useCount_++ != 0) return;
+    if (useCount_++ != 0) {
+        return;
+    }
     place();
     contents_.linkInfo.applyInternalRelocations(module_.sections);
     contents_.linkInfo.applySPIRelocations(contents_.relocations, module_.sections);
@@ -110,7 +122,9 @@ void DynamicLibrary::allocateCodeHeap() {
 
 void DynamicLibrary::deallocateCodeHeap() {
     const std::lock_guard guard(lock_);
-    if (--useCount_ != 0) return;
+    if (--useCount_ != 0) {
+        return;
+    }
     placement_.reset();
     module_ = {};
 }
@@ -132,9 +146,12 @@ void DynamicLibrary::place() {
 }
 
 void DynamicLibrary::reportPlacement() const {
-    if (!signpostEnabled(kShaderTimelineLog)) return;
-    sys::emitSignpost(kShaderTimelineLog, "FunctionCompiled", kPlacementFormat, name().c_str(), contents_.typeName.c_str(),
-                      debugId(), static_cast<uint32_t>(uniqueId()), contents_.requestHash.c_str(), codeAddress(), size_t{codeSize()});
+    if (!signpostEnabled(kShaderTimelineLog)) {
+        return;
+    }
+    sys::emitSignpost(kShaderTimelineLog, "FunctionCompiled", kPlacementFormat, name().c_str(),
+                      contents_.typeName.c_str(), debugId(), static_cast<uint32_t>(uniqueId()),
+                      contents_.requestHash.c_str(), codeAddress(), size_t{codeSize()});
 }
 
 }  // namespace ZQV

@@ -42,8 +42,10 @@ uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
 void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, RuntimeState& state) {
     if (image.globalConstructor) {
         const FunctionRequirements& own = image.globalConstructor->requirements;
-        callees.merge({.temporaryRegisters = own.temporaryRegisters, .spillBytes = own.spillBytes,
-                       .lmSpillBytes = own.lmSpillBytes, .sgprLmBytes = own.sgprLmBytes});
+        callees.merge({.temporaryRegisters = own.temporaryRegisters,
+                       .spillBytes = own.spillBytes,
+                       .lmSpillBytes = own.lmSpillBytes,
+                       .sgprLmBytes = own.sgprLmBytes});
     }
     callees.merge(image.visibleFunctionMaxima);
 
@@ -52,7 +54,9 @@ void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, Runti
     builtin.usesBuiltinState |= image.usesBuiltinState;
     callees.merge(builtin);
 
-    if (image.threadgroupLimit != 0) state.max_tptg_from_dylibs = std::min(state.max_tptg_from_dylibs, image.threadgroupLimit);
+    if (image.threadgroupLimit != 0) {
+        state.max_tptg_from_dylibs = std::min(state.max_tptg_from_dylibs, image.threadgroupLimit);
+    }
     state.ray_payload_size_align.merge(image.rayPayload);
     state.ray_ifb_payload_variants |= image.emulationMask;
 }
@@ -67,8 +71,9 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
     state.has_texture_stores |= callees.hasTextureStores;
 
     const uint32_t depth = state.max_call_stack_depth;
-    state.total_spill_buffer_bytes = std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
-                                              plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
+    state.total_spill_buffer_bytes =
+        std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
+                 plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
     state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
     state.max_lm_spill_size = plusLevels(state.max_lm_spill_size, depth, callees.lmSpillBytes);
     state.max_sgpr_lm_size = plusLevels(state.max_sgpr_lm_size, depth, callees.sgprLmBytes);
@@ -87,18 +92,33 @@ void retargetCall(const BufferView& code, uint32_t offset, GpuAddress target) {
 class Link {
 public:
     Link(Device& device, const LoadRequest& request, std::string* error)
-        : device_(device), request_(request), error_(error), details_(request.modules, request.symbolAliases),
-          first_(*request.entryPoints.front().state), base_(*request.entryPoints.front().base) {}
+        : device_(device),
+          request_(request),
+          error_(error),
+          details_(request.modules, request.symbolAliases),
+          first_(*request.entryPoints.front().state),
+          base_(*request.entryPoints.front().base) {}
 
     bool run() {
-        for (const EntryPointInfo& entry : request_.entryPoints) startState(entry);
-        if (!mergeBindings()) return false;
-        const bool fits = std::ranges::all_of(request_.entryPoints, [this](const EntryPointInfo& entry) { return addFigures(entry); });
-        if (fits) mergeEntryPoints();
+        for (const EntryPointInfo& entry : request_.entryPoints) {
+            startState(entry);
+        }
+        if (!mergeBindings()) {
+            return false;
+        }
+        const bool fits = std::ranges::all_of(request_.entryPoints,
+                                              [this](const EntryPointInfo& entry) { return addFigures(entry); });
+        if (fits) {
+            mergeEntryPoints();
+        }
         assignTables();
-        if (!fits) return false;
+        if (!fits) {
+            return false;
+        }
 
-        for (const ModuleInfo& module : request_.modulesToLink) patchReferences(module);
+        for (const ModuleInfo& module : request_.modulesToLink) {
+            patchReferences(module);
+        }
         appendConstructors();
         selectEmulation(first_);
         return true;
@@ -108,7 +128,9 @@ private:
     bool inPlace() const { return &first_ == &base_; }
 
     bool fail(std::string message) {
-        if (error_) *error_ = std::move(message);
+        if (error_) {
+            *error_ = std::move(message);
+        }
         return false;
     }
 
@@ -124,7 +146,9 @@ private:
     bool mergeBindings() {
         for (const ModuleInfo& module : request_.modulesToLink) {
             for (const Definition* definition : details_.referencesOf(*module.linkInfo)) {
-                if (!definition) return fail(details_.createErrorString(request_.modulesToLink));
+                if (!definition) {
+                    return fail(details_.createErrorString(request_.modulesToLink));
+                }
                 first_.global_binding_table_layout.merge(definition->symbol->bindings);
             }
             first_.global_binding_table_layout.merge(module.linkInfo->bindings);
@@ -134,20 +158,29 @@ private:
 
     bool addFigures(const EntryPointInfo& entry) {
         RuntimeState& state = *entry.state;
-        const std::span<const ModuleInfo> modules = entry.state == entry.base ? request_.modules : request_.modulesToLink;
+        const std::span<const ModuleInfo> modules =
+            entry.state == entry.base ? request_.modules : request_.modulesToLink;
         FunctionRequirements callees{.temporaryRegisters = state.max_temporary_register_count};
         state.max_tptg_from_dylibs = RuntimeState::kMaxThreadsPerThreadgroup;
         for (const ModuleInfo& module : modules) {
             for (const Definition* definition : details_.referencesOf(*module.linkInfo)) {
-                if (!definition) return fail(details_.createErrorString(modules));
-                if (request_.filter) request_.filter->add(*definition->module->linkInfo);
+                if (!definition) {
+                    return fail(details_.createErrorString(modules));
+                }
+                if (request_.filter) {
+                    request_.filter->add(*definition->module->linkInfo);
+                }
                 callees.merge(definition->symbol->requirements);
-                if (callees.temporaryRegisters > kMaxTemporaryRegisters) return fail("Exceeds maximum temporary register allocation");
+                if (callees.temporaryRegisters > kMaxTemporaryRegisters) {
+                    return fail("Exceeds maximum temporary register allocation");
+                }
             }
             addImageFigures(*module.linkInfo, callees, state);
         }
         addCalleeFigures(callees, state);
-        if (state.total_ipr_buffer_bytes > kMaxIprBytes) return fail("Exceeds maximum interface register allocation");
+        if (state.total_ipr_buffer_bytes > kMaxIprBytes) {
+            return fail("Exceeds maximum interface register allocation");
+        }
         selectEmulation(state);
         return true;
     }
@@ -163,7 +196,10 @@ private:
 
     void selectEmulation(const RuntimeState& state) {
         auto* selector = state.ray_ifb_payload_variants != 0 ? device_.slots.find<EmulationTableSelector>() : nullptr;
-        if (selector) selector->select(static_cast<uint8_t>(std::countr_zero(static_cast<uint8_t>(state.ray_ifb_payload_variants))));
+        if (selector) {
+            selector->select(
+                static_cast<uint8_t>(std::countr_zero(static_cast<uint8_t>(state.ray_ifb_payload_variants))));
+        }
     }
 
     void assignTables() {
@@ -185,9 +221,13 @@ private:
     }
 
     bool needsNewGOT(const MainBuiltinPsoState* builtin) const {
-        if (inPlace()) return first_.got_size >= sizeof(MainBuiltinPsoState) || builtin;
-        const bool builtinDiffers = builtin && (!base_.got || std::memcmp(base_.got->cpuAddress(), builtin, sizeof *builtin) != 0);
-        return builtinDiffers || viewOf(base_.got).size < first_.got_size || base_.uses_indirect_heaps != first_.uses_indirect_heaps;
+        if (inPlace()) {
+            return first_.got_size >= sizeof(MainBuiltinPsoState) || builtin;
+        }
+        const bool builtinDiffers =
+            builtin && (!base_.got || std::memcmp(base_.got->cpuAddress(), builtin, sizeof *builtin) != 0);
+        return builtinDiffers || viewOf(base_.got).size < first_.got_size ||
+               base_.uses_indirect_heaps != first_.uses_indirect_heaps;
     }
 
     bool needsNewConstructorTable() const {
@@ -200,7 +240,9 @@ private:
     std::shared_ptr<HeapBuffer> newTable(uint64_t size, const std::shared_ptr<HeapBuffer>& previous) {
         auto table = std::make_shared<HeapBuffer>(device_.heaps.dataFor(request_.useIndirectHeaps).allocateImpl(size));
         std::memset(table->cpuAddress(), 0, size);
-        if (!inPlace() && previous) std::memcpy(table->cpuAddress(), previous->cpuAddress(), std::min(size, previous->size()));
+        if (!inPlace() && previous) {
+            std::memcpy(table->cpuAddress(), previous->cpuAddress(), std::min(size, previous->size()));
+        }
         return table;
     }
 
@@ -215,17 +257,24 @@ private:
             const Definition& definition = *references[relocation.symbol];
             const bool wantsValue = rule.source == RelocationRule::Source::SymbolValue;
             uint64_t value = wantsValue ? valueOf(definition, bindings) : addressOf(definition, bindings);
-            if (rule.part == RelocationRule::Part::High) value >>= 32;
+            if (rule.part == RelocationRule::Part::High) {
+                value >>= 32;
+            }
 
             switch (rule.place) {
-            case RelocationRule::Place::Immediate:
-                if (uint8_t* load = module.sections.code.at(relocation.offset, ZQVUvraInstruction_LDIMM::kPatchableSize)) {
-                    patchImmediate(load, static_cast<uint32_t>(value));
-                }
-                break;
-            case RelocationRule::Place::Call: retargetCall(module.sections.code, relocation.offset, value); break;
-            case RelocationRule::Place::DataWord: module.sections.data.write(relocation.offset, &value, sizeof value); break;
-            case RelocationRule::Place::GotSlot: got.write(image.gotSlotOffset(relocation.symbol), &value, rule.gotSlotBytes); break;
+                case RelocationRule::Place::Immediate:
+                    if (uint8_t* load =
+                            module.sections.code.at(relocation.offset, ZQVUvraInstruction_LDIMM::kPatchableSize)) {
+                        patchImmediate(load, static_cast<uint32_t>(value));
+                    }
+                    break;
+                case RelocationRule::Place::Call: retargetCall(module.sections.code, relocation.offset, value); break;
+                case RelocationRule::Place::DataWord:
+                    module.sections.data.write(relocation.offset, &value, sizeof value);
+                    break;
+                case RelocationRule::Place::GotSlot:
+                    got.write(image.gotSlotOffset(relocation.symbol), &value, rule.gotSlotBytes);
+                    break;
             }
         }
     }
@@ -233,10 +282,14 @@ private:
     /// The constructors of the modules that are linked now follow those of the ones linked before.
     void appendConstructors() {
         const BufferView table = viewOf(first_.global_constructors);
-        uint64_t slot = 1 + first_.global_constructor_count - std::min(first_.global_constructor_count, constructorCount(request_.modulesToLink));
+        uint64_t slot = 1 + first_.global_constructor_count -
+                        std::min(first_.global_constructor_count, constructorCount(request_.modulesToLink));
         for (const ModuleInfo& module : request_.modulesToLink) {
-            if (!module.linkInfo->globalConstructor) continue;
-            const uint64_t entries[] = {module.sections.code.gpuAddress + module.linkInfo->globalConstructor->offset, 0};
+            if (!module.linkInfo->globalConstructor) {
+                continue;
+            }
+            const uint64_t entries[] = {module.sections.code.gpuAddress + module.linkInfo->globalConstructor->offset,
+                                        0};
             table.write(slot++ * sizeof(uint64_t), entries, sizeof entries);
         }
     }

@@ -1,8 +1,11 @@
 #include "compiler/linker/zqvs_link_info.h"
 
 #include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "device/zqvs_device.h"
 #include "hardware/isa/zqvs_move_instructions.h"
+#include "hardware/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"
+#include "platform/system/log.h"
 
 #include <algorithm>
 
@@ -224,6 +227,18 @@ void LinkInfo::readFunctionMaxima(const ZQKDeserializedReply& reply) {
     for (const VisibleFunction* function : items(orEmpty(reply.linkerRoot().builtin_state()).functions())) {
         builtinFunctionMaxima.merge(requirementsOf(reply, functionMetadata(reply, text(function->name()))));
         usesBuiltinState = true;
+    }
+}
+
+void LinkInfo::defineConstantSamplers(const LinkerInfo& linker, Device& device) {
+    for (const ConstantSampler* entry : items(linker.constant_samplers())) {
+        const unsigned long long key = itemOrZero(linker.constant_sampler_keys(), constantSamplers.size());
+        const unsigned long long keyHigh = itemOrZero(linker.constant_sampler_keys_high(), constantSamplers.size());
+        constantSamplers.push_back(device.samplers.allocateBindlessConstantSampler(samplerDescriptorFrom(*entry)));
+
+        const ExternalSymbolInfo heapIndex{constantSamplers.back()->index(), SectionClass::Data};
+        exportedSymbols.emplace(sys::format("_zqv_const_ss.%016llx", key), heapIndex);
+        exportedSymbols.emplace(sys::format("zqk.const_sampler_heap_index_%016llx_%016llx", key, keyHigh), heapIndex);
     }
 }
 

@@ -16,6 +16,7 @@
 namespace ZQV {
 
 class Device;
+class SamplerGen3;
 
 /// Bytes that lie in GPU memory.
 struct BufferView {
@@ -144,7 +145,7 @@ public:
     StringMap<ExternalSymbolInfo> localSymbols;
     std::optional<GlobalConstructor> globalConstructor;
     /// Keeps alive the samplers whose heap indices are among the symbols.
-    std::vector<std::shared_ptr<const void>> constantSamplers;
+    std::vector<std::shared_ptr<SamplerGen3>> constantSamplers;
 
     /// The names that the external relocations use, each once, so that a link resolves each once.
     std::vector<std::string> referencedNames;
