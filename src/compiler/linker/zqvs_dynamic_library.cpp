@@ -97,7 +97,7 @@ void DynamicLibrary::applySPIRelocations(std::vector<NYQRelocation> relocations)
     }
 }
 
-void DynamicLibrary::enumResources(FunctionRef<void(NYQResource&)> visit) const {
+void DynamicLibrary::enumResources(sys::FunctionRef<void(NYQResource&)> visit) const {
     if (!placement_) {
         return;
     }

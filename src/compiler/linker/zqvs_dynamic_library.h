@@ -37,7 +37,7 @@ public:
     // Only for a holder of a Use.
     const DynamicLoader::ModuleInfo& moduleInfo() const { return module_; }
     GpuAddress codeAddress() const { return module_.sections.code.gpuAddress; }
-    void enumResources(FunctionRef<void(NYQResource&)> visit) const;
+    void enumResources(sys::FunctionRef<void(NYQResource&)> visit) const;
 
 private:
     /// The sections that have bytes of their own, up to the common one.
