@@ -39,6 +39,8 @@ public:
     virtual void* contents() const = 0;
     virtual uint64_t gpuAddress() const = 0;
     virtual NYQSparsePageSize placementSparsePageSize() const = 0;
+    /// Null unless the buffer wraps a shared surface.
+    virtual PaneoSurface* paneo() const = 0;
 
     /// Names a part of the buffer for debugging tools.
     virtual void addDebugMarker(std::string_view marker, NYQRange range);

@@ -36,6 +36,14 @@ class NYQSamplerState;
 class NYQSharedEvent;
 class NYQTensor;
 class NYQTexture;
+class NYQTextureLayout;
+class NYQTextureViewPool;
+class PaneoSurface;
+struct NYQHeapDescriptor;
+struct NYQResourceViewPoolDescriptor;
+struct NYQSamplerDescriptor;
+struct NYQTextureDescriptor;
+struct NYQTextureViewDescriptor;
 
 struct NYQBufferDescriptor;
 struct NYQResidencySetDescriptor;

@@ -35,6 +35,8 @@ inline constexpr NYQResourceOptions NYQResourceHazardTrackingModeUntracked = 0x1
 inline constexpr NYQResourceOptions NYQResourceHazardTrackingModeTracked = 0x200;
 /// Gives private memory a CPU mapping, for the driver's use.
 inline constexpr NYQResourceOptions NYQResourceCPUMapped = 0x20000;
+/// A texture with this option has no CPU mapping, whatever its storage mode.
+inline constexpr NYQResourceOptions NYQResourceNoCPUAccess = 0x80000;
 
 constexpr NYQCPUCacheMode NYQCPUCacheModeOf(NYQResourceOptions options) {
     return static_cast<NYQCPUCacheMode>(options & 0xF);

@@ -135,7 +135,6 @@ struct zqvsTwiddledBlockInfo {
     bool paddedAddressing = false;  ///< A level's Morton extent is `padded` halved, not its own extent padded.
     uint32_t blockWidth = 1;
     uint32_t blockHeight = 1;
-    bool sparse = false;  ///< The tiles are pages behind a page table.
 
     /// The tiles of a level of this extent in elements, whose Morton extent is `addressing`.
     constexpr TileGrid grid(uint32_t levelWidth, uint32_t levelHeight, TileShape addressing) const {

@@ -317,6 +317,11 @@ inline bool isTwiddledOnlyFormat(NYQPixelFormat format) {
     return formatForPixelFormat(format).isBlockCompressed();
 }
 
+/// Whether the format names the stencil plane of a combined depth and stencil texture.
+constexpr bool isStencilView(NYQPixelFormat format) {
+    return format == NYQPixelFormat::S8OfD32FS8 || format == NYQPixelFormat::S8OfD24S8;
+}
+
 struct TextureFormatTable {
     // The record of a texture in the interchange order; texFormatUnsupported if the format has no such form.
     static const TextureFormat& chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles);

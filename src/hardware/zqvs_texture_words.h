@@ -11,6 +11,25 @@ namespace ZQV {
 
 using TextureWords = std::array<uint64_t, 4>;
 
+/// What a shader can ask of a bound texture. Encoders copy it into their argument tables.
+struct TextureBindState {
+    static constexpr BitField<30> kHalfFloat{};
+    static constexpr BitField<31> kNoStoredAlpha{};
+
+    GpuAddress gpuAddress = 0;
+    uint32_t firstSlice = 0;
+    uint32_t lastSlice = 0;
+    uint32_t width = 0;  ///< Of the view's first level.
+    uint32_t height = 0;
+    uint32_t depth = 0;
+    uint32_t arrayLength = 0;
+    uint32_t formatFlags = 0;
+    uint32_t levelCount = 0;
+    uint32_t sampleCount = 0;
+    uint32_t baseLevel = 0;
+};
+static_assert(offsetof(TextureBindState, formatFlags) == 32 && sizeof(TextureBindState) == 48);
+
 /// What both descriptors say of a surface. Strides are in hardware units; an address of 0 means "none".
 struct SurfaceFields {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;

@@ -43,8 +43,8 @@ enum eZQVAllocationListResourceFlags : ResourceUsage {
 
 /// A texture's record points here with its `driverData`, unless everything would be zero.
 struct TextureResidency {
-    /// The pages and the page queue of the texture's sparse heap, or null.
-    std::array<const TravikNyxelResource*, 2> auxiliaryResources{};
+    /// The pages and the page queue of the texture's sparse heap, if it has one. They are null once the heap has gone.
+    std::span<TravikNyxelResource* const> auxiliaryResources;
     bool isCompressed = false;
     uint8_t compressionKind = 0;
 

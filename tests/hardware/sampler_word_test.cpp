@@ -1,4 +1,4 @@
-#include "hardware/zqvs_half_float.h"
+#include "support/zqvs_half.h"
 #include "hardware/zqvs_sampler_descriptor.h"
 
 #include <gtest/gtest.h>

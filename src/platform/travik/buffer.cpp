@@ -32,6 +32,13 @@ bool TravikNyxelBuffer::initWithAddressRanges(TravikDevice& device, std::span<co
     return finishBuffer(_res.initWithAddressRanges(device, ranges, request, args), request.size, args);
 }
 
+bool TravikNyxelBuffer::initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress,
+                                      const TravikResourceArgs& args) {
+    surface_ = &surface;
+    const bool succeeded = _res.initWithPaneo(device, surface, 0, {.gpuAddress = gpuAddress}, args);
+    return finishBuffer(succeeded, _res.allocatedSize, args);
+}
+
 bool TravikNyxelBuffer::initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag) {
     return initWithHeap(nullptr, std::move(piece), length, gpuTag);
 }

@@ -16,6 +16,7 @@ public:
                              uint64_t residencyBytes, const TravikResourceArgs& args);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
+    bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress, const TravikResourceArgs& args);
     /// With a piece from TravikDevice::allocBufferSubData().
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
     /// With a piece from the heap's arena. The heap is kept alive.
@@ -25,6 +26,7 @@ public:
     void* contents() const final { return _res.virtualAddress; }
     uint64_t gpuAddress() const final { return _res.gpuAddress; }
     NYQSparsePageSize placementSparsePageSize() const final { return sparsePageSize_; }
+    PaneoSurface* paneo() const final { return surface_; }
 
     /// Null unless the buffer is sub-allocated.
     const TravikNyxelBuffer* primaryBuffer() const;
@@ -37,6 +39,7 @@ private:
     uint64_t length_ = 0;
     NYQSparsePageSize sparsePageSize_ = NYQSparsePageSize::None;
     Ref<NYQHeap> heap_;
+    PaneoSurface* surface_ = nullptr;  ///< The record holds it.
     TravikResourceArgs args_;
 };
 

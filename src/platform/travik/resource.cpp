@@ -1,5 +1,6 @@
 #include "platform/travik/resource.h"
 
+#include "platform/paneo/paneo.h"
 #include "platform/travik/address_space.h"
 #include "platform/travik/arena.h"
 #include "platform/travik/control.h"
@@ -100,6 +101,15 @@ bool TravikResourceRecord::initWithAddressRanges(TravikDevice& owner, std::span<
         offset += source->size;
     }
     return offset == request.size && attach(std::move(shown), 0, request.size);
+}
+
+bool TravikResourceRecord::initWithPaneo(TravikDevice& owner, PaneoSurface& surface, uint32_t plane,
+                                         TravikMemoryRequest request, const TravikResourceArgs& args) {
+    std::byte* first = PaneoGetBaseAddressOfPlane(surface, plane);
+    request.pointer = first;
+    request.size = PaneoGetAllocSize(surface) - static_cast<uint64_t>(first - PaneoGetBaseAddressOfPlane(surface, 0));
+    request.deallocator = [held = Ref(&surface)](void*, uint64_t) {};
+    return initWithMemory(owner, request, args);
 }
 
 bool TravikResourceRecord::initWithSubResource(Ref<TravikSubResource> piece, NYQResourceOptions resourceOptions,

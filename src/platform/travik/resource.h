@@ -119,6 +119,9 @@ public:
     /// Shows the memory of existing GPU addresses once more, one range after the other.
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
+    /// A shared surface's memory from the start of a plane on. The surface lives as long as that memory is mapped.
+    bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint32_t plane, TravikMemoryRequest request,
+                       const TravikResourceArgs& args);
     /// A piece of a primary buffer or of a heap.
     bool initWithSubResource(Ref<TravikSubResource> piece, NYQResourceOptions options, uint64_t gpuTag = 0);
     /// The memory of another resource from `offset` on. That resource is kept alive.

@@ -1,0 +1,57 @@
+// Heaps: one allocation in which an application places many resources.
+#pragma once
+
+#include <nyxel/resource.h>
+
+namespace nyxel {
+
+enum class NYQHeapType : uint8_t {
+    Automatic,  ///< The heap chooses the offsets.
+    Placement,  ///< The caller chooses them, and resources may overlap.
+    Sparse,     ///< A pool of pages for sparse textures.
+};
+
+struct NYQHeapDescriptor {
+    uint64_t size = 0;
+    NYQHeapType type = NYQHeapType::Automatic;
+    NYQResourceOptions resourceOptions = NYQResourceStorageModePrivate;
+    NYQSparsePageSize sparsePageSize = NYQSparsePageSize::None;
+
+    // For tools.
+
+    uint64_t pinnedGPUAddress = 0;
+
+    bool validateWithDevice(const NYQDevice& device) const;
+};
+
+/// A resource keeps its heap alive, unless the heap is sparse. Each factory is empty when the resource does not fit,
+/// or when the heap is of another type than the call needs.
+class NYQHeap : public NYQAllocation {
+public:
+    NYQAllocationType allocationType() const final { return NYQAllocationType::Heap; }
+
+    virtual NYQHeapType type() const = 0;
+    virtual NYQResourceOptions resourceOptions() const = 0;
+    NYQStorageMode storageMode() const { return NYQStorageModeOf(resourceOptions()); }
+    NYQCPUCacheMode cpuCacheMode() const { return NYQCPUCacheModeOf(resourceOptions()); }
+    NYQHazardTrackingMode hazardTrackingMode() const { return NYQHazardTrackingModeOf(resourceOptions()); }
+
+    virtual uint64_t size() const = 0;
+    virtual uint64_t usedSize() const = 0;
+    virtual uint64_t currentAllocatedSize() const = 0;
+    uint64_t allocatedSize() const final { return currentAllocatedSize(); }
+    virtual uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const = 0;
+    virtual NYQPurgeableState setPurgeableState(NYQPurgeableState state) = 0;
+
+    virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) = 0;
+    virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, uint64_t offset) = 0;
+    virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
+    virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) = 0;
+
+    // For the framework and the driver.
+
+    /// The resources that a pass must list to use the heap.
+    virtual void forEachResource(const std::function<void(NYQResource&)>& visit) const = 0;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,139 @@
+// Textures: formatted images in GPU memory, and views that reinterpret them.
+#pragma once
+
+#include <nyxel/resource.h>
+#include <nyxel/texture_types.h>
+
+namespace nyxel {
+
+struct NYQTextureDescriptor {
+    NYQTextureType textureType = NYQTextureType::Type2D;
+    NYQPixelFormat pixelFormat = NYQPixelFormat::RGBA8;
+    uint64_t width = 1;
+    uint64_t height = 1;
+    uint64_t depth = 1;
+    uint64_t mipmapLevelCount = 1;
+    uint64_t sampleCount = 1;
+    uint64_t arrayLength = 1;
+    NYQResourceOptions resourceOptions = NYQResourceStorageModeShared;
+    NYQTextureUsage usage = NYQTextureUsageShaderRead;
+    NYQTextureSwizzleChannels swizzle;
+    /// False keeps the texture uncompressed.
+    bool allowGPUOptimizedContents = true;
+    NYQTextureCompressionType compressionType = NYQTextureCompressionType::Default;
+    NYQTextureCompressionFootprint compressionFootprint = NYQTextureCompressionFootprint::Lossless;
+    NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
+
+    // For tools and the framework.
+
+    NYQTextureRotation rotation = NYQTextureRotation::None;
+    NYQColorSpaceConversionMatrix colorSpaceConversionMatrix = NYQColorSpaceConversionMatrix::Automatic;
+    uint64_t protectionOptions = 0;
+    uint32_t writeAccessPattern = 0;
+    uint32_t sparseSurfaceDefaultValue = 0;
+    /// A slot that the caller has reserved; 0 takes any free one.
+    uint32_t resourceIndex = 0;
+
+    /// With `mipmapped`, a full chain of levels.
+    static NYQTextureDescriptor texture2DDescriptorWithPixelFormat(NYQPixelFormat pixelFormat, uint64_t width,
+                                                                   uint64_t height, bool mipmapped);
+
+    NYQStorageMode storageMode() const { return NYQStorageModeOf(resourceOptions); }
+    uint64_t sliceCount() const { return arrayLength * facesPerSlice(textureType); }
+    /// Whether the extents, levels, samples and slices suit the type and the format.
+    bool validateWithDevice(const NYQDevice& device) const;
+};
+
+struct NYQTextureViewDescriptor {
+    NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
+    NYQTextureType textureType = NYQTextureType::Type2D;
+    NYQRange levels{0, 1};
+    NYQRange slices{0, 1};
+    NYQTextureSwizzleChannels swizzle;
+
+    // For tools and the framework.
+
+    uint32_t writeAccessPattern = 0;
+    uint32_t resourceIndex = 0;
+
+    /// Whether the ranges lie inside the parent, and the type and the size of an element agree with it.
+    bool validateWithTexture(const NYQTexture& parent) const;
+};
+
+class NYQTexture : public NYQResource {
+public:
+    /// What this texture, or this view, is.
+    virtual const NYQTextureDescriptor& descriptor() const = 0;
+    NYQTextureType textureType() const { return descriptor().textureType; }
+    NYQPixelFormat pixelFormat() const { return descriptor().pixelFormat; }
+    uint64_t width() const { return descriptor().width; }
+    uint64_t height() const { return descriptor().height; }
+    uint64_t depth() const { return descriptor().depth; }
+    uint64_t mipmapLevelCount() const { return descriptor().mipmapLevelCount; }
+    uint64_t sampleCount() const { return descriptor().sampleCount; }
+    uint64_t arrayLength() const { return descriptor().arrayLength; }
+    NYQTextureUsage usage() const { return descriptor().usage; }
+    NYQTextureSwizzleChannels swizzle() const { return descriptor().swizzle; }
+    NYQSparsePageSize placementSparsePageSize() const { return descriptor().placementSparsePageSize; }
+
+    /// What a shader or an argument table uses to name the texture.
+    virtual uint64_t gpuResourceID() const = 0;
+
+    // Where the memory comes from. Each is null, or 0, when it does not apply.
+
+    virtual NYQTexture* parentTexture() const = 0;
+    virtual uint64_t parentRelativeLevel() const = 0;
+    virtual uint64_t parentRelativeSlice() const = 0;
+    virtual NYQBuffer* buffer() const = 0;
+    virtual uint64_t bufferOffset() const = 0;
+    virtual uint64_t bufferBytesPerRow() const = 0;
+    virtual PaneoSurface* paneo() const = 0;
+    virtual uint64_t paneoPlane() const = 0;
+    virtual Ref<NYQHeap> heap() const = 0;
+    virtual uint64_t heapOffset() const = 0;
+
+    // CPU access. `bytes` addresses the region's first pixel; a block-compressed format has rows of blocks. A request
+    // that cannot be served is reported on standard error and changes nothing.
+
+    virtual void replaceRegion(const NYQRegion& region, uint64_t level, uint64_t slice, const void* bytes,
+                               uint64_t bytesPerRow, uint64_t bytesPerImage) = 0;
+    virtual void getBytes(void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage, const NYQRegion& region,
+                          uint64_t level, uint64_t slice) const = 0;
+
+    // Views, which share this texture's memory and keep it alive. Each is empty when the view cannot be made.
+
+    virtual Ref<NYQTexture> newTextureViewWithPixelFormat(NYQPixelFormat format, uint32_t resourceIndex = 0) = 0;
+    virtual Ref<NYQTexture> newTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type, NYQRange levels,
+                                                          NYQRange slices, uint32_t resourceIndex = 0) = 0;
+    virtual Ref<NYQTexture> newTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type, NYQRange levels,
+                                                          NYQRange slices, NYQTextureSwizzleChannels swizzle,
+                                                          uint32_t resourceIndex = 0) = 0;
+    virtual Ref<NYQTexture> newTextureViewWithDescriptor(const NYQTextureViewDescriptor& descriptor) = 0;
+    /// One level of an ASTC texture as a 2D RGBA32UI texture with a pixel for each block.
+    virtual Ref<NYQTexture> newCompressedTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type,
+                                                                    uint64_t level, uint64_t slice) = 0;
+
+    // Sparse textures.
+
+    virtual bool isSparse() const = 0;
+    virtual NYQTextureSparseTier sparseTextureTier() const = 0;
+    virtual uint64_t firstMipmapInTail() const = 0;
+    virtual uint64_t tailSizeInBytes() const = 0;
+
+    // For tools and the framework.
+
+    uint64_t tailSize() const { return tailSizeInBytes(); }
+    virtual uint32_t sparseSurfaceDefaultValue() const = 0;
+    virtual bool isCompressed() const = 0;
+    virtual NYQTextureCompressionFeedback compressionFeedback() const = 0;
+    virtual NYQTextureCompressionFootprint compressionFootprint() const = 0;
+    virtual NYQColorSpaceConversionMatrix colorSpaceConversionMatrix() const = 0;
+    virtual uint32_t writeAccessPattern() const = 0;
+    virtual uint64_t uniqueIdentifier() const = 0;
+    virtual uint64_t resourceIndex() const = 0;
+    virtual bool canGenerateMipmapLevels() const = 0;
+    /// Fills a level from the one above it with a 2 x 2 box filter, on the CPU.
+    virtual void generateMipmapLevel(uint64_t level, uint64_t slice) = 0;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,115 @@
+// The framework's checks of texture, view and heap descriptors.
+#include "hardware/zqvs_texture_format.h"
+#include "support/zqvs_math.h"
+
+#include <nyxel/heap.h>
+#include <nyxel/texture.h>
+
+#include <algorithm>
+
+namespace nyxel {
+namespace {
+
+using enum NYQTextureType;
+using ZQV::TextureFormat;
+
+constexpr uint64_t kMaxExtent = 16384;
+constexpr uint64_t kMaxSlices = 2048;
+constexpr uint64_t kMaxSamples = 8;
+
+NYQSize largestSize(NYQTextureType type) {
+    switch (type) {
+        case Type1D:
+        case Type1DArray: return {kMaxExtent, 1, 1};
+        case TextureBuffer: return {kMaxExtent * kMaxExtent, 1, 1};
+        case Type3D: return {kMaxSlices, kMaxSlices, kMaxSlices};
+        default: return {kMaxExtent, kMaxExtent, 1};
+    }
+}
+
+bool isWithin(uint64_t value, uint64_t highest) {
+    return value >= 1 && value <= highest;
+}
+
+bool isWithin(NYQRange range, uint64_t count) {
+    return range.length != 0 && ZQV::rangeFits(range.location, range.length, count);
+}
+
+uint64_t fullChainLength(const NYQTextureDescriptor& d) {
+    return std::bit_width(std::max({d.width, d.height, d.depth}));
+}
+
+bool hasValidExtents(const NYQTextureDescriptor& d) {
+    const NYQSize largest = largestSize(d.textureType);
+    return isWithin(d.width, largest.width) && isWithin(d.height, largest.height) && isWithin(d.depth, largest.depth) &&
+           isWithin(d.arrayLength, isArrayType(d.textureType) ? kMaxSlices / facesPerSlice(d.textureType) : 1) &&
+           (!isCubeType(d.textureType) || d.width == d.height);
+}
+
+bool hasValidLevelsAndSamples(const NYQTextureDescriptor& d) {
+    const bool multisample = isMultisampleType(d.textureType);
+    return isWithin(d.mipmapLevelCount, multisample || d.textureType == TextureBuffer ? 1 : fullChainLength(d)) &&
+           std::has_single_bit(d.sampleCount) && d.sampleCount <= (multisample ? kMaxSamples : 1);
+}
+
+bool formatSuitsType(const NYQTextureDescriptor& d) {
+    const TextureFormat& format = ZQV::formatForPixelFormat(d.pixelFormat);
+    if (format.has(TextureFormat::kYUV) || format.has(TextureFormat::kAlphaPlane)) {
+        return (d.textureType == Type2D || d.textureType == Type2DArray) && d.mipmapLevelCount == 1;
+    }
+    const bool isImage = largestSize(d.textureType).height > 1 && !isMultisampleType(d.textureType);
+    return (!format.isBlockCompressed() || isImage) && (format.planeCount == 1 || d.textureType != TextureBuffer);
+}
+
+/// Types of one family store a slice in the same way.
+NYQTextureType familyOf(NYQTextureType type) {
+    switch (type) {
+        case Type1DArray: return Type1D;
+        case Type2DArray:
+        case Cube:
+        case CubeArray: return Type2D;
+        case Type2DMultisampleArray: return Type2DMultisample;
+        default: return type;
+    }
+}
+
+bool formatCanView(NYQPixelFormat viewFormat, NYQPixelFormat parentFormat) {
+    const TextureFormat& view = ZQV::formatForPixelFormat(viewFormat);
+    const TextureFormat& parent = ZQV::formatForPixelFormat(parentFormat);
+    if (ZQV::isStencilView(viewFormat)) {
+        return parent.hasStencilPlane() || ZQV::isStencilView(parentFormat);
+    }
+    return view.bytesPerPixel == parent.bytesPerPixel && view.blockSize() == parent.blockSize() &&
+           (view.planeCount == 1 || view.readFormat == parent.readFormat) && view.planeCount <= parent.planeCount;
+}
+
+}  // namespace
+
+NYQTextureDescriptor NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat pixelFormat, uint64_t width,
+                                                                              uint64_t height, bool mipmapped) {
+    NYQTextureDescriptor descriptor{.pixelFormat = pixelFormat, .width = width, .height = height};
+    descriptor.mipmapLevelCount = mipmapped ? fullChainLength(descriptor) : 1;
+    return descriptor;
+}
+
+bool NYQTextureDescriptor::validateWithDevice(const NYQDevice&) const {
+    return textureType <= TextureBuffer && storageMode() <= NYQStorageMode::Memoryless && hasValidExtents(*this) &&
+           hasValidLevelsAndSamples(*this) && formatSuitsType(*this);
+}
+
+bool NYQTextureViewDescriptor::validateWithTexture(const NYQTexture& parent) const {
+    const NYQTextureDescriptor& whole = parent.descriptor();
+    const uint32_t faces = facesPerSlice(textureType);
+    return isWithin(levels, whole.mipmapLevelCount) && isWithin(slices, whole.sliceCount()) &&
+           (isArrayType(textureType) ? slices.length % faces == 0 : slices.length == faces) &&
+           (faces == 1 || whole.width == whole.height) && familyOf(textureType) == familyOf(whole.textureType) &&
+           formatCanView(pixelFormat, whole.pixelFormat);
+}
+
+bool NYQHeapDescriptor::validateWithDevice(const NYQDevice&) const {
+    const NYQStorageMode storage = NYQStorageModeOf(resourceOptions);
+    return size != 0 && type <= NYQHeapType::Sparse && storage <= NYQStorageMode::Memoryless &&
+           (type != NYQHeapType::Sparse || storage == NYQStorageMode::Private);
+}
+
+}  // namespace nyxel

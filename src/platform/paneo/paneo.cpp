@@ -1,0 +1,208 @@
+#include "platform/paneo/paneo.h"
+
+#include "platform/system/host.h"
+#include "platform/system/log.h"
+#include "support/zqvs_bits.h"
+#include "support/zqvs_math.h"
+
+#include <algorithm>
+
+namespace nyxel {
+namespace {
+
+constexpr std::align_val_t kMemoryAlignment{sys::kPageSize};
+
+uint64_t naturalDataBytes(const PaneoPlaneDescriptor& plane) {
+    const uint64_t tiles = uint64_t{ZQV::divideRoundingUp(plane.width, plane.tileWidth)} *
+                           ZQV::divideRoundingUp(plane.height, plane.tileHeight);
+    return plane.bytesPerTileData != 0 ? tiles * plane.bytesPerTileData : plane.height * plane.bytesPerRow;
+}
+
+}  // namespace
+
+PaneoSurface::PaneoSurface(PaneoDescriptor descriptor) : descriptor_(std::move(descriptor)) {
+    const auto asked = descriptor_.properties.find(kPaneoAllocSize);
+    const uint64_t leastSize = asked != descriptor_.properties.end() ? asked->second : 0;
+    if (descriptor_.planes.empty()) {
+        descriptor_.planes.push_back({.height = 1, .bytesPerRow = leastSize});
+    }
+    uint64_t end = 0;
+    for (PaneoPlaneDescriptor& plane : descriptor_.planes) {
+        plane.dataBytes = plane.dataBytes != 0 ? plane.dataBytes : naturalDataBytes(plane);
+        planeOffsets_.push_back(sliceBytes_);
+        end = sliceBytes_ + plane.dataBytes + plane.headerGap + plane.headerBytes;
+        sliceBytes_ = PaneoAlignProperty(kPaneoOffset, end);
+    }
+    allocSize_ = std::max(leastSize, (descriptor_.sliceCount - 1) * sliceBytes_ + end);
+    memory_.reset(static_cast<std::byte*>(::operator new(allocSize_, kMemoryAlignment)));
+    std::memset(memory_.get(), 0, allocSize_);
+    lockCounts_.resize(descriptor_.planes.size() + 1);
+}
+
+void PaneoSurface::FreeMemory::operator()(std::byte* memory) const {
+    ::operator delete(memory, kMemoryAlignment);
+}
+
+uint32_t PaneoSurface::checkedPlane(uint32_t index) const {
+    if (index >= descriptor_.planes.size()) {
+        sys::reportFailure("Paneo: the surface has no plane %u", index);
+        return 0;
+    }
+    return index;
+}
+
+std::byte* PaneoSurface::dataRegion(uint32_t slice, uint32_t plane) const {
+    if (slice >= descriptor_.sliceCount) {
+        sys::reportFailure("Paneo: the surface has no slice %u", slice);
+        slice = 0;
+    }
+    return memory_.get() + slice * sliceBytes_ + planeOffsets_[checkedPlane(plane)];
+}
+
+void PaneoSurface::changeLock(const PaneoLockEvent& event) const {
+    const std::lock_guard guard(lockState_);
+    auto& counts = event.plane ? lockCounts_[checkedPlane(*event.plane)] : lockCounts_.back();
+    uint32_t& count = counts[ZQV::toUnderlying(event.options)];
+    if (event.kind == PaneoLockEvent::kLock) {
+        ++count;
+    } else if (count != 0) {
+        --count;
+    } else {
+        sys::reportFailure("Paneo: an unlock matches no lock");
+    }
+    if (lockEvents_) {
+        lockEvents_->push_back(event);
+    }
+}
+
+void PaneoSurface::recordLocks() {
+    const std::lock_guard guard(lockState_);
+    lockEvents_.emplace();
+}
+
+std::vector<PaneoLockEvent> PaneoSurface::takeLockEvents() {
+    const std::lock_guard guard(lockState_);
+    return lockEvents_ ? std::exchange(*lockEvents_, {}) : std::vector<PaneoLockEvent>();
+}
+
+Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor) {
+    const auto lacksTile = [](const PaneoPlaneDescriptor& plane) { return plane.tileWidth == 0 || plane.tileHeight == 0; };
+    if (descriptor.sliceCount == 0 || std::ranges::any_of(descriptor.planes, lacksTile)) {
+        return nullptr;
+    }
+    return makeRef<PaneoSurface>(std::move(descriptor));
+}
+
+uint64_t PaneoAlignProperty(std::string_view property, uint64_t value) {
+    return property == kPaneoOffset ? ZQV::alignUp(value, sys::kPageSize) : value;
+}
+
+PaneoProperties PaneoCopyCreationProperties(const PaneoSurface& surface) {
+    return surface.descriptor().properties;
+}
+
+uint64_t PaneoGetAllocSize(const PaneoSurface& surface) {
+    return surface.allocSize();
+}
+
+uint32_t PaneoGetPlaneCount(const PaneoSurface& surface) {
+    return static_cast<uint32_t>(surface.descriptor().planes.size());
+}
+
+uint32_t PaneoGetSliceCount(const PaneoSurface& surface) {
+    return surface.descriptor().sliceCount;
+}
+
+uint32_t PaneoGetPixelFormat(const PaneoSurface& surface) {
+    return surface.descriptor().pixelFormat;
+}
+
+PaneoCacheMode PaneoGetCacheMode(const PaneoSurface& surface) {
+    return surface.descriptor().cacheMode;
+}
+
+PaneoYCbCrMatrix PaneoGetYCbCrMatrix(const PaneoSurface& surface) {
+    return surface.descriptor().matrix;
+}
+
+std::optional<PaneoBulkAttachments> PaneoGetBulkAttachments(const PaneoSurface& surface) {
+    return surface.descriptor().attachments;
+}
+
+bool PaneoIsTiled(const PaneoSurface& surface) {
+    return surface.descriptor().displayTiled;
+}
+
+uint32_t PaneoGetHeightOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).height;
+}
+
+uint64_t PaneoGetBytesPerRowOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).bytesPerRow;
+}
+
+PaneoAddressFormat PaneoGetAddressFormatOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).addressFormat;
+}
+
+PaneoCompressionType PaneoGetCompressionTypeOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).compressionType;
+}
+
+uint32_t PaneoGetCompressionFootprintOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).compressionFootprint;
+}
+
+uint32_t PaneoGetCompressedTileWidthOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).tileWidth;
+}
+
+uint32_t PaneoGetCompressedTileHeightOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).tileHeight;
+}
+
+uint64_t PaneoGetBytesPerTileDataOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.plane(plane).bytesPerTileData;
+}
+
+uint32_t PaneoGetWidthInCompressedTilesOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return ZQV::divideRoundingUp(surface.plane(plane).width, surface.plane(plane).tileWidth);
+}
+
+uint32_t PaneoGetHeightInCompressedTilesOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return ZQV::divideRoundingUp(surface.plane(plane).height, surface.plane(plane).tileHeight);
+}
+
+std::byte* PaneoGetBaseAddressOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return surface.dataRegion(0, plane);
+}
+
+std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(const PaneoSurface& surface, uint32_t plane) {
+    return PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(surface, 0, plane);
+}
+
+std::byte* PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice, uint32_t plane) {
+    return surface.dataRegion(slice, plane);
+}
+
+std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice, uint32_t plane) {
+    return surface.dataRegion(slice, plane) + surface.plane(plane).dataBytes + surface.plane(plane).headerGap;
+}
+
+void PaneoLock(const PaneoSurface& surface, PaneoLockOptions options) {
+    surface.changeLock({PaneoLockEvent::kLock, std::nullopt, options});
+}
+
+void PaneoLockPlane(const PaneoSurface& surface, uint32_t plane, PaneoLockOptions options) {
+    surface.changeLock({PaneoLockEvent::kLock, plane, options});
+}
+
+void PaneoUnlock(const PaneoSurface& surface, PaneoLockOptions options) {
+    surface.changeLock({PaneoLockEvent::kUnlock, std::nullopt, options});
+}
+
+void PaneoUnlockPlane(const PaneoSurface& surface, uint32_t plane, PaneoLockOptions options) {
+    surface.changeLock({PaneoLockEvent::kUnlock, plane, options});
+}
+
+}  // namespace nyxel

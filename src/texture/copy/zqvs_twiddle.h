@@ -1,0 +1,62 @@
+// The kernels that copy between a client's rows and an uncompressed level in any order but the linear one. They
+// check nothing, keep no state and need no alignment. Coordinates count elements: a block of a block-compressed
+// format, or a pixel with all its samples.
+#pragma once
+
+#include "hardware/zqvs_interchange.h"
+#include "hardware/zqvs_morton.h"
+
+namespace ZQV {
+
+enum class CopyDirection : uint8_t { Read, Write };
+
+/// The client's side of a copy. A write only reads through `first`.
+struct LinearRows {
+    std::byte* first = nullptr;  ///< The region's first element.
+    uint64_t pitch = 0;
+};
+
+/// Where the elements of a level lie. Every order is rows of power-of-two tiles, so each index bit within a row of
+/// tiles belongs to one axis, and the tile's column is simply the high bits of x.
+struct TwiddledAddressing {
+    uint64_t xMask = 0;
+    uint64_t yMask = 0;
+    uint64_t tileRowElements = 0;  ///< From one row of tiles to the next; 0 makes y wrap.
+
+    /// Morton order over the whole level.
+    static TwiddledAddressing plain(TileShape level);
+    /// Rows of tiles, with Morton order over as much of a tile as the level fills. Sizes are powers of two.
+    static TwiddledAddressing tiled(const TileGrid& grid, TileShape level, uint32_t elementBytes);
+    /// Nothing for a tile that is not a power of two of whole subblocks.
+    static std::optional<TwiddledAddressing> interchange(InterchangeTiledMemory::MacroblockInfo tile, uint32_t levelWidth);
+
+    uint64_t columnIndex(uint32_t x) const { return deposit(x, xMask); }
+    uint64_t rowIndex(uint32_t y) const {
+        return deposit(y, yMask) + (uint64_t{y} >> std::popcount(yMask)) * tileRowElements;
+    }
+    uint64_t index(uint32_t x, uint32_t y) const { return columnIndex(x) + rowIndex(y); }
+
+private:
+    /// The low bits of `value`, each in the place of one bit of `mask`.
+    static uint64_t deposit(uint32_t value, uint64_t mask) {
+        uint64_t result = 0;
+        for (; value != 0 && mask != 0; value >>= 1, mask &= mask - 1) {
+            result |= (value & 1) != 0 ? mask & -mask : 0;
+        }
+        return result;
+    }
+};
+
+/// Does nothing when either pointer is null.
+using TwiddleFunc = void (*)(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region);
+
+constexpr uint32_t kMaxElementBytes = 128;
+
+/// The kernel that writes, or reads, elements of this size; null unless it is a power of two up to 128 bytes.
+TwiddleFunc getTwiddleFunc(uint32_t elementBytes);
+TwiddleFunc getDetwiddleFunc(uint32_t elementBytes);
+
+/// The same for a whole PVRTC level, which the client holds without a pitch, in Morton order with the row bit first.
+TwiddleFunc getPVRTCFunc(CopyDirection direction);
+
+}  // namespace ZQV

@@ -1,0 +1,152 @@
+#include "texture/zqvs_texture.h"
+
+#include "device/zqvs_device.h"
+#include "platform/paneo/paneo.h"
+#include "submission/zqva_resource_group_usage.h"
+
+#include <nyxel/buffer.h>
+#include <nyxel/texture.h>
+
+namespace ZQV {
+namespace {
+
+TextureBindState describeForShaders(const TextureLayout& t) {
+    return {.lastSlice = t.arrayLength - 1,
+            .width = t.levelWidth(t.viewBaseLevel),
+            .height = t.levelHeight(t.viewBaseLevel),
+            .depth = t.levelDepth(t.viewBaseLevel),
+            .arrayLength = t.arrayLength,
+            .formatFlags = TextureBindState::kHalfFloat(t.format->isHalfFloat()) |
+                           TextureBindState::kNoStoredAlpha(t.format->hasNoStoredAlpha()),
+            .levelCount = t.viewLevelCount,
+            .sampleCount = t.sampleCount,
+            .baseLevel = t.viewBaseLevel};
+}
+
+std::byte* advanced(std::byte* address, uint64_t bytes) {
+    return address ? address + bytes : nullptr;
+}
+
+}  // namespace
+
+TextureSlotContents TextureSlotContents::load(const Mempool::Entries& heap, uint32_t slot) {
+    return {loadUnaligned<TextureWords>(heap.element(slot, kTextureReadDescriptors).data()),
+            loadUnaligned<TextureWords>(heap.element(slot, kTextureWriteDescriptors).data()),
+            loadUnaligned<uint64_t>(heap.element(slot, kTextureExtraWords).data())};
+}
+
+void TextureSlotContents::store(const Mempool::Entries& heap, uint32_t slot) const {
+    heap.write(slot, read, kTextureReadDescriptors);
+    heap.write(slot, write, kTextureWriteDescriptors);
+    heap.write(slot, extra, kTextureExtraWords);
+}
+
+Texture::Texture(Device& device, const TextureParams& params, SlotUse slotUse)
+    : TextureLayout(params), bindState(describeForShaders(*this)), device_(&device) {
+    const bool isTier1 = sparseTier == NYQTextureSparseTier::Tier1;
+    if (isValid() && slotUse == SlotUse::Own && metadataType == eZQVTextureMetadataType::None) {
+        slots_ = Mempool::RangeAllocation(device.textureHeap, isTier1 ? 2 : 1, resourceIndex);
+        format = slots_ ? format : &texFormatUnsupported;
+    }
+    if (!isValid()) {
+        return;
+    }
+    if (hasMetadata()) {
+        metadata = std::make_unique<CompressionMetadata>(*this);
+    }
+    if (isTier1) {
+        createTier1SparseResidencyTexture();
+    }
+}
+
+Texture::Texture(Texture&&) noexcept = default;
+Texture& Texture::operator=(Texture&&) noexcept = default;
+Texture::~Texture() = default;
+
+void Texture::createTier1SparseResidencyTexture() {
+    residencyTexture = std::make_unique<Texture>(device(), residencyParams());
+    residencyTexture->extraWord = std::bit_cast<uint64_t>(residencyScale());
+}
+
+uint64_t Texture::headerOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const {
+    if (hardware.isInterchange() && hasSurfaceSlices()) {
+        const auto headers = [&](uint32_t index) {
+            return PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(*surface, index, surfacePlane + plane);
+        };
+        return static_cast<uint64_t>(headers(surfaceSlice + slice) - headers(surfaceSlice));
+    }
+    return metadata->plane(plane).getOffset(view, slice, level, depthSlice, 0);
+}
+
+GpuAddress Texture::getMetadataGPUAddress(uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const {
+    return metadata->plane(plane).gpuAddress() + headerOffset(View::GPU, slice, level, depthSlice, plane);
+}
+
+std::byte* Texture::getMetadataCPUPtr(uint32_t slice, uint32_t level, uint32_t plane) const {
+    return advanced(metadata->plane(plane).cpuAddress(), headerOffset(View::CPU, slice, level, 0, plane));
+}
+
+void Texture::bind(std::byte* cpuAddress, GpuAddress gpuAddress) {
+    cpuAddress_ = cpuAddress;
+    bindState.gpuAddress = gpuAddress;
+    texBaseAddressesUpdated();
+}
+
+void Texture::bindMetadata(std::byte* cpuAddress, GpuAddress gpuAddress) {
+    for (uint32_t plane = 0; metadata && plane < planeCount(); ++plane) {
+        metadata->plane(plane).bind(advanced(cpuAddress, plane * headerDistance), gpuAddress + plane * headerDistance);
+    }
+}
+
+void Texture::bindMetadataBehind(std::byte* pixels, GpuAddress gpuPixels) {
+    if (metadata) {
+        bindMetadata(advanced(pixels, metadataOffset(View::CPU)), gpuPixels + metadataOffset(View::GPU));
+    }
+}
+
+void Texture::initializeMetadata() const {
+    for (uint32_t plane = 0; metadata && plane < planeCount(); ++plane) {
+        if (const Texture& headers = metadata->plane(plane); headers.cpuAddress()) {
+            std::memset(headers.cpuAddress(), settings.isLossy() ? 0 : rawSubblockHeader(*format, plane), headers.cpuSize);
+        }
+    }
+}
+
+void Texture::bindResidency(GpuAddress textureAddress) {
+    if (residencyTexture) {
+        residencyTexture->bind(nullptr, alignUp(textureAddress + gpuSize, sparsePageSize));
+    }
+}
+
+void Texture::bindResidency(const NYQBuffer& buffer, uint64_t offset) {
+    if (residencyTexture) {
+        const GpuAddress map = buffer.gpuAddress() + alignUp(buffer.length(), sparsePageSize);
+        residencyTexture->bind(nullptr, map + offset / sparsePageSize * residencyTexture->elementBytes());
+    }
+}
+
+void Texture::trackRenderTarget(ResourceGroupUsage& tracker, const NYQResource& resource, uint32_t slice, uint32_t level,
+                                uint32_t depthSlice) const {
+    if (isSparse() || gpuAddress() == 0) {
+        return;
+    }
+    level += viewBaseLevel;
+    const bool endsAtNextLevel = level + 1 < mipmapLevelCount || level + 1 == viewLevelCount;
+    const uint64_t bytes = hardware.hasRowStride()
+                               ? getPlaneSize(0, true)
+                               : (endsAtNextLevel ? getLevelOffset(level + 1) : getMipmapSize()) - getLevelOffset(level);
+    tracker.setAndBindRenderTarget(resource, getGPUVirtualAddress(slice, level, depthSlice), bytes);
+}
+
+CompressionMetadataGen2::CompressionMetadataGen2(const Texture& texture) : format_(texture.format) {
+    for (uint32_t index = 0; index < texture.planeCount(); ++index) {
+        planes_[index].emplace(texture.device(), texture.metadataParams(index));
+    }
+}
+
+uint16_t CompressionMetadataGen2::getMetadataUncompressedValue(uint32_t plane) const {
+    const uint8_t header = rawSubblockHeader(*format_, plane);
+    return static_cast<uint16_t>(header << 8 | header);
+}
+
+}  // namespace ZQV

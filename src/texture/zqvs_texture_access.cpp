@@ -1,0 +1,163 @@
+#include "texture/zqvs_texture_access.h"
+
+#include "platform/system/host.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+/// Checks the row pitch, then touches each page of the client's rows, so that none faults while a surface is locked.
+bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint32_t rows, uint32_t images) {
+    const uint64_t pitch = client.bytesPerRow != 0 ? client.bytesPerRow : usedBytesPerRow;
+    if (!checkAccess(pitch >= usedBytesPerRow, "bytes_per_row >= used_bytes_per_row") ||
+        !checkAccess(client.first, "bytes != nullptr")) {
+        return false;
+    }
+    // With a pitch of 0 the copy stays in the first row.
+    rows = client.bytesPerRow != 0 ? rows : 1;
+    for (uint32_t image = 0; image < images; ++image) {
+        for (uint32_t row = 0; row < rows; ++row) {
+            const volatile std::byte* first = client.image(image).first + row * pitch;
+            for (uint64_t offset = 0; offset < usedBytesPerRow; offset += sys::kPageSize) {
+                [[maybe_unused]] const std::byte touched = first[offset];
+            }
+        }
+    }
+    return true;
+}
+
+/// The origin moves to the start of its block, and a partly covered block counts.
+Rect inBlocks(const TextureRegion& region, BlockSize block) {
+    return {region.x / block.width, region.y / block.height, divideRoundingUp(region.width, block.width),
+            divideRoundingUp(region.height, block.height)};
+}
+
+TwiddleFunc chooseKernel(const Texture& texture, CopyDirection direction) {
+    if (texture.format->has(TextureFormat::kPVRTC)) {
+        return getPVRTCFunc(direction);
+    }
+    const uint32_t bytes = texture.elementBytes();
+    if (texture.hardware.isInterchange() && texture.interchangeTile().bitsPerElement != 8 * bytes) {
+        return nullptr;
+    }
+    return direction == CopyDirection::Write ? getTwiddleFunc(bytes) : getDetwiddleFunc(bytes);
+}
+
+constexpr char kNoKernel[] = "kernel && \"The CPU cannot copy elements of this size\"";
+
+}  // namespace
+
+void reportAccessAssertion(const char* text) {
+    const std::string message = sys::format("ZQV: Texture read/write assertion failed: %s\n", text);
+    logMessage("%s", message.c_str());
+    sys::log(sys::LogLevel::Error, message);
+    sys::log(sys::LogLevel::Info, message);
+}
+
+SurfaceLock::SurfaceLock(const Texture& texture, CopyDirection direction)
+    : texture_(texture), options_(direction == CopyDirection::Read ? PaneoLockOptions::ReadOnly : PaneoLockOptions::ReadWrite) {
+    if (texture.surface) {
+        PaneoLockPlane(*texture.surface, texture.surfacePlane, options_);
+    }
+    if (texture.bufferSurface) {
+        PaneoLock(*texture.bufferSurface, options_);
+    }
+}
+
+SurfaceLock::~SurfaceLock() {
+    if (texture_.surface) {
+        PaneoUnlockPlane(*texture_.surface, texture_.surfacePlane, options_);
+    }
+    if (texture_.bufferSurface) {
+        PaneoUnlock(*texture_.bufferSurface, options_);
+    }
+}
+
+TextureRegion TextureRegion::from(const NYQRegion& region, uint64_t slice, uint64_t level) {
+    const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
+    return {low(region.origin.x),    low(region.origin.y),   low(region.origin.z), low(region.size.width),
+            low(region.size.height), low(region.size.depth), low(slice),           low(level)};
+}
+
+bool Texture::writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const {
+    return accessRegion(CopyDirection::Write, region, {static_cast<std::byte*>(const_cast<void*>(bytes)), bytesPerRow, bytesPerImage});
+}
+
+bool Texture::readRegion(const TextureRegion& region, void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const {
+    return accessRegion(CopyDirection::Read, region, {static_cast<std::byte*>(bytes), bytesPerRow, bytesPerImage});
+}
+
+bool Texture::validateRegion(const TextureRegion& r, ClientImages client) const {
+    const uint32_t level = viewBaseLevel + r.level;
+    const Rect blocks = inBlocks(r, block);
+    return checkAccess(r.width > 0, "width > 0") && checkAccess(r.height > 0, "height > 0") &&
+           checkAccess(r.depth > 0, "depth > 0") &&
+           checkAccess(rangeFits(r.x, r.width, roundUp(levelWidth(level), block.width)),
+                       "(xoffset + width) <= ALIGNGRAN_NPOT(getViewLevelWidth(mipmapLevel), block_width) && \"Region width OOB\"") &&
+           checkAccess(rangeFits(r.y, r.height, roundUp(levelHeight(level), block.height)),
+                       "(yoffset + height) <= ALIGNGRAN_NPOT(getViewLevelHeight(mipmapLevel), block_height) && \"Region height OOB\"") &&
+           checkAccess(rangeFits(r.z, r.depth, levelDepth(level)),
+                       "(zoffset + depth) <= getViewLevelDepth(mipmapLevel) && \"Region depth OOB\"") &&
+           checkAccess(r.slice < sliceCount(), "slice < getNumSlices() && \"Specified slice OOB\"") &&
+           checkAccess(r.level < viewLevelCount, "mipmapLevel < getBaseNumMipmapLevels() && \"Specified mipmap level OOB\"") &&
+           checkAccess(planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
+           zqvaAssertBufferIsValid(client, uint64_t{blocks.width} * elementBytes(), blocks.height, r.depth);
+}
+
+bool Texture::accessRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
+    if (!validateRegion(region, client) || !checkCPUAccessible(*this)) {
+        return false;
+    }
+    if (isLevelCompressed(viewBaseLevel + region.level)) {
+        return checkAccess(false, "codec && \"The CPU has no codec for this compressed texture\"");
+    }
+    return hardware.isLinear() ? copyLinearRegion(direction, region, client) : copyTwiddledRegion(direction, region, client);
+}
+
+bool Texture::copyLinearRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
+    if (!checkAccess(elementBytes() != 0, kNoKernel)) {
+        return false;
+    }
+    const uint64_t stride = getStride(0, View::CPU);
+    const uint64_t rowBytes = uint64_t{region.width} * elementBytes();
+    std::byte* first = getCPUPtr(region.slice) + region.y * stride + uint64_t{region.x} * elementBytes();
+    const SurfaceLock lock(*this, direction);
+    for (uint32_t row = 0; row < region.height; ++row) {
+        std::byte* stored = first + row * stride;
+        std::byte* linear = client.first + row * client.bytesPerRow;
+        direction == CopyDirection::Write ? std::memcpy(stored, linear, rowBytes) : std::memcpy(linear, stored, rowBytes);
+    }
+    return true;
+}
+
+std::optional<TwiddledAddressing> Texture::levelAddressing(uint32_t level) const {
+    if (hardware.isInterchange()) {
+        // A texture may be narrower than the surface, whose rows of tiles it shares.
+        const InterchangeTiledMemory::MacroblockInfo tile = interchangeTile();
+        return TwiddledAddressing::interchange(tile, tile.width * static_cast<uint32_t>(getStride(0, View::CPU, Units::Hardware)));
+    }
+    const std::optional<TileGrid> grid = levelGrid(level);
+    if (!grid) {
+        return TwiddledAddressing::plain(addressingShape(level));
+    }
+    return TwiddledAddressing::tiled(*grid, packedNPOT ? addressingShape(level) : grid->tile, elementBytes());
+}
+
+bool Texture::copyTwiddledRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
+    const uint32_t level = viewBaseLevel + region.level;
+    const TwiddleFunc kernel = chooseKernel(*this, direction);
+    const std::optional<TwiddledAddressing> addressing = kernel ? levelAddressing(level) : std::nullopt;
+    const bool coversLevel = region.x == 0 && region.y == 0 && region.width >= levelWidth(level) && region.height >= levelHeight(level);
+    if (!checkAccess(addressing.has_value(), kNoKernel) ||
+        !checkAccess(coversLevel || !format->has(TextureFormat::kPVRTC), "coversLevel && \"A PVRTC level is copied whole\"")) {
+        return false;
+    }
+    std::byte* first = getCPUPtr(region.slice, level);
+    const SurfaceLock lock(*this, direction);
+    for (uint32_t image = 0; image < region.depth; ++image) {
+        kernel(first + (region.z + image) * getMipmapSize(0, View::CPU), *addressing, client.image(image), inBlocks(region, block));
+    }
+    return true;
+}
+
+}  // namespace ZQV

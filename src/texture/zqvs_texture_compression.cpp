@@ -1,0 +1,122 @@
+// Whether a texture is compressed, and the layout of its macroblock headers.
+#include "platform/paneo/paneo.h"
+#include "texture/zqvs_texture_layout.h"
+
+namespace ZQV {
+namespace {
+
+constexpr BlockSize kOneSampleMacroblock{16, 16};
+
+/// A macroblock holds the same number of samples, whatever their number in a pixel.
+BlockSize forSamples(BlockSize size, uint32_t sampleCount) {
+    switch (sampleCount) {
+        case 2: return {size.width, size.height / 2};
+        case 4: return {size.width / 2, size.height / 2};
+        case 8: return {size.width / 2, size.height / 4};
+        default: return size;
+    }
+}
+
+NYQTextureType singleSampleType(NYQTextureType type) {
+    if (!isMultisampleType(type)) {
+        return type;
+    }
+    return isArrayType(type) ? NYQTextureType::Type2DArray : NYQTextureType::Type2D;
+}
+
+}  // namespace
+
+NYQTextureCompressionFeedback TextureLayout::getCompressionFeedback() const {
+    NYQTextureCompressionFeedback feedback = 0;
+    const auto refuseIf = [&](bool condition, NYQTextureCompressionFeedback reason) {
+        feedback |= condition ? NYQTextureFeedbackNotCompressed | reason : 0;
+    };
+    refuseIf(metadataType == eZQVTextureMetadataType::Compression || isMemoryless(), 0);
+    refuseIf(settings.isDisabled(), NYQTextureFeedbackDisabled);
+    refuseIf(hardware.isLinear(), NYQTextureFeedbackLinear);
+    refuseIf(format->isBlockCompressed(), NYQTextureFeedbackBlockFormat);
+    refuseIf(hardware.dimension == TextureDimension::One, NYQTextureFeedbackOneDimensional);
+    const BlockSize smallest = forSamples(kOneSampleMacroblock, sampleCount);
+    refuseIf(feedback == 0 && !hardware.isInterchange() && (width < smallest.width || height < smallest.height),
+             NYQTextureFeedbackTooSmall);
+
+    if (!ZQVTextureCompressionSettings::kRequested.get(settings.word)) {
+        const bool writesCompressed = (usage & NYQTextureUsageCompressedWrite) != 0 && !heapOrBufferBacked &&
+                                      format->readFormat != HardwareFormat::RGBA32;
+        refuseIf(usage == NYQTextureUsageUnknown, NYQTextureFeedbackUsage | NYQTextureFeedbackPixelFormatView);
+        refuseIf((usage & NYQTextureUsageShaderWrite) != 0 && !writesCompressed, NYQTextureFeedbackUsage);
+        refuseIf((usage & NYQTextureUsageShaderAtomic) != 0, NYQTextureFeedbackAtomics);
+        refuseIf((usage & NYQTextureUsagePixelFormatView) != 0, NYQTextureFeedbackPixelFormatView);
+    }
+    return feedback != 0 ? feedback : NYQTextureFeedbackCompressed;
+}
+
+bool TextureLayout::isCompressionAllowed() const {
+    return getCompressionFeedback() == NYQTextureFeedbackCompressed;
+}
+
+BlockSize TextureLayout::macroblockSize(uint32_t plane) const {
+    if (!hardware.isInterchange()) {
+        return forSamples(kOneSampleMacroblock, sampleCount);
+    }
+    const auto tile = interchangeTile(plane);
+    return forSamples({tile.width, tile.height}, sampleCount);
+}
+
+TextureParams TextureLayout::metadataParams(uint32_t plane) const {
+    // A header has a byte for each subblock: one 8-byte element, or four samples of them for a 32 x 32 tile.
+    constexpr uint32_t kLargeTileSamples = 4;
+    const BlockSize macroblock = macroblockSize(plane);
+    const bool largeTiles = macroblock.width == InterchangeTiledMemory::kLargeTileExtent;
+    const uint32_t across = divideRoundingUp(planeExtent(plane).width, macroblock.width);
+    const uint32_t down = divideRoundingUp(planeExtent(plane).height, macroblock.height);
+
+    uint32_t levels = 1;
+    const uint32_t mostLevels = mipmapLevelCount >= 2 ? floorLog2(std::max(across, down)) + 1 : 1;
+    while (levels < mostLevels && width >> levels >= macroblock.width && height >> levels >= macroblock.height) {
+        ++levels;
+    }
+    return {.metadataType = eZQVTextureMetadataType::Compression,
+            .requestedOrder = ZQVHardwareTextureMemoryOrder::Twiddled,
+            .type = largeTiles ? NYQTextureType::Type2DMultisample : singleSampleType(type),
+            .pixelFormat = NYQPixelFormat::RGBA16UI,
+            .storageMode = storageMode,
+            .cpuCacheMode = cpuCacheMode,
+            .colorSpaceConversion = colorSpaceConversion,
+            .rotation = rotation,
+            .width = across,
+            .height = down,
+            .depth = depth,
+            .mipmapLevelCount = levels,
+            .sampleCount = largeTiles ? kLargeTileSamples : 1,
+            .arrayLength = arrayLength,
+            .viewBaseLevel = viewBaseLevel,
+            .viewLevelCount = viewLevelCount,
+            .heapOrBufferBacked = heapOrBufferBacked};
+}
+
+void TextureLayout::initCompression() {
+    if (!isCompressionAllowed()) {
+        return;
+    }
+    for (uint32_t plane = 0; plane < planeCount(); ++plane) {
+        const TextureLayout headers(metadataParams(plane));
+        metadataSizes_[plane] = headers.gpuSize;
+        if (plane == 0) {
+            compressedLevelCount = headers.mipmapLevelCount;
+        }
+    }
+}
+
+/// From the texture's first pixel to a plane's headers, where the surface places them.
+uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
+    return static_cast<uint64_t>(
+        PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(*surface, surfaceSlice, surfacePlane + plane) -
+        PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(*surface, surfaceSlice, surfacePlane));
+}
+
+uint64_t TextureLayout::metadataOffset(View view) const {
+    return hasSurfaceSlices() ? surfaceHeaderOffset(0) : getPlaneSize(0, false, view);
+}
+
+}  // namespace ZQV

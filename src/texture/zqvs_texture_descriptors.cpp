@@ -1,0 +1,108 @@
+// The words through which the GPU uses a texture, and their place in the descriptor heap.
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+namespace {
+
+/// The third part of a slot, which serves atomics and texture buffers.
+struct ExtraWord {
+    static constexpr BitField<0, 32> kAddressing{};
+    static constexpr BitField<32, 32> kResidencySlot{};
+
+    // The addressing of a texture with several slices.
+    static constexpr BitField<0, 16> kLevelOffset{};
+    static constexpr BitField<16, 16> kSlicePitch{};
+    /// What shaders expect to be added to a level offset that is counted back from the end of the slice.
+    static constexpr uint32_t kSmallOffsetBias = 0xAE99;
+};
+
+}  // namespace
+
+SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t level, uint32_t depthSlice) const {
+    const bool secondPlane = format->hasSecondColorPlane();
+    const auto stride = [&](uint32_t plane) { return static_cast<uint32_t>(getStride(plane, View::GPU, Units::Hardware)); };
+    return {.pixelFormat = pixelFormat,
+            .hardwareFormat = format->readFormat,
+            .componentType = format->readComponentType,
+            .gammaEncoding = format->gammaEncoding,
+            .yuvType = format->yuvType,
+            .rotation = rotation,
+            .colorSpaceConversion = colorSpaceConversion,
+            .chromaLocation = chromaLocation,
+            .layout = hardware,
+            .address = getGPUVirtualAddress(slice, level, depthSlice),
+            .secondPlaneAddress = secondPlane ? getGPUVirtualAddress(slice, level, depthSlice, 1) : 0,
+            .metadataAddress = metadata ? getMetadataGPUAddress(slice, level, depthSlice) : 0,
+            .rowStride = stride(0),
+            .secondPlaneStride = secondPlane ? stride(1) : 0,
+            .width = isTextureBuffer() ? std::min(width, kTextureBufferWidth) : width,
+            .height = isTextureBuffer() ? divideRoundingUp(width, kTextureBufferWidth) : height,
+            .depth = depth,
+            .sampleCount = sampleCount,
+            .level = viewBaseLevel,
+            .mipmapLevelCount = mipmapLevelCount,
+            .arrayLength = arrayLength,
+            .mipChainSize = getMipmapSize(),
+            .sparsePageSize = sparsePageSize};
+}
+
+void Texture::encodeImageReadState(const SurfaceFields& fields) {
+    readDescriptor = ImageReadState(fields, {format->readSwizzle, swizzle, viewLevelCount, sparseSurfaceDefaultValue}).words;
+}
+
+uint32_t Texture::atomicAddressingWord() const {
+    if (isTextureBuffer()) {
+        return width;
+    }
+    if ((usage & NYQTextureUsageShaderAtomic) == 0 || hardware.isLinear() || hardware.isMultisample() ||
+        hardware.isYUV() || hardware.isCube()) {
+        return 0;
+    }
+    const uint64_t levelOffset = getLevelOffset(viewBaseLevel);
+    if (!hardware.hasSlices()) {
+        return static_cast<uint32_t>(levelOffset / kLevelAlignment);
+    }
+    // Slices that start on 16 KiB are counted in that unit, and without their first level.
+    const bool large = getBaseAlignment() > kLevelAlignment;
+    const uint64_t firstLevel = alignUp(uint64_t{width} * height * (format->bytesPerPixel == 8 ? 8 : 4), kTileBytes);
+    const uint64_t pitch = large ? (getMipmapSize() - firstLevel) / kTileBytes : getMipmapSize() / kLevelAlignment;
+    const uint64_t offset = large && isAligned(levelOffset, kTileBytes)
+                                ? (levelOffset != 0 ? levelOffset - firstLevel : 0) / kTileBytes
+                                : (getMipmapSize() - levelOffset) / kLevelAlignment + ExtraWord::kSmallOffsetBias;
+    return ExtraWord::kLevelOffset(offset) | ExtraWord::kSlicePitch(pitch);
+}
+
+uint64_t Texture::getExtraTextureMetadata() const {
+    if (metadataType == eZQVTextureMetadataType::Residency) {
+        return extraWord;
+    }
+    const uint32_t residencySlot = residencyTexture && slots_ ? slots_.first() + 1 : 0;
+    return ExtraWord::kAddressing(atomicAddressingWord()) | ExtraWord::kResidencySlot(residencySlot);
+}
+
+TextureSlotContents Texture::residencySlotContents() const {
+    return {residencyTexture->readDescriptor, kNullWriteDescriptor, residencyTexture->extraWord};
+}
+
+void Texture::texBaseAddressesUpdated() {
+    using namespace PBEStateEncoderGen9;
+    if (metadataType == eZQVTextureMetadataType::Compression) {
+        return;
+    }
+    const SurfaceFields fields = surfaceFields();
+    encodeImageReadState(fields);
+    if (!hardware.isMultisample()) {
+        writeDescriptor = StateFields(fields, {WriteType::TextureWrite, writeChannelMap(format->writeSwizzle, swizzle)}).words;
+    }
+    extraWord = getExtraTextureMetadata();
+
+    if (slots_) {
+        const Mempool::Entries heap = slots_.pool().entries();
+        TextureSlotContents{readDescriptor, writeDescriptor, extraWord}.store(heap, slots_.first());
+        if (residencyTexture) {
+            residencySlotContents().store(heap, slots_.first() + 1);
+        }
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,227 @@
+// The decisions that make a layout: memory order, sparse tier, validity and the packed form.
+#include "texture/zqvs_texture_layout.h"
+
+#include "platform/paneo/paneo.h"
+#include "platform/system/host.h"
+
+namespace ZQV {
+namespace {
+
+using Order = ZQVHardwareTextureMemoryOrder;
+using Settings = ZQVTextureCompressionSettings;
+
+TextureDimension dimensionOf(NYQTextureType type) {
+    if (type == NYQTextureType::Type1D || type == NYQTextureType::Type1DArray) {
+        return TextureDimension::One;
+    }
+    if (type == NYQTextureType::Type3D) {
+        return TextureDimension::Three;
+    }
+    return isCubeType(type) ? TextureDimension::Cube : TextureDimension::Two;
+}
+
+uint8_t layerKindOf(NYQTextureType type, const TextureFormat& format) {
+    using Layout = ZQVHardwareTextureLayout;
+    const uint8_t kind = (isArrayType(type) ? Layout::kArray : 0) | (isMultisampleType(type) ? Layout::kMultisample : 0);
+    return kind == Layout::kPlain && format.has(TextureFormat::kYUV) ? uint8_t{Layout::kYUV} : kind;
+}
+
+Order orderOf(PaneoAddressFormat format) {
+    switch (format) {
+        case PaneoAddressFormat::Twiddled: return Order::Twiddled;
+        case PaneoAddressFormat::Tiled: return Order::Tiled;
+        case PaneoAddressFormat::Interchange: return Order::Interchange;
+        default: return Order::Linear;
+    }
+}
+
+bool isPacked422RGB(NYQPixelFormat format) {
+    return format == NYQPixelFormat::YUY2_RGB || format == NYQPixelFormat::UYVY_RGB;
+}
+
+/// The extended-range formats hold 40 bits in 64, so their 75 % footprint is already half their size.
+Settings settleFootprint(Settings settings, NYQPixelFormat format) {
+    const bool isWide = format == NYQPixelFormat::ARGBV16_XR10 || format == NYQPixelFormat::sARGBV16_XR10;
+    if (isWide && settings.footprint() == ZQVTextureFootprint::Percent50) {
+        Settings::kFootprint.set(settings.word, ZQVTextureFootprint::Percent75);
+    }
+    return settings;
+}
+
+}  // namespace
+
+uint64_t surfaceOffsetAlignment() {
+    static const uint64_t alignment = PaneoAlignProperty(kPaneoOffset, 1);
+    return alignment;
+}
+
+TextureLayout::TextureLayout(const TextureParams& params)
+    : TextureParams(params), format(&formatForPixelFormat(pixelFormat)), block(format->blockSize()) {
+    settings = settleFootprint(settings, pixelFormat);
+    sampleCount = std::bit_ceil(sampleCount);
+    if (mipmapLevelCount >= 2) {
+        const uint32_t chainDepth = metadataType == eZQVTextureMetadataType::Compression ? 0 : depth;
+        layoutLevelCount = static_cast<uint32_t>(std::bit_width(std::max({width, height, chainDepth})));
+    }
+    initTextureLayout();
+    if (!validateTextureParams()) {
+        format = &texFormatUnsupported;
+    }
+    if (!isValid()) {
+        return;
+    }
+
+    initColorSpace();
+    if (hardware.isLinear()) {
+        const bool alignRow = isTextureBuffer() || (bytesPerRow == 0 && isPacked422RGB(pixelFormat));
+        bytesPerRow = bytesPerRow != 0 ? bytesPerRow : uint64_t{width} * format->bytesPerPixel;
+        bytesPerRow = alignRow ? alignUp(bytesPerRow, kLinearStrideUnit) : bytesPerRow;
+    }
+    packedNPOT = allowNPOT && !isSparse() && initSparseNPOT();
+    initCompression();
+    initSizes();
+}
+
+void TextureLayout::initTextureLayout() {
+    hardware = {chooseMemoryOrder(), dimensionOf(type), layerKindOf(type, *format), settings};
+    if (requestedSparsePageSize != 0) {
+        initSparseTier();
+    }
+    if (hardware.isInterchange()) {
+        constexpr uint32_t kSmall = InterchangeTiledMemory::kSmallTileExtent;
+        const bool smallTiles = surface && interchangeTile().width == kSmall && interchangeTile().height == kSmall;
+        format = &TextureFormatTable::chooseInterchangeFormat(pixelFormat, !smallTiles);
+    }
+}
+
+Order TextureLayout::chooseMemoryOrder() const {
+    const Order requested = isTextureBuffer() ? Order::Linear : requestedOrder;
+    if (twiddledOnly) {
+        return requested;
+    }
+    if (surface) {
+        return orderOf(PaneoGetAddressFormatOfPlane(*surface, surfacePlane));
+    }
+    if (bytesPerRow != 0 || format->has(TextureFormat::kAlphaPlane) || format->has(TextureFormat::kYUV)) {
+        return Order::Linear;
+    }
+    return isInterchangeCandidate() ? Order::Interchange : requested;
+}
+
+bool TextureLayout::isInterchangeCandidate() const {
+    if (type != NYQTextureType::Type2D || layoutLevelCount > 1) {
+        return false;
+    }
+    switch (settings.footprint()) {
+        case ZQVTextureFootprint::Percent75: return format->has(TextureFormat::kInterchangeAt75);
+        case ZQVTextureFootprint::Percent62: return format->has(TextureFormat::kInterchangeAt62);
+        case ZQVTextureFootprint::Percent50: return format->has(TextureFormat::kInterchangeAt50);
+        default: return false;
+    }
+}
+
+void TextureLayout::initSparseTier() {
+    const bool is1D = hardware.dimension == TextureDimension::One;
+    sparsePageSize = requestedSparsePageSize;
+    if (placementSparse && hardware.isLinear() && (heapOrBufferBacked || isTextureBuffer())) {
+        sparseTier = NYQTextureSparseTier::Tier1;
+    } else if ((placementSparse && is1D) || (usage & NYQTextureUsageShaderWrite) != 0) {
+        sparseTier = NYQTextureSparseTier::Tier1;
+        hardware.order = Order::Tiled;
+    } else if (hardware.isTwiddled() && !is1D) {
+        sparseTier = NYQTextureSparseTier::Tier2;
+    }
+
+    if (sparseTier != NYQTextureSparseTier::Tier1) {
+        const TileShape tile = sparseTile(sparsePageSize, elementBytes());
+        sparseTileSize = {block.width * tile.width(), block.height * tile.height()};
+        return;
+    }
+    sparsePageSize = kTileBytes;
+    if (const std::optional<TileShape> tile = tileForElementBits(8 * elementBytes() >> settings.isLossy())) {
+        sparseTileSize = {tile->width(), tile->height()};
+    }
+}
+
+bool TextureLayout::validateTextureParams() const {
+    if (format->has(TextureFormat::kPVRTC) && !(std::has_single_bit(width) && std::has_single_bit(height))) {
+        return false;
+    }
+    const bool mayBeWritten = usage == NYQTextureUsageUnknown || (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0;
+    if (format->isChromaSubsampled() && mayBeWritten && (width % 2 != 0 || height % 2 != 0)) {
+        return false;
+    }
+    if (format->hasSecondColorPlane() && !surface && !format->has(TextureFormat::kAlphaPlane)) {
+        return false;
+    }
+    if (isSparse() && (sparseTier == NYQTextureSparseTier::None || sparseTileSize.width == 0)) {
+        return false;
+    }
+    if (hardware.isInterchange() && !surface) {
+        const auto plane = InterchangeTiledMemory::getPlaneInfo(0, pixelFormat, format->bytesPerPixel);
+        return plane.macroblockBytes[toUnderlying(settings.footprint())] != 0;
+    }
+    return !(hardware.isLinear() && settings.isLossy());
+}
+
+bool TextureLayout::initSparseNPOT() {
+    constexpr uint32_t kSmallestPackedDepthStencil = 64;
+    constexpr uint32_t kSmallestASTCTileLog2 = 5;
+    const BlockSize size = levelSizeInBlocks(0);
+    if (!hardware.isTwiddled() || hardware.dimension == TextureDimension::One ||
+        (std::has_single_bit(size.width) && std::has_single_bit(size.height)) ||
+        (format->hasStencilPlane() && std::min(width, height) < kSmallestPackedDepthStencil)) {
+        return false;
+    }
+    const auto pageSize = static_cast<uint32_t>(surfaceOffsetAlignment());
+    const bool isASTC = format->has(TextureFormat::kASTC);
+    for (uint32_t plane = 0; plane < planeCount(); ++plane) {
+        const uint32_t bytes = elementBytes(plane);
+        if (uint64_t{size.width} * size.height * bytes < sys::kPageSize || sys::kPageSize < pageSize) {
+            return false;
+        }
+        // Unlike every other tile, a packed one is never wider than tall.
+        const TileShape wide = sparseTile(pageSize, bytes);
+        const uint32_t least = isASTC ? kSmallestASTCTileLog2 : 0;
+        const TileShape tile{std::max(wide.heightLog2, least), std::max(wide.widthLog2, least)};
+        if (size.width < tile.width() || size.height < tile.height()) {
+            return false;
+        }
+        packedPlanes[plane] = {.width = width,
+                               .height = height,
+                               .pageSize = pageSize,
+                               .levelCount = layoutLevelCount,
+                               .pagesPerTile = static_cast<uint32_t>(bytes * tile.elements() / pageSize),
+                               .padded = paddedShape(),
+                               .tile = tile,
+                               .bytesPerPixel = bytes,
+                               .widthAlignLog2 = format->storageClass,
+                               .paddedAddressing = isASTC,
+                               .blockWidth = block.width,
+                               .blockHeight = block.height};
+    }
+    return true;
+}
+
+void TextureLayout::initSizes() {
+    for (const View view : {View::GPU, View::CPU}) {
+        uint64_t& size = view == View::GPU ? gpuSize : cpuSize;
+        for (uint32_t plane = 0; plane < planeCount(); ++plane) {
+            mipChainSizes_[toUnderlying(view)][plane] = computeMipmapSize(plane, view);
+            secondPlaneOffsets[toUnderlying(view)] = size;
+            size += getPlaneSize(plane, true, view);
+        }
+    }
+    if (hasMetadata() && planeCount() > 1) {
+        const uint64_t secondHeaders =
+            hasSurfaceSlices() ? surfaceHeaderOffset(1) : secondPlaneOffsets[toUnderlying(View::GPU)] + getPlaneSize(1, false);
+        headerDistance = secondHeaders - metadataOffset(View::GPU);
+    }
+}
+
+bool TextureLayout::storesLike(const TextureLayout& parent) const {
+    return hardware.order == parent.hardware.order && hasMetadata() == parent.hasMetadata() &&
+           (!hardware.isInterchange() || getStride() == parent.getStride());
+}
+
+}  // namespace ZQV

@@ -1,0 +1,58 @@
+// Everything from which a texture's layout follows. Creation, views, pools, blits and size queries all fill one.
+#pragma once
+
+#include "hardware/zqvs_hardware_texture_layout.h"
+
+#include <nyxel/forward.h>
+#include <nyxel/resource.h>
+
+namespace ZQV {
+
+enum class eZQVTextureMetadataType : uint8_t {
+    None,         ///< A texture or a view.
+    Compression,  ///< The macroblock headers of one plane of a compressed texture.
+    Residency,    ///< An element for each tile of a tier-1 sparse texture.
+};
+
+/// The defaults describe an uncompressed texture of the driver's own. Surfaces are not owned.
+struct TextureParams {
+    eZQVTextureMetadataType metadataType = eZQVTextureMetadataType::None;
+    /// A surface, a row pitch, the format or the footprint can overrule it.
+    ZQVHardwareTextureMemoryOrder requestedOrder = ZQVHardwareTextureMemoryOrder::Tiled;
+    NYQTextureType type = NYQTextureType::Type2D;
+    NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
+    NYQTextureUsage usage = NYQTextureUsageUnknown;
+    NYQStorageMode storageMode = NYQStorageMode::Shared;
+    NYQCPUCacheMode cpuCacheMode = NYQCPUCacheMode::Default;
+    ZQVTextureCompressionSettings settings = ZQVTextureCompressionSettings::uncompressed();
+    eZQVColorSpaceConversion colorSpaceConversion = eZQVColorSpaceConversion::None;
+    eZQVTextureRotation rotation = eZQVTextureRotation::None;
+    NYQTextureSwizzleChannels swizzle;
+
+    // These describe the storage, so a view has its parent's extents and level count.
+    uint32_t width = 1;
+    uint32_t height = 1;
+    uint32_t depth = 1;
+    uint32_t mipmapLevelCount = 1;
+    uint32_t sampleCount = 1;
+    uint32_t arrayLength = 1;
+    uint32_t viewBaseLevel = 0;
+    uint32_t viewLevelCount = 1;
+    uint64_t bytesPerRow = 0;
+
+    uint32_t requestedSparsePageSize = 0;  ///< 0 for a texture that is not sparse.
+    uint32_t sparseSurfaceDefaultValue = 0;
+    bool placementSparse = false;
+
+    const PaneoSurface* surface = nullptr;
+    uint32_t surfacePlane = 0;
+    uint32_t surfaceSlice = 0;
+    const PaneoSurface* bufferSurface = nullptr;  ///< Behind the buffer that the texture lies over.
+
+    bool allowNPOT = false;     ///< A twiddled texture may take the packed layout.
+    bool twiddledOnly = false;  ///< A block format over a surface or a buffer, which keeps the requested order.
+    bool heapOrBufferBacked = false;
+    uint32_t resourceIndex = 0;  ///< A slot that the caller has reserved.
+};
+
+}  // namespace ZQV

@@ -1,0 +1,158 @@
+// Views of an internal texture: the application's, and those that blits make for themselves.
+#include "texture/zqvs_texture.h"
+
+#include <nyxel/texture.h>
+
+namespace ZQV {
+namespace {
+
+/// What every view takes from its parent.
+TextureParams inheritedParams(const Texture& parent) {
+    TextureParams params = parent;
+    params.metadataType = eZQVTextureMetadataType::None;
+    params.requestedOrder = parent.isSparse() ? ZQVHardwareTextureMemoryOrder::Twiddled : ZQVHardwareTextureMemoryOrder::Tiled;
+    params.allowNPOT = parent.packedNPOT;
+    params.resourceIndex = 0;
+    return params;
+}
+
+uint32_t viewedPlane(NYQPixelFormat view, NYQPixelFormat parent) {
+    return isStencilView(view) && !isStencilView(parent) ? 1 : 0;
+}
+
+/// The level-0 extent, in blocks, of a texture of plain pixels that has the given level addressed as `parent` has.
+BlockSize blitViewExtent(const TextureLayout& parent, uint32_t level) {
+    const auto extent = [level](uint32_t blocks, uint32_t addressed) {
+        return addressed == 1 ? blocks : std::max(addressed << level, blocks);
+    };
+    const BlockSize base = parent.levelSizeInBlocks(0);
+    return {extent(base.width, parent.getAddressingBaseLevelWidthInBlocks(level)),
+            extent(base.height, parent.getAddressingBaseLevelHeightInBlocks(level))};
+}
+
+TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& wanted) {
+    constexpr uint32_t kSamplesInAQuad = 4;
+    const TextureParams& asked = wanted.texture;
+    TextureParams view = inheritedParams(parent);
+    view.type = asked.type;
+    view.pixelFormat = asked.pixelFormat;
+    view.usage = asked.usage;
+    view.settings = parent.hasMetadata() ? asked.settings : ZQVTextureCompressionSettings::uncompressed();
+    view.colorSpaceConversion = asked.colorSpaceConversion;
+    view.rotation = eZQVTextureRotation::None;
+    view.swizzle = {};
+    view.sampleCount = wanted.samplesAsPixels ? 1 : asked.sampleCount;
+    view.bytesPerRow = asked.bytesPerRow;
+    view.cpuCacheMode = asked.cpuCacheMode;
+    view.surface = asked.surface;
+    view.surfacePlane = asked.surfacePlane;
+    view.surfaceSlice = asked.surfaceSlice;
+    view.bufferSurface = asked.bufferSurface;
+    view.viewBaseLevel = parent.viewBaseLevel + wanted.level;
+    view.viewLevelCount = wanted.wholeArray ? parent.viewLevelCount - wanted.level : 1;
+    view.arrayLength = wanted.wholeArray ? parent.sliceCount() : 1;
+
+    const BlockSize extent = blitViewExtent(parent, view.viewBaseLevel);
+    const uint32_t scale = wanted.samplesAsPixels && asked.sampleCount == kSamplesInAQuad ? 2 : 1;
+    view.width = scale * extent.width;
+    view.height = scale * extent.height;
+    if (wanted.samplesAsPixels && view.type == NYQTextureType::Type2DMultisample) {
+        view.type = NYQTextureType::Type2D;
+    }
+    // Only this usage keeps a 2D view of a single row in the first sparse tier.
+    const bool isOneRow = parent.hardware.dimension == TextureDimension::One || parent.isTextureBuffer();
+    if (view.type == NYQTextureType::Type2D && parent.residencyTexture && isOneRow) {
+        view.usage |= NYQTextureUsageShaderWrite;
+    }
+    return view;
+}
+
+/// The type of one slice.
+NYQTextureType sliceType(NYQTextureType type) {
+    if (type == NYQTextureType::Type1DArray) {
+        return NYQTextureType::Type1D;
+    }
+    return type == NYQTextureType::Type2DArray || isCubeType(type) ? NYQTextureType::Type2D : type;
+}
+
+}  // namespace
+
+TextureParams Texture::viewParams(const NYQTextureViewDescriptor& view) const {
+    TextureParams params = inheritedParams(*this);
+    params.type = view.textureType;
+    params.pixelFormat = view.pixelFormat;
+    params.swizzle = view.swizzle;
+    params.viewBaseLevel += static_cast<uint32_t>(view.levels.location);
+    params.viewLevelCount = static_cast<uint32_t>(view.levels.length);
+    params.arrayLength = static_cast<uint32_t>(view.slices.length / facesPerSlice(view.textureType));
+    params.surfacePlane += surface ? viewedPlane(view.pixelFormat, pixelFormat) : 0;
+    params.resourceIndex = view.resourceIndex;
+    ZQVTextureCompressionSettings::kWriteAccessPattern.set(params.settings.word, view.writeAccessPattern);
+    return params;
+}
+
+void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
+    const uint32_t plane = viewedPlane(pixelFormat, parent.pixelFormat);
+    if (planeCount() > 1) {
+        for (const View view : {View::GPU, View::CPU}) {
+            secondPlaneOffsets[toUnderlying(view)] =
+                parent.getOffset(view, firstSlice, 0, 0, 1) - parent.getOffset(view, firstSlice, 0, 0, 0);
+        }
+        if (metadata) {
+            headerDistance = parent.getMetadataGPUAddress(firstSlice, 0, 0, 1) - parent.getMetadataGPUAddress(firstSlice);
+        }
+    }
+    if (metadata) {
+        bindMetadata(parent.getMetadataCPUPtr(firstSlice, 0, plane), parent.getMetadataGPUAddress(firstSlice, 0, 0, plane));
+    }
+    if (residencyTexture) {
+        residencyTexture->bind(nullptr, parent.residencyTexture->getGPUVirtualAddress(firstSlice));
+    }
+    bind(parent.getCPUPtr(firstSlice, 0, plane), parent.getGPUVirtualAddress(firstSlice, 0, 0, plane));
+}
+
+Texture Texture::createTextureViewForBlit(const BlitViewParams& params) const {
+    Texture view(device(), paramsOfBlitView(*this, params));
+    if (!view.isValid()) {
+        return view;
+    }
+    view.sparseHeap = sparseHeap;
+    if (view.metadata) {
+        view.bindMetadata(nullptr, getMetadataGPUAddress(params.slice, 0, 0, params.plane));
+    }
+    if (view.residencyTexture && residencyTexture) {
+        view.residencyTexture->bind(nullptr, residencyTexture->getGPUVirtualAddress(params.slice));
+    }
+    if (view.hardware.is3D()) {
+        view.extraDepthSlicePitch = getOffset(View::GPU, 0, 0, 1, params.plane) - view.getOffset(View::GPU, 0, 0, 1, 0);
+    }
+    const uint32_t level = view.isSparse() ? 0 : view.viewBaseLevel;
+    view.bind(nullptr, getGPUVirtualAddress(params.slice, level, 0, params.plane) - view.getOffset(View::GPU, 0, level, 0, 0));
+    return view;
+}
+
+bool Texture::blitTextureViewAllowed(uint32_t level) const {
+    if (!format->isBlockCompressed() || layoutLevelCount < 2) {
+        return true;
+    }
+    const BlockSize extent = blitViewExtent(*this, viewBaseLevel + level);
+    const uint32_t levels = floorLog2(std::max({extent.width, extent.height, depth})) + 1;
+    return levels >= 2 && viewBaseLevel + level < levels;
+}
+
+Texture CompressionMetadataGen2::getTextureViewForBlit(const Texture& texture, uint32_t level, uint32_t index) const {
+    const Texture& headers = plane(index);
+    const BlockSize macroblock = texture.macroblockSize(index);
+    return Texture(texture.device(), {.requestedOrder = ZQVHardwareTextureMemoryOrder::Twiddled,
+                                      .type = sliceType(headers.type),
+                                      .pixelFormat = headers.pixelFormat,
+                                      .storageMode = headers.storageMode,
+                                      .cpuCacheMode = headers.cpuCacheMode,
+                                      .rotation = headers.rotation,
+                                      .width = levelExtentInBlocks(texture.width, level, macroblock.width),
+                                      .height = levelExtentInBlocks(texture.height, level, macroblock.height),
+                                      .depth = headers.levelDepth(level + headers.viewBaseLevel),
+                                      .sampleCount = headers.sampleCount});
+}
+
+}  // namespace ZQV
