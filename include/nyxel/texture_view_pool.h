@@ -23,9 +23,10 @@ public:
     virtual uint64_t baseResourceID() const = 0;
 
     virtual uint64_t setTextureView(NYQTexture* texture, uint64_t index) = 0;
-    virtual uint64_t setTextureView(NYQTexture* texture, const NYQTextureViewDescriptor* descriptor, uint64_t index) = 0;
-    virtual uint64_t setTextureViewFromBuffer(NYQBuffer* buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
-                                              uint64_t bytesPerRow, uint64_t index) = 0;
+    virtual uint64_t setTextureView(NYQTexture* texture, const NYQTextureViewDescriptor* descriptor,
+                                    uint64_t index) = 0;
+    virtual uint64_t setTextureViewFromBuffer(NYQBuffer* buffer, const NYQTextureDescriptor& descriptor,
+                                              uint64_t offset, uint64_t bytesPerRow, uint64_t index) = 0;
     virtual uint64_t copyResourceViewsFromPool(NYQTextureViewPool& source, NYQRange sourceRange,
                                                uint64_t destinationIndex) = 0;
 };

@@ -1,6 +1,6 @@
-#include "support/zqvs_half.h"
 #include "hardware/zqvs_sampler_descriptor.h"
 #include "hardware/zqvs_texture_format.h"
+#include "support/zqvs_half.h"
 
 #include <cmath>
 

@@ -71,7 +71,8 @@ void Texture::createTier1SparseResidencyTexture() {
 uint64_t Texture::headerOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const {
     if (hardware.isInterchange() && hasSurfaceSlices()) {
         const auto headers = [&](uint32_t index) {
-            return PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(*surface, index, surfacePlane + plane);
+            return PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(*surface, index,
+                                                                                  surfacePlane + plane);
         };
         return static_cast<uint64_t>(headers(surfaceSlice + slice) - headers(surfaceSlice));
     }
@@ -107,7 +108,8 @@ void Texture::bindMetadataBehind(std::byte* pixels, GpuAddress gpuPixels) {
 void Texture::initializeMetadata() const {
     for (uint32_t plane = 0; metadata && plane < planeCount(); ++plane) {
         if (const Texture& headers = metadata->plane(plane); headers.cpuAddress()) {
-            std::memset(headers.cpuAddress(), settings.isLossy() ? 0 : rawSubblockHeader(*format, plane), headers.cpuSize);
+            std::memset(headers.cpuAddress(), settings.isLossy() ? 0 : rawSubblockHeader(*format, plane),
+                        headers.cpuSize);
         }
     }
 }
@@ -125,16 +127,16 @@ void Texture::bindResidency(const NYQBuffer& buffer, uint64_t offset) {
     }
 }
 
-void Texture::trackRenderTarget(ResourceGroupUsage& tracker, const NYQResource& resource, uint32_t slice, uint32_t level,
-                                uint32_t depthSlice) const {
+void Texture::trackRenderTarget(ResourceGroupUsage& tracker, const NYQResource& resource, uint32_t slice,
+                                uint32_t level, uint32_t depthSlice) const {
     if (isSparse() || gpuAddress() == 0) {
         return;
     }
     level += viewBaseLevel;
     const bool endsAtNextLevel = level + 1 < mipmapLevelCount || level + 1 == viewLevelCount;
-    const uint64_t bytes = hardware.hasRowStride()
-                               ? getPlaneSize(0, true)
-                               : (endsAtNextLevel ? getLevelOffset(level + 1) : getMipmapSize()) - getLevelOffset(level);
+    const uint64_t bytes = hardware.hasRowStride() ? getPlaneSize(0, true)
+                                                   : (endsAtNextLevel ? getLevelOffset(level + 1) : getMipmapSize()) -
+                                                         getLevelOffset(level);
     tracker.setAndBindRenderTarget(resource, getGPUVirtualAddress(slice, level, depthSlice), bytes);
 }
 

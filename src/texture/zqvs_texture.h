@@ -80,7 +80,8 @@ public:
     /// 0 until the texture is bound.
     GpuAddress gpuAddress() const { return bindState.gpuAddress; }
     std::byte* cpuAddress() const { return cpuAddress_; }
-    GpuAddress getGPUVirtualAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0, uint32_t plane = 0) const {
+    GpuAddress getGPUVirtualAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0,
+                                    uint32_t plane = 0) const {
         return gpuAddress() + getOffset(View::GPU, slice, level, depthSlice, plane);
     }
     /// Of depth slice 0. Null for a texture without a CPU mapping.
@@ -88,7 +89,8 @@ public:
         return cpuAddress_ ? cpuAddress_ + getOffset(View::CPU, slice, level, 0, plane) : nullptr;
     }
     /// The same for the macroblock headers of a compressed texture.
-    GpuAddress getMetadataGPUAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0, uint32_t plane = 0) const;
+    GpuAddress getMetadataGPUAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0,
+                                     uint32_t plane = 0) const;
     std::byte* getMetadataCPUPtr(uint32_t slice = 0, uint32_t level = 0, uint32_t plane = 0) const;
 
     // Binding. The companions come first, as the texture's words name them.
@@ -132,7 +134,8 @@ public:
 
     // CPU access. Each is false, having reported why and changed nothing, when it refuses.
 
-    bool writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const;
+    bool writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow,
+                     uint64_t bytesPerImage) const;
     bool readRegion(const TextureRegion& region, void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const;
     bool generateMipmapLevel(uint32_t level, uint32_t slice) const;
     /// Of plane 0 of an uncompressed level in any order but the linear one.

@@ -55,7 +55,8 @@ void reportAccessAssertion(const char* text) {
 }
 
 SurfaceLock::SurfaceLock(const Texture& texture, CopyDirection direction)
-    : texture_(texture), options_(direction == CopyDirection::Read ? PaneoLockOptions::ReadOnly : PaneoLockOptions::ReadWrite) {
+    : texture_(texture),
+      options_(direction == CopyDirection::Read ? PaneoLockOptions::ReadOnly : PaneoLockOptions::ReadWrite) {
     if (texture.surface) {
         PaneoLockPlane(*texture.surface, texture.surfacePlane, options_);
     }
@@ -79,8 +80,10 @@ TextureRegion TextureRegion::from(const NYQRegion& region, uint64_t slice, uint6
             low(region.size.height), low(region.size.depth), low(slice),           low(level)};
 }
 
-bool Texture::writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const {
-    return accessRegion(CopyDirection::Write, region, {static_cast<std::byte*>(const_cast<void*>(bytes)), bytesPerRow, bytesPerImage});
+bool Texture::writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow,
+                          uint64_t bytesPerImage) const {
+    return accessRegion(CopyDirection::Write, region,
+                        {static_cast<std::byte*>(const_cast<void*>(bytes)), bytesPerRow, bytesPerImage});
 }
 
 bool Texture::readRegion(const TextureRegion& region, void* bytes, uint64_t bytesPerRow, uint64_t bytesPerImage) const {
@@ -93,13 +96,16 @@ bool Texture::validateRegion(const TextureRegion& r, ClientImages client) const 
     return checkAccess(r.width > 0, "width > 0") && checkAccess(r.height > 0, "height > 0") &&
            checkAccess(r.depth > 0, "depth > 0") &&
            checkAccess(rangeFits(r.x, r.width, roundUp(levelWidth(level), block.width)),
-                       "(xoffset + width) <= ALIGNGRAN_NPOT(getViewLevelWidth(mipmapLevel), block_width) && \"Region width OOB\"") &&
+                       "(xoffset + width) <= ALIGNGRAN_NPOT(getViewLevelWidth(mipmapLevel), block_width) && \"Region "
+                       "width OOB\"") &&
            checkAccess(rangeFits(r.y, r.height, roundUp(levelHeight(level), block.height)),
-                       "(yoffset + height) <= ALIGNGRAN_NPOT(getViewLevelHeight(mipmapLevel), block_height) && \"Region height OOB\"") &&
+                       "(yoffset + height) <= ALIGNGRAN_NPOT(getViewLevelHeight(mipmapLevel), block_height) && "
+                       "\"Region height OOB\"") &&
            checkAccess(rangeFits(r.z, r.depth, levelDepth(level)),
                        "(zoffset + depth) <= getViewLevelDepth(mipmapLevel) && \"Region depth OOB\"") &&
            checkAccess(r.slice < sliceCount(), "slice < getNumSlices() && \"Specified slice OOB\"") &&
-           checkAccess(r.level < viewLevelCount, "mipmapLevel < getBaseNumMipmapLevels() && \"Specified mipmap level OOB\"") &&
+           checkAccess(r.level < viewLevelCount,
+                       "mipmapLevel < getBaseNumMipmapLevels() && \"Specified mipmap level OOB\"") &&
            checkAccess(planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
            zqvaAssertBufferIsValid(client, uint64_t{blocks.width} * elementBytes(), blocks.height, r.depth);
 }
@@ -111,7 +117,8 @@ bool Texture::accessRegion(CopyDirection direction, const TextureRegion& region,
     if (isLevelCompressed(viewBaseLevel + region.level)) {
         return checkAccess(false, "codec && \"The CPU has no codec for this compressed texture\"");
     }
-    return hardware.isLinear() ? copyLinearRegion(direction, region, client) : copyTwiddledRegion(direction, region, client);
+    return hardware.isLinear() ? copyLinearRegion(direction, region, client)
+                               : copyTwiddledRegion(direction, region, client);
 }
 
 bool Texture::copyLinearRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
@@ -125,7 +132,8 @@ bool Texture::copyLinearRegion(CopyDirection direction, const TextureRegion& reg
     for (uint32_t row = 0; row < region.height; ++row) {
         std::byte* stored = first + row * stride;
         std::byte* linear = client.first + row * client.bytesPerRow;
-        direction == CopyDirection::Write ? std::memcpy(stored, linear, rowBytes) : std::memcpy(linear, stored, rowBytes);
+        direction == CopyDirection::Write ? std::memcpy(stored, linear, rowBytes)
+                                          : std::memcpy(linear, stored, rowBytes);
     }
     return true;
 }
@@ -134,7 +142,8 @@ std::optional<TwiddledAddressing> Texture::levelAddressing(uint32_t level) const
     if (hardware.isInterchange()) {
         // A texture may be narrower than the surface, whose rows of tiles it shares.
         const InterchangeTiledMemory::MacroblockInfo tile = interchangeTile();
-        return TwiddledAddressing::interchange(tile, tile.width * static_cast<uint32_t>(getStride(0, View::CPU, Units::Hardware)));
+        return TwiddledAddressing::interchange(
+            tile, tile.width * static_cast<uint32_t>(getStride(0, View::CPU, Units::Hardware)));
     }
     const std::optional<TileGrid> grid = levelGrid(level);
     if (!grid) {
@@ -147,15 +156,18 @@ bool Texture::copyTwiddledRegion(CopyDirection direction, const TextureRegion& r
     const uint32_t level = viewBaseLevel + region.level;
     const TwiddleFunc kernel = chooseKernel(*this, direction);
     const std::optional<TwiddledAddressing> addressing = kernel ? levelAddressing(level) : std::nullopt;
-    const bool coversLevel = region.x == 0 && region.y == 0 && region.width >= levelWidth(level) && region.height >= levelHeight(level);
+    const bool coversLevel =
+        region.x == 0 && region.y == 0 && region.width >= levelWidth(level) && region.height >= levelHeight(level);
     if (!checkAccess(addressing.has_value(), kNoKernel) ||
-        !checkAccess(coversLevel || !format->has(TextureFormat::kPVRTC), "coversLevel && \"A PVRTC level is copied whole\"")) {
+        !checkAccess(coversLevel || !format->has(TextureFormat::kPVRTC),
+                     "coversLevel && \"A PVRTC level is copied whole\"")) {
         return false;
     }
     std::byte* first = getCPUPtr(region.slice, level);
     const SurfaceLock lock(*this, direction);
     for (uint32_t image = 0; image < region.depth; ++image) {
-        kernel(first + (region.z + image) * getMipmapSize(0, View::CPU), *addressing, client.image(image), inBlocks(region, block));
+        kernel(first + (region.z + image) * getMipmapSize(0, View::CPU), *addressing, client.image(image),
+               inBlocks(region, block));
     }
     return true;
 }

@@ -1,6 +1,8 @@
 // The words through which the GPU uses a texture, and their place in the descriptor heap.
 #include "texture/zqvs_texture.h"
 
+#include "device/zqvs_device.h"
+
 namespace ZQV {
 namespace {
 
@@ -20,7 +22,9 @@ struct ExtraWord {
 
 SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t level, uint32_t depthSlice) const {
     const bool secondPlane = format->hasSecondColorPlane();
-    const auto stride = [&](uint32_t plane) { return static_cast<uint32_t>(getStride(plane, View::GPU, Units::Hardware)); };
+    const auto stride = [&](uint32_t plane) {
+        return static_cast<uint32_t>(getStride(plane, View::GPU, Units::Hardware));
+    };
     return {.pixelFormat = pixelFormat,
             .hardwareFormat = format->readFormat,
             .componentType = format->readComponentType,
@@ -47,7 +51,8 @@ SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t level, uint32_t de
 }
 
 void Texture::encodeImageReadState(const SurfaceFields& fields) {
-    readDescriptor = ImageReadState(fields, {format->readSwizzle, swizzle, viewLevelCount, sparseSurfaceDefaultValue}).words;
+    readDescriptor =
+        ImageReadState(fields, {format->readSwizzle, swizzle, viewLevelCount, sparseSurfaceDefaultValue}).words;
 }
 
 uint32_t Texture::atomicAddressingWord() const {
@@ -81,7 +86,7 @@ uint64_t Texture::getExtraTextureMetadata() const {
 }
 
 TextureSlotContents Texture::residencySlotContents() const {
-    return {residencyTexture->readDescriptor, kNullWriteDescriptor, residencyTexture->extraWord};
+    return {residencyTexture->readDescriptor, device().nullTexture.writeDescriptor, residencyTexture->extraWord};
 }
 
 void Texture::texBaseAddressesUpdated() {
@@ -92,7 +97,8 @@ void Texture::texBaseAddressesUpdated() {
     const SurfaceFields fields = surfaceFields();
     encodeImageReadState(fields);
     if (!hardware.isMultisample()) {
-        writeDescriptor = StateFields(fields, {WriteType::TextureWrite, writeChannelMap(format->writeSwizzle, swizzle)}).words;
+        writeDescriptor =
+            StateFields(fields, {WriteType::TextureWrite, writeChannelMap(format->writeSwizzle, swizzle)}).words;
     }
     extraWord = getExtraTextureMetadata();
 

@@ -22,7 +22,8 @@ TextureDimension dimensionOf(NYQTextureType type) {
 
 uint8_t layerKindOf(NYQTextureType type, const TextureFormat& format) {
     using Layout = ZQVHardwareTextureLayout;
-    const uint8_t kind = (isArrayType(type) ? Layout::kArray : 0) | (isMultisampleType(type) ? Layout::kMultisample : 0);
+    const uint8_t kind =
+        (isArrayType(type) ? Layout::kArray : 0) | (isMultisampleType(type) ? Layout::kMultisample : 0);
     return kind == Layout::kPlain && format.has(TextureFormat::kYUV) ? uint8_t{Layout::kYUV} : kind;
 }
 
@@ -147,7 +148,8 @@ bool TextureLayout::validateTextureParams() const {
     if (format->has(TextureFormat::kPVRTC) && !(std::has_single_bit(width) && std::has_single_bit(height))) {
         return false;
     }
-    const bool mayBeWritten = usage == NYQTextureUsageUnknown || (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0;
+    const bool mayBeWritten =
+        usage == NYQTextureUsageUnknown || (usage & (NYQTextureUsageShaderWrite | NYQTextureUsageRenderTarget)) != 0;
     if (format->isChromaSubsampled() && mayBeWritten && (width % 2 != 0 || height % 2 != 0)) {
         return false;
     }
@@ -213,8 +215,9 @@ void TextureLayout::initSizes() {
         }
     }
     if (hasMetadata() && planeCount() > 1) {
-        const uint64_t secondHeaders =
-            hasSurfaceSlices() ? surfaceHeaderOffset(1) : secondPlaneOffsets[toUnderlying(View::GPU)] + getPlaneSize(1, false);
+        const uint64_t secondHeaders = hasSurfaceSlices()
+                                           ? surfaceHeaderOffset(1)
+                                           : secondPlaneOffsets[toUnderlying(View::GPU)] + getPlaneSize(1, false);
         headerDistance = secondHeaders - metadataOffset(View::GPU);
     }
 }

@@ -49,7 +49,9 @@ public:
 
     uint64_t getLevelOffset(uint32_t level, uint32_t plane = 0, View view = View::GPU) const;
     /// The mip chain of one slice, which is the pitch of slices; 0 in the linear and interchange orders.
-    uint64_t getMipmapSize(uint32_t plane = 0, View view = View::GPU) const { return mipChainSizes_[toUnderlying(view)][plane]; }
+    uint64_t getMipmapSize(uint32_t plane = 0, View view = View::GPU) const {
+        return mipChainSizes_[toUnderlying(view)][plane];
+    }
     bool isLevelTiled(uint32_t level) const { return hardware.isTiled() && levelTile(level, 0); }
     /// The extent in blocks whose powers of two set the level's Morton order.
     uint32_t getAddressingBaseLevelWidthInBlocks(uint32_t level) const { return addressingSize(level).width; }
@@ -78,7 +80,9 @@ public:
     bool hasMetadata() const { return compressedLevelCount != 0; }
     bool isLevelCompressed(uint32_t level) const { return level < compressedLevelCount; }
     /// In pixels; 0 x 0 without metadata.
-    BlockSize getMacroblockDimensions(uint32_t plane = 0) const { return hasMetadata() ? macroblockSize(plane) : BlockSize{}; }
+    BlockSize getMacroblockDimensions(uint32_t plane = 0) const {
+        return hasMetadata() ? macroblockSize(plane) : BlockSize{};
+    }
     /// What a macroblock would be, whether or not the texture is compressed.
     BlockSize macroblockSize(uint32_t plane = 0) const;
     TextureParams metadataParams(uint32_t plane) const;

@@ -35,8 +35,9 @@ std::optional<TileShape> TextureLayout::levelTile(uint32_t level, uint32_t plane
 }
 
 BlockSize TextureLayout::addressingSize(uint32_t level) const {
-    const bool padded = hardware.isTwiddled() ? format->has(TextureFormat::kASTC)
-                                              : hardware.isTiled() && format->isBlockCompressed() && !isLevelTiled(level);
+    const bool padded = hardware.isTwiddled()
+                            ? format->has(TextureFormat::kASTC)
+                            : hardware.isTiled() && format->isBlockCompressed() && !isLevelTiled(level);
     const TileShape shape = paddedShape().atLevel(level);
     return padded ? BlockSize{shape.width(), shape.height()} : levelSizeInBlocks(level);
 }
@@ -56,10 +57,12 @@ std::optional<TileGrid> TextureLayout::levelGrid(uint32_t level) const {
     }
     const TileShape tile = *levelTile(level, 0);
     const BlockSize size = tiledLevelSize(level);
-    return TileGrid{tile, divideRoundingUp(size.width, tile.width()), divideRoundingUp(size.height, tile.height()), kTileBytes};
+    return TileGrid{tile, divideRoundingUp(size.width, tile.width()), divideRoundingUp(size.height, tile.height()),
+                    kTileBytes};
 }
 
-uint64_t TextureLayout::sumLevelSizesTwiddled(TileShape first, uint32_t plane, uint32_t firstLevel, uint32_t endLevel) const {
+uint64_t TextureLayout::sumLevelSizesTwiddled(TileShape first, uint32_t plane, uint32_t firstLevel,
+                                              uint32_t endLevel) const {
     uint64_t total = 0;
     for (uint32_t level = firstLevel; level < endLevel; ++level) {
         const uint64_t size = first.atLevel(level - firstLevel).elements() * elementBytes(plane) >> lossyShift(level);
@@ -91,7 +94,8 @@ uint64_t TextureLayout::sumLevelSizesPacked(uint32_t plane, uint32_t endLevel) c
         const TileShape padded = info.padded.atLevel(level);
         const uint32_t columns = levelExtentInBlocks(info.width, level, info.blockWidth);
         const uint32_t rows = levelExtentInBlocks(info.height, level, info.blockHeight);
-        const TileGrid grid = info.grid(columns, rows, info.paddedAddressing ? padded : TileShape::covering(columns, rows));
+        const TileGrid grid =
+            info.grid(columns, rows, info.paddedAddressing ? padded : TileShape::covering(columns, rows));
         const uint64_t tiledSize = grid.tileBytes * grid.tilesPerRow * grid.tileRows;
         const uint64_t paddedSize = alignUp(padded.elements() * info.bytesPerPixel, kLevelAlignment);
         // Once tiles would waste a third, the rest of the chain is padded.
@@ -105,7 +109,8 @@ uint64_t TextureLayout::getLevelOffset(uint32_t level, uint32_t plane, View view
     if (packedNPOT && view == View::CPU) {
         return sumLevelSizesPacked(plane, level);
     }
-    return hardware.isTiled() ? sumLevelSizesTiled(plane, level) : sumLevelSizesTwiddled(paddedShape(), plane, 0, level);
+    return hardware.isTiled() ? sumLevelSizesTiled(plane, level)
+                              : sumLevelSizesTwiddled(paddedShape(), plane, 0, level);
 }
 
 uint64_t TextureLayout::computeMipmapSize(uint32_t plane, View view) const {

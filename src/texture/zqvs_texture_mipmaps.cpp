@@ -46,8 +46,8 @@ void downsampleRuns(const Texture& texture, uint32_t slice, uint32_t source, Til
     std::byte* small = texture.getCPUPtr(slice, source + 1);
     for (uint32_t y = 0; y < texture.levelHeight(source); y += run.height()) {
         for (uint32_t x = 0; x < texture.levelWidth(source); x += run.width()) {
-            downsample(small + to.index(x / 2, y / 2) * bytes, large + from.index(x, y) * bytes, run.atLevel(1).elements(),
-                       run.width() == 1 || run.height() == 1);
+            downsample(small + to.index(x / 2, y / 2) * bytes, large + from.index(x, y) * bytes,
+                       run.atLevel(1).elements(), run.width() == 1 || run.height() == 1);
         }
     }
 }
@@ -56,7 +56,8 @@ void downsampleRuns(const Texture& texture, uint32_t slice, uint32_t source, Til
 bool downsampleRows(const Texture& texture, uint32_t slice, uint32_t level) {
     const auto wholeLevel = [&](uint32_t index) {
         const uint32_t stored = texture.viewBaseLevel + index;
-        return TextureRegion{.width = texture.levelWidth(stored), .height = texture.levelHeight(stored), .slice = slice, .level = index};
+        return TextureRegion{
+            .width = texture.levelWidth(stored), .height = texture.levelHeight(stored), .slice = slice, .level = index};
     };
     const TextureRegion from = wholeLevel(level - 1);
     const TextureRegion to = wholeLevel(level);
@@ -86,8 +87,10 @@ bool downsampleRows(const Texture& texture, uint32_t slice, uint32_t level) {
 bool Texture::generateMipmapLevel(uint32_t level, uint32_t slice) const {
     if (!checkAccess(format->has(TextureFormat::kBoxFilter), "downsampler && \"The CPU cannot filter this format\"") ||
         !checkAccess(!hardware.hasRowStride(), "!hasRowStride() && \"This memory order has a single level\"") ||
-        !checkAccess(level >= 1 && level < viewLevelCount, "level > 0 && level < levelCount && \"No such level to generate\"") ||
-        !checkAccess(slice < sliceCount(), "slice < sliceCount && \"No such slice to generate\"") || !checkCPUAccessible(*this)) {
+        !checkAccess(level >= 1 && level < viewLevelCount,
+                     "level > 0 && level < levelCount && \"No such level to generate\"") ||
+        !checkAccess(slice < sliceCount(), "slice < sliceCount && \"No such slice to generate\"") ||
+        !checkCPUAccessible(*this)) {
         return false;
     }
     const uint32_t source = viewBaseLevel + level - 1;

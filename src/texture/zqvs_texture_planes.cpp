@@ -26,7 +26,8 @@ bool TextureLayout::hasSurfaceSlices() const {
 uint64_t TextureLayout::interchangeStride(uint32_t plane, Units units) const {
     if (surface) {
         const uint64_t tiles = PaneoGetWidthInCompressedTilesOfPlane(*surface, surfacePlane + plane);
-        return units == Units::Hardware ? tiles : tiles * PaneoGetBytesPerTileDataOfPlane(*surface, surfacePlane + plane);
+        return units == Units::Hardware ? tiles
+                                        : tiles * PaneoGetBytesPerTileDataOfPlane(*surface, surfacePlane + plane);
     }
     const auto info = InterchangeTiledMemory::getPlaneInfo(plane, pixelFormat, format->bytesPerPixel);
     const uint64_t tiles = divideRoundingUp(planeExtent(plane).width, info.macroblock.width);
@@ -62,7 +63,7 @@ uint64_t TextureLayout::slicePitch(uint32_t plane, View view) const {
         return alignUp(pages, SparsePageTable::kGroupEntries) * SparsePageTable::kBytesPerEntry;
     }
     return hardware.isLinear() && !hardware.isCube() ? alignUp(height * getStride(plane, view), kLevelAlignment)
-                                                      : roundToPage(mipChain);
+                                                     : roundToPage(mipChain);
 }
 
 uint64_t TextureLayout::layerSize(uint32_t plane, View view) const {
@@ -115,7 +116,8 @@ uint64_t TextureLayout::getBaseAlignment() const {
     return !hardware.isLinear() || type == NYQTextureType::Type2DArray ? kLevelAlignment : kLinearStrideUnit;
 }
 
-uint64_t TextureLayout::getOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice, uint32_t plane) const {
+uint64_t TextureLayout::getOffset(View view, uint32_t slice, uint32_t level, uint32_t depthSlice,
+                                  uint32_t plane) const {
     if (surface && hardware.hasRowStride()) {
         const auto address = [&](uint32_t relativeSlice, uint32_t relativePlane) {
             return hasSurfaceSlices() ? PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(
@@ -129,7 +131,8 @@ uint64_t TextureLayout::getOffset(View view, uint32_t slice, uint32_t level, uin
         offset += (hardware.isArray() ? slice : slice % facesPerSlice(type)) * slicePitch(plane, view);
     } else if (depthSlice != 0 && hardware.is3D()) {
         const bool isPageTable = sparseTier == NYQTextureSparseTier::Tier2;
-        offset += depthSlice * (isPageTable ? slicePitch(plane, view) : getMipmapSize(plane, view) + extraDepthSlicePitch);
+        offset +=
+            depthSlice * (isPageTable ? slicePitch(plane, view) : getMipmapSize(plane, view) + extraDepthSlicePitch);
     }
     return level != 0 ? offset + getLevelOffset(level, plane, view) : offset;
 }

@@ -44,7 +44,8 @@ uint32_t TextureLayout::firstMipInTail(bool requested) const {
         return 0;
     }
     const TileShape tile = sparseTile(requestedSparsePageSize, elementBytes());
-    return firstLevelThat(layoutLevelCount, 1, [&](uint32_t level) { return !paddedShape().atLevel(level).contains(tile); });
+    return firstLevelThat(layoutLevelCount, 1,
+                          [&](uint32_t level) { return !paddedShape().atLevel(level).contains(tile); });
 }
 
 uint32_t TextureLayout::tailSize(bool requested, bool hardwareRounding) const {
@@ -84,21 +85,22 @@ TextureParams TextureLayout::residencyParams() const {
     const uint32_t columns = divideRoundingUp(mappedExtent(*this).width, sparseTileSize.width);
     const uint32_t rows = divideRoundingUp(mappedExtent(*this).height, sparseTileSize.height);
     const uint32_t levels = mipmapLevelCount >= 2 ? floorLog2(std::max({columns, rows, depth})) + 1 : 1;
-    return {.metadataType = eZQVTextureMetadataType::Residency,
-            .requestedOrder = overBuffer ? ZQVHardwareTextureMemoryOrder::Linear : ZQVHardwareTextureMemoryOrder::Twiddled,
-            .type = type,
-            .pixelFormat = element,
-            .usage = NYQTextureUsageShaderRead,
-            .storageMode = NYQStorageMode::Private,
-            .cpuCacheMode = cpuCacheMode,
-            .width = columns,
-            .height = rows,
-            .depth = depth,
-            .mipmapLevelCount = levels,
-            .arrayLength = arrayLength,
-            .viewLevelCount = levels,
-            .bytesPerRow = overBuffer ? uint64_t{columns} * formatForPixelFormat(element).bytesPerPixel : 0,
-            .heapOrBufferBacked = heapOrBufferBacked};
+    return {
+        .metadataType = eZQVTextureMetadataType::Residency,
+        .requestedOrder = overBuffer ? ZQVHardwareTextureMemoryOrder::Linear : ZQVHardwareTextureMemoryOrder::Twiddled,
+        .type = type,
+        .pixelFormat = element,
+        .usage = NYQTextureUsageShaderRead,
+        .storageMode = NYQStorageMode::Private,
+        .cpuCacheMode = cpuCacheMode,
+        .width = columns,
+        .height = rows,
+        .depth = depth,
+        .mipmapLevelCount = levels,
+        .arrayLength = arrayLength,
+        .viewLevelCount = levels,
+        .bytesPerRow = overBuffer ? uint64_t{columns} * formatForPixelFormat(element).bytesPerPixel : 0,
+        .heapOrBufferBacked = heapOrBufferBacked};
 }
 
 std::array<float, 2> TextureLayout::residencyScale() const {

@@ -10,7 +10,8 @@ namespace {
 TextureParams inheritedParams(const Texture& parent) {
     TextureParams params = parent;
     params.metadataType = eZQVTextureMetadataType::None;
-    params.requestedOrder = parent.isSparse() ? ZQVHardwareTextureMemoryOrder::Twiddled : ZQVHardwareTextureMemoryOrder::Tiled;
+    params.requestedOrder =
+        parent.isSparse() ? ZQVHardwareTextureMemoryOrder::Twiddled : ZQVHardwareTextureMemoryOrder::Tiled;
     params.allowNPOT = parent.packedNPOT;
     params.resourceIndex = 0;
     return params;
@@ -99,11 +100,13 @@ void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
                 parent.getOffset(view, firstSlice, 0, 0, 1) - parent.getOffset(view, firstSlice, 0, 0, 0);
         }
         if (metadata) {
-            headerDistance = parent.getMetadataGPUAddress(firstSlice, 0, 0, 1) - parent.getMetadataGPUAddress(firstSlice);
+            headerDistance =
+                parent.getMetadataGPUAddress(firstSlice, 0, 0, 1) - parent.getMetadataGPUAddress(firstSlice);
         }
     }
     if (metadata) {
-        bindMetadata(parent.getMetadataCPUPtr(firstSlice, 0, plane), parent.getMetadataGPUAddress(firstSlice, 0, 0, plane));
+        bindMetadata(parent.getMetadataCPUPtr(firstSlice, 0, plane),
+                     parent.getMetadataGPUAddress(firstSlice, 0, 0, plane));
     }
     if (residencyTexture) {
         residencyTexture->bind(nullptr, parent.residencyTexture->getGPUVirtualAddress(firstSlice));
@@ -127,7 +130,8 @@ Texture Texture::createTextureViewForBlit(const BlitViewParams& params) const {
         view.extraDepthSlicePitch = getOffset(View::GPU, 0, 0, 1, params.plane) - view.getOffset(View::GPU, 0, 0, 1, 0);
     }
     const uint32_t level = view.isSparse() ? 0 : view.viewBaseLevel;
-    view.bind(nullptr, getGPUVirtualAddress(params.slice, level, 0, params.plane) - view.getOffset(View::GPU, 0, level, 0, 0));
+    view.bind(nullptr,
+              getGPUVirtualAddress(params.slice, level, 0, params.plane) - view.getOffset(View::GPU, 0, level, 0, 0));
     return view;
 }
 

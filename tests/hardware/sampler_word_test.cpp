@@ -1,5 +1,5 @@
-#include "support/zqvs_half.h"
 #include "hardware/zqvs_sampler_descriptor.h"
+#include "support/zqvs_half.h"
 
 #include <gtest/gtest.h>
 

@@ -85,8 +85,9 @@ bool formatCanView(NYQPixelFormat viewFormat, NYQPixelFormat parentFormat) {
 
 }  // namespace
 
-NYQTextureDescriptor NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat pixelFormat, uint64_t width,
-                                                                              uint64_t height, bool mipmapped) {
+NYQTextureDescriptor NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat pixelFormat,
+                                                                              uint64_t width, uint64_t height,
+                                                                              bool mipmapped) {
     NYQTextureDescriptor descriptor{.pixelFormat = pixelFormat, .width = width, .height = height};
     descriptor.mipmapLevelCount = mipmapped ? fullChainLength(descriptor) : 1;
     return descriptor;

@@ -86,7 +86,9 @@ std::vector<PaneoLockEvent> PaneoSurface::takeLockEvents() {
 }
 
 Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor) {
-    const auto lacksTile = [](const PaneoPlaneDescriptor& plane) { return plane.tileWidth == 0 || plane.tileHeight == 0; };
+    const auto lacksTile = [](const PaneoPlaneDescriptor& plane) {
+        return plane.tileWidth == 0 || plane.tileHeight == 0;
+    };
     if (descriptor.sliceCount == 0 || std::ranges::any_of(descriptor.planes, lacksTile)) {
         return nullptr;
     }
@@ -181,11 +183,13 @@ std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(const PaneoSur
     return PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(surface, 0, plane);
 }
 
-std::byte* PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice, uint32_t plane) {
+std::byte* PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice,
+                                                                        uint32_t plane) {
     return surface.dataRegion(slice, plane);
 }
 
-std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice, uint32_t plane) {
+std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice,
+                                                                          uint32_t plane) {
     return surface.dataRegion(slice, plane) + surface.plane(plane).dataBytes + surface.plane(plane).headerGap;
 }
 

@@ -16,7 +16,8 @@ public:
                              uint64_t residencyBytes, const TravikResourceArgs& args);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
-    bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress, const TravikResourceArgs& args);
+    bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress,
+                       const TravikResourceArgs& args);
     /// With a piece from TravikDevice::allocBufferSubData().
     bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
     /// With a piece from the heap's arena. The heap is kept alive.

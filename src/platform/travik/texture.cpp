@@ -19,7 +19,8 @@ NYQResourceOptions mappedOptions(const NYQTextureDescriptor& descriptor) {
 
 /// Rows with a stride hold one level of single-sample pixels.
 bool isPlainImage(const NYQTextureDescriptor& d) {
-    return d.mipmapLevelCount == 1 && d.sampleCount == 1 && d.textureType != NYQTextureType::Type3D && !isCubeType(d.textureType);
+    return d.mipmapLevelCount == 1 && d.sampleCount == 1 && d.textureType != NYQTextureType::Type3D &&
+           !isCubeType(d.textureType);
 }
 
 bool rowsHold(uint64_t bytesPerRow, const NYQTextureDescriptor& d) {
@@ -37,7 +38,8 @@ bool surfaceHolds(const PaneoSurface& surface, uint32_t planeIndex, uint32_t sli
     if (plane.width == 0 || format.isBlockCompressed()) {
         return true;  // only bytes, which the driver lays out
     }
-    if (d.width > plane.width || d.height > plane.height || planeIndex + format.planeCount > PaneoGetPlaneCount(surface)) {
+    if (d.width > plane.width || d.height > plane.height ||
+        planeIndex + format.planeCount > PaneoGetPlaneCount(surface)) {
         return false;
     }
     const bool slicesFit = d.sliceCount() <= slices - slice;
@@ -87,12 +89,13 @@ bool TravikNyxelTexture::initWithDevice(TravikDevice& device, const NYQTextureDe
     if (descriptor.storageMode() == NYQStorageMode::Memoryless) {
         return finishTexture(_res.initWithoutMemory(device, descriptor.resourceOptions), descriptor, args);
     }
-    const TravikMemoryRequest request{.size = size, .options = mappedOptions(descriptor), .alignment = alignment, .patterned = true};
+    const TravikMemoryRequest request{
+        .size = size, .options = mappedOptions(descriptor), .alignment = alignment, .patterned = true};
     return finishTexture(_res.initWithMemory(device, request, args), descriptor, args);
 }
 
-bool TravikNyxelTexture::initPlacementSparse(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t bytes,
-                                             uint64_t metadataBytes, uint64_t residencyBytes,
+bool TravikNyxelTexture::initPlacementSparse(TravikDevice& device, const NYQTextureDescriptor& descriptor,
+                                             uint64_t bytes, uint64_t metadataBytes, uint64_t residencyBytes,
                                              const TravikResourceArgs& args) {
     const TravikMemoryRequest request{.size = ZQV::alignUp(bytes + metadataBytes, sys::kPageSize) + residencyBytes,
                                       .options = descriptor.resourceOptions};
@@ -119,11 +122,13 @@ bool TravikNyxelTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescr
     _buffer = &buffer;
     _bufferOffset = offset;
     _bufferBytesPerRow = bytesPerRow;
-    return finishTexture(canViewBuffer(buffer, descriptor, offset, bytesPerRow) && _res.initAsView(buffer, offset), descriptor);
+    return finishTexture(canViewBuffer(buffer, descriptor, offset, bytesPerRow) && _res.initAsView(buffer, offset),
+                         descriptor);
 }
 
-bool TravikNyxelTexture::initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
-                                       uint32_t plane, uint32_t slice, const TravikResourceArgs& args) {
+bool TravikNyxelTexture::initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor,
+                                       PaneoSurface& surface, uint32_t plane, uint32_t slice,
+                                       const TravikResourceArgs& args) {
     surface_ = &surface;
     plane_ = plane;
     return finishTexture(surfaceHolds(surface, plane, slice, descriptor) &&
@@ -135,7 +140,8 @@ bool TravikNyxelTexture::initWithBytes(TravikDevice& device, const NYQTextureDes
                                        uint64_t size, uint64_t length, NYQDeallocator deallocator,
                                        const TravikResourceArgs& args) {
     const bool usable = bytes && ZQV::isAligned(reinterpret_cast<uintptr_t>(bytes), sys::kPageSize) && size <= length;
-    const TravikMemoryRequest request{.size = length, .options = descriptor.resourceOptions, .pointer = bytes, .deallocator = std::move(deallocator)};
+    const TravikMemoryRequest request{
+        .size = length, .options = descriptor.resourceOptions, .pointer = bytes, .deallocator = std::move(deallocator)};
     return finishTexture(usable && _res.initWithMemory(device, request, args), descriptor, args);
 }
 

@@ -46,7 +46,8 @@ protected:
     /// A memoryless texture has no piece.
     bool initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, TravikDevice& device,
                       const NYQTextureDescriptor& descriptor);
-    bool initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset, uint64_t bytesPerRow);
+    bool initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                        uint64_t bytesPerRow);
     /// The record's addresses are those of the plane in the surface's first slice.
     bool initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                        uint32_t plane, uint32_t slice, const TravikResourceArgs& args);

@@ -10,10 +10,9 @@ void copySparseRegion(TwiddleFunc kernel, std::byte* sparseMemory, const zqvsTwi
     if (!sparseMemory || !linear.first) {
         return;
     }
-    const SparseGeometry geometry{plane.pageSize,   plane.width,           plane.height,
-                                  plane.blockWidth, plane.blockHeight,     plane.bytesPerPixel,
-                                  plane.levelCount, sparse.firstTailLevel, sparse.firstTailLevelAlt,
-                                  plane.paddedAddressing};
+    const SparseGeometry geometry{
+        plane.pageSize,      plane.width,      plane.height,          plane.blockWidth,         plane.blockHeight,
+        plane.bytesPerPixel, plane.levelCount, sparse.firstTailLevel, sparse.firstTailLevelAlt, plane.paddedAddressing};
     ZQVSparseTextureConstInputs tiles{};
     zqvCalcSparseInputs(geometry, sparse.slice, sparse.level, {}, tiles);
     const TileShape tile{tiles.sparseTileWidthLog2, tiles.sparseTileHeightLog2};
@@ -27,7 +26,8 @@ void copySparseRegion(TwiddleFunc kernel, std::byte* sparseMemory, const zqvsTwi
         const auto entry = loadUnaligned<uint32_t>(table + SparsePageTable::wordIndex(entryIndex) * sizeof(uint32_t));
         if (SparsePageTable::kResident.get(entry)) {
             const GpuAddress page = GpuAddress{SparsePageTable::kPageNumber.get(entry)} * kTileBytes;
-            const uint64_t clientOffset = (part.y - region.y) * linear.pitch + (part.x - region.x) * plane.bytesPerPixel;
+            const uint64_t clientOffset =
+                (part.y - region.y) * linear.pitch + (part.x - region.x) * plane.bytesPerPixel;
             kernel(sparseMemory + (page - sparse.baseAddress) + tailOffset % plane.pageSize, inPage,
                    {linear.first + clientOffset, linear.pitch}, part);
         }

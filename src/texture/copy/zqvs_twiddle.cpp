@@ -74,7 +74,8 @@ HWY_INLINE Pair interleave(Pair pair) {
     const hn::Full128<Unit> units;
     const auto a = hn::BitCast(units, pair.first);
     const auto b = hn::BitCast(units, pair.second);
-    return {hn::BitCast(kVector, hn::InterleaveLower(units, a, b)), hn::BitCast(kVector, hn::InterleaveUpper(units, a, b))};
+    return {hn::BitCast(kVector, hn::InterleaveLower(units, a, b)),
+            hn::BitCast(kVector, hn::InterleaveUpper(units, a, b))};
 }
 
 template <class Unit>
@@ -119,7 +120,8 @@ struct Block<direction, 1> {
     static HWY_INLINE void copy(std::byte* twiddled, std::byte* linear, uint64_t pitch) {
         if constexpr (direction == CopyDirection::Write) {
             const Vector upper = interleave<uint16_t>({loadHalf(linear), loadHalf(linear + pitch)}).first;
-            const Vector lower = interleave<uint16_t>({loadHalf(linear + 2 * pitch), loadHalf(linear + 3 * pitch)}).first;
+            const Vector lower =
+                interleave<uint16_t>({loadHalf(linear + 2 * pitch), loadHalf(linear + 3 * pitch)}).first;
             store(interleave<uint64_t>({upper, lower}), twiddled, sizeof(Vector));
         } else {
             const auto [even, odd] = deinterleave<uint16_t>(deinterleave<uint64_t>(load(twiddled, sizeof(Vector))));
@@ -134,7 +136,8 @@ struct Block<direction, 1> {
 #endif
 
 template <CopyDirection direction, size_t size>
-HWY_NOINLINE void copyElements(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
+HWY_NOINLINE void copyElements(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear,
+                               Rect region) {
     if (region.width == 0) {
         return;
     }
@@ -179,7 +182,8 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
 }
 
 template <CopyDirection direction, size_t size>
-void zqvsTwiddleAddressCommon(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
+void zqvsTwiddleAddressCommon(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear,
+                              Rect region) {
     if (!twiddled || !linear.first) {
         return;
     }
@@ -189,7 +193,8 @@ void zqvsTwiddleAddressCommon(std::byte* twiddled, const TwiddledAddressing& add
     const uint32_t y0 = alignUp(region.y, kBlock.height());
     const uint32_t x1 = alignDown(right, kBlock.width());
     const uint32_t y1 = alignDown(bottom, kBlock.height());
-    const bool hasBlocks = (addressing.xMask & kInBlock) == kBlockOrder.xMask() && (addressing.yMask & kInBlock) == kBlockOrder.yMask();
+    const bool hasBlocks =
+        (addressing.xMask & kInBlock) == kBlockOrder.xMask() && (addressing.yMask & kInBlock) == kBlockOrder.yMask();
     if (!hasBlocks || x0 >= x1 || y0 >= y1) {
         return copyElements<direction, size>(twiddled, addressing, linear, region);
     }
@@ -210,7 +215,8 @@ TwiddleFunc kernelOfSize(uint32_t elementBytes) {
     if constexpr (size > kMaxElementBytes) {
         return nullptr;
     } else {
-        return elementBytes == size ? zqvsTwiddleAddressCommon<direction, size> : kernelOfSize<direction, 2 * size>(elementBytes);
+        return elementBytes == size ? zqvsTwiddleAddressCommon<direction, size>
+                                    : kernelOfSize<direction, 2 * size>(elementBytes);
     }
 }
 

@@ -28,7 +28,8 @@ struct TwiddledAddressing {
     /// Rows of tiles, with Morton order over as much of a tile as the level fills. Sizes are powers of two.
     static TwiddledAddressing tiled(const TileGrid& grid, TileShape level, uint32_t elementBytes);
     /// Nothing for a tile that is not a power of two of whole subblocks.
-    static std::optional<TwiddledAddressing> interchange(InterchangeTiledMemory::MacroblockInfo tile, uint32_t levelWidth);
+    static std::optional<TwiddledAddressing> interchange(InterchangeTiledMemory::MacroblockInfo tile,
+                                                         uint32_t levelWidth);
 
     uint64_t columnIndex(uint32_t x) const { return deposit(x, xMask); }
     uint64_t rowIndex(uint32_t y) const {
