@@ -1,6 +1,7 @@
 // A GPU: what it can do, and the maker of every other object.
 #pragma once
 
+#include <nyxel/architecture.h>
 #include <nyxel/data.h>
 #include <nyxel/device_capabilities.h>
 #include <nyxel/error.h>
@@ -26,6 +27,20 @@ public:
     virtual uint64_t registryID() const = 0;
     /// The bytes of GPU memory that the device and its objects hold.
     virtual uint64_t currentAllocatedSize() const = 0;
+
+    // The compiler's target.
+
+    virtual NYQArchitecture architecture() const = 0;
+    virtual NYQTargetDeviceArchitecture targetDeviceArchitecture() const = 0;
+    virtual const NYQTargetDeviceInfo& targetDeviceInfo() const = 0;
+    virtual NYQCompiler& compiler() const = 0;
+    virtual uint64_t indirectArgumentBufferCapabilities() const = 0;
+    /// The most capable of them whose code this device can run; type and subtype are 0 when there is none.
+    virtual NYQArchitecture getMostCompatibleArchitecture(std::span<const NYQArchitecture> candidates) const = 0;
+    /// Whether this device can run code that was compiled ahead of time in that way.
+    virtual bool isVendorSliceCompatibleWithDeploymentTarget(uint32_t deploymentTarget, uint32_t platform,
+                                                             uint32_t sdkVersion,
+                                                             uint32_t compilerPluginVersion) const = 0;
 
     // Buffers and residency. Like every factory, these give an empty Ref on failure.
 

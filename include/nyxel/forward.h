@@ -26,6 +26,7 @@ class NYQDebugCommandEncoder;
 class NYQDevice;
 class NYQError;
 class NYQEvent;
+class NYQCompiler;
 class NYQFence;
 class NYQLibrary;
 class NYQHeap;

@@ -1,6 +1,7 @@
 // The life of the device object: creation, the deferred setup, the kernel's and the platform's calls, teardown.
 #include "bundle/zqva_device.h"
 
+#include "compiler/zqva_compiler_target.h"
 #include "support/zqva_trace_event.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -29,7 +30,8 @@ Ref<ZQVQ7TDevice> ZQVQ7TDevice::create(uint32_t acceleratorPort) {
     if (!device->initWithAcceleratorPort(acceleratorPort, kSimultaneousInstances)) {
         return nullptr;
     }
-    return device;
+    const bool hasTarget = device->core().coreConfig.revision == GpuRevision::A0;
+    return device->setupCompiler(hasTarget ? kQ7TRevisionA0 : 0) ? device : nullptr;
 }
 
 bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port, uint32_t simultaneousInstances) {

@@ -4,6 +4,7 @@
 
 #include "bundle/zqva_device_capabilities.h"
 #include "device/zqvs_device.h"
+#include "hardware/zqvs_target_arch.h"
 
 namespace ZQV {
 
@@ -21,6 +22,16 @@ public:
     std::string familyName() const final { return "Q7T"; }
     std::string gpuRevisionName() const final;
     uint32_t gpuCoreCount() const final { return core().coreConfig.reportedCoreCount(); }
+
+    // The compiler's target.
+    NYQArchitecture architecture() const final;
+    NYQTargetDeviceArchitecture targetDeviceArchitecture() const final;
+    const NYQTargetDeviceInfo& targetDeviceInfo() const final { return targetDeviceInfo_; }
+    NYQCompiler& compiler() const final;
+    uint64_t indirectArgumentBufferCapabilities() const final;
+    NYQArchitecture getMostCompatibleArchitecture(std::span<const NYQArchitecture> candidates) const final;
+    bool isVendorSliceCompatibleWithDeploymentTarget(uint32_t deploymentTarget, uint32_t platform, uint32_t sdkVersion,
+                                                     uint32_t compilerPluginVersion) const final;
 
     // Buffers and residency.
     Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) final;
@@ -106,6 +117,7 @@ protected:
     ~ZQVQ7TFamilyDevice() override;
 
     bool initWithAcceleratorPort(uint32_t port, uint32_t simultaneousInstances);
+    bool setupCompiler(ZQKTargetArch architecture);
 
 private:
     void performDeferredSetup();
@@ -113,6 +125,7 @@ private:
 
     ZQVATelemetry _telemetry;
     std::unique_ptr<Device> _impl;
+    NYQTargetDeviceInfo targetDeviceInfo_;
     sys::Once deferredSetup_;
 };
 

@@ -185,6 +185,11 @@ NYQTargetDeviceInfo targetDeviceInfo(ZQKTargetArch architecture) {
     return info;
 }
 
+std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType) {
+    const auto code = std::ranges::find(kGpuCodes, subType, &GpuCode::subType);
+    return code == std::end(kGpuCodes) ? std::nullopt : std::optional(code->architecture);
+}
+
 const NYQBundle* getBundle() {
     static const NYQBundle* const bundle = []() -> const NYQBundle* {
         for (const NYQBundle* candidate : NYQBundle::allBundles()) {

@@ -18,6 +18,8 @@ inline constexpr char kDriverShaderResource[] = "ds";
 /// It has no target name when the architecture is not one that this driver serves.
 NYQTargetDeviceInfo targetDeviceInfo(ZQKTargetArch architecture);
 
+std::optional<ZQKTargetArch> targetArchitectureOfSubType(uint32_t subType);
+
 /// The first bundle of this driver that the process has opened; fixed on first use.
 const NYQBundle* getBundle();
 

@@ -3,18 +3,9 @@
 
 #include "platform/compiler_service/program_store.h"
 
-namespace nyxel {
+#include <nyxel/architecture.h>
 
-/// Which GPU, and which driver, compiled programs are for.
-struct NYQTargetDeviceInfo {
-    uint32_t subType = 0;
-    uint32_t reserved = 0;
-    uint32_t driverVersion = 0;
-    const char* targetName = nullptr;
-    uint32_t version = 0;
-    uint32_t targetArchitecture = 0;
-};
-static_assert(sizeof(NYQTargetDeviceInfo) == 32 && offsetof(NYQTargetDeviceInfo, version) == 24);
+namespace nyxel {
 
 class _NYQPipelineCache final : public NYQObject {
 public:
