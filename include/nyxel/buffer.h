@@ -42,6 +42,10 @@ public:
     /// Null unless the buffer wraps a shared surface.
     virtual PaneoSurface* paneo() const = 0;
 
+    /// A tensor with the descriptor's strides, from `offset` bytes into the buffer on.
+    Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor, uint64_t offset,
+                                           Ref<NYQError>* error = nullptr);
+
     /// Names a part of the buffer for debugging tools.
     virtual void addDebugMarker(std::string_view marker, NYQRange range);
     virtual void removeAllDebugMarkers();

@@ -54,6 +54,27 @@ public:
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
     virtual Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                                Ref<NYQError>* error = nullptr) = 0;
+    /// A device has at most 256 groups at a time.
+    virtual Ref<NYQResourceGroup> newResourceGroupFromResources(std::span<NYQResource* const> resources) = 0;
+
+    // Tensors.
+
+    virtual Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor,
+                                                   Ref<NYQError>* error = nullptr) = 0;
+    /// `offset` is in bytes, and `strides` replaces the descriptor's.
+    virtual Ref<NYQTensor> newTensorWithBuffer(NYQBuffer& buffer, NYQTensorDescriptor descriptor, uint64_t offset,
+                                               const NYQTensorExtents& strides, Ref<NYQError>* error = nullptr) = 0;
+    virtual NYQSizeAndAlign tensorSizeAndAlignWithDescriptor(const NYQTensorDescriptor& descriptor) const = 0;
+    /// Empty when no live tensor has that identifier.
+    virtual Ref<NYQTensor> nyqTensorFromGpuResourceID(uint64_t resourceID) = 0;
+
+    // Render state.
+
+    /// Equal descriptors give the same object.
+    virtual Ref<NYQDepthStencilState> newDepthStencilStateWithDescriptor(
+        const NYQDepthStencilDescriptor& descriptor) = 0;
+    virtual Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
+        const NYQRasterizationRateMapDescriptor& descriptor) = 0;
 
     // Samplers.
 

@@ -23,6 +23,7 @@ class NYQCommandQueue;
 class NYQCounterSampleBuffer;
 class NYQDeadlineProfile;
 class NYQDebugCommandEncoder;
+class NYQDepthStencilState;
 class NYQDevice;
 class NYQError;
 class NYQEvent;
@@ -30,12 +31,14 @@ class NYQCompiler;
 class NYQFence;
 class NYQLibrary;
 class NYQHeap;
+class NYQRasterizationRateMap;
 class NYQResidencySet;
 class NYQResource;
 class NYQResourceGroup;
 class NYQSamplerState;
 class NYQSharedEvent;
 class NYQTensor;
+class NYQTensorExtents;
 class NYQTexture;
 class NYQTextureLayout;
 class NYQTextureViewPool;
@@ -47,7 +50,9 @@ struct NYQTextureDescriptor;
 struct NYQTextureViewDescriptor;
 
 struct NYQBufferDescriptor;
+struct NYQDepthStencilDescriptor;
+struct NYQRasterizationRateMapDescriptor;
 struct NYQResidencySetDescriptor;
-struct NYQSamplerDescriptor;
+struct NYQTensorDescriptor;
 
 }  // namespace nyxel

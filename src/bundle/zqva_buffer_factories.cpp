@@ -1,6 +1,8 @@
-// Buffers and residency sets.
+// Buffers, residency sets and resource groups.
 #include "bundle/zqva_device.h"
+#include "device/zqva_resource_group.h"
 #include "memory/zqva_residency_set.h"
+#include "platform/system/host.h"
 
 namespace ZQV {
 namespace {
@@ -89,6 +91,13 @@ Ref<NYQResidencySet> ZQVQ7TFamilyDevice::newResidencySetWithDescriptor(const NYQ
         setError(error, kBundleName, 1, "Failed to create the residency set");
     }
     return holdingDevice(std::move(set));
+}
+
+Ref<NYQResourceGroup> ZQVQ7TFamilyDevice::newResourceGroupFromResources(std::span<NYQResource* const> resources) {
+    if (sys::bootArgument("disable_drop_hints") == 1) {
+        return nullptr;
+    }
+    return holdingDevice(ZQVQ7TFamilyResourceGroup::create(core(), resources));
 }
 
 }  // namespace ZQV

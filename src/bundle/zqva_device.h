@@ -42,6 +42,19 @@ public:
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) final;
     Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                        Ref<NYQError>* error) final;
+    Ref<NYQResourceGroup> newResourceGroupFromResources(std::span<NYQResource* const> resources) final;
+
+    // Tensors.
+    Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor, Ref<NYQError>* error) final;
+    Ref<NYQTensor> newTensorWithBuffer(NYQBuffer& buffer, NYQTensorDescriptor descriptor, uint64_t offset,
+                                       const NYQTensorExtents& strides, Ref<NYQError>* error) final;
+    NYQSizeAndAlign tensorSizeAndAlignWithDescriptor(const NYQTensorDescriptor& descriptor) const final;
+    Ref<NYQTensor> nyqTensorFromGpuResourceID(uint64_t resourceID) final;
+
+    // Render state.
+    Ref<NYQDepthStencilState> newDepthStencilStateWithDescriptor(const NYQDepthStencilDescriptor& descriptor) final;
+    Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
+        const NYQRasterizationRateMapDescriptor& descriptor) final;
 
     // Samplers.
     Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) final;

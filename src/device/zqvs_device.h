@@ -74,6 +74,7 @@ public:
     const Ref<sys::WorkQueue> serialMacroblockQueue = sys::WorkQueue::serial("zqv.macroblocks.serial");
 
     NullTexture nullTexture;
+    TravikGroupSet resourceGroupIdentifiers{};  ///< Those in use. It changes only on the resource groups' queue.
     PerformanceState performanceState;
     ShaderSampling shaderSampling;
     PoolDecay decay;

@@ -23,6 +23,7 @@ enum class DeviceSlot : size_t {
     DriverRenderObjects,
     StatelessLibraries,
     FragmentSyncLibrary,
+    DepthStencilStates,
     ProgressMarker,
     StateLoader,
     EmulationTableSelector,

@@ -5,6 +5,25 @@
 namespace ZQV {
 namespace {
 
+struct TypePair {
+    NYQTensorDataType interface;
+    ZQVTensorDataType hardware;
+};
+
+constexpr TypePair kTypes[] = {
+    {NYQTensorDataType::Float32, ZQVTensorDataType::Float32},
+    {NYQTensorDataType::BFloat16, ZQVTensorDataType::BFloat16},
+    {NYQTensorDataType::Float16, ZQVTensorDataType::Float16},
+    {NYQTensorDataType::UInt4, ZQVTensorDataType::UInt4},
+    {NYQTensorDataType::Int4, ZQVTensorDataType::Int4},
+    {NYQTensorDataType::UInt8, ZQVTensorDataType::UInt8},
+    {NYQTensorDataType::Int8, ZQVTensorDataType::Int8},
+    {NYQTensorDataType::UInt16, ZQVTensorDataType::UInt16},
+    {NYQTensorDataType::Int16, ZQVTensorDataType::Int16},
+    {NYQTensorDataType::UInt32, ZQVTensorDataType::UInt32},
+    {NYQTensorDataType::Int32, ZQVTensorDataType::Int32},
+};
+
 uint64_t strideInBytes(ZQVTensorDataType type, uint64_t elements) {
     return divideRoundingUp(elements * TensorStateFields::bitSize(type), 8);
 }
@@ -22,6 +41,16 @@ std::span<const uint64_t> storeSplit(std::span<const uint64_t> values, uint32_t 
 }
 
 }  // namespace
+
+ZQVTensorDataType tensorDataTypeOf(NYQTensorDataType type) {
+    const auto pair = std::ranges::find(kTypes, type, &TypePair::interface);
+    return pair != std::end(kTypes) ? pair->hardware : ZQVTensorDataType::Invalid;
+}
+
+NYQTensorDataType interfaceDataTypeOf(ZQVTensorDataType type) {
+    const auto pair = std::ranges::find(kTypes, type, &TypePair::hardware);
+    return pair != std::end(kTypes) ? pair->interface : NYQTensorDataType::None;
+}
 
 TensorStateFields TensorStateFields::make(GpuAddress base, ZQVTensorDataType type, std::span<const uint64_t> dimensions,
                                           std::span<const uint64_t> strides) {

@@ -3,6 +3,8 @@
 
 #include "support/zqvs_bits.h"
 
+#include <nyxel/tensor.h>
+
 #include <array>
 #include <span>
 
@@ -23,6 +25,10 @@ enum class ZQVTensorDataType : uint8_t {
     Int32 = 22,
     Invalid = 31,
 };
+
+/// Invalid for a value that is no tensor type.
+ZQVTensorDataType tensorDataTypeOf(NYQTensorDataType type);
+NYQTensorDataType interfaceDataTypeOf(ZQVTensorDataType type);
 
 struct TensorStateFields {
     static constexpr unsigned kMaxRank = 16;

@@ -1,0 +1,61 @@
+// Rasterization-rate maps: a render pass draws into a smaller physical target, and the map says how densely each part
+// of the screen is shaded there.
+#pragma once
+
+#include <nyxel/device_object.h>
+#include <nyxel/types.h>
+
+#include <vector>
+
+namespace nyxel {
+
+struct NYQCoordinate2D {
+    float x = 0;
+    float y = 0;
+    bool operator==(const NYQCoordinate2D&) const = default;
+};
+
+/// Shading rates from 0 to 1, spread evenly along each axis of the screen.
+struct NYQRasterizationRateLayerDescriptor {
+    std::vector<float> horizontalSamples;
+    std::vector<float> verticalSamples;
+};
+
+/// A mutable map has no rates until it is reset. Passes that were encoded earlier follow the new ones.
+enum class NYQRasterizationRateMapMutability : uint32_t { Immutable, Mutable };
+
+struct NYQRasterizationRateMapDescriptor {
+    NYQSize screenSize{};
+    std::vector<NYQRasterizationRateLayerDescriptor> layers{};
+    /// Each sample is the rate of one physical tile.
+    bool skipSampleValidationAndApplySampleAtTileGranularity = false;
+    /// Each sample is the rate of one screen pixel.
+    bool skipSampleValidationAndInterpolation = false;
+    NYQRasterizationRateMapMutability mutability = NYQRasterizationRateMapMutability::Immutable;
+    /// The lowest rate that a mutable map will be given; 0 for the lowest there is.
+    float minFactor = 0;
+    std::string label{};
+
+    bool validateWithDevice(const NYQDevice& device) const;
+};
+
+/// A layer beyond the last stands for the last.
+class NYQRasterizationRateMap : public NYQDeviceObject {
+public:
+    virtual NYQSize screenSize() const = 0;
+    virtual uint64_t layerCount() const = 0;
+    virtual NYQSize physicalGranularity() const = 0;
+    virtual NYQSize physicalSizeForLayer(uint64_t layer) const = 0;
+
+    virtual NYQCoordinate2D physicalCoordinate(NYQCoordinate2D screen, uint64_t layer) const = 0;
+    virtual NYQCoordinate2D screenCoordinate(NYQCoordinate2D physical, uint64_t layer) const = 0;
+
+    /// The parameter data lets shaders convert coordinates.
+    virtual NYQSizeAndAlign parameterBufferSizeAndAlign() const = 0;
+    virtual void copyParameterDataToBuffer(NYQBuffer& buffer, uint64_t offset) const = 0;
+
+    /// Not while the GPU uses the map. False, with the map unchanged, for a descriptor that could not create one.
+    virtual bool resetUsingDescriptor(const NYQRasterizationRateMapDescriptor& descriptor) = 0;
+};
+
+}  // namespace nyxel
