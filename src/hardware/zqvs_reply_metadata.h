@@ -1,6 +1,7 @@
 // Reading the metadata of a compiler reply, where an absent table, list or string counts as empty.
 #pragma once
 
+#include "hardware/zqvs_argument_mask.h"
 #include "hardware/zqvs_program_bindings.h"
 #include "hardware/zqvs_reply_metadata_generated.h"
 
@@ -72,6 +73,11 @@ inline BindingTableSizes bindingTableSizes(const ProgramInfo& program) {
 inline bool hasSideEffects(const ProgramInfo& program) {
     return program.has_buffer_stores() || program.has_texture_stores() || program.has_atomics() ||
            program.has_other_stores();
+}
+
+inline ArgumentMask writableTextures(const LinkerInfo& linker) {
+    return {uint64_t{linker.writable_textures_middle()} << 32 | linker.writable_textures_low(),
+            linker.writable_textures_high()};
 }
 
 /// Whether the program reads one of the special registers that describe its threadgroup.

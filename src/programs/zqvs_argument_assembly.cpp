@@ -26,7 +26,6 @@ void ArgumentLayout::assemble(void* block, GpuAddress address, const ArgumentSec
     }
 
     buffer_gatherer.gatherArguments(out + driverConstantsOffset, sections);
-    extra_entries.gatherArguments(out + extraEntriesOffset, sections);
     globalBindings.gatherArguments(out + globalBindingsOffset, sections);
 }
 

@@ -169,9 +169,6 @@ struct ArgumentLayout {
     uint32_t driverConstantsOffset = 0;
     SegmentedArgumentGatherer<uint32_t> buffer_gatherer;
 
-    uint32_t extraEntriesOffset = 0;
-    SegmentedArgumentGatherer<uint64_t> extra_entries;
-
     uint32_t globalBindingsOffset = 0;
     SegmentedArgumentGatherer<uint32_t> globalBindings;
 

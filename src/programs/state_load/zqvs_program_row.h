@@ -38,12 +38,6 @@ constexpr uint32_t kComputeDriverTableBytes = 8 * 272;
 constexpr uint32_t kUserBufferSlots = 31;
 constexpr uint32_t kMaxThreadgroupBuffers = 35;
 
-/// A value for indirect execution: two bits that name the ABI buffer, above a 32-bit word's offset in it.
-struct DriverEIOffsetWord {
-    static constexpr BitField<0, 30> kOffset{};
-    static constexpr uint32_t kNone = kOffset.max;
-};
-
 /// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
 enum class ConstantMapping { Direct, ExecuteIndirect };
 

@@ -1,6 +1,8 @@
 // The rows of all programs. In the lists of driver constants, the first number is the compiler's kind and the second a
 // 32-bit word of the program's driver table.
-#include "programs/variants/zqvs_program_row.h"
+#include "programs/state_load/zqvs_program_row.h"
+
+#include "compiler/bindings/zqvs_binding_remap.h"
 
 namespace ZQV {
 namespace {
@@ -22,9 +24,9 @@ constexpr DriverConstant moved(DriverConstant constant, uint32_t indirectFirst) 
 }
 
 // The ABI buffers of an indirect command that a DriverEIOffset can name, beside the inherited driver table.
-constexpr uint32_t kCommandArguments = 1u << 30;
-constexpr uint32_t kCommandThreadgroupOffsets = 2u << 30;
-constexpr uint32_t kCommandAttributeStrides = 3u << 30;
+constexpr uint32_t kCommandArguments = DriverEIOffset::kRecord(DriverEIOffset::Record::PerCommand);
+constexpr uint32_t kCommandThreadgroupOffsets = DriverEIOffset::kRecord(DriverEIOffset::Record::ThreadgroupOffsets);
+constexpr uint32_t kCommandAttributeStrides = DriverEIOffset::kRecord(DriverEIOffset::Record::AttributeStrides);
 
 // ---- User stages ----
 
@@ -162,8 +164,10 @@ constexpr uint32_t userBuffer(uint32_t slot) {
     return slot < kUserBufferSlots ? entry(Buffers, slot) : entry(Driver, slot - kUserBufferSlots + FirstDriverBuffer);
 }
 
-constexpr ProgramRow::BlockBindPoints kRenderBlockBindPoints{49, 50, 53, 61};
-constexpr ProgramRow::BlockBindPoints kComputeBlockBindPoints{44, 45, 48, 63};
+constexpr ProgramRow::BlockBindPoints blockBindPointsOf(bool compute) {
+    const SpecialBindPoints points = SpecialBindPoints::of(compute);
+    return {points.indirectTextures, points.indirectWriteTextures, points.indirectSamplers, points.globalBindingTable};
+}
 
 constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bufferEntry)(uint32_t),
                              std::span<const DriverConstant> constants, std::optional<StageDirtyBits> dirtyBits = {}) {
@@ -175,7 +179,7 @@ constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bu
         .sectionSizes = sizes,
         .impliedByTextures = isCompute ? bit(42) | bit(43) | bit(47) : bit(47) | bit(48) | bit(52),
         .impliedBySamplers = isCompute ? bit(47) : bit(52),
-        .blockBindPoints = isCompute ? kComputeBlockBindPoints : kRenderBlockBindPoints,
+        .blockBindPoints = blockBindPointsOf(isCompute),
         .deferralBits = isCompute ? bit(56) | bit(58) : bit(59) | bit(60),
         .textureEntry = userTexture,
         .samplerEntries = userSampler,

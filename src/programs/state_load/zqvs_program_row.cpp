@@ -1,4 +1,6 @@
-#include "programs/variants/zqvs_program_row.h"
+#include "programs/state_load/zqvs_program_row.h"
+
+#include "compiler/bindings/zqvs_binding_remap.h"
 
 namespace ZQV {
 
@@ -25,7 +27,7 @@ void ProgramRow::offsetForConstantType(std::span<uint32_t> words, uint32_t index
     }
 
     const bool direct = mapping == ConstantMapping::Direct;
-    const uint32_t offsetMask = direct ? DriverArgumentOffset::kOffset.max : DriverEIOffsetWord::kOffset.max;
+    const uint32_t offsetMask = direct ? DriverArgumentOffset::kOffset.max : DriverEIOffset::kWord.max;
     uint32_t first =
         direct ? constant->first : constant->indirectFirst.value_or(DriverArgumentOffset::kOffset.get(constant->first));
     uint32_t distance = constant->slotFactor * (constant->slotIsBindingWord ? BindingWord::kIndex.get(slot) : slot);

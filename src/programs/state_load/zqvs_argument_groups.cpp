@@ -1,0 +1,89 @@
+#include "hardware/zqvs_reply_metadata.h"
+#include "programs/state_load/zqvs_binding_layout.h"
+
+namespace ZQV {
+namespace {
+
+using metadata::Binding;
+using metadata::items;
+using MaskOfSet = ArgumentMask ArgumentSet::*;
+
+class GroupCollector {
+public:
+    explicit GroupCollector(const ProgramRow& row) : row_(row) {}
+
+    void addBindings(const metadata::ProgramInfo& program) {
+        for (const Binding* texture : items(program.textures())) {
+            add(groups.direct, &ArgumentSet::textures, texture->slot(), row_.impliedByTextures);
+        }
+        for (const Binding* sampler : items(program.samplers())) {
+            add(groups.direct, &ArgumentSet::samplers, sampler->slot(), row_.impliedBySamplers);
+        }
+        for (const Binding* buffer : items(program.buffers())) {
+            const uint32_t word = buffer->slot();
+            if (BindingWord::isInArgumentBuffer(word) || !row_.isUntracked(BindingWord::kIndex.get(word))) {
+                add(groups.direct, &ArgumentSet::buffers, word);
+            }
+        }
+    }
+
+    void addDriverConstant(const Binding& constant) {
+        const uint32_t word = constant.slot();
+        const auto kind = static_cast<ConstantKind>(constant.kind());
+        if (const std::optional<RenderStateValue> value = renderStateValueOf(constant.kind())) {
+            groups.loaded.renderState.set(toUnderlying(*value));
+        } else if (kind == ConstantKind::BufferSizeLow || kind == ConstantKind::BufferSizeHigh) {
+            add(groups.loaded, &ArgumentSet::buffers, BindingWord::kIndex.get(word));
+        } else if (kind == ConstantKind::BufferUse) {
+            add(groups.direct, &ArgumentSet::buffers, BindingWord::kIndex.get(word));
+        } else if (isTextureConstant(constant.kind()) && !BindingWord::isConstant(word)) {
+            add(groups.loaded, &ArgumentSet::textures, word);
+        } else if (isSamplerConstant(constant.kind()) && !BindingWord::isConstant(word)) {
+            add(groups.loaded, &ArgumentSet::samplers, word);
+        }
+    }
+
+    ArgumentGroups groups;
+
+private:
+    /// Of something inside an argument buffer, only that buffer can change.
+    void add(ArgumentSet& group, MaskOfSet kind, uint32_t word, uint64_t impliedBuffers = 0) {
+        if (BindingWord::isInArgumentBuffer(word)) {
+            groups.used.buffers.set(BindingWord::kClass.get(word));
+            groups.used.buffers.low |= impliedBuffers;
+            return;
+        }
+        (group.*kind).set(BindingWord::kIndex.get(word));
+        (groups.used.*kind).set(BindingWord::kIndex.get(word));
+    }
+
+    const ProgramRow& row_;
+};
+
+}  // namespace
+
+ArgumentGroups argumentGroupsOf(const ProgramRow& row, const ZQKDeserializedReply& reply,
+                                const ProgramBindingRemap& remap) {
+    const metadata::ProgramInfo& program = reply.programInfo();
+    GroupCollector collector(row);
+    collector.addBindings(program);
+    for (const Binding* constant : items(program.driver_constants())) {
+        collector.addDriverConstant(*constant);
+    }
+
+    ArgumentGroups& groups = collector.groups;
+    for (const metadata::LoadRecord* load : items(program.loads())) {
+        if (load->kind() == toUnderlying(LoadKind::BufferData)) {
+            groups.used.buffers.set(load->buffer());
+        }
+    }
+    for (ArgumentSet* group : {&groups.direct, &groups.used}) {
+        group->textures |= remap.gatheredTextures;
+        group->samplers |= remap.gatheredSamplers;
+    }
+    groups.remapDirect.buffers = remap.extraDirectBuffers;
+    groups.remapLoaded.buffers = remap.extraLoadedBuffers;
+    return groups;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,73 @@
+// Lays a program's bindings and driver constants out in its argument block.
+#pragma once
+
+#include "compiler/bindings/zqvs_binding_remap.h"
+#include "programs/state_load/zqvs_program_row.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+
+/// Which arguments the program uses, and how.
+ArgumentGroups argumentGroupsOf(const ProgramRow& row, const ZQKDeserializedReply& reply,
+                                const ProgramBindingRemap& remap);
+
+/// The 64-bit entries at the head of an argument block, in order.
+struct BindingEntries {
+    explicit BindingEntries(const ProgramBindingRemap& remap);
+
+    ProgramBindingRemap::Range textures;
+    ProgramBindingRemap::Range samplers;
+    ProgramBindingRemap::Range buffers;
+    uint32_t indexedTextures;
+    uint32_t indexedWritableTextures;
+    uint32_t indexedSamplers;
+    uint32_t constantSamplers;
+    uint32_t remapWords;
+
+    // The place of an entry of the program's own three tables.
+    uint32_t ofTexture(uint32_t entry) const { return entry - textures.first; }
+    uint32_t ofSampler(uint32_t entry) const { return textures.size() + entry - samplers.first; }
+    uint32_t ofBuffer(uint32_t entry) const { return textures.size() + samplers.size() + entry - buffers.first; }
+
+    uint32_t bindingCount() const { return textures.size() + samplers.size() + buffers.size(); }
+    uint32_t firstIndexedTexture() const { return alignUp(bindingCount(), 4); }
+    uint32_t firstIndexedWritableTexture() const { return firstIndexedTexture() + indexedTextures; }
+    uint32_t firstIndexedSampler() const { return firstIndexedWritableTexture() + indexedWritableTextures; }
+    uint32_t firstConstantSampler() const { return firstIndexedSampler() + indexedSamplers; }
+    uint32_t layout_word_count() const { return firstConstantSampler() + constantSamplers; }
+    /// In bytes.
+    uint32_t driverConstantsOffset() const { return 8 * (layout_word_count() + remapWords); }
+};
+
+struct BindingLayout {
+    /// The places of `gather_sizes`. All but the first are byte offsets in the block.
+    enum GatherSize : size_t {
+        kTotal,
+        kIndexedTextures,
+        kIndexedWritableTextures,
+        kBindingsEnd,
+        kRemapListEnd,
+        kDriverConstantsEnd,
+        kIndexedSamplers,
+        kConstantSamplers,
+    };
+
+    BindingLayout() = default;
+    BindingLayout(const ProgramRow& row, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                  uint32_t sampleCount = 1);
+
+    /// Appends the table through which linked code reaches its bindings.
+    void updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingTableLayout& global);
+
+    ArgumentLayout arguments;
+    std::array<uint32_t, 8> gather_sizes{};
+    /// The slots that need a range of threadgroup memory: the program's own in its order, then those of linked code.
+    std::vector<uint32_t> threadgroupBuffers;
+
+    ArgumentMask writtenBuffers;
+    ArgumentMask writtenTextures;
+    /// What the program itself asks of the global binding table.
+    GlobalBindingTableLayout ownGlobalBindings;
+};
+
+}  // namespace ZQV

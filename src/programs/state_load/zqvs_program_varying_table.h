@@ -1,0 +1,46 @@
+// A fragment program's varying tables in GPU memory. The buffer has a block for each version of the tables; in a block,
+// the table of the second list lies in front of the first list's.
+#pragma once
+
+#include "hardware/zqvs_varying_entries.h"
+#include "programs/state_load/zqvs_program_block.h"
+
+#include <memory>
+
+namespace ZQV {
+
+class ZQKDeserializedReply;
+
+class ProgramVaryingTable {
+public:
+    /// A user program's tables, in all versions.
+    ProgramVaryingTable(HeapSet& heaps, const ZQKDeserializedReply& reply, bool supportIndirectCommandBuffers);
+    /// A blit program's, in one.
+    static std::unique_ptr<ProgramVaryingTable> forBlit(HeapSet& heaps, const ZQKDeserializedReply& reply);
+
+    /// A table with the same entries in a buffer of its own.
+    std::unique_ptr<ProgramVaryingTable> clone() const;
+    /// Points the named inputs at the outputs of another vertex program. Only for a table that no command uses yet.
+    void patch(const VaryingLocations& locations);
+
+    uint32_t firstCount() const { return first_.count(); }
+    uint32_t secondCount() const { return second_.count(); }
+    /// 0 when there are no entries.
+    GpuAddress blockAddress(size_t version) const { return buffer_.address() + version * blockBytes(); }
+    const ProgramBlock& buffer() const { return buffer_; }
+    TravikNyxelResource* resource() const { return buffer_.resource(); }
+
+private:
+    ProgramVaryingTable(HeapSet& heaps, Heap& heap, VaryingList first, VaryingList second, size_t versions);
+    ProgramVaryingTable(const ProgramVaryingTable&) = default;
+
+    size_t blockBytes() const { return first_.byteSize() + second_.byteSize(); }
+    void fillVITBuffer();
+
+    VaryingList first_;
+    VaryingList second_;
+    size_t versions_;
+    ProgramBlock buffer_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,180 @@
+// A variant's state-load state: which arguments the program uses, what its registers must hold, and the GPU memory
+// that goes with it. It builds the program that draws and dispatches run before the shader, and keeps the one that
+// the commands of indirect command buffers run. A copy owns copies of all its memory.
+#pragma once
+
+#include "hardware/zqvs_argument_layout.h"
+#include "hardware/zqvs_stage_words.h"
+#include "programs/state_load/zqvs_program_data.h"
+#include "programs/state_load/zqvs_program_varying_table.h"
+
+#include <nyxel/data.h>
+
+namespace ZQV {
+
+/// What the creator of a user-stage variant decides. The defaults are those of the driver's own programs.
+struct VariantOptions {
+    std::string label{};
+    /// By bind point; read during construction only.
+    std::span<const IndirectArgumentLayout* const> argumentLayouts{};
+    bool supportIndirectCommandBuffers = false;
+    const USCProfileControlGen1* profileControl = nullptr;
+    NYQData debugInstrumentationData{};
+};
+
+/// What a stage adds to the common construction.
+struct StageSetup {
+    uint32_t localMemoryBytes = 0;
+    uint32_t sampleCount = 1;
+};
+
+class ProgramVariantESLState {
+public:
+    enum class ResourceSlot : uint32_t {
+        StateRecord = 1,
+        Code,
+        Constants,
+        Strings,
+        CommonData,
+        Data,
+        VaryingTable = 8
+    };
+    static constexpr size_t kResourceSlots = 9;
+
+    /// The state of a variant that has no program.
+    explicit ProgramVariantESLState(const ProgramRow& row) : row_(row) {}
+    ProgramVariantESLState(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
+                           const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage);
+    /// The copy has no execute-indirect program until `placeExecuteIndirectProgram`.
+    ProgramVariantESLState(const ProgramVariantESLState& other);
+
+    // ---- Arguments ----
+
+    const ArgumentGroups& groups() const { return facts_.groups; }
+    ArgumentMask bufferUnion() const { return facts_.bufferUnion; }
+    ArgumentMask textureUnion() const { return facts_.textureUnion; }
+    /// The render dirty bits that the variant can cause; binding it sets them all.
+    uint64_t potentialDirtyBits() const { return facts_.potentialDirtyBits; }
+    void addFinalDirtyBits();
+
+    // ---- Programs ----
+
+    InvariantSizes invariantSizes() const { return facts_.invariantSizes; }
+    uint32_t localMemoryBytes() const { return facts_.localMemoryBytes; }
+    uint32_t entryOffset() const { return facts_.entryOffset; }
+    bool supportIndirectCommandBuffers() const { return facts_.supportIndirectCommandBuffers; }
+
+    /// The finished program of draws and dispatches.
+    ESLStateLoadEncoderGen2 buildDirectProgram(const ProgramBlock& code, ShaderAllocation allocation) const;
+
+    /// Plans the program of indirect execution. False when the reply does not allow one.
+    bool setupExecuteIndirectESL(const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                                 const VariantOptions& options, uint32_t sampleCount);
+    /// Builds the planned program, if there is one. A block that already holds it keeps its address.
+    void placeExecuteIndirectProgram(const ProgramBlock& code, ShaderAllocation allocation);
+    void updateExecuteIndirectProgram(ShaderAllocation allocation);
+
+    bool hasExecuteIndirectProgram() const { return static_cast<bool>(indirectProgram_); }
+    GpuAddress indirectProgramAddress() const { return indirectProgram_.address(); }
+    uint32_t indirectProgramSize() const { return indirectProgram_.size(); }
+    uint32_t indirectUniformRegisters() const { return facts_.indirectUniformRegisters; }
+    /// Changes with every update: read it from the variant's view instead.
+    LoadShader indirectLoadShader() const { return indirectEncoder_ ? indirectEncoder_->loadShader : LoadShader{}; }
+    GpuAddress gatherTableAddress() const { return gatherTable_.address(); }
+    uint32_t gatherTableSize() const { return facts_.gatherTableSize; }
+    /// Writes the table of the bindings that an indirect command gathers for itself.
+    void placeGatherTable(const ProgramBindingRemap& remap);
+
+    // ---- Memory ----
+
+    const ProgramData& data() const { return data_; }
+
+    void placeStateRecord(const VaryingStateRecord& record);
+    /// The control-stream word that names the state record.
+    uint64_t state_record_address() const {
+        return StateRecordPointer::make(stateRecord_.heapAddress(), sizeof(VaryingStateRecord));
+    }
+    /// Null for a stage without a state record.
+    TravikNyxelResource* state_record_resource() const { return stateRecord_.resource(); }
+
+    void setVaryingTable(std::unique_ptr<ProgramVaryingTable> table);
+    const ProgramVaryingTable* varyingTable() const { return varyingTable_.get(); }
+
+    void setResource(ResourceSlot slot, TravikNyxelResource* resource);
+    TravikNyxelResource* slotResource(unsigned slot) const { return slotResources_[slot]; }
+    /// For each distinct resource, the bit of its lowest slot.
+    uint32_t uniqueResourceMask() const { return uniqueResourceMask_; }
+
+    /// What a command that runs the program must list.
+    template <class Visit>
+    void forEachResource(Visit&& visit) const {
+        for (const unsigned slot : SetBits(uniqueResourceMask_)) {
+            visit(slotResources_[slot]);
+        }
+    }
+
+    /// What indirect execution needs besides.
+    template <class Visit>
+    void forEachIndirectResource(Visit&& visit) const {
+        if (!facts_.supportIndirectCommandBuffers) {
+            return;
+        }
+        for (const ProgramBlock* block : {&data_.block(), &indirectProgram_, &gatherTable_}) {
+            if (*block) {
+                visit(block->resource());
+            }
+        }
+    }
+
+    /// The bytes of the state's blocks, apart from the state record and a blit program's varying table.
+    uint32_t allocatedBytes() const;
+
+private:
+    struct ConstantCalculation {
+        uint32_t start;
+        uint32_t end;
+        bool noInline;
+    };
+
+    /// Everything that a copy takes over as it is.
+    struct Facts {
+        ArgumentGroups groups;
+        ArgumentMask bufferUnion;
+        ArgumentMask textureUnion;
+        uint64_t potentialDirtyBits = 0;
+
+        std::optional<UniformLoads> directLoads;
+        std::optional<UniformLoads> indirectLoads;
+        std::optional<USCProfileControlGen1> profileControl;
+        std::optional<ConstantCalculation> constantCalculation;
+        InvariantSizes invariantSizes;
+        uint32_t entryOffset = 0;
+        uint32_t localMemoryBytes = 0;
+        uint16_t trailerValue = 0;
+        bool supportIndirectCommandBuffers = false;
+        uint32_t indirectUniformRegisters = 0;
+        uint32_t gatherTableSize = 0;
+    };
+
+    ESLStateLoadEncoderGen2 buildProgram(const UniformLoads& loads, LoadShaderEmitType form, const ProgramBlock& code,
+                                         ShaderAllocation allocation) const;
+    void writeExecuteIndirectProgram();
+    void claimOwnResources();
+    void buildUniqueResourceMask();
+
+    const ProgramRow& row_;
+    Device* device_ = nullptr;
+    Facts facts_;
+
+    ProgramData data_;
+    ProgramBlock gatherTable_;
+    ProgramBlock indirectProgram_;
+    std::optional<ESLStateLoadEncoderGen2> indirectEncoder_;
+    ProgramBlock stateRecord_;
+    std::unique_ptr<ProgramVaryingTable> varyingTable_;
+
+    std::array<TravikNyxelResource*, kResourceSlots> slotResources_{};
+    uint32_t uniqueResourceMask_ = 0;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,65 @@
+#include "programs/variants/zqvs_compute_variant.h"
+
+#include "compiler/reply/zqvs_compiler_reply.h"
+#include "hardware/zqvs_reply_metadata.h"
+
+namespace ZQV {
+namespace {
+
+using metadata::orEmpty;
+
+/// A kernel that says it writes this buffer of the driver's is never held to it.
+constexpr uint32_t kNeverWrittenBuffer = 38;
+
+CDM::CDMLaunchTemplate launchTemplateOf(const ProgramVariant& variant, const ZQKDeserializedReply& reply) {
+    const InvariantSizes sizes = variant.esl_state.invariantSizes();
+    return CDM::CDMLaunchTemplate::make(sizes.firstCount, sizes.secondCount, reply.programInfo().launch_flags() != 0);
+}
+
+bool hasConstant(const ZQKDeserializedReply& reply, ConstantKind kind) {
+    const auto& constants = metadata::items(reply.programInfo().driver_constants());
+    return std::any_of(constants.begin(), constants.end(),
+                       [&](const metadata::Binding* constant) { return constant->kind() == toUnderlying(kind); });
+}
+
+}  // namespace
+
+ThreadgroupMemory::ThreadgroupMemory(const ZQKDeserializedReply& reply)
+    : threadgroup_memory_words(alignUp(orEmpty(reply.programRoot().threadgroup()).memory_words(), 4)),
+      static_threadgroup_memory_length(alignUp(reply.programInfo().threadgroup_memory_bytes(), 16)) {}
+
+uint32_t ThreadgroupMemory::allocatedBy(const ZQKDeserializedReply& reply) {
+    return 4 * orEmpty(reply.programRoot().threadgroup()).memory_words();
+}
+
+ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                             const ProgramBindingRemap& remap, const VariantOptions& options)
+    : LinkedProgramVariant(kComputeRow, device, reply, remap, options, {.localMemoryBytes = allocatedBy(reply)}),
+      ThreadgroupMemory(reply),
+      launchTemplate(launchTemplateOf(*this, reply)) {
+    const metadata::ComputeInfo& compute = orEmpty(reply.linkerRoot().compute());
+    compiler_max_total_threads = compute.max_threads_per_threadgroup();
+    max_total_threads_per_threadgroup = threadLimitOf(compiler_max_total_threads);
+    any_threadgroup_size = compute.any_threadgroup_size();
+    has_constant_kind_42 = hasConstant(reply, ConstantKind::ThreadgroupMemoryLength);
+    has_constant_kind_44 = hasConstant(reply, ConstantKind::DispatchDivisors);
+    reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
+                       compute.second_reflection_flag(), compute.third_reflection_flag()};
+    telemetry_flag = compute.telemetry_flag();
+    writtenBuffers.clear(kNeverWrittenBuffer);
+}
+
+void ComputeProgramVariant::readImageblockProperties(const ZQKDeserializedReply& reply) {
+    const metadata::StageArchInfo& arch = orEmpty(reply.archRoot().stage());
+    imageblock_bytes_per_thread = arch.imageblock_bytes_per_thread();
+    allows_direct_threadgroup_size_optimization = arch.allows_threadgroup_size_optimization();
+}
+
+BlitComputeProgramVariant::BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                                     const ProgramBindingRemap& remap)
+    : DriverProgramVariant(kBlitComputeRow, device, reply, remap, {.localMemoryBytes = allocatedBy(reply)}),
+      ThreadgroupMemory(reply),
+      launchTemplate(launchTemplateOf(*this, reply)),
+      imageblock_bytes_per_thread(orEmpty(reply.archRoot().stage()).imageblock_bytes_per_thread()) {}
+
+}  // namespace ZQV

@@ -1,0 +1,67 @@
+// The variants of kernels: an application's or the driver's, and the blit programs that run as kernels.
+#pragma once
+
+#include "hardware/zqvs_cdm_words.h"
+#include "programs/variants/zqvs_linked_variant.h"
+
+namespace ZQV {
+
+/// A program's own threadgroup memory.
+struct ThreadgroupMemory {
+    ThreadgroupMemory() = default;
+    explicit ThreadgroupMemory(const ZQKDeserializedReply& reply);
+
+    /// The application's threadgroup buffers begin after this many 32-bit words.
+    uint32_t threadgroup_memory_words = 0;
+    /// What a pipeline reports, in bytes.
+    uint32_t static_threadgroup_memory_length = 0;
+
+    /// Exactly what the program allocates, as its load-shader step states it.
+    static uint32_t allocatedBy(const ZQKDeserializedReply& reply);
+};
+
+/// The limit of a program that states `declared`, which is 0 for none.
+constexpr uint32_t threadLimitOf(uint32_t declared) {
+    return declared != 0 ? declared : 1024;
+}
+
+class ComputeProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {
+public:
+    /// The threads that a core holds at once.
+    static constexpr uint32_t group_memory_reservation = 3072;
+
+    /// Buffers of the driver that a kernel may ask for.
+    static constexpr uint32_t kFastIntegerDivideBuffer = 61;
+
+    ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                          const VariantOptions& options = {});
+
+    /// Takes the two values that only an application's kernels and the uber blit use.
+    void readImageblockProperties(const ZQKDeserializedReply& reply);
+
+    bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kFastIntegerDivideBuffer); }
+
+    /// Serves the execute-indirect program too.
+    CDM::CDMLaunchTemplate launchTemplate;
+
+    uint32_t compiler_max_total_threads = 0;  ///< 0 when the kernel sets no limit.
+    uint32_t max_total_threads_per_threadgroup = 0;
+    /// Otherwise a threadgroup must have a multiple of 32 threads.
+    bool any_threadgroup_size = false;
+    bool has_constant_kind_42 = false;
+    bool has_constant_kind_44 = false;
+    std::array<bool, 3> reflectionFlags{};
+
+    uint32_t imageblock_bytes_per_thread = 0;
+    bool allows_direct_threadgroup_size_optimization = false;
+};
+
+class BlitComputeProgramVariant final : public DriverProgramVariant, public ThreadgroupMemory {
+public:
+    BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap);
+
+    CDM::CDMLaunchTemplate launchTemplate;
+    uint32_t imageblock_bytes_per_thread = 0;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,128 @@
+// The variants of the programs with which the driver itself draws: loading and storing tiles, blits, clears, and the
+// vertex stage of tile dispatches. They never change after construction, so any thread may read them.
+#pragma once
+
+#include "compiler/keys/zqvs_driver_keys.h"
+#include "programs/variants/zqvs_fragment_variants.h"
+
+namespace ZQV {
+
+class DriverVertexProgramVariant : public DriverProgramVariant {
+public:
+    VertexShaderWords vertex_state_words;
+    uint64_t output_state;
+    SpillParamsVertex spill_params;
+
+protected:
+    /// A program that does not rasterise works through its stores alone.
+    enum class Output { Discarded, Rasterized };
+    enum class Varyings { None, FromReply };
+
+    DriverVertexProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
+                               const ProgramBindingRemap& remap, Output output, Varyings varyings);
+};
+
+class BlitVertexProgramVariant final : public DriverVertexProgramVariant {
+public:
+    BlitVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
+        : DriverVertexProgramVariant(kBlitVertexRow, device, reply, remap, Output::Discarded, Varyings::FromReply) {}
+};
+
+class BlitVertexFastClearProgramVariant final : public DriverVertexProgramVariant {
+public:
+    BlitVertexFastClearProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                      const ProgramBindingRemap& remap)
+        : DriverVertexProgramVariant(kBlitFastClearVertexRow, device, reply, remap, Output::Discarded, Varyings::None) {
+    }
+};
+
+class PassthroughVertexProgramVariant final : public DriverVertexProgramVariant {
+public:
+    PassthroughVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap)
+        : DriverVertexProgramVariant(kPassthroughVertexRow, device, reply, remap, Output::Rasterized,
+                                     Varyings::FromReply) {}
+};
+
+class ClearVisibilityVertexProgramVariant final : public DriverVertexProgramVariant {
+public:
+    ClearVisibilityVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                        const ProgramBindingRemap& remap)
+        : DriverVertexProgramVariant(kClearVisibilityRow, device, reply, remap, Output::Rasterized, Varyings::None) {}
+};
+
+class TileDispatchVertexProgramVariant final : public DriverVertexProgramVariant {
+public:
+    TileDispatchVertexProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                     const ProgramBindingRemap& remap)
+        : DriverVertexProgramVariant(kTileDispatchVertexRow, device, reply, remap, Output::Rasterized, Varyings::None) {
+    }
+};
+
+class BlitFragmentProgramVariant final : public DriverProgramVariant {
+public:
+    /// A FragmentInputWord, and above it the second vertex-output word.
+    static constexpr uint64_t pass_constant_word = 0x40000010000;
+
+    BlitFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                               const BlitFragmentProgramKey& key);
+
+    /// With the address of the varying table.
+    FragmentStateWords state_words;
+    SpillParamsFragment spill_params;
+    uint64_t pass_word = 0;  ///< FragmentControlBits.
+};
+
+/// Draws nothing: it only makes the rasteriser wait for feedback.
+class DummyFeedbackFragmentProgramVariant final : public DriverProgramVariant {
+public:
+    static constexpr uint64_t isp_control_bits = FragmentControlBits::kPasstype(PassType::TranslucentFeedback);
+    static constexpr uint32_t fragment_input_word = FragmentInputWord::kHasInputs(1);
+
+    DummyFeedbackFragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                        const ProgramBindingRemap& remap);
+
+    FragmentStateWords state_words;
+};
+
+/// Loads a tile at the start of a pass.
+class BackgroundObjectProgramVariant final : public DriverProgramVariant {
+public:
+    BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                                   const BackgroundObjectProgramKey& key);
+
+    /// The command's two words. A generic variant takes its pass control mask from the key of the pass.
+    TileProgramWords calculateBackgroundObjectBits(GpuAddress stateLoad, PassControlMaskType type,
+                                                   const BackgroundObjectProgramKey& passKey) const;
+
+    TileProgramWords program_words;
+    std::array<uint32_t, 3> passControlMasks;  ///< By PassControlMaskType.
+    bool is_uber_variant;
+    /// The program that loads the tile again after a partial render, once a pass has looked for it.
+    mutable std::atomic<const BackgroundObjectProgramVariant*> reloadVariant = nullptr;
+};
+
+/// Stores a finished tile. It has one table: gather with `ArgumentSections::driverOnly`.
+class EndOfTileProgramVariant final : public DriverProgramVariant {
+public:
+    EndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                            const EndOfTileProgramKey& key);
+
+    TileProgramWords program_words;
+    bool is_uber;
+    /// The program for partial renders, where they need another.
+    mutable std::atomic<const EndOfTileProgramVariant*> secondVariant = nullptr;
+};
+
+/// Stores, as a tile program, the attachments that the hardware program cannot.
+class SWEndOfTileProgramVariant final : public DriverProgramVariant, public FragmentStageState {
+public:
+    static constexpr uint32_t max_total_threads_per_threadgroup = 1024;
+
+    SWEndOfTileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                              const EndOfTileProgramKey& key);
+
+    uint16_t storeMask;
+    uint16_t undecidedMask;
+};
+
+}  // namespace ZQV

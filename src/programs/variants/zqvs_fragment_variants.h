@@ -1,0 +1,128 @@
+// The variants of an application's fragment and tile functions.
+#pragma once
+
+#include "compiler/keys/zqvs_user_keys.h"
+#include "hardware/zqvs_pass_info.h"
+#include "programs/variants/zqvs_linked_variant.h"
+
+namespace ZQV {
+
+/// The part of the pass control mask that the program's explicit local image block takes, if it has one.
+PassMask explicitLIBMask(const ZQKDeserializedReply& reply, unsigned lowBits);
+
+/// The program's pass control mask for these render targets, with `lowBits` for its local image block. Empty when the
+/// reply does not describe a fragment program.
+PassMask getShaderPassInfo(const _ZQKDrawBufferState& drawBuffers, const ZQKDeserializedReply& reply, unsigned lowBits);
+
+/// What every program of the fragment stage has, be it a fragment function, a tile function or the software end of
+/// tile. Its constructor gives the variant's state-load state a varying table.
+struct FragmentStageState {
+    FragmentStageState(ProgramVariantESLState& state, HeapSet& heaps, const ZQKDeserializedReply& reply,
+                       const _ZQKDrawBufferState& drawBuffers = {});
+
+    /// Without addresses. They serve indirect execution too.
+    FragmentStateWords fragmentStateWords;
+    uint32_t passControlMask = 0;
+    bool passFlag = false;
+
+    uint32_t uniformRegisters = 0;
+    uint32_t firstPassCoefficients = 0;
+    uint32_t secondPassCoefficients = 0;
+    bool hasSecondIterations = false;
+
+    bool hasImageblock = false;
+    uint32_t imageblockSampleBytes = 0;
+    uint32_t imageblockTileBytes = 0;
+};
+
+/// What the functions that read and write render targets for an unspecialised program must do. The masks have a bit
+/// for each target, and the component counts (less one) and rounding modes two.
+struct FramebufferFunctionDescription {
+    uint32_t fbReadTargetMask = 0;
+    uint32_t fbWriteTargetMask = 0;
+    uint32_t fbReadFloatMask = 0;
+    uint32_t fbReadWideMask = 0;
+    uint32_t fbReadComponents = 0;
+    uint32_t fbWriteFloatMask = 0;
+    uint32_t fbWriteWideMask = 0;
+    uint32_t fbWriteComponents = 0;
+    uint32_t fbWriteSecondTypeMask = 0;
+    uint32_t fbWriteSecondFloatMask = 0;
+    uint32_t fbWriteSecondWideMask = 0;
+    uint32_t fbWriteSecondComponents = 0;
+    uint32_t fbUndefMask = 0;
+    uint32_t fbDiscardMask = 0;
+    uint32_t fbRtzModes = 0;
+    bool fbGlFlag = false;
+    bool fbFastMathFlag = false;
+    bool fbFixedSampleCountFlag = false;
+};
+
+/// The bits of the first vertex-output word that a fragment program decides.
+struct FragmentInputWord {
+    static constexpr BitField<16> kHasInputs{};
+    static constexpr BitField<21> kDepth{};
+    static constexpr BitField<22> kFirstBarycentric{};
+    static constexpr BitField<23> kSecondBarycentric{};
+};
+
+class FragmentProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
+public:
+    /// The key, not the options, says whether the variant supports indirect command buffers.
+    FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                           const FragmentProgramKey& key, VariantOptions options = {});
+
+    PassControlMaskType passControlMaskType() const {
+        return pass.hasExplicitLIB ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
+    }
+
+    /// The key left formats, write masks or blending open. `isp_control_bits` and the two logical masks are then 0,
+    /// and are derived from `pass` once the render targets are known.
+    bool derive_isp_late = false;
+    bool partition_offset_unknown = false;
+    FragmentPassProperties pass;
+    uint64_t isp_control_bits = 0;  ///< FragmentControlBits.
+    uint32_t logical_input_mrt_mask = 0;
+    uint32_t logical_output_mrt_mask = 0;
+    uint8_t depth_qualifier = 0;
+    uint8_t pass_depth_qualifier = 0;
+
+    FragmentProgramVaryings varyings;
+    uint32_t fragment_input_word = 0;
+    bool readsPrimitiveId = false;
+    uint32_t prid_allocation_strategy = 0;
+    /// In units of 128 bytes, with what spilling adds.
+    uint32_t coefficientRegisters = 0;
+    uint8_t sample_count = 1;
+    uint8_t color_sample_count = 1;
+    uint16_t trailerValue = 0;
+
+    bool hasDepthFeedback = false;
+    bool usesDepthRanges = false;
+    bool usesMetadata = false;
+    bool usesSecondMetadata = false;
+    bool needsMultisampleBuffer = false;
+    bool setsFragmentFeature = false;
+    std::array<bool, 4> reflectionFlags{};
+    /// Telemetry records which of them are not 0.
+    std::array<uint32_t, 3> usageWords{};
+
+    FramebufferFunctionDescription framebufferFunctions;
+
+private:
+    void readInputs(const ZQKDeserializedReply& reply);
+    void readPassState(const ZQKDeserializedReply& reply, const FragmentProgramKey& key);
+};
+
+class TileProgramVariant final : public LinkedProgramVariant, public FragmentStageState {
+public:
+    /// `requestedMaxThreads` is the key's limit, which counts when the reply has no table for the tile stage.
+    TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                       const VariantOptions& options = {}, uint32_t requestedMaxThreads = 0);
+
+    uint32_t compiler_max_total_threads = 0;  ///< 0 for no limit.
+    /// The largest tile within that limit: both its sides are even, and at most 32.
+    uint32_t max_total_threads_per_threadgroup = 0;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,227 @@
+#include "programs/variants/zqvs_intersection_pipeline_set.h"
+
+#include "device/zqvs_device.h"
+
+namespace ZQV {
+namespace {
+
+using DynamicLoader::RuntimeState;
+
+constexpr char kEmulationEntryPoint[] = "__ifb_emulation_main";
+
+/// The values that an intersection program's arguments are gathered from, as 64-bit words.
+struct IntersectionArgumentWords {
+    static constexpr size_t kGotCpuAddress = 35;
+    static constexpr size_t kTableBufferCpuAddress = 44;
+    static constexpr size_t kGotAddress = 86;
+    static constexpr size_t kTableBufferAddress = 95;
+
+    std::array<uint64_t, kIntersectionTables.programTableBytes / 8> words{};
+};
+
+ShaderAllocation allocationOf(const RuntimeState& state) {
+    return {state.tls_alloc_size + state.total_spill_buffer_bytes, state.total_ipr_buffer_bytes};
+}
+
+void raiseTo(uint32_t& value, uint32_t least) {
+    value = std::max(value, least);
+}
+
+}  // namespace
+
+IntersectionPipeline::IntersectionPipeline(std::shared_ptr<IntersectionProgramVariant> program,
+                                           std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth)
+    : variant(std::move(program)), library(std::move(callee)) {
+    const ProgramFacts& own = *variant;
+    const DynamicLoader::FunctionRequirements called =
+        library ? library->linkInfo().visibleFunctionMaxima : DynamicLoader::FunctionRequirements{};
+    const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
+
+    RuntimeState& state = runtimeState;
+    state.max_call_stack_depth = maxCallStackDepth;
+    state.max_temporary_register_count = std::max(own.max_temporary_register_count, called.temporaryRegisters);
+
+    state.base_spill_buffer_bytes = own.base_spill_buffer_bytes + called.spillBytes;
+    state.max_spill_per_function_bytes =
+        std::max(called.spillBytes, perCall(own.total_spill_buffer_bytes, own.base_spill_buffer_bytes));
+    state.total_spill_buffer_bytes =
+        state.max_spill_per_function_bytes * maxCallStackDepth + state.base_spill_buffer_bytes;
+
+    state.base_ipr_buffer_bytes = own.base_ipr_buffer_bytes + called.iprBytes;
+    state.max_ipr_per_function_bytes =
+        std::max(called.iprBytes, perCall(own.total_ipr_buffer_bytes, own.base_ipr_buffer_bytes));
+    state.total_ipr_buffer_bytes = own.total_ipr_buffer_bytes * maxCallStackDepth + state.base_ipr_buffer_bytes;
+
+    state.max_lm_spill_size = std::max(own.lmSpillBytes, called.lmSpillBytes);
+    state.max_sgpr_lm_size = std::max(own.sgprLmBytes, called.sgprLmBytes);
+    state.has_side_effects = own.has_side_effects || called.hasSideEffects;
+    state.uses_dpg = called.usesBuiltinState;
+    state.reads_tgsrs = own.reads_tgsrs || called.readsTgsrs;
+    state.has_texture_stores = own.has_texture_stores || called.hasTextureStores;
+    state.global_binding_table_layout.sampler_state_registers_count = own.remap_sampler_state_registers;
+
+    state.ray_payload_size_align.merge(own.ray_payload_size_align);
+    state.ray_ifb_payload_variants = own.ray_ifb_payload_variants;
+    if (library) {
+        state.ray_payload_size_align.merge(library->linkInfo().rayPayload);
+        state.ray_ifb_payload_variants |= library->linkInfo().emulationMask;
+    }
+}
+
+IntersectionEslData::IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines,
+                                         bool useIndirectCodeHeap, const BufferView& tableBuffer, bool bindsGot) {
+    using Table = IntersectionArgumentWords;
+    const auto argumentsOffset = [](size_t programOffset, const ProgramView& view) {
+        return alignUp(programOffset + view.programBytes(), sizeof(uint64_t));
+    };
+    std::vector<size_t> offsets;
+    size_t size = 0;
+    for (const IntersectionPipeline& pipeline : pipelines) {
+        offsets.push_back(alignUp(size, LoadShader::kCodeAlignment));
+        size = argumentsOffset(offsets.back(), pipeline.variant->view()) + pipeline.variant->view().argumentBytes();
+    }
+    block_ = ProgramBlock(heaps, heaps.codeFor(useIndirectCodeHeap), size);
+
+    Table table;
+    table.words[Table::kTableBufferAddress] = tableBuffer.gpuAddress;
+    table.words[Table::kTableBufferCpuAddress] = reinterpret_cast<uintptr_t>(tableBuffer.data);
+    if (const HeapBuffer* got = bindsGot && !pipelines.empty() ? pipelines[0].runtimeState.got.get() : nullptr) {
+        table.words[Table::kGotAddress] = got->gpuAddress();
+        table.words[Table::kGotCpuAddress] = reinterpret_cast<uintptr_t>(got->cpuAddress());
+    }
+    uint64_t driverBaseWord = 0;
+    const ArgumentSections sections = ArgumentSections::twoTables(&driverBaseWord, &table);
+
+    for (size_t index = 0; index < pipelines.size(); ++index) {
+        const ProgramView& view = pipelines[index].variant->view();
+        const size_t arguments = argumentsOffset(offsets[index], view);
+        const ShaderAllocation allocation = allocationOf(pipelines[index].runtimeState);
+        uint8_t* const program = block_.data() + offsets[index];
+        view.arguments.assemble(block_.data() + arguments, block_.address() + arguments, sections);
+        view.emitStateLoad(program, block_.address() + arguments, sections, {.allocation = allocation});
+        programs_.push_back({{block_.address() + offsets[index], program, view.programBytes()},
+                             program + view.encoder.loadShaderOffset().value(),
+                             allocation});
+    }
+}
+
+void IntersectionEslData::raise(std::span<const IntersectionPipeline> pipelines) {
+    for (size_t index = 0; index < std::min(pipelines.size(), programs_.size()); ++index) {
+        const ShaderAllocation needed = allocationOf(pipelines[index].runtimeState);
+        ShaderAllocation& encoded = programs_[index].allocation;
+        if (needed.spillAndTlsBytes <= encoded.spillAndTlsBytes && needed.iprBytes <= encoded.iprBytes) {
+            continue;
+        }
+        raiseTo(encoded.spillAndTlsBytes, needed.spillAndTlsBytes);
+        raiseTo(encoded.iprBytes, needed.iprBytes);
+        LoadShader::patchAllocation(programs_[index].loadShader, encoded);
+    }
+}
+
+IntersectionEmulationPrograms* IntersectionEmulationPrograms::of(Device& device) {
+    return dynamic_cast<IntersectionEmulationPrograms*>(device.slots.find<EmulationTableSelector>());
+}
+
+IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device,
+                                                 uint32_t maxCallStackDepth, uint32_t emulationSlot, bool global)
+    : device_(device), global_(global) {
+    for (const std::shared_ptr<IntersectionProgramVariant>& variant : variants.variants) {
+        hasFunctionHandle_ = variant->function_handle_flag;
+        useIndirectCodeHeap_ = variant->use_indirect_code_heap;
+        pipelines_.emplace_back(variant, nullptr, maxCallStackDepth);
+    }
+    if (variants.emulationLibraries.empty()) {
+        return;
+    }
+
+    addEmulationPipelines(variants, maxCallStackDepth);
+    patchEslPrograms();
+    emulationSlot_ = Mempool::RangeAllocation(device.intersectionPipelineSetTable, 1, emulationSlot);
+    writeEmulationRecord();
+}
+
+IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& other)
+    : device_(other.device_),
+      global_(other.global_),
+      hasFunctionHandle_(other.hasFunctionHandle_),
+      useIndirectCodeHeap_(other.useIndirectCodeHeap_),
+      tableBuffer_(other.tableBuffer_),
+      emulation_(other.emulation_),
+      emulationGroup_(other.emulationGroup_) {
+    if (other.emulationSlot_) {
+        emulationSlot_ = Mempool::RangeAllocation(other.emulationSlot_.pool());
+    }
+    const std::lock_guard guard(other.lock_);
+    pipelines_ = other.pipelines_;
+}
+
+void IntersectionPipelineSet::addEmulationPipelines(const IntersectionProgramVariantSet& variants,
+                                                    uint32_t maxCallStackDepth) {
+    emulation_ = IntersectionEmulationPrograms::of(device_);
+    ZQV_ASSERT(emulation_ != nullptr);
+    emulationGroup_ = variants.emulationGroup;
+    hasFunctionHandle_ = true;
+    useIndirectCodeHeap_ = true;
+    for (const std::shared_ptr<DynamicLibrary>& library : variants.emulationLibraries) {
+        pipelines_.emplace_back(emulation_->variant(emulationGroup_, pipelines_.size()), library, maxCallStackDepth);
+    }
+}
+
+void IntersectionPipelineSet::writeEmulationRecord() const {
+    if (!emulationSlot_) {
+        return;
+    }
+    std::array<uint64_t, IntersectionProgramVariantSet::kMaxMembers> entryPoints{};
+    std::ranges::transform(pipelines_, entryPoints.begin(), [](const IntersectionPipeline& pipeline) {
+        return pipeline.library->linkInfo().addressForSymbol(kEmulationEntryPoint, pipeline.library->codeAddress());
+    });
+    emulationSlot_.write(entryPoints);
+}
+
+std::vector<RuntimeState> IntersectionPipelineSet::snapshotRuntimeStates() const {
+    std::vector<RuntimeState> states(pipelines_.size());
+    const std::lock_guard guard(lock_);
+    std::ranges::transform(pipelines_, states.begin(), &IntersectionPipeline::runtimeState);
+    return states;
+}
+
+void IntersectionPipelineSet::raiseRuntimeStates(std::span<const RuntimeState> linked) {
+    const std::lock_guard guard(lock_);
+    for (size_t index = 0; index < std::min(linked.size(), pipelines_.size()); ++index) {
+        for (const auto size : {&RuntimeState::max_temporary_register_count, &RuntimeState::total_spill_buffer_bytes,
+                                &RuntimeState::total_ipr_buffer_bytes, &RuntimeState::tls_alloc_size}) {
+            raiseTo(pipelines_[index].runtimeState.*size, linked[index].*size);
+        }
+    }
+}
+
+void IntersectionPipelineSet::patchEslPrograms() {
+    const std::lock_guard guard(lock_);
+    if (!emulation_) {
+        if (eslData_) {
+            eslData_->raise(pipelines_);
+        }
+        return;
+    }
+    emulation_->withPrograms([this](std::span<IntersectionEslData> sets, std::optional<uint8_t> selected) {
+        if (selected.value_or(emulationGroup_) == emulationGroup_) {
+            sets[emulationGroup_].raise(pipelines_);
+        }
+        sets[IntersectionEmulationPrograms::kAllVariants].raise(pipelines_);
+    });
+}
+
+const IntersectionEslData& IntersectionPipelineSet::eslData() {
+    if (const IntersectionEslData* built = existingEslData()) {
+        return *built;
+    }
+    const std::lock_guard guard(lock_);
+    if (!eslData_) {
+        eslData_ = std::make_unique<IntersectionEslData>(device_.heaps, pipelines_, useIndirectCodeHeap_, tableBuffer_,
+                                                         !global_);
+        builtEslData_.store(eslData_.get(), std::memory_order_release);
+    }
+    return *eslData_;
+}
+
+}  // namespace ZQV

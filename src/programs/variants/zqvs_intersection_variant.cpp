@@ -1,0 +1,31 @@
+#include "programs/variants/zqvs_intersection_variant.h"
+
+#include "hardware/zqvs_reply_metadata.h"
+
+namespace ZQV {
+
+IntersectionProgramVariant::IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply,
+                                                       const ProgramBindingRemap& remap, bool useIndirectCodeHeap,
+                                                       NYQData debugData)
+    : LinkedProgramVariant(
+          kIntersectionRow, device, reply, remap,
+          {.supportIndirectCommandBuffers = useIndirectCodeHeap, .debugInstrumentationData = std::move(debugData)}),
+      use_indirect_code_heap(useIndirectCodeHeap) {
+    const metadata::IntersectionInfo& info = metadata::orEmpty(reply.linkerRoot().intersection());
+    setRayPayload(ray_payload_size_align, info.user_payload_bytes(),
+                  static_cast<uint32_t>(info.user_payload_alignment()), info.driver_payload_bytes(),
+                  info.instance_levels(), 0);
+    telemetry_flag = info.telemetry_flag();
+    function_handle_flag = info.has_function_handle();
+    signatureWords = {info.first_signature_word(), info.second_signature_word()};
+    primitiveKind = info.primitive_kind();
+}
+
+std::shared_ptr<IntersectionProgramVariant> IntersectionProgramVariant::forDriver(Device& device,
+                                                                                  const ZQKDeserializedReply& reply) {
+    const ProgramBindingRemap remap(reply, ProgramType::Intersection,
+                                    {.driverProgram = true, .style = RemapStyle::Intersection});
+    return std::make_shared<IntersectionProgramVariant>(device, reply, remap, true);
+}
+
+}  // namespace ZQV

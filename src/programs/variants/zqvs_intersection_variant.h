@@ -1,0 +1,37 @@
+// The variants of an intersection function. One compilation gives several, one for each way that a ray can reach it.
+#pragma once
+
+#include "compiler/linker/zqvs_dynamic_library.h"
+#include "programs/variants/zqvs_linked_variant.h"
+
+namespace ZQV {
+
+/// Final once it is constructed. What linking adds is kept by the pipeline sets, not by the variant.
+class IntersectionProgramVariant final : public LinkedProgramVariant {
+public:
+    /// The remap has the intersection style.
+    IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
+                               bool useIndirectCodeHeap, NYQData debugData = {});
+
+    /// One of the driver's own intersection programs.
+    static std::shared_ptr<IntersectionProgramVariant> forDriver(Device& device, const ZQKDeserializedReply& reply);
+
+    bool use_indirect_code_heap;
+    bool function_handle_flag = false;
+    std::array<uint64_t, 2> signatureWords{};
+    int32_t primitiveKind = 0;
+};
+
+/// The result of one compilation: variants, or else libraries that the driver's emulation programs call.
+class IntersectionProgramVariantSet {
+public:
+    /// A slot of an intersection function table holds as many.
+    static constexpr size_t kMaxMembers = 8;
+
+    std::vector<std::shared_ptr<IntersectionProgramVariant>> variants{};
+
+    std::vector<std::shared_ptr<DynamicLibrary>> emulationLibraries{};
+    uint8_t emulationGroup = 0;
+};
+
+}  // namespace ZQV

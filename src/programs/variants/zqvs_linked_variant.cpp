@@ -1,0 +1,113 @@
+#include "programs/variants/zqvs_linked_variant.h"
+
+namespace ZQV {
+namespace {
+
+BufferView viewOf(const ProgramBlock& block) {
+    return {block.address(), block.data(), block.size()};
+}
+
+}  // namespace
+
+LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
+                                           const ProgramBindingRemap& remap, const VariantOptions& options,
+                                           const StageSetup& stage, Linking linking)
+    : ProgramVariant(row, device, reply, remap, options, stage),
+      debugInstrumentationData(options.debugInstrumentationData) {
+    if (linking == Linking::Relocate) {
+        link_info.initialize(reply, device, function_name, false);
+        link_info.applyInternalRelocations(imageSections());
+    }
+    // Intersection functions are called through their pipeline sets, never by an indirect command or a table entry.
+    if (row.type != ProgramVariantType::Intersection) {
+        visible_functions.populate(reply, program_address());
+        if (options.supportIndirectCommandBuffers &&
+            esl_state.setupExecuteIndirectESL(reply, remap, options, stage.sampleCount)) {
+            esl_state.placeExecuteIndirectProgram(code(), needs_.allocation());
+        }
+    }
+    if (!requiresLinking()) {
+        publishFirstView();
+    }
+}
+
+LinkedProgramVariant::LinkedProgramVariant(const LinkedProgramVariant& other)
+    : LinkedProgramVariant(other, std::lock_guard(other.mutex_)) {}
+
+LinkedProgramVariant::LinkedProgramVariant(const LinkedProgramVariant& other, const std::lock_guard<std::mutex>&)
+    : ProgramVariant(other),
+      link_info(other.link_info),
+      visible_functions(other.visible_functions),
+      debugInstrumentationData(other.debugInstrumentationData),
+      intersectionVariantSets(other.intersectionVariantSets),
+      telemetry_flag(other.telemetry_flag) {
+    if (!code()) {
+        return;
+    }
+
+    // The copied bytes still hold the source's addresses.
+    DynamicLoader::ImageSections copied = imageSections();
+    copied.code.gpuAddress = other.program_address();
+    link_info.revertInternalRelocations(copied);
+    link_info.applyInternalRelocations(imageSections());
+    visible_functions.move(program_address() - other.program_address());
+
+    esl_state.placeExecuteIndirectProgram(code(), needs_.allocation());
+    if (other.isFinal()) {
+        publishFirstView();
+    }
+}
+
+void LinkedProgramVariant::finalize() {
+    const std::lock_guard guard(mutex_);
+    if (isFinal() || !code()) {
+        return;
+    }
+    // Linking may have patched a constant calculation that both programs hold inline.
+    esl_state.placeExecuteIndirectProgram(code(), needs_.allocation());
+    publishFirstView();
+}
+
+void LinkedProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& state) {
+    const std::lock_guard guard(mutex_);
+    ProgramNeeds needs = needs_;
+    needs.temporary_register_count = std::max(needs.temporary_register_count, state.max_temporary_register_count);
+    needs.spill_and_tls_bytes =
+        std::max(needs.spill_and_tls_bytes, state.tls_alloc_size + state.total_spill_buffer_bytes);
+    needs.ipr_buffer_bytes = std::max(needs.ipr_buffer_bytes, state.total_ipr_buffer_bytes);
+    needs.global_binding_table_layout.merge(state.global_binding_table_layout);
+    if (row_.type == ProgramVariantType::Compute && state.has_texture_stores) {
+        needs.writtenTextures |= writableTextures;
+    }
+    if (needs == needs_) {
+        return;
+    }
+
+    needs_ = needs;
+    esl_state.updateExecuteIndirectProgram(needs_.allocation());
+    if (isFinal()) {
+        publishUpdatedView();
+    }
+}
+
+DynamicLoader::ImageSections LinkedProgramVariant::imageSections() const {
+    const std::span<uint8_t> constants = esl_state.data().constantsData();
+    return {viewOf(sections_.code),
+            viewOf(sections_.constants),
+            viewOf(sections_.strings),
+            {esl_state.data().constantsAddress(), constants.data(), constants.size()},
+            viewOf(sections_.commonData)};
+}
+
+DynamicLoader::ModuleInfo LinkedProgramVariant::moduleInfo() {
+    return {&link_info, imageSections()};
+}
+
+void LinkedProgramVariant::refreshDebugImage() {
+    const std::lock_guard guard(mutex_);
+    if (!debug_image.empty()) {
+        std::ranges::copy(code().bytes(), debug_image.data() + debug_text_offset);
+    }
+}
+
+}  // namespace ZQV

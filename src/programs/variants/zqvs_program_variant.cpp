@@ -1,0 +1,148 @@
+#include "programs/variants/zqvs_program_variant.h"
+
+#include "device/zqvs_device.h"
+#include "hardware/zqvs_constant_sampler.h"
+#include "hardware/zqvs_reply_metadata.h"
+
+namespace ZQV {
+namespace {
+
+#define ZQV_NEXT_FIELD " \t\t\t\t\t\t\t\t  "
+// clang-format off
+constexpr char kCompiledEventFormat[] =
+    "Name=%{public,signpost.description:attribute}s" ZQV_NEXT_FIELD
+    "Label=%{public,signpost.description:attribute}s" ZQV_NEXT_FIELD
+    "Type=%{public,signpost.description:attribute}s" ZQV_NEXT_FIELD
+    "ID=%{public,signpost.description:attribute}u" ZQV_NEXT_FIELD
+    "UniqueID=%{public,signpost.description:attribute}llu" ZQV_NEXT_FIELD
+    "RequestHash=%{public,signpost.description:attribute}s" ZQV_NEXT_FIELD
+    "Addr=%{public,signpost.description:attribute}llu" ZQV_NEXT_FIELD
+    "Size=%{public,signpost.description:attribute}zu";
+// clang-format on
+#undef ZQV_NEXT_FIELD
+
+}  // namespace
+
+ProgramVariant::Sections::Sections(const ProgramRow& row, HeapSet& heaps, const ZQKDeserializedReply& reply,
+                                   bool useIndirectCodeHeap)
+    : code(heaps, heaps.codeFor(useIndirectCodeHeap), reply.bytes(ReplySection::Text)),
+      constants(heaps, heaps.generic, reply.bytes(ReplySection::Constants)) {
+    if (row.isEndOfTile) {
+        return;
+    }
+    strings = ProgramBlock(heaps, heaps.generic, reply.bytes(ReplySection::Strings));
+    commonData = ProgramBlock(heaps, heaps.generic, reply.section(ReplySection::Common).size);
+    commonData.clear();
+}
+
+ProgramVariant::ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
+                               const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage)
+    : ProgramFacts(reply),
+      row_(row),
+      device_(&device),
+      sections_(row, device.heaps, reply, options.supportIndirectCommandBuffers),
+      layout_(row, reply, remap, stage.sampleCount),
+      needs_{max_temporary_register_count, total_spill_buffer_bytes, total_ipr_buffer_bytes, layout_.ownGlobalBindings,
+             layout_.writtenTextures},
+      esl_state(row, device, reply, remap, options, stage),
+      writtenBuffers(layout_.writtenBuffers) {
+    unique_id = device.nextUniqueId();
+    label = options.label;
+    remap_sampler_state_registers = remap.samplerStateRegisters;
+    if (row.isEndOfTile) {
+        report_compiled_event = false;
+    } else {
+        keepDebugImage(reply);
+        allocateConstantSamplers(reply);
+    }
+    claimSectionResources();
+    reportCompiledEvent();
+}
+
+ProgramVariant::ProgramVariant(const ProgramVariant& other)
+    : ProgramFacts(other),
+      row_(other.row_),
+      device_(other.device_),
+      sections_(other.sections_),
+      layout_(other.layout_),
+      needs_(other.needs_),
+      esl_state(other.esl_state),
+      writtenBuffers(other.writtenBuffers),
+      constantSamplers_(other.constantSamplers_) {
+    claimSectionResources();
+}
+
+ProgramVariant::~ProgramVariant() {
+    if (device_) {
+        device_->variantEvents.unregisterVariantEventInfo(this);
+    }
+}
+
+uint32_t ProgramVariant::allocatedBytes() const {
+    return sections_.code.size() + sections_.constants.size() + sections_.strings.size() + sections_.commonData.size() +
+           esl_state.allocatedBytes();
+}
+
+void ProgramVariant::keepDebugImage(const ZQKDeserializedReply& reply) {
+    if (!reply.linkerInfo().has_debug_info() || !device_->settings.shaderDebugInfoCaching) {
+        return;
+    }
+    debug_image.assign(reply.image().begin(), reply.image().end());
+    debug_text_offset = static_cast<uint64_t>(reply.bytes(ReplySection::Text).data() - reply.image().data());
+}
+
+void ProgramVariant::allocateConstantSamplers(const ZQKDeserializedReply& reply) {
+    for (const metadata::ConstantSampler* sampler : metadata::items(reply.linkerInfo().constant_samplers())) {
+        constantSamplers_.push_back(device_->samplers.allocateBindlessConstantSampler(samplerDescriptorFrom(*sampler)));
+        constant_sampler_heap_indices.push_back(constantSamplers_.back()->index());
+    }
+}
+
+void ProgramVariant::claimSectionResources() {
+    using Slot = ProgramVariantESLState::ResourceSlot;
+    esl_state.setResource(Slot::Code, sections_.code.resource());
+    esl_state.setResource(Slot::Constants, sections_.constants.resource());
+    esl_state.setResource(Slot::Strings, sections_.strings.resource());
+    esl_state.setResource(Slot::CommonData, sections_.commonData.resource());
+}
+
+void ProgramVariant::reportCompiledEvent() {
+    if (!report_compiled_event && !device_->switches.internalBuild) {
+        return;
+    }
+    const FunctionCompiledEventInfo event{function_name.c_str(), label.c_str(), function_type.c_str(),
+                                          request_hash.c_str(),  function_id,   unique_id,
+                                          program_address(),     code().size(), report_compiled_event};
+    if (signpostEnabled(kShaderTimelineLog)) {
+        sys::emitSignpost(kShaderTimelineLog, "FunctionCompiled", kCompiledEventFormat, event.name, event.label,
+                          event.type, event.id, event.uniqueId, event.requestHash, event.address, size_t{event.size});
+    }
+    device_->variantEvents.registerVariantEventInfo(this, event);
+}
+
+void ProgramVariant::publishFirstView() {
+    esl_state.addFinalDirtyBits();
+    publish(esl_state.buildDirectProgram(code(), needs_.allocation()));
+}
+
+void ProgramVariant::publishUpdatedView() {
+    ESLStateLoadEncoderGen2 encoder = view().encoder;
+    encoder.loadShader.setAllocation(needs_.allocation());
+    encoder.reemitLoadShader();
+    publish(std::move(encoder));
+}
+
+void ProgramVariant::publish(ESLStateLoadEncoderGen2 encoder) {
+    BindingLayout layout = layout_;
+    layout.updateGlobalBindingTableInfo(row_, needs_.global_binding_table_layout);
+    if (!row_.isEndOfTile) {
+        layout.arguments.constantSamplers = esl_state.data().samplerTable();
+    }
+
+    views_.push_back(std::make_unique<const ProgramView>(
+        ProgramView{needs_, std::move(encoder), std::move(layout.arguments), layout.gather_sizes,
+                    std::move(layout.threadgroupBuffers), esl_state.indirectLoadShader()}));
+    view_.store(views_.back().get(), std::memory_order_release);
+}
+
+}  // namespace ZQV
