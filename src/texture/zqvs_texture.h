@@ -171,6 +171,7 @@ private:
     bool accessRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
     bool validateRegion(const TextureRegion& region, ClientImages client) const;
     bool copyLinearRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
+    bool copyCompressedRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
     bool copyTwiddledRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const;
 
     Device* device_;

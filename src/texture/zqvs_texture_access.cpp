@@ -1,7 +1,9 @@
 #include "texture/zqvs_texture_access.h"
 
+#include "device/zqvs_device.h"
 #include "platform/system/host.h"
 #include "support/zqvs_diagnostics.h"
+#include "texture/compressed/zqvs_compressed_level.h"
 
 namespace ZQV {
 namespace {
@@ -115,7 +117,7 @@ bool Texture::accessRegion(CopyDirection direction, const TextureRegion& region,
         return false;
     }
     if (isLevelCompressed(viewBaseLevel + region.level)) {
-        return checkAccess(false, "codec && \"The CPU has no codec for this compressed texture\"");
+        return copyCompressedRegion(direction, region, client);
     }
     return hardware.isLinear() ? copyLinearRegion(direction, region, client)
                                : copyTwiddledRegion(direction, region, client);
@@ -134,6 +136,28 @@ bool Texture::copyLinearRegion(CopyDirection direction, const TextureRegion& reg
         std::byte* linear = client.first + row * client.bytesPerRow;
         direction == CopyDirection::Write ? std::memcpy(stored, linear, rowBytes)
                                           : std::memcpy(linear, stored, rowBytes);
+    }
+    return true;
+}
+
+bool Texture::copyCompressedRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
+    const uint32_t level = viewBaseLevel + region.level;
+    std::optional<CompressedLevel> stored = describeCompressedLevel(*this, level, *device().serialMacroblockQueue);
+    std::byte* headers = getMetadataCPUPtr(region.slice, level);
+    if (!checkAccess(stored.has_value(), "codec && \"The CPU has no codec for this compressed texture\"") ||
+        !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
+        return false;
+    }
+    std::byte* data = getCPUPtr(region.slice, level);
+    const Rect rect{region.x, region.y, region.width, region.height};
+    const SurfaceLock lock(*this, direction);
+    for (uint32_t image = 0; image < region.depth; ++image) {
+        const uint32_t z = region.z + image;
+        stored->data = reinterpret_cast<uint8_t*>(data + z * getMipmapSize(0, View::CPU));
+        stored->metadata = reinterpret_cast<uint8_t*>(headers + z * metadata->plane().getMipmapSize());
+        auto* pixels = reinterpret_cast<uint8_t*>(client.image(image).first);
+        direction == CopyDirection::Write ? writeCompressedRegion2D(*stored, rect, pixels, client.bytesPerRow)
+                                          : readCompressedRegion2D(*stored, rect, pixels, client.bytesPerRow);
     }
     return true;
 }
