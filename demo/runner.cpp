@@ -3,6 +3,7 @@
 
 #include <nyxel/device.h>
 
+#include <algorithm>
 #include <iostream>
 
 #define EXAMPLE(name) bool name(nyxel::NYQDevice& device);

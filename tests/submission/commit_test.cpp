@@ -104,7 +104,8 @@ TEST_F(CommitTest, EventsEndAParkedEncoderAndTakeEffectInOrder) {
 
     const auto commands = test::commandsOf(recorder.last());
     ASSERT_EQ(commands.size(), 3u);
-    EXPECT_THAT(test::readArrayAt<uint32_t>(commands[1].bytes(), 0, 6), ElementsAre(0x10004, 24, testing::Ne(0), 50, 3, 0));
+    EXPECT_THAT(test::readArrayAt<uint32_t>(commands[1].bytes(), 0, 6),
+                ElementsAre(0x10004, 24, testing::Ne(0), 50, 3, 0));
     EXPECT_EQ(done->signaledValue(), 0u);
     late->setSignaledValue(3);
     EXPECT_EQ(done->signaledValue(), 9u);
@@ -131,7 +132,8 @@ TEST_F(CommitTest, MisuseAndAChangedPriorityAreReported) {
     commandBuffer->impl().computeEncoderCreated = true;
     queue->setGPUPriority(2);
     commandBuffer->commit();
-    EXPECT_THAT(log.messages(), ElementsAre(HasSubstr("with priority 0, but NYQCommandQueue is currently set to priority 2")));
+    EXPECT_THAT(log.messages(),
+                ElementsAre(HasSubstr("with priority 0, but NYQCommandQueue is currently set to priority 2")));
     EXPECT_EQ(log.messages(sys::LogLevel::Default), log.messages());
     EXPECT_TRUE(recorder.last().kernelCommands.empty());
 }
@@ -244,9 +246,9 @@ std::pair<bool, bool> coalesces(NYQCommandQueue& queue, const std::function<void
         CoalescingAttempt next{*commandBuffer, *encoder};
         prepare(next);
         const EncoderCounterSamplingContext before = encoder->samples;
-        const auto continued =
-            compute ? commandBuffer->tryCoalescingPreviousComputeCommandEncoder(*next.nextClass, next.next, next.allowed)
-                    : commandBuffer->tryCoalescingPreviousBlitCommandEncoder(next.next);
+        const auto continued = compute ? commandBuffer->tryCoalescingPreviousComputeCommandEncoder(
+                                             *next.nextClass, next.next, next.allowed)
+                                       : commandBuffer->tryCoalescingPreviousBlitCommandEncoder(next.next);
         EXPECT_EQ(encoder->samples.endIndex, continued ? next.next.endIndex : before.endIndex);
         EXPECT_EQ(encoder->samples.storage, continued && next.next.storage ? next.next.storage : before.storage);
         return continued == encoder;
@@ -274,7 +276,8 @@ TEST_F(CommitTest, EveryRefusalOfTheCoalescingRules) {
         {"a start sample", false, false, [](auto& it) { it.next.startIndex = 0; }},
         {"an earlier end sample", false, false, [](auto& it) { it.parked.samples.endIndex = 0; }},
         {"another sample buffer", false, false, [&](auto& it) { it.parked.samples.storage = a, it.next.storage = b; }},
-        {"an earlier start sample", true, true, [&](auto& it) { it.parked.samples.storage = a, it.parked.samples.startIndex = 0; }},
+        {"an earlier start sample", true, true,
+         [&](auto& it) { it.parked.samples.storage = a, it.parked.samples.startIndex = 0; }},
         {"a later end sample", true, true, [&](auto& it) { it.next.storage = b, it.next.endIndex = 3; }},
     };
     for (const auto& [name, compute, blit, prepare] : cases) {

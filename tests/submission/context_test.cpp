@@ -128,7 +128,8 @@ TEST_F(ContextTest, ATextureBringsItsSparseHeapAndReportsCompressedWrites) {
 
 TEST_F(ContextTest, ScsParametersDescribeTheLayout) {
     RayPayloadSizeAlignImpl payload;
-    payload.scs_layout = {.traversal_depth = 2, .num_cliques = 3, .per_ray_user_payload_size = 16, .per_ray_driver_payload_size = 4};
+    payload.scs_layout = {
+        .traversal_depth = 2, .num_cliques = 3, .per_ray_user_payload_size = 16, .per_ray_driver_payload_size = 4};
     GpuAddress address = 0;
     const auto segment = submitCommand([&](ContextCommon& context) {
         context.pools.allocate(Pool::Arguments, 3);
@@ -139,8 +140,8 @@ TEST_F(ContextTest, ScsParametersDescribeTheLayout) {
     EXPECT_EQ(address % 8, 0u);
     constexpr uint32_t kStacksEnd = 0x58000 + 96 * 2 * 8;
     EXPECT_THAT(test::readArrayAt<uint32_t>(segment.memory(address, 48), 0, 12),
-                ElementsAre(0, 0x6F, kStacksEnd + 384, kStacksEnd + 384 + 1536, 0x03000002, 0x00040010, kStacksEnd, 0, 0, 0,
-                            384, 0));
+                ElementsAre(0, 0x6F, kStacksEnd + 384, kStacksEnd + 384 + 1536, 0x03000002, 0x00040010, kStacksEnd, 0,
+                            0, 0, 384, 0));
 }
 
 TEST_F(ContextTest, DrawTokensAreReportedOnce) {
@@ -173,7 +174,8 @@ TEST_F(ContextTest, AReservationFitsToTheLimitAndLaterCommandsContinueBehindIt) 
         EXPECT_EQ(pool.resource, buffer);
 
         context.pools.put(Pool::Arguments, uint32_t{0xFEED});
-        EXPECT_TRUE(context.pools.tryReserve(Pool::Arguments, 32768 - 103, DataBufferAllocator::Growth::CopyCommandData));
+        EXPECT_TRUE(
+            context.pools.tryReserve(Pool::Arguments, 32768 - 103, DataBufferAllocator::Growth::CopyCommandData));
         EXPECT_NE(pool.resource, buffer);
         EXPECT_EQ(pool.cursor, pool.base + 4);
         EXPECT_EQ(loadUnaligned<uint32_t>(pool.base), 0xFEEDu);
@@ -216,7 +218,8 @@ TEST_F(ContextTest, TheCpuOnlyPoolKeepsOldRecordsAndRestartsWithEachCommand) {
     submit([](ClassicEncoder& encoder, ContextCommon& context) {
         encoder.begin();
         uint8_t* first = context.pools.getPointer(Pool::CpuOnly);
-        EXPECT_EQ(context.pools.put(Pool::CpuOnly, uint8_t{42}), static_cast<uint32_t>(reinterpret_cast<uintptr_t>(first)));
+        EXPECT_EQ(context.pools.put(Pool::CpuOnly, uint8_t{42}),
+                  static_cast<uint32_t>(reinterpret_cast<uintptr_t>(first)));
         uint8_t* second = context.pools.allocate(Pool::CpuOnly, 15360 - 540).cpu;
         EXPECT_EQ(*first, 42);
         encoder.end();
@@ -237,14 +240,15 @@ TEST_F(ContextTest, AControlStreamIsFollowedWordForWordThroughItsLinks) {
     travikControl().growTightly = true;
     travikControl().kernelCommandBufferSize = 208;
 
-    for (const auto& [style, aroundEachJump] : {Case{{}, {}}, Case{{.withCpuPointer = true, .substream = 2}, {}},
-                                                Case{{.substream = 2}, {0xA0000000, 0xA0000003}},
-                                                Case{{.substream = 7}, {0xA0000000, 0xA0000000}}}) {
+    for (const auto& [style, aroundEachJump] :
+         {Case{{}, {}}, Case{{.withCpuPointer = true, .substream = 2}, {}},
+          Case{{.substream = 2}, {0xA0000000, 0xA0000003}}, Case{{.substream = 7}, {0xA0000000, 0xA0000000}}}) {
         const auto segment = submitCommand([&](ContextCommon& context) {
             *context.command().record<GpuAddress>() = context.pools.getGPUAddress(Pool::ComputeStream);
             for (uint32_t word = 0; word < kWords; word += 2) {
                 zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, 4, style);
-                DataBuffer& stream = zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, 4, style, kReserveExtend);
+                DataBuffer& stream =
+                    zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, 4, style, kReserveExtend);
                 stream.put(word);
                 stream.put(word + 1);
                 ASSERT_LE(stream.cursor, stream.limit);

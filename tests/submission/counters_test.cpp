@@ -23,8 +23,10 @@ TEST_F(CountersTest, SampleBuffersAreRefusedWithAReason) {
     const NYQCounterSet timestamps = device->counterSets().at(0);
     const std::pair<NYQCounterSampleBufferDescriptor, const char*> descriptors[] = {
         {{.sampleCount = 1}, "Invalid counter set size. Expecting 1 counter"},
-        {{.counterSet = {"other", "", timestamps.counters}}, "Invalid counter set name. Expecting: timestamp. Found: other"},
-        {{.counterSet = {timestamps.name, "", {{"other"}}}}, "Invalid counter name. Expecting: GPUTimestamp. Found: other"},
+        {{.counterSet = {"other", "", timestamps.counters}},
+         "Invalid counter set name. Expecting: timestamp. Found: other"},
+        {{.counterSet = {timestamps.name, "", {{"other"}}}},
+         "Invalid counter name. Expecting: GPUTimestamp. Found: other"},
         {{.counterSet = timestamps}, "Invalid sample buffer length: 0 B. Expected range: 8 -> 32768"},
         {{.counterSet = timestamps, .sampleCount = 4097}, "length: 32776 B. Expected range: 8 -> 32768"},
         {{.counterSet = timestamps, .sampleCount = bit(61) + 1}, "Expected range"},
@@ -40,7 +42,8 @@ TEST_F(CountersTest, SampleBuffersAreRefusedWithAReason) {
     EXPECT_FALSE(device->newCounterSampleBufferWithLength(8, "", &error));
     EXPECT_THAT(fieldsOf(error), FieldsAre("NYQCounterErrorDomain", 0, "Cannot allocate sample buffer"));
 
-    const auto largest = device->newCounterSampleBufferWithDescriptor({timestamps, "frame", NYQStorageMode::Private, 4096});
+    const auto largest =
+        device->newCounterSampleBufferWithDescriptor({timestamps, "frame", NYQStorageMode::Private, 4096});
     EXPECT_EQ(largest->sampleCount(), 4096u);
     EXPECT_EQ(largest->label(), "frame");
     EXPECT_EQ(largest->resolveCounterRange({0, 1}), nullptr);
@@ -49,7 +52,9 @@ TEST_F(CountersTest, SampleBuffersAreRefusedWithAReason) {
 TEST_F(CountersTest, HeapsAreRefusedWithAReason) {
     const std::tuple<NYQ4CounterHeapDescriptor, const char*, const char*> cases[] = {
         {{.entryCount = 0}, "NYQTimestampCounterHeapDomain", "Heap size cannot be 0"},
-        {{.entryCount = 4097}, "NYQTimestampCounterHeapDomain", "Requested Heap size is too large (requested 4097 max is 4096)"},
+        {{.entryCount = 4097},
+         "NYQTimestampCounterHeapDomain",
+         "Requested Heap size is too large (requested 4097 max is 4096)"},
         {{NYQ4CounterHeapType::Invalid, 1}, "NYQCounterHeapDomain", "Type must be NYQCounterHeapTypeTimestamp"},
     };
     for (const auto& [descriptor, domain, message] : cases) {
@@ -86,9 +91,10 @@ TEST_F(CountersTest, LaterAttachmentsOverrideAndBadIndicesAreDropped) {
     EXPECT_EQ(std::pair(compute.startIndex, compute.endIndex), std::pair(3u, 0xFFFFFFFFu));
     EXPECT_THAT(log.messages(), ElementsAre(HasSubstr("*** Invalid sample index: 4 > 4")));
 
-    EXPECT_FALSE(RenderCounterSamplingContextGen1({{{first}}}).storage);
-    const RenderCounterSamplingContextGen1 render({{{first, 0, 1, 2, 3}}});
-    EXPECT_THAT((std::array{render.vertexStartIndex, render.vertexEndIndex, render.fragmentStartIndex, render.fragmentEndIndex}),
+    EXPECT_FALSE(RenderCounterSamplingContextGen1(NYQRenderPassSampleBufferAttachments{{{first}}}).storage);
+    const RenderCounterSamplingContextGen1 render(NYQRenderPassSampleBufferAttachments{{{first, 0, 1, 2, 3}}});
+    EXPECT_THAT((std::array{render.vertexStartIndex, render.vertexEndIndex, render.fragmentStartIndex,
+                            render.fragmentEndIndex}),
                 ElementsAre(0, 1, 2, 3));
 }
 

@@ -58,7 +58,8 @@ TEST_F(ResourceGroupUsageTest, RangesGetSharesAndThoseThatTouchAreDropped) {
         for (const auto& buffer : {one, two, touching, tiny}) {
             write(context, buffer);
         }
-        context.resourceGroupUsage.bindResource(two->res(), ResourceGroupBindingType::FragmentBuffer, 3, kUsageFragmentWrite);
+        context.resourceGroupUsage.bindResource(two->res(), ResourceGroupBindingType::FragmentBuffer, 3,
+                                                kUsageFragmentWrite);
     });
     EXPECT_THAT(segment.writeRanges(), ElementsAre(FieldsAre(one->gpuAddress(), one->resourceID(), 1, 3, 33, 256),
                                                    FieldsAre(two->gpuAddress(), two->resourceID(), 2, 11, 67, 256)));

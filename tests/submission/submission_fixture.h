@@ -20,7 +20,8 @@ public:
     template <class DriverCommandBuffer>
     explicit BareEncoder(DriverCommandBuffer& commandBuffer) {
         EXPECT_TRUE(this->initWithCommandBuffer(commandBuffer));
-        context.emplace(commandBuffer.linksFor(*this), unifiedComputeDataBufferConfigs(commandBuffer.core().coreConfig));
+        context.emplace(commandBuffer.linksFor(*this),
+                        unifiedComputeDataBufferConfigs(commandBuffer.core().coreConfig));
     }
 
     void begin() { context->newCommand(SegmentKind::Compute, 8); }
