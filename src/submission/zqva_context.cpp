@@ -4,6 +4,7 @@
 #include "support/zqvs_diagnostics.h"
 
 #include <nyxel/command_encoder.h>
+#include <nyxel/heap.h>
 
 namespace ZQV {
 
@@ -139,6 +140,22 @@ void ContextCommon::useResourcesCommon(std::span<const TravikNyxelResource* cons
             table->bindResources(&storage.objectList, &resourceList, listFlags);
         }
         useResourceCommon(*resource, listFlags, usage);
+    }
+}
+
+void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags) {
+    for (const NYQHeap* heap : heaps) {
+        if (!heap) {
+            continue;
+        }
+        // A sparse heap's textures do not keep it alive, nor it them.
+        const bool sparse = heap->type() == NYQHeapType::Sparse;
+        if (!sparse) {
+            retainObject(heap);
+        }
+        heap->forEachResource([this, sparse, listFlags](const TravikNyxelResource& resource) {
+            sparse ? addResource(resource, listFlags) : addToKernelList(resource.res().info, listFlags);
+        });
     }
 }
 

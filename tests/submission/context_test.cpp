@@ -109,7 +109,8 @@ TEST_F(ContextTest, FencesAndTimestampsShareASidebandBufferThatGrows) {
 
 TEST_F(ContextTest, ATextureBringsItsSparseHeapAndReportsCompressedWrites) {
     const auto texture = newBuffer(256), pages = newBuffer(256);
-    const TextureResidency residency{{nullptr, pages.get()}, true, 2};
+    NYQResource* const heapResources[] = {nullptr, pages.get()};
+    const TextureResidency residency{heapResources, true, 2};
     texture->res().kind = TravikResourceKind::Texture;
     texture->res().driverData = &residency;
 

@@ -1,0 +1,157 @@
+#include "texture/zqvs_sparse_pages.h"
+
+namespace ZQV {
+namespace {
+
+/// A tile of one level, and one of the pages in it. The pages of a tile are in Morton order.
+struct TilePage {
+    NYQOrigin tile;
+    uint32_t page;
+
+    TilePage from(NYQOrigin origin) const { return {{origin.x + tile.x, origin.y + tile.y, origin.z + tile.z}, page}; }
+};
+
+/// One level of one slice.
+class LevelPages {
+public:
+    /// Nothing for a level or slice that the texture does not have, and for the levels inside the mip tail.
+    static std::optional<LevelPages> of(const TextureLayout& texture, uint64_t level, uint64_t slice) {
+        const uint32_t tailLevel = texture.hardware.isLinear() ? 0 : texture.firstMipInTail(true);
+        if (texture.requestedSparsePageSize < kTileBytes || level > tailLevel || level >= texture.mipmapLevelCount ||
+            (!texture.hardware.is3D() && slice >= texture.sliceCount())) {
+            return std::nullopt;
+        }
+        return LevelPages(texture, static_cast<uint32_t>(level), static_cast<uint32_t>(slice), level == tailLevel);
+    }
+
+    uint32_t pagesPerTile() const { return texture_.requestedSparsePageSize / kTileBytes; }
+
+    /// Only a three-dimensional texture heeds the depth.
+    NYQSize clip(NYQOrigin origin, NYQSize size) const {
+        const auto clipAxis = [](uint64_t start, uint64_t length, uint64_t extent) {
+            return std::min(length, extent - std::min(start, extent));
+        };
+        const uint32_t columns = divideRoundingUp(pageColumns_, isTail_ ? pagesPerTile() : tileSide());
+        return {clipAxis(origin.x, size.width, columns),
+                clipAxis(origin.y, size.height, divideRoundingUp(pageRows_, tileSide())),
+                texture_.hardware.is3D() ? clipAxis(origin.z, size.depth, texture_.levelDepth(level_)) : 1};
+    }
+
+    /// Nothing where a tile reaches over the edge of its level.
+    std::optional<uint32_t> pageIndex(TilePage at) const {
+        const auto x = static_cast<uint32_t>(at.tile.x);
+        const auto y = static_cast<uint32_t>(at.tile.y);
+        const auto evenBits = [](uint32_t bits) { return (bits & 1) | (bits >> 1 & 2); };
+        const uint32_t column = isTail_ ? x * pagesPerTile() + at.page : x * tileSide() + evenBits(at.page);
+        const uint32_t row = isTail_ ? 0 : y * tileSide() + evenBits(at.page >> 1);
+        if (column >= pageColumns_ || row >= pageRows_) {
+            return std::nullopt;
+        }
+        const bool is3D = texture_.hardware.is3D();
+        const uint64_t offset = texture_.getOffset(TextureLayout::View::GPU, is3D ? 0 : slice_, level_,
+                                                   is3D ? static_cast<uint32_t>(at.tile.z) : 0, 0);
+        return static_cast<uint32_t>(offset / kTileBytes + pageInLevel(column, row));
+    }
+
+private:
+    LevelPages(const TextureLayout& texture, uint32_t level, uint32_t slice, bool isTail)
+        : texture_(texture), level_(level), slice_(slice), isTail_(isTail) {
+        if (isTail) {
+            // The application sets aside tailSize() bytes of its heap, and the next slice begins behind the chain.
+            const uint64_t rest = texture.hardware.isLinear() ? texture.getPlaneSize(0, false)
+                                                              : texture.getMipmapSize() - texture.getLevelOffset(level);
+            const uint64_t bytes = std::min<uint64_t>(rest, texture.tailSize(true, false));
+            pageColumns_ = static_cast<uint32_t>(divideRoundingUp(bytes, kTileBytes));
+        } else if (const std::optional<TileGrid> grid = texture.levelGrid(level)) {
+            pageColumns_ = grid->tilesPerRow;
+            pageRows_ = grid->tileRows;
+        } else {
+            pageColumns_ = divideRoundingUp(texture.levelSizeInBlocks(level).width, texture.sparseTileSize.width);
+            pageRows_ = divideRoundingUp(texture.levelSizeInBlocks(level).height, texture.sparseTileSize.height);
+        }
+    }
+
+    uint32_t tileSide() const { return 1u << floorLog2(pagesPerTile()) / 2; }
+
+    uint64_t pageInLevel(uint32_t column, uint32_t row) const {
+        if (isTail_ || texture_.isLevelTiled(level_)) {
+            return uint64_t{row} * pageColumns_ + column;
+        }
+        // A level that is too thin for tiles is in Morton order as a whole.
+        const BlockSize page = texture_.sparseTileSize;
+        const MortonOrder order(texture_.addressingShape(level_));
+        return order.index(column * page.width, row * page.height) / (page.width * page.height);
+    }
+
+    const TextureLayout& texture_;
+    uint32_t level_;
+    uint32_t slice_;
+    bool isTail_;
+    uint32_t pageColumns_ = 0;
+    uint32_t pageRows_ = 1;
+};
+
+void forEachPage(NYQSize tiles, uint32_t pagesPerTile, auto visit) {
+    for (uint64_t z = 0; z < tiles.depth; ++z) {
+        for (uint64_t y = 0; y < tiles.height; ++y) {
+            for (uint64_t x = 0; x < tiles.width; ++x) {
+                for (uint32_t page = 0; page < pagesPerTile; ++page) {
+                    visit(TilePage{{x, y, z}, page});
+                }
+            }
+        }
+    }
+}
+
+void appendPage(SparsePageRuns& runs, bool map, uint32_t source, uint32_t destination) {
+    if (!runs.empty() && runs.back().sourcePage + runs.back().pageCount == source &&
+        runs.back().destinationPage + runs.back().pageCount == destination) {
+        ++runs.back().pageCount;
+    } else {
+        runs.push_back({map, source, 1, destination});
+    }
+}
+
+}  // namespace
+
+SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
+                                const NYQ4UpdateSparseTextureMappingOperation& operation) {
+    SparsePageRuns runs;
+    const auto level = LevelPages::of(texture, operation.textureLevel, operation.textureSlice);
+    if (!level || operation.mode > NYQSparseMappingMode::Unmap) {
+        return runs;
+    }
+    const NYQRegion& region = operation.textureRegion;
+    uint32_t heapPage = static_cast<uint32_t>(operation.heapOffset) * level->pagesPerTile();
+    forEachPage(level->clip(region.origin, region.size), level->pagesPerTile(), [&](TilePage at) {
+        if (const std::optional<uint32_t> page = level->pageIndex(at.from(region.origin))) {
+            appendPage(runs, operation.mode == NYQSparseMappingMode::Map, heapPage, *page);
+        }
+        ++heapPage;
+    });
+    return runs;
+}
+
+SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,
+                              const NYQ4CopySparseTextureMappingOperation& operation) {
+    SparsePageRuns runs;
+    const auto from = LevelPages::of(source, operation.sourceLevel, operation.sourceSlice);
+    const auto to = LevelPages::of(destination, operation.destinationLevel, operation.destinationSlice);
+    if (!from || !to) {
+        return runs;
+    }
+    const NYQRegion& region = operation.sourceRegion;
+    const NYQSize inSource = from->clip(region.origin, region.size);
+    NYQSize tiles = to->clip(operation.destinationOrigin, inSource);
+    tiles.depth = std::min(tiles.depth, inSource.depth);
+    forEachPage(tiles, from->pagesPerTile(), [&](TilePage at) {
+        const std::optional<uint32_t> sourcePage = from->pageIndex(at.from(region.origin));
+        const std::optional<uint32_t> destinationPage = to->pageIndex(at.from(operation.destinationOrigin));
+        if (sourcePage && destinationPage) {
+            appendPage(runs, false, *sourcePage, *destinationPage);
+        }
+    });
+    return runs;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,103 @@
+#include "texture/zqvs_sparse_pages.h"
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using PageRun = SparseMappingCommand::Entry;
+
+constexpr NYQSparseMappingMode kMap = NYQSparseMappingMode::Map;
+
+/// Four bytes a pixel, so a page is 64 x 64.
+TextureLayout tier1(uint32_t width, uint32_t height, uint32_t levels, uint32_t pageSize, uint32_t slices = 1,
+                    NYQTextureType type = NYQTextureType::Type2DArray) {
+    TextureParams params;
+    params.type = type;
+    params.pixelFormat = NYQPixelFormat::RGBA8;
+    params.usage = NYQTextureUsageShaderWrite;
+    params.storageMode = NYQStorageMode::Private;
+    params.width = width;
+    params.height = height;
+    (type == NYQTextureType::Type3D ? params.depth : params.arrayLength) = slices;
+    params.mipmapLevelCount = params.viewLevelCount = levels;
+    params.requestedSparsePageSize = pageSize;
+    params.placementSparse = true;
+    return TextureLayout(params);
+}
+
+TEST(SparsePagesTest, RowsOfARegionTakeConsecutiveHeapPages) {
+    const TextureLayout texture = tier1(512, 256, 1, 16384, 2);
+    ASSERT_EQ(texture.sparseTier, NYQTextureSparseTier::Tier1);
+    EXPECT_THAT(pageRunsOfUpdate(texture, {kMap, {{6, 2, 0}, {UINT64_MAX, 9, 1}}, 0, 1, 100}),
+                ElementsAre(PageRun{1, 100, 2, 32 + 22}, PageRun{1, 102, 2, 32 + 30}));
+    EXPECT_THAT(pageRunsOfUpdate(texture, {NYQSparseMappingMode::Unmap, {{}, {8, 4, 1}}}),
+                ElementsAre(PageRun{0, 0, 32, 0}));
+
+    const NYQ4UpdateSparseTextureMappingOperation ignored[] = {
+        {NYQSparseMappingMode{2}, {{}, {1, 1, 1}}},
+        {kMap, {{8, 0, 0}, {1, 1, 1}}},
+        {kMap, {{}, {1, 1, 1}}, 1, 0},
+        {kMap, {{}, {1, 1, 1}}, 0, 2},
+        {kMap, {{}, {0, 1, 1}}},
+    };
+    for (const auto& operation : ignored) {
+        EXPECT_THAT(pageRunsOfUpdate(texture, operation), IsEmpty());
+    }
+}
+
+TEST(SparsePagesTest, ALargeTileGroupsPagesAndStopsAtTheEdge) {
+    const TextureLayout texture = tier1(192, 128, 1, 65536);
+    EXPECT_THAT(pageRunsOfUpdate(texture, {kMap, {{}, {2, 1, 1}}, 0, 0, 1}),
+                ElementsAre(PageRun{1, 4, 2, 0}, PageRun{1, 6, 2, 3}, PageRun{1, 8, 1, 2}, PageRun{1, 10, 1, 5}));
+}
+
+TEST(SparsePagesTest, MappingEveryLevelCoversEachPixelsPageOnce) {
+    for (const uint32_t pageSize : {16384, 65536, 262144}) {
+        for (const auto& [width, height] : {std::pair(1024u, 1024u), std::pair(1000u, 50u), std::pair(700u, 333u)}) {
+            SCOPED_TRACE(testing::Message() << width << " x " << height << " in pages of " << pageSize);
+            const TextureLayout texture = tier1(width, height, floorLog2(width) + 1, pageSize, 2);
+            std::set<uint64_t> mapped;
+            for (uint32_t slice = 0; slice < 2; ++slice) {
+                for (uint32_t level = 0; level < texture.mipmapLevelCount; ++level) {
+                    for (const PageRun& run : pageRunsOfUpdate(texture, {kMap, {{}, {999, 999, 1}}, level, slice})) {
+                        for (uint32_t page = 0; page < run.pageCount; ++page) {
+                            ASSERT_TRUE(mapped.insert(run.destinationPage + page).second);
+                        }
+                    }
+                }
+            }
+            EXPECT_LE((*mapped.rbegin() + 1) * kTileBytes, alignUp(texture.gpuSize, kTileBytes));
+
+            for (uint32_t level = 0; level < texture.mipmapLevelCount; ++level) {
+                const auto grid = texture.levelGrid(level);
+                const MortonOrder order(texture.addressingShape(level));
+                for (uint32_t y = 0; y < texture.levelHeight(level); y += 16) {
+                    for (uint32_t x = 0; x < texture.levelWidth(level); x += 16) {
+                        const uint64_t offset =
+                            texture.getOffset(TextureLayout::View::GPU, 1, level, 0, 0) +
+                            (grid ? (y / 64 * grid->tilesPerRow + x / 64) * kTileBytes : 4 * order.index(x, y));
+                        ASSERT_TRUE(mapped.contains(offset / kTileBytes)) << level << ": " << x << ", " << y;
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST(SparsePagesTest, ACopyIsClippedToBothTextures) {
+    const TextureLayout volume = tier1(128, 64, 1, 16384, 3, NYQTextureType::Type3D);
+    const TextureLayout array = tier1(256, 64, 1, 16384, 2);
+    EXPECT_THAT(
+        pageRunsOfCopy(volume, volume, {.sourceRegion = {{0, 0, 0}, {9, 9, 9}}, .destinationOrigin = {1, 0, 1}}),
+        ElementsAre(PageRun{0, 0, 1, 3}, PageRun{0, 2, 1, 5}));
+    EXPECT_THAT(
+        pageRunsOfCopy(array, volume,
+                       {.sourceRegion = {{1, 0, 0}, {3, 1, 1}}, .sourceSlice = 1, .destinationOrigin = {0, 0, 2}}),
+        ElementsAre(PageRun{0, 5, 2, 4}));
+}
+
+}  // namespace
+}  // namespace ZQV
