@@ -1,5 +1,8 @@
 #include "device/zqvs_variant_events.h"
 
+#include "platform/system/event_source.h"
+#include "platform/system/recorder.h"
+
 #include <gtest/gtest.h>
 
 namespace ZQV {
@@ -20,6 +23,23 @@ TEST(VariantEvents, RegistrationsStopAtTheFootprintLimitWithOneNotice) {
     EXPECT_EQ(registry.size(), 13107u);
     registry.registerVariantEventInfo(&variants.back(), {});
     EXPECT_EQ(registry.size(), 13108u);
+}
+
+TEST(VariantEvents, AreEmittedAgainWhenSignpostsAreSwitchedOn) {
+    for (const bool internalBuild : {false, true}) {
+        VariantEventRegistry registry(internalBuild);
+        const char variants[2] = {};
+        registry.registerVariantEventInfo(&variants[0], {"old", "", "", "", 0, 0, 0, 0, false});
+        registry.registerVariantEventInfo(&variants[0], {"new", "", "", "", 0, 0, 0, 0, true});
+        registry.registerVariantEventInfo(&variants[1], {"new", "", "", "", 0, 0, 0, 0, false});
+
+        const sys::Recorder recorder;
+        sys::postNotification(kSignpostEnablementNotification, 1);
+        sys::postNotification(kSignpostEnablementNotification, 0);
+        const auto events = recorder.signposts("FunctionCompiled");
+        ASSERT_EQ(events.size(), internalBuild ? 2u : 1u);
+        EXPECT_TRUE(events[0].message.starts_with("Name=new "));
+    }
 }
 
 }  // namespace

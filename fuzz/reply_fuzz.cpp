@@ -1,0 +1,96 @@
+// Whatever passes as a compiler reply can be remapped and linked without a step outside its tables and sections.
+// The first corpus directory on the command line is given two images to start from.
+#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "compiler/linker/zqvs_dynamic_loader.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/placed_image.h"
+#include "tests/support/test_image.h"
+
+#include <filesystem>
+#include <fstream>
+
+using namespace ZQV;
+using namespace ZQV::DynamicLoader;
+
+namespace {
+
+/// A larger common section is fine, but only costs the fuzzer its memory.
+constexpr uint64_t kMaxCommonSize = 1 << 20;
+
+void remap(const ZQKDeserializedReply& reply) {
+    static const std::vector<uint32_t> offsets(1 << 14);
+    for (const RemapStyle style : {RemapStyle::Direct, RemapStyle::ExecuteIndirect, RemapStyle::Intersection}) {
+        for (const bool extra : {false, true}) {
+            ProgramBindingRemap(reply, ProgramType::Compute,
+                                {.useExtraMetadata = extra, .style = style, .driverOffsets = offsets});
+        }
+    }
+    ProgramBindingRemap::isShaderExecuteIndirectCompatible(reply, false);
+    for (const bool deferred : {false, true}) {
+        std::ignore = ProgramBindingsAndDMAList(reply, deferred);
+    }
+    VisibleFunctionsMap().populate(reply, 0);
+}
+
+void link(const ZQKDeserializedReply& reply) {
+    // Never destroyed: the platform may be gone by the time that statics are.
+    static const auto* const owner = new Ref<ZQVDeviceBase>(newTestDevice());
+    Device& device = Device::of(**owner);
+    test::PlacedImage placed(reply, device, "input", uint64_t{1} << 36);
+    GOTOffsetCounter counter;
+    placed.linkInfo.applyInternalRelocations(placed.sections, counter);
+    for (const auto& [name, symbol] : placed.linkInfo.exportedSymbols) {
+        placed.linkInfo.applySPIRelocation(name, 1, placed.sections);
+    }
+
+    RuntimeState first, second;
+    const DylibBuiltinState::MainBuiltinPsoState builtin;
+    const ModuleInfo modules[] = {{&placed.linkInfo, placed.sections}};
+    for (const EntryPointInfo& entry : {EntryPointInfo{&first, &first}, EntryPointInfo{&second, &first}}) {
+        std::string error;
+        load(
+            device,
+            {.modules = modules, .modulesToLink = modules, .entryPoints = {&entry, 1}, .mainBuiltinPsoState = &builtin},
+            &error);
+    }
+    placed.linkInfo.revertInternalRelocations(placed.sections);
+}
+
+void useReply(std::span<const uint8_t> image) {
+    ZQKDeserializedReply reply;
+    if (!reply.deserialize(image) || reply.section(ReplySection::Common).size > kMaxCommonSize) {
+        return;
+    }
+    remap(reply);
+    link(reply);
+}
+
+void writeSeed(const std::filesystem::path& path, const std::vector<uint8_t>& image) {
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
+    for (const std::filesystem::path directory : std::span(*argv, static_cast<size_t>(*argc))) {
+        if (!is_directory(directory)) {
+            continue;
+        }
+        writeSeed(directory / "image", test::completeTestImage());
+        writeSeed(directory / "array", ImageBuilder::buildArray({{"a", test::completeTestImage()}}));
+        break;
+    }
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    useReply({data, size});
+    if (ZQKReplyArray array; array.deserialize({data, size})) {
+        array.getDebugStringAvailableNames();
+        for (const std::span<const uint8_t> member : array.members()) {
+            useReply(member);
+        }
+    }
+    return 0;
+}

@@ -1,0 +1,78 @@
+#include "platform/kernex/kernel.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
+
+namespace ZQV {
+namespace {
+
+using SamplerStateEncoderGen4::SamplerStateFields;
+using SamplerCache = DeviceTest;
+
+const SamplerGen3& implOf(const Ref<NYQSamplerState>& sampler) {
+    return ZQVQ7TFamilySampler::implOf(*sampler);
+}
+
+void notify(uint64_t value) {
+    kernel::postNotification(0, toUnderlying(KernelNotification::SamplerPatch), value);
+}
+
+TEST_F(SamplerCache, EqualDescriptionsShareASamplerWhileItLives) {
+    NYQSamplerDescriptor descriptor;
+    descriptor.lodBias = 0.5f;
+    Ref<NYQSamplerState> sampler = device->newSamplerStateWithDescriptor(descriptor);
+    const uint32_t index = implOf(sampler).index();
+    EXPECT_EQ(device->newSamplerStateWithDescriptor(descriptor), sampler);
+    EXPECT_EQ(core.samplerHeap.read<uint64_t>(index), SamplerStateFields(SamplerDescriptor::from(descriptor)).word);
+
+    NYQSamplerDescriptor other = descriptor;
+    other.label = "other";
+    other.resourceIndex = 40;
+    EXPECT_EQ(device->newSamplerStateWithDescriptor(other)->gpuResourceID(), 40u);
+    other = descriptor;
+    other.lodMinClamp = 1;
+    other.lodMaxClamp = 2;
+    EXPECT_EQ(core.samplers.findOrCreateSamplerWithOverride(*sampler, 1, 2),
+              device->newSamplerStateWithDescriptor(other));
+
+    const WeakRef<NYQSamplerState> first = std::exchange(sampler, nullptr);
+    EXPECT_TRUE(first.expired());
+    const auto bindless = core.samplers.allocateBindlessConstantSampler(SamplerDescriptor::unnormalized());
+    EXPECT_EQ(core.samplers.allocateBindlessConstantSampler(SamplerDescriptor::unnormalized()), bindless);
+    EXPECT_TRUE(device->newSamplerStateWithDescriptor(descriptor));
+}
+
+TEST_F(SamplerCache, NotificationReachesEveryLiveWordAndLaterOnes) {
+    constexpr uint64_t kOverride = uint64_t{0x3E} << 54;
+    const Ref<NYQSamplerState> sampler = device->newSamplerStateWithDescriptor({});
+    const uint64_t plain = implOf(sampler).word();
+    uint64_t listed = 1, unlisted = 1, late = uint64_t{1} << 54;
+    const ConstantSamplerList list = core.samplers.registerConstantSamplerList({&listed});
+    std::ignore = core.samplers.registerConstantSamplerList({&unlisted});
+
+    notify(3);
+    const ConstantSamplerList lateList = core.samplers.registerConstantSamplerList({&late});
+    const auto bindless = core.samplers.allocateBindlessConstantSampler(SamplerDescriptor::from({}));
+    EXPECT_EQ((std::array{implOf(sampler).word(), bindless->word(), listed, unlisted, late}),
+              (std::array<uint64_t, 5>{plain | kOverride, plain | kOverride, 1 | kOverride, 1, kOverride}));
+    notify(0);
+    EXPECT_EQ((std::array{implOf(sampler).word(), bindless->word(), listed}),
+              (std::array<uint64_t, 3>{plain, plain, 1}));
+}
+
+TEST_F(SamplerCache, ThreadsThatMakeAndDropSamplersLoseNoSlot) {
+    const size_t intervals = core.samplerHeap.freeIntervals().size();
+    test::runOnThreads(4, [&](auto thread) {
+        for (uint32_t i = 0; i < 200; ++i) {
+            NYQSamplerDescriptor descriptor;
+            descriptor.maxAnisotropy = 1 + i % 3;
+            EXPECT_NE(device->newSamplerStateWithDescriptor(descriptor)->resourceIndex(), 0u);
+            if (thread == 0 && i % 20 == 0) {
+                notify(i % 40);
+            }
+        }
+    });
+    EXPECT_EQ(core.samplerHeap.freeIntervals().size(), intervals);
+}
+
+}  // namespace
+}  // namespace ZQV
