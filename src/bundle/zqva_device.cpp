@@ -2,7 +2,7 @@
 #include "bundle/zqva_device.h"
 
 #include "compiler/zqva_compiler_target.h"
-#include "support/zqva_trace_event.h"
+#include "device/zqvs_substream_processor.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
@@ -48,8 +48,24 @@ bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port, uint32_t simulta
     setSegmentByteThreshold(getSystemMemorySize());
     if (!succeeded) {
         ZQV_ERROR("Device creation failed");
+        return false;
     }
-    return succeeded;
+    core().slots.emplace<EncoderComputeServiceCDMSubstreamProcessor>();
+    _registerForSignpostEnablement();
+    return true;
+}
+
+/// A trace that starts now is told of the labelled pipelines and the resources that exist already.
+void ZQVQ7TFamilyDevice::_registerForSignpostEnablement() {
+    _signpostEnablementCallback = [weakDevice = WeakRef(this)](bool enabled) {
+        if (Ref<ZQVQ7TFamilyDevice> device = enabled ? weakDevice.lock() : nullptr) {
+            device->core().pipelineStates.announce();
+            device->deviceRef().memoryInfo().getAnnotationListAndEmitResourceInfo();
+            // Teardown waits for this queue, so the last reference must not go on it.
+            sys::WorkQueue::global().async([released = std::move(device)] {});
+        }
+    };
+    zqvaSignpostRegisterForEnablement(_signpostEnablementCallback);
 }
 
 void ZQVQ7TFamilyDevice::performDeferredSetup() {
@@ -61,6 +77,7 @@ void ZQVQ7TFamilyDevice::performDeferredSetup() {
 
 // The core's objects call back into this one as they go, so it goes while this one is whole.
 ZQVQ7TFamilyDevice::~ZQVQ7TFamilyDevice() {
+    zqvaSignpostDeregisterForEnablement(_signpostEnablementCallback);
     _impl.reset();
 }
 

@@ -5,6 +5,7 @@
 #include "bundle/zqva_device_capabilities.h"
 #include "device/zqvs_device.h"
 #include "hardware/zqvs_target_arch.h"
+#include "support/zqva_trace_event.h"
 
 namespace ZQV {
 
@@ -134,12 +135,14 @@ protected:
 
 private:
     void performDeferredSetup();
+    void _registerForSignpostEnablement();
     DeviceSettings& settings() const { return core().settings; }
 
     ZQVATelemetry _telemetry;
     std::unique_ptr<Device> _impl;
     NYQTargetDeviceInfo targetDeviceInfo_;
     sys::Once deferredSetup_;
+    SignpostEnablementCallback _signpostEnablementCallback;
 };
 
 class ZQVQ7TDevice final : public ZQVQ7TFamilyDevice {

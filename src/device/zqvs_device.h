@@ -3,6 +3,7 @@
 #pragma once
 
 #include "device/zqva_performance_state.h"
+#include "device/zqva_pipeline_state_list.h"
 #include "device/zqva_telemetry.h"
 #include "device/zqvs_constant_samplers.h"
 #include "device/zqvs_device_options.h"
@@ -75,6 +76,7 @@ public:
 
     NullTexture nullTexture;
     TravikGroupSet resourceGroupIdentifiers{};  ///< Those in use. It changes only on the resource groups' queue.
+    PipelineStateList pipelineStates{switches.internalBuild};
     PerformanceState performanceState;
     ShaderSampling shaderSampling;
     PoolDecay decay;

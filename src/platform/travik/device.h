@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/kernex/kernex.h"
+#include "platform/travik/memory_info.h"
 #include "platform/travik/resource_pool.h"
 
 #include <nyxel/device.h>
@@ -35,6 +36,7 @@ public:
     KernexConnect connection() const { return connection_.get(); }
     uint64_t registryID() const { return registryID_; }
     TravikAddressSpace& addressSpace() const { return *addressSpace_; }
+    TravikMemoryInfo& memoryInfo() { return memoryInfo_; }
     const Ref<TravikFenceIndices>& fenceIndices() const { return fenceIndices_; }
 
     /// A zeroed piece of a buffer that small resources with the same options share. Empty on refusal.
@@ -63,6 +65,7 @@ private:
     uint64_t registryID_;
     Ref<TravikAddressSpace> addressSpace_;
     Ref<TravikFenceIndices> fenceIndices_;
+    TravikMemoryInfo memoryInfo_;
     TravikResourcePools pools_;
 
     std::mutex primariesLock_;

@@ -146,6 +146,10 @@ NYQDevice* TravikResourceRecord::deviceObject() const {
     return device->object();
 }
 
+void TravikResourceRecord::registerWithDevice() const {
+    device->memoryInfo().addResource(*object);
+}
+
 NYQPurgeableState TravikResourceRecord::exchangePurgeableState(NYQPurgeableState state) {
     return state == NYQPurgeableState::KeepCurrent ? purgeableState_ : std::exchange(purgeableState_, state);
 }

@@ -132,6 +132,7 @@ public:
     const Ref<TravikSubResource>& subResource() const { return subResource_; }
     /// The device object, for the resource to answer with.
     NYQDevice* deviceObject() const;
+    void registerWithDevice() const;
 
     NYQPurgeableState exchangePurgeableState(NYQPurgeableState state);
     /// The emitter is called whenever the resource announces itself again.
@@ -183,6 +184,7 @@ protected:
     bool finishInit(bool succeeded) {
         if (succeeded) {
             this->setDevice(_res.deviceObject());
+            _res.registerWithDevice();
         }
         return succeeded;
     }

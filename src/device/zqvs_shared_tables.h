@@ -1,0 +1,80 @@
+// Device-wide, de-duplicated tables of depth biases and of scissor rectangles, which render passes can index in place
+// of tables of their own. This GPU generation has both switched off, so its devices build neither.
+#pragma once
+
+#include "memory/zqvs_device_internal_buffer.h"
+
+#include <map>
+
+namespace nyxel {
+class NYQResourceList;
+class TravikResourceList;
+}  // namespace nyxel
+
+namespace ZQV {
+
+struct SharedTableEntry {
+    static constexpr uint32_t kNoIndex = 0xFFFFFFFF;
+
+    bool found() const { return index != kNoIndex; }
+
+    uint32_t index = kNoIndex;
+    GpuAddress address = 0;
+    std::byte* bytes = nullptr;
+    /// Without an index: true when the table is full, false when the caller's base address is stale.
+    bool sameBuffer = false;
+};
+
+/// The constant, the slope scale and the clamp.
+using DepthBiasKey = std::array<float, 3>;
+
+struct scissorMapInfo {
+    struct Rectangle {
+        uint32_t firstCorner;
+        uint32_t secondCorner;
+        std::array<uint32_t, 2> depthRange;
+        auto operator<=>(const Rectangle&) const = default;
+    };
+
+    uint32_t count = 0;
+    std::array<Rectangle, 16> rectangles{};
+    auto operator<=>(const scissorMapInfo&) const = default;
+};
+
+/// A table of 65,535 slots of `kSlotBytes`.
+template <class Key, size_t kSlotBytes>
+class SharedTable {
+public:
+    explicit SharedTable(TravikDevice& device) : storage_(device) {}
+
+    /// Lists the buffer and returns its address, or 0 when there is no memory.
+    GpuAddress getBuffer(NYQResourceList& apiList, TravikResourceList* kernelList);
+    /// Ends every index and address given so far. Commands that listed the buffer keep it alive.
+    void reset();
+
+protected:
+    /// Without a key the slots are new, and no later request finds them.
+    SharedTableEntry findOrCreate(const Key* key, uint32_t slotCount, GpuAddress expectedBase);
+
+    sys::UnfairLock lock_;
+
+private:
+    std::map<Key, uint32_t> indices_;
+    uint32_t nextIndex_ = 0;
+    DeviceInternalBuffer storage_;
+};
+
+class DepthBiasTable : public SharedTable<DepthBiasKey, sizeof(DepthBiasKey)> {
+public:
+    using SharedTable::SharedTable;
+    SharedTableEntry findOrCreateDepthBiasIndex(const DepthBiasKey& bias, GpuAddress expectedBase);
+};
+
+class ScissorTable : public SharedTable<scissorMapInfo, sizeof(scissorMapInfo::Rectangle)> {
+public:
+    using SharedTable::SharedTable;
+    /// The caller writes the rectangles.
+    SharedTableEntry findOrCreateScissorIndex(const scissorMapInfo& scissors, GpuAddress expectedBase);
+};
+
+}  // namespace ZQV

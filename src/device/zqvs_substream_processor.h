@@ -1,0 +1,22 @@
+// The device's keeper of fences between compute substreams. This GPU orders its substreams in the control stream, so
+// no encoder leaves a fence here.
+#pragma once
+
+#include "device/zqvs_device_slots.h"
+#include "platform/system/work_queue.h"
+#include "support/zqvs_base.h"
+
+#include <nyxel/forward.h>
+
+#include <vector>
+
+namespace ZQV {
+
+struct EncoderComputeServiceCDMSubstreamProcessor {
+    static constexpr auto kSlot = DeviceSlot::SubstreamProcessor;
+
+    const Ref<sys::WorkQueue> fenceQueue = sys::WorkQueue::serial("zqv.compute.substream-fences");
+    std::vector<Ref<NYQFence>> fences;  ///< Only on the fence queue.
+};
+
+}  // namespace ZQV

@@ -1,0 +1,178 @@
+#include "platform/kernex/kernel.h"
+#include "platform/system/clock.h"
+#include "platform/system/host.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
+#include "tests/support/signpost_switch.h"
+
+#include <nyxel/command_queue.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using namespace std::chrono_literals;
+using Interval = FreeIntervalList::Interval;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+/// The clock is taken over before the device's timers start.
+struct OnManualClock {
+    sys::ManualClock clock;
+};
+
+class RunningDeviceTest : protected OnManualClock, public DeviceTest {
+protected:
+    void cacheCommandBuffers(size_t count) {
+        std::vector<Ref<NYQCommandBuffer>> live(count);
+        std::ranges::generate(live, [&] { return queue->commandBuffer(); });
+    }
+
+    static bool commits(NYQDevice& device) {
+        const auto commandBuffer = device.newCommandQueue()->commandBuffer();
+        commandBuffer->commit();
+        commandBuffer->waitUntilCompleted();
+        return commandBuffer->status() == NYQCommandBufferStatus::Completed;
+    }
+
+    static std::vector<std::byte> profileProgram(NYQDevice& device) {
+        const auto bytes = Device::of(device).profileControl().allocation().bytes();
+        return {bytes.begin(), bytes.end()};
+    }
+
+    Ref<NYQCommandQueue> queue = device->newCommandQueue();
+};
+
+TEST_F(RunningDeviceTest, TheDeferredSetupFillsTheNullEntriesAndLeavesRoomToReserve) {
+    EXPECT_EQ(core.pipelineTable.read<uint64_t>(0), 0x1AB0300u);
+    EXPECT_EQ(core.indirectCommandBufferTable.read<uint64_t>(0), 0x1AB0400u);
+    EXPECT_THAT(core.textureHeap.read<TextureDescriptorWords>(0, kTextureReadDescriptors),
+                ElementsAre(0x200000000B6D0019, core.nullTexture.buffer->gpuAddress() >> 4, 0, 0));
+    EXPECT_EQ(core.textureHeap.read<TextureDescriptorWords>(0, kTextureWriteDescriptors)[3], 0x100u);
+
+    device->reserveResourceIndicesForResourceType(NYQResourceType::Sampler, std::array<uint64_t, 2>{9, 3});
+    EXPECT_THAT(core.samplerHeap.freeIntervals(), ElementsAre(Interval{1, 2}, Interval{4, 5}, Interval{10, 6}));
+    EXPECT_EQ(device->resourcePatchingTypeForResourceType(NYQResourceType::Heap), NYQResourcePatchingType::None);
+}
+
+TEST_F(RunningDeviceTest, ASecondDeviceOutlivesTheFirst) {
+    auto first = newTestDevice();
+    const auto second = newTestDevice();
+    EXPECT_TRUE(commits(*first) && commits(*second));
+    first.reset();
+    EXPECT_TRUE(commits(*second));
+
+    const auto before = profileProgram(*second);
+    kernel::editReplies([](auto& replies) { replies.profileControl.settings = 0x0303; });
+    kernel::postNotification(1, 1, 0);
+    EXPECT_EQ(profileProgram(*second), before);
+    kernel::postNotification(0, 1, 0);
+    EXPECT_NE(profileProgram(*second), before);
+}
+
+TEST_F(RunningDeviceTest, NotificationsThatCannotBeFollowedAreReported) {
+    kernel::failSelector(kKernelMethodProfileControl, kKernexError);
+    const std::string reports = test::captureStandardError([] {
+        kernel::postNotification(0, 2, 0);
+        kernel::postNotification(0, 1, 0);
+    });
+    EXPECT_THAT(reports, AllOf(HasSubstr("Invalid ZQV device notification"), HasSubstr("Falling back on default")));
+}
+
+TEST_F(RunningDeviceTest, AnIdleDeviceGivesItsMemoryBackStepByStep) {
+    clock.advance(1s);
+    cacheCommandBuffers(8);
+    core.depthBounceBuffer.getBufferInfo(4096);
+    clock.advance(2s);
+    for (const uint32_t left : {8, 7, 6, 3, 0}) {
+        EXPECT_EQ(core.blocks.commandBuffers.cachedCount(), left);
+        EXPECT_EQ(core.depthBounceBuffer.size(), left != 0 ? 4096u : 0u);
+        clock.advance(3s);
+    }
+    // Once purged it rests until the next activity, and with a command buffer alive it is not idle.
+    core.depthBounceBuffer.getBufferInfo(4096);
+    clock.advance(60s);
+    auto alive = queue->commandBuffer();
+    clock.advance(60s);
+    EXPECT_EQ(core.depthBounceBuffer.size(), 4096u);
+    alive.reset();
+    clock.advance(15s);
+    EXPECT_EQ(core.depthBounceBuffer.size(), 0u);
+}
+
+TEST_F(RunningDeviceTest, OnlyCriticalMemoryPressurePurgesTheHeaps) {
+    cacheCommandBuffers(8);
+    core.heaps.generic.allocateImpl(1 * MiB);
+    const uint64_t held = device->currentAllocatedSize();
+    sys::postMemoryPressure(sys::MemoryPressure::Warning);
+    EXPECT_EQ(device->currentAllocatedSize(), held);
+    sys::postMemoryPressure(sys::MemoryPressure::Critical);
+    EXPECT_LT(device->currentAllocatedSize(), held - 1 * MiB);
+    EXPECT_EQ(core.blocks.commandBuffers.cachedCount(), 0u);
+}
+
+TEST_F(RunningDeviceTest, UberVariantsGoASecondAfterTheirLastUse) {
+    int purges = 0;
+    UberVariants& variants = core.decay.endOfTileVariants;
+    variants.setPurge([&] { ++purges; });
+    variants.addUse();
+    variants.addUse();
+    variants.removeUses(1);
+    clock.advance(2s);
+    variants.removeUses(1);
+    variants.addUse();
+    clock.advance(2s);
+    EXPECT_EQ(purges, 0);
+    variants.removeUses(1);
+    clock.advance(5s);
+    EXPECT_EQ(purges, 1);
+}
+
+TEST_F(RunningDeviceTest, ALateTraceLearnsOfLabelledPipelinesAndLiveResources) {
+    struct Pipeline : NYQDeviceObject, LabelAnnouncer {
+        explicit Pipeline(std::string_view label) { setLabel(label); }
+        void emitLabelSignpost() const override {
+            sys::emitSignpost(kShaderTimelineLog, "Label", "%s", label().c_str());
+        }
+    };
+    sys::host().internalBuild = true;
+    const auto internal = newTestDevice();
+    const std::array pipelines{makeRef<Pipeline>("kept"), makeRef<Pipeline>("")};
+    for (const auto& pipeline : pipelines) {
+        Device::of(*internal).pipelineStates.add(pipeline.get());
+        core.pipelineStates.add(pipeline.get());
+    }
+    Device::of(*internal).pipelineStates.add(makeRef<Pipeline>("released").get());
+    const auto buffer = device->newBufferWithLength(64);
+    buffer->setLabel("vertices");
+
+    const SignpostRecorder recorder;
+    const auto withMessage = [](auto matcher) { return testing::Field(&sys::SignpostEvent::message, matcher); };
+    EXPECT_THAT(recorder.signposts("Label"), ElementsAre(withMessage("kept")));
+    EXPECT_THAT(recorder.signposts("Nyxel Buffer Resource"),
+                Contains(withMessage(AllOf(HasSubstr("Label=vertices"), HasSubstr("Action=Echo")))));
+}
+
+TEST(DeviceTeardown, RacesWithNotificationsPressureAndTraces) {
+    std::atomic<bool> done = false;
+    test::runOnThreads(2, [&](unsigned thread) {
+        for (int round = 0; thread == 0 && round < 10; ++round) {
+            newTestDevice()->setupDeferred();
+        }
+        if (thread == 0) {
+            done = true;
+        }
+        while (!done) {
+            kernel::postNotification(0, 1, 0);
+            sys::postMemoryPressure(sys::MemoryPressure::Critical);
+            sys::postNotification(kSignpostEnablementNotification, 1);
+            sys::postNotification(kSignpostEnablementNotification, 0);
+        }
+    });
+    sys::waitUntilIdle();
+    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,45 @@
+#include "device/zqva_depth_stencil_state.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
+
+namespace ZQV {
+namespace {
+
+using enum NYQCompareFunction;
+using enum NYQStencilOperation;
+using DepthStencilTest = DeviceTest;
+
+TEST(DepthStencilWords, FollowTheDescriptor) {
+    const struct {
+        NYQDepthStencilDescriptor descriptor;
+        uint64_t control, stencil;
+        uint16_t access;
+    } cases[] = {
+        {{}, 0x0720000000000000, 0x0E0000000E000000, 0},
+        {{Less, true, {Equal, Keep, Keep, Replace, 0xFF, 0x0F}}, 0x01000000000C0000, 0x0E0000000402FF0F, 0xF},
+        {{Less, false, {Always, Invert, Zero, Zero, 0xFF, 0}}, 0x0120000000000000, 0x0E0000000E000000, kReadsDepth},
+        {{Never, false, {}, {Greater, Invert, Zero, Keep, 3, 0}},
+         0x00200000000C0000,
+         0x094803000E000000,
+         kReadsStencil},
+    };
+    for (const auto& c : cases) {
+        const DepthStencilState state(c.descriptor);
+        EXPECT_EQ(std::bit_cast<uint64_t>(state.depthstencil_isp_bits), c.control);
+        EXPECT_EQ(std::bit_cast<uint64_t>(state.stencil_isp_bits), c.stencil);
+        EXPECT_EQ(state.load_store_needs, c.access);
+    }
+    EXPECT_EQ(DepthStencilState().desc.dword, 0xFFFFFFFF1C00E007);
+}
+
+TEST_F(DepthStencilTest, ThreadsThatAskForOneStateGetOneObject) {
+    std::array<Ref<NYQDepthStencilState>, 8> states;
+    test::runOnThreads(8, [&](unsigned i) { states[i] = device->newDepthStencilStateWithDescriptor({Less, true}); });
+    EXPECT_EQ(std::ranges::count(states, states[0]), 8);
+    EXPECT_TRUE(states[0]->writesDepth());
+    EXPECT_NE(device->newDepthStencilStateWithDescriptor({Less, true, {}, {}, "other"}), states[0]);
+    EXPECT_NE(device->newDepthStencilStateWithDescriptor({Less, true, {}, {.readMask = 1}}), states[0]);
+}
+
+}  // namespace
+}  // namespace ZQV

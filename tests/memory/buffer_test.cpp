@@ -1,0 +1,114 @@
+#include "platform/system/host.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/signpost_switch.h"
+
+#include <nyxel/resource_group.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using testing::HasSubstr;
+
+using BufferTest = DeviceTest;
+
+constexpr GpuAddress kPinnedBase = uint64_t{1} << 41;
+
+TEST_F(BufferTest, SmallBuffersShareAnAllocationWhereTheyMay) {
+    const auto small = device->newBufferWithLength(100, NYQResourceStorageModePrivate);
+    EXPECT_NE(small->parentGPUAddress(), 0u);
+    EXPECT_EQ(small->gpuAddress() % 256, 0u);
+    EXPECT_TRUE(small->contents());
+    EXPECT_EQ(small->res().gpuVirtualAddress, small->gpuAddress());
+    EXPECT_EQ(small->res().length, 100u);
+    EXPECT_EQ(device->newBufferWithLength(16384)->parentGPUSize(), 0u);
+
+    travikControl().fault(TravikFailure::SubAllocation).failNth(1);
+    const auto fallback = device->newBufferWithLength(100, NYQResourceStorageModePrivate);
+    EXPECT_EQ(fallback->allocatedSize(), 16384u);
+    EXPECT_EQ(fallback->resourceOptions(), NYQResourceStorageModePrivate);
+    EXPECT_FALSE(device->newBufferWithLength(UINT64_MAX));
+}
+
+TEST_F(BufferTest, APinnedBufferLiesInItsParentOrOnItsOwn) {
+    const auto pinnedAt = [&](GpuAddress address) {
+        return device->newBufferWithDescriptor(
+            {.length = 512, .pinnedGPUAddress = address, .parentGPUAddress = kPinnedBase, .parentGPUSize = 32768});
+    };
+    travikControl().fault(TravikFailure::SubAllocation).failNth(1);
+    auto buffer = pinnedAt(kPinnedBase + 16384);
+    EXPECT_EQ(buffer->gpuAddress(), kPinnedBase + 16384);
+    EXPECT_EQ(buffer->parentGPUAddress(), 0u);
+
+    buffer.reset();
+    buffer = pinnedAt(kPinnedBase + 256);
+    EXPECT_EQ(buffer->gpuAddress(), kPinnedBase + 256);
+    EXPECT_EQ(buffer->parentGPUAddress(), kPinnedBase);
+    EXPECT_FALSE(pinnedAt(kPinnedBase - 256));
+    EXPECT_FALSE(pinnedAt(kPinnedBase + 32768 - 256));
+}
+
+TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
+    alignas(16384) static std::array<std::byte, 16384> bytes{std::byte{42}};
+    bool released = false;
+    auto borrowed = device->newBufferWithBytesNoCopy(bytes, 0, [&](void*, uint64_t) { released = true; });
+    EXPECT_EQ(borrowed->contents(), bytes.data());
+    const auto copy = device->newBufferWithBytes(bytes);
+    EXPECT_EQ(*static_cast<std::byte*>(copy->contents()), std::byte{42});
+    EXPECT_TRUE(device->newBufferWithDescriptor({.length = 16384, .addressRanges = {{copy->gpuAddress(), 16384}}}));
+    EXPECT_EQ(device->newBufferWithLength(GiB, 0, NYQSparsePageSize::Size64K)->contents(), nullptr);
+    borrowed.reset();
+    EXPECT_TRUE(released);
+}
+
+TEST_F(BufferTest, TelemetryCountsByStorageMode) {
+    device->newBufferWithLength(1, NYQResourceStorageModePrivate | NYQResourceHazardTrackingModeUntracked);
+    device->newBufferWithDescriptor({.length = 1, .storageMode = NYQStorageMode::Managed});
+    travikControl().fault(TravikFailure::Resource).failAlways();
+    EXPECT_FALSE(device->newBufferWithLength(1, NYQResourceStorageModeMemoryless));
+    EXPECT_FALSE(device->newBufferWithBytes(std::array<std::byte, 4>{}));
+
+    EXPECT_EQ(core.telemetry.value(Counter::StorageModePrivate), 1u);
+    EXPECT_EQ(core.telemetry.value(Counter::StorageModeManaged), 1u);
+    EXPECT_EQ(core.telemetry.value(Counter::StorageModeShared), 0u);
+    EXPECT_EQ(core.telemetry.value(Counter::NyxelAllocatedBuffer), 3u);
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::UntrackedResource));
+}
+
+TEST_F(BufferTest, AnInternalBufferGetsItsOwnEventNameOnlyAfterItsCreation) {
+    SignpostRecorder recorder;
+    recorder.clear();
+    ZQVBuffer::newInternalBuffer(core.deviceRef, 64, 0, InternalBufferType::IndexPool);
+    const auto events = recorder.signposts();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].name, "Nyxel Buffer Resource");
+    EXPECT_THAT(events[0].message, AllOf(HasSubstr("Size=64 "), HasSubstr("Packed2=49 "), HasSubstr("Action=Create")));
+    EXPECT_EQ(events[1].name, "ZQV Internal Buffer Resource");
+    EXPECT_THAT(events[1].message, HasSubstr("Action=Destroy"));
+}
+
+TEST_F(BufferTest, ResourceGroupsTakeTheLowestFreeIdentifier) {
+    const auto member = device->newBufferWithLength(256);
+    const auto outsider = device->newBufferWithLength(256);
+    const auto newGroup = [&](NYQResource* resource) { return device->newResourceGroupFromResources({&resource, 1}); };
+    EXPECT_FALSE(device->newResourceGroupFromResources({}));
+
+    std::vector<Ref<NYQResourceGroup>> groups(256);
+    std::ranges::generate(groups, [&] { return newGroup(member.get()); });
+    EXPECT_FALSE(newGroup(member.get()));
+    EXPECT_TRUE(groups[200]->containsResource(member.get()));
+    EXPECT_FALSE(groups[200]->containsResource(outsider.get()));
+
+    groups[70].reset();
+    groups[70] = newGroup(outsider.get());
+    EXPECT_EQ(groups[70]->groupIndex(), 70);
+    EXPECT_FALSE(groups[70]->containsResource(member.get()));
+
+    groups.clear();
+    sys::host().bootArguments["disable_drop_hints"] = 1;
+    EXPECT_FALSE(newGroup(member.get()));
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,119 @@
+#include "memory/zqvs_heap.h"
+
+#include "memory/zqvs_device_internal_buffer.h"
+#include "platform/travik/device.h"
+#include "tests/support/allocation_counter.h"
+#include "tests/support/process.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+
+class HeapTest : public testing::Test {
+protected:
+    static std::vector<uint64_t> chunkSizes(Heap& heap) {
+        std::vector<uint64_t> sizes;
+        heap.forEachChunk([&](TravikNyxelResource& chunk) { sizes.push_back(chunk.allocatedSize()); });
+        return sizes;
+    }
+
+    TravikDevice device;
+    AtomicVersion version;
+    HeapSet heaps{device, version};
+};
+
+TEST_F(HeapTest, RandomBlocksNeverOverlapAndShrinkFreesEverything) {
+    for (Heap* heap : {&heaps.generic, &heaps.indirectCode, &heaps.intersectionFunctionTables}) {
+        std::mt19937 random(2);
+        std::vector<HeapAllocation> live;
+        const auto pattern = [](const HeapAllocation& block) { return std::byte(block.gpuAddress() / 64); };
+        for (int step = 0; step < 2000; ++step) {
+            if (live.empty() || random() % 3 != 0) {
+                const auto& block = live.emplace_back(heap->allocateImpl(random() % (step % 8 ? 300 : 6000)));
+                const _TravikNyxelResource& chunk = block.resource()->res();
+                ASSERT_EQ(block.gpuAddress() - chunk.gpuAddress,
+                          uint64_t(block.cpuAddress() - static_cast<std::byte*>(chunk.virtualAddress)));
+                std::ranges::fill(block.bytes(), pattern(block));
+            } else {
+                std::swap(live[random() % live.size()], live.back());
+                live.pop_back();
+            }
+        }
+        heap->shrink();
+        EXPECT_EQ(heap->liveBlockCount(), live.size());
+        for (const HeapAllocation& block : live) {
+            ASSERT_EQ(uint64_t(std::ranges::count(block.bytes(), pattern(block))), block.size());
+        }
+        live.clear();
+        heap->shrink();
+        EXPECT_THAT(chunkSizes(*heap), ElementsAre());
+    }
+}
+
+TEST_F(HeapTest, ChunksGrowToALimitAndLargeRequestsGetTheirOwn) {
+    const HeapAllocation large = heaps.code.allocateImpl(100'000);
+    EXPECT_THAT(chunkSizes(heaps.code), ElementsAre(114'688));
+    EXPECT_EQ(large.resource()->label(), "ZQVHeap with guard (large)");
+    EXPECT_EQ(large.gpuAddress(), large.resource()->res().gpuAddress + 64);
+    EXPECT_EQ(version.load(), 0u);
+
+    std::vector<HeapAllocation> live;
+    while (version.load() < 7) {
+        live.push_back(heaps.indirectGeneric.allocateImpl(60'000));
+    }
+    EXPECT_THAT(chunkSizes(heaps.indirectGeneric),
+                ElementsAre(64 * KiB, 256 * KiB, 1 * MiB, 4 * MiB, 8 * MiB, 16 * MiB, 16 * MiB));
+}
+
+TEST_F(HeapTest, FreedBlocksAreReusedBySizeAndNeverMerged) {
+    HeapAllocation first = heaps.generic.allocateImpl(1);
+    HeapAllocation second = heaps.generic.allocateImpl(32);
+    const GpuAddress start = first.gpuAddress();
+    EXPECT_EQ(start % 64, 32u);
+    first = {};
+    second = {};
+
+    const test::AllocationCounter allocations;
+    EXPECT_EQ(heaps.generic.allocateImpl(33).gpuAddress(), start + 128);
+    EXPECT_EQ(heaps.generic.allocateImpl(1).gpuAddress(), start + 64);
+    EXPECT_EQ(allocations.count(), 0u);
+}
+
+TEST_F(HeapTest, TheFunctionTableHeapNeverWritesToItsChunks) {
+    const HeapAllocation table = heaps.intersectionFunctionTables.allocateImpl(100);
+    heaps.intersectionFunctionTables.allocateImpl(100);
+    EXPECT_THAT(std::span(table.cpuAddress() - 128, 16 * KiB), testing::Each(std::byte{0}));
+}
+
+TEST_F(HeapTest, ExhaustionEndsTheProcess) {
+    travikControl().fault(TravikFailure::Resource).failAlways();
+    EXPECT_DEATH(heaps.generic.allocateImpl(1), "heap of size 64, reason: failed to create TravikResourceRef");
+}
+
+TEST_F(HeapTest, ServesSeveralThreads) {
+    test::runOnThreads(4, [&](unsigned thread) {
+        for (int i = 0; i < 200; ++i) {
+            const HeapAllocation block = heaps.generic.allocateImpl(i + 4);
+            *block.cpuAddress<unsigned>() = thread;
+            heaps.generic.shrink();
+            EXPECT_EQ(*block.cpuAddress<unsigned>(), thread);
+        }
+    });
+}
+
+TEST_F(HeapTest, AnInternalBufferOnlyGrowsAndTriesAgainAfterAFailure) {
+    DeviceInternalBuffer internal(device);
+    const Ref<ZQVBuffer> first = internal.getBufferInfo(4096);
+    EXPECT_EQ(internal.getBufferInfo(1024), first);
+    travikControl().fault(TravikFailure::Resource).failNth(1);
+    EXPECT_FALSE(internal.getBufferInfo(8192));
+    EXPECT_EQ(internal.getBufferInfo(8192)->res().length, 8192u);
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,82 @@
+#include "memory/zqva_residency_set.h"
+
+#include "memory/zqva_buffer.h"
+#include "platform/travik/device.h"
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+
+class FakePipeline : public NYQAllocation, public InternalResourceOwner {
+public:
+    FakePipeline(NYQAllocationType type, std::vector<Ref<ZQVBuffer>> resources)
+        : type_(type), resources_(std::move(resources)) {}
+
+    uint64_t allocatedSize() const override { return 0; }
+    NYQAllocationType allocationType() const override { return type_; }
+    void enumResources(ResourceVisitor visit) const override {
+        std::ranges::for_each(resources_, [&](const auto& resource) { visit(*resource); });
+    }
+
+private:
+    NYQAllocationType type_;
+    std::vector<Ref<ZQVBuffer>> resources_;
+};
+
+class ResidencySetTest : public testing::Test {
+protected:
+    Ref<ZQVBuffer> newBuffer() { return ZQVBuffer::newInternalBuffer(device, 16, 0); }
+    std::vector<uint32_t> resident() const { return set->_groupRef.resourceIDs(); }
+
+    TravikDevice device;
+    Ref<ZQVQ7TFamilyResidencySet> set = ZQVQ7TFamilyResidencySet::create(device, {});
+    Ref<ZQVBuffer> shared = newBuffer();
+    Ref<ZQVBuffer> own = newBuffer();
+    Ref<FakePipeline> render = makeRef<FakePipeline>(NYQAllocationType::RenderPipeline, std::vector{shared, own});
+    Ref<FakePipeline> compute = makeRef<FakePipeline>(NYQAllocationType::ComputePipeline, std::vector{shared});
+};
+
+TEST_F(ResidencySetTest, SharedMemoryStaysUntilItsLastUserGoes) {
+    set->addAllocation(render.get());
+    set->addAllocation(compute.get());
+    set->addAllocation(makeRef<FakePipeline>(NYQAllocationType::Other, std::vector{newBuffer()}).get());
+    ASSERT_TRUE(set->commit());
+    EXPECT_THAT(resident(), ElementsAre(shared->resourceID(), own->resourceID()));
+    set->removeAllocation(render.get());
+    ASSERT_TRUE(set->commit());
+    EXPECT_THAT(resident(), ElementsAre(shared->resourceID()));
+    set->removeAllocation(compute.get());
+    ASSERT_TRUE(set->commit());
+    EXPECT_THAT(resident(), ElementsAre());
+}
+
+TEST_F(ResidencySetTest, ACommitThatFailedCanBeRepeated) {
+    const auto commitAtSecondTry = [&] {
+        travikControl().fault(TravikFailure::GroupUpdate).failNth(1);
+        return !set->commit() && set->commit();
+    };
+    set->addAllocation(render.get());
+    ASSERT_TRUE(commitAtSecondTry());
+    EXPECT_THAT(resident(), ElementsAre(shared->resourceID(), own->resourceID()));
+    set->addAllocation(compute.get());
+    set->removeAllocation(render.get());
+    ASSERT_TRUE(commitAtSecondTry());
+    EXPECT_THAT(resident(), ElementsAre(shared->resourceID()));
+}
+
+TEST_F(ResidencySetTest, TakesMoreResourcesThanItsInlineRoomButNoMemorylessTexture) {
+    for (int i = 0; i < 300; ++i) {
+        set->addAllocation(newBuffer().get());
+    }
+    own->_res.kind = TravikResourceKind::Texture;
+    own->_res.options = NYQResourceStorageModeMemoryless;
+    set->addAllocation(own.get());
+    ASSERT_TRUE(set->commit());
+    EXPECT_EQ(resident().size(), 300u);
+}
+
+}  // namespace
+}  // namespace ZQV
