@@ -1,9 +1,10 @@
-// Whatever passes as a compiler reply can be remapped and linked without a step outside its tables and sections.
+// Whatever passes as a compiler reply can be remapped, linked and bound without a step outside its tables and sections.
 // The first corpus directory on the command line is given two images to start from.
 #include "compiler/bindings/zqvs_binding_remap.h"
 #include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "compiler/linker/zqvs_dynamic_loader.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/every_variant.h"
 #include "tests/support/placed_image.h"
 #include "tests/support/test_image.h"
 
@@ -33,10 +34,7 @@ void remap(const ZQKDeserializedReply& reply) {
     VisibleFunctionsMap().populate(reply, 0);
 }
 
-void link(const ZQKDeserializedReply& reply) {
-    // Never destroyed: the platform may be gone by the time that statics are.
-    static const auto* const owner = new Ref<ZQVDeviceBase>(newTestDevice());
-    Device& device = Device::of(**owner);
+void link(Device& device, const ZQKDeserializedReply& reply) {
     test::PlacedImage placed(reply, device, "input", uint64_t{1} << 36);
     GOTOffsetCounter counter;
     placed.linkInfo.applyInternalRelocations(placed.sections, counter);
@@ -57,13 +55,24 @@ void link(const ZQKDeserializedReply& reply) {
     placed.linkInfo.revertInternalRelocations(placed.sections);
 }
 
+void bindEveryVariant(Device& device, const ZQKDeserializedReply& reply) {
+    for (const test::VariantKind& kind : test::everyVariantKind()) {
+        const auto variant = kind.make(device, reply, {.supportIndirectCommandBuffers = true});
+        test::finalize(*variant);
+        test::BoundProgram{*variant};
+    }
+}
+
 void useReply(std::span<const uint8_t> image) {
     ZQKDeserializedReply reply;
     if (!reply.deserialize(image) || reply.section(ReplySection::Common).size > kMaxCommonSize) {
         return;
     }
+    // Never destroyed: the platform may be gone by the time that statics are.
+    static const auto* const owner = new Ref<ZQVDeviceBase>(newTestDevice());
     remap(reply);
-    link(reply);
+    link(Device::of(**owner), reply);
+    bindEveryVariant(Device::of(**owner), reply);
 }
 
 void writeSeed(const std::filesystem::path& path, const std::vector<uint8_t>& image) {

@@ -1,0 +1,186 @@
+#include "programs/variants/zqvs_user_intersection_program.h"
+#include "tests/programs/variant_fixture.h"
+#include "tests/support/process.h"
+#include "tests/support/test_image.h"
+
+namespace ZQV {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+/// Nine sets of the same eight programs.
+class EmulationPrograms final : public IntersectionEmulationPrograms {
+public:
+    EmulationPrograms(Device& device, const ZQKDeserializedReply& reply)
+        : variant_(IntersectionProgramVariant::forDriver(device, reply)) {
+        const std::vector pipelines(8, IntersectionPipeline(variant_, nullptr, 0));
+        while (sets.size() <= kAllVariants) {
+            sets.emplace_back(device.heaps, pipelines, true, BufferView{}, false);
+        }
+    }
+
+    void select(uint8_t group) override { selected_ = group; }
+    std::shared_ptr<IntersectionProgramVariant> variant(uint8_t, size_t) override { return variant_; }
+    void withPrograms(sys::FunctionRef<void(std::span<IntersectionEslData>, std::optional<uint8_t>)> visit) override {
+        visit(sets, selected_);
+    }
+
+    std::vector<IntersectionEslData> sets;
+
+private:
+    std::shared_ptr<IntersectionProgramVariant> variant_;
+    std::optional<uint8_t> selected_;
+};
+
+class IntersectionProgram : public VariantTest {
+protected:
+    struct Result {
+        const IntersectionProgramVariantSet* set;
+        NYQCompilerError error;
+        std::string message;
+    };
+
+    static Bytes image(const std::string& program = "", const std::string& linker = "") {
+        return test::TestImage(program, linker, "intersection: {user_payload_bytes: 20, user_payload_alignment: 16}")
+            .build();
+    }
+
+    /// Compiles again if the program has been compiled before.
+    Result signal(UserIntersectionProgram& target, const std::vector<Bytes>& images, NYQCompilerError error = {}) {
+        std::vector<std::pair<std::string, Bytes>> members;
+        for (const Bytes& member : images) {
+            members.emplace_back("m" + std::to_string(members.size()), member);
+        }
+        const Bytes array = ImageBuilder::buildArray(members);
+        ZQKReplyArray replies;
+        EXPECT_TRUE(replies.deserialize(array));
+
+        UserIntersectionProgram::VariantSetEntry& entry = target.findOrCreateEntry(key, true).entry;
+        CompileFunctionReplyMetadata metadata;
+        metadata.error = error;
+        entry.signalPending({core, *function}, &replies, metadata);
+        Result result;
+        entry.waitOrNotify(false, [&](const auto* set, NYQCompilerError code, const std::string& message) {
+            result = {set, code, message};
+        });
+        return result;
+    }
+
+    StateLoadTrace run(const BufferView& code) {
+        return test::traceStateLoad(bytesAt(code.gpuAddress),
+                                    {.readMemory = [&](GpuAddress at) { return read(at); },
+                                     .readConstantSpace = [](uint64_t at) { return at % 8 ? 0u : 0x1000u; }});
+    }
+
+    const Ref<NYQFunction> function = test::newFunction(R"({name: "hit", type: Intersection})");
+    const UserIntersectionProgramKey key{false, false, {}, 0, std::nullopt};
+    UserIntersectionProgram program;
+};
+
+TEST_F(IntersectionProgram, ASetAllowsForTheCallDepth) {
+    EXPECT_EQ(program.getOrCreatePipelineSet(core, 4, 0), nullptr);
+    signal(program, {image("base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48"), image()});
+    const auto set = program.getOrCreatePipelineSet(core, 4, 0);
+    std::vector<DynamicLoader::RuntimeState> states = set->snapshotRuntimeStates();
+    EXPECT_EQ(std::pair(states[0].total_spill_buffer_bytes, states[0].total_ipr_buffer_bytes), std::pair(1088u, 208u));
+    EXPECT_EQ(states[0].ray_payload_size_align.scs_layout.per_ray_user_payload_size, 32);
+
+    const IntersectionEslData& data = set->eslData();
+    const uint32_t slot = *set->pipelines()[0].variant->view().encoder.loadShaderOffset();
+    EXPECT_EQ(loadUnaligned<uint16_t>(data.program(0).data + slot + 22), 0x400D);
+    EXPECT_EQ(data.program(1).gpuAddress % 64, 0u);
+
+    states[0].total_spill_buffer_bytes = 0;
+    states[1].tls_alloc_size = 32;
+    set->raiseRuntimeStates(states);
+    set->patchEslPrograms();
+    EXPECT_EQ(run(data.program(0)).spillWords, 272u);
+    EXPECT_EQ(run(data.program(1)).spillWords, 8u);
+    EXPECT_EQ(IntersectionPipelineSet(*set).existingEslData(), nullptr);
+
+    EXPECT_NE(program.getOrCreatePipelineSet(core, 4, 0), set);
+    program.makeGlobal();
+    EXPECT_EQ(program.getOrCreatePipelineSet(core, 1, 0), program.getOrCreatePipelineSet(core, 2, 0));
+}
+
+TEST_F(IntersectionProgram, ArgumentsComeFromTheTableBufferAndTheConstantSpace) {
+    signal(program, {image(R"(buffer_table_bytes: 24, buffers: [{slot: 3}, {slot: 36, index: 2}, {slot: 44, index: 4}],
+        texture_table_bytes: 32, textures: [{slot: 5}], driver_constant_bytes: 8, driver_constants: [{kind: 64}],
+        loads: [{kind: 3, count: 6}, {kind: 0, count: 2, destination: 6},
+                {kind: 5, buffer: 48, offset: 70, count: 1, destination: 8}, {kind: 5, buffer: 3, offset: 2, count: 1, destination: 9}])")});
+    const auto set = program.getOrCreatePipelineSet(core, 1, 0);
+    const HeapAllocation table = core.heaps.generic.allocateImpl(248);
+    table.cpuAddress<uint64_t>()[3] = 0xABC000;
+    set->setTableBuffer({table.gpuAddress(), table.cpuAddress<uint8_t>(), 248});
+
+    const BufferView& code = set->eslData().program(0);
+    const GpuAddress arguments = code.gpuAddress + alignUp(code.size, 8);
+    const StateLoadTrace loads = run(code);
+    EXPECT_EQ(loads.pointer(0), 0xABC000u);
+    EXPECT_EQ(loads.uniforms.at(2).origin, test::TracedWord::Origin::ConstantSpace);
+    EXPECT_EQ(loads.pointer(4), table.gpuAddress());
+    EXPECT_EQ(loads.pointer(6), arguments + 64 + 8);
+    EXPECT_EQ(loads.uniforms.at(8).address, 0x1000u + 280);
+    EXPECT_EQ(loads.uniforms.at(9).address, 0xABC008u);
+    EXPECT_THAT((read<std::array<uint64_t, 4>>(arguments)), testing::Each(0)) << "a texture that is bound directly";
+}
+
+TEST_F(IntersectionProgram, Failures) {
+    constexpr char kInternal[] = "Internal error during function compilation.";
+    constexpr char kStack[] = "Intersection function exceeds available stack space";
+    const std::pair<std::vector<Bytes>, const char*> cases[] = {
+        {{image("spill_bytes: 261732")}, ""},
+        {{image(), image("spill_bytes: 261733")}, kStack},
+        {{image("spill_bytes: 4187712", "allows_large_stack: true")}, ""},
+        {{image(), Bytes(64)}, kInternal},
+        {std::vector(9, image()), kInternal},
+    };
+    const size_t blocks = core.heaps.liveBlockCount();
+    for (const auto& [images, message] : cases) {
+        UserIntersectionProgram fresh;
+        const Result result = signal(fresh, images);
+        EXPECT_EQ(result.message, message);
+        EXPECT_EQ(result.error, *message ? NYQCompilerError::CompilationError : NYQCompilerError::NoError);
+        EXPECT_EQ(result.set == nullptr, *message != 0);
+        EXPECT_EQ(core.heaps.liveBlockCount() == blocks, *message != 0);
+    }
+
+    EXPECT_EQ(signal(program, {image()}, NYQCompilerError::Timeout).set, nullptr);
+    EXPECT_EQ(signal(program, {image()}).error, NYQCompilerError::Timeout) << "a second signal changes nothing";
+    EXPECT_FALSE(program.findOrCreateEntry(key).mustCompile);
+}
+
+TEST_F(IntersectionProgram, ConcurrentFirstCallersGetOneBlock) {
+    signal(program, {image()});
+    const auto set = program.getOrCreatePipelineSet(core, 1, 0);
+    const size_t blocks = core.heaps.liveBlockCount();
+    std::array<GpuAddress, 8> seen{};
+    test::runOnThreads(8, [&](unsigned thread) { seen[thread] = set->eslData().program(0).gpuAddress; });
+    EXPECT_THAT(seen, testing::Each(seen[0]));
+    EXPECT_EQ(core.heaps.liveBlockCount(), blocks + 1);
+}
+
+TEST_F(IntersectionProgram, EmulationLibraries) {
+    using Selector = DynamicLoader::EmulationTableSelector;
+    auto& emulation = static_cast<EmulationPrograms&>(
+        core.slots.install<Selector>(std::make_unique<EmulationPrograms>(core, compile("program: {spill_bytes: 0}"))));
+    test::TestImage library("", R"(visible_functions: [{name: "__ifb_emulation_main"}])", "emulation: {group: 2}");
+    const uint32_t entry = library.function("__ifb_emulation_main", "spill_bytes: 40");
+    library.setCommonSize(8).addSymbol("setting", ReplySection::Common, 4);
+    function->setRelocations({NYQConstantRelocation{"setting", std::make_shared<const Bytes>(Bytes{9, 0, 0, 0})}});
+
+    const Result result = signal(program, {library.build()});
+    ASSERT_NE(result.set, nullptr) << result.message;
+    const auto set = program.getOrCreatePipelineSet(core, 0, 0);
+    const DynamicLibrary& placed = *set->pipelines()[0].library;
+    EXPECT_EQ(read(placed.moduleInfo().sections.common.gpuAddress + 4), 9u);
+    EXPECT_TRUE(set->hasFunctionHandle());
+    EXPECT_EQ(core.intersectionPipelineSetTable.read<uint64_t>(set->emulationSlot()), placed.codeAddress() + entry);
+    EXPECT_NE(IntersectionPipelineSet(*set).emulationSlot(), set->emulationSlot());
+    for (const auto& [group, spillWords] : {std::pair{2, 10u}, {8, 10}, {3, 0}}) {
+        EXPECT_EQ(run(emulation.sets[group].program(0)).spillWords, spillWords);
+    }
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,121 @@
+#include "tests/support/every_variant.h"
+
+#include "programs/variants/zqvs_driver_variants.h"
+#include "programs/variants/zqvs_geometry_variants.h"
+#include "programs/variants/zqvs_intersection_variant.h"
+
+#include <numeric>
+
+namespace nyxel::test {
+
+using namespace ZQV;
+
+namespace {
+
+using Reply = ZQKDeserializedReply;
+using Variant = std::unique_ptr<ProgramVariant>;
+
+template <class Class, ProgramType Type>
+Variant makeStage(Device& device, const Reply& reply, const VariantOptions& options) {
+    const ProgramBindingRemap remap(reply, Type, {.layouts = options.argumentLayouts});
+    if constexpr (std::is_base_of_v<GeometryOutputs, Class>) {
+        return std::make_unique<Class>(device, reply, remap, VsStateConfig(reply), options);
+    } else if constexpr (std::is_same_v<Class, FragmentProgramVariant>) {
+        FragmentProgramKey key;
+        key.supportIndirectCommandBuffers = options.supportIndirectCommandBuffers;
+        return std::make_unique<Class>(device, reply, remap, key, options);
+    } else {
+        return std::make_unique<Class>(device, reply, remap, options);
+    }
+}
+
+Variant makeIntersection(Device& device, const Reply& reply, const VariantOptions& options) {
+    const ProgramBindingRemap remap(reply, ProgramType::Intersection, {.style = RemapStyle::Intersection});
+    return std::make_unique<IntersectionProgramVariant>(device, reply, remap, options.supportIndirectCommandBuffers);
+}
+
+template <class Class, class... Key>
+Variant makeDriver(Device& device, const Reply& reply, const VariantOptions&) {
+    return std::make_unique<Class>(device, reply,
+                                   ProgramBindingRemap(reply, ProgramType::Vertex, {.driverProgram = true}), Key()...);
+}
+
+const VariantKind kKinds[] = {
+    {"vertex", kVertexRow, makeStage<VertexProgramVariant, ProgramType::Vertex>},
+    {"object", kObjectRow, makeStage<ObjectProgramVariant, ProgramType::Object>},
+    {"mesh", kMeshRow, makeStage<MeshProgramVariant, ProgramType::Mesh>},
+    {"fragment", kFragmentRow, makeStage<FragmentProgramVariant, ProgramType::Fragment>},
+    {"compute", kComputeRow, makeStage<ComputeProgramVariant, ProgramType::Compute>},
+    {"tile", kTileRow, makeStage<TileProgramVariant, ProgramType::Fragment>},
+    {"intersection", kIntersectionRow, makeIntersection},
+    {"background", kBackgroundObjectRow, makeDriver<BackgroundObjectProgramVariant, BackgroundObjectProgramKey>},
+    {"blit fragment", kBlitFragmentRow, makeDriver<BlitFragmentProgramVariant, BlitFragmentProgramKey>},
+    {"blit vertex", kBlitVertexRow, makeDriver<BlitVertexProgramVariant>},
+    {"blit compute", kBlitComputeRow, makeDriver<BlitComputeProgramVariant>},
+    {"fast clear", kBlitFastClearVertexRow, makeDriver<BlitVertexFastClearProgramVariant>},
+    {"passthrough", kPassthroughVertexRow, makeDriver<PassthroughVertexProgramVariant>},
+    {"clear visibility", kClearVisibilityRow, makeDriver<ClearVisibilityVertexProgramVariant>},
+    {"dummy feedback", kDummyFeedbackFragmentRow, makeDriver<DummyFeedbackFragmentProgramVariant>},
+    {"tile dispatch", kTileDispatchVertexRow, makeDriver<TileDispatchVertexProgramVariant>},
+    {"end of tile", kEndOfTileRow, makeDriver<EndOfTileProgramVariant, EndOfTileProgramKey>},
+    {"software end of tile", kSoftwareEndOfTileRow, makeDriver<SWEndOfTileProgramVariant, EndOfTileProgramKey>},
+};
+
+bool hasUserTable(const ProgramRow& row) {
+    return !row.isEndOfTile && row.deferralBits != 0;
+}
+
+}  // namespace
+
+std::span<const VariantKind> everyVariantKind() {
+    return kKinds;
+}
+
+std::span<const VariantKind> indirectVariantKinds() {
+    return everyVariantKind().first(5);
+}
+
+void finalize(ProgramVariant& variant) {
+    if (auto* linked = dynamic_cast<LinkedProgramVariant*>(&variant)) {
+        linked->finalize();
+    }
+}
+
+BoundProgram::BoundProgram(const ProgramVariant& variant)
+    : view(variant.view()),
+      driverTable(variant.row().sectionSizes[0] / 4),
+      block(view.argumentBytes() / 4),
+      program(view.programBytes()),
+      row_(variant.row()) {
+    if (!row_.isEndOfTile) {
+        otherTable.resize((hasUserTable(row_) ? FixedLayoutSections::kTableBytes : row_.sectionSizes[1]) / 4);
+    }
+    std::iota(driverTable.begin(), driverTable.end(), 0u);
+    std::iota(otherTable.begin(), otherTable.end(), static_cast<uint32_t>(driverTable.size()));
+    emit();
+}
+
+ArgumentSections BoundProgram::sections() {
+    if (row_.isEndOfTile) {
+        return ArgumentSections::driverOnly(driverTable.data());
+    }
+    return hasUserTable(row_) ? ArgumentSections::fixedLayout(driverTable.data(), otherTable.data())
+                              : ArgumentSections::twoTables(driverTable.data(), otherTable.data());
+}
+
+void BoundProgram::emit() {
+    view.arguments.assemble(block.data(), kBlockAddress, sections());
+    view.emitStateLoad(program.data(), kBlockAddress, sections());
+}
+
+uint32_t BoundProgram::indexOf(uint32_t entry, uint32_t wordBytes) const {
+    const uint32_t section = DriverArgumentOffset::kSection.get(entry);
+    const uint32_t offset = DriverArgumentOffset::kOffset.get(entry) * wordBytes / 4;
+    if (section == 0 || row_.isEndOfTile) {
+        return offset;
+    }
+    return static_cast<uint32_t>(driverTable.size()) + offset +
+           (hasUserTable(row_) ? FixedLayoutSections::kOffsets[section] / 4 : 0);
+}
+
+}  // namespace nyxel::test
