@@ -12,7 +12,13 @@
 #include <optional>
 #include <span>
 
+#include <functional>
+
 namespace nyxel {
+
+using NYQComputePipelineHandler = std::function<void(Ref<NYQComputePipelineState>, Ref<NYQError>)>;
+using NYQComputePipelineReflectionHandler =
+    std::function<void(Ref<NYQComputePipelineState>, Ref<NYQComputePipelineReflection>, Ref<NYQError>)>;
 
 class NYQDevice : public NYQDeviceCapabilities {
 public:
@@ -86,6 +92,48 @@ public:
     /// docs/function-descriptions.md gives the form of the source.
     virtual Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) = 0;
     virtual Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) = 0;
+    /// Compiled with the descriptor's compiler options.
+    virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library,
+                                                     const NYQComputePipelineDescriptor& computeDescriptor,
+                                                     Ref<NYQError>* error) = 0;
+    virtual Ref<NYQDynamicLibrary> newDynamicLibraryWithURL(const std::string& path, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQDynamicLibrary> newDynamicLibraryWithDescriptor(const NYQDynamicLibraryDescriptor& descriptor,
+                                                                   Ref<NYQError>* error) = 0;
+
+    // Binary functions.
+
+    /// Compiles a visible or an intersection function on its own, so that pipelines can link it as a binary function.
+    virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                        Ref<NYQError>* error) = 0;
+    virtual void compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                        std::function<void(Ref<NYQError>)> handler) = 0;
+    virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                        NYQBinaryArchive& destination, Ref<NYQError>* error) = 0;
+    /// For a compiled intersection function that any pipeline can call through a buffer; empty for any other.
+    virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
+                                                              uint64_t resourceIndex = 0) = 0;
+
+    // Compute pipelines.
+
+    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(
+        const NYQComputePipelineDescriptor& descriptor, NYQPipelineOptions options,
+        Ref<NYQComputePipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    /// The handler is called once, usually on another thread. The descriptor may be changed as soon as this returns.
+    virtual void newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                                       NYQPipelineOptions options,
+                                                       NYQComputePipelineReflectionHandler handler) = 0;
+    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                                                       Ref<NYQError>* error) {
+        return newComputePipelineStateWithDescriptor(descriptor, 0, nullptr, error);
+    }
+    void newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                               NYQComputePipelineHandler handler) {
+        newComputePipelineStateWithDescriptor(descriptor, 0,
+                                              [handler = std::move(handler)](auto pipeline, auto, auto error) {
+                                                  handler(std::move(pipeline), std::move(error));
+                                              });
+    }
 
     // Synchronisation.
 

@@ -1,6 +1,8 @@
 // The interface's classes by name, for headers that only pass them around.
 #pragma once
 
+#include <cstdint>
+
 namespace nyxel {
 
 struct NYQ4CommandAllocatorDescriptor;
@@ -16,21 +18,27 @@ class NYQ4CommandEncoder;
 class NYQ4CommandQueue;
 class NYQ4CounterHeap;
 class NYQAllocation;
+class NYQBinaryArchive;
 class NYQBuffer;
 class NYQCommandBuffer;
 class NYQCommandEncoder;
 class NYQCommandQueue;
+class NYQCompiler;
+class NYQComputePipelineReflection;
+class NYQComputePipelineState;
 class NYQCounterSampleBuffer;
 class NYQDeadlineProfile;
 class NYQDebugCommandEncoder;
 class NYQDepthStencilState;
 class NYQDevice;
+class NYQDynamicLibrary;
 class NYQError;
 class NYQEvent;
-class NYQCompiler;
 class NYQFence;
-class NYQLibrary;
+class NYQFunction;
+class NYQFunctionHandle;
 class NYQHeap;
+class NYQLibrary;
 class NYQRasterizationRateMap;
 class NYQResidencySet;
 class NYQResource;
@@ -54,5 +62,11 @@ struct NYQDepthStencilDescriptor;
 struct NYQRasterizationRateMapDescriptor;
 struct NYQResidencySetDescriptor;
 struct NYQTensorDescriptor;
+
+struct NYQComputePipelineDescriptor;
+struct NYQDynamicLibraryDescriptor;
+struct NYQFunctionDescriptor;
+
+using NYQPipelineOptions = uint64_t;
 
 }  // namespace nyxel

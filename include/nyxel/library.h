@@ -30,8 +30,7 @@ enum class NYQFunctionType : uint32_t {
     Object = 8,
 };
 
-/// Bits that say how a pipeline or a function is compiled and what is reported about it.
-using NYQPipelineOptions = uint64_t;
+/// The bits of NYQPipelineOptions, which say how a pipeline or a function is compiled and what is reported about it.
 struct NYQPipelineOption {
     static constexpr NYQPipelineOptions kBindingInfo = 1 << 0;
     static constexpr NYQPipelineOptions kBufferTypeInfo = 1 << 1;
@@ -106,6 +105,12 @@ public:
     virtual uint64_t binaryUniqueId() const = 0;
     virtual Ref<NYQDebugInstrumentationData> debugInstrumentationData() const = 0;
     virtual void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) = 0;
+};
+
+struct NYQDynamicLibraryDescriptor {
+    Ref<NYQLibrary> library;
+    std::string url;  ///< Without a library: the path of a serialized dynamic library.
+    NYQPipelineOptions options = 0;
 };
 
 /// The functions that one stage of a pipeline can call.

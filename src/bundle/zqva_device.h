@@ -63,6 +63,30 @@ public:
     // Libraries.
     Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) final;
     Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) final;
+    Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) final;
+    Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, const NYQComputePipelineDescriptor& computeDescriptor,
+                                             Ref<NYQError>* error) final;
+    Ref<NYQDynamicLibrary> newDynamicLibraryWithURL(const std::string& path, Ref<NYQError>* error) final;
+    Ref<NYQDynamicLibrary> newDynamicLibraryWithDescriptor(const NYQDynamicLibraryDescriptor& descriptor,
+                                                           Ref<NYQError>* error) final;
+
+    // Binary functions.
+    bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                Ref<NYQError>* error) final;
+    void compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                std::function<void(Ref<NYQError>)> handler) final;
+    bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                NYQBinaryArchive& destination, Ref<NYQError>* error) final;
+    Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function, uint64_t resourceIndex) final;
+
+    // Compute pipelines.
+    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                                                       NYQPipelineOptions options,
+                                                                       Ref<NYQComputePipelineReflection>* reflection,
+                                                                       Ref<NYQError>* error) final;
+    void newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                               NYQPipelineOptions options,
+                                               NYQComputePipelineReflectionHandler handler) final;
 
     // Submission.
     Ref<NYQCommandQueue> newCommandQueue() final;

@@ -2,6 +2,8 @@
 #include "bundle/zqva_device.h"
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
+#include "programs/factory/zqva_common_shader_factory.h"
+#include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
 
@@ -11,7 +13,13 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
     if (!compiler) {
         return false;
     }
-    core().slots.install(std::move(compiler));
+    Ref<sys::WorkQueue> queue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
+    if (!queue) {
+        ZQV_ERROR("Compiler setup failed.");
+        return false;
+    }
+    const Compiler& installed = core().slots.install(std::move(compiler));
+    core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
     return true;
 }
 

@@ -35,6 +35,11 @@ public:
 
     void initializeWithKernelState(const KernelProfileControl& record);
     void initializeWithDefaults();
+    /// For a pipeline that brings a setting of its own.
+    void initializeWithSetting(ProfileSetting setting) {
+        settings_ = {setting, setting};
+        initialized_ = true;
+    }
 
     bool initialized() const { return initialized_; }
     bool masksValid() const { return masksValid_; }

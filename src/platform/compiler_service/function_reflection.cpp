@@ -51,4 +51,12 @@ NYQFunctionReflectionInternal::NYQFunctionReflectionInternal(const NYQData& data
     }
 }
 
+Ref<NYQFunctionReflection> newFunctionReflectionWithFunctionDescriptor(const NYQFunctionDescriptor& descriptor,
+                                                                       const NYQData& data) {
+    if (!data || NYQFunctionReflectionInternal(data).name != descriptor.name) {
+        return nullptr;
+    }
+    return makeRef<NYQFunctionReflection>(descriptor.name, data);
+}
+
 }  // namespace nyxel

@@ -1,7 +1,7 @@
 // The reflection data of the compiler service: what a function takes as arguments.
 #pragma once
 
-#include <nyxel/library.h>
+#include <nyxel/pipeline_reflection.h>
 
 #include <optional>
 
@@ -30,5 +30,9 @@ struct NYQFunctionReflectionInternal {
     std::string name;
     std::vector<Argument> arguments;
 };
+
+/// Empty unless the data describes the function that the descriptor names.
+Ref<NYQFunctionReflection> newFunctionReflectionWithFunctionDescriptor(const NYQFunctionDescriptor& descriptor,
+                                                                       const NYQData& data);
 
 }  // namespace nyxel

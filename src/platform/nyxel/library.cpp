@@ -94,6 +94,15 @@ void _NYQDynamicLibrary::adopt(std::string installName, NYQData binaryData) {
     uuid_ = sys::Sha256::of(bytesOf(binaryData_).data(), bytesOf(binaryData_).size());
 }
 
+bool validateDynamicLibrary(const NYQLibrary& library, Ref<NYQError>* error) {
+    if (library.installName().empty()) {
+        setError(error, kNYQLibraryErrorDomain, static_cast<int64_t>(NYQLibraryError::InvalidData),
+                 "A dynamic library needs an install name");
+        return false;
+    }
+    return true;
+}
+
 std::optional<std::vector<Ref<NYQDynamicLibrary>>> loadDynamicLibrariesForFunction(
     const NYQFunction& function, std::vector<Ref<NYQDynamicLibrary>> libraries, DynamicLibraryOpener open,
     Ref<NYQError>* error) {

@@ -102,6 +102,9 @@ private:
     NYQHash uuid_{};
 };
 
+/// Only a library with an install name can become a dynamic library.
+bool validateDynamicLibrary(const NYQLibrary& library, Ref<NYQError>* error);
+
 using DynamicLibraryOpener = sys::FunctionRef<Ref<NYQDynamicLibrary>(const std::string& path, Ref<NYQError>* error)>;
 
 /// The inserted libraries, and then those that the function names and none of them stands for, opened by install name.

@@ -64,6 +64,9 @@ public:
     /// With `view().needs.writtenTextures` and the state's texture union, what binding the variant must make resident.
     ArgumentMask usedOrWrittenBuffers() const { return esl_state.bufferUnion() | writtenBuffers; }
 
+    /// As compiled. Only for the variant's creator, since a link may change it.
+    bool writesTextures() const { return needs_.writtenTextures.any(); }
+
 protected:
     /// Only the code always has a block.
     struct Sections {

@@ -75,4 +75,13 @@ private:
     std::shared_ptr<IntersectionPipelineSet> m_globalPipelineSet;
 };
 
+/// What an intersection function's vendor-private slot holds.
+struct ZQVQ7TFamilyIntersectionProgram final : NYQObject {
+    UserIntersectionProgram _impl;
+};
+
+inline bool isIntersectionFunction(const Ref<NYQFunction>& function) {
+    return function->functionType() == NYQFunctionType::Intersection;
+}
+
 }  // namespace ZQV

@@ -1,0 +1,58 @@
+// A kernel that is compiled, linked and ready to be dispatched. It never changes, and any thread may use it.
+#pragma once
+
+#include <nyxel/function_handle.h>
+#include <nyxel/pipeline_binaries.h>
+#include <nyxel/pipeline_descriptor.h>
+#include <nyxel/pipeline_reflection.h>
+#include <nyxel/resource.h>
+#include <nyxel/types.h>
+
+#include <span>
+
+namespace nyxel {
+
+class NYQComputePipelineState : public NYQAllocation {
+public:
+    NYQAllocationType allocationType() const final { return NYQAllocationType::ComputePipeline; }
+
+    virtual uint32_t threadExecutionWidth() const = 0;
+    virtual uint32_t maxTotalThreadsPerThreadgroup() const = 0;
+    virtual uint32_t staticThreadgroupMemoryLength() const = 0;
+    virtual uint64_t imageblockMemoryLengthForDimensions(NYQSize dimensions) const = 0;
+    uint64_t imageBlockMemoryLengthForDimensions(NYQSize size) const {
+        return imageblockMemoryLengthForDimensions(size);
+    }
+    virtual bool supportIndirectCommandBuffers() const = 0;
+    /// How argument buffers name the pipeline; 0 unless it supports indirect command buffers.
+    virtual uint64_t resourceIndex() const = 0;
+
+    // Linked functions. A handle is empty for a function that is not linked, or linked privately.
+
+    virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
+    virtual Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name) const = 0;
+
+    /// The same kernel, able to call these compiled functions too. There is a resource index for each, or for none.
+    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
+        std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,
+        Ref<NYQError>* error) = 0;
+    Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
+        std::span<const Ref<NYQFunction>> functions, Ref<NYQError>* error) {
+        return newComputePipelineStateWithAdditionalBinaryFunctions(functions, {}, error);
+    }
+
+    // For tools and the framework.
+
+    virtual uint64_t uniqueIdentifier() const = 0;
+    virtual uint32_t getComputeKernelTelemetryID() const = 0;
+    virtual NYQPipelineBinaries pipelineBinaries() const = 0;
+    virtual Ref<NYQComputePipelineReflection> reflection() const = 0;
+    virtual void setReflection(Ref<NYQComputePipelineReflection> reflection) = 0;
+    /// Null unless reflection was asked for when the pipeline was made.
+    virtual NYQData reflectionData() const = 0;
+    virtual Ref<NYQFunctionReflection> functionReflectionWithFunctionDescriptor(
+        const NYQFunctionDescriptor& descriptor) const = 0;
+    virtual Ref<NYQDebugInstrumentationData> debugInstrumentationData() const = 0;
+};
+
+}  // namespace nyxel

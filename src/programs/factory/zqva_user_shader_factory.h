@@ -1,0 +1,187 @@
+// What all pipeline factories share: the one path from a stage's key to its cached variant, and the compiles of
+// functions and libraries that pipelines link against.
+#pragma once
+
+#include "compiler/zqva_compiler.h"
+#include "programs/factory/zqvs_stage_traits.h"
+#include "programs/factory/zqvs_variant_cache.h"
+
+#include <nyxel/statistics.h>
+
+namespace nyxel {
+class NYQArchiveSource;
+}
+
+namespace ZQV {
+
+using DynamicLibraryList = std::vector<Ref<NYQDynamicLibrary>>;
+using IntersectionVariantSets = std::vector<const IntersectionProgramVariantSet*>;
+
+inline constexpr char kInternalLinkedCompilationError[] = "Internal error during function compilation.";
+inline constexpr char kPipelineFunctionObjectsQueue[] = "zqv.pipeline-function-objects";
+
+/// How the caller wants a pipeline made.
+struct PipelineRequest {
+    NYQPipelineOptions options = 0;
+    bool wantsReflection = false;
+    /// Completions then run on the global queue; otherwise they have run when the call returns.
+    bool asynchronous = false;
+    Ref<NYQBinaryArchive> destinationArchive{};
+    /// Answers in place of the compiler. Only for synchronous requests.
+    const NYQArchiveSource* archiveLookup = nullptr;
+    Ref<NYQ4CompilerTask> task{};
+};
+
+template <class Pipeline, class Reflection>
+struct PipelineResult {
+    Ref<Pipeline> pipeline{};
+    Ref<Reflection> reflection{};
+    Ref<NYQError> error{};
+};
+
+/// What a stage makes of a good reply: a variant, or the message of a compilation error.
+struct BuiltVariant {
+    std::unique_ptr<LinkedProgramVariant> variant{};
+    const char* failure = nullptr;
+};
+
+/// The outcome of a stage's request.
+struct VariantResult {
+    LinkedProgramVariant* variant = nullptr;  ///< The stage's program owns it.
+    ReflectionKey reflectionKey{};
+    Ref<NYQStatistics> statistics{};  ///< Empty unless this request compiled.
+    NYQCompilerError error = NYQCompilerError::NoError;
+    std::string message{};
+    NYQData archiverId{};
+
+    template <class Variant>
+    Variant* as() const {
+        return static_cast<Variant*>(variant);
+    }
+};
+
+/// One stage's request. The descriptor and the libraries must stay as they are until the completion is destroyed: let
+/// that own them.
+struct StageRequest {
+    enum class Purpose {
+        Pipeline,
+        // For the varyings alone: no reflection, no archive to add to or look up in, and no task.
+        MeshAnalysis,
+        VertexAnalysis,  ///< Also without the descriptor's archives, script and linked functions.
+    };
+
+    const StageTraits& traits;
+    Ref<ProgramCache> program;
+    std::shared_ptr<const StageProgramKey> key;
+    const NYQPipelineDescriptor& descriptor;
+    NYQStageView stage;
+    /// Asked only when there is a compile.
+    std::function<NYQData()> pipelineScript;
+    /// Gets options that are complete but for the label. It ends with `acceptVariant`.
+    std::function<BuiltVariant(const ZQKDeserializedReply&, VariantOptions)> buildVariant;
+    DynamicLibraries libraries{};
+    NYQData frameworkData{};
+    NYQData archiverId{};
+    Purpose purpose = Purpose::Pipeline;
+    bool allowsVIRNTInterfaces = true;
+};
+
+/// Codes 2, 3, 4 and 5 for a fatal error (or none), a compilation error, a time-out and anything else.
+Ref<NYQError> errorForCompilerError(NYQCompilerError error, std::string message);
+
+/// For a descriptor that its validation refuses.
+inline Ref<NYQError> errorForRefusal(std::string message) {
+    return errorForCompilerError(NYQCompilerError::NoError, std::move(message));
+}
+
+/// The factory must outlive its asynchronous requests.
+class UserShaderFactory {
+public:
+    using VariantHandler = std::function<void(const VariantResult&)>;
+    using DynamicLibraryHandler = std::function<void(Ref<NYQDynamicLibrary>, Ref<NYQError>)>;
+    /// Gets an empty error on success.
+    using ErrorHandler = std::function<void(Ref<NYQError>)>;
+
+    UserShaderFactory(Device& device, const Compiler& compiler, Ref<sys::WorkQueue> queue, bool useVIRNTInterfaces)
+        : device(device), compiler(compiler), useVIRNTInterfaces(useVIRNTInterfaces), queue_(std::move(queue)) {}
+
+    /// What the function's vendor-private slot holds. The first caller makes it, and may `prepare` it.
+    template <class Holder>
+    Ref<Holder> programOf(NYQFunction& function, std::function<void(Holder&)> prepare = {}) const {
+        if (Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate())) {
+            return holder;
+        }
+        return queue_->sync([&] {
+            Ref<Holder> holder = dynamicRefCast<Holder>(function.vendorPrivate());
+            if (!holder) {
+                holder = makeRef<Holder>();
+                if (prepare) {
+                    prepare(*holder);
+                }
+                function.setVendorPrivate(holder);
+            }
+            return holder;
+        });
+    }
+
+    /// The libraries that a stage and its linked functions need, the preloaded ones first. Nothing after an error.
+    std::optional<DynamicLibraryList> loadDynamicLibrariesForFunctions(const NYQStageView& stage,
+                                                                       Ref<NYQError>* error) const;
+
+    /// Adds the device's and the options' compile switches to those of a descriptor.
+    _ZQKCommonContextStateZQP compileSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options) const;
+
+    /// Finds the variant in the stage's program, or has it compiled or looked up. `done` is called once.
+    void resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const;
+
+    /// For the driver's own object programs: synchronous, without reflection, and a failure is never tried again.
+    VariantResult resolveDriverVariant(ProgramCache& program, const ProgramKey& key,
+                                       sys::FunctionRef<BuiltVariant(const ZQKDeserializedReply&)> buildVariant) const;
+
+    /// The last step of `buildVariant`: refuses a variant that cannot run, and records the use of one that can.
+    /// `usage` is what the stage reports besides its compile.
+    BuiltVariant acceptVariant(const StageTraits& traits, std::unique_ptr<LinkedProgramVariant> variant,
+                               bool supportIndirectCommandBuffers, UsageWords usage) const;
+
+    /// The sets of the intersection functions that were compiled with a stage, in the order of its linked functions.
+    /// A failure goes into `metadata`.
+    IntersectionVariantSets createVirLinkedIntersectionVariantSets(const ZQKReplyArray& replies,
+                                                                   const StageRequest& stage,
+                                                                   NYQPipelineOptions options,
+                                                                   CompileFunctionReplyMetadata& metadata) const;
+
+    /// Compiles a visible or an intersection function on its own, so that pipelines can link it as a binary function.
+    /// The options are the descriptor's. With `archiveOnly`, a visible function does not keep its code.
+    void compileBinaryFunction(const Ref<NYQFunction>& function, const NYQFunctionDescriptor& descriptor,
+                               const PipelineRequest& request, bool archiveOnly, ErrorHandler done) const;
+
+    void createDynamicLibrary(Ref<NYQLibrary> library, const NYQCompilerOptions& driverCompilerOptions,
+                              const PipelineRequest& request, DynamicLibraryHandler done) const;
+
+    void traceCompileStart(CompileTraceCode code, const void* subject, bool asynchronous) const;
+    void traceCompileEnd(CompileTraceCode code, const void* subject, uint64_t time = 0, uint64_t codeSize = 0) const;
+
+    Device& device;
+    const Compiler& compiler;
+    const bool useVIRNTInterfaces;
+
+private:
+    DynamicLibraryKey libraryKey(const NYQCompilerOptions& driverCompilerOptions) const;
+    NYQCompileFunctionRequestData functionRequest(const Ref<NYQFunction>& function,
+                                                  const NYQFunctionDescriptor& descriptor,
+                                                  const PipelineRequest& request) const;
+    void compileVisibleFunction(const Ref<NYQFunction>& function, const NYQFunctionDescriptor& descriptor,
+                                const PipelineRequest& request, bool keepLibrary, ErrorHandler done) const;
+    /// False, with the function left as it was, for a binary that cannot be read.
+    bool createDynamicLibraryForFunction(NYQFunction& function, const NYQData& binary) const;
+    void createBinaryLinkedIntersectionProgramVariants(const Ref<NYQFunction>& function,
+                                                       NYQFunctionDescriptor descriptor, const PipelineRequest& request,
+                                                       ErrorHandler done) const;
+
+    Ref<sys::WorkQueue> queue_;
+};
+
+/// The bit of each feature that is used, and the unreported bit for any that is not.
+UsageWords usageOf(std::initializer_list<std::pair<Usage, bool>> features);
+
+}  // namespace ZQV

@@ -1,0 +1,30 @@
+// What the factories tell an application about a compile and about the variant that came of it.
+#pragma once
+
+#include "compiler/zqva_compiler.h"
+#include "programs/variants/zqvs_program_variant.h"
+
+#include <nyxel/pipeline_reflection.h>
+
+namespace ZQV {
+
+/// Nothing for a reply that came from a cache or an archive.
+std::optional<NYQCompileTimes> compileTimesOf(const CompileFunctionReplyMetadata& metadata);
+
+void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const CompileFunctionReplyMetadata& metadata,
+                                                const std::string& functionName, bool asynchronous);
+
+/// For each buffer slot up to the last that is used: "unused", "promoted" into registers, or "not promoted".
+std::vector<std::string> getPrefetchInfo(const ProgramVariant& variant);
+
+/// The variant's figures, with its prefetch report under `prefetchKey` and the compile's statistics if there are any.
+Ref<NYQStatistics> createPerformanceStatisticsDictionary(const ProgramVariant& variant, std::string_view prefetchKey,
+                                                         Ref<NYQStatistics> compileTimeStatistics);
+
+/// Adds the two figures of a variant that the framework's record of compiles lists.
+void addVariantFigures(NYQStatistics& compileTimeStatistics, const ProgramVariant& variant);
+
+/// Adds those of the variant's constant samplers that the reflection does not list yet.
+void setConstantSamplerIdentifiersOnReflection(NYQPipelineReflection& reflection, const ProgramVariant& variant);
+
+}  // namespace ZQV

@@ -1,0 +1,258 @@
+// From a compute pipeline's descriptor to its key, its variant and the linked pipeline.
+
+#include "compiler/bindings/zqvs_binding_remap.h"
+#include "device/zqvs_device.h"
+#include "platform/nyxel/compile_statistics.h"
+#include "platform/nyxel/pipeline_descriptor.h"
+#include "platform/nyxel/pipeline_script.h"
+#include "platform/system/clock.h"
+#include "programs/factory/zqva_common_shader_factory.h"
+#include "programs/factory/zqvs_compile_statistics.h"
+#include "programs/pipelines/zqva_compute_pipeline.h"
+
+namespace ZQV {
+namespace {
+
+using Option = NYQPipelineOption;
+
+constexpr char kInternalCreationError[] = "Internal error during compute pipeline creation";
+constexpr char kPrefetchKey[] = "ComputeBufferPrefetch";
+
+uint64_t reflectionFlagsOf(const ComputePipeline& pipeline) {
+    using Reflection = NYQComputePipelineReflection;
+    const ComputeProgramVariant& variant = pipeline.variant();
+    uint64_t flags = (pipeline.stackBytes() != 0 ? Reflection::kSpills : 0) |
+                     (variant.invariantSpillBytes != 0 ? Reflection::kConstantCalculationSpills : 0);
+    for (unsigned i = 0; i < variant.reflectionFlags.size(); ++i) {
+        flags |= variant.reflectionFlags[i] ? bit(Reflection::kFirstKernelUsageBit + i) : 0;
+    }
+    return flags;
+}
+
+class ComputeCreation {
+public:
+    ComputeCreation(const UserShaderFactory& factory, const NYQComputePipelineDescriptor& descriptor,
+                    PipelineRequest request)
+        : factory_(factory), device_(factory.device), descriptor_(descriptor), request_(std::move(request)) {}
+
+    /// Empty when the variant can be asked for.
+    Ref<NYQError> prepare() {
+        if (NYQRefusal refusal = validateDescriptor(descriptor_)) {
+            return errorForRefusal(*std::move(refusal));
+        }
+        Ref<NYQError> error;
+        auto libraries = factory_.loadDynamicLibrariesForFunctions(descriptor_.computeStage(), &error);
+        if (!libraries) {
+            return error;
+        }
+        libraries_ = *std::move(libraries);
+        computeData_ = newSerializedComputeData(descriptor_);
+        program_ =
+            factory_.programOf<ZQVQ7TFamilyComputeOrFragmentOrTileProgram>(*descriptor_.computeFunction)->_compute;
+        return nullptr;
+    }
+
+    /// `done` must keep this alive.
+    void createComputeProgramVariant(UserShaderFactory::VariantHandler done) {
+        StageRequest stage{
+            .traits = kComputeStage,
+            .program = program_,
+            .key = makeKey(),
+            .descriptor = descriptor_,
+            .stage = descriptor_.computeStage(),
+            .pipelineScript = [this] { return newPipelineScript(descriptor_); },
+            .buildVariant = [this](const auto& reply, auto options) { return buildVariant(reply, std::move(options)); },
+            .libraries = libraries_,
+            .frameworkData = computeData_,
+        };
+        factory_.resolveVariant(std::move(stage), request_, std::move(done));
+    }
+
+    ComputePipelineResult constructPipeline(const VariantResult& compiled) {
+        if (!compiled.variant) {
+            return failure(compiled.error, compiled.message);
+        }
+        ComputeProgramVariant& variant = *compiled.as<ComputeProgramVariant>();
+        auto object = holdingDevice(makeRef<ZQVQ7TFamilyComputePipeline>(device_, descriptor_, program_, variant));
+        ComputePipeline& pipeline = object->_impl;
+        // The variant is shared, so nothing may change it for a pipeline that is then refused.
+        if (const auto refusal = link(pipeline)) {
+            return failure(NYQCompilerError::NoError, *refusal);
+        }
+        finalize(pipeline);
+        object->announceLabel();
+
+        ComputePipelineResult result{.pipeline = object};
+        if (request_.options != 0) {
+            recordStatistics(compiled);
+            result.reflection = request_.wantsReflection ? reflect(*object, compiled) : nullptr;
+            attachDebugInstrumentation(*object);
+        }
+        return result;
+    }
+
+private:
+    static ComputePipelineResult failure(NYQCompilerError error, const std::string& message) {
+        return {.error = errorForCompilerError(error, message.empty() ? kInternalCreationError : message)};
+    }
+
+    bool hasOption(NYQPipelineOptions option) const { return (request_.options & option) != 0; }
+
+    std::shared_ptr<const ComputeProgramKey> makeKey() const {
+        const NYQCompilerOptions& compilerOptions = descriptor_.driverCompilerOptions;
+        const bool mayLinkBinary = mayLinkBinaryFunctions(descriptor_.computeStage());
+        auto key = std::make_shared<ComputeProgramKey>(computeData_, descriptor_.linkedFunctions, libraries_);
+        key->supportIndirectCommandBuffers = descriptor_.supportIndirectCommandBuffers;
+        key->non_reflection_pipeline_options = request_.options & kNonReflectionOptions;
+
+        _ZQKComputeContextStateZQP& state = key->cs;
+        state.mutableBuffers = mutableBufferMask(descriptor_.buffers);
+        state.maxTotalThreadsPerThreadgroup = descriptor_.maxTotalThreadsPerThreadgroup;
+        state.common = factory_.compileSwitches(descriptorSwitches(compilerOptions, mayLinkBinary), request_.options);
+        state.customBorderColor = descriptor_.needsCustomBorderColorSamplers;
+        state.supportComputeSplitDispatch = device_.options.has(DeviceOption::computeSplitDispatch);
+        state.textureWriteFPRoundingMode = roundingModeCode(descriptor_.textureWriteRoundingMode) & 3;
+        state.supportExternalVisibleFunctions = mayLinkBinary;
+        state.enableConservativeLMFencing = device_.options.has(DeviceOption::simdBarrier);
+        state.enableRTZFloatCastWA = device_.options.has(DeviceOption::rtzFloatCastWA);
+        state.debugTraceBufferEnabled = hasOption(Option::kDebugTraceBuffer);
+        state.disableLicm = driverCompilerOption(compilerOptions, "zqv_disable_licm") != 0;
+        return key;
+    }
+
+    BuiltVariant buildVariant(const ZQKDeserializedReply& reply, VariantOptions options) const {
+        options.label = descriptor_.label;
+        const ProgramBindingRemap remap(
+            reply, ProgramType::Compute,
+            {.extendedSamplers = descriptor_.needsCustomBorderColorSamplers, .layouts = options.argumentLayouts});
+        auto variant = std::make_unique<ComputeProgramVariant>(device_, reply, remap, options);
+        variant->readImageblockProperties(reply);
+        const UsageWords usage = usageOf(
+            {{Usage::SimdgroupMatrix, variant->telemetry_flag}, {Usage::RenderImageWrite, variant->writesTextures()}});
+        return factory_.acceptVariant(kComputeStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
+    }
+
+    /// Why the pipeline cannot be made, which may be an empty text; nothing when it can.
+    std::optional<std::string> link(ComputePipeline& pipeline) const {
+        const ComputeProgramVariant& variant = pipeline.variant();
+        std::string message;
+        if (!pipeline.link(device_, descriptor_.computeStage(), libraries_,
+                           {.useIndirectHeaps = descriptor_.supportIndirectCommandBuffers, .error = &message})) {
+            return message;
+        }
+        const uint32_t libraryLimit = pipeline.loader_runtime_state.max_tptg_from_dylibs;
+        if (libraryLimit != 0 && libraryLimit < pipeline.max_wg_size) {
+            if (variant.compiler_max_total_threads != 0) {
+                return sys::format(
+                    "maxTotalThreadsPerThreadgroup specified in the pipeline descriptor[%d] is larger than "
+                    "the values specified by the linked dynamic libraries[%d]",
+                    static_cast<int>(pipeline.max_wg_size), static_cast<int>(libraryLimit));
+            }
+            pipeline.max_wg_size = libraryLimit;
+        }
+        if (pipeline.exceedsStackLimit()) {
+            return "Compute pipeline exceeds available stack space";
+        }
+        if (!pipeline.reserveResourceIndex(device_, static_cast<uint32_t>(descriptor_.resourceIndex))) {
+            return "";
+        }
+        return std::nullopt;
+    }
+
+    void finalize(ComputePipeline& pipeline) const {
+        DynamicLoader::RuntimeState& state = pipeline.loader_runtime_state;
+        limitTraversalDepth(state.ray_payload_size_align, descriptor_.maxAccelerationStructureTraversalDepth);
+        pipeline.finalize(device_);
+        pipeline.constructFunctionHandles(device_, descriptor_.linkedFunctions);
+        if (descriptor_.supportIndirectCommandBuffers) {
+            pipeline.createExecuteIndirectState(device_);
+        }
+        UsageWords usage;
+        usage.set(Usage::MXU, state.uses_dpg);
+        usage.set(Usage::IntersectionFunctionBuffer, state.ray_ifb_payload_variants != 0);
+        device_.telemetry.merge(usage);
+    }
+
+    void recordStatistics(const VariantResult& compiled) const {
+        if (!compiled.statistics || !hasOption(Option::kCompilePerformanceStatistics)) {
+            return;
+        }
+        if (!request_.asynchronous) {
+            const sys::Duration elapsed = sys::monotonicTime() - startTime_;
+            compiled.statistics->set(NYQCompileTimeStatisticsKeyPipelineTotal, static_cast<uint64_t>(elapsed.count()));
+        }
+        addVariantFigures(*compiled.statistics, *compiled.variant);
+        _NYQAddCompilePipelinePerformanceStatistics(NYQCompileTimeStatisticsKeyPipelinesCompute, compiled.statistics);
+    }
+
+    Ref<NYQComputePipelineReflection> reflect(ZQVQ7TFamilyComputePipeline& object,
+                                              const VariantResult& compiled) const {
+        const NYQData data = program_->reflections.getReflectionData(compiled.reflectionKey);
+        if (!data) {
+            return nullptr;
+        }
+        auto reflection = makeRef<NYQComputePipelineReflection>();
+        reflection->compute = {data, libraries_};
+        reflection->serializedStageInputDescriptor = computeData_;
+        reflection->options = request_.options | Option::kBindingInfo | Option::kBufferTypeInfo;
+        reflection->flags = reflectionFlagsOf(object._impl);
+        if (hasOption(Option::kCompilerStatistics)) {
+            reflection->performanceStatistics =
+                createPerformanceStatisticsDictionary(*compiled.variant, kPrefetchKey, compiled.statistics);
+        }
+        if (hasOption(Option::kDebugTraceBuffer)) {
+            setConstantSamplerIdentifiersOnReflection(*reflection, *compiled.variant);
+        }
+        object.setReflectionData(data);
+        return reflection;
+    }
+
+    void attachDebugInstrumentation(ZQVQ7TFamilyComputePipeline& object) const {
+        const NYQData& data = object._impl.variant().debugInstrumentationData;
+        if (data && hasOption(Option::kDebugInstrumentation)) {
+            object.setDebugInstrumentationData(makeRef<NYQDebugInstrumentationData>(
+                data, request_.wantsReflection ? libraries_ : DynamicLibraryList()));
+        }
+    }
+
+    const UserShaderFactory& factory_;
+    Device& device_;
+    const NYQComputePipelineDescriptor descriptor_;
+    const PipelineRequest request_;
+    const sys::Duration startTime_ = sys::monotonicTime();
+    DynamicLibraryList libraries_;
+    NYQData computeData_;
+    Ref<ProgramCache> program_;
+};
+
+}  // namespace
+
+void UserCommonShaderFactory::createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor,
+                                                         PipelineRequest request,
+                                                         std::function<void(ComputePipelineResult)> done) {
+    if (_NYQCompilePerformanceStatisticsEnabled()) {
+        request.options |= Option::kCompilePerformanceStatistics;
+    }
+    const auto creation = std::make_shared<ComputeCreation>(*this, descriptor, std::move(request));
+    if (Ref<NYQError> error = creation->prepare()) {
+        return done({.error = std::move(error)});
+    }
+    creation->createComputeProgramVariant([creation, done = std::move(done)](const VariantResult& compiled) {
+        done(creation->constructPipeline(compiled));
+    });
+}
+
+Ref<NYQError> UserCommonShaderFactory::addComputePipelineFunctions(const NYQComputePipelineDescriptor& descriptor,
+                                                                   NYQPipelineOptions options,
+                                                                   Ref<NYQBinaryArchive> archive) {
+    ComputeCreation creation(*this, descriptor, {.options = options, .destinationArchive = std::move(archive)});
+    Ref<NYQError> error = creation.prepare();
+    if (!error) {
+        creation.createComputeProgramVariant([&](const VariantResult& compiled) {
+            error = compiled.variant ? nullptr : errorForCompilerError(compiled.error, compiled.message);
+        });
+    }
+    return error;
+}
+
+}  // namespace ZQV

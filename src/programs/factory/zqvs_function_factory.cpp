@@ -1,0 +1,196 @@
+// Functions and libraries that are compiled apart from the pipelines that call them.
+
+#include "compiler/linker/zqva_dynamic_library.h"
+#include "device/zqvs_device.h"
+#include "programs/factory/zqva_user_shader_factory.h"
+#include "programs/variants/zqvs_user_intersection_program.h"
+
+#include <nyxel/pipeline_reflection.h>
+
+namespace ZQV {
+namespace {
+
+using Metadata = CompileFunctionReplyMetadata;
+using Option = NYQPipelineOption;
+
+Ref<NYQError> errorOf(const NYQCompiledRequestReply& reply) {
+    return errorForCompilerError(
+        reply.error == NYQCompilerError::NoError ? NYQCompilerError::CompilationError : reply.error,
+        reply.message.empty() ? kInternalCompilationError : reply.message);
+}
+
+bool hasBinary(const NYQCompiledRequestReply& reply) {
+    return reply.error == NYQCompilerError::NoError && reply.binary;
+}
+
+void keepDebugInstrumentation(auto& target, const NYQBinaryRequestReply& reply) {
+    if (reply.debugInstrumentationData) {
+        target.setDebugInstrumentationData(
+            makeRef<NYQDebugInstrumentationData>(reply.debugInstrumentationData, DynamicLibraryList()));
+    }
+}
+
+UserIntersectionProgram::Lookup findVariantSetEntry(UserIntersectionProgram& program,
+                                                    const UserIntersectionProgramKey& key, NYQPipelineOptions options,
+                                                    bool addsToArchive) {
+    return program.findOrCreateEntry(
+        key, addsToArchive || (options & (Option::kFailOnBinaryArchiveMiss | Option::kForceUncached)) != 0);
+}
+
+}  // namespace
+
+// Dynamic libraries and visible functions.
+
+DynamicLibraryKey UserShaderFactory::libraryKey(const NYQCompilerOptions& driverCompilerOptions) const {
+    return DynamicLibraryKey(compileSwitches(descriptorSwitches(driverCompilerOptions, true), 0));
+}
+
+void UserShaderFactory::createDynamicLibrary(Ref<NYQLibrary> library, const NYQCompilerOptions& driverCompilerOptions,
+                                             const PipelineRequest& request, DynamicLibraryHandler done) const {
+    traceCompileStart(CompileTraceCode::Library, library.get(), request.asynchronous);
+    NYQCompileLibraryRequestData data{.sync = !request.asynchronous,
+                                      .library = library,
+                                      .pipelineOptions = request.options,
+                                      .driverKeyData = driverKeyData(libraryKey(driverCompilerOptions)),
+                                      .useVIRNTInterfaces = useVIRNTInterfaces};
+    const auto receive = [this, library, done = std::move(done)](const NYQBinaryRequestReply& reply) {
+        traceCompileEnd(CompileTraceCode::Library, library.get());
+        const auto result = hasBinary(reply) ? holdingDevice(ZQVQ7TFamilyDynamicLibrary::initWithLibrary(
+                                                   *library, reply.binary, device.object, nullptr))
+                                             : nullptr;
+        if (!result) {
+            return done(nullptr, errorOf(reply));
+        }
+        device.telemetry.mark(Usage::DynamicLibraryCompile);
+        keepDebugInstrumentation(*result, reply);
+        done(result, nullptr);
+    };
+    compiler.service().compileLibraryRequest(std::move(data), request.task, receive);
+}
+
+NYQCompileFunctionRequestData UserShaderFactory::functionRequest(const Ref<NYQFunction>& function,
+                                                                 const NYQFunctionDescriptor& descriptor,
+                                                                 const PipelineRequest& request) const {
+    auto data = NYQCompileFunctionRequestData::newVisibleRequestWithFunction(function, descriptor);
+    data.useVIRNTInterfaces = useVIRNTInterfaces;
+    data.sync = !request.asynchronous;
+    data.destinationBinaryArchive = request.destinationArchive;
+    return data;
+}
+
+void UserShaderFactory::compileVisibleFunction(const Ref<NYQFunction>& function,
+                                               const NYQFunctionDescriptor& descriptor, const PipelineRequest& request,
+                                               bool keepLibrary, ErrorHandler done) const {
+    traceCompileStart(CompileTraceCode::Library, function.get(), request.asynchronous);
+    NYQCompileFunctionRequestData data = functionRequest(function, descriptor, request);
+    compiler.prepareRequest(libraryKey({}), data);
+    const auto receive = [this, function, keepLibrary, done = std::move(done)](const NYQBinaryRequestReply& reply) {
+        traceCompileEnd(CompileTraceCode::Library, function.get());
+        keepDebugInstrumentation(*function, reply);
+        const bool usable =
+            hasBinary(reply) && (!keepLibrary || createDynamicLibraryForFunction(*function, reply.binary));
+        done(usable ? nullptr : errorOf(reply));
+    };
+    compiler.service().compileFunctionRequest(std::move(data), request.task, receive);
+}
+
+bool UserShaderFactory::createDynamicLibraryForFunction(NYQFunction& function, const NYQData& binary) const {
+    auto library =
+        holdingDevice(ZQVQ7TFamilyDynamicLibrary::initWithBinaryData(binary, function.name(), device.object));
+    if (!library) {
+        return false;
+    }
+    function.setVendorPrivate(std::move(library));
+    function.setPrecompiledOutput(makeData({}));
+    device.telemetry.mark(Usage::DynamicLibraryCompile);
+    return true;
+}
+
+// Intersection functions.
+
+void UserShaderFactory::createBinaryLinkedIntersectionProgramVariants(const Ref<NYQFunction>& function,
+                                                                      NYQFunctionDescriptor descriptor,
+                                                                      const PipelineRequest& request,
+                                                                      ErrorHandler done) const {
+    const bool independent = (descriptor.options & NYQFunctionDescriptor::kPipelineIndependent) != 0;
+    const auto holder = programOf<ZQVQ7TFamilyIntersectionProgram>(*function, [&](auto& created) {
+        if (independent) {
+            created._impl.makeGlobal();
+        }
+    });
+    function->setPrecompiledOutput(makeData({}));
+
+    const NYQPipelineOptions options = descriptor.pipelineOptions;
+    const UserIntersectionProgramKey key(independent, (options & Option::kDebugInstrumentation) != 0, {}, options, {});
+    const auto lookup = findVariantSetEntry(holder->_impl, key, options, static_cast<bool>(request.destinationArchive));
+    if (lookup.mustCompile) {
+        traceCompileStart(CompileTraceCode::Intersection, function.get(), request.asynchronous);
+        descriptor.options |= NYQFunctionDescriptor::kCompileToBinary;
+        compiler.compileProgram<ZQKReplyArray>(
+            key, functionRequest(function, descriptor, request), request.task,
+            [this, function, holder, &entry = lookup.entry](const ZQKReplyArray& replies, const Metadata& metadata) {
+                traceCompileEnd(CompileTraceCode::Intersection, function.get());
+                entry.signalPending({.device = device, .function = *function, .supportIndirectCommandBuffers = true},
+                                    &replies, metadata);
+            });
+    }
+    lookup.entry.waitOrNotify(
+        request.asynchronous,
+        [function, holder, done = std::move(done)](const auto*, NYQCompilerError error, const std::string& message) {
+            done(error == NYQCompilerError::NoError ? nullptr : errorForCompilerError(error, message));
+        });
+}
+
+void UserShaderFactory::compileBinaryFunction(const Ref<NYQFunction>& function, const NYQFunctionDescriptor& descriptor,
+                                              const PipelineRequest& request, bool archiveOnly,
+                                              ErrorHandler done) const {
+    if (isIntersectionFunction(function)) {
+        createBinaryLinkedIntersectionProgramVariants(function, descriptor, request, std::move(done));
+    } else {
+        compileVisibleFunction(function, descriptor, request, !archiveOnly, std::move(done));
+    }
+}
+
+IntersectionVariantSets UserShaderFactory::createVirLinkedIntersectionVariantSets(const ZQKReplyArray& replies,
+                                                                                  const StageRequest& stage,
+                                                                                  NYQPipelineOptions options,
+                                                                                  Metadata& metadata) const {
+    const UserIntersectionProgramKey key(false, (options & Option::kDebugInstrumentation) != 0, stage.libraries,
+                                         options, stage.descriptor.gpuCompilerSPIOptions);
+    IntersectionVariantSets sets;
+    const auto collect = [&](const IntersectionProgramVariantSet* set, NYQCompilerError error,
+                             const std::string& message) {
+        sets.push_back(set);
+        if (!set) {
+            const bool explained = error != NYQCompilerError::NoError;
+            metadata.error = explained ? error : NYQCompilerError::CompilationError;
+            metadata.message = explained ? message : kInternalLinkedCompilationError;
+        }
+    };
+    const NYQLinkedFunctions& linked = stage.stage.linkedFunctions;
+    for (const auto* functions : {&linked.functions, &linked.privateFunctions}) {
+        for (const Ref<NYQFunction>& function : *functions) {
+            if (metadata.error != NYQCompilerError::NoError || !isIntersectionFunction(function)) {
+                continue;
+            }
+            ZQKReplyArray members;
+            if (const auto image = replies.memberWithName(function->name()); !image || !members.deserialize(*image)) {
+                // This reply's fault is not the function's, so its entry does not learn of it.
+                collect(nullptr, NYQCompilerError::NoError, {});
+                continue;
+            }
+            const auto holder = programOf<ZQVQ7TFamilyIntersectionProgram>(*function);
+            const auto lookup = findVariantSetEntry(holder->_impl, key, options, false);
+            if (lookup.mustCompile) {
+                lookup.entry.signalPending({.device = device,
+                                            .function = *function,
+                                            .supportIndirectCommandBuffers = stage.key->supportIndirectCommandBuffers},
+                                           &members, metadata);
+            }
+            lookup.entry.waitOrNotify(false, collect);
+        }
+    }
+    return sets;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,87 @@
+// What tells the stages' compile requests apart, as one table row each.
+#pragma once
+
+#include "device/zqvs_telemetry_keys.h"
+
+#include <nyxel/library.h>
+
+namespace ZQV {
+
+/// The trace event at the start of a compile; the one at its end has the next code.
+enum class CompileTraceCode : uint32_t {
+    Vertex = 0x80,
+    Fragment = 0xC0,
+    Compute = 0x100,
+    Intersection = 0x120,
+    Tile = 0x1C0,
+    Library = 0x200,
+    Object = 0x280,
+    Mesh = 0x2C0,
+};
+
+struct StageTraits {
+    CompileTraceCode traceCode;
+    /// What an archive must answer with.
+    NYQFunctionType functionType;
+    Usage compileUsage;
+    const char* stackMessage;
+    /// For a function that indirect command buffers cannot run. Null for a stage that they never run.
+    const char* indirectMessage;
+    /// A reply that describes its own load-shader step is not an application's function.
+    bool refusesLoadShaderMetadata = true;
+    /// Whether the descriptor's pipeline library and time-out apply.
+    bool usesPipelineLibrary = true;
+};
+
+inline constexpr StageTraits kVertexStage{
+    .traceCode = CompileTraceCode::Vertex,
+    .functionType = NYQFunctionType::Vertex,
+    .compileUsage = Usage::VertexCompile,
+    .stackMessage = "Vertex function exceeds available stack space",
+    .indirectMessage = "Vertex shader cannot be used with indirect command buffers",
+};
+
+inline constexpr StageTraits kObjectStage{
+    .traceCode = CompileTraceCode::Object,
+    .functionType = NYQFunctionType::Object,
+    .compileUsage = Usage::ObjectCompile,
+    .stackMessage = "Object function exceeds available stack space",
+    .indirectMessage = "Object shader cannot be used with indirect command buffers",
+};
+
+inline constexpr StageTraits kMeshStage{
+    .traceCode = CompileTraceCode::Mesh,
+    .functionType = NYQFunctionType::Mesh,
+    .compileUsage = Usage::MeshCompile,
+    .stackMessage = "Mesh function exceeds available stack space",
+    .indirectMessage = "Mesh shader cannot be used with indirect command buffers",
+};
+
+inline constexpr StageTraits kFragmentStage{
+    .traceCode = CompileTraceCode::Fragment,
+    .functionType = NYQFunctionType::Fragment,
+    .compileUsage = Usage::FragmentCompile,
+    .stackMessage = "Fragment function exceeds available stack space",
+    .indirectMessage = "Fragment shader cannot be used with indirect command buffers",
+    .refusesLoadShaderMetadata = false,
+};
+
+inline constexpr StageTraits kTileStage{
+    .traceCode = CompileTraceCode::Tile,
+    .functionType = NYQFunctionType::Kernel,
+    .compileUsage = Usage::TileCompile,
+    .stackMessage = "Tile function exceeds available stack space",
+    .indirectMessage = nullptr,
+    .refusesLoadShaderMetadata = false,
+    .usesPipelineLibrary = false,
+};
+
+inline constexpr StageTraits kComputeStage{
+    .traceCode = CompileTraceCode::Compute,
+    .functionType = NYQFunctionType::Kernel,
+    .compileUsage = Usage::ComputeCompile,
+    .stackMessage = "Compute function exceeds available stack space",
+    .indirectMessage = "Compute function cannot be used with indirect command buffers",
+};
+
+}  // namespace ZQV

@@ -1,0 +1,53 @@
+#include "programs/factory/zqvs_variant_cache.h"
+
+namespace ZQV {
+namespace {
+
+ProgramCache::Entry newPendingEntry(bool candidate) {
+    auto entry = std::make_shared<ProgramVariantEntry>();
+    entry->candidate_entry = candidate;
+    entry->ve_group->enter();
+    return entry;
+}
+
+}  // namespace
+
+ProgramCache::Claim ProgramCache::getOrCreateVariantEntry(const ProgramKey& key, NYQPipelineOptions options,
+                                                          bool forceUncached) {
+    constexpr auto kUncached = NYQPipelineOption::kFailOnBinaryArchiveMiss | NYQPipelineOption::kForceUncached;
+    if (forceUncached || (options & kUncached) != 0) {
+        return {newPendingEntry(true), true};
+    }
+    const std::lock_guard guard(lock_);
+    Entry& slot = slotFor(key);
+    const bool created = !slot || slot->needsReattempt;
+    if (created) {
+        slot = newPendingEntry(false);
+    }
+    return {slot, created};
+}
+
+ProgramCache::Entry ProgramCache::consolidate(Entry entry, const ProgramKey& key) {
+    if (!entry->candidate_entry || !entry->variant) {
+        return entry;
+    }
+    std::unique_lock guard(lock_);
+    Entry& slot = slotFor(key);
+    // A failure gives way to the new variant, unless a retry has taken its place during the wait.
+    for (Entry failed; slot != failed;) {
+        const Entry cached = slot;
+        guard.unlock();
+        cached->ve_group->wait();
+        if (cached->variant) {
+            return cached;
+        }
+        failed = cached;
+        guard.lock();
+    }
+    entry->candidate_entry = false;
+    entry->pipeline_archiver_id = nullptr;
+    slot = entry;
+    return entry;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,317 @@
+// The request that every stage makes for its variant: claim the cache entry; compile or look up, or only complete the
+// reflection; wait for the entry; hand its outcome on.
+
+#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/keys/zqvs_vertex_format.h"
+#include "device/zqvs_device.h"
+#include "platform/nyxel/binary_archive.h"
+#include "programs/factory/zqva_user_shader_factory.h"
+#include "programs/factory/zqvs_compile_statistics.h"
+#include "programs/variants/zqvs_user_intersection_program.h"
+#include "programs/zqvs_argument_buffer_layouts.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+using Metadata = CompileFunctionReplyMetadata;
+using Option = NYQPipelineOption;
+
+/// Every compile asks for these, so that a later request for them finds them cached.
+constexpr NYQPipelineOptions kBasicReflection = Option::kBindingInfo | Option::kBufferTypeInfo;
+
+constexpr char kInternalLookupError[] = "Internal error during archive lookup";
+
+bool hasLoadShaderMetadata(const ZQKDeserializedReply& reply) {
+    return reply.section(ReplySection::LoadShaderMetadata).size != 0;
+}
+
+bool hasVirLinkedIntersectionFunction(const NYQLinkedFunctions& linked) {
+    return std::ranges::any_of(linked.functions, isIntersectionFunction) ||
+           std::ranges::any_of(linked.privateFunctions, isIntersectionFunction);
+}
+
+void storeOutcome(ProgramVariantEntry& entry, BuiltVariant built) {
+    entry.variant = std::move(built.variant);
+    if (built.failure) {
+        entry.error = NYQCompilerError::CompilationError;
+        entry.message = built.failure;
+    }
+}
+
+VariantResult resultOf(const ProgramVariantEntry& entry) {
+    return {.variant = entry.variant.get(), .error = entry.error, .message = entry.message};
+}
+
+class VariantRequest : public std::enable_shared_from_this<VariantRequest> {
+public:
+    VariantRequest(const UserShaderFactory& factory, StageRequest stage, const PipelineRequest& request,
+                   UserShaderFactory::VariantHandler done)
+        : done_(std::move(done)), factory_(factory), stage_(std::move(stage)), request_(request) {
+        if (isAnalysis()) {
+            request_ = {.options = request.options, .asynchronous = request.asynchronous};
+        }
+    }
+
+    void start() {
+        if (!isAnalysis()) {
+            reflectionKey_.initGPUCompilerSPIOptionsHash(stage_.descriptor.gpuCompilerSPIOptions);
+            compileOptions_ =
+                reflections().getOrCreateCompileOptions(request_.options | kBasicReflection, reflectionKey_);
+        }
+        const bool uncached = request_.destinationArchive || request_.archiveLookup;
+        const auto [entry, created] = stage_.program->getOrCreateVariantEntry(*stage_.key, compileOptions_, uncached);
+        entry_ = entry;
+        if (created) {
+            compile();
+        } else if (neededReflection() != 0) {
+            return reflectAndAwaitEntry();
+        }
+        awaitEntry();
+    }
+
+private:
+    bool isAnalysis() const { return stage_.purpose != StageRequest::Purpose::Pipeline; }
+    NYQPipelineOptions neededReflection() const { return compileOptions_ & Option::kReflectionMask; }
+    ReflectionCache& reflections() const { return stage_.program->reflections; }
+
+    void reflectAndAwaitEntry() {
+        factory_.compiler.service().reflectionWithFunction(
+            stage_.stage.function, neededReflection(), !request_.asynchronous,
+            [self = shared_from_this()](const NYQBinaryRequestReply& reply) {
+                self->recordReflection(reply.error, reply.reflectionData);
+                self->awaitEntry();
+            });
+    }
+
+    void recordReflection(NYQCompilerError error, const NYQData& data) {
+        reflections().signalPending(compileOptions_, error == NYQCompilerError::NoError ? data : nullptr,
+                                    reflectionKey_);
+    }
+
+    void awaitEntry() {
+        if (request_.asynchronous) {
+            entry_->ve_group->notify(sys::WorkQueue::global(), [self = shared_from_this()] { self->handOn(); });
+        } else {
+            entry_->ve_group->wait();
+            handOn();
+        }
+    }
+
+    void handOn() {
+        NYQData archiverId = entry_->pipeline_archiver_id;
+        entry_ = stage_.program->consolidate(std::move(entry_), *stage_.key);
+        VariantResult result = resultOf(*entry_);
+        result.reflectionKey = reflectionKey_;
+        result.statistics = statistics_;
+        result.archiverId = std::move(archiverId);
+        done_(result);
+    }
+
+    /// The reflection that is recorded as answered must all be asked for, and not only this caller's part of it.
+    NYQPipelineOptions serviceOptions() const {
+        const bool callerReflects = (request_.options & Option::kReflectionMask) != 0;
+        return request_.options | kBasicReflection | neededReflection() |
+               (callerReflects ? 0 : Option::kReflectionNotWanted);
+    }
+
+    NYQCompileFunctionRequestData serviceRequest() const {
+        const NYQPipelineDescriptor& descriptor = stage_.descriptor;
+        NYQCompileFunctionRequestData request;
+        request.sync = !request_.asynchronous;
+        request.useVIRNTInterfaces = factory_.useVIRNTInterfaces && stage_.allowsVIRNTInterfaces;
+        request.function = stage_.stage.function;
+        request.frameworkData = stage_.frameworkData;
+        request.archiverId = stage_.archiverId;
+        request.destinationBinaryArchive = request_.destinationArchive;
+        request.pipelineOptions = isAnalysis() ? 0 : serviceOptions();
+        request.gpuCompilerSPIOptions = descriptor.gpuCompilerSPIOptions;
+        if (stage_.traits.usesPipelineLibrary) {
+            request.pipelineCache = descriptor.pipelineLibrary.pipelineCache;
+            request.timeoutInSeconds = descriptor.compilerTimeoutInSeconds;
+        }
+        if (stage_.purpose != StageRequest::Purpose::VertexAnalysis) {
+            request.binaryArchives = descriptor.binaryArchives;
+            request.virScript = stage_.pipelineScript();
+            request.visibleFunctions = stage_.stage.linkedFunctions.functions;
+            request.visibleFunctionGroups = stage_.stage.linkedFunctions.groups;
+            request.privateVisibleFunctions = stage_.stage.linkedFunctions.privateFunctions;
+        }
+        return request;
+    }
+
+    /// A request that may not compile says nothing about one that may.
+    bool failsOnMiss() const {
+        const NYQPipelineLibrary& library = stage_.descriptor.pipelineLibrary;
+        return (stage_.traits.usesPipelineLibrary && library.pipelineCache && library.disableRunTimeCompilation) ||
+               ((request_.options & Option::kFailOnBinaryArchiveMiss) && !stage_.descriptor.binaryArchives.empty()) ||
+               (request_.options & Option::kForceUncached);
+    }
+
+    void compile() {
+        const bool tracedAsAsynchronous = request_.asynchronous || &stage_.traits == &kFragmentStage;
+        factory_.traceCompileStart(stage_.traits.traceCode, entry_.get(), tracedAsAsynchronous);
+        if (!isAnalysis() && hasVirLinkedIntersectionFunction(stage_.stage.linkedFunctions)) {
+            compileFunction<ZQKReplyArray>();
+        } else {
+            compileFunction<ZQKDeserializedReply>();
+        }
+    }
+
+    template <class Reply>
+    void compileFunction() {
+        if (request_.archiveLookup) {
+            return lookupFunction<Reply>();
+        }
+        factory_.compiler.compileProgram<Reply>(
+            *stage_.key, serviceRequest(), request_.task,
+            [self = shared_from_this()](const Reply& reply, const Metadata& metadata) {
+                self->receive(reply, metadata);
+            });
+    }
+
+    template <class Reply>
+    void lookupFunction() {
+        const NYQArchiveReply found = request_.archiveLookup->newArchiveReplyForPipelineFunction(
+            stage_.stage, functionIdentifier(*stage_.key, stage_.pipelineScript()));
+        // A tile stage may be a kernel or a fragment function.
+        const NYQFunctionType type =
+            &stage_.traits == &kTileStage ? stage_.stage.function->functionType() : stage_.traits.functionType;
+        Reply reply;
+        Metadata metadata;
+        metadata.reflectionData = found.reflectionBlock;
+        if (found.isError || found.type != type || !reply.deserialize(bytesOf(found.binary))) {
+            metadata.error = NYQCompilerError::ArchiveMiss;
+            metadata.message = found.isError ? found.errorMessage : kInternalLookupError;
+            return receive(Reply(), metadata);
+        }
+        receive(reply, metadata);
+    }
+
+    /// The reply for a stage that has intersection functions compiled with it.
+    void receive(const ZQKReplyArray& replies, Metadata metadata) {
+        const bool compiled = metadata.error == NYQCompilerError::NoError;
+        intersectionSets_ =
+            factory_.createVirLinkedIntersectionVariantSets(replies, stage_, request_.options, metadata);
+        const std::string& name = stage_.stage.function->name();
+        if (ZQKDeserializedReply reply; compiled && replies.getDeserializedReplyWithName(name, reply)) {
+            return receive(reply, metadata);
+        }
+        if (compiled) {
+            ZQV_ERROR(
+                "Failed to find compiler reply with function name \"%s\". The available function names in the reply "
+                "array are: %s.",
+                name.c_str(), replies.getDebugStringAvailableNames().c_str());
+        }
+        if (metadata.error == NYQCompilerError::NoError) {
+            metadata.error = NYQCompilerError::CompilationError;
+            metadata.message = kInternalLinkedCompilationError;
+        }
+        receive(ZQKDeserializedReply(), metadata);
+    }
+
+    void receive(const ZQKDeserializedReply& reply, const Metadata& metadata) {
+        ProgramVariantEntry& entry = *entry_;
+        const Ref<sys::WorkGroup> group = entry.ve_group;
+        reportCompile(reply, metadata);
+        entry.error = metadata.error;
+        entry.message = metadata.message;
+        const char* finalFailure = metadata.error == NYQCompilerError::NoError ? refusalOf(reply) : nullptr;
+        storeOutcome(entry, {.failure = finalFailure});
+        recordReflection(entry.error, metadata.reflectionData);
+        if (entry.error == NYQCompilerError::NoError) {
+            storeOutcome(entry, buildVariant(reply, metadata));
+        }
+        if (entry.variant) {
+            entry.variant->intersectionVariantSets = std::move(intersectionSets_);
+            entry.pipeline_archiver_id = metadata.archiverId;
+        } else {
+            entry.needsReattempt = !finalFailure && failsOnMiss();
+        }
+        group->leave();
+    }
+
+    void reportCompile(const ZQKDeserializedReply& reply, const Metadata& metadata) {
+        const NYQCompileTimes times = compileTimesOf(metadata).value_or(NYQCompileTimes{});
+        uint64_t tracedTime = times.backend;
+        if (isAnalysis()) {
+            tracedTime += times.driverTotal + times.compilerTotal + times.translator;
+        } else {
+            statistics_ = makeRef<NYQStatistics>();
+            fillCompilePerformanceStatisticsDictionary(*statistics_, metadata, stage_.stage.function->name(),
+                                                       request_.asynchronous);
+        }
+        factory_.traceCompileEnd(stage_.traits.traceCode, entry_.get(), tracedTime,
+                                 reply.section(ReplySection::Text).size);
+    }
+
+    /// What is wrong with a reply whatever the request, so that another attempt would not help.
+    const char* refusalOf(const ZQKDeserializedReply& reply) const {
+        if (stage_.traits.refusesLoadShaderMetadata && stage_.purpose != StageRequest::Purpose::VertexAnalysis &&
+            hasLoadShaderMetadata(reply)) {
+            return kInternalCompilationError;
+        }
+        if (!isAnalysis() && stage_.key->supportIndirectCommandBuffers &&
+            !ProgramBindingRemap::isShaderExecuteIndirectCompatible(reply, &stage_.traits == &kComputeStage)) {
+            return stage_.traits.indirectMessage;
+        }
+        return nullptr;
+    }
+
+    BuiltVariant buildVariant(const ZQKDeserializedReply& reply, const Metadata& metadata) const {
+        const ZQVGPUCoreConfig& cores = factory_.device.coreConfig;
+        USCProfileControlGen1 profileControl(cores.clusterCount, cores.coresPerCluster);
+        if (const auto& wanted = stage_.descriptor.profileControl) {
+            profileControl.initializeWithSetting({static_cast<uint8_t>(wanted->uscCliqueTraceLevel),
+                                                  static_cast<uint8_t>(wanted->uscEmitPosition),
+                                                  static_cast<uint8_t>(wanted->uscEmitThreadControlFlow)});
+        }
+        const NYQData reflection = reflections().getReflectionData(reflectionKey_);
+        const auto layouts = reflection ? ArgumentBufferLayouts(reflection) : ArgumentBufferLayouts();
+        return stage_.buildVariant(reply, {.argumentLayouts = layouts.byBindPoint(),
+                                           .supportIndirectCommandBuffers = stage_.key->supportIndirectCommandBuffers,
+                                           .profileControl = &profileControl,
+                                           .debugInstrumentationData = metadata.debugInstrumentationData});
+    }
+
+    /// First, and so destroyed last: it owns the descriptor, and with its function the device.
+    const UserShaderFactory::VariantHandler done_;
+    const UserShaderFactory& factory_;
+    const StageRequest stage_;
+    PipelineRequest request_;
+    ReflectionKey reflectionKey_;
+    NYQPipelineOptions compileOptions_ = 0;
+    ProgramCache::Entry entry_;
+    Ref<NYQStatistics> statistics_;
+    IntersectionVariantSets intersectionSets_;
+};
+
+}  // namespace
+
+void UserShaderFactory::resolveVariant(StageRequest stage, const PipelineRequest& request, VariantHandler done) const {
+    std::make_shared<VariantRequest>(*this, std::move(stage), request, std::move(done))->start();
+}
+
+VariantResult UserShaderFactory::resolveDriverVariant(
+    ProgramCache& program, const ProgramKey& key,
+    sys::FunctionRef<BuiltVariant(const ZQKDeserializedReply&)> buildVariant) const {
+    const ProgramCache::Claim claim = program.getOrCreateVariantEntry(key, 0, false);
+    ProgramVariantEntry& entry = *claim.entry;
+    if (claim.created) {
+        const auto receive = [&](const ZQKDeserializedReply& reply, NYQCompilerError error,
+                                 const std::string& message) {
+            entry.error = error;
+            entry.message = message;
+            if (error == NYQCompilerError::NoError) {
+                storeOutcome(entry, hasLoadShaderMetadata(reply) ? BuiltVariant{.failure = kInternalCompilationError}
+                                                                 : buildVariant(reply));
+            }
+            entry.ve_group->leave();
+        };
+        compiler.compileProgram(key, {}, receive, false);
+    }
+    entry.ve_group->wait();
+    return resultOf(entry);
+}
+
+}  // namespace ZQV

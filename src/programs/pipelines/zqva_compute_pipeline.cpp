@@ -1,0 +1,78 @@
+#include "programs/pipelines/zqva_compute_pipeline.h"
+
+#include "device/zqvs_device.h"
+#include "platform/compiler_service/function_reflection.h"
+#include "platform/system/fault.h"
+#include "support/zqva_trace_event.h"
+
+namespace ZQV {
+
+ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(Device& device, const NYQComputePipelineDescriptor& descriptor,
+                                                         Ref<NYQObject> program, ComputeProgramVariant& variant)
+    : _cp(std::move(program)),
+      _impl(variant, static_cast<uint32_t>(descriptor.maxCallStackDepth), descriptor.supportIndirectCommandBuffers) {
+    setDevice(&device.object);
+    setLabel(descriptor.label);
+}
+
+ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(ZQVQ7TFamilyComputePipeline& parent)
+    : _basePipeline(&parent),
+      _impl(static_cast<ComputeProgramVariant&>(*parent._impl.stageVariant()),
+            parent._impl.loader_runtime_state.max_call_stack_depth, parent.supportIndirectCommandBuffers()) {
+    setDevice(parent.device());
+    setLabel(parent.label());
+}
+
+uint64_t ZQVQ7TFamilyComputePipeline::allocatedSize() const {
+    return _impl.variant().allocatedBytes() +
+           (supportIndirectCommandBuffers() ? sizeof(ComputeExecuteIndirectRecord) : 0);
+}
+
+uint64_t ZQVQ7TFamilyComputePipeline::imageblockMemoryLengthForDimensions(NYQSize dimensions) const {
+    return _impl.imageblockBytes(static_cast<uint32_t>(dimensions.width), static_cast<uint32_t>(dimensions.height));
+}
+
+uint64_t ZQVQ7TFamilyComputePipeline::uniqueIdentifier() const {
+    return supportIndirectCommandBuffers() ? _impl.pipeline_state_gpu_address : reinterpret_cast<uintptr_t>(&_impl);
+}
+
+Ref<NYQFunctionReflection> ZQVQ7TFamilyComputePipeline::functionReflectionWithFunctionDescriptor(
+    const NYQFunctionDescriptor& descriptor) const {
+    return newFunctionReflectionWithFunctionDescriptor(descriptor, _reflectionData);
+}
+
+Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunctions(
+    std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices, Ref<NYQError>* error) {
+    Device& core = Device::of(*device());
+    if (!sys::hostAllocationFails()) {
+        auto derived = holdingDevice(Ref<ZQVQ7TFamilyComputePipeline>::adopt(
+            new ZQVQ7TFamilyComputePipeline(_basePipeline ? *_basePipeline : *this)));
+        ComputePipeline& pipeline = derived->_impl;
+        pipeline.shareStateOf(_impl);
+        // A stack that is too large would not fit the field that the shared variant is raised to.
+        if (pipeline.derive(core, _impl, functions, resourceIndices,
+                            {.useIndirectHeaps = supportIndirectCommandBuffers()}) &&
+            !pipeline.exceedsStackLimit()) {
+            pipeline.finalize(core);
+            return derived;
+        }
+    }
+    setError(error, kBundleName, 1, "Failed to allocate a new pipeline");
+    return nullptr;
+}
+
+void ZQVQ7TFamilyComputePipeline::announceLabel() const {
+    if (label().empty() || !signpostEnabled(kShaderTimelineLog)) {
+        return;
+    }
+    const ComputeProgramVariant& variant = _impl.variant();
+    sys::emitSignpost(kShaderTimelineLog, "ComputePipelineLabel",
+                      "Label=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t\t  "
+                      "ID=%{public,signpost.description:attribute}u \t\t\t\t\t\t\t\t  "
+                      "UniqueID=%{public,signpost.description:attribute}llu \t\t\t\t\t\t\t\t  "
+                      "RequestHash=%{public,signpost.description:attribute}s",
+                      label().c_str(), variant.function_id, static_cast<unsigned long long>(variant.unique_id),
+                      variant.request_hash.c_str());
+}
+
+}  // namespace ZQV

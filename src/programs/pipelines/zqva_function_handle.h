@@ -1,0 +1,54 @@
+// The value by which a function table calls a linked function.
+#pragma once
+
+#include "support/zqvs_base.h"
+
+#include <nyxel/function_handle.h>
+
+namespace ZQV {
+
+enum class FunctionHandleType : uint32_t {
+    /// An intersection function, by the index of its set in the pipeline; or any but a visible function, by address.
+    Intersection,
+    /// An intersection function, by its set's slot in the device's table. It serves any pipeline.
+    GlobalIntersection,
+    /// By address.
+    Visible,
+};
+
+class ZQVQ7TFamilyFunctionHandle final : public NYQFunctionHandle {
+public:
+    static const ZQVQ7TFamilyFunctionHandle& of(const NYQFunctionHandle& handle) {
+        return static_cast<const ZQVQ7TFamilyFunctionHandle&>(handle);
+    }
+
+    static Ref<ZQVQ7TFamilyFunctionHandle> initWithHandleType(FunctionHandleType type, std::string name,
+                                                              NYQDevice& device, uint64_t value,
+                                                              const NYQDynamicLibrary* library = nullptr) {
+        auto handle = Ref<ZQVQ7TFamilyFunctionHandle>::adopt(
+            new ZQVQ7TFamilyFunctionHandle(type, std::move(name), value, library));
+        handle->setDevice(&device);
+        return holdingDevice(std::move(handle));
+    }
+
+    const std::string& name() const override { return name_; }
+    NYQFunctionType functionType() const override {
+        return type == FunctionHandleType::Visible ? NYQFunctionType::Visible : NYQFunctionType::Intersection;
+    }
+    uint64_t gpuResourceID() const override { return type == FunctionHandleType::GlobalIntersection ? value : 0; }
+    uint64_t resourceIndex() const override { return static_cast<uint32_t>(gpuResourceID()); }
+
+    const FunctionHandleType type;
+    const uint64_t value;
+    /// Where a binary function came from. Its function owns it.
+    const NYQDynamicLibrary* const _binary_dylib;
+
+private:
+    ZQVQ7TFamilyFunctionHandle(FunctionHandleType type, std::string name, uint64_t value,
+                               const NYQDynamicLibrary* library)
+        : type(type), value(value), _binary_dylib(library), name_(std::move(name)) {}
+
+    const std::string name_;
+};
+
+}  // namespace ZQV

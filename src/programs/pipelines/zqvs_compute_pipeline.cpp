@@ -1,0 +1,134 @@
+#include "programs/pipelines/zqvs_compute_pipeline.h"
+
+#include "hardware/isa/zqvs_flow_instructions.h"
+#include "platform/travik/resource_list.h"
+#include "programs/pipelines/zqvs_indirect_needs.h"
+#include "submission/zqvs_resource_usage.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+namespace {
+
+// The driver's buffer slots that a pipeline fills.
+constexpr uint32_t kGlobalOffsetTableBuffer = 56;
+constexpr uint32_t kConstructorTableBuffer = 58;
+constexpr uint32_t kScsConfigTableBuffer = 62;
+
+constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
+constexpr uint32_t kMaxImageblockPixels = 32 * 32;
+
+GpuAddress addressOf(const std::shared_ptr<HeapBuffer>& buffer) {
+    return buffer ? buffer->gpuAddress() : 0;
+}
+
+}  // namespace
+
+ComputePipeline::ComputePipeline(ComputeProgramVariant& variant, uint32_t callStackDepth,
+                                 bool supportsIndirectCommandBuffers)
+    : max_wg_size(variant.max_total_threads_per_threadgroup),
+      supports_indirect_command_buffers(supportsIndirectCommandBuffers),
+      requires_binary_linking_bindings(variant.esl_state.bufferUnion().test(kGlobalOffsetTableBuffer) ||
+                                       variant.esl_state.bufferUnion().test(kConstructorTableBuffer)) {
+    setVariant(variant, callStackDepth);
+}
+
+ComputePipeline::ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant) : ComputePipeline(*variant, 1, false) {
+    ownedVariant_ = std::move(variant);
+    ownedVariant_->finalize();
+}
+
+bool ComputePipeline::reserveResourceIndex(Device& device, uint32_t index) {
+    if (!supports_indirect_command_buffers) {
+        return true;
+    }
+    resource_indirection_heap_allocation = Mempool::RangeAllocation(device.pipelineTable, 1, index);
+    return static_cast<bool>(resource_indirection_heap_allocation);
+}
+
+void ComputePipeline::shareStateOf(const ComputePipeline& source) {
+    max_wg_size = source.max_wg_size;
+    pipeline_state_gpu_address = source.pipeline_state_gpu_address;
+}
+
+void ComputePipeline::finalize(Device& device) {
+    computeMaximumRayPayloadSizes();
+    if (variant().esl_state.bufferUnion().test(kScsConfigTableBuffer)) {
+        createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
+    }
+    constructSpillParamsForIntersection(device);
+    stageVariant()->finalize();
+    stageVariant()->updateWithRuntimeState(loader_runtime_state);
+    if (!supports_indirect_command_buffers) {
+        return;
+    }
+
+    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(device);
+    if (loader_runtime_state.ray_ifb_payload_variants != 0) {
+        needs.ifbEmulationInUse = true;
+    }
+    needs.with([&](IndirectPipelineNeeds::Figures& figures) {
+        figures.compute.checkSpillParamsForCompute(spillBytes(), indirectThreadgroupBound());
+        figures.compute.config.mergeFrom(intersectionSpill.value_or(SpillConfig{}));
+        figures.computePayload.merge(loader_runtime_state.ray_payload_size_align);
+    });
+}
+
+void ComputePipeline::createExecuteIndirectState(Device& device) {
+    const ComputeProgramVariant& kernel = variant();
+    ComputeExecuteIndirectRecord record{};
+    ZQVUvraInstruction_B_0{kernel.esl_state.indirectProgramAddress()}.emit(record.branchToStateLoad);
+    const CDM::CDMLaunchTemplate launch{CDM::LaunchHeaderWord::kLaunchFlag.with(kernel.launchTemplate.header, 0),
+                                        kernel.launchTemplate.program | CDM::LaunchProgramWord::kIndirectExecution(1)};
+    CDM::writeLaunch(record.launch, launch, {.distribution = CDM::LaunchDistributionWord::kLaunch(1)});
+    record.staticThreadgroupBytes = kernel.threadgroup_memory_words * 4;
+    record.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
+    record.localSpillBytesPerThread = loader_runtime_state.max_lm_spill_size;
+    record.localSpillBytesOfSimdGroups = localSpillBytesOfSimdGroups();
+    record.got = addressOf(loader_runtime_state.got);
+    record.global_constructors = addressOf(loader_runtime_state.global_constructors);
+    record.scs_per_shader_config_table = scs_per_shader_config_table.gpuAddress();
+
+    ei_state = ProgramBlock(device.heaps, device.heaps.indirectCode, sizeof record);
+    storeUnaligned(ei_state.data(), record);
+    pipeline_state_gpu_address = ei_state.address();
+    resource_indirection_heap_allocation.write(pipeline_state_gpu_address);
+}
+
+SpillThreadgroup ComputePipeline::indirectThreadgroupBound() const {
+    const ComputeProgramVariant& kernel = variant();
+    const uint32_t ownBytes = kernel.static_threadgroup_memory_length + localSpillBytes(max_wg_size);
+    const bool takesBuffers = !kernel.view().threadgroupBuffers.empty();
+    return {.memoryBytes = takesBuffers ? kMaxThreadgroupMemory : std::min(ownBytes, kMaxThreadgroupMemory),
+            .imageblockBytes = alignUp(kernel.imageblock_bytes_per_thread, 4) * kMaxImageblockPixels};
+}
+
+uint64_t ComputePipeline::imageblockBytes(uint32_t width, uint32_t height) const {
+    if (width == 0 || height == 0) {
+        return 0;
+    }
+    return alignUp<uint64_t>(variant().imageblock_bytes_per_thread, 4) * std::bit_ceil<uint64_t>(width) *
+           std::bit_ceil<uint64_t>(height);
+}
+
+void ComputePipeline::bindResources(TravikResourceList& list) const {
+    const auto add = [&](const TravikNyxelResource* resource) {
+        TravikResourceListAddResource(&list, resource, kUsageDriver);
+    };
+    variant().esl_state.forEachResource(add);
+    if (!intersection_pipeline_sets.empty()) {
+        forEachIntersectionResource([&](TravikNyxelResource& resource) { add(&resource); });
+    }
+}
+
+void ComputePipeline::enumResources(ResourceVisitor visit) const {
+    LinkedStage::enumResources(visit);
+    variant().esl_state.forEachIndirectResource([&](TravikNyxelResource* resource) { visit(*resource); });
+}
+
+NYQPipelineBinaries ComputePipeline::getPipelineBinariesMap(std::string_view prefix) const {
+    NYQPipelineBinaries binaries;
+    addPipelineBinaries(binaries, std::string(prefix));
+    return binaries;
+}
+
+}  // namespace ZQV

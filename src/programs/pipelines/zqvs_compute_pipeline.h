@@ -1,0 +1,87 @@
+// A kernel as an encoder binds it: an application's, with what has been linked to it, or one of the driver's own.
+#pragma once
+
+#include "memory/zqva_mempool.h"
+#include "programs/pipelines/zqvs_linked_stage.h"
+#include "programs/variants/zqvs_compute_variant.h"
+
+namespace nyxel {
+class TravikResourceList;
+}
+
+namespace ZQV {
+
+/// What a command of an indirect command buffer takes from its pipeline. The GPU reads it.
+struct ComputeExecuteIndirectRecord {
+    uint8_t branchToStateLoad[12];
+    uint32_t launch[10];  ///< Without a program and without sizes.
+    uint8_t reserved52[16];
+    uint32_t staticThreadgroupBytes;
+    uint32_t imageblockWords;
+    uint32_t localSpillBytesPerThread;
+    uint32_t localSpillBytesOfSimdGroups;
+    uint32_t reserved84;
+    GpuAddress got;
+    GpuAddress global_constructors;
+    GpuAddress scs_per_shader_config_table;
+};
+static_assert(offsetof(ComputeExecuteIndirectRecord, staticThreadgroupBytes) == 0x44);
+static_assert(offsetof(ComputeExecuteIndirectRecord, got) == 0x58 && sizeof(ComputeExecuteIndirectRecord) == 112);
+
+class ComputePipeline : public LinkedStage {
+public:
+    static constexpr uint32_t kThreadExecutionWidth = 32;
+
+    /// One of the driver's kernels, ready to be bound.
+    explicit ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant);
+    /// An application's kernel, which is then linked and finalised.
+    ComputePipeline(ComputeProgramVariant& variant, uint32_t callStackDepth, bool supportsIndirectCommandBuffers);
+    ComputePipeline(const ComputePipeline&) = delete;
+
+    const ComputeProgramVariant& variant() const { return static_cast<ComputeProgramVariant&>(*stageVariant()); }
+
+    /// Takes the pipeline's slot in the device's table if indirect command buffers need one; 0 lets the table choose.
+    bool reserveResourceIndex(Device& device, uint32_t index);
+    /// After a link: sizes ray tracing, and raises the variant and the device's indirect needs to this pipeline's.
+    void finalize(Device& device);
+    void createExecuteIndirectState(Device& device);
+    /// Takes over what a derived pipeline shares with the one that it is made from, which must outlive it.
+    void shareStateOf(const ComputePipeline& source);
+
+    /// The threadgroup memory that spills take, for a threadgroup of that many threads.
+    uint32_t localSpillBytes(uint32_t threads) const {
+        return loader_runtime_state.max_lm_spill_size * threads + localSpillBytesOfSimdGroups();
+    }
+    /// The most that a dispatch whose sizes only the GPU knows can need.
+    SpillThreadgroup indirectThreadgroupBound() const;
+    uint64_t imageblockBytes(uint32_t width, uint32_t height) const;
+
+    /// Lists the pipeline's memory for a command that dispatches it.
+    void bindResources(TravikResourceList& list) const;
+    void enumResources(ResourceVisitor visit) const;
+    NYQPipelineBinaries getPipelineBinariesMap(std::string_view prefix = "compute") const;
+    void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type = "compute") const {
+        LinkedStage::appendProgramAddressTables(tables, type, "compute-dylib-resource");
+    }
+
+    uint32_t resourceIndex() const { return resource_indirection_heap_allocation.first(); }
+
+    uint32_t max_wg_size;
+    const bool supports_indirect_command_buffers;
+    /// The kernel reads the global offset table or the constructor table.
+    const bool requires_binary_linking_bindings;
+    /// Of the ComputeExecuteIndirectRecord; 0 without one.
+    GpuAddress pipeline_state_gpu_address = 0;
+
+private:
+    uint32_t localSpillBytesOfSimdGroups() const {
+        return loader_runtime_state.max_sgpr_lm_size *
+               (ComputeProgramVariant::group_memory_reservation / kThreadExecutionWidth);
+    }
+
+    std::unique_ptr<ComputeProgramVariant> ownedVariant_;
+    ProgramBlock ei_state;
+    Mempool::RangeAllocation resource_indirection_heap_allocation;
+};
+
+}  // namespace ZQV

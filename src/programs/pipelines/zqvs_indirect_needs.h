@@ -1,0 +1,41 @@
+// The largest needs of all of a device's pipelines that indirect command buffers can run. An encoder does not know
+// which of them a command will use, so it allows for all.
+#pragma once
+
+#include "device/zqvs_device.h"
+#include "hardware/zqvs_ray_payload.h"
+
+namespace ZQV {
+
+class IndirectPipelineNeeds {
+public:
+    static constexpr auto kSlot = DeviceSlot::IndirectState;
+
+    /// They only grow.
+    struct Figures {
+        SpillInfoGen3 compute, vertex, objectAndMesh, fragment;
+        RayPayloadSizeAlignImpl computePayload{}, geometryPayload{}, fragmentPayload{};
+    };
+
+    static IndirectPipelineNeeds& of(Device& device) {
+        return device.slots.getOrCreate<IndirectPipelineNeeds>(SpillInfoGen3(device.spillFigures));
+    }
+
+    explicit IndirectPipelineNeeds(const SpillInfoGen3& none) : figures_{none, none, none, none} {}
+
+    /// Reads or raises the figures under their lock.
+    template <class Access>
+    auto with(Access access) {
+        const std::lock_guard guard(lock_);
+        return access(figures_);
+    }
+
+    /// Some such pipeline calls functions through an intersection function buffer.
+    std::atomic<bool> ifbEmulationInUse = false;
+
+private:
+    sys::UnfairLock lock_;
+    Figures figures_;
+};
+
+}  // namespace ZQV

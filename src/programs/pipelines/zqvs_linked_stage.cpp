@@ -1,0 +1,224 @@
+#include "programs/pipelines/zqvs_linked_stage.h"
+
+#include "device/zqvs_device.h"
+#include "programs/variants/zqvs_user_intersection_program.h"
+#include "programs/zqvs_stack_limit.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+namespace {
+
+using DynamicLoader::RuntimeState;
+
+/// A global set's states change under its lock, so they are only ever read as copies.
+template <class Visit>
+void forEachRuntimeState(const IntersectionPipelineSet& set, Visit visit) {
+    const std::vector<RuntimeState> states = set.snapshotRuntimeStates();
+    for (size_t i = 0; i < states.size(); ++i) {
+        visit(states[i], *set.pipelines()[i].variant);
+    }
+}
+
+NYQData dataOrNull(const auto& bytes) {
+    return bytes.empty() ? nullptr : makeData(bytes.data(), bytes.size());
+}
+
+void visitResources(const ProgramVariant& variant, ResourceVisitor visit) {
+    variant.esl_state.forEachResource([&](TravikNyxelResource* resource) { visit(*resource); });
+}
+
+}  // namespace
+
+_NYQPipelineStateBinary binaryOf(const ProgramVariant& variant) {
+    return {dataOrNull(variant.debug_image), variant.unique_id, variant.function_id};
+}
+
+_NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type) {
+    return {variant.program_address(), variant.code().size(), variant.unique_id, std::string(type)};
+}
+
+void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth) {
+    if (maxDepth != 0) {
+        payload.max_traversal_depth = alignUp(maxDepth, 8);
+    }
+}
+
+void LinkedStage::setVariant(LinkedProgramVariant& variant, uint32_t callStackDepth) {
+    variant_ = &variant;
+    const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
+    // A total that does not fit must not come out small enough to pass the stack limit.
+    const auto total = [&](uint32_t perLevel, uint32_t base) {
+        return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
+    };
+
+    RuntimeState& state = loader_runtime_state;
+    state.max_call_stack_depth = callStackDepth;
+    state.max_temporary_register_count = variant.max_temporary_register_count;
+    state.base_spill_buffer_bytes = variant.base_spill_buffer_bytes;
+    state.max_spill_per_function_bytes = perCall(variant.total_spill_buffer_bytes, variant.base_spill_buffer_bytes);
+    state.total_spill_buffer_bytes = total(state.max_spill_per_function_bytes, variant.base_spill_buffer_bytes);
+    state.base_ipr_buffer_bytes = variant.base_ipr_buffer_bytes;
+    state.max_ipr_per_function_bytes = perCall(variant.total_ipr_buffer_bytes, variant.base_ipr_buffer_bytes);
+    // Unlike the spills, each level counts the whole figure, base included.
+    state.total_ipr_buffer_bytes = total(variant.total_ipr_buffer_bytes, variant.base_ipr_buffer_bytes);
+    state.max_lm_spill_size = variant.lmSpillBytes;
+    state.max_sgpr_lm_size = variant.sgprLmBytes;
+    state.ray_payload_size_align.merge(variant.ray_payload_size_align);
+    state.ray_ifb_payload_variants = variant.ray_ifb_payload_variants;
+    state.has_side_effects = variant.has_side_effects;
+    state.reads_tgsrs = variant.reads_tgsrs;
+    state.has_texture_stores = variant.has_texture_stores;
+    state.global_binding_table_layout.sampler_state_registers_count = variant.remap_sampler_state_registers;
+}
+
+bool LinkedStage::exceedsStackLimit() const {
+    return ZQV::exceedsStackLimit(stackBytes(), variant_->allowsLargeStack);
+}
+
+// Ray tracing.
+
+void LinkedStage::computeMaximumRayPayloadSizes() {
+    for (const auto& set : intersection_pipeline_sets) {
+        forEachRuntimeState(*set, [&](const RuntimeState& state, const ProgramVariant&) {
+            loader_runtime_state.ray_payload_size_align.merge(state.ray_payload_size_align);
+        });
+    }
+}
+
+void LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps) {
+    const ScsLayoutGen1 layout = loader_runtime_state.ray_payload_size_align.scs_layout;
+    scs_per_shader_config_table = device.heaps.dataFor(useIndirectHeaps).allocateImpl(sizeof layout);
+    storeUnaligned(scs_per_shader_config_table.cpuAddress(), layout);
+}
+
+void LinkedStage::constructSpillParamsForIntersection(Device& device) {
+    if (intersection_pipeline_sets.empty()) {
+        return;
+    }
+    SpillInfoGen3 spill(device.spillFigures);
+    for (const auto& set : intersection_pipeline_sets) {
+        forEachRuntimeState(*set, [&](const RuntimeState& state, const ProgramVariant& variant) {
+            spill.checkSpillParamsForIntersection({state.tls_alloc_size + state.total_spill_buffer_bytes,
+                                                   variant.invariantSpillBytes, state.total_ipr_buffer_bytes},
+                                                  variant.invariantIprBytes);
+        });
+        set->patchEslPrograms();
+    }
+    intersectionSpill = spill.config;
+}
+
+// Function handles. The first that a function gets stays.
+
+void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
+                            const NYQDynamicLibrary* library) {
+    if (FunctionHandleEntry& entry = function_handle_map[function.get()]; !entry.handle) {
+        entry = {function,
+                 ZQVQ7TFamilyFunctionHandle::initWithHandleType(type, function->name(), device.object, value, library)};
+    }
+}
+
+void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex) {
+    const IntersectionPipelineSet& set = *intersection_pipeline_sets[setIndex];
+    if (set.hasFunctionHandle()) {
+        addHandle(device, function, FunctionHandleType::GlobalIntersection, set.emulationSlot());
+    } else {
+        addHandle(device, function, FunctionHandleType::Intersection, setIndex);
+    }
+}
+
+bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library) {
+    const DynamicLibrary& placed = *DynamicLibrary::of(library);
+    const uint64_t address = placed.linkInfo().addressForSymbol(function->name(), placed.codeAddress());
+    if (address == DynamicLoader::LinkInfo::kNoAddress) {
+        return false;
+    }
+    const bool visible = function->functionType() == NYQFunctionType::Visible;
+    addHandle(device, function, visible ? FunctionHandleType::Visible : FunctionHandleType::Intersection, address,
+              &library);
+    return true;
+}
+
+void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked) {
+    // Every listing of an intersection function has a set, whether or not it gets a handle.
+    size_t nextSet = 0;
+    for (const Ref<NYQFunction>& function : linked.functions) {
+        name_to_function_map.try_emplace(function->name(), function);
+        if (isIntersectionFunction(function)) {
+            addIntersectionHandle(device, function, nextSet++);
+        } else if (function->functionType() == NYQFunctionType::Visible) {
+            const uint64_t offset = variant_->visible_functions.getVisibleFunctionOffset(function->name().c_str());
+            if (offset != VisibleFunctionsMap::kNotFound) {
+                addHandle(device, function, FunctionHandleType::Visible, offset);
+            }
+        }
+    }
+    nextSet += static_cast<size_t>(std::ranges::count_if(linked.privateFunctions, isIntersectionFunction));
+    for (const Ref<NYQFunction>& function : linked.binaryFunctions) {
+        if (isIntersectionFunction(function)) {
+            addIntersectionHandle(device, function, nextSet++);
+        } else if (const auto library = libraryOf(*function)) {
+            addLibraryHandle(device, function, *library);
+        }
+    }
+}
+
+Ref<NYQFunctionHandle> LinkedStage::handleOf(const NYQFunction* function) const {
+    const auto entry = function_handle_map.find(function);
+    return entry == function_handle_map.end() ? nullptr : entry->second.handle;
+}
+
+Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name) const {
+    const auto entry = name_to_function_map.find(name);
+    return entry == name_to_function_map.end() ? nullptr : handleOf(entry->second.get());
+}
+
+// What the stage consists of.
+
+void LinkedStage::forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const {
+    for (const auto& set : intersection_pipeline_sets) {
+        for (const IntersectionPipeline& pipeline : set->pipelines()) {
+            visit(*pipeline.variant);
+        }
+    }
+}
+
+void LinkedStage::addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const {
+    binaries[name] = {binaryOf(*variant_)};
+    auto& libraries = binaries[name + "-dynamic-libraries"];
+    for (const DynamicLibrary::Use& library : dylib_resources) {
+        libraries.push_back({dataOrNull(library->debugImage()), library->uniqueId(), library->debugId()});
+    }
+    auto& functions = binaries[name + "-intersection-functions"];
+    forEachIntersectionVariant([&](const ProgramVariant& variant) { functions.push_back(binaryOf(variant)); });
+}
+
+void LinkedStage::appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
+                                             std::string_view libraryType) const {
+    tables.push_back(mappingOf(*variant_, type));
+    for (const DynamicLibrary::Use& library : dylib_resources) {
+        tables.push_back({library->codeAddress(), library->codeSize(), library->uniqueId(), std::string(libraryType)});
+    }
+    forEachIntersectionVariant(
+        [&](const ProgramVariant& variant) { tables.push_back(mappingOf(variant, "user-intersection")); });
+}
+
+void LinkedStage::forEachIntersectionResource(ResourceVisitor visit) const {
+    for (const auto& set : intersection_pipeline_sets) {
+        if (const IntersectionEslData* stateLoads = set->existingEslData()) {
+            visit(*stateLoads->resource());
+        }
+        for (const IntersectionPipeline& pipeline : set->pipelines()) {
+            visitResources(*pipeline.variant, visit);
+        }
+    }
+}
+
+void LinkedStage::enumResources(ResourceVisitor visit) const {
+    visitResources(*variant_, visit);
+    for (const DynamicLibrary::Use& library : dylib_resources) {
+        library->enumResources(visit);
+    }
+    forEachIntersectionVariant([&](const ProgramVariant& variant) { visitResources(variant, visit); });
+}
+
+}  // namespace ZQV

@@ -1,0 +1,126 @@
+// One stage of a pipeline: a variant with everything that has been linked to it. A compute pipeline is one such stage,
+// and a render pipeline has one for each of its functions.
+#pragma once
+
+#include "compiler/linker/zqvs_dynamic_library.h"
+#include "hardware/zqvs_spill_info.h"
+#include "memory/zqva_residency_set.h"
+#include "programs/pipelines/zqva_function_handle.h"
+#include "programs/variants/zqvs_linked_variant.h"
+
+#include <nyxel/pipeline_binaries.h>
+#include <nyxel/pipeline_descriptor.h>
+
+namespace ZQV {
+
+class IntersectionPipelineSet;
+
+using PipelineDylibResources = std::vector<DynamicLibrary::Use>;
+/// One for each intersection function: the public ones, the private ones, the binary ones, and those added later.
+using IntersectionPipelineSets = std::vector<std::shared_ptr<IntersectionPipelineSet>>;
+
+struct StageLinkOptions {
+    /// For a pipeline that supports indirect command buffers.
+    bool useIndirectHeaps = false;
+    /// Gets the loader's message. Other failures have none.
+    std::string* error = nullptr;
+    DynamicLoader::DynamicLibraryFilter* filter = nullptr;
+
+    // For fragment stages.
+    const DylibBuiltinState::MainBuiltinPsoState* mainBuiltinPsoState = nullptr;
+    /// The framebuffer functions. The caller keeps them placed.
+    std::span<const DynamicLoader::ModuleInfo> extraModules{};
+    /// Links even a stage that names nothing to link against.
+    bool always = false;
+};
+
+class LinkedStage {
+public:
+    /// Starts the run-time state from the variant's own figures. The variant must outlive the stage.
+    void setVariant(LinkedProgramVariant& variant, uint32_t callStackDepth);
+    LinkedProgramVariant* stageVariant() const { return variant_; }
+
+    /// The first link: makes the stage's intersection sets and, if it has anything to link, links it with them, with
+    /// `libraries` and with its binary functions.
+    bool link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
+              const StageLinkOptions& options);
+    void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked);
+
+    /// Makes this new stage, which may have a copy of the variant, the same as `source`, but able to call these
+    /// compiled functions too. They get handles, but no function can be found by name any more. `resourceIndices` may
+    /// be empty.
+    bool derive(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
+                std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
+
+    /// What a thread needs of its stack, with everything that it may call.
+    uint32_t stackBytes() const {
+        return loader_runtime_state.tls_alloc_size + loader_runtime_state.total_spill_buffer_bytes;
+    }
+    SpillBytes spillBytes() const {
+        return {stackBytes(), variant_->invariantSpillBytes, loader_runtime_state.total_ipr_buffer_bytes};
+    }
+    bool exceedsStackLimit() const;
+
+    // The steps for ray tracing, in this order, after the link.
+    void computeMaximumRayPayloadSizes();
+    /// Writes the stage's layout word where its program reads it.
+    void createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps);
+    /// Sets `intersectionSpill` if the stage has intersection functions.
+    void constructSpillParamsForIntersection(Device& device);
+
+    Ref<NYQFunctionHandle> handleOf(const NYQFunction* function) const;
+    Ref<NYQFunctionHandle> handleOf(std::string_view name) const;
+
+    /// Adds the entries `name`, `name`-dynamic-libraries and `name`-intersection-functions.
+    void addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const;
+    /// The libraries' type is `libraryType`, and that of the intersection functions "user-intersection".
+    void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
+                                    std::string_view libraryType) const;
+    /// The memory of the intersection functions, as a command lists it.
+    void forEachIntersectionResource(ResourceVisitor visit) const;
+    /// The memory of the variant, the libraries and the intersection functions, as a residency set holds it.
+    void enumResources(ResourceVisitor visit) const;
+
+    DynamicLoader::RuntimeState loader_runtime_state;
+    PipelineDylibResources dylib_resources;
+    IntersectionPipelineSets intersection_pipeline_sets;
+    std::optional<SpillConfig> intersectionSpill;
+    HeapBuffer scs_per_shader_config_table;
+
+private:
+    class LinkPlan;
+
+    struct FunctionHandleEntry {
+        Ref<NYQFunction> function;
+        Ref<ZQVQ7TFamilyFunctionHandle> handle;
+    };
+
+    bool createIntersectionPipelineSets(Device& device, const NYQLinkedFunctions& linked);
+    bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, const LinkedStage& source,
+                                                       std::span<const Ref<NYQFunction>> functions,
+                                                       std::span<const uint64_t> resourceIndices);
+    bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
+    void forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const;
+    void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
+                   const NYQDynamicLibrary* library = nullptr);
+    void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
+    bool addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library);
+
+    LinkedProgramVariant* variant_ = nullptr;
+    std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;
+    std::map<std::string, Ref<NYQFunction>, std::less<>> name_to_function_map;
+};
+
+/// What tools are told of a variant.
+_NYQPipelineStateBinary binaryOf(const ProgramVariant& variant);
+_NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type);
+
+/// The code of a visible function that has been compiled on its own; empty for any other.
+inline Ref<NYQDynamicLibrary> libraryOf(const NYQFunction& function) {
+    return dynamicRefCast<NYQDynamicLibrary>(function.vendorPrivate());
+}
+
+/// Applies a descriptor's `maxAccelerationStructureTraversalDepth`, of which 0 is no limit, to later merges.
+void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth);
+
+}  // namespace ZQV
