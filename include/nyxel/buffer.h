@@ -27,6 +27,7 @@ struct NYQBufferDescriptor {
     // Where the memory comes from. The first of these that is given holds; with none, it is new and zeroed.
     NYQSparsePageSize placementSparsePageSize = NYQSparsePageSize::None;
     std::vector<NYQAddressRange> addressRanges{};
+    PaneoSurface* paneo = nullptr;
     void* contents = nullptr;  ///< Copied into new memory, unless `noCopy` makes these bytes the buffer's.
     bool noCopy = false;
     NYQDeallocator deallocator{};
@@ -41,6 +42,13 @@ public:
     virtual NYQSparsePageSize placementSparsePageSize() const = 0;
     /// Null unless the buffer wraps a shared surface.
     virtual PaneoSurface* paneo() const = 0;
+
+    /// A texture over the bytes from `offset` on. Both numbers are multiples of 16. A block-compressed format takes
+    /// no row pitch, and needs memory that a texture layout has filled and finalised.
+    virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t /*offset*/,
+                                                     uint64_t /*bytesPerRow*/) {
+        return nullptr;
+    }
 
     /// A tensor with the descriptor's strides, from `offset` bytes into the buffer on.
     Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor, uint64_t offset,

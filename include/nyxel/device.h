@@ -8,7 +8,9 @@
 #include <nyxel/forward.h>
 #include <nyxel/performance_state.h>
 #include <nyxel/ref.h>
+#include <nyxel/texture_types.h>
 
+#include <map>
 #include <optional>
 #include <span>
 
@@ -57,6 +59,7 @@ public:
     virtual Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options = 0) = 0;
     virtual Ref<NYQBuffer> newBufferWithBytesNoCopy(std::span<std::byte> bytes, NYQResourceOptions options = 0,
                                                     NYQDeallocator deallocator = {}) = 0;
+    virtual Ref<NYQBuffer> newBufferWithPaneo(PaneoSurface& surface) = 0;
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
     virtual Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                                Ref<NYQError>* error = nullptr) = 0;
@@ -81,6 +84,35 @@ public:
         const NYQDepthStencilDescriptor& descriptor) = 0;
     virtual Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
         const NYQRasterizationRateMapDescriptor& descriptor) = 0;
+
+    // Textures and heaps.
+
+    virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
+    /// Over one plane of a shared surface, from one of its slices on.
+    virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
+                                                     uint32_t plane, uint32_t slice = 0) = 0;
+    /// Over page-aligned bytes that a texture layout has prepared. Only internal builds of the host have this.
+    virtual Ref<NYQTexture> newTextureWithBytesNoCopy(std::span<std::byte> bytes,
+                                                      const NYQTextureDescriptor& descriptor,
+                                                      NYQDeallocator deallocator = {}) = 0;
+    virtual Ref<NYQTextureLayout> newTextureLayoutWithDescriptor(const NYQTextureDescriptor& descriptor,
+                                                                 bool isHeapOrBufferBacked) = 0;
+    virtual Ref<NYQTextureViewPool> newTextureViewPoolWithDescriptor(const NYQResourceViewPoolDescriptor& descriptor,
+                                                                     Ref<NYQError>* error = nullptr) = 0;
+    virtual Ref<NYQHeap> newHeapWithDescriptor(const NYQHeapDescriptor& descriptor) = 0;
+
+    /// Both are 0 for a texture that cannot be made.
+    virtual NYQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(const NYQTextureDescriptor& descriptor) const = 0;
+    /// In pixels; all 0 for a format whose elements have no size.
+    virtual NYQSize tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType type, NYQPixelFormat format,
+                                               uint64_t sampleCount) const = 0;
+    NYQSize sparseTileSizeWithTextureType(NYQTextureType type, NYQPixelFormat format, uint64_t sampleCount,
+                                          NYQSparsePageSize pageSize = NYQSparsePageSize::Size16K) const {
+        return tileSizeWithSparsePageSize(pageSize, type, format, sampleCount);
+    }
+    /// The creation properties of a shared surface that is to hold such a texture.
+    virtual std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(
+        const NYQTextureDescriptor& descriptor) = 0;
 
     // Samplers.
 

@@ -45,6 +45,9 @@ public:
 
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) = 0;
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, uint64_t offset) = 0;
+    /// Of the descriptor count the length, the alignment and the pointer tag.
+    virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) = 0;
+    virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor, uint64_t offset) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) = 0;
 

@@ -41,6 +41,8 @@ Ref<NYQBuffer> newBuffer(Device& core, const NYQBufferDescriptor& descriptor) {
         created = buffer->initPlacementSparse(core.deviceRef, request, descriptor.placementSparsePageSize);
     } else if (!descriptor.addressRanges.empty()) {
         created = buffer->initWithAddressRanges(core.deviceRef, descriptor.addressRanges, request);
+    } else if (descriptor.paneo) {
+        created = buffer->initWithPaneo(core.deviceRef, *descriptor.paneo, descriptor.pinnedGPUAddress);
     } else if (descriptor.noCopy) {
         created = buffer->initWithBytes(core.deviceRef, descriptor.contents, request, descriptor.deallocator);
     } else {
@@ -76,9 +78,13 @@ Ref<NYQBuffer> ZQVQ7TFamilyDevice::newBufferWithBytesNoCopy(std::span<std::byte>
                               .deallocator = std::move(deallocator)});
 }
 
+Ref<NYQBuffer> ZQVQ7TFamilyDevice::newBufferWithPaneo(PaneoSurface& surface) {
+    return newBuffer(core(), {.paneo = &surface});
+}
+
 Ref<NYQBuffer> ZQVQ7TFamilyDevice::newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) {
     Ref<NYQBuffer> buffer = newBuffer(core(), descriptor);
-    if (buffer && descriptor.placementSparsePageSize == NYQSparsePageSize::None) {
+    if (buffer && !buffer->paneo() && descriptor.placementSparsePageSize == NYQSparsePageSize::None) {
         recordBuffer(_telemetry, descriptor.resourceOptions | NYQResourceOptionsFor(descriptor.storageMode));
     }
     return buffer;

@@ -40,6 +40,7 @@ public:
     Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options) final;
     Ref<NYQBuffer> newBufferWithBytesNoCopy(std::span<std::byte> bytes, NYQResourceOptions options,
                                             NYQDeallocator deallocator) final;
+    Ref<NYQBuffer> newBufferWithPaneo(PaneoSurface& surface) final;
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) final;
     Ref<NYQResidencySet> newResidencySetWithDescriptor(const NYQResidencySetDescriptor& descriptor,
                                                        Ref<NYQError>* error) final;
@@ -56,6 +57,27 @@ public:
     Ref<NYQDepthStencilState> newDepthStencilStateWithDescriptor(const NYQDepthStencilDescriptor& descriptor) final;
     Ref<NYQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
         const NYQRasterizationRateMapDescriptor& descriptor) final;
+
+    // Textures and heaps.
+    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) final;
+    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
+                                             uint32_t plane, uint32_t slice) final;
+    Ref<NYQTexture> newTextureWithBytesNoCopy(std::span<std::byte> bytes, const NYQTextureDescriptor& descriptor,
+                                              NYQDeallocator deallocator) final;
+    Ref<NYQTexture> newTextureOverBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                         uint64_t bytesPerRow) final;
+    Ref<NYQTexture> newTextureInHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor,
+                                     std::optional<uint64_t> offset) final;
+    Ref<NYQTexture> newTextureInSparseHeap(ZQVQ7TFamilySparseHeap& heap, const NYQTextureDescriptor& descriptor) final;
+    Ref<NYQTextureLayout> newTextureLayoutWithDescriptor(const NYQTextureDescriptor& descriptor,
+                                                         bool isHeapOrBufferBacked) final;
+    Ref<NYQTextureViewPool> newTextureViewPoolWithDescriptor(const NYQResourceViewPoolDescriptor& descriptor,
+                                                             Ref<NYQError>* error) final;
+    Ref<NYQHeap> newHeapWithDescriptor(const NYQHeapDescriptor& descriptor) final;
+    NYQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(const NYQTextureDescriptor& descriptor) const final;
+    NYQSize tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType type, NYQPixelFormat format,
+                                       uint64_t sampleCount) const final;
+    std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(const NYQTextureDescriptor& descriptor) final;
 
     // Samplers.
     Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) final;

@@ -1,5 +1,6 @@
 #include "memory/zqva_buffer.h"
 
+#include "memory/zqvs_device_memory.h"
 #include "memory/zqvs_resource_signpost.h"
 #include "platform/system/host.h"
 #include "platform/travik/arena.h"
@@ -108,6 +109,11 @@ bool ZQVBuffer::initWithAddressRanges(TravikDevice& device, std::span<const NYQA
     return finishCreation(TravikNyxelBuffer::initWithAddressRanges(device, ranges, memory, {}));
 }
 
+bool ZQVBuffer::initWithPaneo(TravikDevice& device, PaneoSurface& surface, GpuAddress pinnedAddress) {
+    BufferResourceInfo::kSharedSurface.set(bufferResourceInfo_, true);
+    return finishCreation(TravikNyxelBuffer::initWithPaneo(device, surface, pinnedAddress, {}));
+}
+
 bool ZQVBuffer::initPlacementSparse(TravikDevice& device, const BufferRequest& request, NYQSparsePageSize pageSize) {
     const uint64_t tileSize = NYQSparsePageSizeInBytes(pageSize);
     return finishCreation(tileSize != 0 && TravikNyxelBuffer::initPlacementSparse(
@@ -167,6 +173,11 @@ void ZQVBuffer::emitBufferResourceInfoSignpost(const char* action) const {
                       "GPUVA=%{public,signpost.description:attribute}llu",
                       _res.globalID, label().c_str(), length(), packedResourceInfo(_res), uint64_t{bufferResourceInfo_},
                       reinterpret_cast<uint64_t>(this), action, _res.gpuAddress);
+}
+
+Ref<NYQTexture> ZQVQ7TFamilyBuffer::newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                                             uint64_t bytesPerRow) {
+    return ZQVDeviceBase::of(*device()).newTextureOverBuffer(*this, descriptor, offset, bytesPerRow);
 }
 
 }  // namespace ZQV

@@ -53,6 +53,7 @@ public:
     bool initWithBytes(TravikDevice& device, void* bytes, const BufferRequest& request, NYQDeallocator deallocator);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const BufferRequest& request);
+    bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, GpuAddress pinnedAddress);
     bool initPlacementSparse(TravikDevice& device, const BufferRequest& request, NYQSparsePageSize pageSize);
     bool initImplWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t pointerTag = 0);
 
@@ -81,6 +82,9 @@ private:
 /// The buffer that an application receives.
 class ZQVQ7TFamilyBuffer final : public ZQVBuffer {
 public:
+    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                             uint64_t bytesPerRow) override;
+
     /// This GPU's tools take no markers.
     void addDebugMarker(std::string_view, NYQRange) override {}
     void removeAllDebugMarkers() override {}

@@ -12,6 +12,9 @@
 
 namespace ZQV {
 
+class ZQVQ7TFamilyHeap;
+class ZQVQ7TFamilySparseHeap;
+
 /// The arrays of the texture-descriptor heap.
 enum TextureHeapArray : size_t { kTextureReadDescriptors, kTextureWriteDescriptors, kTextureExtraWords };
 
@@ -40,6 +43,14 @@ public:
     DeviceMemory& memory() const { return *memory_; }
     /// Does the work that creation left for the first object that encodes or is encoded. Later calls return at once.
     virtual void setupDeferred() = 0;
+
+    // The textures that buffers and heaps make, whose class this folder cannot name.
+    virtual Ref<NYQTexture> newTextureOverBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor,
+                                                 uint64_t offset, uint64_t bytesPerRow) = 0;
+    virtual Ref<NYQTexture> newTextureInHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor,
+                                             std::optional<uint64_t> offset) = 0;
+    virtual Ref<NYQTexture> newTextureInSparseHeap(ZQVQ7TFamilySparseHeap& heap,
+                                                   const NYQTextureDescriptor& descriptor) = 0;
 
 protected:
     DeviceMemory* memory_ = nullptr;

@@ -125,6 +125,8 @@ public:
 
     /// The parameters of a view. Whether it may be made is for storesLike() to say.
     TextureParams viewParams(const NYQTextureViewDescriptor& view) const;
+    /// Those of one level of a format of 16-byte blocks as a texture with a pixel for each block.
+    TextureParams blockViewParams(uint32_t level) const;
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};
     }

@@ -92,6 +92,18 @@ TextureParams Texture::viewParams(const NYQTextureViewDescriptor& view) const {
     return params;
 }
 
+TextureParams Texture::blockViewParams(uint32_t level) const {
+    TextureParams params = viewParams({.pixelFormat = NYQPixelFormat::RGBA32UI, .swizzle = swizzle});
+    const BlockSize blocks = levelSizeInBlocks(viewBaseLevel + level);
+    params.settings = ZQVTextureCompressionSettings::uncompressed();
+    params.width = blocks.width;
+    params.height = blocks.height;
+    params.depth = params.mipmapLevelCount = 1;
+    params.viewBaseLevel = 0;
+    params.surface = params.bufferSurface = nullptr;
+    return params;
+}
+
 void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
     const uint32_t plane = viewedPlane(pixelFormat, parent.pixelFormat);
     if (planeCount() > 1) {

@@ -35,7 +35,7 @@ bool surfaceHolds(const PaneoSurface& surface, uint32_t planeIndex, uint32_t sli
         return false;
     }
     const PaneoPlaneDescriptor& plane = surface.plane(planeIndex);
-    if (plane.width == 0 || format.isBlockCompressed()) {
+    if (format.isBlockCompressed()) {
         return true;  // only bytes, which the driver lays out
     }
     if (d.width > plane.width || d.height > plane.height ||
@@ -133,6 +133,14 @@ bool TravikNyxelTexture::initWithPaneo(TravikDevice& device, const NYQTextureDes
     plane_ = plane;
     return finishTexture(surfaceHolds(surface, plane, slice, descriptor) &&
                              _res.initWithPaneo(device, surface, plane, {.options = descriptor.resourceOptions}, args),
+                         descriptor, args);
+}
+
+bool TravikNyxelTexture::initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor,
+                                             PaneoSurface& surface, uint64_t size, const TravikResourceArgs& args) {
+    surface_ = &surface;
+    return finishTexture(size <= PaneoGetAllocSize(surface) &&
+                             _res.initWithPaneo(device, surface, 0, {.options = descriptor.resourceOptions}, args),
                          descriptor, args);
 }
 

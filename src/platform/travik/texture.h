@@ -51,6 +51,9 @@ protected:
     /// The record's addresses are those of the plane in the surface's first slice.
     bool initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
                        uint32_t plane, uint32_t slice, const TravikResourceArgs& args);
+    /// A surface whose planes do not matter, only that it has `size` bytes.
+    bool initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
+                             uint64_t size, const TravikResourceArgs& args);
     /// The bytes start on a page. The deallocator is not called when this fails.
     bool initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes, uint64_t size,
                        uint64_t length, NYQDeallocator deallocator, const TravikResourceArgs& args);

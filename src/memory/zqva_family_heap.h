@@ -1,0 +1,41 @@
+// The application's automatic and placement heaps. The platform owns their memory and sub-allocates it.
+#pragma once
+
+#include "memory/zqva_buffer.h"
+#include "platform/travik/heap.h"
+
+#include <optional>
+
+namespace ZQV {
+
+/// The bytes of a sparse page. A value that names no size stands for the smallest.
+inline uint32_t sparsePageBytes(NYQSparsePageSize pageSize) {
+    return static_cast<uint32_t>(
+        std::max(NYQSparsePageSizeInBytes(pageSize), NYQSparsePageSizeInBytes(NYQSparsePageSize::Size16K)));
+}
+
+/// The cache mode, the hazard tracking mode and the given storage, as both kinds of heap pass them on.
+NYQResourceOptions heapOptions(NYQResourceOptions asked, bool isPrivate, bool forceTracking = false);
+
+class ZQVQ7TFamilyHeap final : public TravikNyxelHeap {
+public:
+    bool initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor, bool forceTracking);
+
+    Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) override;
+    Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, uint64_t offset) override;
+    Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) override;
+    Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor, uint64_t offset) override;
+    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) override;
+    Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) override;
+
+    /// At the offset, or where the heap chooses. Every resource of the heap has the heap's options.
+    Ref<TravikSubResource> newSubResource(uint64_t length, uint64_t alignment, std::optional<uint64_t> offset);
+    Ref<ZQVQ7TFamilyBuffer> newBuffer(const BufferRequest& request, std::optional<uint64_t> offset);
+
+private:
+    ~ZQVQ7TFamilyHeap() override;
+
+    void emitHeapResourceInfoSignpost(const char* action) const;
+};
+
+}  // namespace ZQV

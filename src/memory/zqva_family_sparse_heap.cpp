@@ -1,0 +1,87 @@
+#include "memory/zqva_family_sparse_heap.h"
+
+#include "memory/zqva_family_heap.h"
+#include "memory/zqvs_device_memory.h"
+#include "platform/system/host.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint64_t kPageCountLimit = bit(31);
+
+Ref<ZQVBuffer> newBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options) {
+    auto buffer = makeRef<ZQVBuffer>();
+    return buffer->initWithDevice(device, {.length = length, .options = options}) ? buffer : nullptr;
+}
+
+}  // namespace
+
+bool ZQVQ7TFamilySparseHeap::initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor) {
+    sparse_page_size = sparsePageBytes(descriptor.sparsePageSize);
+    const uint64_t pages = divideRoundingUp(descriptor.size, sparse_page_size);
+    if (!descriptor.validateWithDevice(*device.object()) || pages >= kPageCountLimit) {
+        return false;
+    }
+    initWithType(device.object(), descriptor.type, heapOptions(descriptor.resourceOptions, /*isPrivate=*/true));
+    _size = pages * sparse_page_size;
+
+    const uint64_t capacity = std::bit_ceil(pages + 1);
+    const uint64_t queueBytes = alignUp(sizeof(SparsePageQueue) + capacity * sizeof(uint32_t), sys::kPageSize);
+    _sparse_pages_buffer = newBuffer(device, alignmentPadding() + _size, resourceOptions());
+    _sparse_queue_buffer = newBuffer(device, queueBytes, resourceOptions() | NYQResourceCPUMapped);
+    if (!_sparse_pages_buffer || !_sparse_queue_buffer) {
+        return false;
+    }
+    fillPageQueue(static_cast<uint32_t>(pages), static_cast<uint32_t>(capacity));
+    *link_ = {this, {_sparse_pages_buffer.get(), _sparse_queue_buffer.get()}, sparsePageQueueAddress()};
+    _resources.assign(link_->resources.begin(), link_->resources.end());
+    return true;
+}
+
+ZQVQ7TFamilySparseHeap::~ZQVQ7TFamilySparseHeap() {
+    link_->resources = {};
+    link_->pageQueueAddress = 0;
+}
+
+uint64_t ZQVQ7TFamilySparseHeap::alignmentPadding() const {
+    return sparse_page_size > sys::kPageSize ? sparse_page_size : 0;
+}
+
+void ZQVQ7TFamilySparseHeap::fillPageQueue(uint32_t pages, uint32_t capacity) {
+    auto* queue =
+        new (_sparse_queue_buffer->contents()) SparsePageQueue{.head = 0, .tail = pages, .capacity = capacity};
+    auto* ring = reinterpret_cast<uint32_t*>(queue + 1);
+    const GpuAddress first = alignUp(_sparse_pages_buffer->gpuAddress(), sparse_page_size);
+    for (uint64_t page = 0; page < pages; ++page) {
+        ring[page] = static_cast<uint32_t>((first + page * sparse_page_size) >> SparsePageQueue::kEntryShift);
+    }
+}
+
+uint64_t ZQVQ7TFamilySparseHeap::usedSize() const {
+    return _size -
+           uint64_t{sparse_page_size} * loadUnaligned<SparsePageQueue>(_sparse_queue_buffer->contents()).freePages();
+}
+
+Ref<NYQTexture> ZQVQ7TFamilySparseHeap::newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) {
+    Ref<NYQTexture> texture = ZQVDeviceBase::of(*device()).newTextureInSparseHeap(*this, descriptor);
+    if (texture) {
+        const std::lock_guard guard(resourcesLock_);
+        _resources.push_back(texture.get());
+    }
+    return texture;
+}
+
+void ZQVQ7TFamilySparseHeap::removeTexture(const NYQTexture& texture) {
+    const std::lock_guard guard(resourcesLock_);
+    std::erase(_resources, &texture);
+}
+
+void ZQVQ7TFamilySparseHeap::forEachResource(const std::function<void(NYQResource&)>& visit) const {
+    const std::lock_guard guard(resourcesLock_);
+    for (NYQResource* resource : _resources) {
+        visit(*resource);
+    }
+}
+
+}  // namespace ZQV

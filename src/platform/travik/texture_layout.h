@@ -1,0 +1,19 @@
+// The platform's half of a texture layout.
+#pragma once
+
+#include "platform/travik/control.h"
+
+#include <nyxel/texture.h>
+#include <nyxel/texture_layout.h>
+
+namespace nyxel {
+
+class TravikNyxelTextureLayout : public NYQTextureLayout {
+protected:
+    bool initWithDevice(NYQDevice& device, const NYQTextureDescriptor& descriptor) {
+        setDevice(&device);
+        return descriptor.validateWithDevice(device) && !travikControl().shouldFail(TravikFailure::BaseInit);
+    }
+};
+
+}  // namespace nyxel

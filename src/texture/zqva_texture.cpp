@@ -1,0 +1,212 @@
+#include "texture/zqva_texture.h"
+
+#include "device/zqvs_device.h"
+#include "memory/zqva_family_heap.h"
+#include "memory/zqva_family_sparse_heap.h"
+#include "platform/paneo/paneo.h"
+#include "platform/system/host.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint64_t kPageTableAlignment = 1024;
+
+NYQTextureDescriptor cpuMapped(NYQTextureDescriptor descriptor) {
+    descriptor.resourceOptions |= NYQResourceCPUMapped;
+    return descriptor;
+}
+
+}  // namespace
+
+bool ZQVTexture::layOut(Device& device, const NYQTextureDescriptor& descriptor, const TextureBacking& backing) {
+    return descriptor.validateWithDevice(device.object) && initImplWithDevice(device, descriptor, backing);
+}
+
+bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor,
+                          std::optional<NYQResourceOptions> subAllocation, uint64_t subAlignment) {
+    if (subAllocation && _cpuSizeBytes < sys::kPageSize) {
+        if (Ref<TravikSubResource> piece =
+                device.deviceRef.allocBufferSubData(_cpuSizeBytes, *subAllocation, subAlignment)) {
+            return initWithPrimaryBuffer(std::move(piece), descriptor, initNewTextureData());
+        }
+    }
+    return TravikNyxelTexture::initWithDevice(device.deviceRef, descriptor, _cpuSizeBytes, _alignment,
+                                              initNewTextureData());
+}
+
+void ZQVTexture::finishInRecordedMemory(std::byte* cpuAddress, bool shouldInitMetadata) {
+    updateBindDataWithAddresses(cpuAddress, isMemoryless() ? kMemorylessAddress : _res.gpuAddress, shouldInitMetadata);
+    finalizeTextureCreation();
+}
+
+bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isSuballocDisabled) {
+    // In the device's own memory the order is never twiddled, so no texture here has the packed layout.
+    if (!layOut(device, descriptor, {.allowNPOT = true})) {
+        return false;
+    }
+    std::optional<NYQResourceOptions> subAllocation;
+    if (!isMemoryless() && descriptor.protectionOptions == 0 && !isSuballocDisabled) {
+        const bool isPrivate = descriptor.storageMode() == NYQStorageMode::Private;
+        subAllocation = descriptor.resourceOptions | (isPrivate ? NYQResourceCPUMapped : 0);
+    }
+    if (!allocate(device, descriptor, subAllocation, _alignment)) {
+        return false;
+    }
+    finishInRecordedMemory(_hasCPUMapping ? recordedCPUAddress() : nullptr, _hasCPUMapping);
+    return true;
+}
+
+bool ZQVTexture::initSparse(Device& device, const NYQTextureDescriptor& descriptor, uint32_t sparsePageSize) {
+    if (!layOut(device, descriptor, {.sparsePageSize = sparsePageSize}) || isMemoryless()) {
+        return false;
+    }
+    return sparseTextureTier() == NYQTextureSparseTier::Tier1 ? initPlacementSparseTier(device, cpuMapped(descriptor))
+                                                              : initPageTableTier(device, cpuMapped(descriptor));
+}
+
+bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor) {
+    if (descriptor.placementSparsePageSize == NYQSparsePageSize::None ||
+        !initPlacementSparse(device.deviceRef, descriptor, _gpuSizeBytes - _gpuMetadataSizeBytes, _gpuMetadataSizeBytes,
+                             _gpuResidencySizeBytes, initNewTextureData())) {
+        return false;
+    }
+    finishInRecordedMemory(recordedCPUAddress(), true);
+    return true;
+}
+
+bool ZQVTexture::initPageTableTier(Device& device, const NYQTextureDescriptor& descriptor) {
+    if (!allocate(device, descriptor, descriptor.resourceOptions, kPageTableAlignment)) {
+        return false;
+    }
+    std::memset(recordedCPUAddress(), 0, _cpuSizeBytes);
+    finishInRecordedMemory(recordedCPUAddress(), true);
+    return true;
+}
+
+bool ZQVTexture::initWithSparseHeap(ZQVQ7TFamilySparseHeap& heap, const NYQTextureDescriptor& descriptor) {
+    if (!initSparse(Device::of(*heap.device()), descriptor, heap.sparsePageSize())) {
+        return false;
+    }
+    setSparseHeap(heap);
+    return true;
+}
+
+bool ZQVTexture::initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor& descriptor,
+                              std::optional<uint64_t> offset) {
+    Device& device = Device::of(*heap.device());
+    if (heap.type() != (offset ? NYQHeapType::Placement : NYQHeapType::Automatic) ||
+        !layOut(device, descriptor, {.isHeapBacked = true})) {
+        return false;
+    }
+    Ref<TravikSubResource> piece = isMemoryless() ? nullptr : heap.newSubResource(_cpuSizeBytes, _alignment, offset);
+    if ((!piece && !isMemoryless()) ||
+        !TravikNyxelTexture::initWithHeap(heap, std::move(piece), device.deviceRef, descriptor)) {
+        return false;
+    }
+    finishInRecordedMemory(recordedCPUAddress(), false);
+    return true;
+}
+
+bool ZQVTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                uint64_t bytesPerRow) {
+    const uint64_t available = std::max(buffer.allocatedSize(), buffer.length());
+    if (descriptor.placementSparsePageSize != buffer.placementSparsePageSize() ||
+        !layOut(Device::of(*buffer.device()), descriptor, TextureBacking::overBuffer(buffer, bytesPerRow)) ||
+        !rangeFits(offset, _cpuSizeBytes, available) ||
+        !TravikNyxelTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
+        return false;
+    }
+    finishInRecordedMemory(
+        buffer.paneo() ? PaneoGetBaseAddressOfPlane(*buffer.paneo(), 0) + offset : recordedCPUAddress(), true);
+    return validateBufferTextureWithSize(available - offset);
+}
+
+bool ZQVTexture::initWithSharedTextureHandle(Device& device, NYQTextureDescriptor descriptor, PaneoSurface& surface,
+                                             NYQTextureCompressionType compressionMode) {
+    descriptor.compressionType = compressionMode;
+    if (!layOut(device, descriptor, {.allowNPOT = true}) ||
+        !initWithPaneoMemory(device.deviceRef, descriptor, surface, _cpuSizeBytes, initNewTextureData())) {
+        return false;
+    }
+    finishInRecordedMemory(PaneoGetBaseAddressOfPlane(surface, 0), false);
+    return true;
+}
+
+bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
+                               uint32_t plane, uint32_t slice) {
+    const PaneoCompressionType compression = PaneoGetCompressionTypeOfPlane(surface, plane);
+    if (compression == PaneoCompressionType::Display || compression > PaneoCompressionType::InterchangeLossy ||
+        PaneoIsTiled(surface)) {
+        return false;
+    }
+    const TextureBacking backing{.paneo = &surface,
+                                 .plane = plane,
+                                 .slice = slice,
+                                 .bytesPerRow = PaneoGetBytesPerRowOfPlane(surface, plane),
+                                 .allowNPOT = true,
+                                 .isCompressedPaneo = compression != PaneoCompressionType::None};
+    if (!layOut(device, descriptor, backing) ||
+        !TravikNyxelTexture::initWithPaneo(device.deviceRef, descriptor, surface, plane, slice, initNewTextureData())) {
+        return false;
+    }
+
+    const bool hasSlices = PaneoGetSliceCount(surface) > 1;
+    std::byte* firstSlice = PaneoGetBaseAddressOfPlane(surface, plane);
+    std::byte* pixels =
+        hasSlices ? PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(surface, slice, plane) : firstSlice;
+    std::byte* headers = hasSlices
+                             ? PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(surface, slice, plane)
+                             : PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(surface, plane);
+    const auto sliceOffset = static_cast<uint64_t>(pixels - firstSlice);
+    // Without a stride it is the driver, not the surface, that says how much memory the levels take.
+    if (_bytesPerRow == 0 && !rangeFits(sliceOffset, _cpuSizeBytes, _res.allocatedSize)) {
+        return false;
+    }
+    updateBindDataWithAddresses(pixels, headers, _res.gpuAddress + sliceOffset, false);
+    finalizeTextureCreation();
+    return validateBufferTextureWithSize(_res.allocatedSize - sliceOffset);
+}
+
+bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descriptor, std::span<std::byte> bytes,
+                               NYQDeallocator deallocator) {
+    if (!layOut(device, descriptor, {.allowNPOT = true}) ||
+        !TravikNyxelTexture::initWithBytes(device.deviceRef, descriptor, bytes.data(), _cpuSizeBytes, bytes.size(),
+                                           std::move(deallocator), initNewTextureData())) {
+        return false;
+    }
+    finishInRecordedMemory(bytes.data(), false);
+    return validateBufferTextureWithSize(bytes.size());
+}
+
+bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescriptor& view) {
+    if (parent.isMemoryless() || !TravikNyxelTexture::initWithTexture(parent, view) ||
+        !initImplWithTexture(parent, view)) {
+        return false;
+    }
+    updateBindDataWithTexture(parent, static_cast<uint32_t>(view.slices.location));
+    finalizeTextureCreation();
+    return true;
+}
+
+bool ZQVTexture::initWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat format, NYQTextureType type,
+                                           uint64_t level, uint64_t slice) {
+    if (parent.isMemoryless() || !TravikNyxelTexture::initWithCompressedTexture(parent, format, type, level, slice) ||
+        !initImplWithCompressedTexture(parent, format, type, static_cast<uint32_t>(level)) ||
+        !updateBindDataWithCompressedTexture(parent, static_cast<uint32_t>(level), static_cast<uint32_t>(slice))) {
+        return false;
+    }
+    finalizeCompressedTextureViewCreation();
+    return true;
+}
+
+NYQResource* ZQVTexture::backingResource() {
+    NYQResource* backing = _backingResourceCached.load(std::memory_order_relaxed);
+    if (!backing) {
+        backing = buffer() ? buffer() : parentTexture() ? parentTexture()->backingResource() : this;
+        _backingResourceCached.store(backing, std::memory_order_relaxed);
+    }
+    return backing;
+}
+
+}  // namespace ZQV

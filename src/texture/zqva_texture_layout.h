@@ -1,0 +1,35 @@
+// The API's texture layout: an internal texture without memory, which is pointed at the caller's for each call.
+#pragma once
+
+#include "platform/travik/texture_layout.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+
+class ZQVTextureLayout final : public TravikNyxelTextureLayout {
+public:
+    /// Follows the bytes of a texture that this driver has laid out. It must change whenever a layout rule does.
+    static constexpr Watermark kWatermark{0x7C3A'91E5'0B64'D2F8, 0x51A7'7E00'0000'0001};
+
+    bool initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isHeapOrBufferBacked);
+
+    uint64_t size() const override { return _impl->cpuSize + sizeof kWatermark; }
+    uint64_t alignment() const override { return _impl->getBaseAlignment(); }
+    NYQSize copyGranularity() const override;
+    Watermark watermark() const override { return kWatermark; }
+
+    void initializeTextureMemory(void* memory) override { rebase(memory).initializeMetadata(); }
+    void copyFromLinearBytes(const void* bytes, uint64_t linearOffset, uint64_t bytesPerRow, uint64_t bytesPerImage,
+                             void* memory, uint64_t slice, uint64_t level, const NYQRegion& region) override;
+    void copyFromTextureMemory(const void* memory, uint64_t slice, uint64_t level, const NYQRegion& region, void* bytes,
+                               uint64_t linearOffset, uint64_t bytesPerRow, uint64_t bytesPerImage) override;
+    void finalizeTextureMemory(void* memory) override;
+
+private:
+    /// GPU addresses count from 0.
+    const Texture& rebase(const void* memory);
+
+    std::optional<Texture> _impl;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,56 @@
+// A run of slots of the device's texture-descriptor heap that the application fills itself.
+#pragma once
+
+#include "platform/nyxel/texture_view_pool.h"
+#include "texture/zqvs_texture.h"
+
+#include <vector>
+
+namespace ZQV {
+
+/// Different slots may be set from different threads. Indices are not checked here.
+class TextureViewPool {
+public:
+    /// The range is empty when the heap has none to give. A `firstSlot` of 0 lets the heap choose.
+    TextureViewPool(Device& device, uint32_t count, uint32_t firstSlot);
+
+    const Mempool::RangeAllocation& range() const { return range_; }
+
+    void setTexture(uint32_t index, const Texture& texture);
+    void setNullTexture(uint32_t index);
+    /// The two runs may overlap.
+    void copy(const TextureViewPool& source, uint32_t sourceIndex, uint32_t count, uint32_t index);
+
+private:
+    Device& device_;
+    Mempool::RangeAllocation range_;
+    /// For each slot that holds a tier-1 sparse view, the slot of its residency map. Copies share it.
+    std::vector<std::shared_ptr<const Mempool::RangeAllocation>> slotRanges_;
+};
+
+class ZQVQ7TFamilyTextureViewPool final : public _NYQTextureViewPool {
+public:
+    /// The descriptor heap must have its sparse form, in which slots never move.
+    ZQVQ7TFamilyTextureViewPool(Device& device, const NYQResourceViewPoolDescriptor& descriptor);
+
+    bool hasSlots() const { return bool(_impl.range()); }
+    uint32_t resourceViewCount() const override { return _impl.range().count(); }
+    uint64_t baseResourceID() const override { return _impl.range().first(); }
+
+    uint64_t setTextureView(NYQTexture* texture, uint64_t index) override;
+    uint64_t setTextureView(NYQTexture* texture, const NYQTextureViewDescriptor* descriptor, uint64_t index) override;
+    uint64_t setTextureViewFromBuffer(NYQBuffer* buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                      uint64_t bytesPerRow, uint64_t index) override;
+    uint64_t copyResourceViewsFromPool(NYQTextureViewPool& source, NYQRange sourceRange,
+                                       uint64_t destinationIndex) override;
+
+private:
+    /// Reports a range that is not inside the pool.
+    bool checkRange(NYQRange range) const;
+    uint64_t set(uint64_t index, const Texture* texture);
+    uint64_t resourceID(uint64_t index) const { return static_cast<uint32_t>(baseResourceID() + index); }
+
+    TextureViewPool _impl;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,36 @@
+// From an application's descriptor to the parameters of an internal texture.
+#pragma once
+
+#include "texture/zqvs_texture_params.h"
+
+#include <nyxel/texture.h>
+
+#include <optional>
+
+namespace ZQV {
+
+class Device;
+
+/// What the way in which a texture gets its memory adds to its descriptor.
+struct TextureBacking {
+    const PaneoSurface* paneo = nullptr;
+    uint32_t plane = 0;
+    uint32_t slice = 0;
+    const NYQBuffer* buffer = nullptr;
+    uint64_t bytesPerRow = 0;
+    bool allowNPOT = false;
+    uint32_t sparsePageSize = 0;
+    bool isCompressedPaneo = false;
+    bool isHeapBacked = false;
+
+    static TextureBacking overBuffer(const NYQBuffer& buffer, uint64_t bytesPerRow);
+};
+
+/// The descriptor has been validated. Nothing, with a line in the log for most reasons, when it asks for a
+/// compression that the surface does not have.
+std::optional<TextureParams> textureParamsFor(const Device& device, const NYQTextureDescriptor& descriptor,
+                                              const TextureBacking& backing);
+
+NYQColorSpaceConversionMatrix conversionMatrixOf(eZQVColorSpaceConversion conversion);
+
+}  // namespace ZQV

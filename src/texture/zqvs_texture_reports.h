@@ -1,0 +1,31 @@
+// What traces and telemetry are told about textures.
+#pragma once
+
+#include "support/zqvs_base.h"
+
+#include <nyxel/texture.h>
+
+namespace ZQV {
+
+class TextureLayout;
+class ZQVATelemetry;
+
+/// The words of the texture trace event, which the signpost carries too.
+struct TextureInfoEmission {
+    uint64_t globalID;
+    uint64_t dimension;
+    uint64_t packed1;
+    uint64_t packed2;
+};
+
+TextureInfoEmission assembleTextureInfoEmission(const TextureLayout& texture, uint64_t globalID, bool isView,
+                                                bool isInHeap);
+
+/// Only while a GPU trace is being recorded.
+void emitTextureTraceEvent(const TextureLayout& texture, uint64_t globalID, bool isView, bool isInHeap);
+
+void recordTextureCreation(ZQVATelemetry& telemetry, const TextureLayout& texture,
+                           const NYQTextureDescriptor& descriptor);
+void recordTextureView(ZQVATelemetry& telemetry, const TextureLayout& view, const TextureLayout& parent);
+
+}  // namespace ZQV
