@@ -123,7 +123,13 @@ public:
 
     /// docs/function-descriptions.md gives the form of the source.
     virtual Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) = 0;
+    using NewLibraryHandler = std::function<void(Ref<NYQLibrary> library, Ref<NYQError> error)>;
+    /// Returns at once, and calls the handler on another thread.
+    virtual void newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) = 0;
     virtual Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) = 0;
+    /// The file default.nyxellib of the program's bundle.
+    virtual Ref<NYQLibrary> newDefaultLibrary() = 0;
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) = 0;
     /// Compiled with the descriptor's compiler options.
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library,
@@ -186,12 +192,16 @@ public:
         const NYQ4CommandAllocatorDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
     /// Shares the memory pools of the classic command buffers.
     virtual Ref<NYQ4CommandAllocator> newDevicePoolAliasedCommandAllocator() = 0;
+    virtual Ref<NYQIOCommandQueue> newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
+                                                                   Ref<NYQError>* error = nullptr) = 0;
     virtual Ref<NYQSharedEvent> newLateEvalEvent() = 0;
     virtual Ref<NYQDeadlineProfile> newProfileWithExecutionSize(uint64_t executionSize) = 0;
 
     // Counters.
 
     virtual std::vector<NYQCounterSet> counterSets() const = 0;
+    /// In bytes; 0 for a type that the device does not have.
+    virtual uint64_t sizeOfCounterHeapEntry(NYQ4CounterHeapType type) const = 0;
     virtual Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(
         const NYQCounterSampleBufferDescriptor& descriptor, Ref<NYQError>* error = nullptr) = 0;
     virtual Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithLength(uint64_t length, std::string_view label,

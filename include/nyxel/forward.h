@@ -38,6 +38,7 @@ class NYQFence;
 class NYQFunction;
 class NYQFunctionHandle;
 class NYQHeap;
+class NYQIOCommandQueue;
 class NYQLibrary;
 class NYQRasterizationRateMap;
 class NYQResidencySet;
@@ -59,6 +60,7 @@ struct NYQTextureViewDescriptor;
 
 struct NYQBufferDescriptor;
 struct NYQDepthStencilDescriptor;
+struct NYQIOCommandQueueDescriptor;
 struct NYQRasterizationRateMapDescriptor;
 struct NYQResidencySetDescriptor;
 struct NYQTensorDescriptor;
@@ -68,5 +70,6 @@ struct NYQDynamicLibraryDescriptor;
 struct NYQFunctionDescriptor;
 
 using NYQPipelineOptions = uint64_t;
+enum class NYQ4CounterHeapType : uint64_t;
 
 }  // namespace nyxel

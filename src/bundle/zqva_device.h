@@ -85,6 +85,9 @@ public:
     // Libraries.
     Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) final;
     Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) final;
+    void newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) final;
+    Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) final;
+    Ref<NYQLibrary> newDefaultLibrary() final;
     Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) final;
     Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, const NYQComputePipelineDescriptor& computeDescriptor,
                                              Ref<NYQError>* error) final;
@@ -121,11 +124,14 @@ public:
     Ref<NYQ4CommandAllocator> newCommandAllocatorWithDescriptor(const NYQ4CommandAllocatorDescriptor& descriptor,
                                                                 Ref<NYQError>* error) final;
     Ref<NYQ4CommandAllocator> newDevicePoolAliasedCommandAllocator() final;
+    Ref<NYQIOCommandQueue> newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
+                                                           Ref<NYQError>* error) final;
     Ref<NYQSharedEvent> newLateEvalEvent() final;
     Ref<NYQDeadlineProfile> newProfileWithExecutionSize(uint64_t executionSize) final;
 
     // Counters.
     std::vector<NYQCounterSet> counterSets() const final;
+    uint64_t sizeOfCounterHeapEntry(NYQ4CounterHeapType type) const final;
     Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(const NYQCounterSampleBufferDescriptor& descriptor,
                                                                      Ref<NYQError>* error) final;
     Ref<NYQCounterSampleBuffer> newCounterSampleBufferWithLength(uint64_t length, std::string_view label,

@@ -84,12 +84,25 @@ Ref<NYQCounterSampleBuffer> ZQVQ7TFamilyDevice::newCounterSampleBufferWithLength
 
 Ref<NYQ4CounterHeap> ZQVQ7TFamilyDevice::newCounterHeapWithDescriptor(const NYQ4CounterHeapDescriptor& descriptor,
                                                                       Ref<NYQError>* error) {
-    if (descriptor.type != NYQ4CounterHeapType::Timestamp) {
+    if (sizeOfCounterHeapEntry(descriptor.type) == 0) {
         setError(error, "NYQCounterHeapDomain", 1, "Type must be NYQCounterHeapTypeTimestamp");
-        printNotice("ZQV: NYQCounterHeap: Only timestamp counter heaps are currently supported.\n");
         return nullptr;
     }
     return holdingDevice(ZQVTimestampCounterHeap::create(deviceRef(), descriptor, error));
+}
+
+uint64_t ZQVQ7TFamilyDevice::sizeOfCounterHeapEntry(NYQ4CounterHeapType type) const {
+    if (type != NYQ4CounterHeapType::Timestamp) {
+        printNotice("ZQV: NYQCounterHeap: Only timestamp counter heaps are currently supported.\n");
+        return 0;
+    }
+    return sizeof(uint64_t);
+}
+
+Ref<NYQIOCommandQueue> ZQVQ7TFamilyDevice::newIOCommandQueueWithDescriptor(
+    const NYQIOCommandQueueDescriptor& descriptor, Ref<NYQError>* error) {
+    _telemetry.mark(Usage::FastResourceLoading);
+    return TravikNyxelDevice::newIOCommandQueueWithDescriptor(descriptor, error);
 }
 
 }  // namespace ZQV

@@ -1,6 +1,7 @@
 #include "platform/compiler_service/program_store.h"
 
 #include "platform/compiler_service/program_store_generated.h"
+#include "platform/nyxel/file.h"
 #include "platform/system/digest.h"
 
 #include <filesystem>
@@ -8,17 +9,6 @@
 
 namespace nyxel {
 namespace {
-
-std::optional<std::vector<uint8_t>> readFile(const std::string& path) {
-    std::error_code failure;
-    const uintmax_t size = std::filesystem::file_size(path, failure);
-    if (failure) {
-        return std::nullopt;
-    }
-    std::vector<uint8_t> bytes(size);
-    std::ifstream file(path, std::ios::binary);
-    return file.read(reinterpret_cast<char*>(bytes.data()), size) ? std::optional(std::move(bytes)) : std::nullopt;
-}
 
 const stored::Store* verifiedStore(std::span<const uint8_t> file) {
     if (file.size() < sizeof(NYQHash) || file.size() >= FLATBUFFERS_MAX_BUFFER_SIZE) {

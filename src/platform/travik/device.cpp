@@ -1,11 +1,16 @@
 #include "platform/travik/device.h"
 
+#include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
+#include "platform/system/host.h"
+#include "platform/system/work_queue.h"
 #include "platform/travik/address_space.h"
 #include "platform/travik/arena.h"
 #include "platform/travik/storage.h"
 #include "platform/travik/sync.h"
 #include "platform/travik/trace.h"
+
+#include <nyxel/io_command_queue.h>
 
 #include <cstring>
 #include <ranges>
@@ -145,6 +150,33 @@ Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithSource(const std::string& sourc
 
 Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithData(NYQData data, Ref<NYQError>* error) {
     return _NYQLibrary::initWithData(this, std::move(data), error);
+}
+
+void TravikNyxelDevice::newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) {
+    sys::WorkQueue::global().async(
+        [device = Ref(this), source = std::move(source), handler = std::move(completionHandler)] {
+            Ref<NYQError> error;
+            Ref<NYQLibrary> library = _NYQLibrary::initWithSource(device.get(), source, &error);
+            handler(std::move(library), std::move(error));
+        });
+}
+
+Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithFile(const std::string& path, Ref<NYQError>* error) {
+    auto bytes = readFile(path);
+    if (!bytes) {
+        setError(error, kNYQLibraryErrorDomain, static_cast<int64_t>(NYQLibraryError::FileNotFound), "Cannot read " + path);
+        return nullptr;
+    }
+    return _NYQLibrary::initWithData(this, makeData(std::move(*bytes)), error);
+}
+
+Ref<NYQLibrary> TravikNyxelDevice::newDefaultLibrary() {
+    return TravikNyxelDevice::newLibraryWithFile(sys::host().mainBundle.path + "/default.nyxellib", nullptr);
+}
+
+Ref<NYQIOCommandQueue> TravikNyxelDevice::newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
+                                                                          Ref<NYQError>*) {
+    return holdingDevice(makeRef<NYQIOCommandQueue>(*this, descriptor));
 }
 
 Ref<NYQFence> TravikNyxelDevice::newFence() {

@@ -96,6 +96,11 @@ public:
     uint64_t currentAllocatedSize() const override;
     Ref<NYQLibrary> newLibraryWithSource(const std::string& source, Ref<NYQError>* error) override;
     Ref<NYQLibrary> newLibraryWithData(NYQData data, Ref<NYQError>* error) override;
+    void newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) override;
+    Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) override;
+    Ref<NYQLibrary> newDefaultLibrary() override;
+    Ref<NYQIOCommandQueue> newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
+                                                           Ref<NYQError>* error) override;
     Ref<NYQFence> newFence() override;
     Ref<NYQSharedEvent> newSharedEvent() override;
 

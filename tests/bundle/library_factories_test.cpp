@@ -1,0 +1,38 @@
+#include "platform/system/host.h"
+#include "tests/support/device_fixture.h"
+
+#include <nyxel/library.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace ZQV {
+namespace {
+
+using LibraryFactoriesTest = DeviceTest;
+
+TEST_F(LibraryFactoriesTest, ALibraryCompiledInTheBackgroundCanBeShippedAsTheDefaultOne) {
+    Ref<NYQLibrary> compiled;
+    device->newLibraryWithSource(R"({functions: [{name: "main", type: Kernel}]})",
+                                 [&](Ref<NYQLibrary> library, Ref<NYQError>) { compiled = library; });
+    sys::waitUntilIdle();
+    ASSERT_TRUE(compiled);
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::SourceCompile));
+
+    const std::string folder = sys::host().mainBundle.path = testing::TempDir() + "program" + std::to_string(getpid());
+    const std::string path = folder + "/default.nyxellib";
+    Ref<NYQError> error;
+    EXPECT_FALSE(device->newLibraryWithFile(path, &error));
+    EXPECT_EQ(error->code(), toUnderlying(NYQLibraryError::FileNotFound));
+
+    std::filesystem::create_directories(folder);
+    std::ofstream file(path, std::ios::binary);
+    std::ranges::copy(bytesOf(compiled->libraryData()), std::ostreambuf_iterator(file));
+    file.close();
+    EXPECT_EQ(device->newDefaultLibrary()->functionNames(), compiled->functionNames());
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::OfflineCompile));
+    std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,110 @@
+#include "platform/nyxel/resource_list.h"
+#include "platform/travik/address_space.h"
+#include "platform/travik/sync.h"
+#include "submission/zqva_command_queue_next.h"
+#include "tests/support/device_fixture.h"
+
+#include <nyxel/command_queue.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using Range = Mempool::RangeAllocation;
+using testing::ElementsAre;
+
+constexpr uint32_t kTile = SparseHeap::kIndicesPerTile;
+constexpr uint64_t kTileBytes = 2'359'296;
+
+class SparseHeapTest : public DeviceTest {
+protected:
+    /// Plain buffers stand in for the backing heaps, so that the test sees each one being made.
+    bool switchToSparse() {
+        return core.useSparseTextureHeap([this] {
+            auto queue = makeRef<ZQVQ7TFamilyCommandQueue_nyqnext>();
+            queue->initWithDevice(core, {}, /*isDriverInternal=*/true);
+            return std::make_unique<InternalSparseQueue>(
+                queue, makeRef<TravikNyxelEvent>(core.deviceRef), [this](uint64_t size) {
+                    Ref<ZQVBuffer> heap = ZQVBuffer::newInternalBuffer(core.deviceRef, size, 0);
+                    heapTiles.insert(heapTiles.end(), heap ? 1 : 0, size / kTileBytes);
+                    return heap;
+                });
+        });
+    }
+
+    /// What the GPU reads at the start of that element.
+    uint64_t seenByGpu(uint32_t index, TextureHeapArray array) {
+        NYQResourceList list;
+        std::array<Mempool::ChunkInfo, 3> chunks;
+        bool isSparse = false;
+        EXPECT_TRUE(pool.addToResourceList(chunks, list, &isSparse) && isSparse && list.size() == 0);
+        const GpuAddress address = chunks[array].gpuAddress + uint64_t{index} * (array == kTextureExtraWords ? 8 : 32);
+        return loadUnaligned<uint64_t>(core.deviceRef.addressSpace().resolve(address).value().bytes);
+    }
+
+    uint64_t waitsOfACommit() {
+        const uint64_t before = travikControl().eventWaits;
+        device->newCommandQueue()->commandBuffer()->commit();
+        return travikControl().eventWaits - before;
+    }
+
+    Mempool& pool = core.textureHeap;
+    std::vector<uint64_t> heapTiles;
+};
+
+TEST_F(SparseHeapTest, DescriptorsSurviveTheSwitch) {
+    const Range run(pool, 40'000);
+    for (const auto array : {kTextureReadDescriptors, kTextureWriteDescriptors, kTextureExtraWords}) {
+        pool.write(39'999, uint64_t{100} + array, array);
+    }
+    const uint32_t version = core.version.load();
+    ASSERT_TRUE(switchToSparse());
+    EXPECT_NE(core.version.load(), version);
+    for (const auto array : {kTextureReadDescriptors, kTextureWriteDescriptors, kTextureExtraWords}) {
+        EXPECT_EQ(pool.read<uint64_t>(39'999, array), 100 + array);
+        EXPECT_EQ(seenByGpu(39'999, array), 100 + array);
+    }
+    EXPECT_EQ(seenByGpu(0, kTextureReadDescriptors), core.nullTexture.readDescriptor[0]);
+}
+
+TEST_F(SparseHeapTest, TilesAreMappedOnDemandAndTheNextCommitWaitsOnce) {
+    ASSERT_TRUE(switchToSparse());
+    EXPECT_EQ(waitsOfACommit(), 1u);
+    const Range run(pool, kTile);
+    EXPECT_THAT(heapTiles, ElementsAre(1, 2));
+
+    travikControl().fault(TravikFailure::EventWait).failNth(1);
+    EXPECT_THAT((std::array{waitsOfACommit(), waitsOfACommit(), waitsOfACommit()}), ElementsAre(1, 1, 0));
+
+    // The free tile is used up first. A large request gets a heap of its own, and the doubling goes on after it.
+    for (const uint32_t tile : {2, 22, 23}) {
+        Range(pool, 1, tile * kTile + 5).write(uint64_t{tile}, kTextureExtraWords);
+        EXPECT_EQ(seenByGpu(tile * kTile + 5, kTextureExtraWords), tile);
+    }
+    EXPECT_THAT(heapTiles, ElementsAre(1, 2, 20, 4));
+    EXPECT_FALSE(Range(pool, 1, 1 << 28));
+}
+
+TEST_F(SparseHeapTest, ReservationBacksItsHighestIndex) {
+    ASSERT_TRUE(switchToSparse());
+    device->reserveResourceIndicesForResourceType(NYQResourceType::Texture, std::array<uint64_t, 1>{kTile});
+    EXPECT_TRUE(pool.entries().contains(kTile));
+}
+
+TEST_F(SparseHeapTest, AFailureAnywhereLeavesThePoolUsable) {
+    sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
+    for (const uint64_t nth : {1, 2}) {
+        resources.failNth(nth);
+        EXPECT_FALSE(switchToSparse() || pool.isSparse());
+    }
+    ASSERT_TRUE(switchToSparse());
+    for (sys::FaultTrigger* fault : {&resources, &travikControl().fault(TravikFailure::GroupUpdate)}) {
+        fault->failNth(1);
+        EXPECT_FALSE(Range(pool, kTile));
+    }
+    EXPECT_EQ(Range(pool, kTile).first(), 1u);
+}
+
+}  // namespace
+}  // namespace ZQV
