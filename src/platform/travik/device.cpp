@@ -164,7 +164,8 @@ void TravikNyxelDevice::newLibraryWithSource(std::string source, NewLibraryHandl
 Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithFile(const std::string& path, Ref<NYQError>* error) {
     auto bytes = readFile(path);
     if (!bytes) {
-        setError(error, kNYQLibraryErrorDomain, static_cast<int64_t>(NYQLibraryError::FileNotFound), "Cannot read " + path);
+        setError(error, kNYQLibraryErrorDomain, static_cast<int64_t>(NYQLibraryError::FileNotFound),
+                 "Cannot read " + path);
         return nullptr;
     }
     return _NYQLibrary::initWithData(this, makeData(std::move(*bytes)), error);
