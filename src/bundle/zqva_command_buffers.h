@@ -17,6 +17,18 @@ protected:
     Ref<ZQVQ7TFamilyCommandBuffer> allocCommandBuffer() const override { return makeRef<ZQVQ7TCommandBuffer>(); }
 };
 
-class ZQVQ7TCommandQueue_nyqnext final : public ZQVQ7TFamilyCommandQueue_nyqnext {};
+class ZQVQ7TCommandQueue_nyqnext final : public ZQVQ7TFamilyCommandQueue_nyqnext {
+public:
+    void updateTextureMappings(NYQTexture* texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) override;
+    void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination, std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
+
+private:
+    // Under the mapping lock.
+
+    /// Null when no command buffer can be made.
+    ZQVQ7TCommandBuffer_nyqnext* beginMapping();
+    /// Writes nothing without runs.
+    void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination, std::span<const SparseMappingCommand::Entry> runs);
+};
 
 }  // namespace ZQV

@@ -4,6 +4,8 @@
 #include "platform/travik/sync.h"
 #include "platform/travik/trace.h"
 
+#include <nyxel/heap.h>
+
 namespace nyxel {
 
 bool TravikNyxel4CommandAllocator::initWithDevice(TravikDevice& device,
@@ -133,6 +135,10 @@ void TravikNyxel4CommandQueue::updateBufferMappings(
             buffer._res.allocation()->unmap(pages.location * pageSize, pages.length * pageSize);
         }
     }
+}
+
+void TravikNyxel4CommandQueue::updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
+    updateBufferMappings(static_cast<TravikNyxelBuffer&>(*buffer), heap ? heap->backingResource() : nullptr, operations);
 }
 
 void TravikNyxel4CommandQueue::endTier1MappingCommands() {

@@ -1,0 +1,71 @@
+// Sparse mappings on the newer interface's queue. The kernel keeps the page table of a tier-1 texture, so its
+// mappings are kernel commands in the queue's mapping command buffer.
+#include "bundle/zqva_command_buffers.h"
+#include "texture/zqva_family_texture.h"
+#include "texture/zqvs_sparse_pages.h"
+
+#include <nyxel/heap.h>
+
+namespace ZQV {
+
+ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping() {
+    clearLastCommittedCommandBuffer();
+    if (!mappingCommandBuffer_) {
+        mappingCommandBuffer_ = allocateMappingCommandBuffer();
+    }
+    return static_cast<ZQVQ7TCommandBuffer_nyqnext*>(mappingCommandBuffer_.get());
+}
+
+void ZQVQ7TCommandQueue_nyqnext::writeMappingCommand(KernelCommandType type, const NYQResource* source,
+                                                     const NYQResource& destination,
+                                                     std::span<const SparseMappingCommand::Entry> runs) {
+    if (runs.empty()) {
+        return;
+    }
+    const auto size = static_cast<uint32_t>(sizeof(SparseMappingCommand) + runs.size_bytes());
+    const SparseMappingCommand head{{type, size},
+                                    source ? source->res().info.resourceID : 0,
+                                    destination.res().info.resourceID,
+                                    static_cast<uint32_t>(runs.size())};
+
+    auto& commandBuffer = static_cast<ZQVQ7TCommandBuffer_nyqnext&>(*mappingCommandBuffer_);
+    uint8_t* command = commandBuffer.reserveKernelCommandBufferSpace(size);
+    storeUnaligned(command, head);
+    std::memcpy(command + sizeof head, runs.data(), runs.size_bytes());
+    commandBuffer.closeKernelCommands(size, command);
+    hasTier1ResourceMappings_ = true;
+}
+
+void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
+    NYQTexture* texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) {
+    const std::lock_guard guard(mappingLock_);
+    ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
+    const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
+    if (commandBuffer && !texture->buffer() && impl.sparseTier == NYQTextureSparseTier::Tier1) {
+        commandBuffer->commitEncoder();
+        for (const NYQ4UpdateSparseTextureMappingOperation& operation : operations) {
+            writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
+                                *texture, pageRunsOfUpdate(impl, operation));
+        }
+    }
+}
+
+void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
+    NYQTexture* source, NYQTexture* destination, std::span<const NYQ4CopySparseTextureMappingOperation> operations) {
+    const std::lock_guard guard(mappingLock_);
+    ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
+    const Texture& from = ZQVQ7TFamilyTexture::implOf(*source);
+    const Texture& to = ZQVQ7TFamilyTexture::implOf(*destination);
+    if (!commandBuffer || from.sparseTier != to.sparseTier) {
+        return;
+    }
+    if (from.sparseTier == NYQTextureSparseTier::Tier1 && from.requestedSparsePageSize == to.requestedSparsePageSize) {
+        commandBuffer->commitEncoder();
+        for (const NYQ4CopySparseTextureMappingOperation& operation : operations) {
+            writeMappingCommand(KernelCommandType::CopySparseMappings, source, *destination,
+                                pageRunsOfCopy(from, to, operation));
+        }
+    }
+}
+
+}  // namespace ZQV
