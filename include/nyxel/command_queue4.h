@@ -57,9 +57,12 @@ public:
 
     // Sparse mappings take effect before whatever the queue is given next. Unmapping needs no heap.
 
-    virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;
-    virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
-    virtual void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination, std::span<const NYQ4CopySparseTextureMappingOperation> operations) = 0;
+    virtual void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
+                                      std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) = 0;
+    virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
+                                       std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
+    virtual void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
+                                                std::span<const NYQ4CopySparseTextureMappingOperation> operations) = 0;
 
     /// Keeps the set resident for everything that the queue runs.
     virtual void addResidencySet(NYQResidencySet* set) = 0;

@@ -19,8 +19,10 @@ protected:
 
 class ZQVQ7TCommandQueue_nyqnext final : public ZQVQ7TFamilyCommandQueue_nyqnext {
 public:
-    void updateTextureMappings(NYQTexture* texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) override;
-    void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination, std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
+    void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
+                               std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) override;
+    void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
+                                        std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
 
 private:
     // Under the mapping lock.
@@ -28,7 +30,8 @@ private:
     /// Null when no command buffer can be made.
     ZQVQ7TCommandBuffer_nyqnext* beginMapping();
     /// Writes nothing without runs.
-    void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination, std::span<const SparseMappingCommand::Entry> runs);
+    void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination,
+                             std::span<const SparseMappingCommand::Entry> runs);
 };
 
 }  // namespace ZQV

@@ -137,8 +137,10 @@ void TravikNyxel4CommandQueue::updateBufferMappings(
     }
 }
 
-void TravikNyxel4CommandQueue::updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
-    updateBufferMappings(static_cast<TravikNyxelBuffer&>(*buffer), heap ? heap->backingResource() : nullptr, operations);
+void TravikNyxel4CommandQueue::updateBufferMappings(
+    NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
+    updateBufferMappings(static_cast<TravikNyxelBuffer&>(*buffer), heap ? heap->backingResource() : nullptr,
+                         operations);
 }
 
 void TravikNyxel4CommandQueue::endTier1MappingCommands() {

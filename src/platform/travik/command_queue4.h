@@ -68,7 +68,8 @@ public:
     void signalEvent(NYQEvent* event, uint64_t value) final;
     void waitForEvent(NYQEvent* event, uint64_t value) final;
 
-    void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) final;
+    void updateBufferMappings(NYQBuffer* buffer, NYQHeap* heap,
+                              std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) final;
     /// Maps and unmaps pages of a placement-sparse buffer. `heapMemory` is the heap's backing resource, or null.
     void updateBufferMappings(TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations);
