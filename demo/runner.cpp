@@ -1,5 +1,7 @@
 // Runs the examples, or those named as arguments, on the loaded driver, and prints what each one sends to the kernel.
 #include "tests/support/submission_printer.h"
+#include "tests/support/texture_printer.h"
+#include "texture/zqva_family_texture.h"
 
 #include <nyxel/device.h>
 
@@ -9,6 +11,12 @@
 #define EXAMPLE(name) bool name(nyxel::NYQDevice& device);
 #include "example_list.inc"
 #undef EXAMPLE
+
+/// For the examples, to which the interface does not show the words.
+void printHardwareDescriptor(const nyxel::NYQTexture& texture) {
+    nyxel::test::printReadDescriptor(nyxel::test::WordPrinter(std::cout, 1),
+                                     ZQV::ZQVQ7TFamilyTexture::implOf(texture).readDescriptor);
+}
 
 namespace {
 

@@ -1,0 +1,74 @@
+// Descriptors, surfaces and pixel data for the tests that need textures.
+#pragma once
+
+#include "platform/paneo/paneo.h"
+#include "tests/support/device_fixture.h"
+#include "texture/zqva_family_texture.h"
+
+#include <random>
+
+namespace ZQV {
+
+using PixelBytes = std::vector<std::byte>;
+
+inline PixelBytes randomPixelBytes(size_t count, uint32_t seed = 1) {
+    std::minstd_rand random(seed);
+    PixelBytes bytes(count);
+    for (std::byte& byte : bytes) {
+        byte = std::byte(random() >> 8);
+    }
+    return bytes;
+}
+
+/// A 2D texture that is not compressed.
+inline NYQTextureDescriptor plainTexture(NYQPixelFormat format, uint64_t width, uint64_t height,
+                                         bool mipmapped = false) {
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, width, height, mipmapped);
+    descriptor.allowGPUOptimizedContents = false;
+    return descriptor;
+}
+
+class TextureTest : public DeviceTest {
+protected:
+    static const Texture& impl(const Ref<NYQTexture>& texture) { return ZQVQ7TFamilyTexture::implOf(*texture); }
+
+    static TextureSlotContents wordsOf(const Ref<NYQTexture>& texture) {
+        return {impl(texture).readDescriptor, impl(texture).writeDescriptor, impl(texture).extraWord};
+    }
+    TextureSlotContents slot(uint64_t index) {
+        return TextureSlotContents::load(core.textureHeap.entries(), static_cast<uint32_t>(index));
+    }
+    /// How many slots of the descriptor heap are taken.
+    uint32_t slotsInUse() {
+        uint32_t used = core.textureHeap.capacity();
+        for (const auto& interval : core.textureHeap.freeIntervals()) {
+            used -= interval.count;
+        }
+        return used;
+    }
+
+    /// One image, in rows without padding.
+    static PixelBytes readLevel(const Ref<NYQTexture>& texture, uint32_t level = 0, uint32_t slice = 0) {
+        const auto [region, pitch, bytes] = shapeOf(texture, level);
+        PixelBytes pixels(bytes);
+        texture->getBytes(pixels.data(), pitch, 0, region, level, slice);
+        return pixels;
+    }
+    /// Writes random pixels, and returns them.
+    static PixelBytes fillLevel(const Ref<NYQTexture>& texture, uint32_t level = 0, uint32_t slice = 0) {
+        const auto [region, pitch, bytes] = shapeOf(texture, level);
+        PixelBytes pixels = randomPixelBytes(bytes, 1 + level + 16 * slice);
+        texture->replaceRegion(region, level, slice, pixels.data(), pitch, 0);
+        return pixels;
+    }
+
+private:
+    static std::tuple<NYQRegion, uint64_t, uint64_t> shapeOf(const Ref<NYQTexture>& texture, uint32_t level) {
+        const Texture& t = impl(texture);
+        level += t.viewBaseLevel;
+        const uint64_t pitch = uint64_t{t.levelSizeInBlocks(level).width} * t.elementBytes();
+        return {{{}, {t.levelWidth(level), t.levelHeight(level), 1}}, pitch, pitch * t.levelSizeInBlocks(level).height};
+    }
+};
+
+}  // namespace ZQV

@@ -1,0 +1,207 @@
+#include "platform/system/recorder.h"
+#include "tests/support/allocation_counter.h"
+#include "tests/support/process.h"
+#include "tests/support/texture_fixture.h"
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using F = NYQPixelFormat;
+using Type = NYQTextureType;
+using Event = PaneoLockEvent;
+using testing::HasSubstr;
+
+class CPUAccess : public TextureTest {
+protected:
+    Ref<NYQTexture> make(const NYQTextureDescriptor& descriptor) {
+        return device->newTextureWithDescriptor(descriptor);
+    }
+
+    /// Writes one pixel, and tells where its last four bytes went.
+    static ptrdiff_t storedAt(const Ref<NYQTexture>& texture, uint64_t x, uint64_t y, uint32_t level = 0,
+                              uint32_t slice = 0) {
+        const Texture& t = impl(texture);
+        std::memset(t.cpuAddress(), 0, t.cpuSize);
+        const PixelBytes pixel(t.elementBytes(), std::byte{1});
+        texture->replaceRegion({{x, y, 0}, {1, 1, 1}}, level, slice, pixel.data(), 0, 0);
+        return static_cast<std::byte*>(std::memchr(t.cpuAddress(), 1, t.cpuSize + 16384 * slice)) - t.cpuAddress();
+    }
+
+    static std::string refusalOf(sys::FunctionRef<void()> access) { return test::captureStandardError(access); }
+};
+
+TEST_F(CPUAccess, PixelsLieWhereTheGPULooks) {
+    const auto chain = make(plainTexture(F::RGBA8, 300, 200, true));
+    EXPECT_EQ(storedAt(chain, 130, 70), 114864);
+    EXPECT_EQ(storedAt(chain, 70, 65, 1), 393304);
+    EXPECT_EQ(storedAt(chain, 40, 30, 2), 449440);
+
+    auto multisample = plainTexture(F::RGBA8, 100, 100);
+    multisample.textureType = Type::Type2DMultisample;
+    multisample.sampleCount = 4;
+    EXPECT_EQ(storedAt(make(multisample), 40, 33) + 2 * 4, 82984);
+
+    const auto twiddled = PaneoCreate(
+        {{{.width = 130, .height = 130, .addressFormat = PaneoAddressFormat::Twiddled, .dataBytes = 147456}}});
+    const auto packed = device->newTextureWithDescriptor(plainTexture(F::RGBA8, 130, 130), *twiddled, 0);
+    EXPECT_EQ(impl(packed).cpuSize, 147456u);
+    EXPECT_EQ(storedAt(packed, 129, 65), 81932);
+    EXPECT_FALSE(device->newTextureWithDescriptor(plainTexture(F::RGBA8, 130, 130, true), *twiddled, 0));
+}
+
+TEST_F(CPUAccess, InterchangeSurfaceHasItsOwnRowsAndSlices) {
+    const PaneoPlaneDescriptor plane{.width = 100,
+                                     .height = 64,
+                                     .addressFormat = PaneoAddressFormat::Interchange,
+                                     .tileWidth = 32,
+                                     .tileHeight = 32,
+                                     .bytesPerTileData = 1024};
+    const auto single = PaneoCreate({{plane}});
+    EXPECT_EQ(storedAt(device->newTextureWithDescriptor(plainTexture(F::R8, 100, 64), *single, 0), 37, 34), 5145);
+    EXPECT_EQ(storedAt(device->newTextureWithDescriptor(plainTexture(F::R8, 40, 64), *single, 0), 37, 34), 5145);
+
+    const auto sliced = PaneoCreate({{plane}, 3});
+    auto array = plainTexture(F::R8, 100, 64);
+    array.textureType = Type::Type2DArray;
+    array.arrayLength = 2;
+    const auto texture = device->newTextureWithDescriptor(array, *sliced, 0, 1);
+    const PixelBytes first = fillLevel(texture, 0, 0);
+    const PixelBytes second = fillLevel(texture, 0, 1);
+    EXPECT_EQ(readLevel(texture, 0, 0), first);
+    EXPECT_EQ(sliced->dataRegion(2, 0)[5145], second[34 * 100 + 37]);
+    EXPECT_FALSE(device->newTextureWithDescriptor(array, *sliced, 0, 2));
+}
+
+TEST_F(CPUAccess, SurfacesAreLockedAroundTheCopyAndNothingElseIs) {
+    const auto surface = PaneoCreate({{{8, 8, 16}, {16, 16, 64}}});
+    const auto overPlane = device->newTextureWithDescriptor(plainTexture(F::RGBA8, 16, 16), *surface, 1);
+    const auto overBuffer =
+        device->newBufferWithPaneo(*surface)->newTextureWithDescriptor(plainTexture(F::RGBA8, 16, 16), 16384, 64);
+    surface->recordLocks();
+    const PixelBytes pixels = fillLevel(overPlane);
+    EXPECT_EQ(readLevel(overBuffer), pixels);
+    refusalOf([&] { fillLevel(overPlane, 1); });
+    using enum PaneoLockOptions;
+    EXPECT_THAT(surface->takeLockEvents(),
+                testing::ElementsAre(Event{Event::kLock, 1, ReadWrite}, Event{Event::kUnlock, 1, ReadWrite},
+                                     Event{Event::kLock, {}, ReadOnly}, Event{Event::kUnlock, {}, ReadOnly}));
+
+    const auto tiled = make(plainTexture(F::RGBA8, 64, 64));
+    const test::AllocationCounter allocations;
+    const uint64_t locks = sys::lockCallsOnThisThread();
+    tiled->replaceRegion({{1, 1, 0}, {16, 16, 1}}, 0, 0, pixels.data(), 64, 0);
+    EXPECT_EQ(allocations.count() + sys::lockCallsOnThisThread(), locks);
+}
+
+TEST_F(CPUAccess, PVRTCLevelsAreReorderedWhole) {
+    const auto texture = make(plainTexture(F::PVRTC4RGBA, 512, 512, true));
+    for (const uint32_t level : {0, 1, 2, 8}) {
+        const PixelBytes blocks = fillLevel(texture, level);
+        EXPECT_EQ(readLevel(texture, level), blocks);
+        EXPECT_TRUE(level == 8 || std::memcmp(impl(texture).getCPUPtr(0, level) + 8 * 9, &blocks[8 * 6], 8) == 0);
+        EXPECT_TRUE(level != 0 || std::memcmp(impl(texture).getCPUPtr() + 8192, &blocks[16384], 8) == 0);
+    }
+    std::array<std::byte, 64> some{};
+    EXPECT_THAT(refusalOf([&] { texture->replaceRegion({{8, 0, 0}, {8, 8, 1}}, 0, 0, some.data(), 0, 0); }),
+                HasSubstr("PVRTC"));
+}
+
+TEST_F(CPUAccess, EachCheckHasItsText) {
+    auto descriptor = plainTexture(F::BC1_RGBA_UNORM, 10, 10);
+    descriptor.textureType = Type::Cube;
+    descriptor.mipmapLevelCount = 2;
+    const auto texture = make(descriptor);
+    const PixelBytes before(impl(texture).cpuAddress(), impl(texture).cpuAddress() + impl(texture).cpuSize);
+    const PixelBytes client(256);
+    const std::tuple<TextureRegion, uint64_t, std::string> cases[] = {
+        {{0, 0, 0, 0, 0, 0}, 0, "width > 0"},
+        {{0, 0, 0, 1, 0, 0}, 0, "height > 0"},
+        {{0, 0, 0, 1, 1, 0}, 0, "depth > 0"},
+        {{4, 0, 0, 5, 1, 1, 0, 1},
+         0,
+         "(xoffset + width) <= ALIGNGRAN_NPOT(getViewLevelWidth(mipmapLevel), block_width) && \"Region width OOB\""},
+        {{0, ~0u, 0, 1, 2},
+         0,
+         "(yoffset + height) <= ALIGNGRAN_NPOT(getViewLevelHeight(mipmapLevel), block_height) && \"Region height "
+         "OOB\""},
+        {{0, 0, 1, 1, 1}, 0, "(zoffset + depth) <= getViewLevelDepth(mipmapLevel) && \"Region depth OOB\""},
+        {{0, 0, 0, 1, 1, 1, 6}, 0, "slice < getNumSlices() && \"Specified slice OOB\""},
+        {{0, 0, 0, 1, 1, 1, 5, 2}, 0, "mipmapLevel < getBaseNumMipmapLevels() && \"Specified mipmap level OOB\""},
+        {{0, 0, 0, 5, 1}, 15, "bytes_per_row >= used_bytes_per_row"},
+    };
+    for (const auto& [region, pitch, text] : cases) {
+        const std::string line = "ZQV: Texture read/write assertion failed: " + text + "\n";
+        const sys::Recorder log;
+        EXPECT_EQ(refusalOf([&] { impl(texture).writeRegion(region, client.data(), pitch, 0); }), line);
+        EXPECT_THAT(log.messages(sys::LogLevel::Info), testing::ElementsAre("ZQV: " + line, line));
+    }
+    EXPECT_EQ(std::memcmp(before.data(), impl(texture).cpuAddress(), before.size()), 0);
+}
+
+TEST_F(CPUAccess, WhatCannotBeCopiedIsRefused) {
+    const std::pair<void (*)(NYQTextureDescriptor&), const char*> cases[] = {
+        {[](auto& d) { d.textureType = Type::Type2DMultisample, d.sampleCount = 4; }, "bytes_per_row"},
+        {[](auto& d) { d.pixelFormat = F::RGBA10UI_PACKED; }, "elements of this size"},
+        {[](auto& d) { d.placementSparsePageSize = NYQSparsePageSize::Size16K; }, "sparse"},
+        {[](auto& d) { d.resourceOptions = NYQResourceNoCPUAccess; }, "no CPU mapping"},
+        {[](auto& d) { d.resourceOptions = NYQResourceStorageModeMemoryless; }, "no CPU mapping"},
+    };
+    PixelBytes client(64);
+    for (const auto& [change, text] : cases) {
+        auto descriptor = plainTexture(F::RGBA8, 64, 64);
+        change(descriptor);
+        EXPECT_THAT(refusalOf([&] { make(descriptor)->getBytes(client.data(), 16, 0, {{}, {4, 1, 1}}, 0, 0); }),
+                    HasSubstr(text));
+    }
+    EXPECT_EQ(client, PixelBytes(64));
+}
+
+PixelBytes boxFilter(const PixelBytes& source, uint32_t width, uint32_t height, uint32_t channels) {
+    PixelBytes result;
+    for (uint32_t y = 0; y < levelExtent(height, 1); ++y) {
+        for (uint32_t index = 0; index < levelExtent(width, 1) * channels; ++index) {
+            uint32_t sum = 0, count = 0;
+            for (uint32_t row = 2 * y; row < std::min(2 * y + 2, height); ++row) {
+                for (uint32_t x = index / channels * 2; x < std::min(index / channels * 2 + 2, width); ++x, ++count) {
+                    sum += uint32_t(source[(row * width + x) * channels + index % channels]);
+                }
+            }
+            result.push_back(std::byte(sum / count));
+        }
+    }
+    return result;
+}
+
+TEST_F(CPUAccess, MipmapsAreABoxFilterInEveryLayout) {
+    for (const auto& [width, height] : {std::pair{128u, 64u}, {256, 256}, {384, 128}, {100, 60}, {8, 1}}) {
+        for (const auto& [format, compressed] :
+             {std::pair{F::R8_SNORM, false}, {F::RG8, false}, {F::sBGRA8, false}, {F::RG8, true}}) {
+            auto descriptor = plainTexture(format, width, height, true);
+            descriptor.allowGPUOptimizedContents = compressed;
+            const auto texture = make(descriptor);
+            const PixelBytes top = fillLevel(texture);
+            PixelBytes expected = top;
+            for (uint32_t level = 1; level < descriptor.mipmapLevelCount; ++level) {
+                const bool isLast = level + 1 == descriptor.mipmapLevelCount;
+                const PixelBytes next = isLast ? top : fillLevel(texture, level + 1);
+                texture->generateMipmapLevel(level, 0);
+                expected = boxFilter(expected, levelExtent(width, level - 1), levelExtent(height, level - 1),
+                                     impl(texture).elementBytes());
+                ASSERT_TRUE(readLevel(texture, level) == expected)
+                    << width << " level " << level << " of " << uint32_t(format);
+                ASSERT_TRUE(readLevel(texture, isLast ? 0 : level + 1) == next);
+            }
+        }
+    }
+    const auto texture = make(plainTexture(F::R8, 4, 4, true));
+    for (const auto& [level, slice] : {std::pair{0, 0}, {3, 0}, {1, 1}}) {
+        EXPECT_THAT(refusalOf([&] { texture->generateMipmapLevel(level, slice); }), HasSubstr("No such"));
+    }
+    EXPECT_THAT(refusalOf([&] { make(plainTexture(F::R16, 4, 4, true))->generateMipmapLevel(1, 0); }),
+                HasSubstr("filter"));
+}
+
+}  // namespace
+}  // namespace ZQV

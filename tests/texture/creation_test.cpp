@@ -1,0 +1,284 @@
+#include "platform/system/host.h"
+#include "platform/travik/control.h"
+#include "platform/travik/trace.h"
+#include "tests/support/signpost_switch.h"
+#include "tests/support/texture_fixture.h"
+#include "texture/zqvs_texture_reports.h"
+
+#include <gmock/gmock.h>
+#include <nyxel/heap.h>
+#include <nyxel/texture_layout.h>
+
+namespace ZQV {
+namespace {
+
+using F = NYQPixelFormat;
+using Type = NYQTextureType;
+using Footprint = NYQTextureCompressionFootprint;
+using testing::HasSubstr;
+
+struct InternalHost {
+    InternalHost() {
+        sys::host().internalBuild = true;
+        sys::host().setPreference("PaneoCompressedWriteValidation", true);
+    }
+};
+
+class TextureCreation : private InternalHost, public TextureTest {
+protected:
+    Ref<NYQTexture> make(const NYQTextureDescriptor& descriptor) {
+        return device->newTextureWithDescriptor(descriptor);
+    }
+
+    static Ref<PaneoSurface> compressedSurface(uint32_t footprint, uint32_t slices = 1) {
+        return PaneoCreate({{{.width = 64,
+                              .height = 64,
+                              .addressFormat = PaneoAddressFormat::Interchange,
+                              .compressionType = PaneoCompressionType::Interchange,
+                              .compressionFootprint = footprint,
+                              .bytesPerTileData = 1024,
+                              .headerGap = 640,
+                              .headerBytes = 128}},
+                            slices});
+    }
+};
+
+TEST_F(TextureCreation, WordsStandInTheObjectAndInItsSlot) {
+    const auto plain = make(plainTexture(F::BGRA8, 256, 128));
+    EXPECT_EQ(impl(plain).readDescriptor, (TextureWords{0x0001FC0FF60A0A22, plain->res().gpuAddress >> 4, 0, 0}));
+    EXPECT_EQ(slot(plain->gpuResourceID()), wordsOf(plain));
+
+    NYQTextureDescriptor descriptor{.width = 256, .height = 128};
+    const auto compressed = make(descriptor);
+    const Texture& t = impl(compressed);
+    EXPECT_EQ(t.readDescriptor[0], 0x0801FC0FF6880A22u);
+    EXPECT_EQ(t.readDescriptor[2], (t.gpuAddress() + 131072) >> 4);
+    EXPECT_EQ(std::tuple(compressed->compressionFeedback(), compressed->isCompressed(), compressed->allocatedSize()),
+              std::tuple(1u, true, 132096u));
+    EXPECT_EQ(std::count(t.cpuAddress(), t.cpuAddress() + 132096, std::byte{0x7F}), 1024);
+    EXPECT_EQ(staticRefCast<ZQVTexture>(compressed)->resourceArgs().driverFlags, 0x580888F00u);
+    EXPECT_TRUE(TextureResidency::of(*compressed)->isCompressed);
+
+    descriptor.compressionFootprint = Footprint::Percent50;
+    const auto lossy = make(descriptor);
+    EXPECT_EQ(PixelBytes(impl(lossy).getMetadataCPUPtr(), impl(lossy).cpuAddress() + impl(lossy).cpuSize),
+              PixelBytes(1024));
+    descriptor.pixelFormat = F::RG10X12F;
+    EXPECT_FALSE(make(descriptor));
+}
+
+TEST_F(TextureCreation, ExtraWordServesAtomicsAndTextureBuffers) {
+    const auto line = make({.textureType = Type::TextureBuffer, .width = 40000});
+    EXPECT_EQ(impl(line).extraWord, 40000u);
+    EXPECT_EQ(impl(line).readDescriptor[0] >> 28 & lowBits(28), 2u << 14 | 16383);
+
+    NYQTextureDescriptor descriptor{Type::Type2DArray, F::R32UI, 256, 256, 1, 9, 1, 2, 0, NYQTextureUsageShaderAtomic};
+    const auto array = make(descriptor);
+    const auto extraOf = [&](Type type, uint64_t level) {
+        return impl(array->newTextureViewWithPixelFormat(F::R32UI, type, {level, 1}, {0, 1})).extraWord;
+    };
+    EXPECT_EQ(impl(array).extraWord, 6u << 16);
+    EXPECT_EQ(extraOf(Type::Type2DArray, 2), 6u << 16 | 4);
+    EXPECT_EQ(extraOf(Type::Type2DArray, 4), 6u << 16 | (96 + 0xAE99));
+    EXPECT_EQ(extraOf(Type::Type2D, 1), 2048u);
+}
+
+TEST_F(TextureCreation, SmallTexturesShareAnAllocationAndMemorylessOnesHaveNone) {
+    auto descriptor = plainTexture(F::RGBA8, 16, 16);
+    const auto first = make(descriptor);
+    EXPECT_EQ(make(descriptor)->res().info.resourceID, first->res().info.resourceID);
+    descriptor.protectionOptions = 1;
+    EXPECT_NE(make(descriptor)->res().info.resourceID, first->res().info.resourceID);
+
+    const auto memoryless = make({.width = 64, .height = 64, .resourceOptions = NYQResourceStorageModeMemoryless});
+    EXPECT_EQ(std::pair(impl(memoryless).gpuAddress(), memoryless->allocatedSize()), std::pair(0xEEEE0000ul, 0ul));
+    EXPECT_FALSE(memoryless->newTextureViewWithPixelFormat(F::RGBA8));
+}
+
+TEST_F(TextureCreation, DescriptorsAreValidated) {
+    const NYQTextureDescriptor invalid[] = {
+        {.width = 0},
+        {.width = 16385},
+        {.depth = 2},
+        {.arrayLength = 2},
+        {.width = 8, .mipmapLevelCount = 5},
+        {.textureType = Type::Cube, .width = 2},
+        {.textureType = Type::Type2DMultisample, .width = 8, .mipmapLevelCount = 2, .sampleCount = 2},
+        {.textureType = Type::Cube, .pixelFormat = F::YUY2_RGB},
+        {.pixelFormat = F::Invalid}};
+    for (const NYQTextureDescriptor& descriptor : invalid) {
+        EXPECT_FALSE(make(descriptor) || device->newTextureLayoutWithDescriptor(descriptor, false))
+            << &descriptor - invalid;
+        EXPECT_EQ(device->heapTextureSizeAndAlignWithDescriptor(descriptor), NYQSizeAndAlign());
+    }
+}
+
+TEST_F(TextureCreation, SparseTiers) {
+    NYQTextureDescriptor descriptor{.width = 300, .height = 200, .sparseSurfaceDefaultValue = 1};
+    descriptor.placementSparsePageSize = NYQSparsePageSize::Size64K;
+    const auto tier2 = make(descriptor);
+    EXPECT_EQ(impl(tier2).readDescriptor[0] >> 59, 0b11011u);
+    EXPECT_EQ(PixelBytes(impl(tier2).cpuAddress(), impl(tier2).cpuAddress() + 2048), PixelBytes(2048));
+    EXPECT_EQ(device->sparseTileSizeWithTextureType(Type::Type2D, F::BC1_RGBA_UNORM, 1, NYQSparsePageSize::Size64K),
+              (NYQSize{512, 256, 1}));
+
+    descriptor.usage = NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
+    const auto tier1 = make(descriptor);
+    const Texture& t = impl(tier1);
+    EXPECT_EQ(tier1->sparseTextureTier(), NYQTextureSparseTier::Tier1);
+    EXPECT_EQ(*t.getMetadataCPUPtr(), std::byte{0x7F});
+    EXPECT_EQ(t.extraWord >> 32, tier1->gpuResourceID() + 1);
+    const TextureSlotContents residency = slot(t.extraWord >> 32);
+    EXPECT_EQ(residency.read[0] >> 28, 3u << 14 | 4);
+    EXPECT_EQ(residency.read[1], (t.gpuAddress() + 21 * 16384) >> 4);
+    EXPECT_EQ(residency.write, core.nullTexture.writeDescriptor);
+    EXPECT_EQ(residency.extra, std::bit_cast<uint64_t>(std::array{300.0f / 320, 200.0f / 256}));
+
+    descriptor.textureType = Type::TextureBuffer;
+    descriptor.height = 1;
+    const auto buffer = device->newBufferWithLength(MiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K);
+    EXPECT_EQ(impl(buffer->newTextureWithDescriptor(descriptor, 65536, 0)).residencyTexture->gpuAddress(),
+              buffer->gpuAddress() + MiB + 64);
+    EXPECT_FALSE(device->newBufferWithLength(MiB)->newTextureWithDescriptor(descriptor, 0, 0));
+}
+
+TEST_F(TextureCreation, CompressedSurfacesDecideTheFootprint) {
+    const std::tuple<uint32_t, Footprint, NYQTextureUsage, const char*> cases[] = {
+        {2, Footprint::Percent50, 1, nullptr},
+        {1, Footprint::Lossless, 0x4002, nullptr},
+        {2, Footprint::Percent75, 1, "ZQV: Texture creation failed: Mismatched Paneo compression footprint."},
+        {0, Footprint::Percent50, 1,
+         "ZQV: Texture creation failed: Requesting lossy compression on lossless compressed Paneo."},
+        {0, Footprint::Lossless, 2, "ZQV: Texture creation failed: Compression unsupported with usage flags."}};
+    for (const auto& [stored, asked, usage, message] : cases) {
+        const sys::Recorder log;
+        const auto surface = compressedSurface(stored);
+        const auto texture = device->newTextureWithDescriptor(
+            {.width = 64, .height = 64, .usage = usage, .compressionFootprint = asked}, *surface, 0);
+        ASSERT_EQ(!texture, message != nullptr);
+        EXPECT_TRUE(texture ? texture->compressionFootprint() == Footprint(stored)
+                            : log.messages() == std::vector<std::string>{message});
+    }
+    EXPECT_FALSE(device->newTextureWithDescriptor(plainTexture(F::RGBA8, 64, 64), *compressedSurface(0), 0));
+    EXPECT_FALSE(device->newTextureWithDescriptor({}, *PaneoCreate({.planes = {{4, 4, 16}}, .displayTiled = true}), 0));
+    EXPECT_FALSE(device->newTextureWithDescriptor({.width = 5}, *PaneoCreate({{{4, 4, 32}}}), 0));
+}
+
+TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
+    const auto surface = compressedSurface(0, 3);
+    const auto array = device->newTextureWithDescriptor(
+        {.textureType = Type::Type2DArray, .width = 64, .height = 64, .arrayLength = 2}, *surface, 0, 1);
+    const auto last = device->newTextureWithDescriptor({.width = 64, .height = 64}, *surface, 0, 2);
+    EXPECT_EQ(impl(last).getMetadataGPUAddress(), last->res().gpuAddress + 2 * 32768 + 16384 + 640);
+    const PixelBytes pixels = fillLevel(array, 0, 1);
+    EXPECT_EQ(readLevel(last), pixels);
+    EXPECT_EQ(readLevel(array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {0, 1}, {1, 1})), pixels);
+}
+
+TEST_F(TextureCreation, LayoutObjectPreparesMemoryForOtherPaths) {
+    const auto blocks = plainTexture(F::BC1_RGBA_UNORM, 100, 60, true);
+    const auto layout = device->newTextureLayoutWithDescriptor(blocks, true);
+    EXPECT_EQ(layout->copyGranularity(), (NYQSize{4, 4, 1}));
+    const auto buffer = device->newBufferWithLength(128 + layout->size());
+    std::byte* memory = static_cast<std::byte*>(buffer->contents()) + 128;
+    const PixelBytes data = randomPixelBytes(8 + 13 * 8 * 8);
+    layout->initializeTextureMemory(memory);
+    layout->copyFromLinearBytes(data.data(), 8, 13 * 8, 0, memory, 0, 1, {{}, {50, 30, 1}});
+    EXPECT_FALSE(buffer->newTextureWithDescriptor(blocks, 128, 0));
+    layout->finalizeTextureMemory(memory);
+    EXPECT_EQ(readLevel(buffer->newTextureWithDescriptor(blocks, 128, 0), 1), PixelBytes(data.begin() + 8, data.end()));
+    EXPECT_FALSE(buffer->newTextureWithDescriptor(blocks, ~uint64_t{127}, 0));
+
+    const NYQTextureDescriptor compressed{.width = 64,
+                                          .height = 64,
+                                          .usage = NYQTextureUsageShaderWrite,
+                                          .compressionType = NYQTextureCompressionType::Always};
+    const auto compressedLayout = device->newTextureLayoutWithDescriptor(compressed, false);
+    const auto surface = PaneoCreate({.properties = device->copyPaneoSharedTextureProperties(compressed)});
+    compressedLayout->initializeTextureMemory(surface->dataRegion(0, 0));
+    EXPECT_EQ(std::count(surface->dataRegion(0, 0), surface->dataRegion(0, 0) + surface->allocSize(), std::byte{0x7F}),
+              128);
+    const PixelBytes pixels = fillLevel(device->newTextureWithDescriptor(
+        {.width = 64, .height = 64, .usage = NYQTextureUsageShaderWrite}, *surface, 0));
+    PixelBytes back(pixels.size());
+    compressedLayout->copyFromTextureMemory(surface->dataRegion(0, 0), 0, 0, {{}, {64, 64, 1}}, back.data(), 0, 256, 0);
+    EXPECT_EQ(back, pixels);
+    EXPECT_FALSE(device->newTextureWithDescriptor({.width = 64, .height = 65}, *surface, 0));
+}
+
+TEST_F(TextureCreation, EveryPathFailsCleanly) {
+    const auto large = plainTexture(F::RGBA8, 64, 64);
+    auto tier2 = large, tier1 = large;
+    tier2.placementSparsePageSize = tier1.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    tier1.usage = NYQTextureUsageShaderWrite;
+    const auto heap = device->newHeapWithDescriptor({MiB}),
+               sparseHeap = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
+    const auto buffer = device->newBufferWithLength(MiB);
+    const auto surface = PaneoCreate({{{64, 64, 256}}}),
+               handle = PaneoCreate({.properties = device->copyPaneoSharedTextureProperties(large)});
+    const auto parent = make(plainTexture(F::ASTC4x4RGBA, 64, 64));
+    const std::span bytes(static_cast<std::byte*>(buffer->contents()), 16384);
+    int released = 0;
+    const std::function<Ref<NYQTexture>()> paths[] = {
+        [&] { return make(large); },
+        [&] { return make(plainTexture(F::R8, 4, 4)); },
+        [&] { return make(tier1); },
+        [&] { return make(tier2); },
+        [&] { return heap->newTextureWithDescriptor(large); },
+        [&] { return sparseHeap->newTextureWithDescriptor(large); },
+        [&] { return buffer->newTextureWithDescriptor(large, 16, 256); },
+        [&] { return device->newTextureWithDescriptor(large, *surface, 0); },
+        [&] { return device->newTextureWithDescriptor(large, *handle, 0); },
+        [&] { return device->newTextureWithBytesNoCopy(bytes, large, [&](void*, uint64_t) { ++released; }); },
+        [&] { return parent->newTextureViewWithPixelFormat(F::ASTC4x4RGBA_LP); },
+        [&] { return parent->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 0, 0); },
+    };
+    const auto holdings = [&] {
+        return std::tuple(slotsInUse(), device->currentAllocatedSize(), heap->usedSize(), surface->retainCount(),
+                          handle->retainCount(), parent->retainCount());
+    };
+    for (const auto& path : paths) {
+        SCOPED_TRACE(&path - paths);
+        ASSERT_TRUE(path());
+        const auto before = holdings();
+        for (sys::FaultTrigger* fault :
+             {&sys::systemFaults().hostAllocation, &travikControl().fault(TravikFailure::Resource)}) {
+            fault->failAlways();
+            EXPECT_FALSE(path());
+            fault->disarm();
+            EXPECT_EQ(holdings(), before);
+        }
+    }
+    EXPECT_EQ(released, 1);
+    EXPECT_FALSE(device->newTextureWithBytesNoCopy(bytes.first(16383), large));
+    travikControl().fault(TravikFailure::SubAllocation).failAlways();
+    EXPECT_TRUE(paths[1]());
+}
+
+TEST_F(TextureCreation, IsAnnouncedToTraces) {
+    const SignpostRecorder signposts;
+    std::vector<TravikTraceEvent> events;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) { events.push_back(event); };
+    globalGPUCommPage.traceWord = 1;
+    auto texture =
+        make({.pixelFormat = F::BGRA8, .width = 256, .height = 128, .resourceOptions = NYQResourceStorageModePrivate});
+    globalGPUCommPage.traceWord = 0;
+    const uint64_t packed = 80 | 2 << 12 | 1 << 16 | 2 << 24 | bit(35) | bit(43);
+    EXPECT_THAT(events,
+                testing::Contains(TravikTraceEvent{128, 96, {texture->res().globalID, 255 | 127 << 16, packed, 0x80}}));
+    texture->emitResourceInfoTraceEvent();
+    texture.reset();
+    const auto seen = signposts.signposts("Nyxel Texture Resource");
+    ASSERT_EQ(seen.size(), 3u);
+    EXPECT_THAT(seen[0].message,
+                testing::AllOf(HasSubstr("TexInfoPacked1=" + std::to_string(packed)), HasSubstr("Action=Create")));
+    EXPECT_THAT(seen[1].message + seen[2].message, testing::ContainsRegex("Action=Echo.*Action=Destroy"));
+
+    const auto line = device->newBufferWithLength(MiB)->newTextureWithDescriptor(
+        {.textureType = Type::TextureBuffer, .width = 100000}, 0, 0);
+    const TextureInfoEmission info = assembleTextureInfoEmission(impl(line), 0, true, false);
+    EXPECT_EQ(std::pair(info.dimension, info.packed2), std::pair(100000ul, bit(29) | bit(5) | bit(3)));
+}
+
+}  // namespace
+}  // namespace ZQV

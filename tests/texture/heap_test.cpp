@@ -1,0 +1,96 @@
+#include "memory/zqva_family_heap.h"
+#include "memory/zqva_family_sparse_heap.h"
+#include "platform/travik/control.h"
+#include "tests/support/signpost_switch.h"
+#include "tests/support/texture_fixture.h"
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using Heaps = TextureTest;
+
+const NYQTextureDescriptor kTexture{.width = 64, .height = 64};
+
+TEST_F(Heaps, AutomaticHeapPlacesResourcesApartUntilItIsFull) {
+    const NYQSizeAndAlign need = device->heapTextureSizeAndAlignWithDescriptor(kTexture);
+    EXPECT_EQ(need, (NYQSizeAndAlign{16384 + 128, 128}));
+    const auto heap = device->newHeapWithDescriptor({40000, NYQHeapType::Automatic, NYQResourceStorageModeShared});
+    EXPECT_EQ(heap->size(), 49152u);
+    const auto buffer = heap->newBufferWithDescriptor({.length = 100, .alignment = 1024});
+    auto first = heap->newTextureWithDescriptor(kTexture), second = heap->newTextureWithDescriptor(kTexture);
+    EXPECT_FALSE(heap->newTextureWithDescriptor(kTexture) || heap->newTextureWithDescriptor(kTexture, 0) ||
+                 heap->newBufferWithLength(1, 0, 0));
+
+    const PixelBytes pixels = fillLevel(first);
+    std::memset(impl(second).cpuAddress(), 0, need.size);
+    std::memset(buffer->contents(), 0, 100);
+    EXPECT_EQ(readLevel(first), pixels);
+    EXPECT_EQ(first->heap(), heap);
+    second.reset();
+    EXPECT_TRUE(heap->newTextureWithDescriptor(kTexture));
+}
+
+TEST_F(Heaps, PlacementHeapTakesTheCallersOffsets) {
+    const SignpostRecorder signposts;
+    auto heap = device->newHeapWithDescriptor({1, NYQHeapType::Placement, 0x1000222, NYQSparsePageSize::Size64K});
+    const TravikResourceArgs& args = staticRefCast<ZQVQ7TFamilyHeap>(heap)->backing().resourceArgs();
+    EXPECT_EQ(std::tuple(heap->resourceOptions(), args.cacheFlags, args.requestedSize, args.pageSize, args.size),
+              std::tuple(0x1000221u, 1024u, 1u, 65536u, 65536u));
+    EXPECT_EQ(impl(heap->newTextureWithDescriptor(kTexture, 256)).gpuAddress(),
+              heap->newBufferWithLength(16, 0, 256)->gpuAddress());
+    EXPECT_FALSE(heap->newTextureWithDescriptor(kTexture) || heap->newTextureWithDescriptor(kTexture, 64) ||
+                 heap->newTextureWithDescriptor(kTexture, 49152));
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::PlacementHeaps) && core.telemetry.usage().has(Usage::TrackedHeaps));
+
+    heap->backingResource()->emitResourceInfoTraceEvent();
+    heap.reset();
+    std::string actions;
+    for (const auto& event : signposts.signposts("Nyxel Heap Resource")) {
+        actions += event.message;
+    }
+    EXPECT_THAT(actions, testing::ContainsRegex("Size=65536.*Action=Create.*Action=Echo.*Action=Destroy"));
+}
+
+TEST_F(Heaps, SparseHeapQueuesItsPages) {
+    const auto heap = staticRefCast<ZQVQ7TFamilySparseHeap>(device->newHeapWithDescriptor(
+        {300000, NYQHeapType::Sparse, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K}));
+    auto* words = static_cast<uint32_t*>(heap->sparseQueueResource().contents());
+    const auto first = static_cast<uint32_t>(alignUp(heap->sparsePagesResource().gpuAddress(), 65536) >> 14);
+    EXPECT_THAT(std::vector(words, words + 9),
+                testing::ElementsAre(0, 5, 8, first, first + 4, first + 8, first + 12, first + 16, 0));
+    EXPECT_EQ(std::pair(heap->usedSize(), heap->currentAllocatedSize()), std::pair(0ul, 5 * 65536ul));
+    words[0] = 6;
+    words[1] = 1;
+    EXPECT_EQ(heap->usedSize(), 131072u);
+
+    for (const uint64_t buffer : {1, 2}) {
+        travikControl().fault(TravikFailure::Resource).failNth(buffer);
+        EXPECT_FALSE(device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse}));
+    }
+    EXPECT_FALSE(device->newHeapWithDescriptor({bit(45), NYQHeapType::Sparse}));
+}
+
+TEST_F(Heaps, SparseHeapAndItsTexturesGoInEitherOrder) {
+    auto heap = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
+    const auto resourceCount = [&] {
+        int count = 0;
+        heap->forEachResource([&](NYQResource&) { ++count; });
+        return count;
+    };
+    auto early = heap->newTextureWithDescriptor(kTexture);
+    const auto view = heap->newTextureWithDescriptor(kTexture)->newTextureViewWithDescriptor({NYQPixelFormat::BGRA8});
+    EXPECT_EQ(resourceCount(), 4);
+    early.reset();
+    EXPECT_EQ(resourceCount(), 3);
+    EXPECT_EQ(view->heap(), heap);
+    EXPECT_EQ(TextureResidency::of(*view)->auxiliaryResources[0], heap->backingResource());
+
+    heap.reset();
+    EXPECT_FALSE(view->heap());
+    EXPECT_EQ(TextureResidency::of(*view)->auxiliaryResources[1], nullptr);
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,176 @@
+#include "platform/system/recorder.h"
+#include "tests/support/process.h"
+#include "tests/support/texture_fixture.h"
+
+#include <nyxel/sampler.h>
+#include <nyxel/texture_view_pool.h>
+
+namespace ZQV {
+namespace {
+
+using F = NYQPixelFormat;
+using Type = NYQTextureType;
+
+class TextureViews : public TextureTest {
+protected:
+    Ref<NYQTexture> makeArray(F format, uint64_t slices, bool compressed = false) {
+        auto descriptor = plainTexture(format, 100, 100, true);
+        descriptor.textureType = Type::Type2DArray;
+        descriptor.arrayLength = slices;
+        descriptor.allowGPUOptimizedContents = compressed;
+        return device->newTextureWithDescriptor(descriptor);
+    }
+    TextureSlotContents nullSlot() { return slot(0); }
+};
+
+TEST_F(TextureViews, ShareTheirParentsPixels) {
+    for (const bool compressed : {false, true}) {
+        const auto parent = makeArray(F::RGBA8, 13, compressed);
+        const auto view = parent->newTextureViewWithPixelFormat(F::RGBA8UI, Type::CubeArray, {2, 3}, {1, 12});
+        EXPECT_EQ(std::tuple(view->width(), view->arrayLength(), impl(view).readDescriptor[2] >> 44),
+                  std::tuple(25u, 2u, 0x42u));
+        EXPECT_EQ(fillLevel(view, 0, 7).size(), 25u * 25 * 4);
+        EXPECT_EQ(readLevel(parent, 2, 8), readLevel(view, 0, 7));
+
+        const auto nested = view->newTextureViewWithPixelFormat(F::BGRA8, Type::Type2D, {1, 1}, {2, 1});
+        const PixelBytes pixels = fillLevel(nested);
+        EXPECT_EQ(readLevel(parent, 3, 3), pixels);
+        EXPECT_EQ(std::pair(nested->res().parent, nested->isCompressed()),
+                  std::pair(&std::as_const(*parent).res(), false));
+    }
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::TextureViews));
+}
+
+TEST_F(TextureViews, StencilViewTakesTheSecondPlaneAndItsHeaders) {
+    const auto parent = makeArray(F::D32FS8_2PLANE, 3, true);
+    const auto stencil = parent->newTextureViewWithPixelFormat(F::S8OfD32FS8, Type::Type2D, {0, 1}, {2, 1});
+    const auto both = parent->newTextureViewWithPixelFormat(F::D32FS8_2PLANE, Type::Type2D, {0, 1}, {2, 1});
+    EXPECT_EQ(impl(stencil).gpuAddress(), impl(parent).getGPUVirtualAddress(2, 0, 0, 1));
+    EXPECT_EQ(impl(stencil).gpuAddress(), impl(both).getGPUVirtualAddress(0, 0, 0, 1));
+    EXPECT_EQ(impl(stencil).getMetadataCPUPtr(), impl(both).getMetadataCPUPtr(0, 0, 1));
+    EXPECT_EQ(*impl(stencil).getMetadataCPUPtr(), std::byte{0x1F});
+}
+
+TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
+    const auto pool = device->newTextureViewPoolWithDescriptor({1});
+    const auto array = makeArray(F::RGBA8, 2);
+    const auto lossy = device->newTextureWithDescriptor(
+        {.width = 64, .height = 64, .compressionFootprint = NYQTextureCompressionFootprint::Percent75});
+    const std::pair<NYQTexture*, NYQTextureViewDescriptor> cases[] = {
+        {array.get(), {F::Invalid}},
+        {array.get(), {F::RGBA16}},
+        {array.get(), {F::RGBA8, Type::Type3D}},
+        {array.get(), {F::RGBA8, Type::Type2D, {7, 1}}},
+        {array.get(), {F::RGBA8, Type::Type2DArray, {0, 1}, {1, 2}}},
+        {lossy.get(), {F::R32F}},
+        {lossy.get(), {F::RGBA8, Type::Type2DArray}}};
+    for (const auto& [parent, view] : cases) {
+        EXPECT_FALSE(parent->newTextureViewWithDescriptor(view));
+        pool->setTextureView(parent, 0);
+        EXPECT_EQ(slot(pool->setTextureView(parent, &view, 0)), nullSlot());
+    }
+}
+
+TEST_F(TextureViews, CompressedViewHasAPixelForEachBlock) {
+    const auto parent = device->newTextureWithDescriptor(plainTexture(F::ASTC8x5RGBA, 100, 60, true));
+    const auto view = parent->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 2, 0);
+    EXPECT_EQ(std::pair(view->width(), view->height()), std::pair(4ul, 3ul));
+    const PixelBytes blocks = fillLevel(parent, 2);
+    EXPECT_EQ(readLevel(view), blocks);
+    EXPECT_FALSE(parent->newCompressedTextureViewWithPixelFormat(F::RGBA32I, Type::Type2D, 2, 0));
+    EXPECT_FALSE(
+        makeArray(F::BC7_RGBA_UNORM, 1)->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 0, 0));
+}
+
+TEST_F(TextureViews, BlitViewCoincidesWithItsLevel) {
+    const auto volume = device->newTextureWithDescriptor({Type::Type3D, F::BC1_RGBA_UNORM, 600, 300, 8, 10});
+    const Texture& parent = impl(volume);
+    BlitViewParams params = parent.blitViewParams(0, 2);
+    params.texture.pixelFormat = F::RG32UI;
+    const Texture view = parent.createTextureViewForBlit(params);
+    EXPECT_EQ(std::tuple(view.width, view.height, view.viewBaseLevel), std::tuple(256u, 128u, 2u));
+    EXPECT_EQ(view.getGPUVirtualAddress(0, 2, 1), parent.getGPUVirtualAddress(0, 2, 1));
+    EXPECT_EQ(std::pair(parent.blitTextureViewAllowed(7), parent.blitTextureViewAllowed(8)), std::pair(true, false));
+
+    const auto multisample =
+        device->newTextureWithDescriptor({Type::Type2DMultisampleArray, F::RGBA8, 100, 60, 1, 1, 4, 2});
+    const Texture& samples = impl(multisample);
+    params = samples.blitViewParams(1, 0);
+    params.texture.type = Type::Type2DMultisample;
+    params.samplesAsPixels = true;
+    const Texture pixels = samples.createTextureViewForBlit(params);
+    EXPECT_EQ(std::tuple(pixels.type, pixels.width, pixels.getMetadataGPUAddress()),
+              std::tuple(Type::Type2D, 200u, samples.getMetadataGPUAddress(1)));
+    const Texture headers = samples.metadata->getTextureViewForBlit(samples, 0, 0);
+    EXPECT_EQ(std::tuple(headers.type, headers.width, headers.height), std::tuple(Type::Type2D, 13u, 8u));
+}
+
+TEST_F(TextureViews, PoolSlotsHoldTheWordsOfTheEquivalentView) {
+    const auto parent = makeArray(F::RGBA8, 2, true);
+    const auto pool = device->newTextureViewPoolWithDescriptor(
+        {.resourceViewCount = 8, .forceBaseResourceID = true, .baseResourceID = 100000});
+    EXPECT_EQ(slot(parent->gpuResourceID()), wordsOf(parent));
+
+    const NYQTextureViewDescriptor view{F::sRGBA8, Type::Type2D, {2, 1}, {1, 1}, {NYQTextureSwizzle::One}};
+    EXPECT_EQ(pool->setTextureView(parent.get(), &view, 3), 100003u);
+    EXPECT_EQ(slot(100003), wordsOf(parent->newTextureViewWithDescriptor(view)));
+
+    const auto buffer = device->newBufferWithLength(65536 + 4096);
+    const auto rows = plainTexture(F::RGBA8, 128, 128);
+    EXPECT_EQ(slot(pool->setTextureViewFromBuffer(buffer.get(), rows, 4096, 512, 0)),
+              wordsOf(buffer->newTextureWithDescriptor(rows, 4096, 512)));
+    EXPECT_EQ(slot(pool->setTextureViewFromBuffer(buffer.get(), rows, 4112, 512, 1)), nullSlot());
+
+    // Overlapping runs move as a whole.
+    const std::array before{slot(100000), slot(100001), slot(100002), slot(100003)};
+    EXPECT_EQ(pool->copyResourceViewsFromPool(*pool, {0, 4}, 1), 100001u);
+    EXPECT_EQ((std::array{slot(100001), slot(100002), slot(100003), slot(100004)}), before);
+
+    const sys::Recorder misuse;
+    const TextureSlotContents beyond = slot(100008);
+    pool->setTextureView(parent.get(), 8);
+    pool->copyResourceViewsFromPool(*pool, {0, 4}, 5);
+    EXPECT_EQ(misuse.failures().size(), 2u);
+    EXPECT_EQ(slot(100008), beyond);
+
+    Ref<NYQError> error;
+    EXPECT_FALSE(device->newTextureViewPoolWithDescriptor({0}, &error));
+    EXPECT_EQ(std::tuple(error->domain(), error->code(), error->localizedDescription()),
+              std::tuple("ZQVNyxelQ7T_A0", 1, "Could not create texture view pool"));
+}
+
+TEST_F(TextureViews, PoolsShareAResidencySlotUntilTheLastLetsGo) {
+    const auto sparse = device->newTextureWithDescriptor({.width = 256,
+                                                          .height = 256,
+                                                          .usage = NYQTextureUsageShaderWrite,
+                                                          .placementSparsePageSize = NYQSparsePageSize::Size16K});
+    const auto first = device->newTextureViewPoolWithDescriptor({2}),
+               second = device->newTextureViewPoolWithDescriptor({2});
+    const uint32_t before = slotsInUse();
+    first->setTextureView(sparse.get(), 0);
+    second->copyResourceViewsFromPool(*first, {0, 1}, 1);
+    first->setTextureView(nullptr, 0);
+    EXPECT_EQ(slotsInUse(), before + 1);
+    second->copyResourceViewsFromPool(*first, {1, 1}, 1);
+    EXPECT_EQ(slotsInUse(), before);
+}
+
+TEST_F(TextureViews, ThreadsLoseNoSlotWhileTheHeapTurnsSparse) {
+    constexpr unsigned kThreads = 6;
+    std::array<std::vector<Ref<NYQTexture>>, kThreads> made;
+    test::runOnThreads(kThreads, [&](unsigned thread) {
+        for (unsigned index = 0; index < 40; ++index) {
+            made[thread].push_back(device->newTextureWithDescriptor(plainTexture(F::R8, 1 + index, 1 + thread)));
+            EXPECT_TRUE(device->newSamplerStateWithDescriptor({.lodBias = float(index)}));
+            EXPECT_TRUE(index != 20 || device->newTextureViewPoolWithDescriptor({4}));
+        }
+    });
+    for (const auto& textures : made) {
+        for (const Ref<NYQTexture>& texture : textures) {
+            EXPECT_EQ(slot(texture->gpuResourceID()), wordsOf(texture));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace ZQV
