@@ -9,7 +9,8 @@
 set(NYXEL_GENERATED_DIR "${PROJECT_BINARY_DIR}/generated")
 set(NYXEL_STANDARD_HEADERS
     <algorithm> <array> <atomic> <bit> <cmath> <cstdint> <cstring> <functional> <map> <memory> <mutex> <optional>
-    <set> <span> <string> <string_view> <unordered_map> <utility> <variant> <vector>)
+    <set> <span> <string> <string_view> <unordered_map> <utility> <variant> <vector>
+    <chrono> <condition_variable> <deque> <thread> <flatbuffers/flatbuffers.h>)
 
 add_library(nyxel_headers INTERFACE)
 target_include_directories(nyxel_headers INTERFACE
@@ -24,6 +25,38 @@ function(nyxel_precompiled_header target)
     target_precompile_headers(${target} PRIVATE ${ARGN})
 endfunction()
 nyxel_precompiled_header(nyxel_pch ${NYXEL_STANDARD_HEADERS})
+
+# Replaces the files in the named list by one translation unit for each directory. Most of a file's compile time goes
+# into headers that its neighbours share, so this builds about three times as fast. The price: a file-local name must
+# be unique in its directory. Files that Highway includes again, or that define C symbols, stay by themselves.
+# (CMake's own unity build names its files by absolute path, which defeats a shared ccache.)
+function(nyxel_join_by_directory list_name)
+    if(NOT NYXEL_JOIN_SOURCES)
+        return()
+    endif()
+    set(units "")
+    set(groups "")
+    foreach(source IN LISTS ${list_name})
+        cmake_path(ABSOLUTE_PATH source)
+        file(STRINGS "${source}" stands_alone REGEX "HWY_TARGET_INCLUDE|extern \"C\"" LIMIT_COUNT 1)
+        if(stands_alone)
+            list(APPEND units "${source}")
+            continue()
+        endif()
+        file(RELATIVE_PATH name "${PROJECT_SOURCE_DIR}" "${source}")
+        cmake_path(GET name PARENT_PATH directory)
+        string(MAKE_C_IDENTIFIER "${directory}" group)
+        list(APPEND groups ${group})
+        file(RELATIVE_PATH path "${PROJECT_BINARY_DIR}/joined" "${source}")
+        string(APPEND ${group}_text "#include \"${path}\"\n")
+    endforeach()
+    list(REMOVE_DUPLICATES groups)
+    foreach(group IN LISTS groups)
+        file(CONFIGURE OUTPUT "${PROJECT_BINARY_DIR}/joined/${group}.cpp" CONTENT "${${group}_text}")
+        list(APPEND units "${PROJECT_BINARY_DIR}/joined/${group}.cpp")
+    endforeach()
+    set(${list_name} ${units} PARENT_SCOPE)
+endfunction()
 
 function(nyxel_compile_schemas target)
     file(GLOB_RECURSE schemas CONFIGURE_DEPENDS *.fbs)
@@ -51,6 +84,7 @@ function(nyxel_folder name)
     if(ARG_EXCLUDE)
         list(FILTER sources EXCLUDE REGEX "${ARG_EXCLUDE}")
     endif()
+    nyxel_join_by_directory(sources)
     if(NOT sources)
         set(sources "${PROJECT_BINARY_DIR}/nyxel_pch.cpp")
     endif()

@@ -12,6 +12,10 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY "${PROJECT_BINARY_DIR}/lib")
 # Sizes and hardware words that are computed in floating point must not depend on fused multiply-adds.
 add_compile_options(-fPIC -fno-semantic-interposition -ffp-contract=off)
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    # The warning takes a joined source file for a header. The larger heap spares the compiler most of its collections.
+    add_compile_options(-Wno-subobject-linkage --param=ggc-min-heapsize=600000 -pipe)
+endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
     # g++ 12 reports these inside std::string, std::vector and std::optional once they are inlined.
     add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow
@@ -36,7 +40,7 @@ if(NYXEL_CCACHE)
     if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
         add_compile_options(-fpch-preprocess)
     else()
-        set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
+        add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
     endif()
 endif()
 

@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kRaysPerClique = 32;
 constexpr uint32_t kStackEntryBytes = 8;
-constexpr uint32_t kPageBytes = 4096;
+constexpr uint32_t kRayStackPageBytes = 4096;
 constexpr uint32_t kMaxRegionBytes = 0xFFF000;
 constexpr uint32_t kMinCliques = 32;
 
@@ -84,7 +84,7 @@ void RayPayloadSizeAlignImpl::merge(const RayPayloadSizeAlignImpl& other) {
 }
 
 uint32_t RayPayloadSizeAlignImpl::totalScsSize() const {
-    return alignUp(scs_layout.getSectionEnd(ScsSection::End), kPageBytes) + kPageBytes;
+    return alignUp(scs_layout.getSectionEnd(ScsSection::End), kRayStackPageBytes) + kRayStackPageBytes;
 }
 
 }  // namespace ZQV

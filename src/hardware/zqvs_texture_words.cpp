@@ -9,7 +9,7 @@ using W = SurfaceWords;
 using Gamma = eZQVTextureFormatGammaEncoding;
 using YUVType = eZQVTextureFormatYUVType;
 
-enum Transfer : uint8_t { kLinear, kSRGB, kHLG, kPQ };
+enum Transfer : uint8_t { kTransferLinear, kTransferSRGB, kTransferHLG, kTransferPQ };
 
 enum Siting : uint8_t { kNoSiting, kTopLeft, kTop, kLeft, kCenter, kBottomLeft, kBottom };
 
@@ -24,9 +24,9 @@ std::optional<Transfer> highRangeTransfer(NYQPixelFormat pixelFormat, bool video
         return std::nullopt;
     }
     if (format.has(TextureFormat::kPQ)) {
-        return kPQ;
+        return kTransferPQ;
     }
-    return format.has(TextureFormat::kHLG) ? std::optional(kHLG) : std::nullopt;
+    return format.has(TextureFormat::kHLG) ? std::optional(kTransferHLG) : std::nullopt;
 }
 
 uint32_t colorSpaceCode(eZQVColorSpaceConversion conversion) {
@@ -155,12 +155,12 @@ uint32_t readSwizzle(eZQVTextureFormatSwizzle format, NYQTextureSwizzleChannels 
 
 Transfer readTransfer(const SurfaceFields& s) {
     if (s.gammaEncoding == Gamma::Linear) {
-        return kLinear;
+        return kTransferLinear;
     }
     // In these two formats the code of PQ means that the transfer covers other channels than the first three.
     const bool otherChannels = s.gammaEncoding != Gamma::Color &&
                                (s.hardwareFormat == HardwareFormat::RG8 || s.hardwareFormat == HardwareFormat::RGBA8);
-    return highRangeTransfer(s.pixelFormat, s.layout.isYUV()).value_or(otherChannels ? kPQ : kSRGB);
+    return highRangeTransfer(s.pixelFormat, s.layout.isYUV()).value_or(otherChannels ? kTransferPQ : kTransferSRGB);
 }
 
 using PBEStateEncoderGen9::StateFields;
@@ -229,8 +229,8 @@ StateFields::StateFields(const SurfaceFields& s, const Inputs& inputs) {
     using enum NYQTextureRotation;
     const SurfaceKind kind = writeKind(s.layout, inputs);
     const Transfer transfer = s.gammaEncoding == Gamma::Linear
-                                  ? kLinear
-                                  : highRangeTransfer(s.pixelFormat, isVideoPlane(s.layout)).value_or(kSRGB);
+                                  ? kTransferLinear
+                                  : highRangeTransfer(s.pixelFormat, isVideoPlane(s.layout)).value_or(kTransferSRGB);
 
     words = encodeSurface(s, kind, kCenter);
     words[0] |= kSwizzle(writeSwizzle(inputs.swizzle)) | kWidth(s.width - 1) | kHeight(s.height - 1) |

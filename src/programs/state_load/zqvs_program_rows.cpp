@@ -24,7 +24,7 @@ constexpr DriverConstant moved(DriverConstant constant, uint32_t indirectFirst) 
 }
 
 // The ABI buffers of an indirect command that a DriverEIOffset can name, beside the inherited driver table.
-constexpr uint32_t kCommandArguments = DriverEIOffset::kRecord(DriverEIOffset::Record::PerCommand);
+constexpr uint32_t kPerCommandRecord = DriverEIOffset::kRecord(DriverEIOffset::Record::PerCommand);
 constexpr uint32_t kCommandThreadgroupOffsets = DriverEIOffset::kRecord(DriverEIOffset::Record::ThreadgroupOffsets);
 constexpr uint32_t kCommandAttributeStrides = DriverEIOffset::kRecord(DriverEIOffset::Record::AttributeStrides);
 
@@ -71,7 +71,7 @@ constexpr DriverConstant kBindingConstants[] = {
 std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) {
     constexpr uint8_t kWords[] = {167, 169, 183, 170, 171, 179, 168, 180, 181, 182, 173, 174, 175, 176, 177, 178, 172};
     if (mapping == ConstantMapping::ExecuteIndirect && (slot == 3 || slot == 5)) {
-        return kCommandArguments | (slot == 3 ? 30 : 31);
+        return kPerCommandRecord | (slot == 3 ? 30 : 31);
     }
     return slot < std::size(kWords) ? kWords[slot] : 0;
 }
@@ -93,7 +93,7 @@ constexpr DriverConstant kObjectConstants[] = {
 };
 
 constexpr DriverConstant kMeshConstants[] = {
-    moved({43, 166}, kCommandArguments | 36), {64, 4, 2}, {84, 167}, {108, 168}, {118, 6, 2}, {119, 8, 2},
+    moved({43, 166}, kPerCommandRecord | 36), {64, 4, 2}, {84, 167}, {108, 168}, {118, 6, 2}, {119, 8, 2},
 };
 
 constexpr DriverConstant kFragmentConstants[] = {
@@ -119,7 +119,7 @@ constexpr DriverConstant kTileConstants[] = {
 };
 
 constexpr DriverConstant ofCommand(DriverConstant constant, uint32_t word) {
-    return moved(constant, kCommandArguments | word);
+    return moved(constant, kPerCommandRecord | word);
 }
 
 constexpr DriverConstant kComputeConstants[] = {
