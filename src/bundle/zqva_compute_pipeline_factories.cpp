@@ -53,6 +53,7 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyDevice::newComputePipelineStateWithDesc
     factoryOf(*this).createComputePipeline_impl(descriptor,
                                                 {.options = options, .wantsReflection = reflection != nullptr},
                                                 [&](ComputePipelineResult made) { result = std::move(made); });
+    core().pipelineStates.add(result.pipeline.get());
     store(reflection, std::move(result.reflection));
     store(error, std::move(result.error));
     return result.pipeline;
@@ -64,6 +65,7 @@ void ZQVQ7TFamilyDevice::newComputePipelineStateWithDescriptor(const NYQComputeP
     factoryOf(*this).createComputePipeline_impl(
         descriptor, {.options = options, .wantsReflection = true, .asynchronous = true},
         [self = Ref(this), handler = std::move(handler)](ComputePipelineResult made) {
+            self->core().pipelineStates.add(made.pipeline.get());
             handler(std::move(made.pipeline), std::move(made.reflection), std::move(made.error));
         });
 }

@@ -1,6 +1,7 @@
 #include "tests/support/submission_printer.h"
 
 #include "platform/system/log.h"
+#include "tests/support/compute_stream_decoder.h"
 
 namespace nyxel::test {
 namespace {
@@ -17,7 +18,7 @@ struct SegmentPrinter {
 constexpr SegmentPrinter kSegmentPrinters[] = {
     {SegmentKind::Render, "render", nullptr},
     {SegmentKind::FastRender, "fast render", nullptr},
-    {SegmentKind::Compute, "compute", nullptr},
+    {SegmentKind::Compute, "compute", printComputeCommand},
     {SegmentKind::MachineLearning, "machine learning", nullptr},
 };
 

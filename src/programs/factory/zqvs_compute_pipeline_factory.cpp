@@ -9,6 +9,7 @@
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
+#include "support/zqva_trace_event.h"
 
 namespace ZQV {
 namespace {
@@ -80,7 +81,9 @@ public:
             return failure(NYQCompilerError::NoError, *refusal);
         }
         finalize(pipeline);
-        object->announceLabel();
+        if (!descriptor_.label.empty() && signpostEnabled(kShaderTimelineLog)) {
+            object->emitLabelSignpost();
+        }
 
         ComputePipelineResult result{.pipeline = object};
         if (request_.options != 0) {

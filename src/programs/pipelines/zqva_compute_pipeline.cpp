@@ -61,10 +61,7 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStat
     return nullptr;
 }
 
-void ZQVQ7TFamilyComputePipeline::announceLabel() const {
-    if (label().empty() || !signpostEnabled(kShaderTimelineLog)) {
-        return;
-    }
+void ZQVQ7TFamilyComputePipeline::emitLabelSignpost() const {
     const ComputeProgramVariant& variant = _impl.variant();
     sys::emitSignpost(kShaderTimelineLog, "ComputePipelineLabel",
                       "Label=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t\t  "

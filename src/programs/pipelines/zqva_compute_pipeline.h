@@ -1,6 +1,7 @@
 // The object behind an application's compute pipeline.
 #pragma once
 
+#include "device/zqva_pipeline_state_list.h"
 #include "platform/nyxel/library.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
 
@@ -8,7 +9,9 @@
 
 namespace ZQV {
 
-class ZQVQ7TFamilyComputePipeline final : public NYQComputePipelineState, public InternalResourceOwner {
+class ZQVQ7TFamilyComputePipeline final : public NYQComputePipelineState,
+                                          public InternalResourceOwner,
+                                          public LabelAnnouncer {
 public:
     static const ComputePipeline& implOf(const NYQComputePipelineState& pipeline) {
         return static_cast<const ZQVQ7TFamilyComputePipeline&>(pipeline)._impl;
@@ -47,8 +50,7 @@ public:
     Ref<NYQDebugInstrumentationData> debugInstrumentationData() const override { return debugData_; }
 
     void enumResources(ResourceVisitor visit) const override { _impl.enumResources(visit); }
-    /// Tells a trace which program a labelled pipeline runs.
-    void announceLabel() const;
+    void emitLabelSignpost() const override;
 
     // For the factory, before it hands the pipeline out.
     void setReflectionData(NYQData data) { _reflectionData = std::move(data); }

@@ -1,0 +1,192 @@
+#include "programs/variants/zqvs_intersection_pipeline_set.h"
+#include "tests/programs/pipeline_fixture.h"
+#include "tests/support/process.h"
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+constexpr char kIntersection[] = "type: Intersection";
+constexpr char kVisible[] = "type: Visible";
+constexpr int64_t kNoHandle = -1;
+
+class PipelineLink : public PipelineTest {
+protected:
+    Ref<NYQFunction> binary(const std::string& name, const std::string& fields, uint64_t options = 0) {
+        Ref<NYQFunction> compiled = function(name, fields);
+        device->compileVisibleFunction(*compiled, {.options = options}, &error);
+        return compiled;
+    }
+
+    Ref<NYQDynamicLibrary> library(const std::string& fields = {}, const std::string& installName = "library") {
+        const std::string source =
+            "{install_name: \"" + installName + "\", functions: [{name: \"clamp\", type: Visible, " + fields + "}]}";
+        return device->newDynamicLibrary(*device->newLibraryWithSource(source, nullptr), &error);
+    }
+
+    Pipeline extend(const Pipeline& pipeline, const std::vector<Ref<NYQFunction>>& functions) {
+        return pipeline->newComputePipelineStateWithAdditionalBinaryFunctions(functions, &error);
+    }
+
+    static int64_t handleValue(const Pipeline& pipeline, const Ref<NYQFunction>& function) {
+        const auto handle = pipeline->functionHandleWithFunction(function.get());
+        return handle ? static_cast<int64_t>(ZQVQ7TFamilyFunctionHandle::of(*handle).value) : kNoHandle;
+    }
+
+    static uint32_t useCount(const Ref<NYQFunction>& function) {
+        return DynamicLibrary::of(*libraryOf(*function))->useCount();
+    }
+};
+
+TEST_F(PipelineLink, EveryListedIntersectionFunctionHasItsOwnSet) {
+    const auto f = function("f", kIntersection), g = function("g", kIntersection),
+               hidden = function("h", kIntersection);
+    const auto visible = function("v", kVisible), compiled = binary("b", kIntersection);
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.linkedFunctions.functions = {f, visible, g};
+    descriptor.linkedFunctions.privateFunctions = {hidden};
+    descriptor.linkedFunctions.binaryFunctions = {compiled};
+    const Pipeline pipeline = create(descriptor);
+    ASSERT_EQ(outcome(), "none");
+    EXPECT_EQ((std::array{handleValue(pipeline, f), handleValue(pipeline, g), handleValue(pipeline, hidden),
+                          handleValue(pipeline, compiled)}),
+              (std::array<int64_t, 4>{0, 1, kNoHandle, 3}));
+    EXPECT_EQ(pipeline->functionHandleWithName("v")->functionType(), NYQFunctionType::Visible);
+    EXPECT_EQ(pipeline->pipelineBinaries()["compute-intersection-functions"].size(), 4u);
+
+    descriptor.linkedFunctions = {};
+    descriptor.linkedFunctions.functions = {f, f, g};
+    EXPECT_EQ(handleValue(create(descriptor), g), 2);
+}
+
+TEST_F(PipelineLink, IntersectionFunctionsSizeRayTracing) {
+    NYQComputePipelineDescriptor descriptor =
+        kernel("buffers: [62], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}");
+    descriptor.maxAccelerationStructureTraversalDepth = 13;
+    descriptor.linkedFunctions.functions = {
+        function("f", "type: Intersection, intersection: {user_payload_bytes: 20, user_payload_alignment: 4}"),
+        function("g", "type: Intersection, intersection: {user_payload_bytes: 8, user_payload_alignment: 16}")};
+    const Pipeline pipeline = create(descriptor);
+    const ComputePipeline& linked = implOf(pipeline);
+    const auto layout = *linked.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
+    EXPECT_EQ(layout.per_ray_user_payload_size, 32);
+    EXPECT_EQ(layout.traversal_depth, 16);
+    EXPECT_EQ(linked.intersectionSpill.value().rtShaderPages, 22);
+}
+
+TEST_F(PipelineLink, FunctionsWithoutCodeFailTheCreation) {
+    for (const auto& uncompiled : {function("v", kVisible), function("i", kIntersection),
+                                   binary("failed", "type: Intersection, error: {message: \"no\"}")}) {
+        NYQComputePipelineDescriptor descriptor = kernel();
+        descriptor.linkedFunctions.binaryFunctions = {uncompiled};
+        EXPECT_FALSE(create(descriptor));
+        EXPECT_EQ(outcome(), "2 Internal error during compute pipeline creation");
+    }
+
+    for (const bool kernelIsMissing : {false, true}) {
+        NYQComputePipelineDescriptor descriptor = kernel(kernelIsMissing ? "missing_from_reply: true" : "");
+        descriptor.linkedFunctions.functions = {
+            function("f", kernelIsMissing ? kIntersection : "type: Intersection, missing_from_reply: true")};
+        const std::string report = test::captureStandardError([&] { EXPECT_FALSE(create(descriptor)); });
+        EXPECT_EQ(outcome(), "3 Internal error during function compilation.");
+        EXPECT_EQ(report.find("with function name \"kernel\"") != std::string::npos, kernelIsMissing);
+    }
+
+    probe.replaceImage(makeData({1, 2, 3}));
+    EXPECT_FALSE(binary("unreadable", kVisible)->vendorPrivate());
+    EXPECT_EQ(outcome(), "3 Internal error during function compilation");
+    EXPECT_FALSE(library());
+    EXPECT_EQ(outcome(), "3 Internal error during function compilation");
+}
+
+TEST_F(PipelineLink, LibrariesLimitTheThreadgroupAndSupplySymbols) {
+    const auto limited = library("linker: {max_threads_per_threadgroup: 256}");
+    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"]");
+    descriptor.preloadedLibraries = {limited};
+    EXPECT_EQ(create(descriptor)->maxTotalThreadsPerThreadgroup(), 256u);
+
+    descriptor.maxTotalThreadsPerThreadgroup = 1024;
+    EXPECT_FALSE(create(descriptor));
+    EXPECT_EQ(outcome(),
+              "2 maxTotalThreadsPerThreadgroup specified in the pipeline descriptor[1024] is larger than the "
+              "values specified by the linked dynamic libraries[256]");
+
+    descriptor.computeFunction = function("kernel", "calls: [\"other\"]");
+    EXPECT_FALSE(create(descriptor));
+    EXPECT_EQ(outcome(), "2 Undefined symbols:\n  other, referenced from: kernel\n");
+    EXPECT_EQ(DynamicLibrary::of(*limited)->useCount(), 0u);
+}
+
+TEST_F(PipelineLink, ALibraryThatAFunctionNamesIsLoadedOrFailsTheCreation) {
+    const std::string path = testing::TempDir() + "pipeline_link_" + std::to_string(getpid());
+    const NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"], libraries: [\"" + path + "\"]");
+    EXPECT_FALSE(create(descriptor));
+    EXPECT_TRUE(error);
+
+    ASSERT_TRUE(library({}, path)->serializeToURL(path, nullptr));
+    EXPECT_TRUE(create(descriptor, Option::kBindingInfo));
+    std::remove(path.c_str());
+    EXPECT_EQ(reflection->compute.dynamicLibraries.size(), 1u);
+}
+
+TEST_F(PipelineLink, RelocationsReachTheKernelsData) {
+    const NYQComputePipelineDescriptor descriptor =
+        kernel("constant_data: [0, 0, 0, 0, 0, 0, 0, 0], data_symbols: [{name: \"gain\", offset: 4}]");
+    descriptor.computeFunction->setRelocations({NYQConstantRelocation{"gain", makeData({7, 9})}});
+    const Pipeline pipeline = create(descriptor);
+    EXPECT_THAT(std::span(implOf(pipeline).variant().imageSections().constants.data, 8),
+                testing::ElementsAre(0, 0, 0, 0, 7, 9, 0, 0));
+}
+
+TEST_F(PipelineLink, AddedFunctionsJoinThoseOfTheSource) {
+    const auto linked = binary("linked", kIntersection), added = binary("added", kIntersection);
+    const auto shared = binary("shared", kIntersection, NYQFunctionDescriptor::kPipelineIndependent);
+    const auto visible = binary("visible", "type: Visible, program: {spill_bytes: 128}");
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.supportAddingBinaryFunctions = true;
+    descriptor.linkedFunctions.binaryFunctions = {linked, shared};
+    Pipeline source = create(descriptor);
+    Pipeline derived = extend(extend(source, {visible}), {linked, added});
+    ASSERT_TRUE(derived);
+
+    EXPECT_EQ(handleValue(derived, linked), 0);
+    EXPECT_EQ(handleValue(derived, added), 3);
+    EXPECT_EQ(handleValue(derived, visible),
+              DynamicLibrary::of(*libraryOf(*visible))->codeAddress() +
+                  DynamicLibrary::of(*libraryOf(*visible))->linkInfo().addressForSymbol("visible", 0));
+    EXPECT_EQ(handleValue(source, visible), kNoHandle);
+    EXPECT_NE(implOf(derived).intersection_pipeline_sets[0], implOf(source).intersection_pipeline_sets[0]);
+    EXPECT_EQ(implOf(derived).intersection_pipeline_sets[1], implOf(source).intersection_pipeline_sets[1]);
+    EXPECT_EQ(implOf(derived).variant().view().needs.spill_and_tls_bytes, 128u);
+
+    EXPECT_FALSE(extend(derived, {visible, function("uncompiled", kVisible)}));
+    EXPECT_EQ(outcome(), "1 Failed to allocate a new pipeline");
+    source = nullptr;
+    EXPECT_EQ(useCount(visible), 1u);
+    derived = nullptr;
+    EXPECT_EQ(useCount(visible), 0u);
+}
+
+TEST_F(PipelineLink, ThreadsLinkOneVariantAndOneLibrary) {
+    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"]");
+    const auto clamp = function("clamp", kVisible);
+    device->compileVisibleFunction(*clamp, {}, [&](Ref<NYQError> failure) { EXPECT_FALSE(failure); });
+    sys::waitUntilIdle();
+    descriptor.linkedFunctions.binaryFunctions = {
+        clamp, binary("hit", kIntersection, NYQFunctionDescriptor::kPipelineIndependent)};
+    descriptor.supportIndirectCommandBuffers = true;
+    test::runOnThreads(
+        8, [&](unsigned) { EXPECT_TRUE(device->newComputePipelineStateWithDescriptor(descriptor, nullptr)); });
+    EXPECT_EQ(useCount(clamp), 0u);
+}
+
+TEST_F(PipelineLink, OnlyAnIntersectionFunctionWithAHandleGetsOneFromTheDevice) {
+    const auto callable = binary("f", "type: Intersection, intersection: {has_function_handle: true}");
+    EXPECT_EQ(device->functionHandleWithFunction(*callable)->functionType(), NYQFunctionType::Intersection);
+    EXPECT_FALSE(device->functionHandleWithFunction(*binary("g", kIntersection)));
+    EXPECT_FALSE(device->functionHandleWithFunction(*binary("v", kVisible)));
+}
+
+}  // namespace
+}  // namespace ZQV
