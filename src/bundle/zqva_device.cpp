@@ -3,6 +3,8 @@
 
 #include "compiler/zqva_compiler_target.h"
 #include "device/zqvs_substream_processor.h"
+#include "programs/driver/zqvs_driver_shaders.h"
+#include "support/zqva_trace_event.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
@@ -71,6 +73,9 @@ void ZQVQ7TFamilyDevice::_registerForSignpostEnablement() {
 void ZQVQ7TFamilyDevice::performDeferredSetup() {
     deviceRef().setHwResourcePool(core().setupHWResourcePools());
     core().setupIndexPools();
+    DeviceUSCStateLoader::setup(core());
+    compileDriverShaders(core());
+    FragmentSyncLibrary::setupIfNeeded(core());
     core().setupNullTexture();
     core().decay.start();
 }

@@ -4,6 +4,7 @@
 #include "compiler/zqva_compiler_target.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "support/zqvs_diagnostics.h"
+#include "programs/driver/zqvs_driver_programs.h"
 
 namespace ZQV {
 
@@ -20,6 +21,7 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
     }
     const Compiler& installed = core().slots.install(std::move(compiler));
     core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
+    setupDriverProgramCaches(core());
     return true;
 }
 

@@ -24,7 +24,7 @@ enum class DeviceSlot : size_t {
     StatelessLibraries,
     FragmentSyncLibrary,
     DepthStencilStates,
-    ProgressMarker,
+    DivideTable,
     StateLoader,
     EmulationTableSelector,
     IntersectionEmulationTable,

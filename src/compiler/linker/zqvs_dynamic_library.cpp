@@ -51,6 +51,14 @@ DynamicLibrary::DynamicLibrary(Device& device, const ZQKDeserializedReply& reply
     contents_.linkInfo.initialize(reply, device, name, true);
 }
 
+DynamicLibrary::DynamicLibrary(Device& device, std::vector<uint8_t> code, std::string name, std::string typeName,
+                               uint32_t debugId)
+    : contents_{&device, device.nextUniqueId(), std::move(typeName)} {
+    contents_.sections[toUnderlying(ReplySection::Text)] = std::move(code);
+    contents_.linkInfo.name = std::move(name);
+    contents_.linkInfo.functionId = debugId;
+}
+
 DynamicLibrary::DynamicLibrary(const DynamicLibrary& other) : contents_(other.snapshot()) {}
 
 DynamicLibrary::~DynamicLibrary() = default;

@@ -18,6 +18,8 @@ public:
     static const std::shared_ptr<DynamicLibrary>& of(const NYQDynamicLibrary& library);
 
     DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name);
+    /// Code that the driver has written itself. It has no symbols and no data.
+    DynamicLibrary(Device& device, std::vector<uint8_t> code, std::string name, std::string typeName, uint32_t debugId);
     /// The copy has no users, and gets a placement of its own.
     DynamicLibrary(const DynamicLibrary& other);
     ~DynamicLibrary();

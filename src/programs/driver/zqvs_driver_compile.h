@@ -1,0 +1,42 @@
+// Compiling one of the driver's own programs. The driver cannot work without them, so a failure ends the process.
+#pragma once
+
+#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/zqva_compiler.h"
+#include "platform/system/callable.h"
+
+namespace ZQV {
+
+class Device;
+
+/// What the process says as it ends.
+enum class FailureReport { MessageAndKey, MessageOnly };
+
+/// The compiler's message, the error's name and the key's bytes.
+std::string describeCompileFailure(const ProgramKey& key, NYQCompilerError error, const std::string& message);
+
+/// `use` has been called with the reply when this returns.
+void compileDriverProgram(Device& device, const ProgramKey& key,
+                          sys::FunctionRef<void(const ZQKDeserializedReply&)> use,
+                          FailureReport report = FailureReport::MessageAndKey, BinaryArchives archives = {});
+
+inline ProgramBindingRemap driverRemap(const ZQKDeserializedReply& reply, ProgramType type = ProgramType::Vertex) {
+    return {reply, type, {.driverProgram = true}};
+}
+
+/// The variant of a driver program. Some classes also read the key.
+template <class Variant, class Key>
+std::unique_ptr<Variant> makeDriverVariant(Device& device, const ZQKDeserializedReply& reply, const Key& key) {
+    if constexpr (std::is_constructible_v<Variant, Device&, const ZQKDeserializedReply&, ProgramBindingRemap,
+                                          const Key&>) {
+        return std::make_unique<Variant>(device, reply, driverRemap(reply), key);
+    } else {
+        auto variant = std::make_unique<Variant>(device, reply, driverRemap(reply));
+        if constexpr (requires { variant->finalize(); }) {
+            variant->finalize();
+        }
+        return variant;
+    }
+}
+
+}  // namespace ZQV

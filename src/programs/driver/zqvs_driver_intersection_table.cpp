@@ -1,0 +1,67 @@
+#include "programs/driver/zqvs_driver_intersection_table.h"
+
+#include "compiler/keys/zqvs_driver_keys.h"
+#include "programs/driver/zqvs_driver_compile.h"
+
+namespace ZQV {
+
+using namespace RaytracingConstantsCommon;
+
+std::shared_ptr<IntersectionProgramVariant> compileDriverIntersectionProgram(Device& device, const ProgramKey& key) {
+    std::shared_ptr<IntersectionProgramVariant> variant;
+    compileDriverProgram(device, key, [&](const ZQKDeserializedReply& reply) {
+        variant = IntersectionProgramVariant::forDriver(device, reply);
+    });
+    return variant;
+}
+
+DriverIntersectionFunctionTableGen1::DriverIntersectionFunctionTableGen1(Device& device)
+    : buffer_(*device.driverIntersectionTableBuffer),
+      entries_(static_cast<IntersectionDispatchEntry*>(buffer_.contents()), kEntryCount) {
+    constexpr uint32_t kNoEmulationSlot = 0xFFFFFFFF;
+    const std::vector<DriverIntersectionShaderInfo> infos =
+        RaytracingConstantsGen1::getCommonDriverIntersectionShaderInfos();
+    IntersectionProgramVariantSet programs;
+    for (const DriverIntersectionShaderInfo& info : infos) {
+        programs.variants.push_back(
+            compileDriverIntersectionProgram(device, DriverIntersectionProgramKey(info.keyWord())));
+    }
+    pipelineSet_ = std::make_unique<IntersectionPipelineSet>(programs, device, 0, kNoEmulationSlot, false);
+    addResource(pipelineSet_->getEslResourceInfo());
+
+    SpillInfoGen3 spill(device.spillFigures);
+    for (size_t index = 0; index < infos.size(); ++index) {
+        const IntersectionProgramVariant& variant = *programs.variants[index];
+        spill.checkSpillParamsForIntersection(variant.spillBytes(), variant.invariantIprBytes);
+        writeEntries(infos[index], pipelineSet_->eslData().program(index).gpuAddress, variant);
+        variant.esl_state.forEachResource([this](TravikNyxelResource* resource) { addResource(resource); });
+    }
+    spillConfig_ = spill.config;
+}
+
+void DriverIntersectionFunctionTableGen1::writeEntries(const DriverIntersectionShaderInfo& info, GpuAddress stateLoad,
+                                                       const IntersectionProgramVariant& variant) {
+    const auto entry =
+        IntersectionDispatchEntry::make(stateLoad, variant.esl_state.invariantSizes(),
+                                        {info.firstEntryField, info.secondEntryField, info.entryFlag, !info.isDefault});
+    if (info.isDefault) {
+        defaultEntry_ = entry;
+        return;
+    }
+    const uint32_t first = driverTableIndex(driverTableRow(info.function).value_or(0), info.column, info.entry);
+    for (uint32_t index = first; index <= first + info.repeatCount && index < kEntryCount; ++index) {
+        entries_[index] = entry;
+    }
+}
+
+void DriverIntersectionFunctionTableGen1::addResource(TravikNyxelResource* resource) {
+    if (std::ranges::find(resources_, resource) == resources_.end()) {
+        resources_.push_back(resource);
+    }
+}
+
+const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device) {
+    return device.slots.getOrCreate<DriverIntersectionFunctionTableGen1>(device);
+}
+
+}  // namespace ZQV

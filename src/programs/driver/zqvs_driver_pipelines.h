@@ -1,0 +1,24 @@
+// The driver's own kernels, as compute pipelines. Each is compiled on first use and lives as long as the device; from
+// then on, finding it takes no lock. A failed compile ends the process.
+#pragma once
+
+#include "compiler/keys/zqvs_driver_keys.h"
+#include "programs/driver/zqvs_divide_table.h"
+
+namespace ZQV {
+
+class ComputePipeline;
+
+const ComputePipeline& findOrCreateUberBlitPipeline(Device& device, const UberBlitProgramKey& key);
+const ComputePipeline& findOrCreateComputeFastClearPipeline(Device& device, const BlitFastClearProgramKey& key);
+const ComputePipeline& findOrCreateBVHBuilderPipeline(Device& device, const BVHBuilderProgramKey& key);
+const ComputePipeline& findOrCreateTensorBlitPipeline(Device& device, const TensorBlitProgramKey& key);
+
+const ComputePipeline& createComputeProgressMarkerDriverShaderIfNeeded(Device& device);
+// The two kernels of indirect execution. Both generations of the interface share them.
+const ComputePipeline& computePatchExecutionPipeline(Device& device);
+const ComputePipeline& computeRangeExecutionPipeline(Device& device);
+/// Makes the divide buffer too if the kernel reads it, and ends the process if it cannot.
+const ComputePipeline& createTGOptimizationDriverShaderAndBufferIfNeeded(Device& device);
+
+}  // namespace ZQV

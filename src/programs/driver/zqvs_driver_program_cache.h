@@ -1,0 +1,108 @@
+// The variants of one kind of driver program. However many threads ask for a key, it is compiled once, outside the
+// lock.
+#pragma once
+
+#include "platform/system/lock.h"
+#include "platform/system/work_queue.h"
+#include "programs/driver/zqvs_driver_compile.h"
+#include "programs/variants/zqvs_program_variant.h"
+
+#include <unordered_map>
+
+namespace ZQV {
+
+/// The part that depends on neither the key's class nor the variant's.
+class DriverProgramCacheBase {
+public:
+    struct Options {
+        /// The trace code of a compile's start, if compiles are traced. That of its end is the next.
+        std::optional<uint32_t> traceCode{};
+        FailureReport report = FailureReport::MessageAndKey;
+    };
+
+protected:
+    using Builder = std::function<std::unique_ptr<ProgramVariant>(const ZQKDeserializedReply&)>;
+
+    /// It keeps its address. One whose compile has failed stays without a variant.
+    struct Entry {
+        ~Entry() { reset(); }
+        /// Waits for the compile, and then forgets it and its variant.
+        void reset();
+
+        /// Null until the key is asked for. It is left when the compile is over.
+        Ref<sys::WorkGroup> group;
+        std::unique_ptr<ProgramVariant> owner;
+        std::atomic<const ProgramVariant*> variant = nullptr;
+    };
+
+    struct Claim {
+        Entry& entry;
+        Ref<sys::WorkGroup> group;
+        bool mustCompile;
+    };
+
+    DriverProgramCacheBase(Device& device, Options options) : device_(device), options_(options) {}
+
+    /// Under the lock.
+    static Claim getOrCreateVariantEntry(Entry& entry);
+    void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build) const;
+    /// Goes on in the background unless the program is precompiled. A failure is logged.
+    void startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key, BinaryArchives archives,
+                      Builder build) const;
+    static const ProgramVariant& await(const Claim& claim);
+
+    Device& device_;
+    sys::UnfairLock lock_;
+
+private:
+    void publish(Entry& entry, const ZQKDeserializedReply& reply, const Builder& build) const;
+    void trace(uint32_t codeOffset, const Entry& entry, uint64_t value) const;
+
+    const Options options_;
+};
+
+/// Its destructor waits for the compiles that are still running.
+template <CacheableKey Key, class Variant>
+class DriverProgramCache : public DriverProgramCacheBase {
+public:
+    explicit DriverProgramCache(Device& device, Options options = {}) : DriverProgramCacheBase(device, options) {}
+
+    const Variant& findOrCreate(const Key& key, BinaryArchives archives = {}) {
+        const Claim claim = claimFor(key);
+        if (claim.mustCompile) {
+            compileNow(claim, key, archives, builderFor(key));
+        }
+        return static_cast<const Variant&>(await(claim));
+    }
+
+    /// Null while the program is being compiled, and for good once that has failed.
+    const Variant* tryFindOrCreate(const Key& key, BinaryArchives archives) {
+        const Claim claim = claimFor(key);
+        if (claim.mustCompile) {
+            startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
+        }
+        return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));
+    }
+
+    /// Destroys the key's variant, which nobody may be using; the next request compiles it again.
+    void pruneVariant(const Key& key) {
+        const std::lock_guard guard(lock_);
+        entries_[key].reset();
+    }
+
+private:
+    Claim claimFor(const Key& key) {
+        const std::lock_guard guard(lock_);
+        return getOrCreateVariantEntry(entries_[key]);
+    }
+
+    Builder builderFor(const Key& key) const {
+        return [&device = device_, key](const ZQKDeserializedReply& reply) {
+            return makeDriverVariant<Variant>(device, reply, key);
+        };
+    }
+
+    std::unordered_map<Key, Entry, ProgramKeyHash> entries_;
+};
+
+}  // namespace ZQV

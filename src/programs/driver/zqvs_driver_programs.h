@@ -1,0 +1,91 @@
+// The driver's own programs that encoders bind directly, by key. Each is compiled on first use and lives as long as
+// the device, except the uber variants, which go when no command buffer has used them for a while. Any thread may ask.
+// A compile that the caller waits for ends the process if it fails.
+#pragma once
+
+#include "compiler/keys/zqvs_driver_keys.h"
+#include "compiler/zqva_compiler.h"
+
+namespace ZQV {
+
+class BackgroundObjectProgramVariant;
+class BlitComputeProgramVariant;
+class BlitFragmentProgramVariant;
+class BlitVertexFastClearProgramVariant;
+class BlitVertexProgramVariant;
+class ComputeProgramVariant;
+class Device;
+class EndOfTileProgramVariant;
+class SWEndOfTileProgramVariant;
+class TileDispatchVertexProgramVariant;
+
+/// The trace codes at which these things start. Each ends at the next code.
+enum class DriverProgramTrace : uint32_t {
+    BackgroundObjectCompile = 544,
+    EndOfTileCompile = 546,
+    BackgroundObjectLookup = 548,
+    EndOfTileLookup = 550,
+};
+
+/// Brackets a pass's search for its programs with trace events.
+class DriverProgramLookupTrace {
+public:
+    DriverProgramLookupTrace(Device& device, DriverProgramTrace code, uint64_t tag)
+        : device_(device), code_(code), tag_(tag) {
+        emit(0);
+    }
+    ~DriverProgramLookupTrace() { emit(1); }
+    DriverProgramLookupTrace(const DriverProgramLookupTrace&) = delete;
+
+private:
+    void emit(uint32_t codeOffset) const;
+
+    Device& device_;
+    DriverProgramTrace code_;
+    uint64_t tag_;
+};
+
+/// A step of device creation.
+void setupDriverProgramCaches(Device& device);
+
+/// Whether passes must wait for their special programs instead of using generic ones. Fixed on first use.
+bool areDriverUberShadersDisabled();
+
+// For an uber key, hold the family's lock (PoolDecay) and count a use.
+const BackgroundObjectProgramVariant& findOrCreateDriverProgramVariant(Device& device,
+                                                                       const BackgroundObjectProgramKey& key,
+                                                                       BinaryArchives archives = {});
+const EndOfTileProgramVariant& findOrCreateDriverProgramVariant(Device& device, const EndOfTileProgramKey& key,
+                                                                BinaryArchives archives = {});
+/// Never waits for a compile. Null until the program is ready, and for good once its compile has failed.
+const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device& device,
+                                                                          const BackgroundObjectProgramKey& key,
+                                                                          BinaryArchives archives = {});
+
+struct EndOfTileVariants {
+    const EndOfTileProgramVariant* main;
+    const EndOfTileProgramVariant* second;  ///< For partial renders.
+    /// A use of the uber variants has been counted, which the caller's command buffer must give back.
+    bool usesUber = false;
+};
+
+/// The key's own programs if they are ready; until then a generic one stands in. `tag` is for the trace.
+EndOfTileVariants populateEndOfTileProgramVariants(Device& device, const EndOfTileProgramKey& key,
+                                                   BinaryArchives archives = {}, uint64_t tag = 0);
+const SWEndOfTileProgramVariant& findOrCreateSWEndOfTileProgramVariant(Device& device, const EndOfTileProgramKey& key,
+                                                                       BinaryArchives archives = {});
+
+const BlitFragmentProgramVariant& findOrCreateBlitProgramVariant(Device& device, const BlitFragmentProgramKey& key);
+const BlitVertexProgramVariant& findOrCreateBlitProgramVariant(Device& device, const BlitVertexProgramKey& key);
+const BlitComputeProgramVariant& findOrCreateBlitProgramVariant(Device& device, const BlitComputeProgramKey& key);
+const BlitComputeProgramVariant& findOrCreateBlitProgramVariant(Device& device, const BlitSparseProgramKey& key);
+const BlitComputeProgramVariant& findOrCreateBlitProgramVariant(Device& device, const BlitFastClearProgramKey& key);
+const BlitVertexFastClearProgramVariant& findOrCreateBlitProgramVariant(Device& device,
+                                                                        const BlitVertexFastClearProgramKey& key);
+
+const TileDispatchVertexProgramVariant& findOrCreateTileDispatchVertexProgram(Device& device,
+                                                                              const TileDispatchVertexProgramKey& key);
+const ComputeProgramVariant& findOrCreateComputeControlFlowPredicateProgram(
+    Device& device, const ComputeControlFlowPredicateProgramKey& key);
+
+}  // namespace ZQV
