@@ -2,9 +2,9 @@
 #include "bundle/zqva_device.h"
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
+#include "programs/driver/zqvs_driver_programs.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "support/zqvs_diagnostics.h"
-#include "programs/driver/zqvs_driver_programs.h"
 
 namespace ZQV {
 

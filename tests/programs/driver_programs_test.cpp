@@ -4,8 +4,8 @@
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/control.h"
-#include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
+#include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "programs/driver/zqvs_stateless_libraries.h"
 #include "programs/variants/zqvs_compute_variant.h"
@@ -159,7 +159,7 @@ TEST(DriverProgramLife, EachDeviceGetsItsOwnProgramsFromTheDriverShaderFile) {
         EXPECT_TRUE(slots.get<DriverRenderObjects>().rateMapPatchVertex->isFinal());
         EXPECT_FALSE(slots.find<FragmentSyncLibrary>());
     }
-    EXPECT_EQ(probe.requests().size(), 8u);
+    EXPECT_EQ(probe.requests().size(), 10u);
     EXPECT_EQ(probe.compileCount(), 0u);
 }
 
@@ -179,8 +179,48 @@ TEST(DriverProgramLife, TheTranslatorModeGetsTheFragmentSyncCode) {
     });
 }
 
+TEST_F(DriverPrograms, KernelsShareBySlotAndAreFoundWithoutALock) {
+    const auto fastClear = [&](uint32_t word) {
+        return &findOrCreateComputeFastClearPipeline(core, BlitFastClearProgramKey(word));
+    };
+    const auto builder = [&](uint32_t word) {
+        return &findOrCreateBVHBuilderPipeline(core, BVHBuilderProgramKey(word));
+    };
+    const auto findAll = [&] {
+        return std::set{fastClear(FastClearWord::kCommon),
+                        fastClear(FastClearWord::kCommon | FastClearWord::forTexelSize(4)),
+                        fastClear(FastClearWord::forTexelSize(4)),
+                        builder(102),
+                        builder(102 | BVHKernelWord::kAlternative),
+                        builder(102 | BVHKernelWord::kVerify),
+                        &findOrCreateUberBlitPipeline(core, UberBlitProgramKey(6)),
+                        &findOrCreateTensorBlitPipeline(core, TensorBlitProgramKey()),
+                        &createComputeProgressMarkerDriverShaderIfNeeded(core),
+                        &computePatchExecutionPipeline(core),
+                        &computeRangeExecutionPipeline(core)};
+    };
+    const auto first = findAll();
+    EXPECT_EQ(first.size(), 10u);
+    EXPECT_EQ(probe.compileCount(), 2u) << "the verifying builder and the tensor blit";
+    const uint64_t locks = sys::lockCallsOnThisThread();
+    EXPECT_EQ(findAll(), first);
+    EXPECT_EQ(sys::lockCallsOnThisThread(), locks);
+
+    const ComputePipeline* withoutSlot = fastClear(FastClearWord::forTexelSize(3));
+    EXPECT_EQ(fastClear(FastClearWord::forTexelSize(3)), withoutSlot);
+    EXPECT_NE(fastClear(FastClearWord::forTexelSize(6)), withoutSlot);
+}
+
+TEST(DriverProgramLife, ARefusedDivideTableIsTriedAgain) {
+    const auto device = newTestDevice();
+    travikControl().fault(TravikFailure::SubAllocation).failAlways();
+    travikControl().fault(TravikFailure::Resource).failNth(1);
+    EXPECT_FALSE(createFastIntegerDivideBufferIfNeeded(Device::of(*device)));
+    EXPECT_TRUE(createFastIntegerDivideBufferIfNeeded(Device::of(*device)));
+}
+
 TEST_F(DriverPrograms, DivideTable) {
-    ZQVBuffer* table = createFastIntegerDivideBufferIfNeeded(core);
+    ZQVBuffer* table = fastIntegerDivideBuffer(core);
     EXPECT_THAT(sys::toHex(sys::Sha256::of(table->contents(), table->length())),
                 testing::StartsWith("fbb72c3f6ffb8e4a"));
 }

@@ -71,6 +71,7 @@ void compileDriverShaders(Device& device) {
     DriverRenderObjects& objects = device.slots.emplace<DriverRenderObjects>();
     objects.clearVisibilityVertex =
         compileBareProgram<ClearVisibilityVertexProgramVariant>(device, Token::ClearVisibilityVertex);
+    createTGOptimizationDriverShaderAndBufferIfNeeded(device);
     objects.rateMapPatchVertex = compileRateMapPatchVertex(device);
 }
 
