@@ -69,7 +69,7 @@ RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
 /// Turns an image's relocation lists into the link information's, and stores each name once.
 class RelocationReader {
 public:
-    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image) : reply_(reply), image_(image) {}
+    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image) : reply_(reply), image_(image) { indices_.reserve(reply.symbols().size()); }
 
     void readCode() {
         const std::span<const uint8_t> code = reply_.bytes(ReplySection::Text);

@@ -202,6 +202,9 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
         return false;
     }
     symbols_ = std::move(*symbols);
+    // Nearly all are functions, each with a symbol for its metadata.
+    symbolValues_[toUnderlying(ReplySection::Text)].reserve(symbols_.size() / 2);
+    symbolValues_[toUnderlying(ReplySection::Metadata)].reserve(symbols_.size() / 2);
     for (const Symbol& symbol : symbols_) {
         const std::optional<ReplySection> kind = kindOfSection(symbol.section);
         if (kind && (symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
