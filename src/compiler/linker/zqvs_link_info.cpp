@@ -8,6 +8,7 @@
 #include "platform/system/log.h"
 
 #include <algorithm>
+#include <memory_resource>
 
 namespace ZQV::DynamicLoader {
 namespace {
@@ -117,7 +118,8 @@ private:
 
     const ZQKDeserializedReply& reply_;
     LinkInfo& image_;
-    std::unordered_map<std::string_view, uint32_t> indices_;
+    std::pmr::monotonic_buffer_resource arena_;
+    std::pmr::unordered_map<std::string_view, uint32_t> indices_{&arena_};
 };
 
 }  // namespace

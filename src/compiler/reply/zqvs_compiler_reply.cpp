@@ -140,7 +140,7 @@ bool ZQKDeserializedReply::deserialize(Bytes image) {
         }
     });
     return parsed && section(ReplySection::Text).size != 0 && section(ReplySection::Metadata).size != 0 &&
-           !symbolValues_[toUnderlying(ReplySection::Text)].empty() && ReplyCheck(*this).passes();
+           std::ranges::count(symbols_, ReplySection::Text, &Symbol::definedIn) != 0 && ReplyCheck(*this).passes();
 }
 
 bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
@@ -202,14 +202,13 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
         return false;
     }
     symbols_ = std::move(*symbols);
-    // Nearly all are functions, each with a symbol for its metadata.
-    symbolValues_[toUnderlying(ReplySection::Text)].reserve(symbols_.size() / 2);
-    symbolValues_[toUnderlying(ReplySection::Metadata)].reserve(symbols_.size() / 2);
-    for (const Symbol& symbol : symbols_) {
-        const std::optional<ReplySection> kind = kindOfSection(symbol.section);
-        if (kind && (symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
-            symbolValues_[toUnderlying(*kind)].try_emplace(symbol.name, static_cast<uint32_t>(symbol.value));
+    functionMetadata_.clear();
+    functionMetadata_.reserve(symbols_.size() / 2);
+    for (Symbol& symbol : symbols_) {
+        if ((symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
+            symbol.definedIn = kindOfSection(symbol.section);
         }
+        if (symbol.isFunctionMetadata()) functionMetadata_.try_emplace(symbol.name, static_cast<uint32_t>(symbol.value));
     }
     return true;
 }
@@ -225,9 +224,8 @@ bool ZQKDeserializedReply::readSymbolRanges(uint64_t commandOffset) {
 }
 
 std::optional<uint32_t> ZQKDeserializedReply::symbolValue(ReplySection kind, std::string_view name) const {
-    const SymbolValues& values = symbolValues_[toUnderlying(kind)];
-    const auto found = values.find(name);
-    return found == values.end() ? std::nullopt : std::optional(found->second);
+    const auto found = std::ranges::find_if(symbols_, [&](const Symbol& symbol) { return symbol.definedIn == kind && symbol.name == name; });
+    return found == symbols_.end() ? std::nullopt : std::optional(static_cast<uint32_t>(found->value));
 }
 
 const metadata::ProgramRoot& ZQKDeserializedReply::programRoot() const {
@@ -258,9 +256,8 @@ const metadata::ProgramRoot* ZQKDeserializedReply::getBackendMetadataFBPtr(std::
     if (!key) {
         return bytes(ReplySection::Metadata).empty() ? nullptr : &programRoot();
     }
-    const auto offset =
-        key->ends_with(kFunctionMetadataSuffix) ? symbolValue(ReplySection::Metadata, *key) : std::nullopt;
-    return offset ? &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(*offset)) : nullptr;
+    const auto found = functionMetadata_.find(*key);
+    return found == functionMetadata_.end() ? nullptr : &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(found->second));
 }
 
 bool ZQKReplyArray::deserialize(Bytes image) {

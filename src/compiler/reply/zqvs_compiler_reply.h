@@ -40,6 +40,10 @@ public:
         uint8_t type;
         uint8_t section;
         uint64_t value;
+        /// Set if the image had described the symbol's section before its symbol table.
+        std::optional<ReplySection> definedIn{};
+
+        bool isFunctionMetadata() const { return definedIn == ReplySection::Metadata && name.ends_with(kFunctionMetadataSuffix); }
     };
 
     /// For a new reply only. After false, nothing may be read from it.
@@ -59,6 +63,7 @@ public:
 
     std::span<const Symbol> symbols() const { return symbols_; }
     std::span<const Symbol> definedExternalSymbols() const { return symbols().subspan(firstExternal_, externalCount_); }
+    /// Of the first symbol of that name; it searches the whole table.
     std::optional<uint32_t> symbolValue(ReplySection kind, std::string_view name) const;
 
     // The metadata; include "hardware/zqvs_reply_metadata.h" to read it. What is absent is a table without fields.
@@ -73,7 +78,6 @@ public:
 
 private:
     static constexpr uint32_t kOrdinals = 256;
-    using SymbolValues = std::unordered_map<std::string_view, uint32_t>;
 
     bool readSegment(uint64_t commandOffset);
     bool fillSlot(ReplySection kind, const SectionHeader& header, uint8_t ordinal);
@@ -91,7 +95,7 @@ private:
     std::vector<Symbol> symbols_;
     uint32_t firstExternal_ = 0;
     uint32_t externalCount_ = 0;
-    std::array<SymbolValues, kReplySectionNames.size()> symbolValues_;
+    std::unordered_map<std::string_view, uint32_t> functionMetadata_;
 
     friend class ReplyCheck;
 };

@@ -102,9 +102,9 @@ bool ReplyCheck::verifies(std::span<const uint8_t> buffer) const {
 }
 
 bool ReplyCheck::buffersVerify() const {
-    const auto functionVerifies = [this](const auto& symbol) {
-        const auto& [name, offset] = symbol;
-        return !name.ends_with(kFunctionMetadataSuffix) ||
+    const auto functionVerifies = [this](const ZQKDeserializedReply::Symbol& symbol) {
+        const auto offset = static_cast<uint32_t>(symbol.value);
+        return !symbol.isFunctionMetadata() ||
                (offset < reply_.image().size() && verifies<ProgramRoot>(reply_.image().subspan(offset)));
     };
     return verifies<ProgramRoot>(reply_.bytes(ReplySection::Metadata)) &&
@@ -115,7 +115,7 @@ bool ReplyCheck::buffersVerify() const {
            verifies<Counters>(reply_.bytes(ReplySection::Counters)) &&
            verifies<Telemetry>(reply_.bytes(ReplySection::Telemetry)) &&
            verifies<CompileTime>(reply_.bytes(ReplySection::CompileTime)) &&
-           std::ranges::all_of(reply_.symbolValues_[toUnderlying(ReplySection::Metadata)], functionVerifies);
+           std::ranges::all_of(reply_.symbols(), functionVerifies);
 }
 
 bool ReplyCheck::symbolsFit() const {
