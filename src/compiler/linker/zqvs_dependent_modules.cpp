@@ -50,7 +50,7 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
         dataAreaEnd = dataAreaOffset + image.dataAreaBytes;
         dataAreaSize_ = std::max(dataAreaSize_, image.minimumDataAreaBytes);
         for (const auto& [name, symbol] : image.exportedSymbols) {
-            definitions_.try_emplace(name, Definition{&symbol, &module, dataAreaOffset});
+            definitions_.emplace(name, Definition{&symbol, &module, dataAreaOffset});
         }
         if (image.usesGOT()) {
             gotSize_ = std::max(gotSize_, uint64_t{image.gotBase.value()} + image.gotLayout.size());

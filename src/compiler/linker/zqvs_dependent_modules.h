@@ -4,8 +4,6 @@
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
 
-#include <memory_resource>
-
 namespace ZQV::DynamicLoader {
 
 class DependentModuleDetails {
@@ -32,8 +30,7 @@ private:
     const Definition* resolve(std::string_view name) const;
 
     const SymbolAliases* aliases_;
-    std::pmr::monotonic_buffer_resource arena_;
-    std::pmr::unordered_map<std::string_view, Definition> definitions_{&arena_};
+    StringMap<Definition, std::string_view> definitions_;
     std::unordered_map<const LinkInfo*, References> references_;
     uint64_t gotSize_ = 0;
     uint32_t dataAreaSize_ = 0;

@@ -8,7 +8,6 @@
 #include "platform/system/log.h"
 
 #include <algorithm>
-#include <memory_resource>
 
 namespace ZQV::DynamicLoader {
 namespace {
@@ -70,7 +69,7 @@ RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
 /// Turns an image's relocation lists into the link information's, and stores each name once.
 class RelocationReader {
 public:
-    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image) : reply_(reply), image_(image) { indices_.reserve(reply.symbols().size()); }
+    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image) : reply_(reply), image_(image) {}
 
     void readCode() {
         const std::span<const uint8_t> code = reply_.bytes(ReplySection::Text);
@@ -105,7 +104,7 @@ private:
             return LinkInfo::kNoSymbol;
         }
         const std::string_view name = reply_.symbols()[relocation.target()].name;
-        const auto [entry, isNew] = indices_.try_emplace(name, static_cast<uint32_t>(indices_.size()));
+        const auto [entry, isNew] = indices_.emplace(name, static_cast<uint32_t>(indices_.size()));
         if (isNew) {
             image_.referencedNames.emplace_back(name);
         }
@@ -118,8 +117,7 @@ private:
 
     const ZQKDeserializedReply& reply_;
     LinkInfo& image_;
-    std::pmr::monotonic_buffer_resource arena_;
-    std::pmr::unordered_map<std::string_view, uint32_t> indices_{&arena_};
+    StringMap<uint32_t, std::string_view> indices_;
 };
 
 }  // namespace
@@ -137,9 +135,10 @@ void FunctionRequirements::merge(const FunctionRequirements& other) {
 }
 
 void GOTEntryLayout::insert(uint32_t name, uint32_t entrySize) {
-    const uint32_t offset = alignUp(size_, entrySize);
-    if (offsets_.try_emplace(name, offset).second) {
-        size_ = offset + entrySize;
+    offsets_.resize(std::max<size_t>(offsets_.size(), name + 1));
+    if (!offsets_[name]) {
+        offsets_[name] = alignUp(size_, entrySize);
+        size_ = *offsets_[name] + entrySize;
     }
 }
 

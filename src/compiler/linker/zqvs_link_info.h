@@ -89,12 +89,12 @@ class GOTEntryLayout {
 public:
     /// A name keeps the slot that it got first. A slot is aligned to its size.
     void insert(uint32_t name, uint32_t entrySize);
-    uint32_t getOffset(uint32_t name) const { return offsets_.at(name); }
+    uint32_t getOffset(uint32_t name) const { return offsets_.at(name).value(); }
     uint32_t size() const { return size_; }
 
 private:
     uint32_t size_ = 0;
-    std::unordered_map<uint32_t, uint32_t> offsets_;
+    std::vector<std::optional<uint32_t>> offsets_;
 };
 
 /// Filled once; after that only the GOT base changes, when the image is first placed.

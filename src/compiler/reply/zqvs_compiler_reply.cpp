@@ -202,13 +202,13 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
         return false;
     }
     symbols_ = std::move(*symbols);
-    functionMetadata_.clear();
+    functionMetadata_ = {};
     functionMetadata_.reserve(symbols_.size() / 2);
     for (Symbol& symbol : symbols_) {
         if ((symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
             symbol.definedIn = kindOfSection(symbol.section);
         }
-        if (symbol.isFunctionMetadata()) functionMetadata_.try_emplace(symbol.name, static_cast<uint32_t>(symbol.value));
+        if (symbol.isFunctionMetadata()) functionMetadata_.emplace(symbol.name, static_cast<uint32_t>(symbol.value));
     }
     return true;
 }

@@ -4,12 +4,12 @@
 #pragma once
 
 #include "hardware/zqvs_object_image.h"
+#include "support/zqvs_string_map.h"
 
 #include <map>
 #include <optional>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 namespace ZQV {
@@ -95,7 +95,7 @@ private:
     std::vector<Symbol> symbols_;
     uint32_t firstExternal_ = 0;
     uint32_t externalCount_ = 0;
-    std::unordered_map<std::string_view, uint32_t> functionMetadata_;
+    StringMap<uint32_t, std::string_view> functionMetadata_;
 
     friend class ReplyCheck;
 };

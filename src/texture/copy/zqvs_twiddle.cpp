@@ -64,7 +64,7 @@ HWY_INLINE Vector loadHalf(const std::byte* bytes) {
     return hn::ZeroExtendVector(kVector, hn::LoadU(kHalfVector, reinterpret_cast<const uint8_t*>(bytes)));
 }
 
-HWY_INLINE void storeHalf(hn::Vec64<uint8_t> half, std::byte* bytes) {
+HWY_INLINE void storeHalf(hn::Vec128<uint8_t, 8> half, std::byte* bytes) {
     hn::StoreU(half, kHalfVector, reinterpret_cast<uint8_t*>(bytes));
 }
 
