@@ -64,15 +64,21 @@ private:
     size_t probe(std::string_view name, uint32_t hash) const {
         for (size_t i = hash;; ++i) {
             const Slot& slot = slots_[i &= slots_.size() - 1];
-            if (slot.entry == kFree || (slot.hash == hash && entries_[slot.entry].first == name)) return i;
+            if (slot.entry == kFree || (slot.hash == hash && entries_[slot.entry].first == name)) {
+                return i;
+            }
         }
     }
 
     /// At least half of the slots stay free.
     void reserveSlots(size_t count) {
-        if (2 * count <= slots_.size()) return;
+        if (2 * count <= slots_.size()) {
+            return;
+        }
         for (const Slot& slot : std::exchange(slots_, std::vector<Slot>(std::bit_ceil(2 * count)))) {
-            if (slot.entry != kFree) slots_[probe(entries_[slot.entry].first, slot.hash)] = slot;
+            if (slot.entry != kFree) {
+                slots_[probe(entries_[slot.entry].first, slot.hash)] = slot;
+            }
         }
     }
 

@@ -208,7 +208,9 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
         if ((symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
             symbol.definedIn = kindOfSection(symbol.section);
         }
-        if (symbol.isFunctionMetadata()) functionMetadata_.emplace(symbol.name, static_cast<uint32_t>(symbol.value));
+        if (symbol.isFunctionMetadata()) {
+            functionMetadata_.emplace(symbol.name, static_cast<uint32_t>(symbol.value));
+        }
     }
     return true;
 }
@@ -224,7 +226,8 @@ bool ZQKDeserializedReply::readSymbolRanges(uint64_t commandOffset) {
 }
 
 std::optional<uint32_t> ZQKDeserializedReply::symbolValue(ReplySection kind, std::string_view name) const {
-    const auto found = std::ranges::find_if(symbols_, [&](const Symbol& symbol) { return symbol.definedIn == kind && symbol.name == name; });
+    const auto found = std::ranges::find_if(
+        symbols_, [&](const Symbol& symbol) { return symbol.definedIn == kind && symbol.name == name; });
     return found == symbols_.end() ? std::nullopt : std::optional(static_cast<uint32_t>(found->value));
 }
 
@@ -257,7 +260,8 @@ const metadata::ProgramRoot* ZQKDeserializedReply::getBackendMetadataFBPtr(std::
         return bytes(ReplySection::Metadata).empty() ? nullptr : &programRoot();
     }
     const auto found = functionMetadata_.find(*key);
-    return found == functionMetadata_.end() ? nullptr : &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(found->second));
+    return found == functionMetadata_.end() ? nullptr
+                                            : &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(found->second));
 }
 
 bool ZQKReplyArray::deserialize(Bytes image) {

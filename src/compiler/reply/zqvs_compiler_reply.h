@@ -43,7 +43,9 @@ public:
         /// Set if the image had described the symbol's section before its symbol table.
         std::optional<ReplySection> definedIn{};
 
-        bool isFunctionMetadata() const { return definedIn == ReplySection::Metadata && name.ends_with(kFunctionMetadataSuffix); }
+        bool isFunctionMetadata() const {
+            return definedIn == ReplySection::Metadata && name.ends_with(kFunctionMetadataSuffix);
+        }
     };
 
     /// For a new reply only. After false, nothing may be read from it.
