@@ -1,6 +1,7 @@
 #include "platform/nyxel/compile_statistics.h"
 #include "platform/travik/control.h"
 #include "platform/travik/trace.h"
+#include "programs/driver/zqvs_divide_table.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/signpost_switch.h"
@@ -50,6 +51,11 @@ TEST_F(ComputePipelines, Refusals) {
     }
     device->newComputePipelineStateWithDescriptor({}, [&](Pipeline, Ref<NYQError> refusal) { error = refusal; });
     EXPECT_EQ(outcome(), "2 computeFunction must not be nil");
+}
+
+TEST_F(ComputePipelines, AKernelThatDividesGetsTheDivideTable) {
+    EXPECT_TRUE(create(kernel("buffers: [61]")));
+    EXPECT_TRUE(fastIntegerDivideBuffer(core));
 }
 
 TEST_F(ComputePipelines, ARefusedCallDepthLeavesTheSharedVariantAlone) {

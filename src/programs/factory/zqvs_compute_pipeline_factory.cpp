@@ -6,6 +6,7 @@
 #include "platform/nyxel/pipeline_descriptor.h"
 #include "platform/nyxel/pipeline_script.h"
 #include "platform/system/clock.h"
+#include "programs/driver/zqvs_divide_table.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
@@ -130,6 +131,9 @@ private:
             {.extendedSamplers = descriptor_.needsCustomBorderColorSamplers, .layouts = options.argumentLayouts});
         auto variant = std::make_unique<ComputeProgramVariant>(device_, reply, remap, options);
         variant->readImageblockProperties(reply);
+        if (variant->usesFastIntegerDivide() && !createFastIntegerDivideBufferIfNeeded(device_)) {
+            return {.failure = "Resource allocation failure"};
+        }
         const UsageWords usage = usageOf(
             {{Usage::SimdgroupMatrix, variant->telemetry_flag}, {Usage::RenderImageWrite, variant->writesTextures()}});
         return factory_.acceptVariant(kComputeStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
