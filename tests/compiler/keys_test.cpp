@@ -4,6 +4,7 @@
 #include "hardware/zqvs_target_arch.h"
 #include "platform/nyxel/pipeline_script.h"
 #include "tests/support/allocation_counter.h"
+#include "tests/support/compiled_function.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
@@ -163,6 +164,16 @@ TEST(KeyEquality, OverlooksOnlyWhatCannotChangeTheProgram) {
     second.dynamic_libraries.dynamic_libraries_hash.emplace_back();
     EXPECT_FALSE(shareAVariant(first, second));
     EXPECT_FALSE(shareAVariant(second, second));
+}
+
+TEST(LinkedFunctionHashes, IgnoreOrderButTellPublicFromPrivate) {
+    const Ref<NYQFunction> a = test::newFunction(R"({name: "a"})"), b = test::newFunction(R"({name: "b"})");
+    const auto hashes = [](const NYQLinkedFunctions& linked) {
+        return ProgramKeyVisibleFunctionTableImpl(linked).visible_functions_hash;
+    };
+    EXPECT_EQ(hashes({.functions = {a, b}}), hashes({.functions = {b, a}}));
+    EXPECT_NE(hashes({.functions = {a, b}}), hashes({.functions = {a}}));
+    EXPECT_NE(hashes({.functions = {a}}), hashes({.privateFunctions = {a}}));
 }
 
 TEST(DriverKeys, WhichArePrecompiled) {

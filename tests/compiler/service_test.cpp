@@ -12,6 +12,7 @@
 #include "platform/system/host.h"
 #include "platform/system/work_queue.h"
 #include "tests/support/compiled_function.h"
+#include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
@@ -229,6 +230,19 @@ TEST(CompileRequests, ArchivesMakeARoundTripAndRefuseDamage) {
     Ref<NYQError> error;
     EXPECT_FALSE(makeRef<_NYQBinaryArchive>()->initWithDescriptor({path}, &error));
     EXPECT_THAT(error->localizedDescription(), HasSubstr("damaged"));
+}
+
+TEST(CompileRequests, ArchivesCountAsUsage) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    ZQVATelemetry& telemetry = Device::of(*device).telemetry;
+    const Compiler compiler = test::newCompiler(&telemetry);
+    NYQCompileFunctionRequestData request{.binaryArchives = {makeRef<_NYQBinaryArchive>()}};
+    compiler.prepareRequest(BlitVertexProgramKey(), request);
+    EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveRead));
+    EXPECT_FALSE(telemetry.usage().has(Usage::BinaryArchiveWrite));
+    request.destinationBinaryArchive = request.binaryArchives[0];
+    compiler.prepareRequest(BlitVertexProgramKey(), request);
+    EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveWrite));
 }
 
 TEST(Libraries, RefuseBadSourceAndBadData) {

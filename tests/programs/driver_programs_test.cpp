@@ -4,6 +4,7 @@
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/control.h"
+#include "platform/travik/trace.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_driver_shaders.h"
@@ -87,6 +88,16 @@ TEST_F(DriverPrograms, TheGenericStoreProgramStandsInUntilTheSpecialOnesAreReady
     EXPECT_EQ(late.main->secondVariant, late.second);
     const EndOfTileVariants plain = populateEndOfTileProgramVariants(core, storeKey(3));
     EXPECT_THAT((std::array{plain.main, plain.second}), testing::Each(late.second));
+}
+
+TEST_F(DriverPrograms, ALookupBracketsItsCompileInTheTrace) {
+    std::vector<uint32_t> codes;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) { codes.push_back(event.code); };
+    globalGPUCommPage.traceWord = 1;
+    populateEndOfTileProgramVariants(core, storeKey(3).uberKey());
+    globalGPUCommPage.traceWord = 0;
+    std::erase_if(codes, [](uint32_t code) { return code < 544 || code > 551; });
+    EXPECT_THAT(codes, ElementsAre(550, 546, 547, 551));
 }
 
 TEST_F(DriverPrograms, AFailedBackgroundCompileIsLoggedOnceAndLeavesTheGenericProgram) {

@@ -128,9 +128,11 @@ const ComputePipeline& computeRangeExecutionPipeline(Device& device) {
 
 const ComputePipeline& createTGOptimizationDriverShaderAndBufferIfNeeded(Device& device) {
     const ComputePipeline& pipeline = bareKernel(device, Token::ThreadgroupSizeOptimization);
-    const bool fastDivBufferCreateFailed =
-        pipeline.variant().usesFastIntegerDivide() && !createFastIntegerDivideBufferIfNeeded(device);
-    ZQV_ASSERT(!fastDivBufferCreateFailed);
+    if (pipeline.variant().usesFastIntegerDivide() && !createFastIntegerDivideBufferIfNeeded(device)) {
+        failAssertion(ZQV_CALL_SITE,
+                      "!fastDivBufferCreateFailed && tg_size_opt_pipeline && "
+                      "tg_size_opt_pipeline->getComputeVariant() != nullptr");
+    }
     return pipeline;
 }
 
