@@ -233,16 +233,19 @@ TEST(CompileRequests, ArchivesMakeARoundTripAndRefuseDamage) {
 }
 
 TEST(CompileRequests, ArchivesCountAsUsage) {
-    const Ref<ZQVDeviceBase> device = newTestDevice();
-    ZQVATelemetry& telemetry = Device::of(*device).telemetry;
-    const Compiler compiler = test::newCompiler(&telemetry);
-    NYQCompileFunctionRequestData request{.binaryArchives = {makeRef<_NYQBinaryArchive>()}};
-    compiler.prepareRequest(BlitVertexProgramKey(), request);
-    EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveRead));
-    EXPECT_FALSE(telemetry.usage().has(Usage::BinaryArchiveWrite));
-    request.destinationBinaryArchive = request.binaryArchives[0];
-    compiler.prepareRequest(BlitVertexProgramKey(), request);
-    EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveWrite));
+    test::runInChildProcess([] {
+        sys::host().mainBundle = {"/Applications/Game", "org.example.game", "1.5", {}};
+        const Ref<ZQVDeviceBase> device = newTestDevice();
+        ZQVATelemetry& telemetry = Device::of(*device).telemetry;
+        const Compiler compiler = test::newCompiler(&telemetry);
+        NYQCompileFunctionRequestData request{.binaryArchives = {makeRef<_NYQBinaryArchive>()}};
+        compiler.prepareRequest(BlitVertexProgramKey(), request);
+        EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveRead));
+        EXPECT_FALSE(telemetry.usage().has(Usage::BinaryArchiveWrite));
+        request.destinationBinaryArchive = request.binaryArchives[0];
+        compiler.prepareRequest(BlitVertexProgramKey(), request);
+        EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveWrite));
+    });
 }
 
 TEST(Libraries, RefuseBadSourceAndBadData) {
