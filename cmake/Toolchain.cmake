@@ -15,6 +15,9 @@ add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # The warning takes a joined source file for a header. The larger heap spares the compiler most of its collections.
     add_compile_options(-Wno-subobject-linkage --param=ggc-min-heapsize=600000 -pipe)
+else()
+    # The standard library of g++ 12 calls its own deprecated functions.
+    add_compile_options(-Wno-deprecated-declarations)
 endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
     # g++ 12 reports these inside std::string, std::vector and std::optional once they are inlined.
