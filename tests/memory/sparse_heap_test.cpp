@@ -1,7 +1,7 @@
+#include "bundle/zqva_command_buffers.h"
 #include "platform/nyxel/resource_list.h"
 #include "platform/travik/address_space.h"
 #include "platform/travik/sync.h"
-#include "submission/zqva_command_queue_next.h"
 #include "tests/support/device_fixture.h"
 
 #include <nyxel/command_queue.h>
@@ -22,7 +22,7 @@ protected:
     /// Plain buffers stand in for the backing heaps, so that the test sees each one being made.
     bool switchToSparse() {
         return core.useSparseTextureHeap([this] {
-            auto queue = makeRef<ZQVQ7TFamilyCommandQueue_nyqnext>();
+            auto queue = makeRef<ZQVQ7TCommandQueue_nyqnext>();
             queue->initWithDevice(core, {}, /*isDriverInternal=*/true);
             return std::make_unique<InternalSparseQueue>(
                 queue, makeRef<TravikNyxelEvent>(core.deviceRef), [this](uint64_t size) {
