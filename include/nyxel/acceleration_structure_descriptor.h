@@ -4,6 +4,7 @@
 // `Memory` parameter. Applications use the names at the end of this file.
 #pragma once
 
+#include <nyxel/acceleration_structure.h>
 #include <nyxel/attribute_format.h>
 #include <nyxel/buffer_range.h>
 
@@ -11,8 +12,6 @@
 #include <vector>
 
 namespace nyxel {
-
-class NYQAccelerationStructure;
 
 enum NYQAccelerationStructureUsage : uint32_t {
     NYQAccelerationStructureUsageNone = 0,

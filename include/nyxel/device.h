@@ -66,6 +66,35 @@ public:
     /// A device has at most 256 groups at a time.
     virtual Ref<NYQResourceGroup> newResourceGroupFromResources(std::span<NYQResource* const> resources) = 0;
 
+    // Acceleration structures.
+
+    virtual NYQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
+        const NYQAccelerationStructureDescriptor& descriptor) const = 0;
+    virtual NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
+        const NYQAccelerationStructureDescriptor& descriptor) const = 0;
+    virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t size,
+                                                                           uint32_t resourceIndex = 0) = 0;
+    virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
+        uint64_t size, const NYQAccelerationStructureAllocationDescriptor& descriptor) = 0;
+    /// Ends the process on a device whose hardware reads the structures.
+    virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithBuffer(NYQBuffer& buffer, uint64_t offset,
+                                                                             uint32_t resourceIndex = 0) = 0;
+    /// `identity` is the first eight bytes of a serialized structure.
+    virtual bool isCompatibleWithAccelerationStructure(uint64_t identity) const = 0;
+    // Deserialization on the CPU. Malformed bytes give an empty result, or false and an untouched structure.
+    virtual Ref<NYQAccelerationStructure> deserializePrimitiveAccelerationStructureFromBytes(
+        std::span<const std::byte> bytes, const NYQAccelerationStructureDescriptor& descriptor) = 0;
+    virtual Ref<NYQAccelerationStructure> deserializeInstanceAccelerationStructureFromBytes(
+        std::span<const std::byte> bytes, std::span<NYQAccelerationStructure* const> primitives,
+        const NYQAccelerationStructureDescriptor& descriptor) = 0;
+    virtual bool deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
+                                                           std::span<const std::byte> bytes,
+                                                           const NYQAccelerationStructureDescriptor& descriptor) = 0;
+    virtual bool deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
+                                                          std::span<const std::byte> bytes,
+                                                          std::span<NYQAccelerationStructure* const> primitives,
+                                                          const NYQAccelerationStructureDescriptor& descriptor) = 0;
+
     // Tensors.
 
     virtual Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor,

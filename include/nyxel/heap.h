@@ -3,6 +3,8 @@
 
 #include <nyxel/resource.h>
 
+#include <optional>
+
 namespace nyxel {
 
 enum class NYQHeapType : uint8_t {
@@ -50,6 +52,11 @@ public:
     virtual Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor, uint64_t offset) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) = 0;
     virtual Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) = 0;
+    /// Only in private storage. Without an offset the heap chooses one, and with index 0 the device does.
+    virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
+        uint64_t size, std::optional<uint64_t> offset = std::nullopt, uint32_t resourceIndex = 0) = 0;
+    virtual Ref<NYQAccelerationStructure> newAccelerationStructureWithDescriptor(
+        const NYQAccelerationStructureDescriptor& descriptor, std::optional<uint64_t> offset = std::nullopt) = 0;
 
     // For the framework and the driver.
 

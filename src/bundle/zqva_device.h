@@ -46,6 +46,29 @@ public:
                                                        Ref<NYQError>* error) final;
     Ref<NYQResourceGroup> newResourceGroupFromResources(std::span<NYQResource* const> resources) final;
 
+    // Acceleration structures.
+    NYQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
+        const NYQAccelerationStructureDescriptor& descriptor) const final;
+    NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
+        const NYQAccelerationStructureDescriptor& descriptor) const final;
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t size, uint32_t resourceIndex) final;
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(
+        uint64_t size, const NYQAccelerationStructureAllocationDescriptor& descriptor) final;
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithBuffer(NYQBuffer& buffer, uint64_t offset,
+                                                                     uint32_t resourceIndex) final;
+    bool isCompatibleWithAccelerationStructure(uint64_t identity) const final;
+    Ref<NYQAccelerationStructure> deserializePrimitiveAccelerationStructureFromBytes(
+        std::span<const std::byte> bytes, const NYQAccelerationStructureDescriptor& descriptor) final;
+    Ref<NYQAccelerationStructure> deserializeInstanceAccelerationStructureFromBytes(
+        std::span<const std::byte> bytes, std::span<NYQAccelerationStructure* const> primitives,
+        const NYQAccelerationStructureDescriptor& descriptor) final;
+    bool deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
+                                                   std::span<const std::byte> bytes,
+                                                   const NYQAccelerationStructureDescriptor& descriptor) final;
+    bool deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, std::span<const std::byte> bytes,
+                                                  std::span<NYQAccelerationStructure* const> primitives,
+                                                  const NYQAccelerationStructureDescriptor& descriptor) final;
+
     // Tensors.
     Ref<NYQTensor> newTensorWithDescriptor(const NYQTensorDescriptor& descriptor, Ref<NYQError>* error) final;
     Ref<NYQTensor> newTensorWithBuffer(NYQBuffer& buffer, NYQTensorDescriptor descriptor, uint64_t offset,

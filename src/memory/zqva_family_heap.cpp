@@ -1,10 +1,12 @@
 #include "memory/zqva_family_heap.h"
 
+#include "memory/zqva_acceleration_structure.h"
 #include "memory/zqvs_device_memory.h"
 #include "memory/zqvs_resource_signpost.h"
 #include "platform/system/host.h"
 #include "support/zqvs_math.h"
 
+#include <nyxel/acceleration_structure_descriptor.h>
 #include <nyxel/texture.h>
 
 namespace ZQV {
@@ -96,6 +98,28 @@ Ref<NYQTexture> ZQVQ7TFamilyHeap::newTextureWithDescriptor(const NYQTextureDescr
 
 Ref<NYQTexture> ZQVQ7TFamilyHeap::newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) {
     return ZQVDeviceBase::of(*device()).newTextureInHeap(*this, descriptor, offset);
+}
+
+Ref<NYQAccelerationStructure> ZQVQ7TFamilyHeap::newAccelerationStructureWithSize(uint64_t size,
+                                                                                 std::optional<uint64_t> offset,
+                                                                                 uint32_t resourceIndex) {
+    if (storageMode() != NYQStorageMode::Private) {
+        return nullptr;
+    }
+    const NYQSizeAndAlign needed = device()->heapAccelerationStructureSizeAndAlignWithSize(size);
+    const Ref<NYQBuffer> buffer = newBuffer({.length = needed.size, .alignment = needed.align}, offset);
+    if (!buffer) {
+        return nullptr;
+    }
+    return device()->buildBVHForRIA()
+               ? ZQVQ7TFamilyRayTracingAccelerationStructure::create(*buffer, size, resourceIndex)
+               : ZQVQ7TFamilyRayTracingAccelerationStructureSW::create(*buffer, 0, resourceIndex);
+}
+
+Ref<NYQAccelerationStructure> ZQVQ7TFamilyHeap::newAccelerationStructureWithDescriptor(
+    const NYQAccelerationStructureDescriptor& descriptor, std::optional<uint64_t> offset) {
+    const uint64_t size = device()->accelerationStructureSizesWithDescriptor(descriptor).accelerationStructureSize;
+    return newAccelerationStructureWithSize(size, offset, 0);
 }
 
 void ZQVQ7TFamilyHeap::emitHeapResourceInfoSignpost(const char* action) const {

@@ -27,6 +27,10 @@ public:
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor, uint64_t offset) override;
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) override;
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset) override;
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t size, std::optional<uint64_t> offset,
+                                                                   uint32_t resourceIndex) override;
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithDescriptor(
+        const NYQAccelerationStructureDescriptor& descriptor, std::optional<uint64_t> offset) override;
 
     /// At the offset, or where the heap chooses. Every resource of the heap has the heap's options.
     Ref<TravikSubResource> newSubResource(uint64_t length, uint64_t alignment, std::optional<uint64_t> offset);

@@ -9,6 +9,8 @@
 
 #include <nyxel/texture.h>
 
+#include <nyxel/acceleration_structure.h>
+
 namespace ZQV {
 
 /// The start of the queue buffer. A ring of `capacity` words follows, each a page's GPU address in units of 16 KiB.
@@ -40,6 +42,14 @@ public:
     /// It holds nothing but sparse textures, and those have no offset.
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor& descriptor) override;
     Ref<NYQTexture> newTextureWithDescriptor(const NYQTextureDescriptor&, uint64_t) override { return nullptr; }
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithSize(uint64_t, std::optional<uint64_t>,
+                                                                   uint32_t) override {
+        return nullptr;
+    }
+    Ref<NYQAccelerationStructure> newAccelerationStructureWithDescriptor(const NYQAccelerationStructureDescriptor&,
+                                                                         std::optional<uint64_t>) override {
+        return nullptr;
+    }
     Ref<NYQBuffer> newBufferWithLength(uint64_t, NYQResourceOptions) override { return nullptr; }
     Ref<NYQBuffer> newBufferWithLength(uint64_t, NYQResourceOptions, uint64_t) override { return nullptr; }
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor&) override { return nullptr; }

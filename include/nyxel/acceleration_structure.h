@@ -1,0 +1,29 @@
+// Acceleration structures: the trees that ray-tracing shaders traverse. Encoders fill them.
+#pragma once
+
+#include <nyxel/buffer.h>
+
+namespace nyxel {
+
+struct NYQAccelerationStructureAllocationDescriptor {
+    NYQStorageMode storageMode = NYQStorageMode::Private;
+    bool forceResourceIndex = false;
+    uint32_t resourceIndex = 0;  ///< Counts only with `forceResourceIndex`.
+};
+
+class NYQAccelerationStructure : public NYQResource {
+public:
+    virtual uint64_t size() const = 0;
+    /// What shaders and indirect instance descriptors name the structure by.
+    uint64_t gpuResourceID() const { return resourceIndex(); }
+
+    // For tools and the framework.
+
+    virtual NYQBuffer& buffer() const = 0;
+    virtual uint64_t bufferOffset() const = 0;
+    uint64_t gpuAddress() const { return buffer().gpuAddress() + bufferOffset(); }
+    virtual uint32_t resourceIndex() const = 0;
+    virtual uint64_t accelerationStructureUniqueIdentifier() const = 0;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,120 @@
+#include "raytracing/zqvs_bvh_serialization.h"
+
+#include "memory/zqva_acceleration_structure.h"
+#include "support/zqvs_diagnostics.h"
+
+#include <cstring>
+
+namespace ZQV {
+namespace {
+
+using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
+
+/// An entry of an instance structure's reference table.
+struct InstanceReference {
+    uint64_t recordOffset;
+    uint32_t structure;  ///< Stored: a position in the caller's array. In memory: a resource identifier.
+    uint32_t reserved;
+};
+static_assert(sizeof(InstanceReference) == 16);
+
+/// In an instance record, which begins with the resource identifier. Moving instances have no address.
+constexpr uint64_t kInstanceAddressOffset = 84;
+
+bool refuseStoredData(const char* reason) {
+    ZQV_ERROR("Cannot deserialize the acceleration structure: %s", reason);
+    return false;
+}
+
+bool matchesStoredFormat(InstanceType type, bool hasMotion) {
+    return hasMotion == (type == InstanceType::IndirectMotion);
+}
+
+std::span<std::byte> contentsOf(const NYQAccelerationStructure& structure) {
+    return ZQVQ7TFamilyRayTracingAccelerationStructure::implOf(structure).contents;
+}
+
+void stampIdentifier(const NYQAccelerationStructure& structure) {
+    storeUnaligned(contentsOf(structure).data() + offsetof(BVHHeader, uniqueIdentifier),
+                   structure.accelerationStructureUniqueIdentifier());
+}
+
+}  // namespace
+
+bool isCompatibleBVH(uint64_t identity) {
+    const auto chipCode = static_cast<uint32_t>(identity);
+    const auto version = static_cast<uint32_t>(identity >> 32);
+    if ((version & 0xFFEFFF) == 6 && chipCode == kBvhChipCode) {
+        return true;
+    }
+    constexpr uint32_t kPortableVersions[] = {0x1000006, 0x2000005, 0x3000001, 0x4000000};
+    return std::ranges::count(kPortableVersions, version & 0xFFF0FFF) != 0;
+}
+
+std::optional<SerializedBVH> SerializedBVH::parse(std::span<const std::byte> bytes) {
+    constexpr size_t kLeastSize = sizeof(SerializedBVHHeader) + sizeof(BVHHeader);
+    if (bytes.size() >= kLeastSize) {
+        const auto header = loadUnaligned<SerializedBVHHeader>(bytes.data());
+        if (header.serializedSize >= kLeastSize && header.serializedSize <= bytes.size()) {
+            return SerializedBVH(bytes.first(header.serializedSize).subspan(sizeof header), header.structureSize);
+        }
+    }
+    refuseStoredData("its length does not fit the data");
+    return std::nullopt;
+}
+
+bool SerializedBVH::restorePrimitives(NYQAccelerationStructure& destination) const {
+    const std::span<std::byte> contents = contentsOf(destination);
+    if (data_.size() > contents.size()) {
+        return refuseStoredData("the destination is too small, or out of the CPU's reach");
+    }
+    std::memcpy(contents.data(), data_.data(), data_.size());
+    stampIdentifier(destination);
+    return true;
+}
+
+bool SerializedBVH::restoreInstances(NYQAccelerationStructure& destination,
+                                     std::span<NYQAccelerationStructure* const> primitives, InstanceType type) const {
+    const auto header = loadUnaligned<BVHHeader>(data_.data());
+    if (header.referenceTableStart > header.referenceTableEnd || header.referenceTableEnd > data_.size()) {
+        return refuseStoredData("its reference table lies outside the data");
+    }
+    // A copy, so that what was checked is what is used, even where a record overlaps the table.
+    std::vector<InstanceReference> references((header.referenceTableEnd - header.referenceTableStart) /
+                                              sizeof(InstanceReference));
+    std::ranges::copy(data_.subspan(header.referenceTableStart, references.size() * sizeof(InstanceReference)),
+                      reinterpret_cast<std::byte*>(references.data()));
+
+    const bool hasMotion = header.version >= BVHHeader::kInstanceMotionVersions;
+    const uint64_t patchedBytes = hasMotion ? sizeof(uint32_t) : kInstanceAddressOffset + sizeof(GpuAddress);
+    for (const InstanceReference& reference : references) {
+        if (reference.recordOffset > data_.size() - patchedBytes) {
+            return refuseStoredData("an instance lies outside the data");
+        }
+        if (reference.structure >= primitives.size() || !primitives[reference.structure]) {
+            return refuseStoredData("an instance names no primitive structure");
+        }
+    }
+    if (!restorePrimitives(destination)) {
+        return false;
+    }
+
+    std::byte* const contents = contentsOf(destination).data();
+    std::byte* entry = contents + header.referenceTableStart;
+    for (const InstanceReference& reference : references) {
+        if (!matchesStoredFormat(type, hasMotion)) {
+            printNotice("ZQV: Unexpected instance descriptor type passed from app (ignored) for deserialize on CPU\n");
+        }
+        const NYQAccelerationStructure& primitive = *primitives[reference.structure];
+        storeUnaligned(contents + reference.recordOffset, primitive.resourceIndex());
+        if (!hasMotion) {
+            storeUnaligned(contents + reference.recordOffset + kInstanceAddressOffset, primitive.gpuAddress());
+        }
+        storeUnaligned(entry + offsetof(InstanceReference, structure), primitive.resourceIndex());
+        entry += sizeof(InstanceReference);
+    }
+    stampIdentifier(destination);
+    return true;
+}
+
+}  // namespace ZQV
