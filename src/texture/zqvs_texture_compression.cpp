@@ -63,6 +63,17 @@ BlockSize TextureLayout::macroblockSize(uint32_t plane) const {
     return forSamples({tile.width, tile.height}, sampleCount);
 }
 
+FastClearTarget TextureLayout::fastClearTarget(uint32_t level, uint32_t plane) const {
+    return {.pixelFormat = pixelFormat,
+            .bytesPerElement = format->bytesPerBlock[plane],
+            .sampleCount = sampleCount,
+            .levelWidth = levelWidth(viewBaseLevel + level),
+            .order = hardware.order,
+            .rotation = rotation,
+            .footprint = isLevelCompressed(level) ? settings.footprint() : ZQVTextureFootprint::Lossless,
+            .hasLargeTiles = hasLargeTiles(surface ? plane : 0)};
+}
+
 TextureParams TextureLayout::metadataParams(uint32_t plane) const {
     // A header has a byte for each subblock: one 8-byte element, or four samples of them for a 32 x 32 tile.
     constexpr uint32_t kLargeTileSamples = 4;

@@ -2,6 +2,7 @@
 // the GPU share it, so each rounding here is part of the format.
 #pragma once
 
+#include "hardware/zqvs_fast_clear.h"
 #include "hardware/zqvs_interchange.h"
 #include "hardware/zqvs_morton.h"
 #include "hardware/zqvs_sparse_geometry.h"
@@ -85,6 +86,12 @@ public:
     }
     /// What a macroblock would be, whether or not the texture is compressed.
     BlockSize macroblockSize(uint32_t plane = 0) const;
+    bool hasLargeTiles(uint32_t plane = 0) const {
+        return hasMetadata() && hardware.isInterchange() &&
+               interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent;
+    }
+    /// `level` counts from the view's first.
+    FastClearTarget fastClearTarget(uint32_t level, uint32_t plane) const;
     TextureParams metadataParams(uint32_t plane) const;
     /// From the base address to the first plane's headers.
     uint64_t metadataOffset(View view) const;
