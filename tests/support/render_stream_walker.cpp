@@ -1,0 +1,289 @@
+#include "tests/support/render_stream_walker.h"
+
+namespace nyxel::test {
+namespace {
+
+using namespace ZQV;
+
+uint32_t stateRecordKey(uint32_t header) {
+    constexpr BitField<12, 4> kViewportsLessOne{};
+    return kViewportsLessOne.with(header, 0) == RenderStreamState::kRasterToken ? RenderStreamState::kRasterToken
+                                                                                : header;
+}
+
+class RenderStreamWalker {
+public:
+    RenderStreamWalker(const KernelCommand& command, GpuAddress start) : command_(command), next_(start) {}
+
+    RenderSteps walk() {
+        constexpr size_t kLongestStream = 4'000'000;
+        RenderSteps steps;
+        do {
+            if (steps.size() == kLongestStream) {
+                failDecoding("the render stream does not end");
+            }
+            step_ = {};
+            step_.address = next_;
+            step_.kind = decodeCommand();
+            steps.push_back(std::move(step_));
+        } while (steps.back().kind != Step::End);
+        return steps;
+    }
+
+private:
+    using Step = RenderStep::Kind;
+
+    uint32_t take() {
+        const auto word = command_.read<uint32_t>(next_);
+        next_ += sizeof word;
+        return step_.words.emplace_back(word);
+    }
+
+    template <class Command>
+    Command takeRestOf() {
+        while (step_.words.size() < sizeof(Command) / sizeof(uint32_t)) {
+            take();
+        }
+        return step_.as<Command>();
+    }
+
+    void require(bool known) const {
+        if (!known) {
+            failDecoding("unknown word 0x%08x at 0x%lx", step_.words[0], step_.address);
+        }
+    }
+
+    void requireListed(GpuAddress address) const {
+        if (!command_.canReach(address)) {
+            failDecoding("the word at 0x%lx names 0x%lx, which its command does not list", step_.address, address);
+        }
+    }
+
+    RenderStreamState& changeState() {
+        if (state_.use_count() > 1) {
+            state_ = std::make_shared<RenderStreamState>(*state_);
+        }
+        return *state_;
+    }
+
+    Step decodeCommand() {
+        const uint32_t word = take();
+        switch (VDM::kBlock.get<VDM::Block>(word)) {
+            using enum VDM::Block;
+            case StatePointer: return followStatePointer();
+            case State: return decodeState(word);
+            case Barrier: return decodeBarrier(word);
+            case Link: return followLink(word);
+            case Draw: decodeDraw(word); break;
+            case PatchDraw: decodePatchDraw(word); break;
+            default: require(word == VDM::kEndWord && returnPoints_.empty()); return Step::End;
+        }
+        step_.state = state_;
+        return Step::Draw;
+    }
+
+    Step followStatePointer() {
+        const auto pointer = takeRestOf<uint64_t>();
+        const uint32_t count = StateRecordPointer::kWordCount.get(pointer);
+        step_.target = StateRecordPointer::address(pointer);
+        require(count != 0 && pointer == StateRecordPointer::make(step_.target, count * sizeof(uint32_t)));
+        step_.record = readArrayAt<uint32_t>(command_.memoryFrom(step_.target), 0, count);
+        if (step_.record[0] == FragmentStateWords::kHeader) {
+            requireListed(fromWords<FragmentStateWords>(step_.record).program.address());
+        }
+        changeState().records[stateRecordKey(step_.record[0])] = step_.record;
+        return Step::StatePointer;
+    }
+
+    Step decodeState(uint32_t header) {
+        const auto items = static_cast<uint32_t>(header & lowBits(VDM::kStateItemWords.size()));
+        require(items != 0 && header == VDM::stateHeader(items));
+        for (const unsigned item : SetBits(items)) {
+            Words& words = changeState().items[static_cast<VDM::StateItem>(bit(item))];
+            words.resize(VDM::kStateItemWords[item]);
+            std::ranges::generate(words, [&] { return take(); });
+        }
+        if (items & VDM::kVertexProgram) {
+            requireListed(state_->vertexProgram());
+        }
+        if (items & VDM::kMeshPrograms) {
+            requireListed(step_.as<VDM::GeometryState>().objectProgram.address());
+            requireListed(step_.as<VDM::GeometryState>().meshProgram.address());
+        }
+        return Step::State;
+    }
+
+    Step decodeBarrier(uint32_t word) {
+        using VDM::BarrierWord;
+        if (word != VDM::kReturnWord) {
+            constexpr uint32_t kKnownBits = BarrierWord::kAliasedEncoderStages;
+            require((word & ~kKnownBits) == 0);
+            return Step::Barrier;
+        }
+        require(!returnPoints_.empty());
+        next_ = returnPoints_.back();
+        returnPoints_.pop_back();
+        return Step::Return;
+    }
+
+    Step followLink(uint32_t word) {
+        step_.target = takeRestOf<VDM::Link>().target();
+        const bool isCall = word == VDM::Link::call(step_.target).header;
+        require(isCall || word == VDM::Link::to(step_.target).header);
+        if (isCall) {
+            returnPoints_.push_back(next_);
+        }
+        next_ = step_.target;
+        return isCall ? Step::Call : Step::Jump;
+    }
+
+    template <class Command>
+    void takeIndirectDraw() {
+        requireListed(takeRestOf<Command>().arguments.address());
+    }
+
+    template <class Command>
+    void takeIndexedDraw() {
+        const auto draw = takeRestOf<Command>();
+        require(state_->items.contains(VDM::kRestartIndex));
+        if (draw.indexBound != UINT32_MAX) {
+            requireListed(GpuAddress{draw.indicesHigh} << 40 | GpuAddress{VDM::kAddressByte4.get(draw.header)} << 32 |
+                          draw.indicesLow);
+        }
+    }
+
+    void decodeDraw(uint32_t word) {
+        using VDM::DrawWord;
+        constexpr uint32_t kIndexed = DrawWord::kHasIndices(1) | DrawWord::kHasIndexBound(1);
+        switch (word & ~lowBits(DrawWord::kHasIndexBound.shift)) {
+            case DrawWord::kDirectForm: takeRestOf<VDM::Draw>(); break;
+            case DrawWord::kIndirectForm: takeIndirectDraw<VDM::IndirectDraw>(); break;
+            case DrawWord::kDirectForm | kIndexed: takeIndexedDraw<VDM::IndexedDraw>(); break;
+            case DrawWord::kIndirectForm | kIndexed:
+                takeIndexedDraw<VDM::IndexedIndirectDraw>();
+                takeIndirectDraw<VDM::IndexedIndirectDraw>();
+                break;
+            case VDM::MeshDraw::kForm: takeRestOf<VDM::MeshDraw>(); break;
+            case VDM::IndirectMeshDraw::kForm: takeIndirectDraw<VDM::IndirectMeshDraw>(); break;
+            default: require(false);
+        }
+    }
+
+    void decodePatchDraw(uint32_t word) {
+        const uint32_t form = VDM::kAddressByte4.with(word, 0);
+        if (form == VDM::PatchDraw::kForm) {
+            takeRestOf<VDM::PatchDraw>();
+        } else {
+            require(form == VDM::IndirectPatchDraw::kForm);
+            takeIndirectDraw<VDM::IndirectPatchDraw>();
+        }
+    }
+
+    const KernelCommand& command_;
+    GpuAddress next_;
+    RenderStep step_;
+    std::vector<GpuAddress> returnPoints_;
+    std::shared_ptr<RenderStreamState> state_ = std::make_shared<RenderStreamState>();
+};
+
+void printStateRecord(const WordPrinter& printer, const Words& words) {
+    switch (stateRecordKey(words[0])) {
+        case VertexOutputRecord::kHeader:
+            return printer.line("vertex outputs", {{"outputs", words[1]}, {"sizes", words[4]}});
+        case ISPMainRecord::kHeader:
+            return printer.line("depth and stencil", {{"control", words[1]}, {"front", words[2]}, {"back", words[4]}});
+        case ISPFragmentRecord::kHeader:
+            return printer.line("fragment control", {{"control", words[1]}, {"face", words[2]}, {"mask", words[4]}});
+        case FragmentStateWords::kHeader:
+            return printer.line("fragment program",
+                                {{"state load", fromWords<FragmentStateWords>(words).program.address()}});
+        case RenderStreamState::kRasterToken:
+            return printer.line("viewports", {{"count", words.size() / 8}, {"columns", words[1]}, {"rows", words[2]}});
+        case PipelineRasterRecord::kHeader: return printer.line("pipeline raster", {{"control", words[2]}});
+        case WindingRecord::kHeader: return printer.line("winding", {{"control", words[1]}});
+        case TableIndexRecord::kHeader: {
+            const auto indices = fromWords<TableIndexRecord>(words);
+            return printer.line("table indices", {{"scissor", indices.scissor}, {"depth bias", indices.depthBias}});
+        }
+        case VaryingStateRecord{}.header: return printer.line("varyings", {{"first", words[1]}, {"second", words[2]}});
+        default: return printer.line("state record", {{"header", words[0]}, {"words", words.size()}});
+    }
+}
+
+void printStateCommand(const WordPrinter& printer, const RenderStep& step) {
+    const uint32_t header = step.words[0];
+    if (header == VertexShaderWords::kHeader) {
+        printer.line("vertex program", {{"state load", step.as<VertexShaderWords>().program.address()}});
+    } else if (header & VDM::kMeshPrograms) {
+        const auto state = step.as<VDM::GeometryState>();
+        printer.line("mesh programs",
+                     {{"object", state.objectProgram.address()}, {"mesh", state.meshProgram.address()}});
+    } else if (header & VDM::kTessellationControl) {
+        printer.line("tessellation", {{"control", step.words[1]}, {"scale", step.words[2]}});
+    } else {
+        printer.line(header & VDM::kRestartIndex ? "restart index" : "state", {{"value", step.words[1]}});
+    }
+}
+
+void printDrawCommand(const WordPrinter& printer, const Words& words) {
+    using VDM::DrawWord;
+    const WordPrinter::Field primitive{"primitive", DrawWord::kPrimitive.get(words[0])};
+    if (VDM::kBlock.get<VDM::Block>(words[0]) == VDM::Block::PatchDraw) {
+        printer.line("draw patches", {{"header", words[0]}});
+    } else if (DrawWord::kMesh.get(words[0])) {
+        printer.line("draw mesh", {primitive});
+    } else if (DrawWord::kIndirect.get(words[0])) {
+        printer.line(DrawWord::kHasIndices.get(words[0]) ? "draw indexed indirect" : "draw indirect", {primitive});
+    } else if (DrawWord::kHasIndices.get(words[0])) {
+        printer.line("draw indexed", {primitive, {"indices", words[2]}, {"instances", words[3]}, {"base", words[4]}});
+    } else {
+        printer.line("draw", {primitive, {"vertices", words[1]}, {"instances", words[2]}, {"start", words[3]}});
+    }
+}
+
+}  // namespace
+
+const Words& RenderStreamState::recordWords(uint32_t header) const {
+    const auto found = records.find(header);
+    if (found == records.end()) {
+        failDecoding("no state record 0x%08x is in force", header);
+    }
+    return found->second;
+}
+
+GpuAddress RenderStreamState::vertexProgram() const {
+    const Words& words = items.at(VDM::kVertexProgram);
+    return StageProgramWords{words[1], words[2]}.address();
+}
+
+RenderSteps walkRenderStream(const KernelCommand& command, GpuAddress start) {
+    return RenderStreamWalker(command, start).walk();
+}
+
+RenderSteps walkRenderStream(const KernelCommand& command) {
+    return walkRenderStream(command, command.record<GpuAddress>());
+}
+
+RenderSteps stepsOfKind(const RenderSteps& steps, RenderStep::Kind kind) {
+    RenderSteps found;
+    std::ranges::copy_if(steps, std::back_inserter(found), [&](const RenderStep& step) { return step.kind == kind; });
+    return found;
+}
+
+void printRenderStream(const WordPrinter& printer, const KernelCommand& command) {
+    for (const RenderStep& step : walkRenderStream(command)) {
+        switch (step.kind) {
+            using enum RenderStep::Kind;
+            case StatePointer: printStateRecord(printer, step.record); break;
+            case State: printStateCommand(printer, step); break;
+            case Draw: printDrawCommand(printer, step.words); break;
+            case Barrier: printer.line("barrier", {{"word", step.words[0]}}); break;
+            case Jump: printer.line("jump", {{"target", step.target}}); break;
+            case Call: printer.line("call", {{"target", step.target}}); break;
+            case Return: printer.line("return"); break;
+            case End: printer.line("end of stream"); break;
+        }
+    }
+}
+
+}  // namespace nyxel::test
