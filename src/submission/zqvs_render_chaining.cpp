@@ -1,24 +1,39 @@
 #include "submission/zqvs_render_chaining.h"
 
 #include "hardware/zqvs_kernel_command.h"
+#include "hardware/zqvs_render_command.h"
 
 namespace ZQV {
 namespace {
 
+/// A cleared attachment cannot be carried over, and one that is stored or resolved must stay so.
+bool canFollow(const ZQVRenderCommandRec& previousPass, const ZQVRenderCommandRec& nextPass) {
+    using Word = AttachmentActionsWord;
+    const uint64_t previous = previousPass.render.common.attachmentActions;
+    const uint64_t next = nextPass.render.common.attachmentActions;
+    const auto attachmentsOf = [](uint64_t word) {
+        return Word::kStored.get(word) | Word::kDiscarded.get(word) | Word::kResolved.get(word);
+    };
+    const AttachmentMask conflicts =
+        Word::kStored.get(previous & ~next) | Word::kResolved.get(previous & ~next) | Word::kCleared.get(next);
+    return previousPass.tiling.attachmentSignature == nextPass.tiling.attachmentSignature &&
+           attachmentsOf(previous) == attachmentsOf(next) &&
+           (conflicts & attachmentsOf(next) & kColorAttachmentMask) == 0;
+}
+
 class Chain {
 public:
-    void add(RenderChainingFields& pass) {
-        pass.continuesPrevious = pass.continuedByNext = 0;
-        if (pass.mayChain && last_ && pass.attachmentSignature == last_->attachmentSignature &&
-            ChainAttachmentWord::canFollow(last_->attachmentWord, pass.attachmentWord)) {
-            last_->continuedByNext = pass.continuesPrevious = 1;
+    void add(ZQVRenderCommandRec& pass) {
+        pass.tiling.continuesPrevious = pass.tiling.continuedByNext = 0;
+        if (pass.tiling.mayChain && last_ && canFollow(*last_, pass)) {
+            last_->tiling.continuedByNext = pass.tiling.continuesPrevious = 1;
         }
-        last_ = pass.mayChain ? &pass : nullptr;
+        last_ = pass.tiling.mayChain ? &pass : nullptr;
     }
     void end() { last_ = nullptr; }
 
 private:
-    RenderChainingFields* last_ = nullptr;
+    ZQVRenderCommandRec* last_ = nullptr;
 };
 
 bool endsChain(KernelCommandType type) {
@@ -32,14 +47,6 @@ bool endsChain(SegmentKind kind) {
 
 }  // namespace
 
-bool ChainAttachmentWord::canFollow(uint64_t previous, uint64_t next) {
-    constexpr uint32_t kColorAttachments = 0xFF;
-    const auto attachmentsOf = [](uint64_t word) { return kRead.get(word) | kPresent.get(word) | kWritten.get(word); };
-    const uint32_t conflicts =
-        (kRead.get(previous) & ~kRead.get(next)) | (kWritten.get(previous) & ~kWritten.get(next)) | kCleared.get(next);
-    return attachmentsOf(previous) == attachmentsOf(next) && (conflicts & attachmentsOf(next) & kColorAttachments) == 0;
-}
-
 void gtpContinuePreParse(std::span<uint8_t> kernelCommands) {
     Chain chain;
     for (size_t offset = 0; offset < kernelCommands.size();) {
@@ -47,7 +54,7 @@ void gtpContinuePreParse(std::span<uint8_t> kernelCommands) {
         if (header.type == KernelCommandType::Segment) {
             ZQVStreamHardwareCommandRec& command = reinterpret_cast<SegmentHead*>(&kernelCommands[offset])->command;
             if (command.kind == SegmentKind::Render) {
-                chain.add(*command.record<RenderChainingFields>());
+                chain.add(*command.record<ZQVRenderCommandRec>());
             } else if (endsChain(command.kind)) {
                 chain.end();
             }

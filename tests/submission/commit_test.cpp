@@ -1,8 +1,8 @@
+#include "hardware/zqvs_render_command.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
 #include "submission/zqva_submission_objects.h"
 #include "submission/zqvs_encoder_status.h"
-#include "submission/zqvs_render_chaining.h"
 #include "tests/submission/submission_fixture.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
@@ -139,10 +139,10 @@ TEST_F(CommitTest, MisuseAndAChangedPriorityAreReported) {
 }
 
 TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
-    using Word = ChainAttachmentWord;
+    using Word = AttachmentActionsWord;
     struct Pass {
         SegmentKind kind = SegmentKind::Render;
-        uint64_t attachments = Word::kRead(1) | Word::kWritten(3);
+        uint64_t attachments = Word::kStored(1) | Word::kResolved(3);
         uint8_t signature = 0;
         bool mayChain = true;
     };
@@ -153,19 +153,20 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         {{plain, {SegmentKind::MachineLearning}, plain}, "01 10 "},
         {{plain, {.mayChain = false}, plain}, "00 00 00 "},
         {{plain, {.signature = 1}, {.signature = 1}}, "00 01 10 "},
-        {{plain, {.attachments = Word::kRead(3) | Word::kWritten(3)}, plain}, "01 10 00 "},
-        {{plain, {.attachments = plain.attachments | Word::kPresent(4)}}, "00 00 "},
+        {{plain, {.attachments = Word::kStored(3) | Word::kResolved(3)}, plain}, "01 10 00 "},
+        {{plain, {.attachments = plain.attachments | Word::kDiscarded(4)}}, "00 00 "},
         {{plain, {.attachments = plain.attachments | Word::kCleared(2)}}, "00 00 "},
-        {{{.attachments = Word::kWritten(256)}, {.attachments = Word::kPresent(256) | Word::kCleared(256)}}, "01 10 "},
+        {{{.attachments = Word::kResolved(256)}, {.attachments = Word::kDiscarded(256) | Word::kCleared(256)}},
+         "01 10 "},
     };
     for (const auto& [passes, expected] : cases) {
         const auto segments = submit([&](ClassicEncoder& encoder, ContextCommon& context) {
             for (const Pass& pass : passes) {
-                auto& record = context.newCommand<RenderChainingFields>(pass.kind);
-                record.mayChain = pass.mayChain;
-                record.continuesPrevious = record.continuedByNext = 7;
-                record.attachmentSignature.back() = pass.signature;
-                record.attachmentWord = pass.attachments;
+                auto& record = context.newCommand<ZQVRenderCommandRec>(pass.kind);
+                record.tiling.mayChain = pass.mayChain;
+                record.tiling.continuesPrevious = record.tiling.continuedByNext = 7;
+                record.tiling.attachmentSignature.back() = pass.signature;
+                record.render.common.attachmentActions = pass.attachments;
                 encoder.end();
             }
         });

@@ -1,0 +1,119 @@
+// What a render pass draws into, and what happens to each attachment when the pass begins and when it ends.
+#pragma once
+
+#include <nyxel/buffer.h>
+#include <nyxel/counters.h>
+#include <nyxel/rasterization_rate_map.h>
+#include <nyxel/texture.h>
+
+#include <array>
+#include <span>
+
+namespace nyxel {
+
+inline constexpr size_t kNYQMaxColorAttachments = 8;
+inline constexpr size_t kNYQMaxSamplePositions = 8;
+
+enum class NYQLoadAction : uint64_t { DontCare, Load, Clear };
+
+enum class NYQStoreAction : uint64_t {
+    DontCare,
+    Store,
+    MultisampleResolve,
+    StoreAndMultisampleResolve,
+    Unknown,                 ///< The encoder is told before it ends.
+    CustomSampleDepthStore,  ///< For depth only.
+};
+
+enum class NYQMultisampleDepthResolveFilter : uint32_t { Sample0, Min, Max };
+enum class NYQMultisampleStencilResolveFilter : uint32_t { Sample0, DepthResolvedSample };
+enum class NYQVisibilityResultType : uint32_t { Reset, Accumulate };
+
+struct NYQClearColor {
+    double red = 0;
+    double green = 0;
+    double blue = 0;
+    double alpha = 1;
+
+    bool operator==(const NYQClearColor&) const = default;
+};
+
+/// Writes one pixel of this colour and returns its size in bytes; 0 for a format that has no such pixel.
+size_t NYQPackColor(NYQPixelFormat format, const NYQClearColor& color, std::span<uint8_t, 16> bytes);
+
+/// Inside a pixel, from its top left corner.
+struct NYQSamplePosition {
+    float x = 0;
+    float y = 0;
+};
+
+/// An attachment without a texture is absent.
+struct NYQRenderPassAttachmentDescriptor {
+    Ref<NYQTexture> texture{};
+    uint64_t level = 0;
+    uint64_t slice = 0;
+    uint64_t depthPlane = 0;
+    NYQLoadAction loadAction = NYQLoadAction::DontCare;
+    NYQStoreAction storeAction = NYQStoreAction::DontCare;
+    Ref<NYQTexture> resolveTexture{};
+    uint64_t resolveLevel = 0;
+    uint64_t resolveSlice = 0;
+    uint64_t resolveDepthPlane = 0;
+};
+
+struct NYQRenderPassColorAttachmentDescriptor : NYQRenderPassAttachmentDescriptor {
+    NYQClearColor clearColor{};
+    bool yInvert = false;  ///< For tools and the framework: the first row is the bottom one.
+};
+
+struct NYQRenderPassDepthAttachmentDescriptor : NYQRenderPassAttachmentDescriptor {
+    double clearDepth = 1;
+    NYQMultisampleDepthResolveFilter depthResolveFilter = NYQMultisampleDepthResolveFilter::Sample0;
+};
+
+struct NYQRenderPassStencilAttachmentDescriptor : NYQRenderPassAttachmentDescriptor {
+    uint32_t clearStencil = 0;
+    NYQMultisampleStencilResolveFilter stencilResolveFilter = NYQMultisampleStencilResolveFilter::Sample0;
+};
+
+struct NYQRenderPassDescriptor {
+    std::array<NYQRenderPassColorAttachmentDescriptor, kNYQMaxColorAttachments> colorAttachments{};
+    NYQRenderPassDepthAttachmentDescriptor depthAttachment{};
+    NYQRenderPassStencilAttachmentDescriptor stencilAttachment{};
+
+    Ref<NYQBuffer> visibilityResultBuffer{};
+    NYQVisibilityResultType visibilityResultType = NYQVisibilityResultType::Reset;
+    Ref<NYQRasterizationRateMap> rasterizationRateMap{};
+    NYQRenderPassSampleBufferAttachments sampleBufferAttachments{};  ///< The classic interface only.
+
+    uint64_t renderTargetWidth = 0;  ///< 0: that of the smallest attachment.
+    uint64_t renderTargetHeight = 0;
+    uint32_t renderTargetArrayLength = 0;
+    uint32_t defaultRasterSampleCount = 0;  ///< For a pass without attachments.
+    bool supportColorAttachmentMapping = false;
+
+    uint64_t tileWidth = 0;  ///< Unless both are given, the driver chooses.
+    uint64_t tileHeight = 0;
+    uint64_t imageblockSampleLength = 0;
+    uint64_t threadgroupMemoryLength = 0;
+
+    std::array<NYQSamplePosition, kNYQMaxSamplePositions> samplePositions{};
+    uint64_t samplePositionCount = 0;  ///< 0: the default positions.
+
+    // For tools and the framework.
+
+    uint32_t defaultColorSampleCount = 0;
+    bool skipsUntouchedTiles = false;  ///< A tile that no draw touches need not be cleared.
+    bool ditherEnabled = false;
+    /// For layers that build older interfaces on this one: the hardware's own sample order, and actions as given.
+    bool compatibilityMode = false;
+
+    /// The size of the pass. False, with 0 by 0, when it has no size, or no sample count that the device supports.
+    bool validate(NYQDevice& device, uint64_t& width, uint64_t& height) const;
+};
+
+using NYQ4RenderPassDescriptor = NYQRenderPassDescriptor;
+/// The driver reads the descriptor itself.
+using NYQRenderPassDescriptorPrivate = NYQRenderPassDescriptor;
+
+}  // namespace nyxel

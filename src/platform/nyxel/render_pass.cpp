@@ -1,0 +1,40 @@
+#include <nyxel/device.h>
+#include <nyxel/render_pass.h>
+
+#include <algorithm>
+
+namespace nyxel {
+
+bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint64_t& height) const {
+    constexpr uint64_t kUnlimited = UINT64_MAX;
+    uint64_t smallestWidth = renderTargetWidth ? renderTargetWidth : kUnlimited;
+    uint64_t smallestHeight = renderTargetHeight ? renderTargetHeight : kUnlimited;
+    uint64_t sampleCount = 0;
+    bool countsAreSupported = true;
+    const auto include = [&](const NYQRenderPassAttachmentDescriptor& attachment) {
+        if (const NYQTexture* texture = attachment.texture.get()) {
+            const uint64_t level = std::min<uint64_t>(attachment.level, 63);
+            smallestWidth = std::min(smallestWidth, std::max<uint64_t>(texture->width() >> level, 1));
+            smallestHeight = std::min(smallestHeight, std::max<uint64_t>(texture->height() >> level, 1));
+            sampleCount = texture->sampleCount();
+            countsAreSupported &= device.supportsSampleCount(sampleCount);
+        }
+    };
+    std::ranges::for_each(colorAttachments, include);
+    include(depthAttachment);
+    include(stencilAttachment);
+    for (const uint64_t fallback : {defaultRasterSampleCount, defaultColorSampleCount}) {
+        if (fallback != 0) {
+            sampleCount = fallback;
+            countsAreSupported &= device.supportsSampleCount(fallback);
+        }
+    }
+
+    const bool isValid =
+        sampleCount != 0 && countsAreSupported && smallestWidth != kUnlimited && smallestHeight != kUnlimited;
+    width = isValid ? smallestWidth : 0;
+    height = isValid ? smallestHeight : 0;
+    return isValid;
+}
+
+}  // namespace nyxel

@@ -1,0 +1,71 @@
+// Where each render target lies in a pixel's tile storage. A pipeline and a pass with the same formats arrive at the
+// same layout, which is what lets a program compiled for the one run in the other.
+#pragma once
+
+#include "hardware/zqvs_draw_buffer_state.h"
+
+#include <span>
+
+namespace ZQV {
+
+enum class RenderTargetMode : uint32_t {
+    Identity,
+    Indexed,    ///< Draw buffers name their render targets through a map.
+    LateBound,  ///< The map is known only when a draw is encoded.
+    Unspecialized,
+};
+
+enum class _ZQKStatelessPSOOverride : uint32_t { None, Stateless, StatelessWithBlending };
+enum class _LateBoundRenderTargetOverride : uint32_t { None, LateBound };
+
+using RenderTargetIndexMap = std::array<uint8_t, kMaxDrawBuffers>;
+inline constexpr RenderTargetIndexMap kIdentityRenderTargetMap{0, 1, 2, 3, 4, 5, 6, 7};
+
+/// What a render pipeline says about its targets.
+struct PipelineRenderTargets {
+    /// A target that is present, with a format that specialisation will give.
+    static constexpr NYQPixelFormat kUnspecializedFormat{263};
+
+    std::array<NYQPixelFormat, kMaxDrawBuffers> formats{};
+    RenderTargetMode mode = RenderTargetMode::Identity;
+    /// These two count in the indexed mode only.
+    std::array<NYQPixelFormat, kMaxDrawBuffers> indexedFormats{};
+    RenderTargetIndexMap indexMap = kIdentityRenderTargetMap;
+    uint8_t rasterSampleCount = 1;
+    uint8_t storageSampleCount = 1;
+};
+
+struct FramebufferCompilerConfig {
+    static constexpr uint32_t kMaxBytesPerPixel = 256;
+    static constexpr uint8_t kNoRenderTarget = 255;
+
+    void initialize(const PipelineRenderTargets& pipeline, _ZQKStatelessPSOOverride stateless = {},
+                    _LateBoundRenderTargetOverride lateBound = {});
+    void setRenderTarget(uint32_t index, const TextureFormat& format) {
+        renderTargetMask |= static_cast<uint16_t>(bit(index));
+        knownFormatMask |= static_cast<uint8_t>(bit(index));
+        colorFormats[index] = &format;
+    }
+
+    /// Lays the targets out. A nonzero `imageblockSampleLength` sets the size of a pixel.
+    void buildDrawBufferState(uint32_t imageblockSampleLength = 0);
+
+    uint16_t renderTargetMask = 0;
+    uint8_t knownFormatMask = 0xFF;
+    std::array<const TextureFormat*, kMaxDrawBuffers> colorFormats{};
+    RenderTargetIndexMap renderTargetIndexMap = kIdentityRenderTargetMap;
+    RenderTargetMode mode = RenderTargetMode::Identity;
+    bool modeFlag = false;  ///< Targets can be mapped late, so programs must be told when the layout overflows.
+    uint8_t rasterSampleCount = 1;
+    uint8_t storageSampleCount = 1;
+    uint32_t renderTargetArrayLength = 1;
+
+    // The results of buildDrawBufferState().
+    _ZQKDrawBufferState drawBufferState;
+    uint32_t convertedFormatMask = 0;  ///< Packed integer targets that are held as 16-bit channels.
+    uint32_t bytesPerPixel = 0;
+    uint32_t spillBytesPerPixel = 0;
+};
+using FramebufferCompilerConfigGen3 = FramebufferCompilerConfig;
+
+}  // namespace ZQV

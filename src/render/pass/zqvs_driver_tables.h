@@ -1,0 +1,207 @@
+// The tables in which a render pass keeps the driver's own arguments for each kind of program. Only the CPU reads them,
+// but a program's gather entries name their words by number, so the offsets are fixed.
+#pragma once
+
+#include "hardware/zqvs_driver_key_records.h"
+#include "hardware/zqvs_texture_words.h"
+#include "programs/state_load/zqvs_program_row.h"
+
+namespace ZQV {
+
+inline constexpr uint32_t kRenderBufferIndexCount = 70;
+
+/// The driver's buffers of a stage, which follow the application's.
+struct DriverBufferTable {
+    static constexpr uint32_t kCount = kRenderBufferIndexCount - kUserBufferSlots;
+
+    GpuAddress& gpu(uint32_t bufferIndex) { return gpuAddresses[bufferIndex - kUserBufferSlots]; }
+    GpuAddress gpu(uint32_t bufferIndex) const { return gpuAddresses[bufferIndex - kUserBufferSlots]; }
+    const void*& cpu(uint32_t bufferIndex) { return cpuAddresses[bufferIndex - kUserBufferSlots]; }
+
+    std::array<GpuAddress, kCount> gpuAddresses{};
+    std::array<const void*, kCount> cpuAddresses{};
+};
+
+/// Where programs keep the render targets that do not fit into a tile.
+struct RenderTargetSpillArguments {
+    GpuAddress address = 0;
+    uint32_t bytesPerTile = 0;
+    uint32_t tilesInFlight = 0;
+    uint32_t bytesPerPixel = 0;
+    uint32_t reserved = 0;
+};
+
+/// Set in each offset of a threadgroup buffer.
+inline constexpr uint32_t kThreadgroupOffsetFlag = 0x80000000;
+using ThreadgroupWords = std::array<uint32_t, kMaxThreadgroupBuffers>;
+
+/// How the tables of the vertex, object and mesh stages begin.
+struct GeometryTableHead {
+    uint64_t drawWord = 0;
+    uint64_t noBuffer = UINT64_MAX;
+    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    std::array<GpuAddress, 2> drawAddresses{};
+    DriverBufferTable buffers;
+};
+
+/// How those of the fragment and tile stages begin.
+struct FragmentTableHead {
+    uint64_t drawWord = 0;
+    uint64_t noBuffer = UINT64_MAX;
+    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    RenderTargetSpillArguments spill;
+    DriverBufferTable buffers;
+};
+
+struct VertexDriverArgumentTable {
+    GeometryTableHead head;
+    uint32_t reserved166[2]{};
+    uint32_t patchBaseInstance = 0;
+    uint32_t reserved169 = 0;
+    uint32_t hasPatchIndexBuffer = 0;
+    uint32_t patchesPerInstance = 0;
+    uint32_t reserved172[7]{};
+    uint32_t controlPointsPerPatch = 0;
+    uint32_t reserved180[3]{};
+    float tessellationFactorScale = 1;
+    uint32_t amplificationCount = 1;
+    uint32_t amplificationMode = 1;
+    uint32_t isLayered = 0;
+};
+static_assert(offsetof(VertexDriverArgumentTable, patchBaseInstance) == 672);
+static_assert(offsetof(VertexDriverArgumentTable, controlPointsPerPatch) == 716);
+static_assert(sizeof(VertexDriverArgumentTable) == kVertexDriverTableBytes);
+
+struct ObjectDriverArgumentTable {
+    GeometryTableHead head;
+    ThreadgroupWords threadgroupOffsets{};
+    ThreadgroupWords threadgroupLengths{};
+    uint32_t threadgroupBytes = 0;
+    uint32_t amplificationCount = 1;
+};
+static_assert(sizeof(ObjectDriverArgumentTable) == kObjectDriverTableBytes);
+
+struct MeshDriverArgumentTable {
+    GeometryTableHead head;
+    uint32_t threadgroupOffset = 0;
+    uint32_t amplificationCount = 1;
+    uint32_t isLayered = 0;
+};
+static_assert(sizeof(MeshDriverArgumentTable) == kMeshDriverTableBytes);
+
+struct FragmentDriverArgumentTable {
+    FragmentTableHead head;
+    std::array<float, 16> samplePositions{};
+    ThreadgroupWords threadgroupOffsets{};
+    std::array<float, 4> blendColor{};
+    std::array<uint16_t, 4> blendColorHalf{};
+    float alphaTestReference = 0;
+    float sampleCoverage = 1;
+    uint32_t sampleMask = UINT32_MAX;
+    std::array<uint32_t, 256> reserved228{};
+    uint32_t imageBlockBytes = 0;
+    uint32_t tileMemoryBytes = 0;
+};
+static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168);
+static_assert(offsetof(FragmentDriverArgumentTable, sampleMask) == 4 * 227);
+static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
+
+/// A tile program that asks for it also finds a copy of this behind one of the driver's buffers.
+struct TileDispatchParameters {
+    std::array<uint32_t, 4> dispatchWords{};
+    uint32_t threadsPerTileWidth = 0;
+    uint32_t threadsPerTileHeight = 0;
+};
+
+struct TileDriverArgumentTable {
+    FragmentTableHead head;
+    ThreadgroupWords threadgroupOffsets{};
+    std::array<uint32_t, 256> reserved203{};
+    uint32_t imageBlockBytes = 0;
+    TileDispatchParameters dispatch;
+    std::array<GpuAddress, 3> toolsDispatchBuffers{};
+};
+static_assert(offsetof(TileDriverArgumentTable, dispatch) == 4 * 460);
+static_assert(offsetof(TileDriverArgumentTable, toolsDispatchBuffers) == kTileDriverTableBytes);
+
+/// From a pixel of the pass to a texel of an attachment: two rows of (x, y, 1) factors.
+using AttachmentTransform = std::array<float, 6>;
+
+struct BackgroundObjectArgumentTable {
+    std::array<TextureWords, 24> textures{};  ///< By colour attachment.
+    std::array<uint64_t, 3> samplers{};
+    std::array<GpuAddress, 2> blockAddresses{};  ///< Set by assembly.
+};
+static_assert(sizeof(BackgroundObjectArgumentTable) == kBackgroundObjectTables.programTableBytes);
+
+struct BackgroundObjectDriverArgumentTable {
+    GpuAddress privateData = 0;
+    std::array<std::array<uint32_t, 4>, kMaxDrawBuffers> clearValues{};
+    std::array<AttachmentTransform, kMaxDrawBuffers> transforms{};
+    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    RenderTargetSpillArguments spill;
+    // What a special program has compiled in, for the generic one.
+    _ZQKDrawBufferState drawBuffers;
+    _ZQKBackgroundObjectState actions;
+    std::array<uint32_t, kMaxDrawBuffers> layers{};
+};
+static_assert(offsetof(BackgroundObjectDriverArgumentTable, driverConstants) == 8 * 41);
+static_assert(offsetof(BackgroundObjectDriverArgumentTable, drawBuffers) == 8 * 45);
+static_assert(sizeof(BackgroundObjectDriverArgumentTable) == kBackgroundObjectTables.driverTableBytes);
+
+/// Bit n of a store mask stands for slot n.
+struct EndOfTileDriverArgumentTable {
+    /// The colour attachments, then their resolve targets.
+    template <class T>
+    using PerSlot = std::array<T, 2 * kMaxDrawBuffers>;
+
+    uint64_t noBuffer = UINT64_MAX;
+    GpuAddress driverConstants = 0;  ///< Set by assembly.
+    uint64_t marker = 0xDEADBEEFBAADC0DE;
+    // These two and `levelsAndSlices` let a program find the pages of a sparse texture.
+    PerSlot<uint64_t> patchRecords{};
+    PerSlot<GpuAddress> baseAddresses{};
+    PerSlot<uint64_t> reserved70{};
+    RenderTargetSpillArguments spill;
+    std::array<GpuAddress, 3> blockAddresses{};  ///< Set by assembly.
+    PerSlot<uint32_t> pixelOffsets{};
+    PerSlot<uint32_t> layers{};
+    PerSlot<uint32_t> reserved146[3]{};
+    PerSlot<uint32_t> levelsAndSlices{};
+    PerSlot<uint32_t> reserved210[2]{};
+    PerSlot<uint32_t> slabIndices{};
+    _ZQKEndOfTileState storeState;  ///< What a special program has compiled in, for the generic one.
+    uint32_t hardwareStoreMask = 0;
+    uint32_t softwareStoreMask = 0;
+    uint32_t reserved280[130]{};
+    PerSlot<TextureWords> backEndStates{};
+    PerSlot<AttachmentTransform> transforms{};
+};
+static_assert(offsetof(EndOfTileDriverArgumentTable, blockAddresses) == 8 * 54);
+static_assert(offsetof(EndOfTileDriverArgumentTable, storeState) == 4 * 258);
+static_assert(offsetof(EndOfTileDriverArgumentTable, backEndStates) == 4 * 410);
+static_assert(sizeof(EndOfTileDriverArgumentTable) == kEndOfTileTables.driverTableBytes);
+
+/// The tiles that a tile dispatch covers, for each of its one or two regions.
+struct TileRegionBlock {
+    static constexpr size_t kMaxRegions = 2;
+
+    std::array<float, kMaxRegions> xExtent{};
+    std::array<float, kMaxRegions> yExtent{};
+    std::array<uint32_t, kMaxRegions> tilesX{};
+    std::array<uint32_t, kMaxRegions> tilesY{};
+    std::array<uint32_t, kMaxRegions> firstTileX{};
+    std::array<uint32_t, kMaxRegions> firstTileY{};
+};
+
+struct TileDispatchVertexDriverTable {
+    float tileWidth = 0;
+    float tileHeight = 0;
+    TileRegionBlock regions;  ///< For an indirect dispatch, it starts with the address of the real block.
+    uint32_t layer = 0;
+    uint32_t reserved15 = 0;
+    GpuAddress driverConstants = 0;  ///< Set by assembly.
+};
+static_assert(sizeof(TileDispatchVertexDriverTable) == kTileDispatchVertexTables.driverTableBytes);
+
+}  // namespace ZQV

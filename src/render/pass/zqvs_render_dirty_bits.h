@@ -1,0 +1,77 @@
+// What a render encoder has changed since the last draw. Setters mark; the draw emits what is marked, and clears it.
+#pragma once
+
+#include "hardware/zqvs_argument_mask.h"
+
+namespace ZQV {
+
+/// The tile stage comes last, as it has no dirty bits: each of its dispatches binds everything.
+enum class RenderStage : uint8_t { Vertex, Object, Mesh, Fragment, Tile };
+inline constexpr size_t kDrawStageCount = 4;
+
+constexpr StageDirtyBits dirtyBitsOf(RenderStage stage) {
+    constexpr StageDirtyBits kBits[] = {kVertexDirtyBits, kObjectDirtyBits, kMeshDirtyBits, kFragmentDirtyBits};
+    return kBits[toUnderlying(stage)];
+}
+
+/// The bits of `renderStateBits` outside the stages' groups, which StageDirtyBits names.
+struct RenderStateBit {
+    static constexpr uint64_t kVertexProgram = bit(0);
+    static constexpr uint64_t kFragmentProgram = bit(1);
+    static constexpr uint64_t kVertexOutput = bit(2);
+    static constexpr uint64_t kObjectProgram = bit(4);
+    static constexpr uint64_t kMeshProgram = bit(5);
+    static constexpr uint64_t kISPState = bit(44);
+    static constexpr uint64_t kScissor = bit(45);
+    static constexpr uint64_t kDepthBias = bit(46);
+    static constexpr uint64_t kRasterToken = bit(48);
+    static constexpr uint64_t kCullState = bit(49);
+    static constexpr uint64_t kTableIndices = bit(50);
+    static constexpr uint64_t kNewPass = bit(54);  ///< The scissor table holds none of the earlier entries.
+    static constexpr uint64_t kDepthRanges = bit(55);
+
+    /// Either asks for the stage's program to be emitted.
+    static constexpr uint64_t kEmitVertex = kVertexProgram | kVertexDirtyBits.reemitMask();
+    static constexpr uint64_t kEmitFragment = kFragmentProgram | kFragmentDirtyBits.reemitMask();
+    /// All fixed-function state, as a new encoder has it.
+    static constexpr uint64_t kInitial = 0x5F500000000004;
+    /// The same with the scissor: what a tile dispatch replaces.
+    static constexpr uint64_t kAfterTileDispatch = kInitial | kScissor;
+};
+
+struct RenderPassBit {
+    static constexpr uint32_t kPassType = 1 << 0;  ///< No draw that rasterises has settled the background's mask yet.
+    static constexpr uint32_t kVisibilityBuffer = 1 << 1;  ///< It has still to be listed.
+    static constexpr uint32_t kDefaultAmplification = 1 << 2;
+};
+
+struct StageDirtyState {
+    ArgumentSet arguments;  ///< Its `renderState` holds RenderStateValue bits.
+    ArgumentMask residencyBuffers;
+    ArgumentMask residencyTextures;
+
+    void markValue(RenderStateValue value) { arguments.renderState.set(toUnderlying(value)); }
+};
+
+struct RenderDirtyBits {
+    StageDirtyState& operator[](RenderStage stage) { return stages[toUnderlying(stage)]; }
+    const StageDirtyState& operator[](RenderStage stage) const { return stages[toUnderlying(stage)]; }
+
+    void markValue(RenderStage stage, RenderStateValue value) {
+        (*this)[stage].markValue(value);
+        renderStateBits |= dirtyBitsOf(stage).argumentsChanged();
+    }
+    /// The bits that ask for a program with these arguments to be emitted again.
+    uint64_t reemitBits(RenderStage stage, const ArgumentGroups& groups) const {
+        const StageDirtyBits bits = dirtyBitsOf(stage);
+        return renderStateBits & bits.argumentsChanged()
+                   ? bits.reemit(getDirtyArguments(groups, (*this)[stage].arguments))
+                   : 0;
+    }
+
+    std::array<StageDirtyState, kDrawStageCount> stages{};
+    uint64_t renderStateBits = RenderStateBit::kInitial;
+    uint32_t renderPassBits = RenderPassBit::kPassType | RenderPassBit::kDefaultAmplification;
+};
+
+}  // namespace ZQV
