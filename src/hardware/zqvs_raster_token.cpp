@@ -63,7 +63,7 @@ uint32_t* RasterToken::emit(uint32_t* out) const {
         out += bytes / sizeof *out;
     };
     append(&header, sizeof header);
-    append(clipWords.data(), viewportCount() * sizeof(TileClipWords));
+    append(clipWords.data(), viewportCount() * sizeof(uint64_t));
     append(&flags, sizeof flags);
     append(transforms.data(), viewportCount() * sizeof(ViewportTransform));
     return out;

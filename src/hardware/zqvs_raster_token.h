@@ -26,7 +26,7 @@ struct RasterToken {
 
     /// The emitted size with this many viewports.
     static constexpr size_t byteSizeFor(uint32_t count) {
-        return 2 * sizeof(uint32_t) + count * (sizeof(TileClipWords) + sizeof(ViewportTransform));
+        return 2 * sizeof(uint32_t) + count * (sizeof(uint64_t) + sizeof(ViewportTransform));
     }
     /// One viewport over a whole render target, as the driver's own draws use.
     static RasterToken wholeTarget(uint32_t width, uint32_t height);
@@ -39,7 +39,7 @@ struct RasterToken {
     uint32_t* emit(uint32_t* out) const;
 
     uint32_t header = kHeader;
-    std::array<TileClipWords, kMaxViewports> clipWords{};
+    std::array<uint64_t, kMaxViewports> clipWords{};  ///< TileClipWords.
     uint32_t flags = 0;
     std::array<ViewportTransform, kMaxViewports> transforms{};
 };

@@ -2,7 +2,7 @@
 // same layout, which is what lets a program compiled for the one run in the other.
 #pragma once
 
-#include "hardware/zqvs_draw_buffer_state.h"
+#include "hardware/zqvs_key_records.h"
 
 #include <span>
 
@@ -15,7 +15,6 @@ enum class RenderTargetMode : uint32_t {
     Unspecialized,
 };
 
-enum class _ZQKStatelessPSOOverride : uint32_t { None, Stateless, StatelessWithBlending };
 enum class _LateBoundRenderTargetOverride : uint32_t { None, LateBound };
 
 using RenderTargetIndexMap = std::array<uint8_t, kMaxDrawBuffers>;

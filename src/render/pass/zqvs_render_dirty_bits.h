@@ -2,15 +2,13 @@
 #pragma once
 
 #include "hardware/zqvs_argument_mask.h"
+#include "programs/zqvs_render_stage.h"
 
 namespace ZQV {
 
-/// The tile stage comes last, as it has no dirty bits: each of its dispatches binds everything.
-enum class RenderStage : uint8_t { Vertex, Object, Mesh, Fragment, Tile };
-inline constexpr size_t kDrawStageCount = 4;
-
+/// The tile stage has none: each of its dispatches binds everything.
 constexpr StageDirtyBits dirtyBitsOf(RenderStage stage) {
-    constexpr StageDirtyBits kBits[] = {kVertexDirtyBits, kObjectDirtyBits, kMeshDirtyBits, kFragmentDirtyBits};
+    constexpr StageDirtyBits kBits[] = {kVertexDirtyBits, kFragmentDirtyBits, {}, kObjectDirtyBits, kMeshDirtyBits};
     return kBits[toUnderlying(stage)];
 }
 
@@ -54,8 +52,8 @@ struct StageDirtyState {
 };
 
 struct RenderDirtyBits {
-    StageDirtyState& operator[](RenderStage stage) { return stages[toUnderlying(stage)]; }
-    const StageDirtyState& operator[](RenderStage stage) const { return stages[toUnderlying(stage)]; }
+    StageDirtyState& operator[](RenderStage stage) { return stages[stage]; }
+    const StageDirtyState& operator[](RenderStage stage) const { return stages[stage]; }
 
     void markValue(RenderStage stage, RenderStateValue value) {
         (*this)[stage].markValue(value);
@@ -69,7 +67,7 @@ struct RenderDirtyBits {
                    : 0;
     }
 
-    std::array<StageDirtyState, kDrawStageCount> stages{};
+    PerRenderStage<StageDirtyState> stages{};
     uint64_t renderStateBits = RenderStateBit::kInitial;
     uint32_t renderPassBits = RenderPassBit::kPassType | RenderPassBit::kDefaultAmplification;
 };

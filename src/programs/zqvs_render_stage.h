@@ -1,0 +1,42 @@
+// The five stages of render pipelines, and their three numberings: ours, the interface's bits, and function tables'.
+#pragma once
+
+#include "support/zqvs_bits.h"
+
+#include <nyxel/render_types.h>
+
+#include <array>
+#include <optional>
+
+namespace ZQV {
+
+enum class RenderStage : uint8_t { Vertex, Fragment, Tile, Object, Mesh };
+
+inline constexpr std::array kRenderStages{RenderStage::Vertex, RenderStage::Fragment, RenderStage::Tile,
+                                          RenderStage::Object, RenderStage::Mesh};
+
+template <class T>
+struct PerRenderStage : std::array<T, kRenderStages.size()> {
+    constexpr T& operator[](RenderStage stage) { return this->data()[toUnderlying(stage)]; }
+    constexpr const T& operator[](RenderStage stage) const { return this->data()[toUnderlying(stage)]; }
+};
+
+/// Nothing unless `bits` is the bit of one stage.
+constexpr std::optional<RenderStage> renderStageOf(NYQRenderStages bits) {
+    if (!std::has_single_bit(bits) || bits > NYQRenderStageMesh) {
+        return std::nullopt;
+    }
+    return static_cast<RenderStage>(std::countr_zero(bits));
+}
+
+/// How a function table names its stage. 0 is a compute pipeline's.
+constexpr uint32_t functionTableCode(RenderStage stage) {
+    return toUnderlying(stage) + 1u;
+}
+
+/// Whether the stage runs in the tiles, after rasterisation.
+constexpr bool isFragmentSide(RenderStage stage) {
+    return stage == RenderStage::Fragment || stage == RenderStage::Tile;
+}
+
+}  // namespace ZQV
