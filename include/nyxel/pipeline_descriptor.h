@@ -139,6 +139,8 @@ struct NYQTileRenderPipelineDescriptor : NYQSingleStagePipelineDescriptor {
 
 // "Unspecialized" leaves a value open until the pipeline is specialised.
 
+inline constexpr NYQPixelFormat NYQPixelFormatUnspecialized{263};
+
 enum class NYQBlendingState : uint8_t { Disabled, Enabled, Unspecialized };
 enum class NYQBlendOperation : uint8_t { Add, Subtract, ReverseSubtract, Min, Max, Unspecialized };
 enum class NYQBlendFactor : uint8_t {
@@ -185,6 +187,8 @@ struct NYQRenderPipelineColorAttachmentDescriptor {
     uint8_t writeMask = NYQColorWriteMask::kAll;
 };
 
+using NYQPipelineColorAttachments = std::array<NYQRenderPipelineColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments>;
+
 enum class NYQColorAttachmentMappingState : uint32_t { Identity, Inherited, Indexed, Unspecialized };
 
 /// The members that both kinds of descriptor for drawing have: the object, mesh and fragment stages and the targets.
@@ -211,7 +215,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t maxTotalThreadsPerMeshThreadgroup = 0;
     uint32_t maxVertexAmplificationCount = 1;
 
-    std::array<NYQRenderPipelineColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments> colorAttachments{};
+    NYQPipelineColorAttachments colorAttachments{};
     NYQColorAttachmentMappingState colorAttachmentMappingState = NYQColorAttachmentMappingState::Identity;
     NYQPixelFormat depthAttachmentPixelFormat{};
     NYQPixelFormat stencilAttachmentPixelFormat{};
@@ -232,6 +236,7 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     uint32_t alphaTestFunction = 0;  ///< The value of an NYQCompareFunction.
     bool isPointSmoothEnabled = false;
     uint32_t fragmentDepthCompareClampMask = 0;
+    uint64_t explicitVisibilityGroupID = UINT32_MAX;  ///< From this value up: none.
 
     NYQStageView objectStage() const {
         return {objectFunction,           objectBuffers,           objectLinkedFunctions,

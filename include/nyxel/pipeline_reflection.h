@@ -38,6 +38,12 @@ public:
     NYQData serializedStageInputDescriptor;
 };
 
+class NYQRenderPipelineReflection final : public NYQPipelineReflection {
+public:
+    NYQStageReflection vertex, fragment, tile, object, mesh;
+    NYQData serializedVertexDescriptor;
+};
+
 /// What a debugger needs to follow an instrumented function.
 class NYQDebugInstrumentationData final : public NYQObject {
 public:

@@ -140,12 +140,16 @@ struct ISPFragmentRecord {
         *this = {pipeline.header, pipeline.control, (pipeline.frontFace & ~kKept) | (frontFace & kKept),
                  (pipeline.backFace & ~kKept) | (backFace & kKept), pipeline.passMask};
     }
+
+    bool operator==(const ISPFragmentRecord&) const = default;
 };
 
 /// A pipeline's part of the primitive processor's control.
 struct PipelineRasterRecord {
     static constexpr uint32_t kHeader = 0x00410000;
     static constexpr BitField<7> kEnable{};
+    static constexpr BitField<12> PrimitiveIdPres{};
+    static constexpr BitField<13> MsFsBufferNeeded{};
     static constexpr BitField<17> kRasterizerDiscard{};
 
     uint32_t header = kHeader;

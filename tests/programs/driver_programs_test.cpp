@@ -167,7 +167,7 @@ TEST(DriverProgramLife, EachDeviceGetsItsOwnProgramsFromTheDriverShaderFile) {
         device->setupDeferred();
         const DeviceSlots& slots = Device::of(*device).slots;
         EXPECT_TRUE(slots.get<DeviceUSCStateLoader>().passthroughVertex->isFinal());
-        EXPECT_TRUE(slots.get<DriverRenderObjects>().rateMapPatchVertex->isFinal());
+        EXPECT_TRUE(slots.get<DriverRenderObjects>().rateMapPatchPipeline->vertex_variant()->isFinal());
         EXPECT_FALSE(slots.find<FragmentSyncLibrary>());
     }
     EXPECT_EQ(probe.requests().size(), 10u);

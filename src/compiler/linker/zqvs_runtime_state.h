@@ -30,6 +30,10 @@ namespace DynamicLoader {
 struct RuntimeState {
     static constexpr uint32_t kMaxThreadsPerThreadgroup = 1024;
 
+    // 0 without the table.
+    GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
+    GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
+
     std::shared_ptr<HeapBuffer> got;
     /// 64-bit slots: the data area's size in words, the constructors' addresses, and a 0.
     std::shared_ptr<HeapBuffer> global_constructors;

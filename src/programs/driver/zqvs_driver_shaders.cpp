@@ -27,7 +27,6 @@ std::unique_ptr<VertexProgramVariant> compileRateMapPatchVertex(Device& device) 
         ZQV_ASSERT(error == NYQCompilerErrorNoError);
         const VsStateConfig config(reply.programRoot(), reply.linkerRoot(), reply.archRoot());
         variant = std::make_unique<VertexProgramVariant>(device, reply, driverRemap(reply), config);
-        variant->finalize();
     };
     device.slots.get<Compiler>().compileProgram(BareProgramKey(Token::RateMapPatchVertex), {}, handler, false);
     return variant;
@@ -72,7 +71,7 @@ void compileDriverShaders(Device& device) {
     objects.clearVisibilityVertex =
         compileBareProgram<ClearVisibilityVertexProgramVariant>(device, Token::ClearVisibilityVertex);
     createTGOptimizationDriverShaderAndBufferIfNeeded(device);
-    objects.rateMapPatchVertex = compileRateMapPatchVertex(device);
+    objects.rateMapPatchPipeline = std::make_unique<RenderPipeline>(device, compileRateMapPatchVertex(device));
 }
 
 void FragmentSyncLibrary::setupIfNeeded(Device& device) {

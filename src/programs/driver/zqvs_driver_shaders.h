@@ -3,8 +3,8 @@
 
 #include "compiler/linker/zqvs_dynamic_library.h"
 #include "device/zqvs_device.h"
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/variants/zqvs_driver_variants.h"
-#include "programs/variants/zqvs_geometry_variants.h"
 
 namespace ZQV {
 
@@ -23,7 +23,7 @@ struct DriverRenderObjects {
     static constexpr auto kSlot = DeviceSlot::DriverRenderObjects;
 
     std::unique_ptr<const ClearVisibilityVertexProgramVariant> clearVisibilityVertex;
-    std::unique_ptr<VertexProgramVariant> rateMapPatchVertex;
+    std::unique_ptr<const RenderPipeline> rateMapPatchPipeline;
 };
 
 /// Fills DriverRenderObjects, and makes the kernel that optimises threadgroup sizes.

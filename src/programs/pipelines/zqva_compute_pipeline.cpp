@@ -50,7 +50,7 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStat
         ComputePipeline& pipeline = derived->_impl;
         pipeline.shareStateOf(_impl);
         // A stack that is too large would not fit the field that the shared variant is raised to.
-        if (pipeline.derive(core, _impl, functions, resourceIndices,
+        if (pipeline.addFunctions(core, _impl, functions, resourceIndices,
                             {.useIndirectHeaps = supportIndirectCommandBuffers()}) &&
             !pipeline.exceedsStackLimit()) {
             pipeline.finalize(core);

@@ -17,10 +17,6 @@ constexpr uint32_t kScsConfigTableBuffer = 62;
 constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
 constexpr uint32_t kMaxImageblockPixels = 32 * 32;
 
-GpuAddress addressOf(const std::shared_ptr<HeapBuffer>& buffer) {
-    return buffer ? buffer->gpuAddress() : 0;
-}
-
 }  // namespace
 
 ComputePipeline::ComputePipeline(ComputeProgramVariant& variant, uint32_t callStackDepth,
@@ -46,6 +42,7 @@ bool ComputePipeline::reserveResourceIndex(Device& device, uint32_t index) {
 }
 
 void ComputePipeline::shareStateOf(const ComputePipeline& source) {
+    inheritFrom(source);
     max_wg_size = source.max_wg_size;
     pipeline_state_gpu_address = source.pipeline_state_gpu_address;
 }
@@ -84,8 +81,8 @@ void ComputePipeline::createExecuteIndirectState(Device& device) {
     record.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
     record.localSpillBytesPerThread = loader_runtime_state.max_lm_spill_size;
     record.localSpillBytesOfSimdGroups = localSpillBytesOfSimdGroups();
-    record.got = addressOf(loader_runtime_state.got);
-    record.global_constructors = addressOf(loader_runtime_state.global_constructors);
+    record.got = loader_runtime_state.gotAddress();
+    record.global_constructors = loader_runtime_state.constructorsAddress();
     record.scs_per_shader_config_table = scs_per_shader_config_table.gpuAddress();
 
     ei_state = ProgramBlock(device.heaps, device.heaps.indirectCode, sizeof record);

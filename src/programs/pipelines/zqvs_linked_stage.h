@@ -46,11 +46,15 @@ public:
               const StageLinkOptions& options);
     void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked);
 
-    /// Makes this new stage, which may have a copy of the variant, the same as `source`, but able to call these
-    /// compiled functions too. They get handles, but no function can be found by name any more. `resourceIndices` may
-    /// be empty.
-    bool derive(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
-                std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
+    /// Makes this new stage, which may have a copy of the variant, the same as `source`, except that no function can
+    /// be found by name any more.
+    void inheritFrom(const LinkedStage& source);
+    /// Links a stage that has inherited from `source` again, so that it can call these compiled functions too. They get
+    /// handles. `resourceIndices` may be empty.
+    bool addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
+                      std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
+    /// The first link of a stage with a copy of the variant of `source`: with copies of its libraries.
+    bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 
     /// What a thread needs of its stack, with everything that it may call.
     uint32_t stackBytes() const {
@@ -76,6 +80,7 @@ public:
     /// The libraries' type is `libraryType`, and that of the intersection functions "user-intersection".
     void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
                                     std::string_view libraryType) const;
+    void forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const;
     /// The memory of the intersection functions, as a command lists it.
     void forEachIntersectionResource(ResourceVisitor visit) const;
     /// The memory of the variant, the libraries and the intersection functions, as a residency set holds it.
@@ -96,11 +101,9 @@ private:
     };
 
     bool createIntersectionPipelineSets(Device& device, const NYQLinkedFunctions& linked);
-    bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, const LinkedStage& source,
-                                                       std::span<const Ref<NYQFunction>> functions,
+    bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, std::span<const Ref<NYQFunction>> functions,
                                                        std::span<const uint64_t> resourceIndices);
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
-    void forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const;
     void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
                    const NYQDynamicLibrary* library = nullptr);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
@@ -109,6 +112,8 @@ private:
     LinkedProgramVariant* variant_ = nullptr;
     std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;
     std::map<std::string, Ref<NYQFunction>, std::less<>> name_to_function_map;
+    /// Sets of earlier pipelines, whose slots in the device's table the inherited handles name.
+    IntersectionPipelineSets handleOwners_;
 };
 
 /// What tools are told of a variant.

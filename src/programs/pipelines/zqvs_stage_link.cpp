@@ -172,13 +172,38 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
     return linked;
 }
 
-bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, const LinkedStage& source,
-                                                                std::span<const Ref<NYQFunction>> functions,
-                                                                std::span<const uint64_t> resourceIndices) {
+bool LinkedStage::linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options) {
+    const std::lock_guard guard(sharedImagesLock());
+    LinkPlan plan(*this, loader_runtime_state, LinkPlan::kToLink);
+    for (const ModuleInfo& module : options.extraModules) {
+        plan.addModule(module, LinkPlan::kToLink);
+    }
+    for (const DynamicLibrary::Use& library : source.dylib_resources) {
+        const auto& copy = dylib_resources.emplace_back(std::make_shared<DynamicLibrary>(*library));
+        plan.addModule(copy->moduleInfo(), LinkPlan::kToLink);
+    }
+    const bool linked = plan.load(device, options);
+    variant_->refreshDebugImage();
+    return linked;
+}
+
+void LinkedStage::inheritFrom(const LinkedStage& source) {
+    variant_ = variant_ ? variant_ : source.variant_;
+    loader_runtime_state = source.loader_runtime_state;
+    dylib_resources = source.dylib_resources;
     function_handle_map = source.function_handle_map;
+    handleOwners_ = source.handleOwners_;
     for (const auto& set : source.intersection_pipeline_sets) {
         intersection_pipeline_sets.push_back(set->isGlobal() ? set : std::make_shared<IntersectionPipelineSet>(*set));
+        if (!set->isGlobal() && set->hasFunctionHandle()) {
+            handleOwners_.push_back(set);
+        }
     }
+}
+
+bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device,
+                                                                std::span<const Ref<NYQFunction>> functions,
+                                                                std::span<const uint64_t> resourceIndices) {
     for (size_t i = 0; i < functions.size(); ++i) {
         if (!functions[i]) {
             return false;
@@ -193,12 +218,9 @@ bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, 
     return true;
 }
 
-bool LinkedStage::derive(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
-                         std::span<const uint64_t> resourceIndices, const StageLinkOptions& options) {
-    variant_ = variant_ ? variant_ : source.variant_;
-    loader_runtime_state = source.loader_runtime_state;
-    dylib_resources = source.dylib_resources;
-    if (!mergeAndInsertAdditionalBinaryLinkedFunctions(device, source, functions, resourceIndices)) {
+bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
+                               std::span<const uint64_t> resourceIndices, const StageLinkOptions& options) {
+    if (!mergeAndInsertAdditionalBinaryLinkedFunctions(device, functions, resourceIndices)) {
         return false;
     }
 

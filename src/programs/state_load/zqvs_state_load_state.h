@@ -94,6 +94,8 @@ public:
     uint64_t state_record_address() const {
         return StateRecordPointer::make(stateRecord_.heapAddress(), sizeof(VaryingStateRecord));
     }
+    /// Only for a stage that has one.
+    VaryingStateRecord stateRecord() const { return loadUnaligned<VaryingStateRecord>(stateRecord_.data()); }
     /// Null for a stage without a state record.
     TravikNyxelResource* state_record_resource() const { return stateRecord_.resource(); }
 

@@ -76,6 +76,9 @@ public:
         return pass.hasExplicitLIB ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
     }
 
+    /// The pipeline must link framebuffer functions to the program, or at least work out its pass type.
+    bool needsSpecialization() const { return derive_isp_late || partition_offset_unknown; }
+
     /// The key left formats, write masks or blending open. `isp_control_bits` and the two logical masks are then 0,
     /// and are derived from `pass` once the render targets are known.
     bool derive_isp_late = false;

@@ -1,0 +1,125 @@
+// The programs and the fixed-function state of draws or of tile dispatches, compiled and linked. A pipeline never
+// changes, and any thread may use it. A query about a stage that it lacks, or about anything but one stage's bit,
+// answers 0 or nothing.
+#pragma once
+
+#include <nyxel/function_handle.h>
+#include <nyxel/pipeline_binaries.h>
+#include <nyxel/pipeline_descriptor4.h>
+#include <nyxel/pipeline_reflection.h>
+#include <nyxel/render_types.h>
+#include <nyxel/resource.h>
+#include <nyxel/types.h>
+
+#include <memory>
+#include <span>
+
+namespace nyxel {
+
+/// Compiled functions to add to a pipeline's stages. A stage has a resource index for each function, or for none.
+struct NYQRenderPipelineFunctionsDescriptor {
+    std::vector<Ref<NYQFunction>> vertexAdditionalBinaryFunctions;
+    std::vector<Ref<NYQFunction>> fragmentAdditionalBinaryFunctions;
+    std::vector<Ref<NYQFunction>> tileAdditionalBinaryFunctions;
+    std::vector<Ref<NYQFunction>> objectAdditionalBinaryFunctions;
+    std::vector<Ref<NYQFunction>> meshAdditionalBinaryFunctions;
+
+    // For tools and the framework.
+    std::vector<uint64_t> vertexAdditionalBinaryFunctionResourceIndices;
+    std::vector<uint64_t> fragmentAdditionalBinaryFunctionResourceIndices;
+    std::vector<uint64_t> tileAdditionalBinaryFunctionResourceIndices;
+    std::vector<uint64_t> objectAdditionalBinaryFunctionResourceIndices;
+    std::vector<uint64_t> meshAdditionalBinaryFunctionResourceIndices;
+};
+
+class NYQRenderPipelineState : public NYQAllocation {
+public:
+    using Functions = std::span<const Ref<NYQFunction>>;
+
+    NYQAllocationType allocationType() const final { return NYQAllocationType::RenderPipeline; }
+
+    virtual bool supportIndirectCommandBuffers() const = 0;
+    /// How argument buffers name the pipeline; 0 unless it supports indirect command buffers.
+    virtual uint64_t resourceIndex() const = 0;
+
+    // Tile pipelines, and fragment functions with an image block.
+
+    virtual uint32_t maxTotalThreadsPerThreadgroup() const = 0;
+    virtual bool threadgroupSizeMatchesTileSize() const = 0;
+    virtual uint32_t staticThreadgroupMemoryLength() const = 0;
+    virtual uint32_t imageblockSampleLength() const = 0;
+    uint32_t imageBlockSampleLength() const { return imageblockSampleLength(); }
+    virtual uint64_t imageblockMemoryLengthForDimensions(NYQSize dimensions) const = 0;
+    uint64_t imageBlockMemoryLengthForDimensions(NYQSize size) const {
+        return imageblockMemoryLengthForDimensions(size);
+    }
+
+    // Mesh pipelines.
+
+    virtual uint32_t maxTotalThreadsPerObjectThreadgroup() const = 0;
+    virtual uint32_t maxTotalThreadsPerMeshThreadgroup() const = 0;
+    virtual uint32_t objectThreadExecutionWidth() const = 0;
+    virtual uint32_t meshThreadExecutionWidth() const = 0;
+    virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
+
+    // Linked functions. A handle is empty for a function that is not linked, or linked privately.
+
+    virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
+                                                              NYQRenderStages stage) const = 0;
+    virtual Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name, NYQRenderStages stage) const = 0;
+    Ref<NYQFunctionHandle> vertexFunctionHandleWithFunction(const NYQFunction* function) const {
+        return functionHandleWithFunction(function, NYQRenderStageVertex);
+    }
+    Ref<NYQFunctionHandle> fragmentFunctionHandleWithFunction(const NYQFunction* function) const {
+        return functionHandleWithFunction(function, NYQRenderStageFragment);
+    }
+    Ref<NYQFunctionHandle> tileFunctionHandleWithFunction(const NYQFunction* function) const {
+        return functionHandleWithFunction(function, NYQRenderStageTile);
+    }
+    Ref<NYQFunctionHandle> objectFunctionHandleWithFunction(const NYQFunction* function) const {
+        return functionHandleWithFunction(function, NYQRenderStageObject);
+    }
+    Ref<NYQFunctionHandle> meshFunctionHandleWithFunction(const NYQFunction* function) const {
+        return functionHandleWithFunction(function, NYQRenderStageMesh);
+    }
+
+    // New pipelines that share this one's compiled stages.
+
+    /// Able to call these functions too. Those for stages that the pipeline lacks are ignored.
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
+        const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
+    /// Fails for a pipeline without a vertex stage.
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
+        Functions vertexFunctions, Functions fragmentFunctions, Ref<NYQError>* error) = 0;
+    /// Fails for any but a tile pipeline.
+    virtual Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(
+        Functions functions, Ref<NYQError>* error) = 0;
+    /// A descriptor of the pipeline's kind, which shows the colour state if any of that is open.
+    virtual std::unique_ptr<NYQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const = 0;
+
+    // For tools and the framework.
+
+    virtual uint64_t uniqueIdentifier() const = 0;
+    virtual uint64_t maxTileStorageLength() const = 0;
+    virtual uint32_t getVertexShaderTelemetryID() const = 0;
+    virtual uint32_t getFragmentShaderTelemetryID() const = 0;
+    virtual NYQPipelineBinaries pipelineBinaries() const = 0;
+
+    /// The stage's compiled image; null unless shaders are being debugged.
+    virtual NYQData newShaderDebugInfo(NYQRenderStages stage) const = 0;
+    NYQData newVertexShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageVertex); }
+    NYQData newFragmentShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageFragment); }
+    NYQData newTileShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageTile); }
+    NYQData newObjectShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageObject); }
+    NYQData newMeshShaderDebugInfo() const { return newShaderDebugInfo(NYQRenderStageMesh); }
+    virtual Ref<NYQDebugInstrumentationData> debugInstrumentationData(NYQRenderStages stage) const = 0;
+
+    virtual Ref<NYQRenderPipelineReflection> reflection() const = 0;
+    virtual void setReflection(Ref<NYQRenderPipelineReflection> reflection) = 0;
+    /// Null unless reflection was asked for when the pipeline was made.
+    virtual NYQData reflectionData(NYQRenderStages stage) const = 0;
+    virtual Ref<NYQFunctionReflection> functionReflectionWithFunctionDescriptor(const NYQFunctionDescriptor& descriptor,
+                                                                                NYQRenderStages stage) const = 0;
+};
+
+}  // namespace nyxel

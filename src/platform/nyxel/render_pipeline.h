@@ -1,0 +1,43 @@
+// The framework's half of a render pipeline: what it remembers of the descriptor, and the data for debuggers.
+#pragma once
+
+#include <nyxel/render_pipeline.h>
+
+#include <map>
+
+namespace nyxel {
+
+class _NYQRenderPipelineState : public NYQRenderPipelineState {
+public:
+    /// What a pipeline shares with those that are made from it.
+    struct Properties {
+        bool threadgroupSizeMatchesTileSize = false;
+        uint64_t maxTotalThreadgroupsPerMeshGrid = 0;
+    };
+
+    bool threadgroupSizeMatchesTileSize() const final { return properties_.threadgroupSizeMatchesTileSize; }
+    uint64_t maxTotalThreadgroupsPerMeshGrid() const final { return properties_.maxTotalThreadgroupsPerMeshGrid; }
+
+    Ref<NYQDebugInstrumentationData> debugInstrumentationData(NYQRenderStages stage) const final {
+        const auto entry = debugData_.find(stage);
+        return entry == debugData_.end() ? nullptr : entry->second;
+    }
+    /// Only before the pipeline is handed out.
+    void setDebugInstrumentationData(NYQRenderStages stage, Ref<NYQDebugInstrumentationData> data) {
+        debugData_[stage] = std::move(data);
+    }
+
+protected:
+    _NYQRenderPipelineState(NYQDevice& device, std::string_view label, const Properties& properties)
+        : properties_(properties) {
+        setDevice(&device);
+        setLabel(label);
+    }
+
+    const Properties properties_;
+
+private:
+    std::map<NYQRenderStages, Ref<NYQDebugInstrumentationData>> debugData_;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,251 @@
+#include "programs/pipelines/render/zqva_render_pipeline.h"
+
+#include "device/zqvs_device.h"
+#include "platform/compiler_service/function_reflection.h"
+#include "platform/system/fault.h"
+
+namespace ZQV {
+namespace {
+
+using RenderPipelineObject = Ref<ZQVQ7TFamilyRenderPipeline>;
+
+std::nullptr_t refuseDerivation(Ref<NYQError>* error, const std::string& message) {
+    setError(error, kBundleName, 1, message);
+    return nullptr;
+}
+
+/// Null for anything but the bit of a stage that the pipeline has.
+const LinkedStage* stageWithBit(const RenderPipeline& pipeline, NYQRenderStages bits) {
+    const std::optional<RenderStage> stage = renderStageOf(bits);
+    return stage && pipeline.variant(*stage) ? &pipeline.stage(*stage) : nullptr;
+}
+
+}  // namespace
+
+// Construction.
+
+template <class Object>
+RenderPipelineObject ZQVQ7TFamilyRenderPipeline::allocate(NYQDevice& device, std::string_view label,
+                                                          const Properties& properties) {
+    if (sys::hostAllocationFails()) {
+        return nullptr;
+    }
+    return holdingDevice(RenderPipelineObject::adopt(new Object(device, label, properties)));
+}
+
+void ZQVQ7TFamilyRenderPipeline::holdProgram(RenderStage stage, const Ref<NYQFunction>& function) {
+    programs_[stage] = function ? function->vendorPrivate() : nullptr;
+}
+
+RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDrawDescriptor(Device& device,
+                                                                        const NYQDrawPipelineDescriptor& descriptor,
+                                                                        const Properties& properties) {
+    RenderPipelineObject object = allocate<ZQVQ7TFamilyRenderPipeline>(device.object, descriptor.label, properties);
+    if (object) {
+        object->holdProgram(RenderStage::Fragment, descriptor.fragmentFunction);
+        object->holdProgram(RenderStage::Object, descriptor.objectFunction);
+        object->holdProgram(RenderStage::Mesh, descriptor.meshFunction);
+    }
+    return object;
+}
+
+RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDevice(Device& device,
+                                                                const NYQRenderPipelineDescriptor& descriptor) {
+    RenderPipelineObject object = initWithDrawDescriptor(device, descriptor, {});
+    if (object) {
+        object->holdProgram(RenderStage::Vertex, descriptor.vertexFunction);
+    }
+    return object;
+}
+
+RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDevice(Device& device,
+                                                                const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                                uint64_t maxTotalThreadgroupsPerMeshGrid) {
+    return initWithDrawDescriptor(device, descriptor,
+                                  {.maxTotalThreadgroupsPerMeshGrid = maxTotalThreadgroupsPerMeshGrid});
+}
+
+RenderPipelineObject ZQVQ7TFamilyTileRenderPipeline::initWithDeviceAndTileDesc(
+    Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
+    RenderPipelineObject object = allocate<ZQVQ7TFamilyTileRenderPipeline>(
+        device.object, descriptor.label, {.threadgroupSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize});
+    if (object) {
+        object->holdProgram(RenderStage::Tile, descriptor.tileFunction);
+    }
+    return object;
+}
+
+RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithUnretainedParent() const {
+    RenderPipelineObject object = _impl.tile_variant()
+                                      ? allocate<ZQVQ7TFamilyTileRenderPipeline>(*device(), label(), properties_)
+                                      : allocate<ZQVQ7TFamilyRenderPipeline>(*device(), label(), properties_);
+    if (object) {
+        object->programs_ = programs_;
+    }
+    return object;
+}
+
+// Derivation.
+
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newPipelineWithFunctions(
+    std::initializer_list<AddedFunctions> additions, Ref<NYQError>* error) {
+    const RenderStage required = additions.begin()->stage;
+    std::string message;
+    if (RenderPipelineObject derived = _impl.variant(required) ? initWithUnretainedParent() : nullptr) {
+        derived->_basePipeline = _basePipeline ? _basePipeline : RenderPipelineObject(this);
+        if (derived->_impl.deriveWithFunctions(Device::of(*device()), _impl, additions, &message)) {
+            return derived;
+        }
+    }
+    if (message.empty()) {
+        message = required == RenderStage::Mesh ? "Failed to allocate a new mesh pipeline"
+                                                : "Failed to allocate a new pipeline";
+    }
+    return refuseDerivation(error, message);
+}
+
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFunctions(
+    const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) {
+    using enum RenderStage;
+    const AddedFunctions vertex{Vertex, functions.vertexAdditionalBinaryFunctions,
+                                functions.vertexAdditionalBinaryFunctionResourceIndices};
+    const AddedFunctions fragment{Fragment, functions.fragmentAdditionalBinaryFunctions,
+                                  functions.fragmentAdditionalBinaryFunctionResourceIndices};
+    const AddedFunctions tile{Tile, functions.tileAdditionalBinaryFunctions,
+                              functions.tileAdditionalBinaryFunctionResourceIndices};
+    const AddedFunctions object{Object, functions.objectAdditionalBinaryFunctions,
+                                functions.objectAdditionalBinaryFunctionResourceIndices};
+    const AddedFunctions mesh{Mesh, functions.meshAdditionalBinaryFunctions,
+                              functions.meshAdditionalBinaryFunctionResourceIndices};
+    if (_impl.mesh_variant()) {
+        return newPipelineWithFunctions({mesh, object, fragment}, error);
+    }
+    return _impl.tile_variant() ? newPipelineWithFunctions({tile}, error)
+                                : newPipelineWithFunctions({vertex, fragment}, error);
+}
+
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFunctions(
+    Functions vertexFunctions, Functions fragmentFunctions, Ref<NYQError>* error) {
+    return newPipelineWithFunctions({{RenderStage::Vertex, vertexFunctions}, {RenderStage::Fragment, fragmentFunctions}},
+                                    error);
+}
+
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newTileRenderPipelineStateWithAdditionalBinaryFunctions(
+    Functions functions, Ref<NYQError>* error) {
+    return newPipelineWithFunctions({AddedFunctions{RenderStage::Tile, functions}}, error);
+}
+
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(
+    const NYQ4PipelineDescriptor& descriptor, NYQAllocation* pipeline, Ref<NYQError>* error) {
+    auto* source = dynamic_cast<ZQVQ7TFamilyRenderPipeline*>(pipeline);
+    if (!source) {
+        return refuseDerivation(error, "Provided pipeline was not of the correct type");
+    }
+    const auto& state = source->_impl.specializableState;
+    if (!state || !state->hasAnyUnspecialized()) {
+        return RenderPipelineObject(source);
+    }
+    const auto* colors = dynamic_cast<const NYQ4DrawPipelineDescriptor*>(&descriptor);
+    if (!colors) {
+        return refuseDerivation(error, "Provided descriptor was of incorrect type");
+    }
+    RenderPipelineObject specialized = source->initWithUnretainedParent();
+    if (!specialized) {
+        return refuseDerivation(error, "Failed to allocate new pipeline object");
+    }
+    if (!specialized->_impl.deriveBySpecialization(Device::of(*source->device()), source->_impl, *colors)) {
+        return refuseDerivation(error, "Specialization failed");
+    }
+    return specialized;
+}
+
+std::unique_ptr<NYQ4PipelineDescriptor> ZQVQ7TFamilyRenderPipeline::newRenderPipelineDescriptorForSpecialization()
+    const {
+    if (_impl.tile_variant()) {
+        return std::make_unique<NYQ4TileRenderPipelineDescriptor>();
+    }
+    std::unique_ptr<NYQ4DrawPipelineDescriptor> descriptor;
+    if (_impl.mesh_variant()) {
+        descriptor = std::make_unique<NYQ4MeshRenderPipelineDescriptor>();
+    } else {
+        descriptor = std::make_unique<NYQ4RenderPipelineDescriptor>();
+    }
+    if (_impl.specializableState && _impl.specializableState->hasAnyUnspecialized()) {
+        _impl.specializableState->reconstructColorAttachments(descriptor->colorAttachments);
+    }
+    return descriptor;
+}
+
+// Queries.
+
+/// The object and mesh stages do not count.
+uint64_t ZQVQ7TFamilyRenderPipeline::allocatedSize() const {
+    uint32_t bytes = supportIndirectCommandBuffers() ? sizeof(RenderExecuteIndirectRecord) : 0;
+    for (const RenderStage stage : {RenderStage::Vertex, RenderStage::Fragment, RenderStage::Tile}) {
+        if (const ProgramVariant* variant = _impl.variant(stage)) {
+            bytes += variant->allocatedBytes();
+            bytes += variant->esl_state.state_record_resource() ? sizeof(VaryingStateRecord) : 0;
+        }
+    }
+    return bytes;
+}
+
+uint32_t ZQVQ7TFamilyRenderPipeline::maxTotalThreadsPerThreadgroup() const {
+    return _impl.tile_variant() ? _impl.tile_variant()->max_total_threads_per_threadgroup : 0;
+}
+
+uint32_t ZQVQ7TFamilyRenderPipeline::maxTotalThreadsPerObjectThreadgroup() const {
+    return _impl.object_variant() ? _impl.object_variant()->max_threads : 0;
+}
+
+uint32_t ZQVQ7TFamilyRenderPipeline::maxTotalThreadsPerMeshThreadgroup() const {
+    return _impl.mesh_variant() ? _impl.mesh_variant()->max_threads : 0;
+}
+
+uint32_t ZQVQ7TFamilyRenderPipeline::imageblockSampleLength() const {
+    if (const FragmentProgramVariant* fragment = _impl.fragment_variant()) {
+        return fragment->imageblockSampleBytes;
+    }
+    return _impl.tile_variant() ? _impl.tile_variant()->imageblockSampleBytes : 0;
+}
+
+uint64_t ZQVQ7TFamilyRenderPipeline::imageblockMemoryLengthForDimensions(NYQSize dimensions) const {
+    return static_cast<uint32_t>(dimensions.width * dimensions.height * imageblockSampleLength() * _impl.sample_count);
+}
+
+Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithFunction(const NYQFunction* function,
+                                                                              NYQRenderStages stage) const {
+    const LinkedStage* linked = stageWithBit(_impl, stage);
+    return linked ? linked->handleOf(function) : nullptr;
+}
+
+Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithName(std::string_view name,
+                                                                          NYQRenderStages stage) const {
+    const LinkedStage* linked = stageWithBit(_impl, stage);
+    return linked ? linked->handleOf(name) : nullptr;
+}
+
+uint64_t ZQVQ7TFamilyRenderPipeline::uniqueIdentifier() const {
+    return supportIndirectCommandBuffers() ? _impl.pipeline_state_gpu_address() : reinterpret_cast<uintptr_t>(&_impl);
+}
+
+uint32_t ZQVQ7TFamilyRenderPipeline::telemetryId(RenderStage stage) const {
+    return _impl.variant(stage) ? static_cast<uint32_t>(_impl.variant(stage)->unique_id) : 0;
+}
+
+NYQData ZQVQ7TFamilyRenderPipeline::newShaderDebugInfo(NYQRenderStages stage) const {
+    const LinkedStage* linked = stageWithBit(_impl, stage);
+    return linked ? binaryOf(*linked->stageVariant()).binary : nullptr;
+}
+
+NYQData ZQVQ7TFamilyRenderPipeline::reflectionData(NYQRenderStages stage) const {
+    const std::optional<RenderStage> which = renderStageOf(stage);
+    return which ? reflectionData_[*which] : nullptr;
+}
+
+Ref<NYQFunctionReflection> ZQVQ7TFamilyRenderPipeline::functionReflectionWithFunctionDescriptor(
+    const NYQFunctionDescriptor& descriptor, NYQRenderStages stage) const {
+    return newFunctionReflectionWithFunctionDescriptor(descriptor, reflectionData(stage));
+}
+
+}  // namespace ZQV

@@ -1,0 +1,118 @@
+// The objects behind an application's render, mesh and tile pipelines.
+#pragma once
+
+#include "device/zqva_pipeline_state_list.h"
+#include "platform/nyxel/library.h"
+#include "platform/nyxel/render_pipeline.h"
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
+
+namespace ZQV {
+
+class ZQVQ7TFamilyRenderPipeline : public _NYQRenderPipelineState, public InternalResourceOwner, public LabelAnnouncer {
+public:
+    static constexpr uint32_t kThreadExecutionWidth = 32;
+
+    static const ZQVQ7TFamilyRenderPipeline& of(const NYQRenderPipelineState& pipeline) {
+        return static_cast<const ZQVQ7TFamilyRenderPipeline&>(pipeline);
+    }
+    static const RenderPipeline& implOf(const NYQRenderPipelineState& pipeline) { return of(pipeline)._impl; }
+
+    // A new object holds its device and the programs of the descriptor's functions, and its `_impl` is still to be
+    // filled. It is empty when there is no memory.
+    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device,
+                                                          const NYQRenderPipelineDescriptor& descriptor);
+    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device,
+                                                          const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                          uint64_t maxTotalThreadgroupsPerMeshGrid);
+
+    /// `pipeline` with its open colour state filled from the descriptor; `pipeline` itself when none is open.
+    static Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
+        const NYQ4PipelineDescriptor& descriptor, NYQAllocation* pipeline, Ref<NYQError>* error);
+
+    /// The pipeline to which this one's functions were added, or else this one.
+    const ZQVQ7TFamilyRenderPipeline& root() const { return _basePipeline ? *_basePipeline : *this; }
+
+    uint64_t allocatedSize() const final;
+    bool supportIndirectCommandBuffers() const final { return _impl.supports_indirect_command_buffers; }
+    uint64_t resourceIndex() const final { return _impl.resourceIndex(); }
+
+    uint32_t maxTotalThreadsPerThreadgroup() const final;
+    uint32_t staticThreadgroupMemoryLength() const final { return 0; }
+    uint32_t imageblockSampleLength() const final;
+    uint64_t imageblockMemoryLengthForDimensions(NYQSize dimensions) const final;
+    uint32_t maxTotalThreadsPerObjectThreadgroup() const final;
+    uint32_t maxTotalThreadsPerMeshThreadgroup() const final;
+    uint32_t objectThreadExecutionWidth() const final { return kThreadExecutionWidth; }
+    uint32_t meshThreadExecutionWidth() const final { return kThreadExecutionWidth; }
+
+    Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function, NYQRenderStages stage) const final;
+    Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name, NYQRenderStages stage) const final;
+
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
+        const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(Functions vertexFunctions,
+                                                                                    Functions fragmentFunctions,
+                                                                                    Ref<NYQError>* error) final;
+    Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(Functions functions,
+                                                                                        Ref<NYQError>* error) final;
+    std::unique_ptr<NYQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const final;
+
+    uint64_t uniqueIdentifier() const final;
+    uint64_t maxTileStorageLength() const final { return 0; }
+    uint32_t getVertexShaderTelemetryID() const final { return telemetryId(RenderStage::Vertex); }
+    uint32_t getFragmentShaderTelemetryID() const final { return telemetryId(RenderStage::Fragment); }
+    NYQPipelineBinaries pipelineBinaries() const final { return _impl.pipelineBinaries(); }
+    NYQData newShaderDebugInfo(NYQRenderStages stage) const final;
+
+    Ref<NYQRenderPipelineReflection> reflection() const final { return _reflection.get(); }
+    void setReflection(Ref<NYQRenderPipelineReflection> reflection) final { _reflection.set(std::move(reflection)); }
+    NYQData reflectionData(NYQRenderStages stage) const final;
+    /// Only before the pipeline is handed out.
+    void setReflectionData(RenderStage stage, NYQData data) { reflectionData_[stage] = std::move(data); }
+    Ref<NYQFunctionReflection> functionReflectionWithFunctionDescriptor(const NYQFunctionDescriptor& descriptor,
+                                                                        NYQRenderStages stage) const final;
+
+    void enumResources(ResourceVisitor visit) const final { _impl.enumResources(visit); }
+    void emitLabelSignpost() const final { _impl.emitLabelUpdateSignpost(label()); }
+
+private:
+    friend class ZQVQ7TFamilyTileRenderPipeline;
+
+    ZQVQ7TFamilyRenderPipeline(NYQDevice& device, std::string_view label, const Properties& properties)
+        : _NYQRenderPipelineState(device, label, properties) {}
+
+    /// A new `Object` that holds its device; empty when there is no memory.
+    template <class Object>
+    static Ref<ZQVQ7TFamilyRenderPipeline> allocate(NYQDevice& device, std::string_view label,
+                                                    const Properties& properties);
+    void holdProgram(RenderStage stage, const Ref<NYQFunction>& function);
+    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDrawDescriptor(Device& device,
+                                                                  const NYQDrawPipelineDescriptor& descriptor,
+                                                                  const Properties& properties);
+    /// An object like this one that keeps the same variants alive, but no pipeline.
+    Ref<ZQVQ7TFamilyRenderPipeline> initWithUnretainedParent() const;
+    /// The first of `additions` is for the stage that the pipeline must have.
+    Ref<NYQRenderPipelineState> newPipelineWithFunctions(std::initializer_list<AddedFunctions> additions,
+                                                         Ref<NYQError>* error);
+    uint32_t telemetryId(RenderStage stage) const;
+
+    /// What the functions keep their variants in.
+    PerRenderStage<Ref<NYQObject>> programs_{};
+    Ref<ZQVQ7TFamilyRenderPipeline> _basePipeline;
+    Guarded<Ref<NYQRenderPipelineReflection>> _reflection;
+    PerRenderStage<NYQData> reflectionData_{};
+
+public:
+    RenderPipeline _impl;
+};
+
+class ZQVQ7TFamilyTileRenderPipeline final : public ZQVQ7TFamilyRenderPipeline {
+public:
+    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDeviceAndTileDesc(Device& device,
+                                                                     const NYQTileRenderPipelineDescriptor& descriptor);
+
+private:
+    using ZQVQ7TFamilyRenderPipeline::ZQVQ7TFamilyRenderPipeline;
+};
+
+}  // namespace ZQV

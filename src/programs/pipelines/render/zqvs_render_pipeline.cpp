@@ -1,0 +1,289 @@
+// Giving a pipeline its stages, and finalising it.
+
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
+
+#include "device/zqvs_device.h"
+#include "programs/pipelines/zqvs_indirect_needs.h"
+
+namespace ZQV {
+namespace {
+
+NYQPrimitiveTopologyClass topologyClassOf(NYQPrimitiveType type) {
+    switch (type) {
+    case NYQPrimitiveType::Point: return NYQPrimitiveTopologyClass::Point;
+    case NYQPrimitiveType::Line: return NYQPrimitiveTopologyClass::Line;
+    case NYQPrimitiveType::Triangle: return NYQPrimitiveTopologyClass::Triangle;
+    default: return NYQPrimitiveTopologyClass::Unspecified;
+    }
+}
+
+bool usesDriverBuffer(const ProgramVariant* variant, uint32_t slot) {
+    return variant && variant->esl_state.bufferUnion().test(slot);
+}
+
+uint32_t threadsOf(const GeometryPipelineState::Size& size) {
+    return size[0] * size[1] * size[2];
+}
+
+/// The largest threadgroups that an indirect command can give the two stages.
+void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
+    constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
+    const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
+    if (const ObjectProgramVariant* object = pipeline.object_variant()) {
+        const bool takesBuffers = !object->view().threadgroupBuffers.empty();
+        spill.checkSpillParamsForObject(
+            pipeline.stage(RenderStage::Object).spillBytes(),
+            {.memoryBytes = takesBuffers ? kMaxThreadgroupMemory : object->esl_state.localMemoryBytes(),
+             .threads = threadsOf(geometry.object_tg_dims)});
+    }
+    spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
+                                  {.memoryBytes = pipeline.mesh_variant()->esl_state.localMemoryBytes(),
+                                   .threads = threadsOf(geometry.mesh_tg_dims)});
+}
+
+/// What is allowed for the tile memory of a pass that is not known yet.
+SpillParamsTile leastTileNeeds(const SpillCoreFigures& cores) {
+    return {.tile_pages_typical = cores.preemptFormula ? 19u : 12u,
+            .tile_pages_required_minimal = 2,
+            .tile_xlate_pages_required_minimal = 1};
+}
+
+}  // namespace
+
+RenderPipeline::RenderPipeline(Device& device, std::unique_ptr<VertexProgramVariant> variant) {
+    setRasterizationEnabled(false);
+    setVertexVariant(variant.get(), 1);
+    variant->finalize();
+    ownedVariants_.push_back(std::move(variant));
+    constructSpillParams(device);
+}
+
+// Stages.
+
+void RenderPipeline::registerResource(RenderStage which, const TravikNyxelResource* resource) {
+    if (!resource) {
+        return;
+    }
+    const TravikResourceInfo& info = resource->res().info;
+    const auto* entry = std::ranges::find(resource_info, info.resourceID, &TravikResourceInfo::resourceID);
+    if (entry == resource_info.end()) {
+        entry = &resource_info.push_back(info);
+    }
+    resourceMasks_[maskOwner(which)] |= 1u << (entry - resource_info.begin());
+}
+
+void RenderPipeline::registerResources(RenderStage which) {
+    const ProgramVariantESLState& state = variant(which)->esl_state;
+    state.forEachResource([&](const TravikNyxelResource* resource) { registerResource(which, resource); });
+    registerResource(which, state.state_record_resource());
+}
+
+void RenderPipeline::setVariant(RenderStage which, LinkedProgramVariant* variant, uint32_t callStackDepth) {
+    if (variant) {
+        stages_[which].setVariant(*variant, callStackDepth);
+        registerResources(which);
+    }
+}
+
+void RenderPipeline::setVertexVariant(VertexProgramVariant* variant, uint32_t callStackDepth) {
+    setVariant(RenderStage::Vertex, variant, callStackDepth);
+}
+
+void RenderPipeline::setFragmentVariant(FragmentProgramVariant* variant, uint32_t callStackDepth,
+                                        bool disableConservativeDepth) {
+    if (!variant) {
+        return isp_state.setNoProgram();
+    }
+    setVariant(RenderStage::Fragment, variant, callStackDepth);
+    PipelineRasterRecord::PrimitiveIdPres.set(cull_state.control, variant->readsPrimitiveId);
+    PipelineRasterRecord::MsFsBufferNeeded.set(cull_state.control, variant->needsMultisampleBuffer);
+    takeFragmentIspState(disableConservativeDepth);
+}
+
+void RenderPipeline::setTileVariant(TileProgramVariant* variant, uint32_t callStackDepth) {
+    setVariant(RenderStage::Tile, variant, callStackDepth);
+}
+
+void RenderPipeline::setObjectVariant(ObjectProgramVariant* variant) {
+    setVariant(RenderStage::Object, variant, 1);
+}
+
+void RenderPipeline::setMeshVariant(MeshProgramVariant* variant) {
+    setVariant(RenderStage::Mesh, variant, 1);
+    if (variant) {
+        geometry_pipeline_state.topology = topologyClassOf(NYQPrimitiveType{variant->isp_primitive_type});
+    }
+}
+
+void RenderPipeline::setVaryingTable(std::unique_ptr<ProgramVaryingTable> table) {
+    program_varying_table = std::move(table);
+    registerResource(RenderStage::Fragment, program_varying_table->resource());
+}
+
+void RenderPipeline::takeFragmentIspState(bool disableConservativeDepth) {
+    const FragmentProgramVariant& fragment = *fragment_variant();
+    if (!fragment.needsSpecialization()) {
+        isp_state.setProgram(fragment.isp_control_bits);
+    }
+    const bool keepsQualifier = !disableConservativeDepth || fragment.depth_qualifier >= ISPFaceWord::kDepthUnchanged;
+    isp_state.setFaces(ISPFaceWord::FsDepthDirQual, keepsQualifier ? fragment.depth_qualifier : 0);
+}
+
+void RenderPipeline::applyVisibilityGroup() {
+    if (!explicit_visibility_group_id) {
+        return;
+    }
+    ISPFragmentRecord::kPassMask.set(isp_state.passMask, *explicit_visibility_group_id);
+    if (FragmentControlBits::kPasstype.get<PassType>(isp_state.control) == PassType::Translucent) {
+        FragmentControlBits::kPasstype.set(isp_state.control, PassType::Opaque);
+    }
+}
+
+bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStageView& descriptor,
+                               std::span<const Ref<NYQDynamicLibrary>> libraries,
+                               DynamicLoader::DynamicLibraryFilter* filter, std::string* message) {
+    const bool specializes = which == RenderStage::Fragment && fragment_variant()->needsSpecialization();
+    if (specializes) {
+        linkSpecialization(device, false);
+    }
+    return withLinkOptions(
+        which,
+        {.useIndirectHeaps = supports_indirect_command_buffers, .error = message, .filter = filter, .always = specializes},
+        [&](const StageLinkOptions& options) { return stages_[which].link(device, descriptor, libraries, options); });
+}
+
+// Finalisation.
+
+void RenderPipeline::finalize(Device& device, const NYQRenderPipelineDescriptor& descriptor) {
+    finalizeDrawPipeline(device, descriptor);
+    constructFunctionHandles(device, RenderStage::Vertex, descriptor.vertexLinkedFunctions);
+}
+
+void RenderPipeline::finalize(Device& device, const NYQMeshRenderPipelineDescriptor& descriptor) {
+    finalizeDrawPipeline(device, descriptor);
+    constructFunctionHandles(device, RenderStage::Object, descriptor.objectLinkedFunctions);
+    constructFunctionHandles(device, RenderStage::Mesh, descriptor.meshLinkedFunctions);
+}
+
+void RenderPipeline::finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
+    finalizeStages(device, descriptor);
+    constructFunctionHandles(device, RenderStage::Tile, descriptor.linkedFunctions);
+}
+
+void RenderPipeline::finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor) {
+    if (fragment_variant()) {
+        takeFragmentIspState(device.options.has(DeviceOption::disableConservativeDepth));
+    }
+    if (descriptor.explicitVisibilityGroupID < UINT32_MAX) {
+        explicit_visibility_group_id = static_cast<uint32_t>(descriptor.explicitVisibilityGroupID);
+    }
+    applyVisibilityGroup();
+    finalizeStages(device, descriptor);
+    constructFunctionHandles(device, RenderStage::Fragment, descriptor.fragmentLinkedFunctions);
+
+    if (supports_indirect_command_buffers) {
+        resource_indirection_heap_allocation =
+            Mempool::RangeAllocation(device.pipelineTable, 1, static_cast<uint32_t>(descriptor.resourceIndex));
+    }
+    if (resource_indirection_heap_allocation) {
+        resource_indirection_heap_allocation.write(pipeline_state_gpu_address());
+    }
+}
+
+void RenderPipeline::finalizeStages(Device& device, const NYQPipelineDescriptor& descriptor) {
+    limitTraversalDepth(max_gtp_ray_payload_size_align, descriptor.maxAccelerationStructureTraversalDepth);
+    limitTraversalDepth(max_frg_ray_payload_size_align, descriptor.maxAccelerationStructureTraversalDepth);
+    completeLinks(device);
+
+    UsageWords usage;
+    for (const LinkedStage& linked : stages_) {
+        usage.set(Usage::MXU, linked.loader_runtime_state.uses_dpg);
+        usage.set(Usage::IntersectionFunctionBuffer, linked.loader_runtime_state.ray_ifb_payload_variants != 0);
+    }
+    device.telemetry.merge(usage);
+    emitLabelUpdateSignpost(descriptor.label);
+}
+
+void RenderPipeline::constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked) {
+    if (variant(which)) {
+        stages_[which].constructFunctionHandles(device, linked);
+    }
+}
+
+/// The indirect record comes last: it holds the state words and the sizes to which the variants have been raised.
+void RenderPipeline::completeLinks(Device& device) {
+    for (LinkedStage& linked : stages_) {
+        if (LinkedProgramVariant* program = linked.stageVariant()) {
+            program->finalize();
+            program->updateWithRuntimeState(linked.loader_runtime_state);
+            requires_binary_linking_bindings |= usesDriverBuffer(program, kGlobalOffsetTableBuffer) ||
+                                                usesDriverBuffer(program, kConstructorTableBuffer);
+            linked.constructSpillParamsForIntersection(device);
+        }
+    }
+    computeMaximumRayPayloadSizes();
+    createScsPerShaderConfigTables(device);
+    constructSpillParams(device);
+    if (supports_indirect_command_buffers) {
+        createExecuteIndirectState(device);
+        raiseIndirectNeeds(device);
+    }
+}
+
+void RenderPipeline::computeMaximumRayPayloadSizes() {
+    for (const RenderStage which : kRenderStages) {
+        stages_[which].computeMaximumRayPayloadSizes();
+        auto& maximum = isFragmentSide(which) ? max_frg_ray_payload_size_align : max_gtp_ray_payload_size_align;
+        maximum.merge(stages_[which].loader_runtime_state.ray_payload_size_align);
+    }
+}
+
+void RenderPipeline::createScsPerShaderConfigTables(Device& device) {
+    for (const RenderStage which : kRenderStages) {
+        if (usesDriverBuffer(variant(which), kScsConfigTableBuffer)) {
+            scs_per_shader_config_table_mask |= static_cast<uint32_t>(bit(which));
+            stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
+        }
+    }
+}
+
+void RenderPipeline::constructSpillParams(Device& device) {
+    const SpillInfoGen3 spill(device.spillFigures);
+    if (vertex_variant()) {
+        vertex_spill_params = spill.getSpillParamsForVertex(stage(RenderStage::Vertex).spillBytes());
+    }
+    if (tile_variant()) {
+        fragment_tile_spill_params = spill.getSpillParamsForTileProgram(stage(RenderStage::Tile).spillBytes());
+    } else if (const FragmentProgramVariant* fragment = fragment_variant()) {
+        fragment_tile_spill_params =
+            spill.getSpillParamsForFragment(stage(RenderStage::Fragment).spillBytes(), fragment->coefficientRegisters);
+    }
+}
+
+void RenderPipeline::raiseIndirectNeeds(Device& device) const {
+    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(device);
+    needs.with([&](IndirectPipelineNeeds::Figures& figures) {
+        if (mesh_variant()) {
+            checkIndirectMeshSpills(figures.objectAndMesh, *this);
+        } else {
+            figures.vertex.checkSpillParamsForVertex(vertex_spill_params);
+        }
+        if (fragment_variant()) {
+            figures.fragment.checkSpillParamsForFragment(fragment_tile_spill_params,
+                                                         leastTileNeeds(device.spillFigures));
+        }
+        for (const RenderStage which : kRenderStages) {
+            SpillInfoGen3& spill = which == RenderStage::Vertex ? figures.vertex
+                                   : isFragmentSide(which)      ? figures.fragment
+                                                                : figures.objectAndMesh;
+            spill.config.mergeFrom(stage(which).intersectionSpill.value_or(SpillConfig{}));
+            if (which != RenderStage::Tile && stage(which).loader_runtime_state.ray_ifb_payload_variants != 0) {
+                needs.ifbEmulationInUse = true;
+            }
+        }
+        figures.geometryPayload.merge(max_gtp_ray_payload_size_align);
+        figures.fragmentPayload.merge(max_frg_ray_payload_size_align);
+    });
+}
+
+}  // namespace ZQV

@@ -1,0 +1,229 @@
+// A render, mesh or tile pipeline as an encoder binds it. Its maker sets the state and the variants, loads each stage
+// and finalises it; from then on it is only read, without a lock.
+#pragma once
+
+#include "hardware/zqvs_indirect_pipeline_record.h"
+#include "memory/zqva_mempool.h"
+#include "platform/travik/resource.h"
+#include "programs/pipelines/render/zqvs_framebuffer_functions.h"
+#include "programs/pipelines/zqvs_linked_stage.h"
+#include "programs/variants/zqvs_geometry_variants.h"
+#include "programs/zqvs_render_stage.h"
+#include "support/zqvs_static_vector.h"
+
+namespace nyxel {
+class TravikResourceList;
+}
+
+namespace ZQV {
+
+struct GeometryPipelineState {
+    using Size = std::array<uint32_t, 3>;
+
+    Size object_tg_dims{};
+    Size mesh_tg_dims{};
+    Size max_mesh_tgs{};
+    uint32_t payload_size = 0;
+    uint32_t object_max_threads_per_tg = 0;
+    uint32_t mesh_max_threads_per_tg = 0;
+    NYQPrimitiveTopologyClass topology = NYQPrimitiveTopologyClass::Unspecified;
+
+    bool operator==(const GeometryPipelineState&) const = default;
+};
+
+/// All that a pipeline passes on unchanged to those that are made from it.
+struct RenderPipelineState {
+    void setRasterizationEnabled(bool enabled) {
+        rasterization_enabled = enabled;
+        PipelineRasterRecord::kRasterizerDiscard.set(cull_state.control, !enabled);
+    }
+
+    ISPFragmentRecord isp_state;
+    PipelineRasterRecord cull_state;
+    SpillParamsVertex vertex_spill_params;
+    SpillParamsFragment fragment_tile_spill_params;
+
+    uint32_t max_vertex_amplification_count = 1;
+    float sample_coverage = 1;
+    uint32_t sample_mask = 0xFFFFFFFF;
+    uint32_t sample_count = 1;
+    bool rasterization_enabled = true;
+    bool supports_indirect_command_buffers = false;
+    /// Takes the place of the fragment program's pass control mask.
+    std::optional<uint32_t> explicit_visibility_group_id;
+
+    // Each mode starts at a value that no descriptor has.
+    uint32_t tess_winding = 2;
+    uint32_t tess_partition_mode = 3;
+    uint32_t tess_resource_type = 8;
+    uint32_t tess_factor_step_function = 4;
+    uint32_t tess_factor_format = 0;
+    uint32_t max_tessellation_factor = 0;
+    bool tessellation_factor_scale_enabled = false;
+    NYQBuffer* tessellation_tables = nullptr;  ///< The device's.
+
+    GeometryPipelineState geometry_pipeline_state;
+
+    RayPayloadSizeAlignImpl max_gtp_ray_payload_size_align;  ///< Of the stages in front of the rasteriser.
+    RayPayloadSizeAlignImpl max_frg_ray_payload_size_align;
+
+    /// The fragment program's bits of `isp_state` depend on the pass: its encoder derives them from the two masks.
+    bool must_derive_mrt_masks_late = false;
+    // The components that the framebuffer functions read and write, four bits for each render target.
+    uint32_t logical_input_mrt_mask = 0;
+    uint32_t logical_output_mrt_mask = 0;
+    std::array<uint32_t, kMaxDrawBuffers> stateful_or_specialized_draw_buffer_offsets{};
+    /// Only a pipeline whose fragment variant `needsSpecialization` has these two.
+    std::optional<SpecializableRenderPipelineState> specializableState;
+    std::optional<SpecializableRenderPipelineLinkerState> specializableLinkerState;
+};
+
+/// Compiled functions to add to a stage, with a resource index for each or for none.
+struct AddedFunctions {
+    RenderStage stage;
+    std::span<const Ref<NYQFunction>> functions{};
+    std::span<const uint64_t> resourceIndices{};
+};
+
+class RenderPipeline : public RenderPipelineState {
+public:
+    // The driver's buffer slots that a pipeline fills.
+    static constexpr uint32_t kGlobalOffsetTableBuffer = 59;
+    static constexpr uint32_t kConstructorTableBuffer = 60;
+    static constexpr uint32_t kScsConfigTableBuffer = 65;
+
+    static constexpr size_t kMaxResources = 32;
+
+    RenderPipeline() = default;
+    /// One of the driver's vertex programs, which works through its stores alone. It is ready to be bound.
+    RenderPipeline(Device& device, std::unique_ptr<VertexProgramVariant> variant);
+    RenderPipeline(const RenderPipeline&) = delete;
+
+    // ---- For encoders ----
+
+    const LinkedStage& stage(RenderStage which) const { return stages_[which]; }
+    /// Null for a stage that the pipeline lacks, like the five that follow.
+    const LinkedProgramVariant* variant(RenderStage which) const { return stages_[which].stageVariant(); }
+    const VertexProgramVariant* vertex_variant() const { return variantAs<VertexProgramVariant>(RenderStage::Vertex); }
+    const FragmentProgramVariant* fragment_variant() const {
+        return variantAs<FragmentProgramVariant>(RenderStage::Fragment);
+    }
+    const TileProgramVariant* tile_variant() const { return variantAs<TileProgramVariant>(RenderStage::Tile); }
+    const ObjectProgramVariant* object_variant() const { return variantAs<ObjectProgramVariant>(RenderStage::Object); }
+    const MeshProgramVariant* mesh_variant() const { return variantAs<MeshProgramVariant>(RenderStage::Mesh); }
+
+    /// The entries of `resource_info` that a stage needs. The tile stage shares the fragment stage's mask.
+    uint32_t resourceMask(RenderStage which) const { return resourceMasks_[maskOwner(which)]; }
+    /// The pipeline's own table, or else its fragment variant's. Only with a fragment stage.
+    const ProgramVaryingTable& varyingTable() const {
+        return program_varying_table ? *program_varying_table : *fragment_variant()->esl_state.varyingTable();
+    }
+    uint32_t resourceIndex() const { return resource_indirection_heap_allocation.first(); }
+    /// Of the RenderExecuteIndirectRecord; 0 without one.
+    GpuAddress pipeline_state_gpu_address() const { return ei_state.address(); }
+    /// Only of a pipeline that supports indirect command buffers.
+    const RenderExecuteIndirectRecord& executeIndirectRecord() const {
+        return *reinterpret_cast<const RenderExecuteIndirectRecord*>(ei_state.data());
+    }
+    /// Only with a vertex stage.
+    VDM::TessellationSettings tessellationSettings() const;
+
+    /// Lists the memory of the intersection functions. That of the stages is in `resource_info`.
+    void bindResources(TravikResourceList& list) const;
+    /// All the pipeline's memory, as a residency set holds it.
+    void enumResources(ResourceVisitor visit) const;
+    NYQPipelineBinaries pipelineBinaries() const;
+    void appendProgramAddressTables(NYQMappedBinaries& tables) const;
+    void emitLabelUpdateSignpost(const std::string& label) const;
+
+    // ---- For factories, in this order ----
+
+    // A variant may be null, and must otherwise outlive the pipeline.
+    void setVertexVariant(VertexProgramVariant* variant, uint32_t callStackDepth);
+    void setFragmentVariant(FragmentProgramVariant* variant, uint32_t callStackDepth, bool disableConservativeDepth);
+    void setTileVariant(TileProgramVariant* variant, uint32_t callStackDepth);
+    void setObjectVariant(ObjectProgramVariant* variant);
+    void setMeshVariant(MeshProgramVariant* variant);
+
+    /// Makes a stage's intersection sets and links it, if it has anything to link. Only the loader leaves a message.
+    /// A fragment variant that `needsSpecialization` must have been given its `specializableState`.
+    bool loadStage(Device& device, RenderStage which, const NYQStageView& descriptor,
+                   std::span<const Ref<NYQDynamicLibrary>> libraries, DynamicLoader::DynamicLibraryFilter* filter,
+                   std::string* message);
+    /// Gives the pipeline a table of its own, in place of the fragment variant's.
+    void setVaryingTable(std::unique_ptr<ProgramVaryingTable> table);
+
+    /// Also raises the device's IndirectPipelineNeeds, if the pipeline supports indirect command buffers.
+    void finalize(Device& device, const NYQRenderPipelineDescriptor& descriptor);
+    void finalize(Device& device, const NYQMeshRenderPipelineDescriptor& descriptor);
+    void finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor);
+
+    // ---- Making a new pipeline from a finished one ----
+
+    /// Shares the source's variants, which must outlive this pipeline, and links the listed stages again, in order.
+    /// Those that the source lacks are passed over.
+    bool deriveWithFunctions(Device& device, const RenderPipeline& source, std::span<const AddedFunctions> additions,
+                             std::string* message);
+    /// Shares the variants likewise, and closes the colour state that the source has left open.
+    bool deriveBySpecialization(Device& device, const RenderPipeline& source,
+                                const NYQ4DrawPipelineDescriptor& descriptor);
+    /// Copies the variants and the libraries, and so depends on nothing of the source's. Intersection functions are
+    /// not copied.
+    void clone(Device& device, const RenderPipeline& source);
+
+    /// The distinct allocations that hold the stages' programs.
+    StaticVector<TravikResourceInfo, kMaxResources> resource_info;
+    /// Some stage reads its global offset table or its constructor table.
+    bool requires_binary_linking_bindings = false;
+    /// A bit for each stage that has a `scs_per_shader_config_table`.
+    uint32_t scs_per_shader_config_table_mask = 0;
+    std::unique_ptr<ProgramVaryingTable> program_varying_table;
+    std::array<std::unique_ptr<RenderPipeline>, 3> sw_tessellation_pipelines;
+
+private:
+    template <class Variant>
+    const Variant* variantAs(RenderStage which) const {
+        return static_cast<const Variant*>(variant(which));
+    }
+    static constexpr RenderStage maskOwner(RenderStage which) {
+        return which == RenderStage::Tile ? RenderStage::Fragment : which;
+    }
+
+    void setVariant(RenderStage which, LinkedProgramVariant* variant, uint32_t callStackDepth);
+    void registerResources(RenderStage which);
+    void registerResource(RenderStage which, const TravikNyxelResource* resource);
+    void takeFragmentIspState(bool disableConservativeDepth);
+    void applyVisibilityGroup();
+
+    void finalizeStages(Device& device, const NYQPipelineDescriptor& descriptor);
+    void finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor);
+    void constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked);
+    void completeLinks(Device& device);
+    void computeMaximumRayPayloadSizes();
+    void createScsPerShaderConfigTables(Device& device);
+    void constructSpillParams(Device& device);
+    void createExecuteIndirectState(Device& device);
+    void raiseIndirectNeeds(Device& device) const;
+
+    /// Calls `link` with the options of a stage's link, which for a fragment stage include its built-in state.
+    bool withLinkOptions(RenderStage which, StageLinkOptions options,
+                         sys::FunctionRef<bool(const StageLinkOptions&)> link) const;
+    void linkSpecialization(Device& device, bool storeDefaults);
+    void loadNonDestructiveStatelessPSO(Device& device, const SpecializableRenderPipelineState& state,
+                                        const _ZQKDrawBufferState& drawBuffers);
+
+    void copyState(Device& device, const RenderPipeline& source);
+    void copyStateAndFunctionsFromOriginal(Device& device, const RenderPipeline& source);
+    bool incrementalLoad(Device& device, const RenderPipeline& source, const AddedFunctions& added,
+                         std::string* message);
+    template <class Variant>
+    Variant* ownCopyOf(const Variant* variant);
+
+    std::vector<std::unique_ptr<LinkedProgramVariant>> ownedVariants_;
+    PerRenderStage<LinkedStage> stages_{};
+    PerRenderStage<uint32_t> resourceMasks_{};
+    ProgramBlock ei_state;
+    Mempool::RangeAllocation resource_indirection_heap_allocation;
+};
+
+}  // namespace ZQV

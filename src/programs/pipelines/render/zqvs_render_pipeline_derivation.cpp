@@ -1,0 +1,94 @@
+// Making a pipeline from a finished one, without compiling a stage again.
+
+#include "device/zqvs_device.h"
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+
+void RenderPipeline::copyState(Device& device, const RenderPipeline& source) {
+    static_cast<RenderPipelineState&>(*this) = source;
+    if (source.program_varying_table) {
+        setVaryingTable(source.program_varying_table->clone());
+    }
+    for (size_t i = 0; i < sw_tessellation_pipelines.size(); ++i) {
+        if (const auto& auxiliary = source.sw_tessellation_pipelines[i]) {
+            sw_tessellation_pipelines[i] = std::make_unique<RenderPipeline>();
+            sw_tessellation_pipelines[i]->clone(device, *auxiliary);
+        }
+    }
+}
+
+void RenderPipeline::copyStateAndFunctionsFromOriginal(Device& device, const RenderPipeline& source) {
+    for (const RenderStage which : kRenderStages) {
+        if (source.variant(which)) {
+            stages_[which].inheritFrom(source.stage(which));
+            registerResources(which);
+        }
+    }
+    copyState(device, source);
+}
+
+bool RenderPipeline::incrementalLoad(Device& device, const RenderPipeline& source, const AddedFunctions& added,
+                                     std::string* message) {
+    LinkedStage& linked = stages_[added.stage];
+    const LinkedStage& before = source.stage(added.stage);
+    const auto link = [&](const StageLinkOptions& options) {
+        return linked.addFunctions(device, before, added.functions, added.resourceIndices, options);
+    };
+    // A stack that has grown too large would not fit the field that the shared variant is raised to.
+    return withLinkOptions(added.stage, {.useIndirectHeaps = supports_indirect_command_buffers, .error = message},
+                           link) &&
+           (linked.stackBytes() <= before.stackBytes() || !linked.exceedsStackLimit());
+}
+
+bool RenderPipeline::deriveWithFunctions(Device& device, const RenderPipeline& source,
+                                         std::span<const AddedFunctions> additions, std::string* message) {
+    copyStateAndFunctionsFromOriginal(device, source);
+    for (const AddedFunctions& added : additions) {
+        if (variant(added.stage) && !incrementalLoad(device, source, added, message)) {
+            return false;
+        }
+    }
+    completeLinks(device);
+    return true;
+}
+
+bool RenderPipeline::deriveBySpecialization(Device& device, const RenderPipeline& source,
+                                            const NYQ4DrawPipelineDescriptor& descriptor) {
+    copyStateAndFunctionsFromOriginal(device, source);
+    specializableState->specialize(descriptor);
+    linkSpecialization(device, true);
+    applyVisibilityGroup();
+    if (!incrementalLoad(device, source, {RenderStage::Fragment}, nullptr)) {
+        return false;
+    }
+    completeLinks(device);
+    return true;
+}
+
+template <class Variant>
+Variant* RenderPipeline::ownCopyOf(const Variant* variant) {
+    return variant ? static_cast<Variant*>(ownedVariants_.emplace_back(std::make_unique<Variant>(*variant)).get())
+                   : nullptr;
+}
+
+void RenderPipeline::clone(Device& device, const RenderPipeline& source) {
+    setVertexVariant(ownCopyOf(source.vertex_variant()), 1);
+    setFragmentVariant(ownCopyOf(source.fragment_variant()), 1, false);
+    setTileVariant(ownCopyOf(source.tile_variant()), 1);
+    setObjectVariant(ownCopyOf(source.object_variant()));
+    setMeshVariant(ownCopyOf(source.mesh_variant()));
+    copyState(device, source);
+
+    for (const RenderStage which : kRenderStages) {
+        const auto link = [&](const StageLinkOptions& options) {
+            return stages_[which].linkCopyOf(device, source.stage(which), options);
+        };
+        const bool relinked = !variant(which) || withLinkOptions(which, {.useIndirectHeaps = true}, link);
+        ZQV_ASSERT(relinked);
+    }
+    completeLinks(device);
+}
+
+}  // namespace ZQV
