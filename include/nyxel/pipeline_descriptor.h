@@ -187,7 +187,8 @@ struct NYQRenderPipelineColorAttachmentDescriptor {
     uint8_t writeMask = NYQColorWriteMask::kAll;
 };
 
-using NYQPipelineColorAttachments = std::array<NYQRenderPipelineColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments>;
+using NYQPipelineColorAttachments =
+    std::array<NYQRenderPipelineColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments>;
 
 enum class NYQColorAttachmentMappingState : uint32_t { Identity, Inherited, Indexed, Unspecialized };
 

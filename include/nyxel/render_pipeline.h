@@ -89,8 +89,9 @@ public:
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
     /// Fails for a pipeline without a vertex stage.
-    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
-        Functions vertexFunctions, Functions fragmentFunctions, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(Functions vertexFunctions,
+                                                                                            Functions fragmentFunctions,
+                                                                                            Ref<NYQError>* error) = 0;
     /// Fails for any but a tile pipeline.
     virtual Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(
         Functions functions, Ref<NYQError>* error) = 0;

@@ -44,10 +44,10 @@ NYQBlendOperation blendOperationOf(uint32_t code) {
 
 RenderTargetMode renderTargetModeOf(NYQColorAttachmentMappingState state) {
     switch (state) {
-    case NYQColorAttachmentMappingState::Identity: return RenderTargetMode::Identity;
-    case NYQColorAttachmentMappingState::Indexed: return RenderTargetMode::Indexed;
-    case NYQColorAttachmentMappingState::Unspecialized: return RenderTargetMode::Unspecialized;
-    default: return RenderTargetMode::LateBound;
+        case NYQColorAttachmentMappingState::Identity: return RenderTargetMode::Identity;
+        case NYQColorAttachmentMappingState::Indexed: return RenderTargetMode::Indexed;
+        case NYQColorAttachmentMappingState::Unspecialized: return RenderTargetMode::Unspecialized;
+        default: return RenderTargetMode::LateBound;
     }
 }
 

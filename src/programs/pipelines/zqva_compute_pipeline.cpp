@@ -51,7 +51,7 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStat
         pipeline.shareStateOf(_impl);
         // A stack that is too large would not fit the field that the shared variant is raised to.
         if (pipeline.addFunctions(core, _impl, functions, resourceIndices,
-                            {.useIndirectHeaps = supportIndirectCommandBuffers()}) &&
+                                  {.useIndirectHeaps = supportIndirectCommandBuffers()}) &&
             !pipeline.exceedsStackLimit()) {
             pipeline.finalize(core);
             return derived;

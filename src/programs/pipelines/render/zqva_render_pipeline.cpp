@@ -126,8 +126,8 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateWi
 
 Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFunctions(
     Functions vertexFunctions, Functions fragmentFunctions, Ref<NYQError>* error) {
-    return newPipelineWithFunctions({{RenderStage::Vertex, vertexFunctions}, {RenderStage::Fragment, fragmentFunctions}},
-                                    error);
+    return newPipelineWithFunctions(
+        {{RenderStage::Vertex, vertexFunctions}, {RenderStage::Fragment, fragmentFunctions}}, error);
 }
 
 Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newTileRenderPipelineStateWithAdditionalBinaryFunctions(

@@ -147,7 +147,8 @@ bool RenderPipeline::withLinkOptions(RenderStage which, StageLinkOptions options
         return link(options);
     }
     const FragmentProgramVariant& fragment = *fragment_variant();
-    DylibBuiltinState::MainBuiltinPsoState builtin{.fragmentState = {fragment.sample_count, fragment.color_sample_count}};
+    DylibBuiltinState::MainBuiltinPsoState builtin{
+        .fragmentState = {fragment.sample_count, fragment.color_sample_count}};
     std::vector<DynamicLoader::ModuleInfo> functions;
     if (fragment.derive_isp_late) {
         builtin.functionAddresses = specializableLinkerState->functionAddresses;

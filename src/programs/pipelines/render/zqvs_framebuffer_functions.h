@@ -3,9 +3,9 @@
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
+#include "compiler/linker/zqvs_dynamic_library.h"
 #include "programs/variants/zqvs_fragment_variants.h"
 #include "programs/zqvs_specializable_state.h"
-#include "compiler/linker/zqvs_dynamic_library.h"
 
 namespace ZQV {
 

@@ -10,10 +10,10 @@ namespace {
 
 NYQPrimitiveTopologyClass topologyClassOf(NYQPrimitiveType type) {
     switch (type) {
-    case NYQPrimitiveType::Point: return NYQPrimitiveTopologyClass::Point;
-    case NYQPrimitiveType::Line: return NYQPrimitiveTopologyClass::Line;
-    case NYQPrimitiveType::Triangle: return NYQPrimitiveTopologyClass::Triangle;
-    default: return NYQPrimitiveTopologyClass::Unspecified;
+        case NYQPrimitiveType::Point: return NYQPrimitiveTopologyClass::Point;
+        case NYQPrimitiveType::Line: return NYQPrimitiveTopologyClass::Line;
+        case NYQPrimitiveType::Triangle: return NYQPrimitiveTopologyClass::Triangle;
+        default: return NYQPrimitiveTopologyClass::Unspecified;
     }
 }
 
@@ -148,7 +148,10 @@ bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStage
     }
     return withLinkOptions(
         which,
-        {.useIndirectHeaps = supports_indirect_command_buffers, .error = message, .filter = filter, .always = specializes},
+        {.useIndirectHeaps = supports_indirect_command_buffers,
+         .error = message,
+         .filter = filter,
+         .always = specializes},
         [&](const StageLinkOptions& options) { return stages_[which].link(device, descriptor, libraries, options); });
 }
 

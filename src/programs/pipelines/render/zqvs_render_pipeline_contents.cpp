@@ -123,7 +123,9 @@ void RenderPipeline::emitLabelUpdateSignpost(const std::string& label) const {
                       "TileRequestHash=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t\t  "
                       "MeshRequestHash=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t\t  "
                       "ObjectRequestHash=%{public,signpost.description:attribute}s ",
-                      label.c_str(), vertex.id, fragment.id, tile.id, mesh.id, object.id, vertex.uniqueId, fragment.uniqueId, tile.uniqueId, mesh.uniqueId, object.uniqueId, vertex.requestHash, fragment.requestHash, tile.requestHash, mesh.requestHash, object.requestHash);
+                      label.c_str(), vertex.id, fragment.id, tile.id, mesh.id, object.id, vertex.uniqueId,
+                      fragment.uniqueId, tile.uniqueId, mesh.uniqueId, object.uniqueId, vertex.requestHash,
+                      fragment.requestHash, tile.requestHash, mesh.requestHash, object.requestHash);
 }
 
 }  // namespace ZQV

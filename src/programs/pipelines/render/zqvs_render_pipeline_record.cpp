@@ -53,10 +53,10 @@ void writeVertexPath(IndirectRecord& record, const RenderPipeline& pipeline) {
         const VDM::TessellationSettings settings = pipeline.tessellationSettings();
         record.flags |= IndirectRecord::kTessellates;
         record.tessellation = VDM::TessellationState::make(settings);
-        record.tessellationFactorLayout = static_cast<uint8_t>(
-            IndirectRecord::kQuadFactors(settings.patchType) |
-            IndirectRecord::kFactorStepFunction(settings.stepFunction) |
-            IndirectRecord::kFactorFormat(settings.factorFormat));
+        record.tessellationFactorLayout =
+            static_cast<uint8_t>(IndirectRecord::kQuadFactors(settings.patchType) |
+                                 IndirectRecord::kFactorStepFunction(settings.stepFunction) |
+                                 IndirectRecord::kFactorFormat(settings.factorFormat));
     }
 }
 
@@ -80,9 +80,9 @@ void writeMeshPath(IndirectRecord& record, const RenderPipeline& pipeline) {
         record.objectThreadgroupBytes = 4 * object->threadgroup_memory_words;
     }
 
-    const auto state = VDM::GeometryState::make(object ? object->stageWords : ObjectStageWords{}, mesh.mesh_load_record,
-                                                pipeline.rasterization_enabled,
-                                                pipeline.geometry_pipeline_state.payload_size);
+    const auto state =
+        VDM::GeometryState::make(object ? object->stageWords : ObjectStageWords{}, mesh.mesh_load_record,
+                                 pipeline.rasterization_enabled, pipeline.geometry_pipeline_state.payload_size);
     record.mesh = {
         .header = state.header & ~uint32_t{VDM::kAmplification},
         .outputSizes = state.outputSizes,
