@@ -1,0 +1,22 @@
+# The headers, the platform library, the driver bundle and the compiler plug-in beside it, and a CMake package:
+#
+#   find_package(Nyxel REQUIRED)
+#   target_link_libraries(app PRIVATE Nyxel::Nyxel)
+
+include(CMakePackageConfigHelpers)
+
+set(bundle ZQVNyxelQ7T_A0.bundle)
+set(plugin ZQVCompilerCore.plugin)
+set_target_properties(nyxel_system nyxel_platform PROPERTIES INSTALL_RPATH "$ORIGIN")
+set_target_properties(nyxel_driver ZQVCompilerCore PROPERTIES INSTALL_RPATH "$ORIGIN/..")
+
+install(DIRECTORY include/nyxel DESTINATION include)
+install(TARGETS nyxel_system nyxel_platform LIBRARY DESTINATION lib)
+install(TARGETS nyxel_driver LIBRARY DESTINATION lib/${bundle})
+install(FILES "${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${bundle}/Info" DESTINATION lib/${bundle})
+install(DIRECTORY "${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${bundle}/Resources" DESTINATION lib/${bundle})
+install(TARGETS ZQVCompilerCore LIBRARY DESTINATION lib/${plugin})
+install(FILES "${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${plugin}/zqva_compiler_hash" DESTINATION lib/${plugin})
+
+write_basic_package_version_file(NyxelConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES cmake/NyxelConfig.cmake "${PROJECT_BINARY_DIR}/NyxelConfigVersion.cmake" DESTINATION lib/cmake/Nyxel)
