@@ -4,7 +4,6 @@
 namespace ZQV {
 namespace {
 
-using metadata::Binding;
 using metadata::items;
 using MaskOfSet = ArgumentMask ArgumentSet::*;
 
@@ -13,13 +12,13 @@ public:
     explicit GroupCollector(const ProgramRow& row) : row_(row) {}
 
     void addBindings(const metadata::ProgramInfo& program) {
-        for (const Binding* texture : items(program.textures())) {
+        for (const metadata::Binding* texture : items(program.textures())) {
             add(groups.direct, &ArgumentSet::textures, texture->slot(), row_.impliedByTextures);
         }
-        for (const Binding* sampler : items(program.samplers())) {
+        for (const metadata::Binding* sampler : items(program.samplers())) {
             add(groups.direct, &ArgumentSet::samplers, sampler->slot(), row_.impliedBySamplers);
         }
-        for (const Binding* buffer : items(program.buffers())) {
+        for (const metadata::Binding* buffer : items(program.buffers())) {
             const uint32_t word = buffer->slot();
             if (BindingWord::isInArgumentBuffer(word) || !row_.isUntracked(BindingWord::kIndex.get(word))) {
                 add(groups.direct, &ArgumentSet::buffers, word);
@@ -27,7 +26,7 @@ public:
         }
     }
 
-    void addDriverConstant(const Binding& constant) {
+    void addDriverConstant(const metadata::Binding& constant) {
         const uint32_t word = constant.slot();
         const auto kind = static_cast<ConstantKind>(constant.kind());
         if (const std::optional<RenderStateValue> value = renderStateValueOf(constant.kind())) {
@@ -67,7 +66,7 @@ ArgumentGroups argumentGroupsOf(const ProgramRow& row, const ZQKDeserializedRepl
     const metadata::ProgramInfo& program = reply.programInfo();
     GroupCollector collector(row);
     collector.addBindings(program);
-    for (const Binding* constant : items(program.driver_constants())) {
+    for (const metadata::Binding* constant : items(program.driver_constants())) {
         collector.addDriverConstant(*constant);
     }
 

@@ -1,0 +1,81 @@
+#include "tests/codec/every_target.h"
+#include "tests/support/process.h"
+#include "tests/support/yardstick/codec_yardstick.h"
+
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+
+constexpr unsigned kComponentTypes = 7;
+
+/// The yardstick is slow, so each of its answers is held against every processor at once.
+void onEveryTarget(const std::function<void()>& check) {
+    for (const int64_t target : codecTargets()) {
+        SCOPED_TRACE(hwy::TargetName(target));
+        hwy::SetSupportedTargetsForTest(target);
+        check();
+    }
+    hwy::SetSupportedTargetsForTest(0);
+}
+
+void expectSameDecoding(const CompressorConfig& config, const Bytes& headers, const Bytes& slot, ComponentType type) {
+    size_t expectedUse = 0;
+    const Pixels expected = yardstick::decompress(config, headers, slot, type, &expectedUse);
+    onEveryTarget([&] {
+        size_t used = 0;
+        ASSERT_EQ(decompress(config, headers, slot, type, &used).bytes, expected.bytes)
+            << testing::PrintToString(headers) << testing::PrintToString(slot) << " type " << int(type);
+        ASSERT_EQ(used, expectedUse);
+    });
+}
+
+TEST(CodecYardstick, EveryConfigurationStoresTheSameBytesAtEveryExtent) {
+    std::mt19937 random(1);
+    for (const CompressorConfig& config : allConfigs()) {
+        SCOPED_TRACE(describe(config));
+        const Compressor codec = *Compressor::find(config);
+        const Extent subblock = subblockOf(config);
+        const unsigned extents = subblock.width * subblock.height;
+        for (unsigned round = 0; round <= extents && !HasFailure(); round += config.storeUncompressed ? 4 : 1) {
+            const Extent extent = round < extents ? Extent{round % subblock.width + 1, round / subblock.width + 1}
+                                                  : Extent{codec.macroblockWidth(), codec.macroblockHeight()};
+            const auto type = static_cast<ComponentType>(random() % kComponentTypes);
+            const Pixels pixels(config, extent, randomContent(config.pixelClass, random));
+            StoredMacroblock expected = yardstick::compress(pixels, type);
+            onEveryTarget([&] {
+                const StoredMacroblock stored = compress(pixels, type);
+                ASSERT_EQ(stored.headers, expected.headers) << "round " << round << " type " << int(type);
+                ASSERT_EQ(stored.data(), expected.data()) << "round " << round << " type " << int(type);
+            });
+            expected.slot.resize(codec.slotBytes());
+            expectSameDecoding(config, expected.headers, expected.slot, type);
+        }
+    }
+}
+
+/// A stream's length must match its header, so few random ones are valid; sparse bits make short and valid ones likely.
+TEST(CodecYardstick, EveryHeaderDecodesAlikeOverRandomPayloads) {
+    std::mt19937 random(2);
+    for (const CompressorConfig& config : allConfigs()) {
+        if (config != configOf(config.pixelClass, config.footprint)) {
+            continue;
+        }
+        SCOPED_TRACE(describe(config));
+        const Compressor codec = *Compressor::find(config);
+        const bool isLossy = config.footprint != ZQVTextureFootprint::Lossless;
+        for (unsigned round = 0; round < 16 && !HasFailure(); ++round) {
+            Bytes slot(codec.slotBytes());
+            std::ranges::generate(slot, [&] { return random() & (round % 2 ? random() : ~0u); });
+            const auto type = static_cast<ComponentType>(round % kComponentTypes);
+            // A rejected subblock takes no bytes, so a run of headers tries each on the same payload.
+            const unsigned first = round < 3 && !isLossy ? 0 : 0xF0;
+            Bytes headers(codec.headerBytes());
+            for (unsigned next = first; next < 256;) {
+                std::ranges::generate(headers, [&] { return next++; });
+                test::captureStandardError([&] { expectSameDecoding(config, headers, slot, type); });
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2
