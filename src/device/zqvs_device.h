@@ -75,6 +75,8 @@ public:
     const Ref<sys::WorkQueue> serialMacroblockQueue = sys::WorkQueue::serial("zqv.macroblocks.serial");
 
     NullTexture nullTexture;
+    /// The last that a pass chose for itself: the width, and from bit 16 up the height.
+    std::atomic<uint32_t> defaultTileSize = 0;
     TravikGroupSet resourceGroupIdentifiers{};  ///< Those in use. It changes only on the resource groups' queue.
     PipelineStateList pipelineStates{switches.internalBuild};
     PerformanceState performanceState;

@@ -102,7 +102,7 @@ void FramebufferCompilerConfig::buildDrawBufferState(uint32_t imageblockSampleLe
     uint32_t tileBytes = 0;
     bool spills = false;
     bool followsUnknown = false;
-    spillBytesPerPixel = convertedFormatMask = 0;
+    spillBytesPerPixel = convertedFormatMask = spilledMask = 0;
     for (const unsigned target : SetBits(present)) {
         const bool isKnown = testBit(knownFormatMask, target);
         const TargetStorage storage =
@@ -119,6 +119,7 @@ void FramebufferCompilerConfig::buildDrawBufferState(uint32_t imageblockSampleLe
         targets[target].outputPartitionOffset = offsetIsUnknown ? ZQKDrawBuffer::kUnknownOffset : offset;
         targets[target].knownOnLIB = 1;
         convertedFormatMask |= uint32_t{storage.word.packed} << target;
+        spilledMask |= uint32_t{spills} << target;
     }
 
     _ZQKDrawBufferStateInternal& state = drawBufferState.state;

@@ -62,6 +62,7 @@ struct FramebufferCompilerConfig {
     // The results of buildDrawBufferState().
     _ZQKDrawBufferState drawBufferState;
     uint32_t convertedFormatMask = 0;  ///< Packed integer targets that are held as 16-bit channels.
+    uint32_t spilledMask = 0;
     uint32_t bytesPerPixel = 0;
     uint32_t spillBytesPerPixel = 0;
 };

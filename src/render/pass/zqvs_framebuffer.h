@@ -1,0 +1,279 @@
+// All that a hardware render pass needs to know of its attachments: the tile size, the words with which tiles are
+// loaded and stored, the programs that do so, and the store actions, which may change until the pass ends. Several
+// render contexts can share one; they only read it while they encode.
+#pragma once
+
+#include "compiler/keys/zqvs_driver_keys.h"
+#include "device/zqvs_telemetry_keys.h"
+#include "hardware/zqvs_depth_stencil_words.h"
+#include "memory/zqva_buffer.h"
+#include "render/pass/zqvs_driver_tables.h"
+#include "render/pass/zqvs_framebuffer_config.h"
+#include "submission/zqvs_resource_usage.h"
+#include "support/zqvs_static_vector.h"
+
+namespace ZQV {
+
+class BackgroundObjectProgramVariant;
+class DataBufferAllocator;
+class Device;
+class EndOfTileProgramVariant;
+class ResourceGroupUsage;
+class SWEndOfTileProgramVariant;
+struct CommandBuffer;
+struct ProgramFacts;
+
+/// Makes `needs` cover a program that loads or stores tiles.
+void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program);
+
+/// A pass that samples the depth attachment that it writes stores to a bounce buffer instead.
+struct DepthReadWriteWAState {
+    enum State : uint32_t { Possible, Acquired, InUse, CopyDue, NotApplicable };
+
+    Ref<ZQVBuffer> buffer;
+    State state = Possible;
+};
+
+/// Which of the depth and stencil unit's transfers a command makes. A depth-stencil state's access flags are a set.
+struct DepthStencilTransfer {
+    static constexpr uint16_t kDepthLoad = kReadsDepth;
+    static constexpr uint16_t kDepthStore = kWritesDepth;
+    static constexpr uint16_t kStencilLoad = kReadsStencil;
+    static constexpr uint16_t kStencilStore = kWritesStencil;
+    static constexpr uint16_t kLoads = kDepthLoad | kStencilLoad;
+    static constexpr uint16_t kStores = kDepthStore | kStencilStore;
+
+    static constexpr uint16_t load(uint32_t attachment) {
+        return attachment == kDepthAttachment ? kDepthLoad : kStencilLoad;
+    }
+    static constexpr uint16_t store(uint32_t attachment) { return load(attachment) << 1; }
+    static constexpr uint16_t both(uint32_t attachment) { return load(attachment) | store(attachment); }
+};
+
+/// What a pass that only clears must write.
+struct FastClearConfig {
+    struct Entry {
+        /// One element in the texture's format. Returns its size.
+        size_t makeClearBytes(std::span<uint8_t, 16> bytes) const;
+        uint32_t getTexturePlane(const AttachmentImage& image) const;
+
+        uint32_t attachment = 0;
+        std::array<AttachmentImage, 2> images{};  ///< The attachment, then its resolve target if it is resolved.
+        ClearWords clearValue{};
+    };
+
+    StaticVector<Entry, kAttachmentCount> entries;  ///< In the order of the attachments.
+};
+
+class Framebuffer {
+public:
+    /// The groups that addGPUResources() can list.
+    enum ResourceMask : uint32_t {
+        kColor = 1,
+        kColorResolve = 2,
+        kDepth = 4,
+        kDepthResolve = 8,
+        kStencil = 16,
+        kStencilResolve = 32,
+        kAllAttachments = 63,
+        kPassResource = 64,
+    };
+
+    /// The program of a pass's own course, the one of its partial renders, or one that touches no colour attachment.
+    enum class ProgramType { Main, Partial, Empty };
+
+    /// `commandBuffer` takes over the uses of generic programs. With `reuseMainBackground`, the background table
+    /// describes the pass's own load actions rather than a reload.
+    Framebuffer(Device& device, CommandBuffer& commandBuffer, const FramebufferDriverConfig& config, uint32_t width,
+                uint32_t height, bool reuseMainBackground = false);
+    Framebuffer(const Framebuffer&) = delete;
+
+    // Attachments and their actions.
+
+    const AttachmentMasks& masks() const { return masks_; }
+    const Attachment& attachment(uint32_t index) const { return attachments_[index]; }
+    /// Also packs the actions as an AttachmentActionsWord.
+    const Attachments& getAttachmentInfo(uint64_t& actionsWord) const;
+    bool anyMemoryless() const { return masks_.memorylessMask != 0; }
+    bool anyResolve() const { return masks_.resolveMask != 0; }
+    bool depthIsUnorm16() const { return DepthStencilWords::kDepthIsUnorm16.get(depthStencil_.control); }
+    /// Whether there is a depth attachment in memory.
+    bool canStoreDepth() const { return allowedTransfers_ & DepthStencilTransfer::kDepthStore; }
+    bool discardsDepth() const { return discardedTransfers_ & DepthStencilTransfer::kDepthStore; }
+    /// What a loaded attachment held before the pass reaches memory again.
+    bool storesLoadedAttachment() const { return masks_.loadMask & masks_.mayStore(); }
+    /// Depth or stencil is both stored and resolved, which takes a command of its own after the pass.
+    bool needsSeparateResolve() const { return resolveTransfers_ != 0; }
+    UsageWords featureMask() const;
+
+    /// For any of the ten attachments, and only one that was undecided when the pass began. Unless `discardAllowed`,
+    /// don't care discards only a memoryless one.
+    void setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed = false);
+    void setColorStoreAction(NYQStoreAction action, uint32_t index, bool discardAllowed = false) {
+        if (index < kColorAttachmentCount) {
+            setStoreAction(index, action, discardAllowed);
+        }
+    }
+    /// The caller lists the texture. `flipY` counts for colour, and defaults to the attachment's own.
+    void setResolveTarget(uint32_t index, const AttachmentImage& target, std::optional<bool> flipY = {});
+    /// The pass overwrites all of depth or of stencil, which therefore need not be loaded.
+    void setCleared(uint32_t index);
+    void finalizeStoreActions();
+    /// After finalizeStoreActions(). Depth tiles that no draw changed stay as they are, unless a program forbids it.
+    void updateDepthStoreEnable(bool passProgramFlag);
+
+    bool isFastClearConversionAllowedForEmptyRender() const;
+    void populateFastClearConfig(FastClearConfig& config) const;
+
+    // Command records.
+
+    RenderTargetRec renderTargetRec() const;
+    /// The target, with the layers and the physical size.
+    void assignSampleConfiguration(ZQV3DCommandRec& record) const;
+    /// `workaround` may be null.
+    void assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render, bool firstSegment, bool lastSegment,
+                               DepthReadWriteWAState* workaround) const;
+    /// `usedTransfers` are the access flags of the command's depth-stencil states.
+    void assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment, uint16_t usedTransfers,
+                             bool forceEmptyTiles) const;
+    /// The clear values, the depth format and the first-segment word.
+    void assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const;
+    void assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) const;
+    void assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& destination) const;
+    uint64_t getDepthRWBounceBufferSize() const;
+    void traceFramebufferEvents(uint64_t commandBufferTraceID, uint64_t encoderTraceID) const;
+
+    // Resources.
+
+    /// Places the rate map's flags and the mask of layers. False when the resource list refuses a fresh buffer.
+    [[nodiscard]] bool allocateDatabufferResources(DataBufferAllocator& pools);
+    /// The application's objects go to the first list, the driver's to the second. Either may be null.
+    void addAPIResources(NYQResourceList* apiObjects, NYQResourceList* driverObjects) const;
+    void addGPUResources(TravikResourceList& list, ResourceGroupUsage& tracker, uint32_t resourceMask) const;
+    void updateResourceGroupUsage(ResourceGroupUsage& tracker) const;
+
+    // Programs.
+
+    const BackgroundObjectProgramVariant& getBGOProgramVariant(ProgramType type) const;
+    const EndOfTileProgramVariant& getEOTProgramVariant(ProgramType type) const;
+    /// Null unless the actions, as they now stand, leave it something to store.
+    const SWEndOfTileProgramVariant* neededSoftwareEndOfTile() const;
+    const BackgroundObjectProgramKey& backgroundKey(bool firstSegment) const {
+        return firstSegment ? backgroundKey_ : reloadKey_;
+    }
+    bool needsReloadProgram() const { return !(backgroundKey_ == reloadKey_); }
+    bool needsPartialStoreProgram() const { return endOfTileKey_.needsSecondVariant(); }
+
+    // Copies, since assembly writes into its tables.
+    BackgroundObjectArgumentTable backgroundArguments() const { return backgroundArguments_; }
+    BackgroundObjectDriverArgumentTable backgroundDriverArguments() const { return backgroundDriverArguments_; }
+    EndOfTileDriverArgumentTable endOfTileArguments(ProgramType type) const;
+
+    /// The largest needs of the background and end-of-tile programs.
+    SpillBytes programSpillBytes() const;
+    SpillParamsTile tileSpillParams(const SpillInfoGen3& spill) const {
+        return spill.getSpillParamsForTileMemory(threadgroupMemoryLength, colorTileBytes, msaaTileBytes);
+    }
+    /// For the fragment and tile stages' driver tables.
+    const RenderTargetSpillArguments& spillArguments() const { return endOfTileArguments_.spill; }
+    /// The fields of PassTileWord that the attachments decide.
+    uint64_t tileWord() const;
+
+    // Fixed once the framebuffer is built.
+    Device& device;
+    const uint32_t width;
+    const uint32_t height;
+    const uint32_t layerCount;
+    const uint32_t rasterSampleCount;
+    const uint32_t storageSampleCount;
+    std::array<SamplePositionRec, kNYQMaxSamplePositions> samplePositions{};
+    const bool nativeSamplePositions;  ///< The compatibility mode.
+    const bool untrackedAttachments;
+    const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
+    const WarpFunction* const rateMap;    ///< Null without one.
+
+    _ZQKDrawBufferState drawBufferState;  ///< Its size of a pixel is always known.
+    const AttachmentMask convertedFormatMask;
+    const uint32_t bytesPerPixel;
+    const uint32_t spillBytesPerPixel;
+    const uint32_t threadgroupMemoryLength;
+    uint32_t tileWidth = 0;
+    uint32_t tileHeight = 0;
+    uint32_t colorTileBytes = 0;
+    uint32_t msaaTileBytes = 0;
+    uint32_t tileMemoryBytes = 0;
+    uint32_t renderTargetSpillBytes = 0;
+    uint32_t tilesInFlight = 0;
+
+    uint32_t firstSegmentWord = 0;  ///< The owner's.
+
+private:
+    /// A record of the framebuffer's in a pool.
+    struct PlacedData {
+        GpuAddress address = 0;
+        const NYQResource* resource = nullptr;
+    };
+
+    static constexpr uint32_t resolveSlot(uint32_t index) { return kColorAttachmentCount + index; }
+
+    void chooseSamplePositions(const FramebufferDriverConfig& config);
+    void chooseTileSize(const FramebufferDriverConfig& config);
+    void setupRenderTargetSpill();
+    void setupColorAttachment(uint32_t index);
+    void configurePBE(uint32_t index, bool isResolveTarget, bool flipY);
+    void setupDepthStencil(uint32_t index);
+    void selectBackgroundPrograms(CommandBuffer& commandBuffer, bool reuseMainBackground);
+    bool findSpecialBackgroundPrograms();
+    void selectEndOfTilePrograms(CommandBuffer& commandBuffer);
+
+    void applyStoreAction(uint32_t index, NYQStoreAction action);
+    void applyTileStores(uint32_t index, NYQStoreAction action);
+    uint32_t storableSlots() const;
+    void patchResolveStoreActions(uint32_t index);
+    bool mustProcessEmptyTiles() const;
+    void enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const;
+    void redirectDepth(DepthStencilSurfaceWords& surface, const ZQVBuffer& buffer) const;
+    uint64_t depthLevelBytes() const;
+    void assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render) const;
+
+    Attachments attachments_;
+    AttachmentMasks masks_;
+    const bool skipsUntouchedTiles_;
+    const bool ditherEnabled_;
+    const bool customSamplePositions_;
+
+    // By end-of-tile slot: what the hardware program stores, and what the software one does.
+    uint32_t tileStoreMaskA_ = 0;
+    uint32_t tileStoreMaskB_ = 0;
+    AttachmentMask tileStoreSelect_ = 0;  ///< The attachments that only the software program can resolve.
+
+    DepthStencilWords depthStencil_{};         ///< Of the pass's own commands.
+    DepthStencilWords resolveDepthStencil_{};  ///< Of its resolve command.
+    // Sets of DepthStencilTransfer.
+    uint16_t enabledTransfers_ = 0;
+    uint16_t allowedTransfers_ = 0;
+    uint16_t skippedFirstLoads_ = 0;
+    uint16_t finalStores_ = 0;
+    uint16_t discardedTransfers_ = 0;
+    uint16_t resolveTransfers_ = 0;
+    bool clearsDepthOrStencil_ = false;
+
+    BackgroundObjectProgramKey backgroundKey_;
+    BackgroundObjectProgramKey reloadKey_;
+    EndOfTileProgramKey endOfTileKey_;
+    const BackgroundObjectProgramVariant* background_ = nullptr;
+    const BackgroundObjectProgramVariant* reloadBackground_ = nullptr;
+    const EndOfTileProgramVariant* endOfTile_ = nullptr;
+    const EndOfTileProgramVariant* partialEndOfTile_ = nullptr;
+    const SWEndOfTileProgramVariant* softwareEndOfTile_ = nullptr;
+    BackgroundObjectArgumentTable backgroundArguments_;
+    BackgroundObjectDriverArgumentTable backgroundDriverArguments_;
+    EndOfTileDriverArgumentTable endOfTileArguments_;
+
+    Ref<ZQVBuffer> spillBuffer_;
+    PlacedData tilingRateData_;
+    PlacedData renderRateData_;
+    PlacedData layerMask_;
+};
+
+}  // namespace ZQV

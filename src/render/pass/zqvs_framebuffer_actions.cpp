@@ -1,0 +1,165 @@
+// Store actions that are decided while a pass is encoded, and whether a pass without draws is only a clear.
+#include "device/zqvs_device.h"
+#include "render/pass/zqvs_framebuffer.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+namespace {
+
+bool storesSamples(NYQStoreAction action) {
+    using enum NYQStoreAction;
+    return action == Store || action == StoreAndMultisampleResolve || action == CustomSampleDepthStore;
+}
+
+bool resolvesSamples(NYQStoreAction action) {
+    return action == NYQStoreAction::MultisampleResolve || action == NYQStoreAction::StoreAndMultisampleResolve;
+}
+
+template <class Mask>
+void assignBits(Mask& mask, uint32_t bits, bool value) {
+    mask = static_cast<Mask>(value ? mask | bits : mask & ~bits);
+}
+
+FastClearConfig::Entry fastClearEntryOf(uint32_t index, const Attachment& attachment, bool resolves) {
+    return {index, {attachment.image, resolves ? attachment.resolveTarget : AttachmentImage()}, attachment.clearValue};
+}
+
+bool canFastClearEntry(const FastClearConfig::Entry& entry, bool resolves) {
+    const auto& [image, target] = entry.images;
+    if (!image.canFastClear() || (resolves && !target.canFastClear())) {
+        return false;
+    }
+    if (entry.attachment >= kDepthAttachment) {
+        return true;
+    }
+    std::array<uint8_t, 16> bytes;
+    return entry.makeClearBytes(bytes) != 0 &&
+           (!resolves || (!isInteger(image.texture->format->drawBufferFormat) &&
+                          target.texture->pixelFormat == image.texture->pixelFormat));
+}
+
+}  // namespace
+
+void Framebuffer::setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed) {
+    using enum NYQStoreAction;
+    if (!testBit(masks_.unknownStoreMask, index)) {
+        return;
+    }
+    const bool keepsStore = action == DontCare && !discardAllowed && !testBit(masks_.memorylessMask, index);
+    const bool forcesStore =
+        !nativeSamplePositions && (device.options.loadStorePatchMode() & LoadStorePatch::kStoreLateDontCare);
+    const bool isDecision =
+        action <= StoreAndMultisampleResolve || (action == CustomSampleDepthStore && index == kDepthAttachment);
+    attachments_[index].storeAction = action;
+    if (keepsStore ? forcesStore : isDecision) {
+        applyStoreAction(index, keepsStore ? Store : action);
+    }
+}
+
+void Framebuffer::applyStoreAction(uint32_t index, NYQStoreAction action) {
+    const bool discards = action == NYQStoreAction::DontCare;
+    attachments_[index].storeAction = action;
+    assignBits(masks_.storeMask, attachmentBit(index), storesSamples(action));
+    assignBits(masks_.resolveStoreMask, attachmentBit(index), resolvesSamples(action));
+    assignBits(masks_.dontCareStoreMask, attachmentBit(index), discards);
+    if (index < kColorAttachmentCount) {
+        applyTileStores(index, action);
+    } else {
+        assignBits(discardedTransfers_, DepthStencilTransfer::store(index), discards);
+    }
+}
+
+void Framebuffer::applyTileStores(uint32_t index, NYQStoreAction action) {
+    const uint32_t storeSlot = attachmentBit(index);
+    const uint32_t targetSlot = attachmentBit(resolveSlot(index));
+    tileStoreMaskA_ &= ~(storeSlot | targetSlot);
+    tileStoreMaskB_ &= ~(storeSlot | targetSlot);
+    if (resolvesSamples(action)) {
+        (testBit(tileStoreSelect_, index) ? tileStoreMaskB_ : tileStoreMaskA_) |=
+            targetSlot | (storesSamples(action) ? storeSlot : 0);
+    } else if (action == NYQStoreAction::Store) {
+        tileStoreMaskA_ |= storeSlot;
+        tileStoreMaskB_ |= spillBytesPerPixel != 0 ? storeSlot : 0;
+    }
+}
+
+void Framebuffer::setResolveTarget(uint32_t index, const AttachmentImage& target, std::optional<bool> flipY) {
+    if (!testBit(masks_.attachmentMask, index)) {
+        return;
+    }
+    attachments_[index].resolveTarget = target;
+    assignBits(masks_.resolveMask, attachmentBit(index), bool(target));
+    if (target && index < kColorAttachmentCount) {
+        configurePBE(index, true, flipY.value_or(testBit(masks_.flipYMask, index)));
+    }
+}
+
+void Framebuffer::setCleared(uint32_t index) {
+    skippedFirstLoads_ |= DepthStencilTransfer::load(index);
+    clearsDepthOrStencil_ = true;
+    masks_.loadMask &= ~attachmentBit(index);
+    masks_.unknownStoreMask = masks_.undecided();
+}
+
+void Framebuffer::finalizeStoreActions() {
+    masks_.unknownStoreMask = masks_.undecided();
+    for (const unsigned index : SetBits(masks_.attachmentMask & ~kColorAttachmentMask)) {
+        if (testBit(masks_.unknownStoreMask, index)) {
+            applyStoreAction(index, NYQStoreAction::StoreAndMultisampleResolve);
+            masks_.unknownStoreMask &= ~attachmentBit(index);
+        }
+        if (testBit(masks_.resolveStoreMask & masks_.resolveMask, index)) {
+            patchResolveStoreActions(index);
+        }
+    }
+}
+
+const Attachments& Framebuffer::getAttachmentInfo(uint64_t& actionsWord) const {
+    using Word = AttachmentActionsWord;
+    actionsWord = Word::kCleared(masks_.clearMask) | Word::kLoaded(masks_.loadMask) | Word::kStored(masks_.storeMask) |
+                  Word::kDiscarded(masks_.dontCareStoreMask) | Word::kResolved(masks_.resolveStoreMask);
+    return attachments_;
+}
+
+bool Framebuffer::isFastClearConversionAllowedForEmptyRender() const {
+    const AttachmentMask resolved = masks_.mayResolve();
+    const AttachmentMask written = masks_.clearMask & (masks_.mayStore() | resolved);
+    // A fast clear would lose the resolve of an attachment that it does not clear.
+    if (layerCount != 1 || skipsUntouchedTiles_ || written == 0 || (resolved & ~masks_.clearMask)) {
+        return false;
+    }
+    for (const unsigned index : SetBits(written)) {
+        const bool resolves = testBit(resolved, index);
+        if (!canFastClearEntry(fastClearEntryOf(index, attachments_[index], resolves), resolves)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void Framebuffer::populateFastClearConfig(FastClearConfig& config) const {
+    config.entries.clear();
+    const AttachmentMask resolved = masks_.mayResolve();
+    for (const unsigned index : SetBits(masks_.clearMask & (masks_.mayStore() | resolved))) {
+        config.entries.push_back(fastClearEntryOf(index, attachments_[index], testBit(resolved, index)));
+    }
+}
+
+size_t FastClearConfig::Entry::makeClearBytes(std::span<uint8_t, 16> bytes) const {
+    const Texture& texture = *images[0].texture;
+    if (attachment < kColorAttachmentCount) {
+        const auto [red, green, blue, alpha] = clearColorOf(clearValue, texture.format->drawBufferFormat);
+        return NYQPackColor(texture.pixelFormat, {red, green, blue, alpha}, bytes);
+    }
+    const bool isUnorm16 = texture.pixelFormat == NYQPixelFormat::D16;
+    storeUnaligned(bytes.data(), attachment == kDepthAttachment
+                                     ? depthWordOf(std::bit_cast<float>(clearValue[0]), isUnorm16)
+                                     : clearValue[0]);
+    return texture.format->bytesPerBlock[getTexturePlane(images[0])];
+}
+
+uint32_t FastClearConfig::Entry::getTexturePlane(const AttachmentImage& image) const {
+    return image.plane(attachment);
+}
+
+}  // namespace ZQV

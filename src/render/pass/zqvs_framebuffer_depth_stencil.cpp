@@ -1,0 +1,264 @@
+// Depth and stencil are not loaded and stored by programs, but by a unit that the command's words describe them to.
+#include "device/zqvs_device.h"
+#include "render/pass/zqvs_framebuffer.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+namespace {
+
+using Surface = DepthStencilSurfaceWords;
+using Transfer = DepthStencilTransfer;
+
+constexpr uint64_t kSmallLayerUnit = 128;
+constexpr uint64_t kLargeLayerUnit = 16 * KiB;
+
+constexpr uint32_t aspectOf(uint32_t attachment) {
+    return attachment - kDepthAttachment;
+}
+
+/// 0 for a texture that has one layer.
+uint64_t layerBytesOf(const Texture& texture, uint32_t plane) {
+    if (!texture.hardware.isCube() && !texture.hardware.isArray()) {
+        return 0;
+    }
+    if (texture.hardware.hasRowStride()) {
+        return alignUp(texture.getGPULayerSize(plane), kSmallLayerUnit);
+    }
+    const uint64_t bytes = texture.getMipmapSize(plane);
+    return texture.isSparse() ? alignUp(bytes, texture.sparsePageSize) : bytes;
+}
+
+uint64_t layerStrideWord(uint64_t bytes) {
+    const bool isLarge = bytes >= kLargeLayerUnit;
+    const uint64_t units = bytes / (isLarge ? kLargeLayerUnit : kSmallLayerUnit);
+    return units != 0 ? Surface::kLargeUnits(isLarge) | Surface::kLayerUnits(units - 1) : 0;
+}
+
+Surface surfaceOf(const AttachmentImage& image, uint32_t attachment) {
+    const Texture& texture = *image.texture;
+    if (texture.isMemoryless()) {
+        return {};
+    }
+    const uint32_t plane = image.plane(attachment);
+    const uint32_t level = image.storageLevel();
+    const bool isSparse = texture.isSparse();
+    Surface surface{};
+    surface.address = texture.getGPUVirtualAddress(image.slice, isSparse ? 0 : level, image.depthPlane, plane) &
+                      Surface::kAddressMask;
+    surface.levelOffset = isSparse ? texture.getLevelOffset(level, plane) & Surface::kAddressMask : 0;
+    surface.layerStride = layerStrideWord(layerBytesOf(texture, plane));
+    if (texture.isLevelCompressed(level)) {
+        surface.metadataAddress =
+            texture.getMetadataGPUAddress(image.slice, level, image.depthPlane, plane) & Surface::kAddressMask;
+        const uint64_t units = layerBytesOf(texture.metadata->plane(plane), 0) / kSmallLayerUnit;
+        surface.metadataLayerStride = units != 0 ? Surface::kMetadataLayerUnits(units - 1) : 0;
+    }
+    return surface;
+}
+
+void setStoreSurface(DepthStencilWords& words, uint32_t attachment, const Surface& surface) {
+    const uint64_t compressed = kDepthStencilAspects[aspectOf(attachment)].compressedStore;
+    words.aspects[aspectOf(attachment)].store = surface;
+    words.control = surface.metadataAddress ? words.control | compressed : words.control & ~compressed;
+}
+
+void describeSparseSurface(DepthStencilWords& words, uint32_t attachment, const Texture& texture) {
+    const DepthStencilAspectBits& bits = kDepthStencilAspects[aspectOf(attachment)];
+    const uint64_t pageCode = texture.sparsePageSize == 256 * KiB ? 3 : texture.sparsePageSize == 64 * KiB ? 2 : 1;
+    words.control |= bits.sparse;
+    words.sparseControl |= bits.sparseEnable | pageCode * bits.sparsePageCodeFactor;
+    const uint32_t value = texture.sparseSurfaceDefaultValue;
+    words.sparseDefaults |=
+        attachment == kDepthAttachment
+            ? DepthStencilWords::kDefaultDepth(depthWordOf(float(value), texture.pixelFormat == NYQPixelFormat::D16))
+            : DepthStencilWords::kDefaultStencil(value);
+}
+
+}  // namespace
+
+void Framebuffer::setupDepthStencil(uint32_t index) {
+    using Words = DepthStencilWords;
+    const AttachmentImage& image = attachments_[index].image;
+    const Texture& texture = *image.texture;
+    const Surface surface = surfaceOf(image, index);
+    depthStencil_.aspects[aspectOf(index)].load = surface;
+    depthStencil_.control |= surface.metadataAddress ? kDepthStencilAspects[aspectOf(index)].compressedLoad : 0;
+    depthStencil_.control |= Words::kDepthIsUnorm16(texture.pixelFormat == NYQPixelFormat::D16);
+    setStoreSurface(depthStencil_, index, surface);
+    depthStencil_.size = Words::kWidth(texture.levelWidth(image.storageLevel()) - 1) |
+                         Words::kHeight(texture.levelHeight(image.storageLevel()) - 1);
+    if (texture.isSparse()) {
+        describeSparseSurface(depthStencil_, index, texture);
+    }
+
+    // What is loaded moves only when draws use it. A clear must reach memory even when none does.
+    const bool isCleared = testBit(masks_.clearMask, index);
+    clearsDepthOrStencil_ |= isCleared;
+    if (!texture.isMemoryless()) {
+        allowedTransfers_ |= Transfer::both(index);
+        enabledTransfers_ |= isCleared ? Transfer::both(index) : 0;
+    }
+    skippedFirstLoads_ |= testBit(masks_.loadMask, index) ? 0 : Transfer::load(index);
+    discardedTransfers_ |= testBit(masks_.dontCareStoreMask, index) ? Transfer::store(index) : 0;
+}
+
+void Framebuffer::patchResolveStoreActions(uint32_t index) {
+    // The unit stores to one place. If that is the attachment, a command of its own must resolve it afterwards.
+    const bool isStored = testBit(masks_.storeMask & ~masks_.memorylessMask, index);
+    DepthStencilWords& words = isStored ? resolveDepthStencil_ : depthStencil_;
+    const Attachment& attachment = attachments_[index];
+    setStoreSurface(words, index, surfaceOf(attachment.resolveTarget, index));
+    if (index == kDepthAttachment) {
+        DepthStencilWords::kDepthResolveFilter.set(words.control, attachment.resolveFilter);
+    } else {
+        DepthStencilWords::kStencilResolveFilter.set(words.control, attachment.resolveFilter);
+    }
+
+    if (isStored) {
+        resolveTransfers_ |= Transfer::both(index);
+    } else {
+        finalStores_ |= Transfer::store(index);
+        enabledTransfers_ |= Transfer::load(index) & ~skippedFirstLoads_;
+    }
+}
+
+void Framebuffer::updateDepthStoreEnable(bool passProgramFlag) {
+    if (depthStencil_.aspects[aspectOf(kDepthAttachment)].store.address != 0) {
+        // Only where it came from does a tile that has not changed need no store.
+        const bool isStoredInPlace = testBit(masks_.loadMask & masks_.storeMask, kDepthAttachment);
+        DepthStencilWords::kSkipsCleanDepth.set(depthStencil_.control, isStoredInPlace && !passProgramFlag);
+    }
+}
+
+void Framebuffer::enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const {
+    for (const uint32_t index : {kDepthAttachment, kStencilAttachment}) {
+        const DepthStencilAspectBits& bits = kDepthStencilAspects[aspectOf(index)];
+        record.depthStencil.control |=
+            (transfers & Transfer::load(index) ? bits.load : 0) | (transfers & Transfer::store(index) ? bits.store : 0);
+    }
+    if ((transfers & Transfer::kLoads) || ((transfers & Transfer::kStores) && mustProcessEmptyTiles())) {
+        record.memoryUse = PassMemoryUse::DepthStencil;
+    }
+}
+
+bool Framebuffer::mustProcessEmptyTiles() const {
+    const AttachmentMask cleared = skipsUntouchedTiles_ ? 0 : masks_.clearMask;
+    return (((masks_.loadMask | cleared) & masks_.resolveStoreMask) | (masks_.undecided() & masks_.resolveMask) |
+            (cleared & masks_.mayStore())) != 0;
+}
+
+uint64_t Framebuffer::depthLevelBytes() const {
+    const AttachmentImage& image = attachments_[kDepthAttachment].image;
+    const Texture& texture = *image.texture;
+    if (texture.hardware.hasRowStride()) {
+        return texture.getPlaneSize(0, false);
+    }
+    const uint32_t level = image.storageLevel();
+    const uint64_t end =
+        level + 1 < texture.mipmapLevelCount ? texture.getLevelOffset(level + 1) : texture.getMipmapSize();
+    return end - texture.getLevelOffset(level);
+}
+
+uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
+    const Texture* texture = attachments_[kDepthAttachment].image.texture;
+    return texture ? depthLevelBytes() + (texture->metadata ? texture->metadata->plane().gpuSize : 0) : 0;
+}
+
+/// The headers of a compressed surface follow its level.
+void Framebuffer::redirectDepth(Surface& surface, const ZQVBuffer& buffer) const {
+    const bool isCompressed = depthStencil_.aspects[aspectOf(kDepthAttachment)].load.metadataAddress != 0;
+    surface.address = buffer.gpuAddress() & Surface::kAddressMask;
+    surface.metadataAddress = isCompressed ? (buffer.gpuAddress() + depthLevelBytes()) & Surface::kAddressMask : 0;
+}
+
+void Framebuffer::assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const {
+    constexpr uint32_t kFirstSDKWithoutBackground = 11;
+    const bool runsBackground = !firstSegment || (masks_.clearMask | masks_.loadMask) != 0 ||
+                                device.switches.isPlatform2ProgramBefore(kFirstSDKWithoutBackground);
+    record.firstSegmentWord = firstSegment ? firstSegmentWord : 0;
+    record.depthIsUnorm16 = depthIsUnorm16();
+    record.clearDepth =
+        depthWordOf(std::bit_cast<float>(attachments_[kDepthAttachment].clearValue[0]), depthIsUnorm16());
+    record.clearStencil = ClearStencilWord::kValue(attachments_[kStencilAttachment].clearValue[0]) |
+                          ClearStencilWord::kValid | (runsBackground ? ClearStencilWord::kRunsBackground : 0);
+}
+
+void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render, bool firstSegment,
+                                        bool lastSegment, DepthReadWriteWAState* workaround) const {
+    using Workaround = DepthReadWriteWAState;
+    DepthStencilWords& words = render.common.depthStencil;
+    words = depthStencil_;
+    const bool bounces =
+        workaround && (workaround->state == Workaround::InUse || workaround->state == Workaround::CopyDue);
+    if (bounces) {
+        DepthStencilWords::Aspect& depth = words.aspects[aspectOf(kDepthAttachment)];
+        redirectDepth(depth.store, *workaround->buffer);
+        setStoreSurface(words, kDepthAttachment, depth.store);
+        if (workaround->state == Workaround::CopyDue) {
+            redirectDepth(depth.load, *workaround->buffer);
+        }
+        workaround->state = Workaround::CopyDue;
+    }
+
+    for (const unsigned index : SetBits(masks_.attachmentMask & ~kColorAttachmentMask)) {
+        const uint32_t aspect = aspectOf(index);
+        if (firstSegment && testBit(masks_.loadMask, index) && attachments_[index].image.texture->isSparse()) {
+            words.control |= kDepthStencilAspects[aspect].load;
+            words.sparseControl |= kDepthStencilAspects[aspect].sparseFirstLoad;
+        }
+        const bool isBounced = bounces && index == kDepthAttachment;
+        const Surface& source = isBounced ? words.aspects[aspect].store : words.aspects[aspect].load;
+        render.partialDepthStencil.surfaces[aspect] = {source.address, source.levelOffset};
+        render.partialDepthStencil.metadataAddresses[aspect] = source.metadataAddress;
+    }
+
+    assignClearRegisters(render.common, firstSegment);
+    assignRateMapRegisters(tiling, render);
+    render.common.layerMask = lastSegment ? layerMask_.address : 0;
+}
+
+void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment,
+                                      uint16_t usedTransfers, bool forceEmptyTiles) const {
+    ZQV3DCommandRec& render = record.render;
+    render.hasClears = firstSegment && (masks_.clearMask != 0 || clearsDepthOrStencil_);
+    render.needsResolve = masks_.mayResolve() != 0;
+    const bool storesEmptyTiles = lastSegment && (firstSegment ? mustProcessEmptyTiles() : render.needsResolve);
+    render.processesEmptyTiles = render.hasClears || storesEmptyTiles || forceEmptyTiles;
+    render.common.isContinued |= !lastSegment;
+    getAttachmentInfo(render.common.attachmentActions);
+
+    uint16_t transfers = enabledTransfers_ | (usedTransfers & allowedTransfers_);
+    if (firstSegment) {
+        transfers &= ~skippedFirstLoads_;
+    }
+    if (lastSegment) {
+        // What an earlier command drew must be loaded to be resolved.
+        transfers |= firstSegment ? 0 : finalStores_ >> 1 & allowedTransfers_;
+        transfers = (transfers | finalStores_) & ~discardedTransfers_;
+    }
+    for (const uint32_t index : {kDepthAttachment, kStencilAttachment}) {
+        if ((transfers & Transfer::both(index)) == 0) {
+            Surface& load = render.common.depthStencil.aspects[aspectOf(index)].load;
+            load.address = load.levelOffset = load.metadataAddress = 0;
+            render.partialDepthStencil.surfaces[aspectOf(index)] = {};
+            render.partialDepthStencil.metadataAddresses[aspectOf(index)] = 0;
+        }
+    }
+    enableTransfers(render.common, transfers);
+}
+
+void Framebuffer::assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) const {
+    record.depthStencil = resolveDepthStencil_;
+    enableTransfers(record, resolveTransfers_);
+    assignClearRegisters(record, false);
+}
+
+void Framebuffer::assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& destination) const {
+    record.depthStencil = depthStencil_;
+    redirectDepth(record.depthStencil.aspects[aspectOf(kDepthAttachment)].store, destination);
+    DepthStencilWords::kSkipsCleanDepth.set(record.depthStencil.control, false);
+    enableTransfers(record, Transfer::both(kDepthAttachment));
+    assignClearRegisters(record, false);
+}
+
+}  // namespace ZQV

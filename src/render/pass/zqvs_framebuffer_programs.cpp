@@ -1,0 +1,170 @@
+// Choosing the programs that load and store a framebuffer's tiles. A key holds formats and actions, never a clear
+// value or an address, so passes of one shape share their programs.
+#include "device/zqvs_device.h"
+#include "hardware/zqvs_sampler_descriptor.h"
+#include "programs/driver/zqvs_driver_programs.h"
+#include "programs/variants/zqvs_driver_variants.h"
+#include "render/pass/zqvs_framebuffer.h"
+#include "submission/zqvs_command_buffer_state.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+namespace {
+
+/// An end-of-tile key has a word for each slot, and then one for the whole pixel.
+struct EndOfTileKeyWord {
+    /// The part of a slot's draw-buffer word that places it.
+    static constexpr BitField<0, 20> kDrawBuffer{};
+    static constexpr BitField<20> kIsConverted{};
+    static constexpr BitField<8, 10> kResolveFormat{};
+    static constexpr BitField<8, 4> kRasterSamples{};
+    static constexpr BitField<12, 4> kStorageSamples{};
+    static constexpr BitField<16, 9> kBytesPerPixel{};
+};
+
+}  // namespace
+
+void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program) {
+    needs.linked = std::max({needs.linked, program.total_spill_buffer_bytes, program.invariantSpillBytes});
+    needs.ipr = std::max({needs.ipr, program.total_ipr_buffer_bytes, program.invariantIprBytes});
+}
+
+void Framebuffer::selectBackgroundPrograms(CommandBuffer& commandBuffer, bool reuseMainBackground) {
+    backgroundKey_.ds = drawBufferState;
+    backgroundKey_.config.clearMask = masks_.clearMask & kColorAttachmentMask;
+    backgroundKey_.config.loadMask = masks_.loadMask & kColorAttachmentMask;
+    backgroundKey_.config.samplePattern = toUnderlying(device.switches.renderTargetVariants.mode);
+    reloadKey_.ds = drawBufferState;
+    reloadKey_.config = backgroundKey_.config;
+    reloadKey_.config.clearMask = 0;
+    reloadKey_.config.loadMask = drawBufferState.state.enabledBits;
+
+    static const uint64_t kSamplerWord = SamplerStateFields(SamplerDescriptor::unnormalized()).word;
+    backgroundArguments_.samplers.fill(kSamplerWord);
+    backgroundDriverArguments_.drawBuffers = drawBufferState;
+    backgroundDriverArguments_.actions = backgroundKey(reuseMainBackground).config;
+
+    const DriverProgramLookupTrace trace(device, DriverProgramTrace::BackgroundObjectLookup,
+                                         reinterpret_cast<uintptr_t>(this));
+    const bool canStandIn = !areDriverUberShadersDisabled();
+    if (canStandIn && findSpecialBackgroundPrograms()) {
+        return;
+    }
+    UberVariants& family = device.decay.backgroundObjectVariants;
+    const std::lock_guard guard(family.lock);
+    if (canStandIn) {
+        family.addUse();
+        ++commandBuffer.backgroundObjectUberUses;
+        background_ = reloadBackground_ = &findOrCreateDriverProgramVariant(device, backgroundKey_.uberKey());
+    } else {
+        background_ = &findOrCreateDriverProgramVariant(device, backgroundKey_);
+        reloadBackground_ = &findOrCreateDriverProgramVariant(device, reloadKey_);
+    }
+}
+
+bool Framebuffer::findSpecialBackgroundPrograms() {
+    background_ = tryFindOrCreateDriverProgramVariant(device, backgroundKey_);
+    if (!needsReloadProgram()) {
+        reloadBackground_ = background_;
+        return background_ != nullptr;
+    }
+    reloadBackground_ = background_ ? background_->reloadVariant.load(std::memory_order_acquire) : nullptr;
+    if (!reloadBackground_) {
+        reloadBackground_ = tryFindOrCreateDriverProgramVariant(device, reloadKey_);
+        if (background_ && reloadBackground_) {
+            background_->reloadVariant.store(reloadBackground_, std::memory_order_release);
+        }
+    }
+    return background_ && reloadBackground_;
+}
+
+void Framebuffer::selectEndOfTilePrograms(CommandBuffer& commandBuffer) {
+    using Word = EndOfTileKeyWord;
+    const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
+    const AttachmentMask undecided = masks_.unknownStoreMask & colors;
+    _ZQKEndOfTileState& state = endOfTileKey_.config;
+    for (const unsigned index : SetBits(colors)) {
+        const ZQKDrawBuffer buffer = drawBufferState.encoded[index];
+        state.words[index] = Word::kDrawBuffer(buffer.word()) | Word::kIsConverted(buffer.packed) |
+                             (storageSampleCount > 1 ? _ZQKEndOfTileState::kMultisampled : 0);
+        if (const AttachmentImage& target = attachments_[index].resolveTarget) {
+            state.words[resolveSlot(index)] = Word::kResolveFormat(target.texture->pixelFormat);
+        }
+        state.words.back() = Word::kRasterSamples(rasterSampleCount) | Word::kStorageSamples(storageSampleCount) |
+                             Word::kBytesPerPixel(bytesPerPixel);
+    }
+    endOfTileKey_.undecidedMask = static_cast<uint16_t>(undecided | undecided << kColorAttachmentCount);
+
+    if (spillBytesPerPixel != 0 || tileStoreSelect_ != 0) {
+        state.options = endOfTileKey_.storeMask = static_cast<uint16_t>(tileStoreMaskB_);
+        softwareEndOfTile_ = &findOrCreateSWEndOfTileProgramVariant(device, endOfTileKey_);
+    }
+
+    // A partial render keeps the low byte of `storeMask`, so that names every attachment, whatever its action.
+    state.options = tileStoreMaskA_;
+    endOfTileKey_.storeMask = static_cast<uint16_t>(tileStoreMaskA_ | colors);
+    endOfTileKey_.resolveMask = static_cast<uint16_t>(tileStoreMaskA_ ^ colors);
+    const EndOfTileVariants variants =
+        populateEndOfTileProgramVariants(device, endOfTileKey_, {}, reinterpret_cast<uintptr_t>(this));
+    commandBuffer.endOfTileUberUses += variants.usesUber;
+    endOfTile_ = variants.main;
+    partialEndOfTile_ = variants.second;
+}
+
+const BackgroundObjectProgramVariant& Framebuffer::getBGOProgramVariant(ProgramType type) const {
+    if (type != ProgramType::Empty) {
+        return type == ProgramType::Main ? *background_ : *reloadBackground_;
+    }
+    const DriverProgramLookupTrace trace(device, DriverProgramTrace::BackgroundObjectLookup,
+                                         reinterpret_cast<uintptr_t>(this));
+    const std::lock_guard guard(device.decay.backgroundObjectVariants.lock);
+    return findOrCreateDriverProgramVariant(device, BackgroundObjectProgramKey());
+}
+
+const EndOfTileProgramVariant& Framebuffer::getEOTProgramVariant(ProgramType type) const {
+    if (type != ProgramType::Empty) {
+        return type == ProgramType::Main ? *endOfTile_ : *partialEndOfTile_;
+    }
+    const DriverProgramLookupTrace trace(device, DriverProgramTrace::EndOfTileLookup,
+                                         reinterpret_cast<uintptr_t>(this));
+    const std::lock_guard guard(device.decay.endOfTileVariants.lock);
+    return findOrCreateDriverProgramVariant(device, EndOfTileProgramKey());
+}
+
+const SWEndOfTileProgramVariant* Framebuffer::neededSoftwareEndOfTile() const {
+    const SWEndOfTileProgramVariant* variant = softwareEndOfTile_;
+    const bool isNeeded =
+        variant && ((tileStoreMaskB_ & variant->undecidedMask) | (variant->storeMask & ~variant->undecidedMask)) != 0;
+    return isNeeded ? variant : nullptr;
+}
+
+/// A program must not write through a slot that has no memory behind it.
+uint32_t Framebuffer::storableSlots() const {
+    return (masks_.attachmentMask & ~masks_.memorylessMask & kColorAttachmentMask) |
+           (masks_.resolveMask & kColorAttachmentMask) << kColorAttachmentCount;
+}
+
+EndOfTileDriverArgumentTable Framebuffer::endOfTileArguments(ProgramType type) const {
+    EndOfTileDriverArgumentTable table =
+        type == ProgramType::Empty ? EndOfTileDriverArgumentTable() : endOfTileArguments_;
+    if (type != ProgramType::Empty) {
+        const bool isMain = type == ProgramType::Main;
+        table.hardwareStoreMask =
+            isMain ? tileStoreMaskA_ & storableSlots() : masks_.attachmentMask & kColorAttachmentMask;
+        table.softwareStoreMask = isMain ? tileStoreMaskB_ & storableSlots() : 0;
+        table.storeState = endOfTileKey_.config;
+        table.storeState.options = table.hardwareStoreMask;
+    }
+    return table;
+}
+
+SpillBytes Framebuffer::programSpillBytes() const {
+    SpillBytes needs;
+    for (const ProgramVariant* variant :
+         std::initializer_list<const ProgramVariant*>{background_, reloadBackground_, endOfTile_, partialEndOfTile_}) {
+        raiseSpillBytes(needs, *variant);
+    }
+    return needs;
+}
+
+}  // namespace ZQV

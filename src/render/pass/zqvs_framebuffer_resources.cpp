@@ -1,0 +1,162 @@
+// The memory that a framebuffer's commands use, and the fields of their records that name it.
+#include "device/zqva_rasterization_rate_map.h"
+#include "platform/nyxel/resource_list.h"
+#include "platform/travik/trace.h"
+#include "render/pass/zqvs_framebuffer.h"
+#include "submission/zqva_resource_group_usage.h"
+#include "submission/zqvs_data_buffer_allocator.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+namespace {
+
+/// The rate map's flags, or a bit for each layer.
+using FramebufferDataBlock = std::array<uint64_t, 32>;
+
+enum FramebufferTraceCode : uint32_t {
+    kTraceConvertedFormats = 322,
+    kTraceColorActions = 323,
+    kTraceDepthStencilActions = 324,
+};
+
+/// `visit` takes each image with its Framebuffer::ResourceMask bit.
+template <class Visit>
+void forEachImage(const Attachments& attachments, AttachmentMask present, Visit&& visit) {
+    for (const unsigned index : SetBits(present)) {
+        const uint32_t group = index == kStencilAttachment ? Framebuffer::kStencil
+                               : index == kDepthAttachment ? Framebuffer::kDepth
+                                                           : Framebuffer::kColor;
+        visit(attachments[index].image, group);
+        if (attachments[index].resolveTarget) {
+            visit(attachments[index].resolveTarget, group << 1);
+        }
+    }
+}
+
+}  // namespace
+
+bool Framebuffer::allocateDatabufferResources(DataBufferAllocator& pools) {
+    const auto place = [&](PlacedData& placed, Pool pool, const FramebufferDataBlock& block) {
+        if (placed.address == 0 && pools.tryReserve(pool, 2 * sizeof block - 1)) {
+            placed = {pools[pool].put(block, sizeof block), pools[pool].resource};
+        }
+        return placed.address != 0;
+    };
+    if (rateMap) {
+        constexpr BitField<1> kIsLayered{};
+        const FramebufferDataBlock flags{kIsLayered(rateMap->layerCount() > 1)};
+        if (!place(tilingRateData_, Pool::RenderState, flags) ||
+            !place(renderRateData_, Pool::FragmentArguments, flags)) {
+            return false;
+        }
+    }
+    if (layerCount > 1 && masks_.mayResolve() != 0) {
+        FramebufferDataBlock layers{};
+        for (uint32_t first = 0; first < layerCount; first += 64) {
+            layers[first / 64] = lowBits(layerCount - first);
+        }
+        return place(layerMask_, Pool::FragmentArguments, layers);
+    }
+    return true;
+}
+
+void Framebuffer::addAPIResources(NYQResourceList* apiObjects, NYQResourceList* driverObjects) const {
+    forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t) {
+        NYQResourceListAddResource(apiObjects, image.resource);
+    });
+    NYQResourceListAddResource(apiObjects, passResource);
+    NYQResourceListAddResource(driverObjects, spillBuffer_.get());
+}
+
+void Framebuffer::addGPUResources(TravikResourceList& list, ResourceGroupUsage& tracker, uint32_t resourceMask) const {
+    const auto add = [&](const NYQResource* resource, ResourceUsage usage) {
+        if (resource) {
+            TravikResourceListAddResource(&list, resource, usage);
+        }
+    };
+    forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t group) {
+        if ((resourceMask & group) && !image.texture->isMemoryless()) {
+            add(image.resource, kUsageFragmentReadWrite);
+            for (const NYQResource* companion : image.texture->companionResources()) {
+                add(companion, kUsageFragmentRead);
+            }
+        }
+    });
+    if (resourceMask >= kPassResource && passResource) {
+        constexpr ResourceUsage kUsage = kUsageReadWrite | kUsageFragmentReadWrite;
+        add(passResource, kUsage);
+        tracker.setAndBindResource(*passResource, kUsage);
+    }
+    add(spillBuffer_.get(), kUsageFragmentRead);
+    add(rateMap ? rateMap->resource() : nullptr, kUsageDriver);
+    add(tilingRateData_.resource, kUsagePipelineState);
+    add(renderRateData_.resource, kUsageFragmentRead);
+    add(layerMask_.resource, kUsageFragmentRead);
+}
+
+void Framebuffer::updateResourceGroupUsage(ResourceGroupUsage& tracker) const {
+    forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t) {
+        if (image.resource) {
+            image.texture->trackRenderTarget(tracker, *image.resource, image.slice, image.level, image.depthPlane);
+        }
+    });
+}
+
+RenderTargetRec Framebuffer::renderTargetRec() const {
+    return {0, 0, width, height, rasterSampleCount, samplePositions, bytesPerPixel, tileWidth, tileHeight};
+}
+
+void Framebuffer::assignSampleConfiguration(ZQV3DCommandRec& record) const {
+    record.target = renderTargetRec();
+    record.layerCount = layerCount;
+    record.hasPhysicalSize = rateMap != nullptr;
+    if (rateMap) {
+        record.physicalWidth = std::max(rateMap->horizontal(0).physicalSize, rateMap->horizontal(1).physicalSize);
+        record.physicalHeight = rateMap->vertical().physicalSize;
+    }
+}
+
+void Framebuffer::assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render) const {
+    if (!rateMap) {
+        return;
+    }
+    const WarpGpuTables& tables = rateMap->gpuTables();
+    const auto addressOf = [&](const auto& table) {
+        return rateMap->gpuTablesAddress() +
+               (reinterpret_cast<uintptr_t>(&table) - reinterpret_cast<uintptr_t>(&tables));
+    };
+    // A tile of half the map's own size also needs the midpoints.
+    const std::pair<uint32_t, uint32_t> axes[] = {{0, tileWidth}, {WarpGpuTables::kVerticalAxis, tileHeight}};
+    for (size_t index = 0; index < std::size(axes); ++index) {
+        const auto [axis, tileSize] = axes[index];
+        render.rateTables[index] = addressOf(tables.functions[axis]);
+        tiling.rateTables[index] = render.rateTables[index] - ZQVTACommandRec::kRateTableBias;
+        tiling.rateTileTables[index] = addressOf((tileSize < kWarpTileSize ? tables.positions : tables.tiles)[axis]) -
+                                       ZQVTACommandRec::kRateTableBias;
+    }
+    tiling.rateData = tilingRateData_.address;
+    tiling.rateMapControl = rateMap->minificationLimit();
+    render.rateData = renderRateData_.address;
+}
+
+void Framebuffer::traceFramebufferEvents(uint64_t commandBufferTraceID, uint64_t encoderTraceID) const {
+    if (!TravikTraceEnabled()) {
+        return;
+    }
+    const auto trace = [&](FramebufferTraceCode code, uint64_t first, uint64_t second = 0) {
+        if ((first | second) != 0) {
+            TravikDeviceTraceEvent(nullptr, kTravikTraceClassDriver, code, commandBufferTraceID, encoderTraceID, first,
+                                   second);
+        }
+    };
+    uint16_t transfers = 0;
+    for (const uint32_t index : {kDepthAttachment, kStencilAttachment}) {
+        transfers |= (testBit(masks_.loadMask, index) ? DepthStencilTransfer::load(index) : 0) |
+                     (testBit(masks_.storeMask, index) ? DepthStencilTransfer::store(index) : 0);
+    }
+    trace(kTraceColorActions, masks_.loadMask & kColorAttachmentMask, masks_.storeMask & kColorAttachmentMask);
+    trace(kTraceDepthStencilActions, transfers);
+    trace(kTraceConvertedFormats, convertedFormatMask);
+}
+
+}  // namespace ZQV
