@@ -39,7 +39,8 @@ void Framebuffer::selectBackgroundPrograms(CommandBuffer& commandBuffer, bool re
     reloadKey_.config.clearMask = 0;
     reloadKey_.config.loadMask = drawBufferState.state.enabledBits;
 
-    static const uint64_t kSamplerWord = SamplerStateFields(SamplerDescriptor::unnormalized()).word;
+    static const uint64_t kSamplerWord =
+        SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized()).word;
     backgroundArguments_.samplers.fill(kSamplerWord);
     backgroundDriverArguments_.drawBuffers = drawBufferState;
     backgroundDriverArguments_.actions = backgroundKey(reuseMainBackground).config;
