@@ -8,6 +8,10 @@
 
 namespace nyxel {
 
+class NYQComputeCommandEncoder;
+struct NYQComputePassDescriptor;
+enum class NYQDispatchType : uint32_t;
+
 enum class NYQCommandBufferStatus : uint32_t { NotEnqueued = 0, Committed = 2, Completed = 4 };
 
 using NYQCommandBufferErrorOptions = uint64_t;
@@ -52,6 +56,13 @@ public:
     virtual bool retainedReferences() const = 0;
     virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
 
+    // Compute encoders. Each is empty when there is no memory for it.
+
+    virtual Ref<NYQComputeCommandEncoder> computeCommandEncoder() = 0;
+    virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
+                                                                                uint32_t substreamCount = 0) = 0;
+    virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDescriptor(const NYQComputePassDescriptor&) = 0;
+
     // Between encoders.
 
     virtual void encodeSignalEvent(NYQEvent* event, uint64_t value) = 0;
@@ -78,6 +89,17 @@ public:
     virtual void setDisableDeferredEndEncoding(bool disable) = 0;
     virtual void commitWithDeadline(uint64_t deadline) = 0;
     virtual Ref<NYQDebugCommandEncoder> debugCommandEncoder() = 0;
+    /// Memory that the programs of later passes can reach without a binding.
+    virtual void setPrivateData(NYQBuffer* buffer, uint64_t offset) = 0;
+
+    // Each dispatch of these writes a 24-byte record into the buffer, which is a ring of `capacity` records.
+    virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithProgramInfoBuffer(void* programInfoBuffer,
+                                                                                            uint32_t capacity) = 0;
+    virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDispatchType(NYQDispatchType type,
+                                                                                       void* programInfoBuffer,
+                                                                                       uint32_t capacity) = 0;
+    virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDescriptor(
+        const NYQComputePassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) = 0;
 
     // Resource groups: the passes that follow report to the kernel which of them they touch.
 

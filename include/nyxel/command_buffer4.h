@@ -5,6 +5,9 @@
 
 namespace nyxel {
 
+class NYQ4ComputeCommandEncoder;
+class NYQ4MachineLearningCommandEncoder;
+
 struct NYQ4CommandAllocatorDescriptor {
     std::string label{};
 };
@@ -28,8 +31,18 @@ public:
     virtual void endCommandBuffer() = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
+    virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;
+    virtual Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() = 0;
+    /// Taken when all that has been encoded so far has run.
+    virtual void writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) = 0;
+
     // For tools and the framework.
 
+    /// It has no use for a program-information buffer, and reports one.
+    virtual Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer = nullptr,
+                                                                        uint32_t capacity = 0) = 0;
+    /// Memory that the programs of later passes can reach without a binding.
+    virtual void setPrivateData(NYQBuffer* buffer, uint64_t offset) = 0;
     virtual void setSkipRender(bool skip) = 0;
 };
 

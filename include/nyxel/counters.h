@@ -46,6 +46,11 @@ public:
 
 enum class NYQ4CounterHeapType : uint64_t { Invalid = 0, Timestamp = 1 };
 
+enum class NYQ4TimestampGranularity : uint64_t {
+    Relaxed = 0,  ///< At one end of the pass.
+    Precise = 1,  ///< Where it is asked for, though that splits the pass.
+};
+
 struct NYQ4CounterHeapDescriptor {
     NYQ4CounterHeapType type = NYQ4CounterHeapType::Timestamp;
     uint64_t entryCount = 0;

@@ -24,6 +24,12 @@ inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionNone = 0;
 inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionDevice = 1;
 inline constexpr NYQ4VisibilityOptions NYQ4VisibilityOptionResourceAlias = 2;
 
+/// The kinds of memory that a barrier of the classic interface covers.
+using NYQBarrierScope = uint64_t;
+inline constexpr NYQBarrierScope NYQBarrierScopeBuffers = 1;
+inline constexpr NYQBarrierScope NYQBarrierScopeTextures = 2;
+inline constexpr NYQBarrierScope NYQBarrierScopeRenderTargets = 4;
+
 class NYQFence : public NYQDeviceObject {};
 
 /// A 64-bit value that only grows. Work can wait until it has reached a given value.

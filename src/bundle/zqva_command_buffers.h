@@ -8,9 +8,38 @@
 
 namespace ZQV {
 
-class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {};
+struct ComputeContextConfig;
+class ZQVQ7TFamilyComputeContext;
 
-class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {};
+class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
+public:
+    // zqva_compute_encoder_factories.cpp
+    Ref<NYQComputeCommandEncoder> computeCommandEncoder() override;
+    Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
+                                                                        uint32_t substreamCount) override;
+    Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDescriptor(
+        const NYQComputePassDescriptor& descriptor) override;
+    Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithProgramInfoBuffer(void* programInfoBuffer,
+                                                                                    uint32_t capacity) override;
+    Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDispatchType(NYQDispatchType type,
+                                                                               void* programInfoBuffer,
+                                                                               uint32_t capacity) override;
+    Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDescriptor(const NYQComputePassDescriptor& descriptor,
+                                                                             void* programInfoBuffer,
+                                                                             uint32_t capacity) override;
+    ComputeContextConfig computeConfigFor(const NYQComputePassDescriptor& descriptor) const;
+    Ref<ZQVQ7TFamilyComputeContext> computeCommandEncoderWithConfig(const ComputeContextConfig& config,
+                                                                    bool allowsCoalescing);
+};
+
+class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {
+public:
+    // zqva_compute_encoder_factories.cpp
+    Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
+    Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
+    Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() override;
+    void writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) override;
+};
 
 class ZQVQ7TCommandQueue final : public ZQVQ7TFamilyCommandQueue {
 protected:

@@ -140,6 +140,11 @@ public:
     DrawTokens drawTokens;
     const uint64_t commandBufferTraceID;
     const uint64_t encoderTraceID;
+    // For profiling tools. Each command's record gets a copy.
+    uint32_t encoderIdentifier = static_cast<uint32_t>(encoderTraceID);
+    bool hasSamplingIdentifier = false;
+    uint32_t firstCounterBatch = 0;
+    uint32_t lastCounterBatch = UINT32_MAX;
     /// Set by useResourceCommon(), and cleared by the encoder.
     bool writesCompressedTexture = false;
     uint8_t writtenCompressionKinds = 0;

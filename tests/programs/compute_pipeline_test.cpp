@@ -54,7 +54,7 @@ TEST_F(ComputePipelines, Refusals) {
 }
 
 TEST_F(ComputePipelines, AKernelThatDividesGetsTheDivideTable) {
-    EXPECT_TRUE(create(kernel("buffers: [61]")));
+    EXPECT_TRUE(create(kernel("buffers: [37]")));
     EXPECT_TRUE(fastIntegerDivideBuffer(core));
 }
 

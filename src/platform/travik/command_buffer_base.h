@@ -19,6 +19,12 @@ public:
     bool skipRender() const { return skipRender_; }
     void setSkipRender(bool skip) final { skipRender_ = skip; }
 
+    void setPrivateData(NYQBuffer* buffer, uint64_t offset) final {
+        storage_->objectList.add(buffer);
+        storage_->privateData = buffer;
+        storage_->privateDataOffset = offset;
+    }
+
     NYQCommandEncoder* currentCommandEncoder() const { return currentEncoder_; }
     void setCurrentCommandEncoder(NYQCommandEncoder* encoder) { currentEncoder_ = encoder; }
 

@@ -67,6 +67,7 @@ void TravikNyxelCommandBufferStorage::releaseResources() {
         resourceInfo = {};
     }
     objectList.clear();
+    privateData = nullptr;
     residencySets.clear();
     eventOperations.clear();
     absorbed_.clear();

@@ -142,6 +142,9 @@ public:
     NYQResourceList objectList;
     TravikNyxelResidencySetList residencySets;
     std::vector<TravikEventOperation> eventOperations;
+    /// A tool's memory, or null. The object list holds it.
+    const NYQBuffer* privateData = nullptr;
+    uint64_t privateDataOffset = 0;
 };
 
 inline void TravikNyxelCommandBufferStorageBeginSegment(TravikNyxelCommandBufferStorage& storage, const void* segment) {

@@ -2,6 +2,7 @@
 
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "programs/driver/zqvs_driver_compile.h"
+#include "programs/pipelines/zqvs_linked_stage.h"
 
 namespace ZQV {
 
@@ -62,6 +63,20 @@ void DriverIntersectionFunctionTableGen1::addResource(TravikNyxelResource* resou
 
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device) {
     return device.slots.getOrCreate<DriverIntersectionFunctionTableGen1>(device);
+}
+
+void DriverIntersectionFunctionTableGen1::appendProgramAddressTables(NYQMappedBinaries& tables,
+                                                                     NYQPipelineBinaries& binaries) const {
+    const auto infos = RaytracingConstantsGen1::getCommonDriverIntersectionShaderInfos();
+    for (size_t index = 0; index < infos.size(); ++index) {
+        const IntersectionProgramVariant& variant = *pipelines()[index].variant;
+        const std::string name = sys::format(
+            "driver-intersection-%u-%u", RaytracingConstantsCommon::driverTableRow(infos[index].function).value_or(0),
+            infos[index].entry);
+        binaries[name].push_back(
+            {makeData(variant.code().data(), variant.code().size()), variant.unique_id, variant.function_id});
+        tables.push_back(mappingOf(variant, name));
+    }
 }
 
 }  // namespace ZQV

@@ -28,6 +28,7 @@ public:
     const SpillConfig& spillConfig() const { return spillConfig_; }
     /// In the order of getCommonDriverIntersectionShaderInfos().
     std::span<const IntersectionPipeline> pipelines() const { return pipelineSet_->pipelines(); }
+    void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
 
 private:
     void writeEntries(const RaytracingConstantsCommon::DriverIntersectionShaderInfo& info, GpuAddress stateLoad,

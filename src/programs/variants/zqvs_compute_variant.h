@@ -31,7 +31,7 @@ public:
     static constexpr uint32_t group_memory_reservation = 3072;
 
     /// Buffers of the driver that a kernel may ask for.
-    static constexpr uint32_t kFastIntegerDivideBuffer = 61;
+    static constexpr uint32_t kFastIntegerDivideBuffer = 37;
 
     ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                           const VariantOptions& options = {});

@@ -54,11 +54,11 @@ const std::map<Token, std::string> kSources = {
     {PassthroughObject, R"({name: "passthrough_object", type: Object})"},
     {TessellationObject, R"({name: "tessellation_object", type: Object})"},
 
-    // Compute encoders. Buffer 61 is the table for fast division.
-    {ComputeRangeExecution, R"({name: "compute_range_execution", buffers: [0, 1, 2, 3]})"},
-    {ComputePatchExecution, R"({name: "compute_patch_execution", buffers: [0, 1, 2, 3]})"},
-    {ThreadgroupSizeOptimization, R"({name: "threadgroup_size_optimization", buffers: [0, 1, 2, 3, 61]})"},
-    {ComputeProgressMarker, R"({name: "progress_marker", buffers: [0, 1]})"},
+    // Compute encoders. Buffer 37 is the table for fast division.
+    {ComputeRangeExecution, R"({name: "compute_range_execution", buffers: [52, 53]})"},
+    {ComputePatchExecution, R"({name: "compute_patch_execution", buffers: [52, 53]})"},
+    {ThreadgroupSizeOptimization, R"({name: "threadgroup_size_optimization", buffers: [37, 38, 39]})"},
+    {ComputeProgressMarker, R"({name: "progress_marker", written_buffers: [57]})"},
     {ComputeControlFlowPredicate, R"({name: "control_flow_predicate", buffers: [0, 1, 2, 3, 4]})"},
 
     // Blits.

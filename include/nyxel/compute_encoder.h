@@ -1,0 +1,144 @@
+// The classic interface's compute encoder. Slot indices are not checked, and null empties a slot.
+#pragma once
+
+#include <nyxel/command_encoder.h>
+#include <nyxel/compare_function.h>
+#include <nyxel/compute_pass.h>
+#include <nyxel/program_address_table.h>
+
+namespace nyxel {
+
+/// How the threadgroups of a dispatch are dealt out to the GPU's clusters.
+enum class NYQThreadgroupDistributionMode : uint32_t { Default = 0, First = 1, Second = 2 };
+
+/// What the compute encoders of both generations share. A dispatch whose threadgroup the pipeline cannot run is
+/// dropped.
+template <class Encoder>
+class NYQComputeCommands : public Encoder {
+public:
+    virtual void setComputePipelineState(const NYQComputePipelineState* pipeline) = 0;
+    virtual void setThreadgroupMemoryLength(uint64_t length, uint32_t index) = 0;
+    virtual void setImageblockWidth(uint32_t width, uint32_t height) = 0;
+
+    virtual void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) = 0;
+    virtual void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) = 0;
+
+    // For tools and the framework.
+
+    /// Puts an address into buffer slot `index` + 68, for an index from -68 to 0.
+    virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) = 0;
+    virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
+    /// The batches of the last call that encoded any. False when they have been asked for already.
+    virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
+    uint32_t commandBatchIdOffset() const { return 0; }
+    /// The table is empty unless the encoder is a sampled one that captures.
+    virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;
+};
+
+class NYQComputeCommandEncoder : public NYQComputeCommands<NYQCommandEncoder> {
+public:
+    virtual NYQDispatchType dispatchType() const = 0;
+
+    // Arguments. A list fills the slots from `firstIndex` on.
+
+    virtual void setBytes(const void* bytes, uint64_t length, uint32_t index) = 0;
+    virtual void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) = 0;
+    virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride, uint32_t index) = 0;
+    virtual void setBufferOffset(uint64_t offset, uint32_t index) = 0;
+    virtual void setBufferOffset(uint64_t offset, uint32_t attributeStride, uint32_t index) = 0;
+    virtual void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
+                            uint32_t firstIndex) = 0;
+    virtual void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
+                            std::span<const uint64_t> attributeStrides, uint32_t firstIndex) = 0;
+    virtual void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) = 0;
+
+    virtual void setTexture(const NYQTexture* texture, uint32_t index) = 0;
+    virtual void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) = 0;
+    virtual void setSamplerState(const NYQSamplerState* sampler, uint32_t index) = 0;
+    virtual void setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
+                                 uint32_t index) = 0;
+    virtual void setSamplerStates(std::span<NYQSamplerState* const> samplers, uint32_t firstIndex) = 0;
+    virtual void setSamplerStates(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
+                                  std::span<const float> lodMaxClamps, uint32_t firstIndex) = 0;
+
+    virtual void setStageInRegion(const NYQRegion& region) = 0;
+    virtual void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
+
+    // Dispatches whose sizes the GPU reads.
+
+    virtual void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
+                                                        NYQSize threadsPerThreadgroup) = 0;
+    virtual void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
+
+    // What kernels reach without a slot.
+
+    virtual void useResource(const NYQResource* resource, NYQResourceUsage usage) = 0;
+    virtual void useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) = 0;
+    virtual void useHeap(const NYQHeap* heap) = 0;
+    virtual void useHeaps(std::span<const NYQHeap* const> heaps) = 0;
+    virtual void useResidencySet(NYQResidencySet* set) = 0;
+    virtual void useResidencySets(std::span<NYQResidencySet* const> sets) = 0;
+
+    // Ordering.
+
+    virtual void memoryBarrierWithScope(NYQBarrierScope scope) = 0;
+    virtual void memoryBarrierWithResources(std::span<const NYQResource* const> resources) = 0;
+    virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
+    virtual void updateFence(const NYQFence* fence) = 0;
+    virtual void waitForFence(const NYQFence* fence) = 0;
+    /// Not supported: samples are taken only at the ends of a pass.
+    virtual void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
+
+    // Control flow. A condition compares the 32-bit word in the buffer with the reference, when the GPU gets there. A
+    // closing call is false when the block will not run.
+
+    virtual void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
+                               uint32_t referenceValue) = 0;
+    virtual void encodeStartElse() = 0;
+    virtual bool encodeEndIf() = 0;
+    virtual void encodeStartWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
+                                  uint32_t referenceValue) = 0;
+    virtual bool encodeEndWhile() = 0;
+    virtual void encodeStartDoWhile() = 0;
+    virtual bool encodeEndDoWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
+                                  uint32_t referenceValue) = 0;
+
+    // For tools and the framework.
+
+    virtual void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) = 0;
+    virtual void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) = 0;
+    void setImageBlockWidth(uint32_t width, uint32_t height) { setImageblockWidth(width, height); }
+    virtual void enableNullBufferBinds(bool enable) = 0;
+    /// This GPU has no such mode, whatever is asked for.
+    void setParallelExecution(bool) {}
+    bool parallelExecution() const { return false; }
+    /// Null when the bound kernel has none.
+    virtual NYQData newKernelDebugInfo() const = 0;
+    virtual bool setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer, uint32_t startIndex,
+                                                       uint32_t endIndex) = 0;
+
+    /// Goes on in a new kernel command.
+    virtual void insertSplit() = 0;
+    virtual void insertCompressedTextureReinterpretationFlush() = 0;
+    virtual void dispatchWaitFlush() = 0;
+    virtual void dispatchFlushInvalidate() = 0;
+    virtual void dispatchFlushOnly() = 0;
+    virtual void dispatchInvalidateOnly() = 0;
+    virtual void dispatchFenceOnly() = 0;
+
+    // The GPU's two substreams run side by side, and wait for each other's progress.
+
+    virtual void setSubstream(uint32_t substream) = 0;
+    virtual void signalProgress(uint32_t value) = 0;
+    virtual void waitForProgress(uint32_t value) = 0;
+
+    // Virtual substreams are any number of such lanes, numbered from 0, which the encoder schedules at their end.
+
+    virtual void beginVirtualSubstream() = 0;
+    virtual uint32_t nextVirtualSubstream() = 0;
+    virtual void waitForVirtualSubstream(uint32_t index) = 0;
+    virtual void endVirtualSubstream() = 0;
+};
+
+}  // namespace nyxel

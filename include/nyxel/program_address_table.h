@@ -1,0 +1,18 @@
+// For tools: every program that one encoder ran, where it lay in GPU memory, and its code.
+#pragma once
+
+#include <nyxel/pipeline_binaries.h>
+#include <nyxel/ref.h>
+
+namespace nyxel {
+
+class _NYQProgramAddressTable final : public NYQObject {
+public:
+    /// The programs that belong to no single call.
+    NYQMappedBinaries encoderMappings;
+    /// Those of each draw, dispatch or other operation, in order.
+    std::vector<NYQMappedBinaries> perInvocationMappings;
+    NYQPipelineBinaries internalMappings;
+};
+
+}  // namespace nyxel

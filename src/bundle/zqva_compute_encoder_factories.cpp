@@ -1,0 +1,112 @@
+// The compute and machine-learning encoders of both generations of command buffer.
+#include "bundle/zqva_command_buffers.h"
+#include "compute/encoder/zqva_sampled_compute_encoder.h"
+#include "unified/zqva_machine_learning_encoder.h"
+#include "unified/zqva_unified_encoder.h"
+
+namespace ZQV {
+namespace {
+
+template <class Encoder, class CommandBufferClass, class... Arguments>
+Ref<Encoder> newComputeEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) {
+    auto encoder = makeRef<Encoder>();
+    return encoder->initWithCommandBuffer(commandBuffer, arguments...) ? holdingDevice(std::move(encoder)) : nullptr;
+}
+
+template <class Encoder, class... Arguments>
+Ref<Encoder> continueOrCreateComputeEncoder(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                            const ComputeContextConfig& config, bool allowsCoalescing,
+                                            const Arguments&... arguments) {
+    commandBuffer.impl().computeEncoderCreated = true;
+    // Whether a pass has substreams is settled when it begins.
+    if (const Ref<NYQCommandEncoder> parked = commandBuffer.tryCoalescingPreviousComputeCommandEncoder(
+            typeid(Encoder), config.counterSampling, allowsCoalescing && config.substreamCount == 0)) {
+        Ref encoder(static_cast<Encoder*>(parked.get()));
+        encoder->reInitWithCommandBuffer(commandBuffer, config, arguments...);
+        return encoder;
+    }
+    commandBuffer.commitEncoder();
+    return newComputeEncoder<Encoder>(commandBuffer, config, arguments...);
+}
+
+}  // namespace
+
+// The classic generation
+
+ComputeContextConfig ZQVQ7TCommandBuffer::computeConfigFor(const NYQComputePassDescriptor& descriptor) const {
+    const bool forcesSerial = core().options.has(DeviceOption::concurrentDispatch);
+    return {.dispatchType = forcesSerial ? NYQDispatchType::Serial : descriptor.dispatchType,
+            .substreamCount = descriptor.substreamCount,
+            .counterSampling = ComputeCounterSamplingContextGen1(descriptor.sampleBufferAttachments)};
+}
+
+Ref<ZQVQ7TFamilyComputeContext> ZQVQ7TCommandBuffer::computeCommandEncoderWithConfig(const ComputeContextConfig& config,
+                                                                                     bool allowsCoalescing) {
+    checkNoCurrentEncoder();
+    return continueOrCreateComputeEncoder<ZQVQ7TFamilyComputeContext>(*this, config, allowsCoalescing);
+}
+
+Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::computeCommandEncoder() {
+    return computeCommandEncoderWithDescriptor({});
+}
+
+Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::computeCommandEncoderWithDispatchType(NYQDispatchType type,
+                                                                                         uint32_t substreamCount) {
+    return computeCommandEncoderWithDescriptor({.dispatchType = type, .substreamCount = substreamCount});
+}
+
+Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::computeCommandEncoderWithDescriptor(
+    const NYQComputePassDescriptor& descriptor) {
+    return computeCommandEncoderWithConfig(computeConfigFor(descriptor), descriptor.allowCommandEncoderCoalescing);
+}
+
+Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderWithProgramInfoBuffer(
+    void* programInfoBuffer, uint32_t capacity) {
+    return sampledComputeCommandEncoderWithDescriptor({}, programInfoBuffer, capacity);
+}
+
+Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderWithDispatchType(NYQDispatchType type,
+                                                                                                void* programInfoBuffer,
+                                                                                                uint32_t capacity) {
+    return sampledComputeCommandEncoderWithDescriptor({.dispatchType = type}, programInfoBuffer, capacity);
+}
+
+Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderWithDescriptor(
+    const NYQComputePassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) {
+    checkCanBeginSampledEncoder("Compute");
+    ComputeContextConfig config = computeConfigFor(descriptor);
+    config.captureProgramAddressTable = capturesProgramAddressTable();
+    config.cloneIntersectionFunctionTables = clonesIntersectionFunctionTablesPerDispatch();
+    return continueOrCreateComputeEncoder<ZQVQ7TFamilySampledComputeContext>(
+        *this, config, descriptor.allowCommandEncoderCoalescing,
+        ZQVQ7TFamilySampledComputeContext::ProgramInfoRing{programInfoBuffer, capacity});
+}
+
+// The newer generation
+
+Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::computeCommandEncoder() {
+    return newComputeEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this);
+}
+
+Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledComputeCommandEncoder(void* programInfoBuffer,
+                                                                                         uint32_t capacity) {
+    checkNoProgramInfoBuffer(programInfoBuffer, capacity);
+    return newComputeEncoder<ZQVQ7TFamilySampledComputeContext_nyqnext>(*this);
+}
+
+Ref<NYQ4MachineLearningCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::machineLearningCommandEncoder() {
+    return newComputeEncoder<ZQVQ7TFamilyMLContext>(*this);
+}
+
+void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) {
+    if (index >= heap->count() || mergeableRender()) {
+        return;
+    }
+    if (const auto encoder = newComputeEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this)) {
+        encoder->setLabel("DriverCmdBufLevelTimestampCounter");
+        encoder->encodeCommandBufferTimestamp(*heap, static_cast<uint32_t>(index));
+        encoder->endEncoding();
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,146 @@
+// The classic interface's compute encoder. At its end it may leave its pass open and park with its command buffer,
+// which then hands it out again as the next compute encoder.
+#pragma once
+
+#include "compute/encoder/zqva_compute_commands.h"
+#include "platform/travik/compute_encoder.h"
+#include "submission/zqva_command_buffer.h"
+
+namespace ZQV {
+
+class ZQVQ7TFamilyComputeContext : public ComputeCommandsBase<TravikNyxelComputeCommandEncoder>,
+                                   public CoalescingEncoder {
+public:
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config);
+    /// Makes a parked encoder the command buffer's next one.
+    void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config);
+
+    void endEncoding() final;
+    Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final;
+    void deferredEndEncoding() final;
+    bool canBeContinued() const final { return _impl && !_impl->hasUpdatedFence() && !_impl->usesSubstreams(); }
+    EncoderCounterSamplingContext& counterSampling() final { return _impl->counterSampling; }
+    uint64_t getDriverUniqueID() const final { return _markerID; }
+    NYQDispatchType dispatchType() const final;
+
+    void setBytes(const void* bytes, uint64_t length, uint32_t index) final { setBytes(bytes, length, 0, index); }
+    void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) final {
+        _impl->setBytes({static_cast<const std::byte*>(bytes), length}, index, attributeStride);
+    }
+    void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) final {
+        _impl->setBuffer_impl(buffer, offset, index);
+    }
+    void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride, uint32_t index) final {
+        _impl->setBuffer_impl(buffer, offset, index, attributeStride);
+    }
+    void setBufferOffset(uint64_t offset, uint32_t index) final { _impl->setBufferOffset(offset, index); }
+    void setBufferOffset(uint64_t offset, uint32_t attributeStride, uint32_t index) final {
+        _impl->setBufferOffset(offset, index, attributeStride);
+    }
+    void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex) final {
+        _impl->setBuffers_impl(buffers, offsets, firstIndex, {});
+    }
+    void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
+                    std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final {
+        _impl->setBuffers_impl(buffers, offsets, firstIndex, attributeStrides);
+    }
+    void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) final {
+        _impl->setToolsDispatchBuffer(gpuAddress, index);
+    }
+    void enableNullBufferBinds(bool) final { _impl->nullBufferAddress = 0; }
+    void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final;
+
+    void setTexture(const NYQTexture* texture, uint32_t index) final { _impl->setTexture(texture, index); }
+    void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;
+    void setSamplerState(const NYQSamplerState* sampler, uint32_t index) final;
+    void setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t index) final;
+    void setSamplerStates(std::span<NYQSamplerState* const> samplers, uint32_t firstIndex) final;
+    void setSamplerStates(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
+                          std::span<const float> lodMaxClamps, uint32_t firstIndex) final;
+
+    void setStageInRegion(const NYQRegion& region) final { _impl->setStageInRegion(region); }
+    void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) final {
+        _impl->encodeIndirectComputeParameters(*buffer, offset, kSlotStageInRegion);
+    }
+    void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) final;
+    void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) final;
+
+    void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) override {
+        _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup);
+    }
+    void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) override {
+        _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup);
+    }
+    void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
+                                                NYQSize threadsPerThreadgroup) override {
+        _impl->dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
+    }
+    void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override {
+        _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset));
+    }
+
+    void useResource(const NYQResource* resource, NYQResourceUsage usage) final { useResources({&resource, 1}, usage); }
+    void useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) final;
+    void useHeap(const NYQHeap* heap) final { useHeaps({&heap, 1}); }
+    void useHeaps(std::span<const NYQHeap* const> heaps) final { _impl->useHeaps(heaps, kUsageRead); }
+    void useResidencySet(NYQResidencySet* set) final { useResidencySets({&set, 1}); }
+    void useResidencySets(std::span<NYQResidencySet* const> sets) final;
+
+    void memoryBarrierWithScope(NYQBarrierScope scope) final;
+    void memoryBarrierWithResources(std::span<const NYQResource* const> resources) final;
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) final {
+        _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+    }
+    void updateFence(const NYQFence* fence) final { _impl->updateFence(*fence); }
+    void waitForFence(const NYQFence* fence) final { _impl->waitForFence(*fence); }
+
+    void insertSplit() final { _impl->restartComputePass(); }
+    void insertCompressedTextureReinterpretationFlush() final {
+        _impl->writeStreamWord(CDM::BarrierWord::kTextureReinterpretation);
+    }
+    void dispatchWaitFlush() final { _impl->writeStreamWord(CDM::BarrierWord::kWaitFlushOnly); }
+    void dispatchFlushInvalidate() final { _impl->writeStreamWord(CDM::BarrierWord::kFlushInvalidate); }
+    void dispatchFlushOnly() final { _impl->writeStreamWord(CDM::BarrierWord::kFlushOnly); }
+    void dispatchInvalidateOnly() final { _impl->writeStreamWord(CDM::BarrierWord::kInvalidateOnly); }
+    void dispatchFenceOnly() final { _impl->writeStreamWord(CDM::BarrierWord::kFenceOnly); }
+
+    void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
+                       uint32_t referenceValue) final {
+        _impl->controlFlow.encodeStartIf({buffer, offset, comparison, referenceValue});
+    }
+    void encodeStartElse() final { _impl->controlFlow.encodeStartElse(); }
+    bool encodeEndIf() final { return _impl->controlFlow.encodeEndIf(); }
+    void encodeStartWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
+                          uint32_t referenceValue) final {
+        _impl->controlFlow.encodeStartWhile({buffer, offset, comparison, referenceValue});
+    }
+    bool encodeEndWhile() final { return _impl->controlFlow.encodeEndWhile(); }
+    void encodeStartDoWhile() final { _impl->controlFlow.encodeStartDoWhile(); }
+    bool encodeEndDoWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
+                          uint32_t referenceValue) final {
+        return _impl->controlFlow.encodeEndDoWhile({buffer, offset, comparison, referenceValue});
+    }
+
+    void setSubstream(uint32_t substream) final { _impl->setSubstream(substream); }
+    void signalProgress(uint32_t value) final { _impl->signalProgress(value); }
+    void waitForProgress(uint32_t value) final { _impl->waitForProgress(value); }
+    void beginVirtualSubstream() final { _impl->beginVirtualSubstream(); }
+    uint32_t nextVirtualSubstream() final { return _impl->nextVirtualSubstream(); }
+    void waitForVirtualSubstream(uint32_t index) final { _impl->waitForVirtualSubstream(index); }
+    void endVirtualSubstream() final { _impl->endVirtualSubstream(); }
+
+    NYQData newKernelDebugInfo() const final;
+    void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) final;
+    bool setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer, uint32_t startIndex,
+                                               uint32_t endIndex) final;
+
+private:
+    bool checkCoalescingMemoryThreshold() const;
+    void destroyImpl();
+
+    Pooled<ComputeContext> _impl;
+    /// Under which the GPU reports this encoder's progress; 0 unless the command buffer asks for that.
+    uint64_t _markerID = 0;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,52 @@
+// Which resources the encoders that share a concurrent pass read and write. When the latest has none in conflict with
+// the earlier ones, the barrier between them can go.
+#pragma once
+
+#include "hardware/zqvs_cdm_words.h"
+#include "platform/nyxel/key_index.h"
+#include "submission/zqvs_resource_usage.h"
+
+namespace ZQV {
+
+class ComputeCoalescingResourceTracker {
+public:
+    void addResource(uint32_t resourceID, ResourceUsage usage) {
+        uint32_t position = index_.find(resourceID);
+        if (position == KeyIndex::kAbsent) {
+            position = static_cast<uint32_t>(usages_.size());
+            index_.insert(resourceID, position);
+            usages_.emplace_back();
+        }
+        usages_[position].pending |= usage;
+    }
+
+    /// The current encoder becomes one of the earlier ones.
+    void merge() {
+        for (Usages& usage : usages_) {
+            usage.merged |= std::exchange(usage.pending, 0);
+        }
+    }
+
+    void eraseSeamUnlessNeeded() {
+        const auto conflicts = [](const Usages& usage) {
+            return usage.pending != 0 && usage.merged != 0 && ((usage.pending | usage.merged) & kUsageWrite) != 0;
+        };
+        if (seamBarrier && std::ranges::none_of(usages_, conflicts)) {
+            *seamBarrier = CDM::BarrierWord::kEmpty;
+        }
+    }
+
+    /// The word before the current encoder's work, if it has one.
+    uint32_t* seamBarrier = nullptr;
+
+private:
+    struct Usages {
+        ResourceUsage pending = 0;
+        ResourceUsage merged = 0;
+    };
+
+    KeyIndex index_;
+    std::vector<Usages> usages_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,429 @@
+// The engine behind every encoder that runs kernels: the compute encoders of both generations, shader blits and the
+// acceleration-structure builder. It turns bound state and dispatches into one kernel command for each pass.
+#pragma once
+
+#include "compute/zqvs_coalescing_tracker.h"
+#include "compute/zqvs_compute_arguments.h"
+#include "compute/zqvs_control_flow.h"
+#include "compute/zqvs_program_address_capture.h"
+#include "compute/zqvs_virtual_substreams.h"
+#include "hardware/zqvs_compute_command.h"
+#include "programs/pipelines/zqvs_compute_pipeline.h"
+#include "programs/zqvs_configurable_argument_table.h"
+#include "programs/zqvs_device_pool_bindings.h"
+#include "programs/zqvs_user_argument_table.h"
+#include "submission/zqva_context.h"
+#include "submission/zqva_nyq_counters.h"
+
+#include <nyxel/compute_pass.h>
+
+namespace ZQV {
+
+enum class CommandEncoding : bool {
+    Classic,  ///< Objects are bound to slots, and the context lists them.
+    Next,     ///< Addresses are read from an argument table, and the application keeps them resident.
+};
+
+enum class eZQVBarrierVisibility : uint32_t { Device, ResourceAlias };
+
+struct ComputeContextConfig {
+    CommandEncoding encoding = CommandEncoding::Classic;
+    NYQDispatchType dispatchType = NYQDispatchType::Serial;
+    uint32_t substreamCount = 0;
+    ComputeCounterSamplingContextGen1 counterSampling{};
+    /// Every pass counts as acceleration-structure work.
+    bool usedForRaytracingEmulation = false;
+    bool captureProgramAddressTable = false;
+    /// With capture only.
+    bool cloneIntersectionFunctionTables = false;
+};
+
+/// Memory that the GPU reads a dispatch's sizes from.
+struct IndirectArguments {
+    GpuAddress address = 0;
+    const TravikNyxelResource* resource = nullptr;  ///< Null when somebody else keeps it resident.
+
+    static IndirectArguments in(const NYQBuffer& buffer, uint64_t offset) {
+        return {buffer.gpuAddress() + offset, &buffer};
+    }
+};
+
+class ComputeContext : public ContextCommon {
+public:
+    ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs, const ComputeContextConfig& config);
+    ~ComputeContext();
+
+    // ---- The pass ----
+
+    void beginComputePass(bool restart = false);
+    void endComputePass(bool restart = false);
+    /// Goes on in a new command, which the kernel runs after this one. All that is bound stays.
+    void restartComputePass();
+    /// The same, around commands of another kind, which order themselves by writing to the proxy resource.
+    void suspendComputePass();
+    void resumeComputePass();
+    const TravikNyxelResource& getProxyResourceForRestart();
+
+    /// Of the open pass.
+    ZQVComputeCommandRec& record() const { return *record_; }
+    bool isConcurrent() const { return dispatchType_ == NYQDispatchType::Concurrent; }
+    bool usesSubstreams() const { return substreamCount_ != 0; }
+    /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
+    bool isPassDropped() const { return restartPending_; }
+
+    /// 16-byte aligned memory for the GPU to read. The alternate pool is protected when the command buffer is.
+    template <class T = uint8_t>
+    PoolRecord<T> allocateDataBuffer(size_t size = sizeof(T), bool alternatePool = false) {
+        return pools.allocate<T>(alternatePool ? Pool::ComputeState : Pool::Arguments, alignUp(size, 16), 16);
+    }
+    /// The buffer behind what was last allocated.
+    const TravikNyxelResource* dataBufferResource(bool alternatePool = false) const {
+        return pools[alternatePool ? Pool::ComputeState : Pool::Arguments].resource;
+    }
+
+    // ---- Binding ----
+
+    /// Null until one is bound.
+    const ComputePipeline* pipeline() const { return pipeline_; }
+    void setPipelineCommon(const ComputePipeline& pipeline);
+
+    // The next four serve both generations. In the newer one the application's slots lie in its argument table, and
+    // what these calls put into them is seen only by the kernels of a DriverKernelScope.
+
+    /// The resource, if there is one, is listed by the dispatches that use the slot.
+    void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
+        setSlotAddress(slot, address);
+        slots_[slot].resource = resource;
+        dirtyBuffers_.set(slot);
+    }
+    /// Copies the value into the pool of arguments, and binds the copy.
+    template <class T>
+    void bindRecord(uint32_t slot, const T& value, size_t alignment = 16) {
+        const GpuAddress address = pools.put(Pool::Arguments, value, alignment);
+        bindAddress(slot, address, dataBufferResource());
+    }
+    /// `resource` may be null.
+    void setTextureInternal(uint32_t slot, const TextureArgument& argument, const TravikNyxelResource* resource,
+                            bool flushesOnWrite);
+    void setSampler(uint32_t slot, const SamplerGen3* sampler);
+
+    void setThreadgroupMemoryLength(uint64_t length, uint64_t index) {
+        arguments_.threadgroupLengths[index] = static_cast<uint32_t>(length);
+    }
+    /// A depth of 0 counts as 1.
+    void setImageblockSize(uint32_t width, uint32_t height, uint32_t depth = 0);
+    void setToolsDispatchBuffer(GpuAddress address, int32_t index);
+
+    // The classic generation's objects. Null empties a slot.
+
+    void setBuffer_impl(const NYQBuffer* buffer, uint64_t offset, uint32_t slot, uint32_t attributeStride = 0);
+    /// `attributeStrides` may be empty.
+    void setBuffers_impl(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstSlot,
+                         std::span<const uint64_t> attributeStrides);
+    void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t attributeStride = 0);
+    void setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride = 0);
+    /// For what a kernel names by a handle. `backing` holds its memory.
+    void setHandle(uint32_t slot, uint64_t handle, const TravikNyxelResource* backing);
+    void setTexture(const NYQTexture* texture, uint32_t slot);
+    void setStageInRegion(const NYQRegion& region);
+    /// Binds memory that the GPU itself reads on behalf of a dispatch.
+    void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
+    void useResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
+
+    // The newer generation's table, which must outlive its last dispatch. It may be null.
+
+    void setArgumentTable(const ConfigurableLayoutUserArgumentTable* table);
+
+    // ---- The application's dispatches ----
+    // They keep the draw tokens and cut grids into slices. Each is false when it dropped the dispatch.
+
+    bool dispatchThreadgroups(NYQSize threadgroups, NYQSize threadsPerThreadgroup);
+    bool dispatchThreads(NYQSize threads, NYQSize threadsPerThreadgroup);
+    bool dispatchThreadgroupsIndirect(IndirectArguments threadgroups, NYQSize threadsPerThreadgroup);
+    bool dispatchThreadsIndirect(IndirectArguments threads);
+
+    // ---- Any dispatch of the bound pipeline ----
+    // A threadgroup that the pipeline cannot run drops it, silently.
+
+    bool fitsPipeline(NYQSize threadsPerThreadgroup) const;
+    /// Each returns the launch's words, or null.
+    uint32_t* executeKernelCommonImpl(NYQSize threadsPerThreadgroup, NYQSize threadgroups);
+    uint32_t* executeKernelThreadsInternal(NYQSize threads, NYQSize threadsPerThreadgroup,
+                                           Pool stream = Pool::ComputeStream);
+    /// `sizes` holds six 32-bit words: the threads of the grid, then of a threadgroup. Later work waits for it.
+    void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, IndirectArguments sizes,
+                                                          Pool stream = Pool::ComputeStream);
+    /// Lets the GPU mark that it has got this far. The marker's pipeline stays bound.
+    void issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID);
+
+    /// Restores the pipeline and the local-memory sizes that the driver's kernels displace.
+    class DriverKernelScope;
+
+    // ---- Ordering ----
+
+    /// Returns the word, or null where none is written. The need for a flush stays.
+    uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device,
+                            Pool stream = Pool::ComputeStream);
+    /// A barrier after which indirect dispatches see what was written before it, too.
+    void encodeMemoryBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
+    /// Makes `size` bytes of a control stream writable.
+    DataBuffer& reserveStream(size_t size, Pool stream = Pool::ComputeStream) {
+        return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
+    }
+    void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
+
+    void updateFence(const NYQFence& fence);
+    void waitForFence(const NYQFence& fence);
+    bool hasUpdatedFence() const { return !updateFences_.empty(); }
+
+    uint32_t currentSubstream() const { return substreams_.current; }
+    /// Inside a section, for the current virtual substream.
+    void setSubstream(uint32_t substream);
+    void signalProgress(uint32_t value);
+    void waitForProgress(uint32_t value);
+
+    void beginVirtualSubstream();
+    uint32_t nextVirtualSubstream();
+    void waitForVirtualSubstream(uint32_t index);
+    void endVirtualSubstream();
+    bool hasOpenSection() const { return section_.isOpen(); }
+
+    ControlFlowContext controlFlow{*this};
+
+    // ---- Encoders that share a pass ----
+
+    /// The end of an encoder whose pass stays open.
+    void eraseSeamUnlessNeeded();
+    /// The beginning of the one that continues it.
+    void continueWith(const ComputeContextConfig& next);
+
+    // ---- Tools ----
+
+    /// Null unless the encoder captures.
+    ProgramAddressCapture* capture() const { return capture_.get(); }
+    Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
+    /// The trace events of an encoder's or a pass's two ends.
+    void traceBegin() const;
+    void traceEnd() const;
+
+    ComputeCounterSamplingContextGen1 counterSampling;
+    /// For the start and the end of the open pass.
+    std::vector<ZQVTimestampEntry> startTimestamps, endTimestamps;
+    /// The encoder adds them to the device's when it ends.
+    UsageWords telemetryUsage;
+    uint32_t distribution = CDM::LaunchDistributionWord::make();
+    GpuAddress nullBufferAddress = 0;
+    /// Copied into the record of each pass.
+    bool hasBuilderWork = false;
+
+private:
+    friend class ControlFlowContext;
+
+    struct Dispatch {
+        CDM::DispatchKind kind;
+        CDM::Extent threadsPerThreadgroup;
+        CDM::Extent grid{};  ///< In the kind's unit.
+        IndirectArguments indirect{};
+    };
+
+    struct BufferSlot {
+        const TravikNyxelResource* resource;
+        const TravikNyxelResource* secondary;  ///< Listed with it.
+        GpuAddress base;
+        const std::byte* cpuBase;
+    };
+
+    /// What a dispatch needs of a core's own memory.
+    struct LocalMemory {
+        uint32_t threadgroupBytes = 0;
+        uint32_t threads = 0;
+        CDM::Extent imageblock{};
+
+        bool operator==(const LocalMemory&) const = default;
+    };
+
+    /// One run of the kernel that chooses threadgroups for indirect dispatches.
+    struct ThreadgroupOptimizer {
+        indirectTGOptParams* entries = nullptr;
+        uint16_t* count = nullptr;
+        uint32_t* launch = nullptr;
+        uint32_t* barrier = nullptr;
+    };
+
+    struct ProgressPoint {
+        uint32_t substream = 0;
+        uint32_t count = 0;
+        uint32_t epoch = 0;
+    };
+
+    // zqvs_compute_pass.cpp
+    void setupCommandRecord();
+    void bindPassRecords(bool restart);
+    void listCounterSampleBuffer();
+    void encodeSideRecords();
+    void encodeRayTracingState();
+    void bindComputeUSCSpillBuffer();
+    void suspendBefore(const TravikNyxelResource& proxy);
+    void resumeAfter(const TravikNyxelResource& proxy);
+    bool tryRestart();
+    template <class Prepare>
+    void withRoomInList(Prepare prepare);
+
+    // zqvs_compute_bindings.cpp
+    bool readsOwnTable() const { return encoding_ == CommandEncoding::Classic || driverScopeDepth_ != 0; }
+    FixedArgumentTable& ownTable() { return userTable_ ? *userTable_ : userTable_.emplace(device); }
+    void setSlotAddress(uint32_t slot, GpuAddress address) {
+        (slot < kSlotFirstDriver ? ownTable().buffers[slot] : arguments_.buffer(slot)) = address;
+    }
+    void setSlotBase(uint32_t slot, GpuAddress base, const void* cpuBase, uint64_t length);
+    void attachResource(uint32_t slot, const TravikNyxelResource* resource);
+    void bindHeapBlock(uint32_t slot, const HeapAllocation* block);
+    void bindFastDivideBuffer();
+    void bindEmulationTable();
+    void prepareForEnqueue(bool force);
+    void bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list);
+    void bindPipelineToCommand();
+    void bindDirtyResources(const ProgramView& view);
+    void bindDirtyTextures(const ProgramView& view);
+    void bindBufferResourceToCommand(uint32_t slot, bool written);
+    void bindTextureResourceToCommand(uint32_t slot, bool written);
+    void listResource(const TravikNyxelResource& resource, ResourceUsage usage);
+    void requireFlush();
+    ArgumentSections argumentSections();
+
+    // zqvs_compute_dispatch.cpp
+    bool beginUserDispatch(NYQSize threadsPerThreadgroup);
+    bool endUserDispatch(bool encoded);
+    bool dispatchSlices(NYQSize threadgroups, NYQSize threadsPerThreadgroup);
+    std::optional<CDM::Launch> planLaunch(const Dispatch& dispatch, const ProgramView& view) const;
+    bool cutsGridIntoSlices() const;
+    bool canResizeThreadgroup(const ProgramView& view) const;
+    uint32_t* performEnqueueKernel(Pool stream, const Dispatch& dispatch);
+    void bindDispatchSizes(const Dispatch& dispatch, const CDM::Launch& launch);
+    void sizeLocalMemory(const ProgramView& view, uint32_t threads);
+    void checkSpill(const SpillThreadgroup& group);
+    void reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect);
+    GpuAddress emitStateLoad(const ProgramVariant& variant, const ProgramView& view, const ArgumentSections& sections,
+                             const LdShdrTransform& transform);
+    uint32_t* emitLaunch(Pool stream, const CDM::Launch& launch);
+    Pool argumentPool() const { return pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments; }
+
+    // zqvs_indirect_dispatch.cpp
+    bool canUseThreadgroupOptimizer() const;
+    void executeIndirectKernelWithThreadgroupOptimization(IndirectArguments arguments, bool isThreadsDispatch,
+                                                          NYQSize threadsPerThreadgroup);
+    void executeKernelWithImprovedIndirectCommon(IndirectArguments sizes, Pool stream = Pool::ComputeStream);
+    void insertIndirectTGOptKernel();
+    void retireThreadgroupOptimizer();
+    void listIndirectArguments(IndirectArguments arguments);
+
+    // zqvs_compute_ordering.cpp
+    CDMLinkStyle linkStyleOf(Pool stream) const;
+    void endRunOfDispatches();
+    void reserveSection();
+    void selectSubstream(uint32_t substream);
+    void handleControlFlowFailure() { restartPending_ = true; }
+    void handleFirstControlFlowPrologue();
+    void handleLastControlFlowEpilogue();
+    void handleControlFlowPrologue();
+    void handleControlFlowEpilogue();
+    ComputeCoalescingResourceTracker& getComputeCoalescingResourceTrackerImpl();
+    void insertBarrierForCoalescingImpl();
+
+    const CommandEncoding encoding_;
+    NYQDispatchType dispatchType_;
+    const uint32_t substreamCount_;
+    const bool usedForRaytracingEmulation_;
+    const bool clonesIntersectionTables_;
+
+    // The open pass.
+    ZQVComputeCommandRec* record_ = nullptr;
+    bool passEmpty_ = true;
+    bool restartPending_ = false;
+    bool restartsBlocked_ = false;
+    bool flushBeforeNextBarrier_ = false;
+    bool listsDevicePools_ = false;  ///< Some kernel may read them without saying so.
+    uint32_t dispatchesSinceBarrier_ = 0;
+    uint32_t longestRun_ = 0;
+    SpillInfoGen3 spill_;
+    RayPayloadSizeAlignImpl rayPayload_;
+    ScsPerKickParameters* scsParameters_ = nullptr;
+    PassDeviceTables* deviceTables_ = nullptr;
+    DevicePoolBindings devicePools_;
+    ThreadgroupOptimizer optimizer_;
+    const TravikNyxelResource* proxy_ = nullptr;
+    FenceList waitFences_, updateFences_;
+
+    // What is bound.
+    const ComputePipeline* pipeline_ = nullptr;
+    const ComputePipeline* enqueuedPipeline_ = nullptr;  ///< The last that the open command was given.
+    ArgumentMask dirtyBuffers_, dirtyTextures_;
+    ArgumentMask flushOnWriteTextures_;
+    CDM::Extent imageblockSize_{};
+    std::optional<LocalMemory> localMemory_;  ///< What `transform_` and the spill needs were last worked out for.
+    LdShdrTransform transform_;
+    uint32_t driverScopeDepth_ = 0;
+    const ConfigurableLayoutUserArgumentTable* argumentTable_ = nullptr;
+    uint64_t argumentTableVersion_ = 0;
+    ComputeDriverArgumentTable arguments_{};
+    std::array<BufferSlot, kComputeSlotCount> slots_{};
+    std::array<const TravikNyxelResource*, FixedArgumentTable::kTextures> textures_{};
+    std::optional<FixedArgumentTable> userTable_;  ///< In the newer generation, only once a driver kernel needs it.
+
+    SubstreamProgress substreams_;
+    std::map<uint32_t, ProgressPoint> progressPoints_;
+    VirtualSubstreamSection section_;
+    GpuAddress sectionReturnPoint_ = 0;
+    uint32_t savedSubstream_ = 0;
+    bool sectionSuspended_ = false;
+
+    std::optional<ComputeCoalescingResourceTracker> coalescingTracker_;
+    NYQDispatchType previousDispatchType_ = NYQDispatchType::Serial;
+    StageMask previousStages_ = 0;
+
+    std::unique_ptr<ProgramAddressCapture> capture_;
+};
+
+class ComputeContext::DriverKernelScope {
+public:
+    explicit DriverKernelScope(ComputeContext& context);
+    DriverKernelScope(ComputeContext& context, const ComputePipeline& kernel) : DriverKernelScope(context) {
+        context.setPipelineCommon(kernel);
+    }
+    DriverKernelScope(const DriverKernelScope&) = delete;
+    ~DriverKernelScope();
+
+private:
+    ComputeContext& context_;
+    const ComputePipeline* const pipeline_;
+    const CDM::Extent imageblockSize_;
+    const std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupLengths_;
+};
+
+/// `prepare` lists resources and reserves memory. If that fills the command's list, it does so again in a new one.
+template <class Prepare>
+void ComputeContext::withRoomInList(Prepare prepare) {
+    for (bool restarted = false;; restarted = true) {
+        prepare();
+        if (!resourceList.isFull()) [[likely]] {
+            return;
+        }
+        if (restarted || !tryRestart()) {
+            restartPending_ = true;
+            return;
+        }
+    }
+}
+
+inline CDMLinkStyle ComputeContext::linkStyleOf(Pool stream) const {
+    if (stream != Pool::ComputeStream) {
+        return {.withCpuPointer = true};
+    }
+    return {.substream = usesSubstreams() ? substreams_.current : CDM::kNoSubstream};
+}
+
+constexpr CDM::Extent toExtent(NYQSize size) {
+    return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
+}
+
+}  // namespace ZQV

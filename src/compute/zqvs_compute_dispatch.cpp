@@ -1,0 +1,289 @@
+// From a dispatch to its argument block, its state-load program and its launch words.
+#include "compute/zqvs_compute_context.h"
+#include "compute/zqvs_threadgroup_size.h"
+#include "programs/driver/zqvs_driver_pipelines.h"
+
+namespace ZQV {
+namespace {
+
+using CDM::DispatchKind;
+
+enum DispatchTraceCode : uint32_t { kTraceDispatchArguments = 0x102, kTraceDispatchSpill = 0x103 };
+
+constexpr uint32_t kRowsPerSlice = 64;
+constexpr size_t kStateLoadAlignment = 64;
+constexpr CDM::Extent kOneThread{1, 1, 1};
+
+constexpr uint32_t volumeOf(CDM::Extent size) {
+    return size[0] * size[1] * size[2];
+}
+
+constexpr CDM::Extent threadsOf(CDM::Extent threadgroups, CDM::Extent threadgroup) {
+    return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
+}
+
+}  // namespace
+
+// The application's dispatches
+
+bool ComputeContext::fitsPipeline(NYQSize size) const {
+    // No extent may be 0, and the product of three that pass cannot overflow.
+    const uint64_t limit = pipeline_ ? pipeline_->max_wg_size : 0;
+    return size.width - 1 < limit && size.height - 1 < limit && size.depth - 1 < limit &&
+           size.width * size.height * size.depth <= limit;
+}
+
+bool ComputeContext::cutsGridIntoSlices() const {
+    return device.options.has(DeviceOption::computeSplitDispatch) &&
+           !pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation);
+}
+
+bool ComputeContext::beginUserDispatch(NYQSize threadsPerThreadgroup) {
+    drawTokens.beginUserCommand();
+    if (!fitsPipeline(threadsPerThreadgroup)) [[unlikely]] {
+        return false;
+    }
+    if (cutsGridIntoSlices()) [[unlikely]] {
+        bindRecord(kSlotDispatchOrigin, DispatchOriginRecord{}, alignof(DispatchOriginRecord));
+    }
+    barriers.stages.work |= kStageDispatch;
+    return true;
+}
+
+bool ComputeContext::endUserDispatch(bool encoded) {
+    if (encoded) {
+        drawTokens.endUserCommand();
+    }
+    return encoded;
+}
+
+bool ComputeContext::dispatchThreadgroups(NYQSize threadgroups, NYQSize threadsPerThreadgroup) {
+    return beginUserDispatch(threadsPerThreadgroup) &&
+           endUserDispatch(cutsGridIntoSlices()
+                               ? dispatchSlices(threadgroups, threadsPerThreadgroup)
+                               : executeKernelCommonImpl(threadsPerThreadgroup, threadgroups) != nullptr);
+}
+
+bool ComputeContext::dispatchSlices(NYQSize threadgroups, NYQSize threadsPerThreadgroup) {
+    const CDM::Extent grid = toExtent(threadgroups);
+    const CDM::Extent group = toExtent(threadsPerThreadgroup);
+    for (uint64_t row = 0; row < grid[1]; row += kRowsPerSlice) {
+        const CDM::Extent first{0, static_cast<uint32_t>(row), 0};
+        bindRecord(kSlotDispatchOrigin,
+                   DispatchOriginRecord{first, grid, threadsOf(first, group), threadsOf(grid, group), 1},
+                   alignof(DispatchOriginRecord));
+        const NYQSize slice{grid[0], std::min<uint64_t>(grid[1] - row, kRowsPerSlice), grid[2]};
+        if (!executeKernelCommonImpl(threadsPerThreadgroup, slice)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool ComputeContext::dispatchThreads(NYQSize threads, NYQSize threadsPerThreadgroup) {
+    return beginUserDispatch(threadsPerThreadgroup) &&
+           endUserDispatch(executeKernelThreadsInternal(threads, threadsPerThreadgroup) != nullptr);
+}
+
+// Any dispatch
+
+uint32_t* ComputeContext::executeKernelCommonImpl(NYQSize threadsPerThreadgroup, NYQSize threadgroups) {
+    if (!fitsPipeline(threadsPerThreadgroup)) {
+        return nullptr;
+    }
+    return performEnqueueKernel(Pool::ComputeStream,
+                                {DispatchKind::Threadgroups, toExtent(threadsPerThreadgroup), toExtent(threadgroups)});
+}
+
+uint32_t* ComputeContext::executeKernelThreadsInternal(NYQSize threads, NYQSize threadsPerThreadgroup, Pool stream) {
+    if (!fitsPipeline(threadsPerThreadgroup)) {
+        return nullptr;
+    }
+    return performEnqueueKernel(stream, {DispatchKind::Threads, toExtent(threadsPerThreadgroup), toExtent(threads)});
+}
+
+void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID) {
+    pools.initialized(Pool::ProgressMarkers);
+    const auto marker = pools.allocate<uint8_t>(Pool::ProgressMarkers);
+    *marker.cpu = 0;
+    commandBuffer.progressMarkers.push_back({marker.cpu, markerID, traceID});
+
+    setPipelineCommon(createComputeProgressMarkerDriverShaderIfNeeded(device));
+    bindAddress(kSlotProgressMarker, marker.gpu, pools[Pool::ProgressMarkers].resource);
+    if (isConcurrent()) {
+        encodeBarrier();
+    }
+    executeKernelCommonImpl({1, 1, 1}, {1, 1, 1});
+    if (isConcurrent()) {
+        encodeBarrier();
+    }
+}
+
+uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& dispatch) {
+    const ComputeProgramVariant& variant = pipeline_->variant();
+    const ProgramView& view = variant.view();
+    std::optional<CDM::Launch> launch = planLaunch(dispatch, view);
+    if (!launch) [[unlikely]] {
+        return nullptr;
+    }
+
+    withRoomInList([&] {
+        bindDispatchSizes(dispatch, *launch);
+        prepareForEnqueue(/*force=*/false);
+        if (enqueuedPipeline_ != pipeline_) {
+            bindPipelineToCommand();
+        }
+        sizeLocalMemory(view, volumeOf(launch->threadsPerGrid) != 0 ? arguments_.totalThreads : 0);
+        bindDirtyResources(view);
+        reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch->kind));
+    });
+    if (writesCompressedTexture && pipeline_->loader_runtime_state.has_texture_stores) {
+        requireFlush();
+    }
+
+    launch->stateLoadProgram = emitStateLoad(variant, view, argumentSections(), transform_);
+    uint32_t* words = emitLaunch(stream, *launch);
+    if (TravikTraceEnabled() && variant.report_compiled_event) [[unlikely]] {
+        traceEvent(kTraceDispatchArguments, variant.esl_state.bufferUnion().low, variant.writtenBuffers.low);
+    }
+    if (!isConcurrent()) {
+        encodeBarrier(eZQVBarrierVisibility::Device, stream);
+        flushBeforeNextBarrier_ = false;
+    }
+    if (capture_) [[unlikely]] {
+        capture_->appendProgramAddressTables(*pipeline_);
+    }
+    return words;
+}
+
+bool ComputeContext::canResizeThreadgroup(const ProgramView& view) const {
+    const ComputeProgramVariant& variant = pipeline_->variant();
+    return variant.allows_direct_threadgroup_size_optimization && !pipeline_->loader_runtime_state.reads_tgsrs &&
+           variant.threadgroup_memory_words == 0 && view.threadgroupBuffers.empty();
+}
+
+/// Nothing for a threadgroup of a shape that the kernel cannot run.
+std::optional<CDM::Launch> ComputeContext::planLaunch(const Dispatch& dispatch, const ProgramView& view) const {
+    const ComputeProgramVariant& variant = pipeline_->variant();
+    CDM::Launch launch{.kind = dispatch.kind,
+                       .distribution = distribution,
+                       .threadsPerGrid = dispatch.kind == DispatchKind::Threadgroups
+                                             ? threadsOf(dispatch.grid, dispatch.threadsPerThreadgroup)
+                                             : dispatch.grid,
+                       .indirectAddress = dispatch.indirect.address,
+                       .threadsPerThreadgroup = dispatch.threadsPerThreadgroup};
+    if (!isIndirect(launch.kind) && canResizeThreadgroup(view)) {
+        const ThreadgroupLimits limits{static_cast<uint16_t>(variant.max_total_threads_per_threadgroup),
+                                       ComputeProgramVariant::group_memory_reservation};
+        launch.kind = DispatchKind::Threads;
+        launch.threadsPerThreadgroup =
+            directTGSizeOptimization(launch.threadsPerThreadgroup, launch.threadsPerGrid, limits);
+    }
+    const bool canRun = variant.any_threadgroup_size || launch.kind == DispatchKind::IndirectThreads ||
+                        volumeOf(launch.threadsPerThreadgroup) % ComputePipeline::kThreadExecutionWidth == 0;
+    return canRun ? std::optional(launch) : std::nullopt;
+}
+
+void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Launch& launch) {
+    const bool inThreadgroups =
+        dispatch.kind == DispatchKind::Threadgroups || dispatch.kind == DispatchKind::IndirectThreadgroups;
+    DataBuffer& records = pools.reserve(Pool::Arguments, 2 * sizeof(CDM::Extent));
+    if (isIndirect(dispatch.kind)) {
+        bindAddress(kSlotGrid, dispatch.indirect.address, dispatch.indirect.resource);
+        listIndirectArguments(dispatch.indirect);
+    } else {
+        bindAddress(kSlotGrid, records.put(dispatch.grid), records.resource);
+    }
+    bindAddress(kSlotThreadgroupSize, records.put(inThreadgroups ? dispatch.threadsPerThreadgroup : kOneThread),
+                records.resource);
+
+    arguments_.threadgroupsPerGrid = inThreadgroups ? dispatch.grid : CDM::Extent{};
+    arguments_.threadsPerGrid = launch.threadsPerGrid;
+    if (arguments_.threadsPerThreadgroup != launch.threadsPerThreadgroup) {
+        arguments_.setThreadgroup(launch.threadsPerThreadgroup);
+    }
+}
+
+/// `threads` is 0 when the GPU chooses the grid.
+void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) {
+    const ComputeProgramVariant& variant = pipeline_->variant();
+    uint32_t bytes = variant.threadgroup_memory_words * 4;
+    for (const uint32_t index : view.threadgroupBuffers) {
+        arguments_.threadgroupOffsets[index] = bytes | ComputeDriverArgumentTable::kValidOffset;
+        bytes += arguments_.threadgroupLengths[index];
+    }
+    bytes += pipeline_->localSpillBytes(arguments_.totalThreads);
+
+    const LocalMemory needs{bytes, threads, imageblockSize_};
+    if (localMemory_ == needs) [[likely]] {
+        return;
+    }
+    localMemory_ = needs;
+
+    const auto [width, height, depth] = imageblockSize_;
+    arguments_.threadgroupMemoryBytes = bytes;
+    arguments_.imageblockBytes = static_cast<uint32_t>(pipeline_->imageblockBytes(width, height) * std::max(depth, 1u));
+    checkSpill({bytes, arguments_.imageblockBytes, threads});
+
+    SpecLM memory;
+    memory.setLocalMemory(bytes);
+    memory.setImageBlock(divideRoundingUp(variant.imageblock_bytes_per_thread, 4), depth, width, height);
+    transform_ = {ShaderAllocation{pipeline_->stackBytes(), pipeline_->loader_runtime_state.total_ipr_buffer_bytes},
+                  memory.encode()};
+}
+
+void ComputeContext::checkSpill(const SpillThreadgroup& group) {
+    bool grew = spill_.checkSpillParamsForCompute(pipeline_->spillBytes(), group);
+    if (pipeline_->intersectionSpill) {
+        grew |= spill_.config.mergeFrom(*pipeline_->intersectionSpill);
+    }
+    if (grew) {
+        bindComputeUSCSpillBuffer();
+        telemetryUsage.set(Usage::ComputeSpill);
+    }
+    if (const uint32_t stackBytes = pipeline_->stackBytes()) {
+        traceEvent(kTraceDispatchSpill, stackBytes);
+    }
+}
+
+void ComputeContext::reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect) {
+    pools.reserve(argumentPool(), view.argumentBytes() + ArgumentLayout::kAlignment - 1);
+    pools.reserve(Pool::StateLoad, view.programBytes() + kStateLoadAlignment - 1);
+
+    const size_t launchBytes = CDM::launchBytes(indirect ? CDM::LaunchForm::IndirectGrid : CDM::LaunchForm::Direct);
+    if (section_.isOpen()) [[unlikely]] {
+        pools.initialized(Pool::CpuOnly);
+        pools.reserve(Pool::CpuOnly, launchBytes);
+        reserveSection();
+    } else {
+        reserveStream(launchBytes + (isConcurrent() ? 0 : sizeof(uint32_t)), stream);
+    }
+}
+
+GpuAddress ComputeContext::emitStateLoad(const ProgramVariant& variant, const ProgramView& view,
+                                         const ArgumentSections& sections, const LdShdrTransform& transform) {
+    const PoolRecord<> block = pools[argumentPool()].take(view.argumentBytes(), ArgumentLayout::kAlignment);
+    view.arguments.assemble(block.cpu, block.gpu, sections);
+
+    const PoolRecord<> program = pools[Pool::StateLoad].take(view.programBytes(), kStateLoadAlignment);
+    view.emitStateLoad(program.cpu, block.gpu, sections, transform);
+    if (capture_) [[unlikely]] {
+        capture_->tracker.record(
+            {ProgramVariantType::Compute, program.gpu, {program.cpu, view.programBytes()}, variant.function_id});
+    }
+    return program.gpu;
+}
+
+uint32_t* ComputeContext::emitLaunch(Pool stream, const CDM::Launch& launch) {
+    DataBuffer& out = pools[section_.isOpen() ? Pool::CpuOnly : stream];
+    uint32_t* const words = out.words();
+    out.advanceTo(CDM::writeLaunch(words, pipeline_->variant().launchTemplate, launch));
+    if (section_.isOpen()) [[unlikely]] {
+        section_.addLaunch({words, out.words()});
+    }
+    ++drawTokens.running;
+    ++dispatchesSinceBarrier_;
+    return words;
+}
+
+}  // namespace ZQV

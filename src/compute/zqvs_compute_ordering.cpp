@@ -1,0 +1,214 @@
+// What orders the dispatches of a pass: barriers, fences, substreams, and the seam between two encoders.
+#include "compute/zqvs_compute_context.h"
+#include "platform/travik/sync.h"
+
+namespace ZQV {
+
+// Barriers and fences
+
+uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility, Pool stream) {
+    if (section_.isOpen()) [[unlikely]] {
+        section_.addBarrier(flushBeforeNextBarrier_);
+        reserveSection();
+        return nullptr;
+    }
+    if (stream != Pool::ComputeStream) {
+        return nullptr;
+    }
+    const bool alias = encoding_ == CommandEncoding::Next && visibility == eZQVBarrierVisibility::ResourceAlias;
+    uint32_t* word = reserveStream(sizeof *word).take<uint32_t>().cpu;
+    *word = CDM::BarrierWord::make(flushBeforeNextBarrier_, alias);
+    endRunOfDispatches();
+    return word;
+}
+
+void ComputeContext::encodeMemoryBarrier(eZQVBarrierVisibility visibility) {
+    encodeBarrier(visibility);
+    flushBeforeNextBarrier_ = false;
+    if (isConcurrent() && !usesSubstreams()) {
+        insertIndirectTGOptKernel();
+    }
+}
+
+void ComputeContext::endRunOfDispatches() {
+    longestRun_ = std::max(longestRun_, std::exchange(dispatchesSinceBarrier_, 0));
+}
+
+void ComputeContext::updateFence(const NYQFence& fence) {
+    retainObject(&fence);
+    updateFences_.insertFence(TravikFenceIndex(fence));
+}
+
+void ComputeContext::waitForFence(const NYQFence& fence) {
+    retainObject(&fence);
+    waitFences_.insertFence(TravikFenceIndex(fence));
+}
+
+// Hardware substreams
+
+void ComputeContext::selectSubstream(uint32_t substream) {
+    writeStreamWord(CDM::selectSubstreamWord(substream));
+    substreams_.current = substream;
+}
+
+void ComputeContext::setSubstream(uint32_t substream) {
+    section_.isOpen() ? section_.setHardwareSubstream(substream) : selectSubstream(substream);
+}
+
+void ComputeContext::signalProgress(uint32_t value) {
+    const auto signals = [this]() -> uint32_t& {
+        return substreams_.signals[substreams_.current % SubstreamProgress::kSubstreams];
+    };
+    if (signals() >= SubstreamProgress::kMaxSignals) {
+        const uint32_t substream = substreams_.current;
+        DataBuffer& stream = reserveStream(3 * sizeof(uint32_t));
+        stream.advanceTo(substreams_.writeReset(stream.words()));
+        setSubstream(substream);
+        if (section_.isOpen()) {
+            substreams_.current = 0;
+        }
+    }
+    const uint32_t count = signals()++;
+    progressPoints_[value] = {substreams_.current, count, substreams_.epoch};
+    writeStreamWord(CDM::BarrierWord::signal(count));
+}
+
+void ComputeContext::waitForProgress(uint32_t value) {
+    const ProgressPoint point = progressPoints_[value];
+    if (point.epoch >= substreams_.epoch) {
+        writeStreamWord(point.substream == substreams_.current ? CDM::BarrierWord::kFenceOnly
+                                                               : CDM::BarrierWord::wait(point.substream, point.count));
+    }
+}
+
+// Virtual substreams
+
+void ComputeContext::reserveSection() {
+    zqvaReserveCDMTokenSpace(Pool::SubstreamStream, pools, section_.reservationBytes());
+}
+
+void ComputeContext::beginVirtualSubstream() {
+    constexpr size_t kPrologueBytes = 7 * sizeof(uint32_t) + CDM::kJumpBytes;
+    if (section_.isOpen()) {
+        return;
+    }
+    withRoomInList([&] {
+        reserveStream(kPrologueBytes);
+        pools.initialized(Pool::SubstreamStream);
+        reserveSection();
+    });
+    // What the optimiser reads ahead of the section, the section may still write.
+    retireThreadgroupOptimizer();
+
+    savedSubstream_ = substreams_.current;
+    DataBuffer& stream = pools[Pool::ComputeStream];
+    const uint32_t barrier = CDM::BarrierWord::make(flushBeforeNextBarrier_);
+    if (usesSubstreams()) {
+        for (uint32_t substream = 0; substream < SubstreamProgress::kSubstreams; ++substream) {
+            stream.put(CDM::selectSubstreamWord(substream));
+            stream.put(barrier);
+        }
+        stream.advanceTo(substreams_.writeReset(stream.words()));
+    } else if (isConcurrent()) {
+        stream.put(barrier);
+    }
+    flushBeforeNextBarrier_ = false;
+
+    stream.advanceTo(CDM::writeJump(stream.words(), pools[Pool::SubstreamStream].gpuAddress()));
+    sectionReturnPoint_ = stream.gpuAddress();
+    section_.begin();
+    reserveSection();
+}
+
+uint32_t ComputeContext::nextVirtualSubstream() {
+    if (!section_.isOpen()) {
+        return 0;
+    }
+    // A restart orders everything, so the lane that goes on behind it serves as the new one.
+    if (!resourceList.isFull() || !tryRestart()) {
+        section_.nextLane();
+        reserveSection();
+    }
+    return section_.currentLane();
+}
+
+void ComputeContext::waitForVirtualSubstream(uint32_t index) {
+    if (section_.isOpen() && (!resourceList.isFull() || !tryRestart())) {
+        section_.waitForLane(index);
+        reserveSection();
+    }
+}
+
+void ComputeContext::endVirtualSubstream() {
+    if (!section_.isOpen()) {
+        return;
+    }
+    DataBuffer& schedule = pools[Pool::SubstreamStream];
+    schedule.advanceTo(
+        section_.close(schedule.words(), usesSubstreams() ? &substreams_ : nullptr, sectionReturnPoint_));
+    if (usesSubstreams()) {
+        selectSubstream(savedSubstream_);
+    }
+}
+
+// The hooks of control flow
+
+void ComputeContext::handleFirstControlFlowPrologue() {
+    if (!passEmpty_) {
+        restartComputePass();
+    }
+}
+
+void ComputeContext::handleLastControlFlowEpilogue() {
+    if (restartPending_) {
+        restartComputePass();
+    }
+}
+
+void ComputeContext::handleControlFlowPrologue() {
+    enqueuedPipeline_ = nullptr;
+    // A run of the optimiser outside a block does not see its iterations, and one inside may be jumped over.
+    retireThreadgroupOptimizer();
+}
+
+void ComputeContext::handleControlFlowEpilogue() {
+    restartPending_ |= resourceList.isFull();
+    handleControlFlowPrologue();
+}
+
+// Encoders that share a pass
+
+ComputeCoalescingResourceTracker& ComputeContext::getComputeCoalescingResourceTrackerImpl() {
+    return coalescingTracker_ ? *coalescingTracker_ : coalescingTracker_.emplace();
+}
+
+void ComputeContext::insertBarrierForCoalescingImpl() {
+    getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
+}
+
+void ComputeContext::continueWith(const ComputeContextConfig& next) {
+    if (isConcurrent()) {
+        insertBarrierForCoalescingImpl();
+    }
+    if (next.dispatchType == NYQDispatchType::Concurrent || next.substreamCount >= 2) {
+        getComputeCoalescingResourceTrackerImpl().merge();
+    }
+    distribution = CDM::LaunchDistributionWord::make();
+    previousStages_ = barriers.stages.work;
+    previousDispatchType_ = std::exchange(dispatchType_, next.dispatchType);
+
+    // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
+    retireThreadgroupOptimizer();
+    enqueuedPipeline_ = nullptr;
+    listCounterSampleBuffer();
+    devicePools_.listIndirectHeaps(resourceList);
+}
+
+void ComputeContext::eraseSeamUnlessNeeded() {
+    if (isConcurrent() && previousDispatchType_ == NYQDispatchType::Concurrent &&
+        (previousStages_ & barriers.backFacing.source) == 0) {
+        getComputeCoalescingResourceTrackerImpl().eraseSeamUnlessNeeded();
+    }
+}
+
+}  // namespace ZQV

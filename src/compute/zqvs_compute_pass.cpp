@@ -1,0 +1,280 @@
+// The life of a compute context, and the two ends of its passes.
+#include "compute/zqvs_compute_context.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
+
+namespace ZQV {
+namespace {
+
+enum PassTraceCode : uint32_t { kTracePassBegin = 0x40, kTracePassEnd = 0x41, kTracePassRestart = 0x42 };
+
+}  // namespace
+
+ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs,
+                               const ComputeContextConfig& config)
+    : ContextCommon(links, poolConfigs),
+      counterSampling(config.counterSampling),
+      encoding_(config.encoding),
+      dispatchType_(config.dispatchType),
+      substreamCount_(config.substreamCount),
+      usedForRaytracingEmulation_(config.usedForRaytracingEmulation),
+      clonesIntersectionTables_(config.cloneIntersectionFunctionTables),
+      spill_(device.spillFigures),
+      devicePools_(device),
+      waitFences_(device.fenceGroups),
+      updateFences_(device.fenceGroups),
+      capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
+    telemetryUsage = {Usage::Compute, isConcurrent() ? Usage::ConcurrentCompute : Usage::SequentialCompute};
+    if (encoding_ == CommandEncoding::Classic) {
+        userTable_.emplace(device);
+    }
+}
+
+ComputeContext::~ComputeContext() = default;
+
+void ComputeContext::traceBegin() const {
+    traceEvent(kTracePassBegin);
+}
+
+void ComputeContext::traceEnd() const {
+    traceEvent(kTracePassEnd, resourceList.capacity() - resourceList.remaining(), resourceList.all().size());
+}
+
+// Beginning
+
+void ComputeContext::beginComputePass(bool restart) {
+    if (restart) {
+        traceEvent(kTracePassRestart);
+        traceBegin();
+    }
+    passEmpty_ = true;
+    restartPending_ = false;
+    listsDevicePools_ = false;
+    enqueuedPipeline_ = nullptr;
+    spill_.config = {};
+    devicePools_.forget();
+
+    setupCommandRecord();
+    devicePools_.listIndirectHeaps(resourceList);
+    restartPending_ = resourceList.isFull();
+    if (device.nullTexture.buffer) {
+        addToKernelList(device.nullTexture.buffer->res().info, kUsageDriver);
+    }
+    bindPassRecords(restart);
+
+    // A command that cannot hold even this much gains nothing from another restart.
+    const bool wasBlocked = std::exchange(restartsBlocked_, true);
+    if (restart && pipeline_) {
+        bindPipelineToCommand();
+        checkSpill({arguments_.threadgroupMemoryBytes, arguments_.imageblockBytes});
+        bindDirtyResources(pipeline_->variant().view());
+    }
+    if (isConcurrent() && !usesSubstreams()) {
+        insertIndirectTGOptKernel();
+    }
+    restartsBlocked_ = wasBlocked;
+
+    listCounterSampleBuffer();
+    if (usedForRaytracingEmulation_) {
+        barriers.stages.work |= kStageAccelerationStructure;
+    }
+}
+
+void ComputeContext::setupCommandRecord() {
+    record_ = &newCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
+    record_->controlStream = pools.getGPUAddress(Pool::ComputeStream);
+    record_->configuration = ZQVComputeCommandRec::kComputeConfiguration;
+    if (usesSubstreams()) {
+        record_->usesSubstreams = 1;
+        substreams_ = {.epoch = substreams_.epoch};
+    }
+
+    pools.initialized(Pool::ComputeState);
+    ContextSwitcherGen3(device.coreConfig).setupComputeCommand(*record_, pools);
+    for (GpuAddress& slot : record_->contextSwitchSlots) {
+        slot = pools.allocate<uint64_t>(Pool::ComputeState).gpu;
+    }
+    record_->contextSwitchSlotsValid = 1;
+}
+
+void ComputeContext::bindPassRecords(bool restart) {
+    if (!restart) {
+        setStageInRegion({});
+    }
+
+    const ScsParameters scs = createScsParameters(Pool::Arguments);
+    scsParameters_ = scs.cpu;
+    bindAddress(kSlotScsParameters, scs.gpu, scs.resource);
+
+    const auto tables = allocateDataBuffer<PassDeviceTables>();
+    deviceTables_ = new (tables.cpu) PassDeviceTables{};
+    bindAddress(kSlotDeviceTables, tables.gpu, dataBufferResource());
+    if (const NYQBuffer* privateData = storage.privateData) {
+        deviceTables_->privateData = privateData->gpuAddress() + storage.privateDataOffset;
+        addToKernelList(privateData->res().info, kUsageDriver);
+    }
+}
+
+void ComputeContext::listCounterSampleBuffer() {
+    if (counterSampling.storage) {
+        addResource(*counterSampling.storage, kUsageCounterSamples);
+    }
+}
+
+// Ending
+
+void ComputeContext::endComputePass(bool restart) {
+    if (section_.isOpen()) {
+        endVirtualSubstream();
+    }
+    retireThreadgroupOptimizer();
+    if (restart) {
+        traceEnd();
+    }
+
+    const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
+                              !barriers.frontFacing.empty() || !barriers.aliasBackFacing.empty() ||
+                              !barriers.aliasFrontFacing.empty();
+    if (skipRender() || restartPending_ || (passEmpty_ && !ordersOthers)) {
+        skipCommand();
+    } else if (passEmpty_) {
+        encodeBarrier();
+        flushBeforeNextBarrier_ = false;
+    }
+    if (usesSubstreams()) {
+        writeStreamWord(CDM::selectSubstreamWord(CDM::kNoSubstream));
+    }
+    // Every buffer of the stream keeps room for this word behind its limit.
+    record_->controlStreamEnd = pools[Pool::ComputeStream].put(CDM::kTerminateWord);
+
+    encodeSideRecords();
+    encodeRayTracingState();
+    record_->hasSparseWork = hasBuilderWork;
+    if (spill_.checkSpillParamsForCompute({}, {})) {
+        bindComputeUSCSpillBuffer();
+    }
+
+    record_ = nullptr;
+    endCommand();
+    resourceGroupUsage.reset();
+    endRunOfDispatches();
+    device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(longestRun_, 0));
+}
+
+void ComputeContext::encodeSideRecords() {
+    if (FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &waitFences_, &updateFences_)) {
+        telemetryUsage.set(Usage::Fences);
+    }
+    record_->encoderTraceId = encoderIdentifier;
+    record_->sampled = hasSamplingIdentifier;
+    record_->firstCounterBatch = firstCounterBatch;
+    record_->lastCounterBatch = lastCounterBatch;
+
+    constexpr uint32_t kNone = ZQVComputeCommandRec::kNoCounterSample;
+    const bool samples =
+        counterSampling.storage && (counterSampling.startIndex != kNone || counterSampling.endIndex != kNone);
+    record_->counterBufferId = samples ? counterSampling.storage->resourceID() : kNone;
+    record_->counterStartIndex = samples ? counterSampling.startIndex : kNone;
+    record_->counterEndIndex = samples ? counterSampling.endIndex : kNone;
+    counterSampling.startIndex = kNone;
+
+    if (!startTimestamps.empty() || !endTimestamps.empty()) {
+        encodeTimestampLists(startTimestamps, endTimestamps);
+        startTimestamps.clear();
+        endTimestamps.clear();
+    }
+}
+
+void ComputeContext::encodeRayTracingState() {
+    finalizeScsParameters(*scsParameters_, rayPayload_);
+    if (!rayPayload_.hasPayloads()) {
+        record_->rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+        return;
+    }
+
+    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
+    record_->rayTracing.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount, table.defaultEntry().low,
+                                             table.defaultEntry().high);
+    record_->rayTracing.setLayout(rayPayload_.scs_layout);
+    addToKernelList(table.buffer().res().info, kUsageDriver);
+    for (const TravikNyxelResource* resource : table.resources()) {
+        addToKernelList(resource->res().info, kUsageDriver);
+    }
+    if (rayPayload_.scs_layout.num_cliques == 0) {
+        skipCommand();  // The payloads leave no room for a single group of rays.
+    }
+
+    spill_.config.mergeFrom(table.spillConfig());
+    spill_.checkSpillParamsForScs(rayPayload_.totalScsSize());
+    bindComputeUSCSpillBuffer();
+}
+
+void ComputeContext::bindComputeUSCSpillBuffer() {
+    spill_.allocateUSCSpillBuffer(record_->spill, /*limit=*/false);
+}
+
+// Restarts
+
+void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
+    sectionSuspended_ = section_.isOpen();
+    if (sectionSuspended_) {
+        section_.keepLaneNumbers();
+    }
+    addToKernelList(proxy.res().info, kUsageReadWrite);
+    endComputePass(/*restart=*/true);
+}
+
+void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
+    beginComputePass(/*restart=*/true);
+    addToKernelList(proxy.res().info, kUsageRead);
+    if (sectionSuspended_) {
+        const bool wasBlocked = std::exchange(restartsBlocked_, true);
+        beginVirtualSubstream();
+        restartsBlocked_ = wasBlocked;
+    }
+}
+
+void ComputeContext::restartComputePass() {
+    const TravikNyxelResource& proxy = *pools[Pool::ComputeStream].resource;
+    suspendBefore(proxy);
+    resumeAfter(proxy);
+}
+
+void ComputeContext::suspendComputePass() {
+    suspendBefore(getProxyResourceForRestart());
+}
+
+void ComputeContext::resumeComputePass() {
+    resumeAfter(getProxyResourceForRestart());
+}
+
+const TravikNyxelResource& ComputeContext::getProxyResourceForRestart() {
+    constexpr size_t kProxyBytes = 16;
+    if (!proxy_) {
+        pools.initialized(Pool::Proxy);
+        proxy_ = pools.reserve(Pool::Proxy, kProxyBytes).resource;
+    }
+    return *proxy_;
+}
+
+bool ComputeContext::tryRestart() {
+    // No jump can lead from one command into the next.
+    if (restartsBlocked_ || controlFlow.hasOpenBlock()) {
+        return false;
+    }
+    restartComputePass();
+    return true;
+}
+
+// Tools
+
+Ref<_NYQProgramAddressTable> ComputeContext::newProgramAddressTable() const {
+    if (!capture_) {
+        return makeRef<_NYQProgramAddressTable>();
+    }
+    if (rayPayload_.hasPayloads()) {
+        capture_->appendDriverIntersectionTable();
+    }
+    return capture_->newProgramAddressTable();
+}
+
+}  // namespace ZQV

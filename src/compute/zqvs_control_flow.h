@@ -1,0 +1,85 @@
+// Conditions and loops that the GPU decides. They are jumps in the pass's control stream, whose forward targets are
+// filled in when their blocks close.
+#pragma once
+
+#include "submission/zqvs_data_buffer_allocator.h"
+
+#include <nyxel/compare_function.h>
+
+namespace ZQV {
+
+class ComputeContext;
+
+/// A 32-bit value of a comparison.
+struct PredicateOperand {
+    enum class Kind : uint32_t { None, Immediate, Buffer };
+
+    Kind kind = Kind::None;
+    uint64_t value = 0;  ///< The value itself, or its GPU address.
+};
+
+/// Holds while the 32-bit word in the buffer compares to `reference` as the function says.
+struct ControlFlowCondition {
+    const NYQBuffer* buffer;
+    uint64_t offset;
+    NYQCompareFunction comparison;
+    uint32_t reference;
+};
+
+/// Where the target of a jump is still to be written.
+struct PendingJump {
+    uint32_t* link = nullptr;    ///< A jump in the stream, or else
+    GpuAddress* slot = nullptr;  ///< the word from which a predicate program takes it.
+
+    void setTarget(GpuAddress target) const;
+};
+
+class ControlFlowContext {
+public:
+    explicit ControlFlowContext(ComputeContext& context) : context_(context) {}
+
+    bool hasOpenBlock() const { return !blocks_.empty(); }
+
+    // A closing call is false when the GPU will not run the block.
+
+    void encodeStartIf(const ControlFlowCondition& condition) { openTested(BlockKind::If, condition); }
+    void encodeStartElse();
+    bool encodeEndIf();
+    void encodeStartWhile(const ControlFlowCondition& condition) { openTested(BlockKind::While, condition); }
+    bool encodeEndWhile();
+    void encodeStartDoWhile();
+    bool encodeEndDoWhile(const ControlFlowCondition& condition);
+
+    /// The stream goes on while `left` compares to `right` as the function says, and takes the jump otherwise.
+    PendingJump emitPredicate(CDM::eZQVCompareFunction function, PredicateOperand left, PredicateOperand right);
+
+private:
+    enum class BlockKind : uint32_t { If, Else, While, DoWhile };
+
+    struct Block {
+        BlockKind kind;
+        GpuAddress start;
+        PendingJump exit{};
+    };
+
+    struct Link {
+        PendingJump jump;
+        GpuAddress behind;
+    };
+
+    void openTested(BlockKind kind, const ControlFlowCondition& condition);
+    void runOpeningHooks();
+    bool expectBlock(BlockKind kind);
+    bool closeBlock();
+    PendingJump emitTest(CDM::eZQVCompareFunction function, const ControlFlowCondition& condition);
+    PendingJump emitPredicateProgram(CDM::eZQVCompareFunction function, PredicateOperand left, PredicateOperand right);
+    GpuAddress addressOf(PredicateOperand operand);
+    Link emitLink();
+    void leaveSubstream();
+    void reenterSubstream();
+
+    ComputeContext& context_;
+    std::vector<Block> blocks_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,131 @@
+// Dispatches whose sizes lie in GPU memory. Where the kernel cannot tell, they go through the threadgroup optimiser: a
+// kernel of the driver's that reads the sizes and writes those of a better launch. A serial pass runs it before each
+// such dispatch; a concurrent pass runs it once behind each barrier, for all that follow.
+#include "compute/zqvs_compute_context.h"
+#include "programs/driver/zqvs_driver_pipelines.h"
+
+namespace ZQV {
+
+bool ComputeContext::canUseThreadgroupOptimizer() const {
+    return !(isConcurrent() && usesSubstreams()) && !section_.isOpen() &&
+           canResizeThreadgroup(pipeline_->variant().view());
+}
+
+bool ComputeContext::dispatchThreadgroupsIndirect(IndirectArguments threadgroups, NYQSize threadsPerThreadgroup) {
+    if (!beginUserDispatch(threadsPerThreadgroup)) {
+        return false;
+    }
+    retainObject(threadgroups.resource);
+    if (canUseThreadgroupOptimizer()) {
+        executeIndirectKernelWithThreadgroupOptimization(threadgroups, false, threadsPerThreadgroup);
+        return endUserDispatch(true);
+    }
+    const Dispatch dispatch{CDM::DispatchKind::IndirectThreadgroups, toExtent(threadsPerThreadgroup), {}, threadgroups};
+    return endUserDispatch(performEnqueueKernel(Pool::ComputeStream, dispatch) != nullptr);
+}
+
+bool ComputeContext::dispatchThreadsIndirect(IndirectArguments threads) {
+    if (!beginUserDispatch({1, 1, 1})) {
+        return false;
+    }
+    retainObject(threads.resource);
+    if (canUseThreadgroupOptimizer()) {
+        executeIndirectKernelWithThreadgroupOptimization(threads, true, {});
+    } else {
+        executeKernelWithImprovedIndirectCommon(threads);
+    }
+    return endUserDispatch(true);
+}
+
+void ComputeContext::executeKernelWithImprovedIndirectCommon(IndirectArguments sizes, Pool stream) {
+    performEnqueueKernel(stream, {CDM::DispatchKind::IndirectThreads, {1, 1, 1}, {}, sizes});
+}
+
+void ComputeContext::executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel,
+                                                                      IndirectArguments sizes, Pool stream) {
+    const DriverKernelScope scope(*this, kernel);
+    executeKernelWithImprovedIndirectCommon(sizes, stream);
+    if (isConcurrent() && stream == Pool::ComputeStream) {
+        encodeMemoryBarrier();
+    }
+}
+
+void ComputeContext::listIndirectArguments(IndirectArguments arguments) {
+    if (arguments.resource) {
+        resourceGroupUsage.setAndBindResource(*arguments.resource, kUsageRead);
+        listResource(*arguments.resource, kUsageRead);
+    }
+}
+
+void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectArguments arguments,
+                                                                      bool isThreadsDispatch,
+                                                                      NYQSize threadsPerThreadgroup) {
+    // The optimiser reads the arguments, so the command that runs it must be the one that lists them.
+    PoolRecord<> output;
+    withRoomInList([&] {
+        if (!isConcurrent() || !optimizer_.count) {
+            insertIndirectTGOptKernel();
+        } else if (*optimizer_.count == indirectTGOptParams::kMaxEntries) {
+            encodeMemoryBarrier();
+        }
+        listIndirectArguments(arguments);
+        output = allocateDataBuffer(indirectTGOptParams::kOutputBytes, /*alternatePool=*/true);
+    });
+
+    indirectTGOptParams& entry = optimizer_.entries[(*optimizer_.count)++];
+    entry.arguments = arguments.address;
+    entry.output = output.gpu;
+    std::ranges::copy(toExtent(threadsPerThreadgroup), entry.threadsPerThreadgroup.begin());
+    entry.maxThreadsPerThreadgroup = static_cast<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup);
+    entry.threadsPerCore = ComputeProgramVariant::group_memory_reservation;
+    entry.simdGroupsPerCore = indirectTGOptParams::kSimdGroupsPerCore;
+    entry.simdGroups = static_cast<uint16_t>(device.spillFigures.enabledCoreCount * entry.simdGroupsPerCore);
+    entry.isThreadsDispatch = isThreadsDispatch;
+
+    executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(/*alternatePool=*/true)});
+}
+
+void ComputeContext::insertIndirectTGOptKernel() {
+    if (section_.isOpen()) {
+        return;
+    }
+    const DriverKernelScope scope(*this, createTGOptimizationDriverShaderAndBufferIfNeeded(device));
+    const std::string_view label = capture_ ? std::exchange(capture_->label, "driver-tg-opt") : std::string_view();
+
+    // The launch may restart the pass, which inserts a run of its own: that one must leave the slots to this one.
+    const IndirectArguments outerEntries{arguments_.buffer(kSlotOptimizerEntries),
+                                         slots_[kSlotOptimizerEntries].resource};
+    const IndirectArguments outerCount{arguments_.buffer(kSlotOptimizerCount), slots_[kSlotOptimizerCount].resource};
+
+    const size_t capacity = isConcurrent() ? indirectTGOptParams::kMaxEntries : 1;
+    const auto entries = allocateDataBuffer<indirectTGOptParams>(capacity * sizeof(indirectTGOptParams));
+    bindAddress(kSlotOptimizerEntries, entries.gpu, dataBufferResource());
+    const auto count = allocateDataBuffer<uint16_t>();
+    *count.cpu = 0;
+    bindAddress(kSlotOptimizerCount, count.gpu, dataBufferResource());
+
+    uint32_t* launch = executeKernelThreadsInternal({indirectTGOptParams::kMaxEntries, 1, 1},
+                                                    {ComputePipeline::kThreadExecutionWidth, 1, 1});
+    retireThreadgroupOptimizer();
+    optimizer_ = {entries.cpu, count.cpu, launch, isConcurrent() ? encodeBarrier() : nullptr};
+
+    bindAddress(kSlotOptimizerEntries, outerEntries.address, outerEntries.resource);
+    bindAddress(kSlotOptimizerCount, outerCount.address, outerCount.resource);
+    if (capture_) {
+        capture_->label = label;
+    }
+}
+
+/// No later dispatch joins the current run. If none has, it is blanked.
+void ComputeContext::retireThreadgroupOptimizer() {
+    const ThreadgroupOptimizer run = std::exchange(optimizer_, {});
+    if (!run.count || *run.count != 0) {
+        return;
+    }
+    std::fill_n(run.launch, CDM::launchBytes(CDM::LaunchForm::Direct) / sizeof(uint32_t), CDM::BarrierWord::kEmpty);
+    if (run.barrier) {
+        *run.barrier = CDM::BarrierWord::kEmpty;
+    }
+}
+
+}  // namespace ZQV

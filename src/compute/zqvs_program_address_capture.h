@@ -1,0 +1,63 @@
+// Collects, for a profiling tool, the programs of everything that a compute pass runs, grouped by the call that ran it.
+#pragma once
+
+#include "programs/zqvs_programs_tracker.h"
+
+#include <nyxel/program_address_table.h>
+
+#include <optional>
+#include <unordered_set>
+
+namespace ZQV {
+
+class ComputePipeline;
+
+class ProgramAddressCapture {
+public:
+    explicit ProgramAddressCapture(Device& device);
+
+    /// After each dispatch.
+    void appendProgramAddressTables(const ComputePipeline& pipeline);
+    /// Once, however often it is called.
+    void appendDriverIntersectionTable();
+    Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
+
+    void openScope(std::string_view scopeLabel);
+    void closeScope();
+
+    StateLoaderProgramsTracker tracker;
+    /// Names the driver's own work; empty for the application's. It points to a literal.
+    std::string_view label;
+
+private:
+    Device& device_;
+    NYQMappedBinaries encoderMappings_;
+    std::vector<NYQMappedBinaries> perInvocationMappings_;
+    NYQPipelineBinaries internalMappings_;
+    std::unordered_set<uint64_t> listedBinaries_;
+    NYQMappedBinaries scopeMappings_;
+    uint64_t scopeDepth_ = 0;
+    bool hasDriverIntersectionTable_ = false;
+};
+
+/// Makes one record of all that is dispatched while it lives. Inner scopes fold into the outermost.
+class UserCommandScope {
+public:
+    /// `capture` is null, and the scope idle, unless the encoder captures.
+    explicit UserCommandScope(ProgramAddressCapture* capture, std::string_view label = {}) : capture_(capture) {
+        if (capture_) [[unlikely]] {
+            capture_->openScope(label);
+        }
+    }
+    UserCommandScope(const UserCommandScope&) = delete;
+    ~UserCommandScope() {
+        if (capture_) [[unlikely]] {
+            capture_->closeScope();
+        }
+    }
+
+private:
+    ProgramAddressCapture* const capture_;
+};
+
+}  // namespace ZQV

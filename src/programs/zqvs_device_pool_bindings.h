@@ -1,0 +1,77 @@
+// What one command has been told of the device's index pools and indirect heaps. They move when they grow, so an
+// encoder asks before every draw or dispatch; while nothing has changed, that costs two loads.
+#pragma once
+
+#include "device/zqvs_device.h"
+
+namespace nyxel {
+class TravikResourceList;
+}
+
+namespace ZQV {
+
+/// The GPU tables that programs reach by index.
+enum class DevicePool : uint32_t {
+    TextureReadDescriptors,
+    TextureWriteDescriptors,
+    TextureExtraWords,
+    AccelerationStructures,
+    IntersectionPipelineSets,
+    Tensors,
+    IntersectionFunctionTables,
+    VisibleFunctionTables,
+    Pipelines,
+    IndirectCommandBuffers,
+    Samplers,
+    Count,
+};
+
+/// What every stage of a pass finds behind one of the driver's buffers.
+struct PassDeviceTables {
+    GpuAddress pipelines;
+    GpuAddress indirectCommandBuffers;
+    uint64_t reserved16[8];
+    GpuAddress privateData;
+};
+static_assert(sizeof(PassDeviceTables) == 88);
+
+class DevicePoolBindings {
+public:
+    using Moved = sys::FunctionRef<void(DevicePool, const Mempool::ChunkInfo&)>;
+
+    explicit DevicePoolBindings(Device& device)
+        : device_(device), intersectionTables_(&device.intersectionFunctionTables) {}
+
+    bool isCurrent() const {
+        return version_ == device_.version.load() && highestSampler_ == device_.samplerHeap.highestIndex();
+    }
+    /// Reports each pool that has moved. `objects` keeps its new buffer alive; listing it for the kernel is left to
+    /// the caller, who knows whether a program reads it.
+    void update(NYQResourceList& objects, Moved moved);
+    /// Lists the heaps that the commands of indirect command buffers may need, unless they are listed already.
+    void listIndirectHeaps(TravikResourceList& list);
+
+    /// The next update reports every pool.
+    void forgetPools();
+    /// For a new command, which lists nothing yet.
+    void forget();
+
+    /// Programs find their intersection function tables in `pool` from now on.
+    void substituteIntersectionTables(Mempool& pool);
+
+    /// For the command's record: one more than the highest index, or 0 for an empty heap.
+    uint32_t samplerCount() const { return highestSampler_ != 0 ? highestSampler_ + 1 : 0; }
+    GpuAddress addressOf(DevicePool pool) const { return chunks_[toUnderlying(pool)].gpuAddress; }
+
+private:
+    static constexpr uint64_t kNoVersion = UINT64_MAX;
+
+    Device& device_;
+    Mempool* intersectionTables_;
+    uint64_t version_ = kNoVersion;
+    uint64_t heapsVersion_ = kNoVersion;
+    uint32_t highestSampler_ = 0;
+    std::array<Mempool::ChunkInfo, toUnderlying(DevicePool::Count)> chunks_{};
+};
+
+}  // namespace ZQV

@@ -1,0 +1,78 @@
+// The tables from which programs gather what an application has bound: the classic interface's, of which an encoder
+// has one for each stage, and the newer interface's, which has as many slots as its owner asks for.
+#pragma once
+
+#include "device/zqvs_device.h"
+#include "hardware/zqvs_argument_mask.h"
+#include "programs/zqvs_argument_assembly.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+
+struct TextureArgument {
+    TextureBindState state;
+    uint64_t identifierLow;
+    uint64_t identifier;  ///< 0 for an empty slot.
+    TextureWords readDescriptor;
+    TextureWords writeDescriptor;
+
+    static TextureArgument of(const Texture& texture) {
+        return {texture.bindState, texture.uniqueIdentifier(), texture.uniqueIdentifier(), texture.readDescriptor,
+                texture.writeDescriptor};
+    }
+    static TextureArgument none(const Device& device) {
+        return {{}, 0, 0, device.nullTexture.readDescriptor, device.nullTexture.writeDescriptor};
+    }
+};
+static_assert(offsetof(TextureArgument, readDescriptor) == 64 && sizeof(TextureArgument) == 128);
+
+struct SamplerArgument {
+    uint64_t handle;
+    uint64_t word;
+    std::array<uint32_t, 4> borderColor;  ///< Only written, and only read, when the word asks for a custom one.
+
+    /// Null empties the slot.
+    void set(const SamplerGen3* sampler) {
+        word = sampler ? sampler->word() : 0;
+        handle = sampler && sampler->index() != 0 ? sampler->index() : reinterpret_cast<uintptr_t>(sampler);
+        using SamplerStateEncoderGen4::SamplerStateFields;
+        if (SamplerStateFields::kBorderColor.get(word) == SamplerStateFields::kBorderColor.max) {
+            borderColor = sampler->borderColor();
+        }
+    }
+};
+static_assert(sizeof(SamplerArgument) == 32);
+
+struct FixedArgumentTable {
+    static constexpr uint32_t kBuffers = 31;
+    static constexpr uint32_t kTextures = 128;
+    static constexpr uint32_t kSamplers = 16;
+
+    /// What a program checks its accesses against.
+    struct Bounds {
+        uint32_t length;
+        uint32_t baseDiv256;
+    };
+
+    explicit FixedArgumentTable(const Device& device) { std::ranges::fill(textures, TextureArgument::none(device)); }
+
+    void setBounds(uint32_t slot, GpuAddress base, uint64_t length) {
+        lengths[slot] = static_cast<uint32_t>(length);
+        bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};
+    }
+
+    std::array<GpuAddress, kBuffers> buffers{};
+    std::array<const void*, kBuffers> cpuAddresses{};
+    union {
+        TextureArgument textures[kTextures];  ///< In a union, so that it is written only once.
+    };
+    std::array<SamplerArgument, kSamplers> samplers{};
+    std::array<uint32_t, kBuffers> attributeStrides{};
+    std::array<uint32_t, kBuffers> lengths{};
+    std::array<Bounds, kBuffers> bounds{};
+};
+static_assert(offsetof(FixedArgumentTable, textures) == 496 && offsetof(FixedArgumentTable, samplers) == 16880);
+static_assert(offsetof(FixedArgumentTable, attributeStrides) == 17392 && offsetof(FixedArgumentTable, bounds) == 17640);
+static_assert(sizeof(FixedArgumentTable) == FixedLayoutSections::kTableBytes);
+
+}  // namespace ZQV

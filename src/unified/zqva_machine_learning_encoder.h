@@ -1,0 +1,56 @@
+// The machine-learning encoder. The work itself is the platform's; the driver writes the one kernel command that
+// orders it against the GPU's, with its fences, barriers and two events.
+#pragma once
+
+#include "platform/travik/compute_encoder.h"
+#include "submission/zqva_command_buffer_next.h"
+#include "submission/zqva_context.h"
+
+namespace ZQV {
+
+/// The record of a machine-learning command.
+struct ZQVMachineLearningCommandRec {
+    uint64_t firstValue;
+    uint64_t secondValue;
+    uint32_t firstEventPort;
+    uint32_t secondEventPort;
+};
+static_assert(sizeof(SegmentHead) + sizeof(ZQVMachineLearningCommandRec) == 224);
+
+class MLContext : public ContextCommon {
+public:
+    /// Opens the command.
+    explicit MLContext(const EncoderLinks& links);
+
+    void endMLPass(const ZQVMachineLearningCommandRec& events);
+
+    FenceList waitFences, updateFences;
+};
+
+class ZQVQ7TFamilyMLContext final : public TravikNyxel4MachineLearningCommandEncoder {
+public:
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer);
+
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
+                                 NYQ4VisibilityOptions options) override {
+        _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, options);
+    }
+    void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages,
+                            NYQ4VisibilityOptions options) override {
+        _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
+    }
+    /// The engine runs an encoder's work in order.
+    void barrierAfterEncoderStages(NYQStages, NYQStages, NYQ4VisibilityOptions) override {}
+
+    void updateFence(NYQFence* fence, NYQStages) override { _impl->updateFences.insertFence(TravikFenceIndex(*fence)); }
+    void waitForFence(NYQFence* fence, NYQStages) override { _impl->waitFences.insertFence(TravikFenceIndex(*fence)); }
+
+    void endEncoding() override { endEncodingWithSignalEvent(&event(), &event(), kStartEventValue, kEndEventValue); }
+    void endEncodingWithSignalEvent(const NYQEvent* signalEvent, const NYQEvent* waitEvent, uint64_t signalValue,
+                                    uint64_t waitValue) override;
+
+private:
+    Lent<MLContext> _impl;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,237 @@
+// The encoder's life, its dispatches, and what orders its three kinds of work.
+#include "unified/zqva_unified_encoder.h"
+
+#include "indirect/zqva_argument_table.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint32_t kAliasBarrierWord = CDM::BarrierWord::make(/*needsFlush=*/false, /*aliasVisibility=*/true);
+
+constexpr eZQVBarrierVisibility visibilityOf(bool alias) {
+    return alias ? eZQVBarrierVisibility::ResourceAlias : eZQVBarrierVisibility::Device;
+}
+
+ZQVTimestampEntry timestampIn(const NYQ4CounterHeap& heap, uint64_t index) {
+    return {static_cast<const ZQVTimestampCounterHeap&>(heap).buffer(), static_cast<uint32_t>(index)};
+}
+
+}  // namespace
+
+// Life
+
+bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
+                                                               bool captureProgramAddressTable) {
+    commandBuffer.commitEncoder();
+    if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
+        return false;
+    }
+    commandBuffer.impl().computeEncoderCreated = true;
+    const ComputeContextConfig config{.encoding = CommandEncoding::Next,
+                                      .dispatchType = NYQDispatchType::Concurrent,
+                                      .captureProgramAddressTable = captureProgramAddressTable};
+    _impl = commandBuffer.allocator().encoderBlock.make<ComputeContext>(
+        commandBuffer.linksFor(*this), unifiedComputeDataBufferConfigs(commandBuffer.core().coreConfig), config);
+    if (!_impl) {
+        return false;
+    }
+    context_ = _impl.get();
+    _impl->beginComputePass();
+    _impl->traceBegin();
+    return true;
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::endEncoding() {
+    finish(/*retrievesTable=*/false);
+}
+
+Ref<_NYQProgramAddressTable> ZQVQ7TFamilyComputeContext_nyqnext::endEncodingAndRetrieveProgramAddressTable() {
+    return finish(/*retrievesTable=*/true);
+}
+
+Ref<_NYQProgramAddressTable> ZQVQ7TFamilyComputeContext_nyqnext::finish(bool retrievesTable) {
+    if (!_impl) {
+        TravikCommandEncoder::endEncoding();
+        return nullptr;
+    }
+    const Ref owner(static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer()));
+    performEndEncoding();
+    Ref<_NYQProgramAddressTable> table = retrievesTable ? _impl->newProgramAddressTable() : nullptr;
+
+    // Later work cannot be made to invalidate its caches, so a pass in between does that.
+    const StageBarrier owed = _impl->barriers.aliasFrontFacing;
+    destroyImpl();
+    if (!owed.empty()) {
+        encodeSyncCompute(*owner, owed, owed);
+    }
+    return table;
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::performEndEncoding() {
+    if (_bvh_builder) {
+        _bvh_builder->flush();
+    }
+    _impl->barriers.foldAliasBarriers();
+    _impl->endComputePass();
+    _impl->traceEnd();
+    _impl->device.telemetry.merge(_impl->telemetryUsage);
+    TravikCommandEncoder::endEncoding();
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::destroyImpl() {
+    _blit_context.reset();
+    _bvh_builder.reset();
+    context_ = nullptr;
+    _impl.reset();
+    argumentTable_.reset();
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
+                                                           StageBarrier backFacing, StageBarrier frontFacing) {
+    const auto encoder = makeRef<ZQVQ7TFamilyComputeContext_nyqnext>();
+    if (!encoder->initWithCommandBuffer(commandBuffer)) {
+        return;
+    }
+    encoder->_impl->writeStreamWord(kAliasBarrierWord);
+    BarrierTracker& barriers = encoder->_impl->barriers;
+    barriers.backFacing = backFacing;
+    barriers.frontFacing = frontFacing;
+    barriers.stages.work |= backFacing.source | backFacing.destination | frontFacing.source | frontFacing.destination;
+    encoder->endEncoding();
+}
+
+// Operations
+
+UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginOperation(NYQStages stage, std::string_view label) {
+    if (_bvhBarrierBeforeStages & stage) [[unlikely]] {
+        _bvhBarrierBeforeStages = 0;
+        _bvh_builder->flush();
+        _impl->encodeMemoryBarrier(visibilityOf(std::exchange(_bvhFlushNeedsReasourceAliasCFI, false)));
+    }
+    return UserCommandScope(_impl->capture(), label);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::prepareForSplit() {
+    if (_bvh_builder && std::exchange(_bvhFlushOnSplit, false)) {
+        _bvh_builder->flush();
+    }
+    clearOverlapTrackers();
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::clearOverlapTrackers() {
+    if (_blit_context) {
+        _blit_context->clearOverlapTrackers();
+    }
+}
+
+UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginUserCommand() {
+    hasDispatched_ = true;
+    return beginOperation(NYQStageDispatch);
+}
+
+// Dispatches
+
+void ZQVQ7TFamilyComputeContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* table) {
+    if (table != argumentTable_.get()) {
+        argumentTable_ = table;
+        _impl->setArgumentTable(table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr);
+    }
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) {
+    const uint32_t slot = toolsDispatchSlot(index);
+    if (slot >= kSlotFirstDriver) {
+        _impl->setToolsDispatchBuffer(gpuAddress, index);
+    } else if (argumentTable_ && slot < argumentTable_->bufferBindingCount()) {
+        argumentTable_->setAddress(gpuAddress, slot);
+    }
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadgroups(NYQSize threadgroupsPerGrid,
+                                                              NYQSize threadsPerThreadgroup) {
+    const UserCommandScope scope = beginUserCommand();
+    _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) {
+    const UserCommandScope scope = beginUserCommand();
+    _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress,
+                                                                                NYQSize threadsPerThreadgroup) {
+    const UserCommandScope scope = beginUserCommand();
+    _impl->dispatchThreadgroupsIndirect({gpuAddress}, threadsPerThreadgroup);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) {
+    const UserCommandScope scope = beginUserCommand();
+    _impl->dispatchThreadsIndirect({gpuAddress});
+}
+
+// Ordering
+
+void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
+                                                                 NYQ4VisibilityOptions options) {
+    if (_impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, options)) {
+        _impl->writeStreamWord(kAliasBarrierWord);
+    }
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages,
+                                                            NYQ4VisibilityOptions options) {
+    _bvhFlushOnSplit |= (afterStages & NYQStageAccelerationStructure) != 0;
+    _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterEncoderStages(NYQStages afterEncoderStages,
+                                                                   NYQStages beforeEncoderStages,
+                                                                   NYQ4VisibilityOptions options) {
+    const bool alias = (options & NYQ4VisibilityOptionResourceAlias) != 0;
+    if (afterEncoderStages & ~NYQStageAccelerationStructure) {
+        _impl->encodeMemoryBarrier(visibilityOf(alias));
+    }
+    if ((afterEncoderStages & NYQStageAccelerationStructure) && _bvh_builder) {
+        _bvhBarrierBeforeStages |= beforeEncoderStages;
+        _bvhFlushNeedsReasourceAliasCFI |= alias;
+    }
+    clearOverlapTrackers();
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::updateFence(NYQFence* fence, NYQStages afterEncoderStages) {
+    _bvhFlushOnSplit |= (afterEncoderStages & NYQStageAccelerationStructure) != 0;
+    _impl->updateFence(*fence);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::waitForFence(NYQFence* fence, NYQStages) {
+    _impl->waitForFence(*fence);
+}
+
+NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
+    // The three stages lie side by side, and in the same order, in both kinds of mask.
+    stagesUsed_ |= _impl->barriers.stages.work;
+    return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;
+}
+
+// Timestamps
+
+void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity granularity,
+                                                                       const NYQ4CounterHeap* heap, uint64_t index) {
+    if (index >= heap->count()) {
+        return;
+    }
+    (hasDispatched_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(timestampIn(*heap, index));
+    if (hasDispatched_ && granularity == NYQ4TimestampGranularity::Precise) {
+        _impl->suspendComputePass();
+        _impl->resumeComputePass();
+    }
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index) {
+    // The marker gives the pass something to finish.
+    _impl->issueProgressMarkerDispatch(globalTraceObjectID(), globalTraceObjectID());
+    _impl->endTimestamps.push_back(timestampIn(heap, index));
+    _impl->record().hasTimestamps = 1;
+}
+
+}  // namespace ZQV

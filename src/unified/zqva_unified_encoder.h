@@ -1,0 +1,98 @@
+// The newer interface's compute encoder, which also blits and builds acceleration structures. All three kinds of work
+// go into one compute pass. Each kind's selectors have a file of their own.
+#pragma once
+
+#include "compute/encoder/zqva_compute_commands.h"
+#include "platform/travik/compute_encoder.h"
+#include "submission/zqva_command_buffer_next.h"
+
+namespace ZQV {
+
+/// What the encoder's barriers need of its blit back ends.
+class UnifiedBlitBackEnds {
+public:
+    virtual ~UnifiedBlitBackEnds() = default;
+    /// After a barrier, no blit can overlap an earlier one.
+    virtual void clearOverlapTrackers() = 0;
+};
+
+/// What they need of its acceleration-structure builder, which defers its work to batch it.
+class UnifiedBuilder {
+public:
+    virtual ~UnifiedBuilder() = default;
+    virtual void flush() = 0;
+};
+
+class ZQVQ7TFamilyComputeContext_nyqnext : public ComputeCommandsBase<TravikNyxel4ComputeCommandEncoder> {
+public:
+    ~ZQVQ7TFamilyComputeContext_nyqnext() override { destroyImpl(); }
+
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
+                               bool captureProgramAddressTable = false);
+
+    /// A pass of its own that orders the work before it against the work after it, through aliases too.
+    static void encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, StageBarrier backFacing,
+                                  StageBarrier frontFacing);
+
+    void endEncoding() final;
+    Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final;
+
+    void setArgumentTable(NYQ4ArgumentTable* table) final;
+    void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) final;
+
+    void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) final;
+    void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) final;
+    void dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress, NYQSize threadsPerThreadgroup) final;
+    void dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) final;
+
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
+                                 NYQ4VisibilityOptions options) final;
+    void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final;
+    void barrierAfterEncoderStages(NYQStages afterEncoderStages, NYQStages beforeEncoderStages,
+                                   NYQ4VisibilityOptions options) final;
+    void updateFence(NYQFence* fence, NYQStages afterEncoderStages) final;
+    void waitForFence(NYQFence* fence, NYQStages beforeEncoderStages) final;
+    NYQStages stages() final;
+
+    void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, const NYQ4CounterHeap* heap,
+                                       uint64_t index) final;
+    /// Makes the whole pass one timestamp, behind all that the command buffer has so far.
+    void encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index);
+
+protected:
+    /// Every operation begins with this. It honours the barriers that `stage` still owes deferred builds, and all that
+    /// is dispatched while the result lives becomes one record of the capture.
+    [[nodiscard]] UserCommandScope beginOperation(NYQStages stage, std::string_view label = {});
+    /// Before the pass is suspended for a command of another kind.
+    void prepareForSplit();
+
+    // Each is made by the first operation that needs it.
+    std::unique_ptr<UnifiedBlitBackEnds> _blit_context;
+    std::unique_ptr<UnifiedBuilder> _bvh_builder;
+    StageMask stagesUsed_ = 0;
+
+private:
+    [[nodiscard]] UserCommandScope beginUserCommand();
+    void clearOverlapTrackers();
+    Ref<_NYQProgramAddressTable> finish(bool retrievesTable);
+    void performEndEncoding();
+    void destroyImpl();
+
+    /// The stages that must still wait for the builder's deferred work.
+    NYQStages _bvhBarrierBeforeStages = 0;
+    bool _bvhFlushNeedsReasourceAliasCFI = false;
+    bool _bvhFlushOnSplit = false;
+    bool hasDispatched_ = false;
+    Ref<NYQ4ArgumentTable> argumentTable_;
+    Lent<ComputeContext> _impl;
+};
+
+/// For profiling tools: it always captures.
+class ZQVQ7TFamilySampledComputeContext_nyqnext final : public ZQVQ7TFamilyComputeContext_nyqnext {
+public:
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {
+        return ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(commandBuffer, true);
+    }
+};
+
+}  // namespace ZQV
