@@ -52,7 +52,7 @@ struct NYQIndirectArgument {
 struct NYQArrayType;
 struct NYQStructType;
 
-/// `dataType` says which of the other three members applies.
+/// `dataType` says which of the other three members applies. A pointer to an argument buffer has its `structType`.
 struct NYQMemberType {
     NYQDataType dataType = NYQDataType::None;
     NYQIndirectArgument indirectArgumentType{};

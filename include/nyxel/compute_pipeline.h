@@ -32,6 +32,11 @@ public:
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name) const = 0;
 
+    virtual Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) = 0;
+    virtual Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        const NYQIntersectionFunctionTableDescriptor& descriptor) = 0;
+
     /// The same kernel, able to call these compiled functions too. There is a resource index for each, or for none.
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,

@@ -143,6 +143,25 @@ public:
     virtual std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(
         const NYQTextureDescriptor& descriptor) = 0;
 
+    // Arguments and indirect commands.
+
+    virtual Ref<NYQ4ArgumentTable> newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
+                                                                  Ref<NYQError>* error = nullptr) = 0;
+    virtual Ref<NYQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
+        const NYQStructType& type) = 0;
+    virtual Ref<NYQArgumentEncoder> newArgumentEncoderWithLayout(const NYQIndirectArgumentBufferLayout& layout) = 0;
+    virtual Ref<NYQIndirectCommandBuffer> newIndirectCommandBufferWithDescriptor(
+        const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCommandCount,
+        NYQResourceOptions options = 0) = 0;
+    /// Empty for any resource but an indirect command buffer.
+    virtual Ref<NYQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(NYQResource& buffer) = 0;
+    // Earlier forms, which a driver may answer with nothing. Function tables come from pipelines.
+    virtual Ref<NYQIndirectCommandBuffer> newIndirectCommandBufferWithDescriptorAndMaxCount(
+        const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCount, NYQResourceOptions options) = 0;
+    virtual Ref<NYQObject> newIndirectComputeCommandEncoderWithBuffer(NYQResource& buffer) = 0;
+    virtual Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) = 0;
+
     // Samplers.
 
     /// Equal descriptors give the same object for as long as it lives.

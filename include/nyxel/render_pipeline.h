@@ -83,6 +83,25 @@ public:
         return functionHandleWithFunction(function, NYQRenderStageMesh);
     }
 
+    // Function tables.
+
+    virtual Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor, NYQRenderStages stage) = 0;
+    virtual Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        const NYQIntersectionFunctionTableDescriptor& descriptor, NYQRenderStages stage) = 0;
+    Ref<NYQVisibleFunctionTable> newVisibleFunctionTableFromVertexStageWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) {
+        return newVisibleFunctionTableWithDescriptor(descriptor, NYQRenderStageVertex);
+    }
+    Ref<NYQVisibleFunctionTable> newVisibleFunctionTableFromFragmentStageWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) {
+        return newVisibleFunctionTableWithDescriptor(descriptor, NYQRenderStageFragment);
+    }
+    Ref<NYQVisibleFunctionTable> newVisibleFunctionTableFromTileStageWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) {
+        return newVisibleFunctionTableWithDescriptor(descriptor, NYQRenderStageTile);
+    }
+
     // New pipelines that share this one's compiled stages.
 
     /// Able to call these functions too. Those for stages that the pipeline lacks are ignored.

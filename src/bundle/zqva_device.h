@@ -102,6 +102,21 @@ public:
                                        uint64_t sampleCount) const final;
     std::map<std::string, uint64_t> copyPaneoSharedTextureProperties(const NYQTextureDescriptor& descriptor) final;
 
+    // Arguments and indirect commands.
+    Ref<NYQ4ArgumentTable> newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
+                                                          Ref<NYQError>* error) final;
+    Ref<NYQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(const NYQStructType& type) final;
+    Ref<NYQArgumentEncoder> newArgumentEncoderWithLayout(const NYQIndirectArgumentBufferLayout& layout) final;
+    Ref<NYQIndirectCommandBuffer> newIndirectCommandBufferWithDescriptor(
+        const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCommandCount,
+        NYQResourceOptions options) final;
+    Ref<NYQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(NYQResource& buffer) final;
+    Ref<NYQIndirectCommandBuffer> newIndirectCommandBufferWithDescriptorAndMaxCount(
+        const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCount, NYQResourceOptions options) final;
+    Ref<NYQObject> newIndirectComputeCommandEncoderWithBuffer(NYQResource& buffer) final;
+    Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) final;
+
     // Samplers.
     Ref<NYQSamplerState> newSamplerStateWithDescriptor(const NYQSamplerDescriptor& descriptor) final;
 

@@ -3,6 +3,7 @@
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
 #include "programs/driver/zqvs_driver_programs.h"
+#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -22,6 +23,7 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
     const Compiler& installed = core().slots.install(std::move(compiler));
     core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
     setupDriverProgramCaches(core());
+    installEmulationTableSelector(core());
     return true;
 }
 

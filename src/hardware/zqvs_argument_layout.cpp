@@ -55,7 +55,15 @@ void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo&
     }
 }
 
+const NYQStructType* IndirectArgumentLayoutGen2::pointeeOf(uint32_t id) const {
+    const auto pointee = pointees_.find(id);
+    return pointee != pointees_.end() ? pointee->second.get() : nullptr;
+}
+
 void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, ParseInfo& state) {
+    if (type.dataType == NYQDataType::Pointer && type.structType) {
+        pointees_[state.id] = type.structType;
+    }
     if (isCompleteAsMember(type.dataType)) {
         addToMap(type.dataType, state);
     } else if (type.dataType == NYQDataType::Struct) {

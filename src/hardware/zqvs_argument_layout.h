@@ -25,6 +25,8 @@ public:
     std::optional<Field> find(uint32_t id) const;
     /// 0 for an id that the layout does not hold.
     uint64_t offsetOf(uint32_t id) const { return find(id).value_or(Field{}).offset; }
+    /// The structure that a pointer field points to; null for any other field.
+    const NYQStructType* pointeeOf(uint32_t id) const;
     uint64_t encodedLength() const { return encodedLength_; }
     uint64_t alignment() const { return alignment_; }
 
@@ -42,6 +44,7 @@ private:
     void addToMap(NYQDataType type, ParseInfo& state, uint64_t size = 8, uint64_t alignment = 8);
 
     std::unordered_map<uint32_t, Field> fields_;
+    std::unordered_map<uint32_t, std::shared_ptr<const NYQStructType>> pointees_;
     uint64_t encodedLength_ = 0;
     uint64_t alignment_ = 1;
 };

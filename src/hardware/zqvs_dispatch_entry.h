@@ -40,4 +40,9 @@ struct IntersectionDispatchEntry {
 };
 static_assert(sizeof(IntersectionDispatchEntry) == 16);
 
+/// How a program names the table whose entries begin at that address.
+constexpr uint32_t intersectionTableHandle(GpuAddress entries) {
+    return static_cast<uint32_t>(entries) >> 7;
+}
+
 }  // namespace ZQV

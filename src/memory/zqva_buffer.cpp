@@ -64,11 +64,15 @@ Ref<ZQVBuffer> ZQVBuffer::newCounterSampleBuffer(TravikDevice& device, uint64_t 
 
 Ref<ZQVBuffer> ZQVBuffer::newTableBuffer(TravikDevice& device, const TravikResourceArgs& args) {
     auto buffer = makeRef<ZQVBuffer>();
-    if (!buffer->TravikNyxelBuffer::initWithDevice(device, NYQResourceStorageModeShared, args)) {
-        return nullptr;
+    return buffer->initWithArguments(device, NYQResourceStorageModeShared, args) ? buffer : nullptr;
+}
+
+bool ZQVBuffer::initWithArguments(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args) {
+    if (!TravikNyxelBuffer::initWithDevice(device, options, args)) {
+        return false;
     }
-    buffer->publishRecord();
-    return buffer;
+    publishRecord();
+    return true;
 }
 
 bool ZQVBuffer::initWithDevice(TravikDevice& device, const BufferRequest& request, const TravikResourceArgs& args) {

@@ -45,11 +45,13 @@ public:
     static Ref<ZQVBuffer> newUntrackedInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
                                                      InternalBufferType type = InternalBufferType::Unspecified);
     static Ref<ZQVBuffer> newCounterSampleBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options);
-    /// Shared memory exactly as `args` describes it, and without a signpost.
+    /// Shared memory from initWithArguments().
     static Ref<ZQVBuffer> newTableBuffer(TravikDevice& device, const TravikResourceArgs& args);
 
     /// A buffer below a page shares an allocation with others where it may.
     bool initWithDevice(TravikDevice& device, const BufferRequest& request, const TravikResourceArgs& args = {});
+    /// Memory exactly as `args` describes it, and without a signpost.
+    bool initWithArguments(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
     bool initWithBytes(TravikDevice& device, void* bytes, const BufferRequest& request, NYQDeallocator deallocator);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
                                const BufferRequest& request);

@@ -41,6 +41,9 @@ struct MempoolLayout {
     size_t arrayCount() const { return kMaxPoolArrays - std::ranges::count(elementSizes, 0u); }
 };
 
+/// Of the pools that name pipelines, indirect command buffers and function tables.
+inline constexpr MempoolLayout kResourceIdentifierLayout{.initialCapacity = 32, .elementSizes = {8}};
+
 class Mempool {
 public:
     class RangeAllocation;
@@ -61,6 +64,9 @@ public:
     void write(uint32_t index, const T& value, size_t array = 0);
     template <class T>
     T read(uint32_t index, size_t array = 0);
+    /// For an index from outside: zero for the null index and for one beyond the pool.
+    template <class T>
+    T readOrZero(uint64_t index);
 
     /// False when there is no memory for it; the next request tries again.
     bool growToInitialCapacity();
@@ -190,6 +196,13 @@ void Mempool::write(uint32_t index, const T& value, size_t array) {
 template <class T>
 T Mempool::read(uint32_t index, size_t array) {
     return loadUnaligned<T>(entries().element(index, array).data());
+}
+
+template <class T>
+T Mempool::readOrZero(uint64_t index) {
+    const Entries locked = entries();
+    return index != 0 && locked.contains(index) ? loadUnaligned<T>(locked.element(static_cast<uint32_t>(index)).data())
+                                                : T{};
 }
 
 }  // namespace ZQV

@@ -9,7 +9,6 @@ constexpr MempoolLayout kSamplerDescriptors{.initialCapacity = 16, .elementSizes
 constexpr MempoolLayout kAccelerationStructureStates{.initialCapacity = 16, .elementSizes = {16}};
 constexpr MempoolLayout kAccelerationStructureAddresses{.initialCapacity = 16, .elementSizes = {8}};
 constexpr MempoolLayout kTensorStates{.initialCapacity = 16, .elementSizes = {256}, .hasShadow = true};
-constexpr MempoolLayout kResourceIdentifiers{.initialCapacity = 32, .elementSizes = {8}};
 constexpr MempoolLayout kIntersectionPipelineSets{.initialCapacity = 32, .elementSizes = {64}};
 
 // What GPU code reads through a null identifier.
@@ -35,11 +34,11 @@ DeviceMemory::DeviceMemory(TravikDevice& device)
       accelerationStructureStateHeap(device, version, kAccelerationStructureStates),
       accelerationStructureAddressTable(device, version, kAccelerationStructureAddresses),
       tensorHeap(device, version, kTensorStates),
-      pipelineTable(device, version, kResourceIdentifiers),
-      indirectCommandBufferTable(device, version, kResourceIdentifiers),
-      visibleFunctionTables(device, version, kResourceIdentifiers),
+      pipelineTable(device, version, kResourceIdentifierLayout),
+      indirectCommandBufferTable(device, version, kResourceIdentifierLayout),
+      visibleFunctionTables(device, version, kResourceIdentifierLayout),
       intersectionPipelineSetTable(device, version, kIntersectionPipelineSets),
-      intersectionFunctionTables(device, version, kResourceIdentifiers) {}
+      intersectionFunctionTables(device, version, kResourceIdentifierLayout) {}
 
 Mempool* DeviceMemory::poolFor(NYQResourceType type) {
     switch (type) {

@@ -8,30 +8,6 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-/// Nine sets of the same eight programs.
-class EmulationPrograms final : public IntersectionEmulationPrograms {
-public:
-    EmulationPrograms(Device& device, const ZQKDeserializedReply& reply)
-        : variant_(IntersectionProgramVariant::forDriver(device, reply)) {
-        const std::vector pipelines(8, IntersectionPipeline(variant_, nullptr, 0));
-        while (sets.size() <= kAllVariants) {
-            sets.emplace_back(device.heaps, pipelines, true, BufferView{}, false);
-        }
-    }
-
-    void select(uint8_t group) override { selected_ = group; }
-    std::shared_ptr<IntersectionProgramVariant> variant(uint8_t, size_t) override { return variant_; }
-    void withPrograms(sys::FunctionRef<void(std::span<IntersectionEslData>, std::optional<uint8_t>)> visit) override {
-        visit(sets, selected_);
-    }
-
-    std::vector<IntersectionEslData> sets;
-
-private:
-    std::shared_ptr<IntersectionProgramVariant> variant_;
-    std::optional<uint8_t> selected_;
-};
-
 class IntersectionProgram : public VariantTest {
 protected:
     struct Result {
@@ -161,9 +137,6 @@ TEST_F(IntersectionProgram, ConcurrentFirstCallersGetOneBlock) {
 }
 
 TEST_F(IntersectionProgram, EmulationLibraries) {
-    using Selector = DynamicLoader::EmulationTableSelector;
-    auto& emulation = static_cast<EmulationPrograms&>(
-        core.slots.install<Selector>(std::make_unique<EmulationPrograms>(core, compile("program: {spill_bytes: 0}"))));
     test::TestImage library("", R"(visible_functions: [{name: "__ifb_emulation_main"}])", "emulation: {group: 2}");
     const uint32_t entry = library.function("__ifb_emulation_main", "spill_bytes: 40");
     library.setCommonSize(8).addSymbol("setting", ReplySection::Common, 4);
@@ -177,9 +150,11 @@ TEST_F(IntersectionProgram, EmulationLibraries) {
     EXPECT_TRUE(set->hasFunctionHandle());
     EXPECT_EQ(core.intersectionPipelineSetTable.read<uint64_t>(set->emulationSlot()), placed.codeAddress() + entry);
     EXPECT_NE(IntersectionPipelineSet(*set).emulationSlot(), set->emulationSlot());
-    for (const auto& [group, spillWords] : {std::pair{2, 10u}, {8, 10}, {3, 0}}) {
-        EXPECT_EQ(run(emulation.sets[group].program(0)).spillWords, spillWords);
-    }
+    IntersectionEmulationPrograms::of(core)->withPrograms([&](std::span<IntersectionEslData> sets, auto) {
+        const uint32_t own = run(sets[3].program(0)).spillWords;
+        EXPECT_EQ(run(sets[2].program(0)).spillWords, own + 10);
+        EXPECT_EQ(run(sets[8].program(0)).spillWords, own + 10);
+    });
 }
 
 }  // namespace

@@ -61,6 +61,21 @@ void DriverIntersectionFunctionTableGen1::addResource(TravikNyxelResource* resou
     }
 }
 
+void DriverIntersectionFunctionTableGen1::appendProgramAddressTables(NYQMappedBinaries& tables,
+                                                                     NYQPipelineBinaries& binaries) const {
+    constexpr uint32_t kNoRow = 255;
+    const IntersectionPipeline* pipeline = pipelines().data();
+    for (const DriverIntersectionShaderInfo& info : RaytracingConstantsGen1::getCommonDriverIntersectionShaderInfos()) {
+        const ProgramVariant& variant = *pipeline++->variant;
+        const std::string name =
+            sys::format("driver-intersection-%u-%u", driverTableRow(info.function).value_or(kNoRow), info.entry);
+        const std::span code = variant.code().bytes();
+        binaries[name].push_back({std::make_shared<const std::vector<uint8_t>>(code.begin(), code.end()),
+                                  variant.unique_id, variant.function_id});
+        tables.push_back(mappingOf(variant, name));
+    }
+}
+
 const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(Device& device) {
     return device.slots.getOrCreate<DriverIntersectionFunctionTableGen1>(device);
 }

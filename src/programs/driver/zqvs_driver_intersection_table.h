@@ -9,6 +9,8 @@
 #include "hardware/zqvs_spill_info.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
+#include <nyxel/pipeline_binaries.h>
+
 namespace ZQV {
 
 class DriverIntersectionFunctionTableGen1 {
@@ -28,6 +30,9 @@ public:
     const SpillConfig& spillConfig() const { return spillConfig_; }
     /// In the order of getCommonDriverIntersectionShaderInfos().
     std::span<const IntersectionPipeline> pipelines() const { return pipelineSet_->pipelines(); }
+    void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
+
+    /// Lists the programs for tools, each under "driver-intersection-<row>-<entry>".
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
 
 private:

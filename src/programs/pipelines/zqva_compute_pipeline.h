@@ -33,6 +33,15 @@ public:
         return _impl.handleOf(function);
     }
     Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name) const override { return _impl.handleOf(name); }
+    Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor) override {
+        return _impl.function_tables->newVisibleTable(*this, descriptor, FunctionTableStage::Compute);
+    }
+    Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        const NYQIntersectionFunctionTableDescriptor& descriptor) override {
+        return _impl.function_tables->newIntersectionTable(*this, descriptor, _impl.intersection_pipeline_sets,
+                                                           FunctionTableStage::Compute);
+    }
     Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,
         Ref<NYQError>* error) override;

@@ -44,6 +44,7 @@ bool ComputePipeline::reserveResourceIndex(Device& device, uint32_t index) {
 void ComputePipeline::shareStateOf(const ComputePipeline& source) {
     inheritFrom(source);
     max_wg_size = source.max_wg_size;
+    function_tables = source.function_tables;
     pipeline_state_gpu_address = source.pipeline_state_gpu_address;
 }
 

@@ -3,6 +3,7 @@
 
 #include "memory/zqva_mempool.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
+#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_compute_variant.h"
 
 namespace nyxel {
@@ -72,6 +73,7 @@ public:
     const bool requires_binary_linking_bindings;
     /// Of the ComputeExecuteIndirectRecord; 0 without one.
     GpuAddress pipeline_state_gpu_address = 0;
+    std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
 
 private:
     uint32_t localSpillBytesOfSimdGroups() const {

@@ -225,6 +225,23 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithName(std::s
     return linked ? linked->handleOf(name) : nullptr;
 }
 
+Ref<NYQVisibleFunctionTable> ZQVQ7TFamilyRenderPipeline::newVisibleFunctionTableWithDescriptor(
+    const NYQVisibleFunctionTableDescriptor& descriptor, NYQRenderStages stage) {
+    // Without a stage's bit, the table is like a compute pipeline's.
+    const auto code = static_cast<FunctionTableStage>(std::bit_width(stage));
+    return std::popcount(stage) <= 1 ? _impl.function_tables->newVisibleTable(*this, descriptor, code) : nullptr;
+}
+
+Ref<NYQIntersectionFunctionTable> ZQVQ7TFamilyRenderPipeline::newIntersectionFunctionTableWithDescriptor(
+    const NYQIntersectionFunctionTableDescriptor& descriptor, NYQRenderStages stage) {
+    const std::optional<RenderStage> which = renderStageOf(stage);
+    if (!which) {
+        return nullptr;
+    }
+    return _impl.function_tables->newIntersectionTable(
+        *this, descriptor, _impl.stage(*which).intersection_pipeline_sets, functionTableStageOf(*which));
+}
+
 uint64_t ZQVQ7TFamilyRenderPipeline::uniqueIdentifier() const {
     return supportIndirectCommandBuffers() ? _impl.pipeline_state_gpu_address() : reinterpret_cast<uintptr_t>(&_impl);
 }

@@ -47,6 +47,10 @@ public:
 
     Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function, NYQRenderStages stage) const final;
     Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name, NYQRenderStages stage) const final;
+    Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        const NYQVisibleFunctionTableDescriptor& descriptor, NYQRenderStages stage) final;
+    Ref<NYQIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        const NYQIntersectionFunctionTableDescriptor& descriptor, NYQRenderStages stage) final;
 
     Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) final;

@@ -7,6 +7,7 @@
 #include "platform/travik/resource.h"
 #include "programs/pipelines/render/zqvs_framebuffer_functions.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
+#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_geometry_variants.h"
 #include "programs/zqvs_render_stage.h"
 #include "support/zqvs_static_vector.h"
@@ -178,6 +179,7 @@ public:
     /// A bit for each stage that has a `scs_per_shader_config_table`.
     uint32_t scs_per_shader_config_table_mask = 0;
     std::unique_ptr<ProgramVaryingTable> program_varying_table;
+    std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
     std::array<std::unique_ptr<RenderPipeline>, 3> sw_tessellation_pipelines;
 
 private:

@@ -26,6 +26,7 @@ void RenderPipeline::copyStateAndFunctionsFromOriginal(Device& device, const Ren
             registerResources(which);
         }
     }
+    function_tables = source.function_tables;
     copyState(device, source);
 }
 

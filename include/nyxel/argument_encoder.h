@@ -1,0 +1,121 @@
+// Argument buffers: memory in which a shader finds its resources, in a layout that the compiler has fixed. A field is
+// named by its argument id, which runs on through nested structures and arrays.
+#pragma once
+
+#include <nyxel/argument_types.h>
+#include <nyxel/device_object.h>
+
+#include <span>
+
+namespace nyxel {
+
+class NYQIndirectArgumentBufferLayout : public NYQObject {
+public:
+    virtual uint64_t encodedLength() const = 0;
+    virtual uint64_t alignment() const = 0;
+    /// 0 for an id that the layout does not hold.
+    virtual uint64_t constantOffsetAtIndex(uint32_t index) const = 0;
+
+    // For tools. The readers take an id, and the argument buffer with the offset at which it was encoded. Each gives
+    // what the object in that field answers as its address or its unique identifier.
+
+    virtual bool bufferLayoutMatchesFrontEndLayout() const = 0;
+    virtual uint32_t hashValue() const = 0;
+    virtual uint32_t hashOffset() const = 0;
+    virtual uint32_t hashMask() const = 0;
+    virtual uint32_t hashSignature() const = 0;
+
+    virtual uint64_t virtualAddressForBufferAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForTextureAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForSamplerAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForRenderPipelineAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForComputePipelineAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForIndirectCommandBufferAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForVisibleFunctionTableAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForIntersectionFunctionTableAtIndex(uint32_t, const NYQBuffer&,
+                                                                         uint64_t) const = 0;
+    virtual uint64_t uniqueIdentifierForAccelerationStructureAtIndex(uint32_t, const NYQBuffer&, uint64_t) const = 0;
+    uint64_t uniqueIdentifierForInstanceAccelerationStructureAtIndex(uint32_t index, const NYQBuffer& buffer,
+                                                                     uint64_t offset) const {
+        return uniqueIdentifierForAccelerationStructureAtIndex(index, buffer, offset);
+    }
+    uint64_t uniqueIdentifierForPrimitiveAccelerationStructureAtIndex(uint32_t index, const NYQBuffer& buffer,
+                                                                      uint64_t offset) const {
+        return uniqueIdentifierForAccelerationStructureAtIndex(index, buffer, offset);
+    }
+};
+
+/// Writes references into an argument buffer, which then holds none of the objects. Null stores "nothing"; an id that
+/// the layout does not hold is ignored.
+class NYQArgumentEncoder : public NYQDeviceObject {
+public:
+    template <class Object>
+    using Objects = std::span<const Object* const>;
+
+    virtual uint64_t encodedLength() const = 0;
+    virtual uint64_t alignment() const = 0;
+    /// Comes before any other setter.
+    virtual void setArgumentBuffer(NYQBuffer* buffer, uint64_t offset) = 0;
+    virtual void* constantDataAtIndex(uint32_t index) = 0;
+    /// For the argument buffer that a field points to; empty when it points to no structure.
+    virtual Ref<NYQArgumentEncoder> newArgumentEncoderForBufferAtIndex(uint32_t index) = 0;
+
+    virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setTexture(const NYQTexture* texture, uint32_t index) = 0;
+    virtual void setSamplerState(const NYQSamplerState* sampler, uint32_t index) = 0;
+    virtual void setComputePipelineState(const NYQComputePipelineState* pipeline, uint32_t index) = 0;
+    virtual void setRenderPipelineState(const NYQRenderPipelineState* pipeline, uint32_t index) = 0;
+    virtual void setIndirectCommandBuffer(const NYQIndirectCommandBuffer* commands, uint32_t index) = 0;
+    virtual void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) = 0;
+    virtual void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t index) = 0;
+    virtual void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t index) = 0;
+    virtual void setDepthStencilState(const NYQDepthStencilState* state, uint32_t index) = 0;
+    void setFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) {
+        setVisibleFunctionTable(table, index);
+    }
+
+    // The same for consecutive ids.
+
+    void setBuffers(Objects<NYQBuffer> buffers, std::span<const uint64_t> offsets, uint32_t first) {
+        for (uint32_t index = 0; index < buffers.size(); ++index) {
+            setBuffer(buffers[index], offsets[index], first + index);
+        }
+    }
+    void setTextures(Objects<NYQTexture> textures, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setTexture, textures, first);
+    }
+    void setSamplerStates(Objects<NYQSamplerState> samplers, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setSamplerState, samplers, first);
+    }
+    void setComputePipelineStates(Objects<NYQComputePipelineState> pipelines, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setComputePipelineState, pipelines, first);
+    }
+    void setRenderPipelineStates(Objects<NYQRenderPipelineState> pipelines, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setRenderPipelineState, pipelines, first);
+    }
+    void setIndirectCommandBuffers(Objects<NYQIndirectCommandBuffer> commands, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setIndirectCommandBuffer, commands, first);
+    }
+    void setVisibleFunctionTables(Objects<NYQVisibleFunctionTable> tables, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setVisibleFunctionTable, tables, first);
+    }
+    void setFunctionTables(Objects<NYQVisibleFunctionTable> tables, uint32_t first) {
+        setVisibleFunctionTables(tables, first);
+    }
+    void setIntersectionFunctionTables(Objects<NYQIntersectionFunctionTable> tables, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setIntersectionFunctionTable, tables, first);
+    }
+    void setDepthStencilStates(Objects<NYQDepthStencilState> states, uint32_t first) {
+        setEach(&NYQArgumentEncoder::setDepthStencilState, states, first);
+    }
+
+private:
+    template <class Object>
+    void setEach(void (NYQArgumentEncoder::*set)(const Object*, uint32_t), Objects<Object> objects, uint32_t index) {
+        for (const Object* object : objects) {
+            (this->*set)(object, index++);
+        }
+    }
+};
+
+}  // namespace nyxel

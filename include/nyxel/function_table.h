@@ -1,0 +1,89 @@
+// Tables through which a shader calls the functions that were linked into its pipeline. Function indices are not
+// checked, and a table holds neither its functions nor its buffers.
+#pragma once
+
+#include <nyxel/resource.h>
+
+#include <span>
+
+namespace nyxel {
+
+struct NYQFunctionTableDescriptor {
+    uint64_t functionCount = 0;
+    /// 0 lets the device choose. An intersection table takes it only with `forceResourceIndex`.
+    uint64_t resourceIndex = 0;
+    bool forceResourceIndex = false;
+};
+struct NYQVisibleFunctionTableDescriptor : NYQFunctionTableDescriptor {};
+struct NYQIntersectionFunctionTableDescriptor : NYQFunctionTableDescriptor {};
+
+/// What an intersection function may be asked.
+using NYQIntersectionFunctionSignature = uint64_t;
+inline constexpr NYQIntersectionFunctionSignature NYQIntersectionFunctionSignatureInstancing = 0x1;
+inline constexpr NYQIntersectionFunctionSignature NYQIntersectionFunctionSignatureInstanceMotion = 0x8;
+inline constexpr NYQIntersectionFunctionSignature NYQIntersectionFunctionSignatureMaxLevels = 0x40;
+
+class NYQFunctionTable : public NYQResource {
+public:
+    static constexpr uint32_t kBufferSlots = 31;
+
+    /// How shaders and other tables name this one.
+    virtual uint64_t resourceIndex() const = 0;
+    uint64_t gpuResourceID() const { return resourceIndex(); }
+
+    virtual void setFunction(const NYQFunctionHandle* function, uint32_t index) = 0;
+    void setFunctions(std::span<const NYQFunctionHandle* const> functions, uint32_t firstIndex) {
+        for (const NYQFunctionHandle* function : functions) {
+            setFunction(function, firstIndex++);
+        }
+    }
+
+    // What the table's functions have bound.
+
+    virtual void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    void setBuffers(std::span<const NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex) {
+        for (uint32_t index = 0; index < buffers.size(); ++index) {
+            setBuffer(buffers[index], offsets[index], firstIndex + index);
+        }
+    }
+    virtual void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) = 0;
+    void setVisibleFunctionTables(std::span<const NYQVisibleFunctionTable* const> tables, uint32_t firstBufferIndex) {
+        for (const NYQVisibleFunctionTable* table : tables) {
+            setVisibleFunctionTable(table, firstBufferIndex++);
+        }
+    }
+
+    // For tools.
+    /// 0 for a slot without a buffer.
+    virtual uint64_t bufferAddressAtIndex(uint32_t index) const = 0;
+    virtual uint64_t uniqueIdentifier() const = 0;
+};
+
+class NYQVisibleFunctionTable : public NYQFunctionTable {
+public:
+    // For the framework.
+    uint64_t gpuAddress() const { return resourceIndex(); }
+    virtual void setValue(uint32_t value, NYQRange range) = 0;
+    void setValue(uint32_t value, uint32_t index) { setValue(value, NYQRange{index, 1}); }
+};
+
+class NYQIntersectionFunctionTable : public NYQFunctionTable {
+public:
+    // The driver's own functions, which accept every hit.
+    virtual void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
+                                                                    NYQRange range) = 0;
+    virtual void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
+                                                                 NYQRange range) = 0;
+    void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature,
+                                                            uint32_t index) {
+        setOpaqueTriangleIntersectionFunctionWithSignature(signature, NYQRange{index, 1});
+    }
+    void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature signature, uint32_t index) {
+        setOpaqueCurveIntersectionFunctionWithSignature(signature, NYQRange{index, 1});
+    }
+
+    // For the framework.
+    uint64_t gpuHandle() const { return resourceIndex(); }
+};
+
+}  // namespace nyxel

@@ -1,0 +1,246 @@
+// One command of an indirect command buffer. Setters write straight into the buffer, which holds none of the objects
+// that it names. Only one thread encodes a command at a time.
+#pragma once
+
+#include <nyxel/attribute_format.h>
+#include <nyxel/indirect_command_buffer.h>
+#include <nyxel/render_types.h>
+
+#include <array>
+#include <span>
+#include <vector>
+
+namespace nyxel {
+
+// What tools read back. A command that holds nothing of the kind gives zeros.
+
+struct NYQIndirectDispatchThreadgroupsArguments {
+    NYQSize threadgroupsPerGrid;
+    NYQSize threadsPerThreadgroup;
+
+    bool operator==(const NYQIndirectDispatchThreadgroupsArguments&) const = default;
+};
+
+struct NYQIndirectDispatchThreadsArguments {
+    NYQSize threadsPerGrid;
+    NYQSize threadsPerThreadgroup;
+
+    bool operator==(const NYQIndirectDispatchThreadsArguments&) const = default;
+};
+
+struct NYQIndirectImageBlockArguments {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+struct NYQIndirectDrawArguments {
+    NYQPrimitiveType primitiveType{};
+    uint32_t vertexStart = 0;
+    uint32_t vertexCount = 0;
+    uint32_t instanceCount = 0;
+    uint32_t baseInstance = 0;
+
+    bool operator==(const NYQIndirectDrawArguments&) const = default;
+};
+
+struct NYQIndirectDrawIndexedArguments {
+    NYQPrimitiveType primitiveType{};
+    uint32_t indexCount = 0;
+    NYQIndexType indexType{};
+    uint64_t indexBufferAddress = 0;
+    uint32_t instanceCount = 0;
+    int32_t baseVertex = 0;
+    uint32_t baseInstance = 0;
+
+    bool operator==(const NYQIndirectDrawIndexedArguments&) const = default;
+};
+
+struct NYQIndirectDrawPatchesArguments {
+    uint32_t numberOfPatchControlPoints = 0;
+    uint32_t patchStart = 0;
+    uint32_t patchCount = 0;
+    uint64_t patchIndexBufferAddress = 0;  ///< It includes the offset.
+    uint32_t instanceCount = 0;
+    uint32_t baseInstance = 0;
+
+    bool operator==(const NYQIndirectDrawPatchesArguments&) const = default;
+};
+
+struct NYQIndirectDrawIndexedPatchesArguments : NYQIndirectDrawPatchesArguments {
+    uint64_t controlPointIndexBufferAddress = 0;
+
+    bool operator==(const NYQIndirectDrawIndexedPatchesArguments&) const = default;
+};
+
+struct NYQIndirectTessellationFactorArguments {
+    uint64_t address = 0;
+    uint32_t instanceStride = 0;
+    float scale = 0;
+
+    bool operator==(const NYQIndirectTessellationFactorArguments&) const = default;
+};
+
+struct NYQIndirectDrawMeshArguments {
+    NYQSize grid;  ///< In threadgroups or in threads, as the draw gave it.
+    NYQSize threadsPerObjectThreadgroup;
+    NYQSize threadsPerMeshThreadgroup;
+
+    bool operator==(const NYQIndirectDrawMeshArguments&) const = default;
+};
+
+class NYQIndirectCommand : public NYQObject {
+public:
+    /// The command waits for those before it.
+    virtual void setBarrier() = 0;
+    virtual void clearBarrier() = 0;
+    virtual void reset() = 0;
+
+    // For tools.
+    virtual bool hasBarrier() const = 0;
+    /// 0 while it holds no draw or dispatch.
+    virtual NYQIndirectCommandType getCommandType() const = 0;
+    virtual uint64_t getPipelineStateUniqueIdentifier() const = 0;
+};
+
+class NYQIndirectComputeCommand : public NYQIndirectCommand {
+public:
+    /// The pipeline must support indirect command buffers.
+    virtual void setComputePipelineState(const NYQComputePipelineState& pipeline) = 0;
+    virtual void setKernelBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setKernelBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride,
+                                 uint32_t index) = 0;
+    virtual void setThreadgroupMemoryLength(uint32_t length, uint32_t index) = 0;
+    virtual void setStageInRegion(const NYQRegion& region) = 0;
+    virtual void setImageblockWidth(uint32_t width, uint32_t height) = 0;
+    virtual void concurrentDispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) = 0;
+    virtual void concurrentDispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) = 0;
+
+    // For tools.
+    virtual void setToolsDispatchBufferSPI(uint64_t value, uint32_t index) = 0;
+    virtual uint64_t getKernelBufferAddressAtIndex(uint32_t index) const = 0;
+    uint64_t getKernelBufferAtIndex(uint32_t index) const { return getKernelBufferAddressAtIndex(index); }
+    /// -1 when the pipeline's stride holds.
+    virtual int64_t getKernelAttributeStrideAtIndex(uint32_t index) const = 0;
+    virtual uint32_t getThreadgroupMemoryLengthAtIndex(uint32_t index) const = 0;
+    virtual NYQRegion getStageInRegion() const = 0;
+    virtual NYQIndirectImageBlockArguments getImageBlockSize() const = 0;
+    virtual NYQIndirectDispatchThreadgroupsArguments dispatchThreadgroupsArguments() const = 0;
+    virtual NYQIndirectDispatchThreadsArguments dispatchThreadsArguments() const = 0;
+};
+
+/// What both kinds of patch draw take.
+struct NYQIndirectPatches {
+    uint32_t numberOfPatchControlPoints = 0;
+    uint32_t patchStart = 0;
+    uint32_t patchCount = 0;
+    const NYQBuffer* patchIndexBuffer = nullptr;
+    uint32_t patchIndexBufferOffset = 0;
+    uint32_t instanceCount = 1;
+    uint32_t baseInstance = 0;
+    const NYQBuffer* tessellationFactorBuffer = nullptr;  ///< Required.
+    uint32_t tessellationFactorBufferOffset = 0;
+    uint32_t tessellationFactorBufferInstanceStride = 0;
+    float tessellationFactorBufferScale = 1;
+};
+
+/// Fixed-function state of a command's own, in place of the encoder's. Each method raises "APINotSupported", unless a
+/// driver whose GPU has such state overrides it.
+class NYQIndirectFixedFunctionCommand : public NYQIndirectCommand {
+public:
+    virtual void setDepthStencilState(const NYQDepthStencilState*) { raiseAPINotSupported(); }
+    virtual void setDepthBias(float /*bias*/, float /*slopeScale*/, float /*clamp*/) { raiseAPINotSupported(); }
+    virtual void setDepthTestMinBound(float /*minBound*/, float /*maxBound*/) { raiseAPINotSupported(); }
+    virtual void setDepthClipMode(NYQDepthClipMode) { raiseAPINotSupported(); }
+    virtual void setCullMode(NYQCullMode) { raiseAPINotSupported(); }
+    virtual void setFrontFacingWinding(NYQWinding) { raiseAPINotSupported(); }
+    virtual void setTriangleFillMode(NYQTriangleFillMode) { raiseAPINotSupported(); }
+    virtual void setStencilFrontReferenceValue(uint32_t /*front*/, uint32_t /*back*/) { raiseAPINotSupported(); }
+    virtual void setBlendColorRed(float /*red*/, float, float, float /*alpha*/) { raiseAPINotSupported(); }
+    virtual void setScissorRects(std::span<const NYQScissorRect>) { raiseAPINotSupported(); }
+    virtual void setViewports(std::span<const NYQViewport>) { raiseAPINotSupported(); }
+    void setStencilReferenceValue(uint32_t value) { setStencilFrontReferenceValue(value, value); }
+    void setScissorRect(const NYQScissorRect& rect) { setScissorRects({&rect, 1}); }
+    void setViewport(const NYQViewport& viewport) { setViewports({&viewport, 1}); }
+
+    // For tools. Groups of numbers are in the order of the setter's parameters.
+    virtual uint64_t getDepthStencilStateUniqueIdentifier() const { return unsupported<uint64_t>(); }
+    virtual std::array<float, 3> getDepthBiasInfo() const { return unsupported<std::array<float, 3>>(); }
+    virtual std::array<float, 2> getDepthTestBounds() const { return unsupported<std::array<float, 2>>(); }
+    virtual NYQDepthClipMode getDepthClipMode() const { return unsupported<NYQDepthClipMode>(); }
+    virtual NYQCullMode getCullMode() const { return unsupported<NYQCullMode>(); }
+    virtual NYQWinding getFrontFacingWinding() const { return unsupported<NYQWinding>(); }
+    virtual NYQTriangleFillMode getTriangleFillMode() const { return unsupported<NYQTriangleFillMode>(); }
+    virtual std::array<uint32_t, 2> getStencilReferenceValues() const { return unsupported<std::array<uint32_t, 2>>(); }
+    virtual std::array<float, 4> getBlendColor() const { return unsupported<std::array<float, 4>>(); }
+    virtual std::vector<NYQScissorRect> getScissorRects() const { return unsupported<std::vector<NYQScissorRect>>(); }
+    virtual std::vector<NYQViewport> getViewports() const { return unsupported<std::vector<NYQViewport>>(); }
+
+private:
+    static void raiseAPINotSupported();
+    template <class Result>
+    static Result unsupported() {
+        raiseAPINotSupported();
+        return {};
+    }
+};
+
+/// A setter for a stage or a draw of a type that the buffer's descriptor left out writes nothing.
+class NYQIndirectRenderCommand : public NYQIndirectFixedFunctionCommand {
+public:
+    /// The pipeline must support indirect command buffers. It comes before the draw.
+    virtual void setRenderPipelineState(const NYQRenderPipelineState& pipeline) = 0;
+
+    virtual void setVertexBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setVertexBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride,
+                                 uint32_t index) = 0;
+    virtual void setFragmentBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setObjectBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setMeshBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) = 0;
+
+    virtual void drawPrimitives(NYQPrimitiveType type, uint32_t vertexStart, uint32_t vertexCount,
+                                uint32_t instanceCount, uint32_t baseInstance) = 0;
+    virtual void drawIndexedPrimitives(NYQPrimitiveType type, uint32_t indexCount, NYQIndexType indexType,
+                                       const NYQBuffer& indexBuffer, uint32_t indexBufferOffset, uint32_t instanceCount,
+                                       int32_t baseVertex, uint32_t baseInstance) = 0;
+    virtual void drawIndexedPatches(const NYQIndirectPatches& patches, const NYQBuffer* controlPointIndexBuffer,
+                                    uint32_t controlPointIndexBufferOffset) = 0;
+    void drawPatches(const NYQIndirectPatches& patches) { drawIndexedPatches(patches, nullptr, 0); }
+    virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerObjectThreadgroup,
+                                      NYQSize threadsPerMeshThreadgroup) = 0;
+    virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
+                                 NYQSize threadsPerMeshThreadgroup) = 0;
+
+    // For the framework.
+    void setVertexArguments(const NYQBuffer* buffer, uint64_t offset, uint32_t index) {
+        setVertexBuffer(buffer, offset, index);
+    }
+    void setFragmentArguments(const NYQBuffer* buffer, uint64_t offset, uint32_t index) {
+        setFragmentBuffer(buffer, offset, index);
+    }
+    virtual void setTileArguments(const NYQBuffer* buffer, uint64_t offset, uint32_t index) = 0;
+    virtual void setThreadgroupMemoryLength(uint32_t length, uint32_t offset, uint32_t index) = 0;
+
+    // For tools.
+    virtual void setToolsDispatchBufferSPI(uint64_t value, uint32_t index, NYQRenderStages stages) = 0;
+    /// Null when the command keeps only the identifier.
+    virtual NYQRenderPipelineState* getPipelineState() const = 0;
+    virtual uint64_t getVertexBufferAddressAtIndex(uint32_t index) const = 0;
+    virtual uint64_t getFragmentBufferAddressAtIndex(uint32_t index) const = 0;
+    virtual uint64_t getObjectBufferAddressAtIndex(uint32_t index) const = 0;
+    virtual uint64_t getMeshBufferAddressAtIndex(uint32_t index) const = 0;
+    uint64_t getVertexBufferAtIndex(uint32_t index) const { return getVertexBufferAddressAtIndex(index); }
+    uint64_t getFragmentBufferAtIndex(uint32_t index) const { return getFragmentBufferAddressAtIndex(index); }
+    /// -1 when the pipeline's stride holds.
+    virtual int64_t getVertexAttributeStrideAtIndex(uint32_t index) const = 0;
+    virtual uint32_t getObjectThreadgroupMemoryLengthAtIndex(uint32_t index) const = 0;
+    virtual NYQIndirectDrawArguments drawArguments() const = 0;
+    virtual NYQIndirectDrawIndexedArguments drawIndexedArguments() const = 0;
+    virtual NYQIndirectDrawIndexedPatchesArguments drawIndexedPatchesArguments() const = 0;
+    NYQIndirectDrawPatchesArguments drawPatchesArguments() const { return drawIndexedPatchesArguments(); }
+    virtual NYQIndirectTessellationFactorArguments getTessellationFactorArguments() const = 0;
+    virtual NYQIndirectDrawMeshArguments drawMeshThreadgroupsArguments() const = 0;
+    virtual NYQIndirectDrawMeshArguments drawMeshThreadsArguments() const = 0;
+};
+
+}  // namespace nyxel

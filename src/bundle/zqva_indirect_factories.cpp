@@ -1,0 +1,54 @@
+// Argument tables and encoders, and indirect command buffers.
+#include "bundle/zqva_device.h"
+#include "indirect/zqva_argument_encoder.h"
+#include "indirect/zqva_argument_table.h"
+#include "indirect/zqva_indirect_render_command.h"
+
+namespace ZQV {
+
+Ref<NYQ4ArgumentTable> ZQVQ7TFamilyDevice::newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
+                                                                          Ref<NYQError>*) {
+    auto table = makeRef<ZQVQ7TFamilyArgumentTable_nyqnext>();
+    return table->initWithDescriptor(descriptor, *this) ? holdingDevice(std::move(table)) : nullptr;
+}
+
+Ref<NYQIndirectArgumentBufferLayout> ZQVQ7TFamilyDevice::newIndirectArgumentBufferLayoutWithStructType(
+    const NYQStructType& type) {
+    return makeRef<ZQVQ7TFamilyIndirectArgumentBufferLayout>(type);
+}
+
+Ref<NYQArgumentEncoder> ZQVQ7TFamilyDevice::newArgumentEncoderWithLayout(
+    const NYQIndirectArgumentBufferLayout& layout) {
+    return holdingDevice(makeRef<ZQVQ7TFamilyIndirectArgumentEncoder>(layout, *this));
+}
+
+Ref<NYQIndirectCommandBuffer> ZQVQ7TFamilyDevice::newIndirectCommandBufferWithDescriptor(
+    const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t maxCommandCount, NYQResourceOptions options) {
+    setupDeferred();
+    return ZQVQ7TFamilyIndirectCommandBuffer::create(core(), descriptor, maxCommandCount, options);
+}
+
+Ref<NYQIndirectRenderCommandEncoder> ZQVQ7TFamilyDevice::newIndirectRenderCommandEncoderWithBuffer(
+    NYQResource& buffer) {
+    setupDeferred();
+    auto* commands = dynamic_cast<NYQIndirectCommandBuffer*>(&buffer);
+    return commands ? makeRef<ZQVQ7TFamilyIndirectRenderCommandEncoder>(*commands) : nullptr;
+}
+
+// What this GPU's driver does not make.
+
+Ref<NYQIndirectCommandBuffer> ZQVQ7TFamilyDevice::newIndirectCommandBufferWithDescriptorAndMaxCount(
+    const NYQIndirectCommandBufferDescriptor&, uint64_t, NYQResourceOptions) {
+    return nullptr;
+}
+
+Ref<NYQObject> ZQVQ7TFamilyDevice::newIndirectComputeCommandEncoderWithBuffer(NYQResource&) {
+    return nullptr;
+}
+
+Ref<NYQVisibleFunctionTable> ZQVQ7TFamilyDevice::newVisibleFunctionTableWithDescriptor(
+    const NYQVisibleFunctionTableDescriptor&) {
+    return nullptr;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,82 @@
+#include "indirect/zqva_argument_encoder.h"
+
+#include "device/zqvs_device.h"
+
+#include <nyxel/acceleration_structure.h>
+#include <nyxel/compute_pipeline.h>
+#include <nyxel/function_table.h>
+#include <nyxel/indirect_command_buffer.h>
+#include <nyxel/render_pipeline.h>
+#include <nyxel/sampler.h>
+#include <nyxel/texture.h>
+
+namespace ZQV {
+
+ZQVQ7TFamilyIndirectArgumentEncoder::ZQVQ7TFamilyIndirectArgumentEncoder(const NYQIndirectArgumentBufferLayout& layout,
+                                                                         NYQDevice& device)
+    : layout_(&static_cast<const ZQVQ7TFamilyIndirectArgumentBufferLayout&>(layout)) {
+    setDevice(&device);
+    Device::of(device).telemetry.mark(Usage::IndirectArgumentBuffer);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setArgumentBuffer(NYQBuffer* buffer, uint64_t offset) {
+    argumentBuffer_ = buffer;
+    writeBase_ = buffer ? static_cast<std::byte*>(buffer->contents()) + offset : nullptr;
+}
+
+Ref<NYQArgumentEncoder> ZQVQ7TFamilyIndirectArgumentEncoder::newArgumentEncoderForBufferAtIndex(uint32_t index) {
+    const NYQStructType* pointee = layout_->_impl.pointeeOf(index);
+    return pointee ? device()->newArgumentEncoderWithLayout(
+                         *device()->newIndirectArgumentBufferLayoutWithStructType(*pointee))
+                   : nullptr;
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::store(uint32_t id, uint64_t value) {
+    if (const auto field = layout_->_impl.find(id)) {
+        storeUnaligned(writeBase_ + field->offset, value);
+    }
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) {
+    store(index, buffer ? buffer->res().gpuVirtualAddress + offset : 0);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setTexture(const NYQTexture* texture, uint32_t index) {
+    storeIndexOf(texture, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setSamplerState(const NYQSamplerState* sampler, uint32_t index) {
+    storeIndexOf(sampler, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setComputePipelineState(const NYQComputePipelineState* pipeline,
+                                                                  uint32_t index) {
+    storeIndexOf(pipeline, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setRenderPipelineState(const NYQRenderPipelineState* pipeline,
+                                                                 uint32_t index) {
+    storeIndexOf(pipeline, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setIndirectCommandBuffer(const NYQIndirectCommandBuffer* commands,
+                                                                   uint32_t index) {
+    storeIndexOf(commands, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setVisibleFunctionTable(const NYQVisibleFunctionTable* table,
+                                                                  uint32_t index) {
+    storeIndexOf(table, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table,
+                                                                       uint32_t index) {
+    storeIndexOf(table, index);
+}
+
+void ZQVQ7TFamilyIndirectArgumentEncoder::setAccelerationStructure(const NYQAccelerationStructure* structure,
+                                                                   uint32_t index) {
+    storeIndexOf(structure, index);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,135 @@
+#include "indirect/zqva_argument_table.h"
+
+#include "platform/system/fault.h"
+
+namespace ZQV {
+namespace {
+
+/// Takes the next `count` elements of a block. An empty section has no address, and so reads as zeros.
+template <class Element>
+std::span<Element> carveSection(std::byte*& cursor, size_t count) {
+    const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
+    cursor += section.size_bytes();
+    return section;
+}
+
+uint32_t formatFlagsOf(uint64_t word) {
+    using Read = ImageReadState;
+    constexpr BitField<Read::kSwizzle.shift + 9, 3> kAlphaSource{};
+    constexpr uint32_t kConstantOne = 4, kFloatComponents = 4;
+    constexpr std::array<uint32_t, 3> kSixteenBitFormats{9, 35, 50};
+    const bool isHalfFloat = Read::kComponentType.get(word) == kFloatComponents &&
+                             std::ranges::count(kSixteenBitFormats, Read::kFormat.get(word)) != 0;
+    return TextureBindState::kNoStoredAlpha(kAlphaSource.get(word) == kConstantOne) |
+           TextureBindState::kHalfFloat(isHalfFloat);
+}
+
+/// What a shader can ask of a texture, as far as its descriptor tells. One field of it holds the depth and the array
+/// length, so a texture that has either reports it as both.
+TextureBindState bindStateOf(const TextureWords& words) {
+    using Read = ImageReadState;
+    constexpr uint32_t kLinearOrder = 0, kInterchangeOrder = 3;
+    const auto kind = Read::kKind.get<SurfaceKind>(words[0]);
+    const uint32_t order = Read::kOrder.get(words[0]);
+    const bool hasDepth = order != kLinearOrder && order != kInterchangeOrder;
+    const bool isLinearArray = order == kLinearOrder && kind == SurfaceKind::PlaneArray;
+    const bool isMultisample = kind == SurfaceKind::Multisample || kind == SurfaceKind::MultisampleArray;
+    const bool hasLevels = Read::kHasLevels.get(words[0]);
+
+    const uint32_t baseLevel = hasLevels ? Read::kFirstLevel.get(words[2]) : 0;
+    const auto atBaseLevel = [baseLevel](uint32_t extent) { return std::max(extent >> baseLevel, 1u); };
+    const uint32_t depth = hasDepth ? Read::kStrideOrDepth.get(words[1]) + 1 : 1;
+    const uint32_t arrayLength = isLinearArray ? Read::kLinearLastLayer.get(words[2]) + 1 : depth;
+    return {.lastSlice = arrayLength - 1,
+            .width = atBaseLevel(Read::kWidth.get(words[0]) + 1),
+            .height = atBaseLevel(Read::kHeight.get(words[0]) + 1),
+            .depth = atBaseLevel(depth),
+            .arrayLength = arrayLength,
+            .formatFlags = formatFlagsOf(words[0]),
+            .levelCount = hasLevels ? Read::kLastLevel.get(words[2]) - baseLevel + 1 : 1,
+            .sampleCount = isMultisample ? 2u << Read::kSampleCode.get(words[0]) : 1,
+            .baseLevel = baseLevel};
+}
+
+TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
+    if (identifier != 0) {
+        if (const Mempool::Entries heap = device.textureHeap.entries(); heap.contains(identifier)) {
+            const auto slot = static_cast<uint32_t>(identifier);
+            const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
+            return {bindStateOf(contents.read), slot, identifier, contents.read, contents.write};
+        }
+    }
+    return TextureArgument::none(device);
+}
+
+}  // namespace
+
+bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
+                                                           NYQDevice& device) {
+    setDevice(&device);
+    setLabel(descriptor.label);
+    const size_t strides = descriptor.supportAttributeStrides ? descriptor.maxBufferBindCount : 0;
+    const size_t bytes = descriptor.maxBufferBindCount * sizeof(GpuAddress) +
+                         descriptor.maxTextureBindCount * sizeof(TextureArgument) +
+                         descriptor.maxSamplerStateBindCount * sizeof(SamplerArgument) + strides * sizeof(uint32_t);
+    if (bytes == 0) {
+        return true;
+    }
+    if (sys::hostAllocationFails()) {
+        return false;
+    }
+    _impl.storage_ = descriptor.initializeBindings ? std::make_unique<std::byte[]>(bytes)
+                                                   : std::make_unique_for_overwrite<std::byte[]>(bytes);
+    std::byte* cursor = _impl.storage_.get();
+    _impl.buffers_ = carveSection<GpuAddress>(cursor, descriptor.maxBufferBindCount);
+    _impl.textures_ = carveSection<TextureArgument>(cursor, descriptor.maxTextureBindCount);
+    _impl.samplers_ = carveSection<SamplerArgument>(cursor, descriptor.maxSamplerStateBindCount);
+    _impl.attributeStrides_ = carveSection<uint32_t>(cursor, strides);
+    if (descriptor.initializeBindings) {
+        std::ranges::fill(_impl.textures_, TextureArgument::none(Device::of(device)));
+    }
+    return true;
+}
+
+void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
+    _impl.buffers_[index] = gpuAddress;
+    _impl.noteChange();
+}
+
+void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
+    if (!_impl.attributeStrides_.empty()) {
+        _impl.attributeStrides_[index] = attributeStride;
+    }
+    setAddress(gpuAddress, index);
+}
+
+void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t index) {
+    const TextureArgument& record = _impl.textures_[index] = lookUpTexture(Device::of(*device()), resourceID);
+    _impl.boundTextures_.clear(index);
+    _impl.compressedTextures_.clear(index);
+    if (record.identifier != 0) {
+        _impl.boundTextures_.set(index);
+        if (ImageReadState::kHasMetadata.get(record.readDescriptor[0])) {
+            _impl.compressedTextures_.set(index);
+        }
+    }
+    _impl.noteChange();
+}
+
+void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uint32_t index) {
+    SamplerArgument& record = _impl.samplers_[index];
+    record.handle = resourceID;
+    record.word = Device::of(*device()).samplerHeap.readOrZero<uint64_t>(resourceID);
+    _impl.noteChange();
+}
+
+void ZQVQ7TFamilyArgumentTable_nyqnext::getBufferBindings(std::span<uint64_t> addresses) const {
+    std::ranges::copy(_impl.buffers().first(addresses.size()), addresses.begin());
+}
+
+void ZQVQ7TFamilyArgumentTable_nyqnext::getTextureBindings(std::span<uint64_t> resourceIDs) const {
+    std::ranges::transform(_impl.textures().first(resourceIDs.size()), resourceIDs.begin(),
+                           &TextureArgument::identifier);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,50 @@
+// What the compute and the render commands of an indirect command buffer share.
+#pragma once
+
+#include "indirect/zqva_indirect_command_buffer.h"
+
+#include <nyxel/indirect_command.h>
+
+namespace ZQV {
+
+template <class Interface, class Layout>
+class IndirectCommandBase : public Interface {
+public:
+    /// `layout` is the buffer's own.
+    IndirectCommandBase(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const Layout& layout, uint32_t index)
+        : buffer_(&buffer), layout_(layout), command_(buffer.command(index)) {}
+
+protected:
+    static CDM::Extent extentOf(NYQSize size) {
+        return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height),
+                static_cast<uint32_t>(size.depth)};
+    }
+    static NYQSize sizeOf(const CDM::Extent& extent) { return {extent[0], extent[1], extent[2]}; }
+    static CDM::Extent threadsOf(const CDM::Extent& groups, const CDM::Extent& groupSize) {
+        return {groups[0] * groupSize[0], groups[1] * groupSize[1], groups[2] * groupSize[2]};
+    }
+    /// Whole groups only, and none along a side of 0.
+    static CDM::Extent groupsOf(const CDM::Extent& threads, const CDM::Extent& groupSize) {
+        const auto along = [&](size_t axis) { return groupSize[axis] != 0 ? threads[axis] / groupSize[axis] : 0; };
+        return {along(0), along(1), along(2)};
+    }
+
+    void bindBuffer(IndirectSection<GpuAddress> table, const NYQBuffer* buffer, uint64_t offset, uint32_t index) const {
+        command_.setSlot(table, index, (buffer ? buffer->res().gpuVirtualAddress : 0) + offset);
+    }
+    int64_t attributeStrideAt(uint32_t index) const {
+        const uint32_t stride = command_.slot(layout_.attributeStrides, index, kStaticAttributeStride);
+        return stride != kStaticAttributeStride ? int64_t{stride} : -1;
+    }
+    /// Tools see the driver arguments as 64-bit slots.
+    template <class Arguments>
+    void setDriverArgument(IndirectSection<Arguments> section, uint32_t index, uint64_t value) const {
+        command_.setSlot(IndirectSection<uint64_t>{section.offset, section.stride}, index, value);
+    }
+
+    const Ref<const ZQVQ7TFamilyIndirectCommandBuffer> buffer_;
+    const Layout& layout_;
+    const IndirectCommandView command_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,66 @@
+// An indirect command buffer: one GPU buffer in the layout of its kind, and a slot of the device's table that names it.
+// Encoders and blits read it through its layout record.
+#pragma once
+
+#include "hardware/zqvs_indirect_command_layout.h"
+#include "memory/zqva_buffer.h"
+#include "memory/zqva_mempool.h"
+
+#include <nyxel/indirect_command_buffer.h>
+
+namespace ZQV {
+
+class Device;
+
+class ZQVQ7TFamilyIndirectCommandBuffer final : public TravikResource<NYQIndirectCommandBuffer> {
+public:
+    enum class Type : uint32_t { Compute, Render };
+
+    static const ZQVQ7TFamilyIndirectCommandBuffer& of(const NYQIndirectCommandBuffer& buffer) {
+        return static_cast<const ZQVQ7TFamilyIndirectCommandBuffer&>(buffer);
+    }
+
+    static Ref<ZQVQ7TFamilyIndirectCommandBuffer> create(Device& device,
+                                                         const NYQIndirectCommandBufferDescriptor& descriptor,
+                                                         uint64_t commandCount, NYQResourceOptions options);
+
+    uint64_t size() const override { return backingSize_; }
+    uint64_t resourceIndex() const override { return slot_.first(); }
+    uint64_t uniqueIdentifier() const override { return gpuAddress(); }
+    Ref<NYQIndirectComputeCommand> indirectComputeCommandAtIndex(uint32_t index) override;
+    Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) override;
+    void resetWithRange(NYQRange range) override;
+
+    Type type() const { return _type; }
+    // The layout of the other kind has no commands and no sections.
+    const ComputeIndirectLayout& computeLayout() const { return computeLayout_; }
+    const RenderIndirectLayout& renderLayout() const { return renderLayout_; }
+    IndirectLayoutFlags flags() const { return _type == Type::Compute ? computeLayout_.flags : renderLayout_.flags; }
+    uint32_t commandCount() const { return computeLayout_.commandCount + renderLayout_.commandCount; }
+    NYQIndirectCommandType commandTypes() const { return commandTypes_; }
+    bool supportsRayTracing() const { return supportsRayTracing_; }
+
+    ZQVBuffer& buffer() const { return *_buffer; }
+    /// As programs see the buffer. The control stream takes `buffer().gpuAddress()`, which is not in the aperture.
+    GpuAddress gpuAddress() const { return _res.gpuVirtualAddress; }
+    bool isInAperture() const { return gpuAddress() != _buffer->gpuAddress(); }
+    IndirectCommandView command(uint32_t index) const {
+        return {static_cast<std::byte*>(_res.cpuAddress), gpuAddress(), index};
+    }
+
+private:
+    bool layOut(Device& device, const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t commandCount);
+    bool allocateBackingBuffer(Device& device, NYQResourceOptions options);
+    void writeInitialContents();
+
+    Type _type = Type::Compute;
+    ComputeIndirectLayout computeLayout_;
+    RenderIndirectLayout renderLayout_;
+    NYQIndirectCommandType commandTypes_ = 0;
+    bool supportsRayTracing_ = false;
+    uint64_t backingSize_ = 0;  ///< Before it is rounded to pages.
+    Ref<ZQVQ7TFamilyBuffer> _buffer;
+    Mempool::RangeAllocation slot_;
+};
+
+}  // namespace ZQV

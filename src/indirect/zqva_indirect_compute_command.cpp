@@ -1,0 +1,137 @@
+#include "indirect/zqva_indirect_compute_command.h"
+
+#include "hardware/isa/zqvs_flow_instructions.h"
+#include "programs/pipelines/zqva_compute_pipeline.h"
+
+#include <numeric>
+
+namespace ZQV {
+
+void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComputePipelineState& pipeline) {
+    if (layout_.flags.inheritsPipeline()) {
+        return;
+    }
+    const ComputePipeline& impl = ZQVQ7TFamilyComputePipeline::implOf(pipeline);
+    const ComputeProgramVariant& kernel = impl.variant();
+    constexpr auto kSecondCount = CDM::LaunchHeaderWord::kSecondRegisterCount;
+    constexpr auto kFirstCount = CDM::LaunchProgramWord::kFirstRegisterCount;
+    kSecondCount.set(entry().header, kSecondCount.get(kernel.launchTemplate.header));
+    kFirstCount.set(entry().program[0], kFirstCount.get(kernel.launchTemplate.program));
+    ZQVUvraInstruction_B_0{kernel.esl_state.indirectProgramAddress()}.emit(&command_.at(layout_.programs) +
+                                                                           layout_.branchOffset);
+
+    IndirectKernelThreadgroupMemory& memory = command_.at(layout_.threadgroupMemory);
+    memory.staticBytes = kernel.threadgroup_memory_words * 4;
+    memory.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
+    recalculateThreadgroupOffsets();
+
+    command_.at(layout_.pipelineIdentities) = pipeline.uniqueIdentifier();
+    command_.at(layout_.pipelineResources) = {impl.loader_runtime_state.gotAddress(),
+                                              impl.loader_runtime_state.constructorsAddress(),
+                                              impl.scs_per_shader_config_table.gpuAddress()};
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::setKernelBuffer(const NYQBuffer* buffer, uint64_t offset,
+                                                         uint32_t attributeStride, uint32_t index) {
+    bindBuffer(layout_.buffers, buffer, offset, index);
+    command_.setSlot(layout_.attributeStrides, index, attributeStride);
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::setThreadgroupMemoryLength(uint32_t length, uint32_t index) {
+    command_.at(layout_.threadgroupMemory).lengths[index] = length;
+    recalculateThreadgroupOffsets();
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::setStageInRegion(const NYQRegion& region) {
+    IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
+    arguments.stageInOrigin = extentOf({region.origin.x, region.origin.y, region.origin.z});
+    arguments.stageInSize = extentOf(region.size);
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::setImageblockWidth(uint32_t width, uint32_t height) {
+    IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
+    dispatch.imageblockWidth = width;
+    dispatch.imageblockHeight = height;
+    if (!layout_.flags.inheritsPipeline()) {
+        recalculateThreadgroupOffsets();
+    }
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
+    const IndirectKernelThreadgroupMemory& memory = command_.at(layout_.threadgroupMemory);
+    auto& offsets = command_.at(layout_.driverArguments).threadgroupOffsets;
+    offsets[0] = memory.staticBytes;
+    std::inclusive_scan(memory.lengths.begin(), memory.lengths.end(), offsets.begin() + 1, std::plus(), offsets[0]);
+
+    // The program begins with its local-memory instruction, which keeps its image block while there is no new one.
+    const IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
+    uint8_t* program = &command_.at(layout_.programs);
+    SpecLM::decode(loadUnaligned<uint64_t>(program))
+        .setLocalMemory(offsets.back())
+        .setImageBlock(memory.imageblockWords, 1, dispatch.imageblockWidth, dispatch.imageblockHeight)
+        .emit(program);
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreadgroups(NYQSize threadgroupsPerGrid,
+                                                                        NYQSize threadsPerThreadgroup) {
+    encodeDispatch(extentOf(threadgroupsPerGrid), extentOf(threadsPerThreadgroup), threadsPerThreadgroup, false);
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreads(NYQSize threadsPerGrid,
+                                                                   NYQSize threadsPerThreadgroup) {
+    encodeDispatch(extentOf(threadsPerGrid), {1, 1, 1}, threadsPerThreadgroup, true);
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::encodeDispatch(const CDM::Extent& groups, const CDM::Extent& groupSize,
+                                                        NYQSize launchedGroupSize, bool byThreads) {
+    entry().threadsPerGrid = threadsOf(groups, groupSize);
+    std::ranges::transform(extentOf(launchedGroupSize), entry().threadsPerThreadgroup.begin(), CDM::kThreadgroupExtent);
+    IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
+    dispatch.threadgroupsPerGrid = groups;
+    dispatch.threadsPerThreadgroup = groupSize;
+    ComputeIndirectLayout::kDispatchesThreads.set(command_.at(layout_.commandFlags), byThreads);
+}
+
+void ZQVQ7TFamilyIndirectComputeCommand::reset() {
+    command_.clear(layout_.buffers);
+    command_.clear(layout_.attributeStrides);
+    setStageInRegion({});
+    command_.clear(layout_.threadgroupMemory);
+    entry().threadsPerGrid = entry().threadsPerThreadgroup = {};
+    clearBarrier();
+    command_.clear(layout_.pipelineIdentities);
+    command_.clear(layout_.pipelineResources);
+}
+
+NYQIndirectCommandType ZQVQ7TFamilyIndirectComputeCommand::getCommandType() const {
+    if (entry().threadsPerGrid == CDM::Extent{} && entry().threadsPerThreadgroup == CDM::Extent{}) {
+        return 0;
+    }
+    return ComputeIndirectLayout::kDispatchesThreads.get(command_.at(layout_.commandFlags))
+               ? NYQIndirectCommandTypeConcurrentDispatchThreads
+               : NYQIndirectCommandTypeConcurrentDispatch;
+}
+
+NYQRegion ZQVQ7TFamilyIndirectComputeCommand::getStageInRegion() const {
+    const IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
+    const auto [x, y, z] = arguments.stageInOrigin;
+    return {{x, y, z}, sizeOf(arguments.stageInSize)};
+}
+
+NYQIndirectImageBlockArguments ZQVQ7TFamilyIndirectComputeCommand::getImageBlockSize() const {
+    const IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
+    return {dispatch.imageblockWidth, dispatch.imageblockHeight};
+}
+
+NYQIndirectDispatchThreadsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatchThreadsArguments() const {
+    CDM::Extent groupSize;
+    std::ranges::transform(entry().threadsPerThreadgroup, groupSize.begin(), CDM::kThreadgroupExtent);
+    return {sizeOf(entry().threadsPerGrid), sizeOf(groupSize)};
+}
+
+NYQIndirectDispatchThreadgroupsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatchThreadgroupsArguments() const {
+    const NYQSize groupSize = dispatchThreadsArguments().threadsPerThreadgroup;
+    return {sizeOf(groupsOf(entry().threadsPerGrid, extentOf(groupSize))), groupSize};
+}
+
+}  // namespace ZQV

@@ -1,0 +1,280 @@
+// A render command's draws, and how tools read them back.
+#include "indirect/zqva_indirect_render_command.h"
+#include "support/zqvs_half.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+namespace {
+
+ISPObjectType objectTypeOfDraw(NYQPrimitiveType type) {
+    switch (type) {
+        using enum NYQPrimitiveType;
+        case Triangle:
+        case TriangleStrip:
+        case TriangleFan:
+        case Quad:
+        case QuadStrip: return ISPObjectType::Triangle;
+        case Line:
+        case LineStrip:
+        case LineLoop: return ISPObjectType::Line;
+        default: return ISPObjectType::Point;
+    }
+}
+
+/// Quads read back as points.
+NYQPrimitiveType primitiveTypeOfDraw(uint32_t header) {
+    using enum NYQPrimitiveType;
+    for (const NYQPrimitiveType type : {Line, LineStrip, Triangle, TriangleStrip, LineLoop, TriangleFan}) {
+        if (VDM::primitiveOf(type) == VDM::DrawWord::kPrimitive.get<VDM::Primitive>(header)) {
+            return type;
+        }
+    }
+    return Point;
+}
+
+/// The usual conversion, except that a subnormal result is rounded to 11 bits and then cut off, though not to 0.
+uint16_t tessellationScaleToHalf(float scale) {
+    constexpr float kSmallestNormal = 0x1p-14f, kSubnormalUnit = 0x1p-24f;
+    constexpr float kIntoNormalRange = 0x1p12f;
+    const float magnitude = std::abs(scale);
+    if (!(magnitude > kSubnormalUnit / 2 && magnitude < kSmallestNormal)) {
+        return floatToHalf(scale);
+    }
+    const float rounded = halfToFloat(floatToHalf(magnitude * kIntoNormalRange)) / kIntoNormalRange;
+    const uint32_t units = std::max(static_cast<uint32_t>(rounded / kSubnormalUnit), 1u);
+    return static_cast<uint16_t>(HalfBits::kSign(std::signbit(scale)) | units);
+}
+
+GpuAddress patchBufferAddress(const NYQBuffer* buffer, uint32_t offset) {
+    return buffer ? buffer->res().gpuVirtualAddress + offset : IndirectStageArguments::kNoBuffer;
+}
+
+/// Of the whole buffer, whatever the draw's offset.
+uint32_t wordsOfBuffer(const NYQBuffer& buffer) {
+    return static_cast<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
+}
+
+GpuAddress addressInDraw(uint32_t header, uint32_t low, uint32_t high) {
+    return GpuAddress{static_cast<uint8_t>(high)} << 40 | GpuAddress{VDM::kAddressByte4.get(header)} << 32 | low;
+}
+
+}  // namespace
+
+template <class Draw>
+void ZQVQ7TFamilyIndirectRenderCommand::finishDraw(uint32_t* stateEnd, const Draw& draw) {
+    uint32_t* const drawBlock = entryAt(layout_.drawBlockOffset);
+    std::fill(stateEnd, drawBlock, kIndirectPaddingWord);
+    std::fill(put(drawBlock, draw), entryAt(layout_.drawBlockEnd), kIndirectPaddingWord);
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::encodeInheritedStateRecords(ISPObjectType objectType) {
+    const uint32_t face = ISPFaceWord::Objtype(objectType);
+    const IndirectInheritedPipelineState state{
+        {.program = StageProgramWords{}.withAddress(command_.addressIn(layout_.fragmentPrograms))},
+        {.frontFace = face, .backFace = face}};
+    put(&command_.at(layout_.pipelineState), state);
+    pointAtStateRecords(sizeof state.fragment, offsetof(IndirectInheritedPipelineState, faces));
+}
+
+/// Returns the end of the vertex stage's part of the state block.
+uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex,
+                                                             uint32_t baseInstance) {
+    command_.at(layout_.drawArguments) = {baseVertex, baseInstance};
+    IndirectStageArguments& arguments = command_.at(layout_.vertexArguments);
+    arguments.baseVertexAddress = command_.addressIn(layout_.drawArguments);
+    arguments.baseInstanceAddress = arguments.baseVertexAddress + offsetof(IndirectDrawArguments, baseInstance);
+    arguments.baseInstance = baseInstance;
+
+    const ISPObjectType objectType = objectTypeOfDraw(type);
+    if (layout_.flags.inheritsPipeline()) {
+        encodeInheritedStateRecords(objectType);
+        const GpuAddress program = command_.addressIn(layout_.vertexPrograms);
+        return put(stateBlock(), VDM::VertexProgramAddressState{.program = StageProgramWords{}.withAddress(program)});
+    }
+
+    RenderExecuteIndirectRecord::PppState& ppp = ownState().ppp;
+    const bool drawsTriangles = objectType == ISPObjectType::Triangle;
+    ISPControlWord::kClearedByDraws.set(ppp.ispControl, 0);
+    ppp.ispControl |= ISPControlWord::kTriMergeDisable(!drawsTriangles);
+    for (uint32_t* face : {&ppp.frontFace, &ppp.backFace}) {
+        ISPFaceWord::Objtype.set(*face, objectType);
+        if (drawsTriangles) {
+            ISPFaceWord::FillModeOverride.set(*face, 0);
+        }
+    }
+    return stateBlock() + sizeof(RenderExecuteIndirectRecord::VertexState) / sizeof(uint32_t);
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::drawPrimitives(NYQPrimitiveType type, uint32_t vertexStart,
+                                                       uint32_t vertexCount, uint32_t instanceCount,
+                                                       uint32_t baseInstance) {
+    if (layout_.hasVertexDraws()) {
+        finishDraw(beginVertexDraw(type, vertexStart, baseInstance),
+                   VDM::Draw::make(VDM::primitiveOf(type), vertexCount, instanceCount, vertexStart));
+    }
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType type, uint32_t indexCount,
+                                                              NYQIndexType indexType, const NYQBuffer& indexBuffer,
+                                                              uint32_t indexBufferOffset, uint32_t instanceCount,
+                                                              int32_t baseVertex, uint32_t baseInstance) {
+    // An entry with room for a patch draw has room for this one.
+    if (!(buffer_->commandTypes() & (NYQIndirectCommandTypeDrawIndexed | NYQIndirectCommandTypesOfPatches))) {
+        return;
+    }
+    const auto firstVertex = static_cast<uint32_t>(baseVertex);
+    const VDM::Indices indices{
+        .type = indexType,
+        .address = indexBuffer.res().gpuVirtualAddress + indexBufferOffset,
+        .bound = wordsOfBuffer(indexBuffer) - 1,
+        .restartEnabled = type == NYQPrimitiveType::LineStrip || type == NYQPrimitiveType::TriangleStrip};
+    uint32_t* state = beginVertexDraw(type, firstVertex, baseInstance);
+    state = put(state, VDM::IndexState::make(indexType, UINT32_MAX));
+    finishDraw(state, VDM::IndexedDraw::make(VDM::primitiveOf(type), indices, indexCount, instanceCount, firstVertex));
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatches(const NYQIndirectPatches& patches,
+                                                           const NYQBuffer* controlPointIndexBuffer,
+                                                           uint32_t controlPointIndexBufferOffset) {
+    if (!layout_.hasPatchDraws()) {
+        return;
+    }
+    IndirectStageArguments& arguments = command_.at(layout_.vertexArguments);
+    arguments.controlPointIndexBuffer = patchBufferAddress(controlPointIndexBuffer, controlPointIndexBufferOffset);
+    arguments.patchIndexBuffer = patchBufferAddress(patches.patchIndexBuffer, patches.patchIndexBufferOffset);
+    arguments.hasPatchIndexBuffer = patches.patchIndexBuffer != nullptr;
+    arguments.patchControlPoints = patches.numberOfPatchControlPoints;
+
+    uint32_t* state = beginVertexDraw(NYQPrimitiveType::Triangle, 0, patches.baseInstance);
+    if (!layout_.flags.inheritsPipeline()) {
+        state += sizeof(VDM::TessellationState) / sizeof *state;
+    }
+    const uint16_t scale = tessellationScaleToHalf(patches.tessellationFactorBufferScale);
+    command_.at(layout_.tessellation).scale = scale;
+    state = put(state, std::array<uint32_t, 2>{VDM::stateHeader(VDM::kTessellationScale), scale});
+
+    const NYQBuffer& factorBuffer = *patches.tessellationFactorBuffer;
+    const VDM::Factors factors{factorBuffer.res().gpuVirtualAddress + patches.tessellationFactorBufferOffset,
+                               wordsOfBuffer(factorBuffer), patches.tessellationFactorBufferInstanceStride};
+    finishDraw(state, VDM::PatchDraw::make(factors, {patches.patchCount, patches.instanceCount, patches.patchStart,
+                                                     patches.baseInstance}));
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGroupSize, NYQSize meshGroupSize,
+                                                 bool byThreads) {
+    if (!layout_.hasMeshDraws()) {
+        return;
+    }
+    uint32_t* state = stateBlock();
+    if (layout_.flags.inheritsPipeline()) {
+        encodeInheritedStateRecords(ISPObjectType::Triangle);
+        state = put(state, VDM::MeshProgramAddressState{
+                               VDM::stateHeader(VDM::kMeshProgramAddresses | VDM::kMeshOutputs),
+                               StageProgramWords{}.withAddress(command_.addressIn(layout_.objectPrograms)),
+                               StageProgramWords{}.withAddress(command_.addressIn(layout_.meshPrograms))});
+        state = std::fill_n(state, VDM::kStateItemWords[floorLog2(VDM::kMeshOutputs)], 0);
+    } else {
+        state += sizeof(RenderExecuteIndirectRecord::mesh) / sizeof *state;
+    }
+
+    IndirectMeshDispatch& dispatch = command_.at(layout_.meshDispatches);
+    dispatch.drawsThreads = byThreads;
+    dispatch.grid = extentOf(grid);
+    dispatch.threadsPerObjectThreadgroup = byThreads ? CDM::Extent{1, 1, 1} : extentOf(objectGroupSize);
+    dispatch.threadsPerMeshThreadgroup = extentOf(meshGroupSize);
+    dispatch.meshThreadgroups = byThreads ? groupsOf(dispatch.grid, dispatch.threadsPerMeshThreadgroup) : dispatch.grid;
+
+    IndirectStageArguments& arguments = command_.at(layout_.objectArguments);
+    arguments.gridAddress = command_.addressIn(layout_.meshDispatches);
+    arguments.threadsPerThreadgroupAddress =
+        arguments.gridAddress + offsetof(IndirectMeshDispatch, threadsPerObjectThreadgroup);
+    finishDraw(state,
+               VDM::MeshDraw{VDM::MeshDraw::kForm, threadsOf(dispatch.grid, dispatch.threadsPerObjectThreadgroup),
+                             extentOf(objectGroupSize)});
+}
+
+NYQIndirectCommandType ZQVQ7TFamilyIndirectRenderCommand::getCommandType() const {
+    const uint32_t header = *entryAt(layout_.drawBlockOffset);
+    const IndirectStageArguments* vertex = command_.find(layout_.vertexArguments);
+    const auto block = VDM::kBlock.get<VDM::Block>(header);
+    if (block == VDM::Block::Draw && VDM::DrawWord::kMesh.get(header)) {
+        return command_.at(layout_.meshDispatches).drawsThreads ? NYQIndirectCommandTypeDrawMeshThreads
+                                                                : NYQIndirectCommandTypeDrawMeshThreadgroups;
+    }
+    if (block == VDM::Block::Draw) {
+        return VDM::DrawWord::kHasIndices.get(header) ? NYQIndirectCommandTypeDrawIndexed : NYQIndirectCommandTypeDraw;
+    }
+    if (block == VDM::Block::PatchDraw && vertex && vertex->controlPointIndexBuffer != 0) {
+        return vertex->controlPointIndexBuffer == vertex->kNoBuffer ? NYQIndirectCommandTypeDrawPatches
+                                                                    : NYQIndirectCommandTypeDrawIndexedPatches;
+    }
+    return 0;
+}
+
+template <class Draw>
+std::optional<Draw> ZQVQ7TFamilyIndirectRenderCommand::drawOf(NYQIndirectCommandType types) const {
+    return getCommandType() & types ? std::optional(loadUnaligned<Draw>(entryAt(layout_.drawBlockOffset)))
+                                    : std::nullopt;
+}
+
+NYQIndirectDrawArguments ZQVQ7TFamilyIndirectRenderCommand::drawArguments() const {
+    const auto draw = drawOf<VDM::Draw>(NYQIndirectCommandTypeDraw);
+    if (!draw) {
+        return {};
+    }
+    return {primitiveTypeOfDraw(draw->header), draw->vertexStart, draw->vertexCount, draw->instanceCount,
+            static_cast<uint32_t>(command_.at(layout_.vertexArguments).baseInstance)};
+}
+
+NYQIndirectDrawIndexedArguments ZQVQ7TFamilyIndirectRenderCommand::drawIndexedArguments() const {
+    const auto draw = drawOf<VDM::IndexedDraw>(NYQIndirectCommandTypeDrawIndexed);
+    if (!draw) {
+        return {};
+    }
+    return {primitiveTypeOfDraw(draw->header),
+            draw->indexCount,
+            static_cast<NYQIndexType>(VDM::DrawWord::kIndexSize.get(draw->header) - 1),
+            addressInDraw(draw->header, draw->indicesLow, draw->indicesHigh),
+            draw->instanceCount,
+            static_cast<int32_t>(draw->baseVertex),
+            static_cast<uint32_t>(command_.at(layout_.vertexArguments).baseInstance)};
+}
+
+NYQIndirectDrawIndexedPatchesArguments ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatchesArguments() const {
+    const auto draw = drawOf<VDM::PatchDraw>(NYQIndirectCommandTypesOfPatches);
+    if (!draw) {
+        return {};
+    }
+    const IndirectStageArguments& vertex = command_.at(layout_.vertexArguments);
+    return {{vertex.patchControlPoints, draw->patchStart, draw->patchCount, vertex.patchIndexBuffer,
+             draw->instanceCount, draw->baseInstance},
+            vertex.controlPointIndexBuffer};
+}
+
+NYQIndirectTessellationFactorArguments ZQVQ7TFamilyIndirectRenderCommand::getTessellationFactorArguments() const {
+    const auto draw = drawOf<VDM::PatchDraw>(NYQIndirectCommandTypesOfPatches);
+    if (!draw) {
+        return {};
+    }
+    return {addressInDraw(draw->header, draw->factorsLow, draw->factorsHigh), draw->instanceStride * 4,
+            halfToFloat(command_.at(layout_.tessellation).scale)};
+}
+
+NYQIndirectDrawMeshArguments ZQVQ7TFamilyIndirectRenderCommand::drawMeshThreadgroupsArguments() const {
+    if (!(getCommandType() & NYQIndirectCommandTypesOfMeshes)) {
+        return {};
+    }
+    const IndirectMeshDispatch& dispatch = command_.at(layout_.meshDispatches);
+    return {sizeOf(dispatch.grid), sizeOf(dispatch.threadsPerObjectThreadgroup),
+            sizeOf(dispatch.threadsPerMeshThreadgroup)};
+}
+
+NYQIndirectDrawMeshArguments ZQVQ7TFamilyIndirectRenderCommand::drawMeshThreadsArguments() const {
+    NYQIndirectDrawMeshArguments arguments = drawMeshThreadgroupsArguments();
+    if (const auto draw = drawOf<VDM::MeshDraw>(NYQIndirectCommandTypesOfMeshes)) {
+        arguments.grid = sizeOf(draw->objectThreads);
+    }
+    return arguments;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,158 @@
+// A render command's pipeline and bindings. The pipeline's words come from the record that it keeps for commands that
+// the GPU encodes; the command adds its own addresses.
+#include "hardware/isa/zqvs_state_instructions.h"
+#include "indirect/zqva_indirect_render_command.h"
+#include "programs/pipelines/render/zqva_render_pipeline.h"
+
+#include <numeric>
+
+namespace ZQV {
+
+void ZQVQ7TFamilyIndirectRenderCommand::setRenderPipelineState(const NYQRenderPipelineState& pipeline) {
+    using Record = RenderExecuteIndirectRecord;
+    if (!pipeline.supportIndirectCommandBuffers() || layout_.flags.inheritsPipeline()) {
+        return;
+    }
+    const ZQVQ7TFamilyRenderPipeline& object = ZQVQ7TFamilyRenderPipeline::of(pipeline);
+    const Record& record = object._impl.executeIndirectRecord();
+    const bool isMesh = record.flags & Record::kHasMesh;
+    const bool hasItsStages = isMesh                                ? layout_.hasMeshDraws()
+                              : record.flags & Record::kTessellates ? layout_.hasPatchDraws()
+                                                                    : layout_.hasVertexDraws();
+    if (!hasItsStages) {
+        return;
+    }
+
+    command_.at(layout_.pipelineIdentities).pipeline = reinterpret_cast<uintptr_t>(&object.root()._impl);
+    if (isMesh) {
+        encodeMeshStages(record);
+    } else {
+        encodeVertexStage(record);
+    }
+    encodeStateRecords(record);
+    command_.at(layout_.fragmentResources) = {record.got.fragment, record.global_constructors.fragment,
+                                              record.fragmentScsTable};
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::encodeVertexStage(const RenderExecuteIndirectRecord& pipeline) {
+    RenderExecuteIndirectRecord::VertexState state = pipeline.vertex;
+    state.program = state.program.withAddress(command_.addressIn(layout_.vertexPrograms));
+    uint32_t* end = put(stateBlock(), state);
+    if (pipeline.flags & pipeline.kTessellates) {
+        constexpr BitField<0, 4> kFactorLayout{};
+        kFactorLayout.set(command_.at(layout_.tessellation).factorLayout, pipeline.tessellationFactorLayout);
+        put(end, pipeline.tessellation);
+    }
+    branchToPipeline(IndirectStage::Vertex, pipeline.vertexBranch);
+    command_.at(layout_.vertexResources) = {pipeline.got.vertex, pipeline.global_constructors.vertex,
+                                            pipeline.vertexScsTable};
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::encodeMeshStages(const RenderExecuteIndirectRecord& pipeline) {
+    IndirectMeshDispatch& dispatch = command_.at(layout_.meshDispatches);
+    dispatch.primitiveType = pipeline.meshPrimitiveType;
+    dispatch.objectType = pipeline.meshObjectType;
+    dispatch.objectIsPassThrough = pipeline.objectIsPassThrough;
+    command_.at(layout_.meshArguments).staticThreadgroupBytes = pipeline.meshThreadgroupBytes;
+    command_.at(layout_.objectThreadgroupMemory).staticBytes = pipeline.objectThreadgroupBytes;
+    recalculateObjectThreadgroupMemory();
+
+    auto state = pipeline.mesh;
+    state.objectProgram = state.objectProgram.withAddress(command_.addressIn(layout_.objectPrograms));
+    state.meshProgram = state.meshProgram.withAddress(command_.addressIn(layout_.meshPrograms));
+    put(stateBlock(), state);
+
+    branchToPipeline(IndirectStage::Object, pipeline.objectBranch);
+    branchToPipeline(IndirectStage::Mesh, pipeline.meshBranch);
+    command_.at(layout_.objectResources) = {pipeline.got.object, pipeline.global_constructors.object,
+                                            pipeline.objectScsTable};
+    command_.at(layout_.meshResources) = {pipeline.got.mesh, pipeline.global_constructors.mesh, pipeline.meshScsTable};
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::encodeStateRecords(const RenderExecuteIndirectRecord& pipeline) {
+    IndirectOwnPipelineState& state = ownState();
+    const bool hasFragment = pipeline.flags & pipeline.kHasFragment;
+    if (hasFragment) {
+        state.fragment = pipeline.fragment;
+        state.fragment.program = pipeline.fragment.program.withAddress(command_.addressIn(layout_.fragmentPrograms));
+        branchToPipeline(IndirectStage::Fragment, pipeline.fragmentBranch);
+    }
+
+    // A mesh program decides the kind of primitive; otherwise the draw does, and may have done so already.
+    RenderExecuteIndirectRecord::PppState ppp = pipeline.ppp;
+    if (!(pipeline.flags & pipeline.kHasMesh)) {
+        ISPFaceWord::Objtype.set(ppp.frontFace, ISPFaceWord::Objtype.get(state.ppp.frontFace));
+        ISPFaceWord::Objtype.set(ppp.backFace, ISPFaceWord::Objtype.get(state.ppp.backFace));
+    }
+    state.ppp = ppp;
+    pointAtStateRecords(hasFragment ? sizeof state.fragment : 0, offsetof(IndirectOwnPipelineState, ppp));
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::pointAtStateRecords(size_t fragmentBytes, size_t secondOffset) const {
+    const GpuAddress records = command_.addressIn(layout_.pipelineState) - VDM::kProgramAddressBias;
+    uint32_t* out = entryAt(layout_.statePointersOffset);
+    out = fragmentBytes != 0 ? put(out, StateRecordPointer::make(records, fragmentBytes))
+                             : std::fill_n(out, 2, kIndirectPaddingWord);
+    put(out, StateRecordPointer::make(records + secondOffset, layout_.pipelineState.stride - secondOffset));
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::branchToPipeline(IndirectStage stage,
+                                                         const RenderExecuteIndirectRecord::Branch& branch) {
+    const IndirectStageSections sections = layout_.stage(stage);
+    const std::span<uint8_t> tail = command_.table(sections.programs).subspan(sections.branchOffset);
+    std::fill(std::ranges::copy(branch, tail.begin()).out, tail.end(), 0);
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::setVertexBuffer(const NYQBuffer* buffer, uint64_t offset,
+                                                        uint32_t attributeStride, uint32_t index) {
+    if (layout_.hasVertexDraws()) {
+        bindBuffer(layout_.vertexBuffers, buffer, offset, index);
+        command_.setSlot(layout_.attributeStrides, index, attributeStride);
+    }
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) {
+    if (IndirectObjectThreadgroupMemory* memory = command_.find(layout_.objectThreadgroupMemory)) {
+        memory->lengths[index] = length;
+        recalculateObjectThreadgroupMemory();
+    }
+}
+
+uint32_t ZQVQ7TFamilyIndirectRenderCommand::getObjectThreadgroupMemoryLengthAtIndex(uint32_t index) const {
+    const IndirectObjectThreadgroupMemory* memory = command_.find(layout_.objectThreadgroupMemory);
+    return memory ? memory->lengths[index] : 0;
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
+    const IndirectObjectThreadgroupMemory& memory = command_.at(layout_.objectThreadgroupMemory);
+    const std::span<uint32_t> offsets = command_.table(layout_.objectThreadgroupOffsets);
+    std::exclusive_scan(memory.lengths.begin(), memory.lengths.end(), offsets.begin(), memory.staticBytes);
+
+    // Unlike a kernel's, an object program's 64 KiB are encoded like no memory at all.
+    const uint32_t total = alignUp(offsets.back() + memory.lengths.back(), SpecLM::kGranuleBytes);
+    uint8_t* program = &command_.at(layout_.objectPrograms);
+    SpecLM::decode(loadUnaligned<uint64_t>(program)).setLocalMemory(total != 64 * KiB ? total : 0).emit(program);
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::setToolsDispatchBufferSPI(uint64_t value, uint32_t index,
+                                                                  NYQRenderStages stages) {
+    // In the order of IndirectStage.
+    constexpr NYQRenderStages kStageBits[] = {NYQRenderStageVertex, NYQRenderStageObject, NYQRenderStageMesh,
+                                              NYQRenderStageFragment};
+    for (const IndirectStage stage : kIndirectStages) {
+        if (stages & kStageBits[toUnderlying(stage)]) {
+            setDriverArgument(layout_.stage(stage).driverArguments, index, value);
+        }
+    }
+}
+
+void ZQVQ7TFamilyIndirectRenderCommand::reset() {
+    command_.at(layout_.pipelineIdentities).pipeline = 0;
+    for (const IndirectStage stage : kIndirectStages) {
+        command_.clear(layout_.stage(stage).buffers);
+    }
+    command_.clear(layout_.attributeStrides);
+    std::ranges::fill(command_.table(layout_.entries), kIndirectPaddingWord);
+}
+
+}  // namespace ZQV

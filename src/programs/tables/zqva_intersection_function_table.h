@@ -1,0 +1,72 @@
+// An application's table of intersection functions. A slot has a dispatch entry for each way that a ray can reach its
+// function. The table has its own copy of each function's pipeline set, whose programs load this table's buffers.
+#pragma once
+
+#include "hardware/zqvs_dispatch_entry.h"
+#include "hardware/zqvs_driver_intersection_functions.h"
+#include "memory/zqva_buffer.h"
+#include "memory/zqva_residency_set.h"
+#include "memory/zqvs_heap.h"
+#include "programs/tables/zqva_function_table.h"
+#include "submission/zqvs_resource_usage.h"
+
+namespace ZQV {
+
+/// The slots follow it.
+struct IntersectionFunctionTableHeader {
+    uint8_t reserved0[112];
+    GpuAddress bufferSlots;
+    uint32_t slotCount;
+    uint32_t reserved124;
+};
+static_assert(sizeof(IntersectionFunctionTableHeader) == 128);
+
+class ZQVQ7TFamilyUserIntersectionFunctionTable final
+    : public FunctionTableBase<NYQIntersectionFunctionTable, ZQVQ7TFamilyUserIntersectionFunctionTable>,
+      public FunctionTableResidency,
+      public InternalResourceOwner {
+public:
+    using Table = ZQVQ7TFamilyUserIntersectionFunctionTable;
+    using Slot = std::array<IntersectionDispatchEntry, RaytracingConstantsCommon::kDriverTableEntriesPerRecord>;
+
+    static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint32_t slotCount,
+                             std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets,
+                             uint32_t resourceIndex, FunctionTableStage stage);
+    /// The copy has this table's index in `pool` and shares its buffer slots, but runs state-load programs of its own.
+    Ref<Table> clone(Mempool& pool, StateLoaderProgramsTracker* tracker) const;
+
+    ZQVQ7TFamilyUserIntersectionFunctionTable();
+    ~ZQVQ7TFamilyUserIntersectionFunctionTable() override;
+
+    void setFunction(const NYQFunctionHandle* function, uint32_t index) override;
+    void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature, NYQRange) override;
+    void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature, NYQRange) override;
+    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) override {
+        setBufferSlot(bufferIndex, table ? table->resourceIndex() : 0);
+    }
+    uint64_t uniqueIdentifier() const override { return intersectionTableHandle(slotsAddress()); }
+
+    void bindResources(NYQResourceList* objects, TravikResourceList* kernelList, ResourceUsage usage) const override;
+    void enumResources(ResourceVisitor visit) const override;
+
+    GpuAddress slotsAddress() const { return memory_.gpuAddress() + sizeof(IntersectionFunctionTableHeader); }
+    std::span<const Slot> slots() const { return slots_; }
+
+private:
+    bool initWithBufferBlock(Device& device, Ref<ZQVBuffer> bufferBlock, uint32_t slotCount, FunctionTableStage stage);
+    void appendCopyOf(const IntersectionPipelineSet* set);
+    void setOpaqueIntersectionFunction(RaytracingConstantsCommon::DriverIntersectionFunction function,
+                                       NYQIntersectionFunctionSignature signature, NYQRange range);
+    void redirectUserEntries();
+    void recordPrograms(StateLoaderProgramsTracker& tracker) const;
+
+    HeapAllocation memory_;
+    std::span<Slot> slots_;
+    Ref<ZQVBuffer> bufferBlock_;
+    /// By the value of a function's handle. Null for a function that is only called through buffers.
+    std::vector<std::unique_ptr<IntersectionPipelineSet>> pipelineSets_;
+    /// For each slot, the set of the application's function in it.
+    std::vector<std::optional<uint32_t>> userFunctions_;
+};
+
+}  // namespace ZQV

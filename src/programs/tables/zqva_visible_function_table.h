@@ -1,0 +1,40 @@
+// A table of the addresses of visible functions, behind a header with the buffers that they have bound.
+#pragma once
+
+#include "programs/tables/zqva_function_table.h"
+
+namespace ZQV {
+
+/// The function slots follow it, 64 bits each.
+struct VisibleFunctionTableHeader {
+    uint32_t functionCount;
+    uint32_t reserved4;
+    TableBufferSlots buffers;
+};
+static_assert(sizeof(VisibleFunctionTableHeader) == 256);
+
+class ZQVQ7TFamilyVisibleFunctionTable final
+    : public FunctionTableBase<NYQVisibleFunctionTable, ZQVQ7TFamilyVisibleFunctionTable> {
+public:
+    using Table = ZQVQ7TFamilyVisibleFunctionTable;
+
+    static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t functionCount,
+                             uint32_t resourceIndex, FunctionTableStage stage);
+    /// The copy has this table's index in `pool`, and belongs to no pipeline. A function that `handles` lacks stays.
+    Ref<Table> clone(Mempool& pool, const CloneHandleMap& handles) const;
+
+    void setFunction(const NYQFunctionHandle* function, uint32_t index) override;
+    void setValue(uint32_t value, NYQRange range) override;
+    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) override {
+        setBufferSlot(bufferIndex, table ? table->resourceIndex() : kUnboundTableBuffer);
+    }
+    uint64_t uniqueIdentifier() const override { return _res.gpuVirtualAddress; }
+
+private:
+    bool initWithDevice(Device& device, uint64_t functionCount, FunctionTableStage stage);
+    bool allocateMemory(Device& device, uint64_t length);
+
+    std::span<uint64_t> functions_;
+};
+
+}  // namespace ZQV

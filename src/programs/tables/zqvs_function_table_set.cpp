@@ -1,0 +1,78 @@
+#include "programs/tables/zqvs_function_table_set.h"
+
+#include "device/zqvs_device.h"
+#include "platform/nyxel/resource_list.h"
+#include "programs/tables/zqva_intersection_function_table.h"
+#include "programs/tables/zqva_visible_function_table.h"
+
+namespace ZQV {
+namespace {
+
+template <class Table>
+Ref<ClonedFunctionTables> newClonesFor(Device& device, const std::vector<Ref<Table>>& originals) {
+    std::vector<uint64_t> indices;
+    for (const Ref<Table>& table : originals) {
+        indices.push_back(table->resourceIndex());
+    }
+    return makeRef<ClonedFunctionTables>(device, indices);
+}
+
+}  // namespace
+
+ClonedFunctionTables::ClonedFunctionTables(Device& device, std::span<const uint64_t> indices)
+    : heap_(std::make_unique<Mempool>(device.deviceRef, device.version, kResourceIdentifierLayout)) {
+    heap_->reserve(indices);
+    heap_->growToInitialCapacity();
+}
+
+ClonedFunctionTables::~ClonedFunctionTables() {
+    // The tables may be all that still holds the device, which the pool's buffer needs.
+    heap_.reset();
+}
+
+Ref<NYQVisibleFunctionTable> PipelineFunctionTables::newVisibleTable(
+    NYQDeviceObject& pipeline, const NYQVisibleFunctionTableDescriptor& descriptor, FunctionTableStage stage) {
+    return ZQVQ7TFamilyVisibleFunctionTable::create(pipeline, vft_set, descriptor.functionCount,
+                                                    static_cast<uint32_t>(descriptor.resourceIndex), stage);
+}
+
+Ref<NYQIntersectionFunctionTable> PipelineFunctionTables::newIntersectionTable(
+    NYQDeviceObject& pipeline, const NYQIntersectionFunctionTableDescriptor& descriptor,
+    std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets, FunctionTableStage stage) {
+    const auto index = static_cast<uint32_t>(descriptor.forceResourceIndex ? descriptor.resourceIndex : 0);
+    return ZQVQ7TFamilyUserIntersectionFunctionTable::create(
+        pipeline, ift_set, static_cast<uint32_t>(descriptor.functionCount), pipelineSets, index, stage);
+}
+
+Ref<ClonedFunctionTables> PipelineFunctionTables::cloneVisibleTablesOf(Device& device,
+                                                                       const PipelineFunctionTables& source,
+                                                                       std::span<const CloneHandleMap, 3> handleMaps) {
+    const auto originals = source.vft_set.liveTables();
+    Ref<ClonedFunctionTables> clones = newClonesFor(device, originals);
+    for (const auto& original : originals) {
+        const size_t map = toUnderlying(original->stage()) - toUnderlying(FunctionTableStage::Vertex);
+        if (auto clone = map < handleMaps.size() ? original->clone(clones->heap(), handleMaps[map]) : nullptr) {
+            vft_set.insert(static_cast<uint32_t>(clone->resourceIndex()), *clone);
+            clones->tables.push_back(std::move(clone));
+        }
+    }
+    return clones;
+}
+
+Ref<ClonedFunctionTables> PipelineFunctionTables::cloneIFTs(Device& device, StateLoaderProgramsTracker* tracker,
+                                                            NYQResourceList* objects,
+                                                            TravikResourceList* kernelList) const {
+    const auto originals = ift_set.liveTables();
+    Ref<ClonedFunctionTables> clones = newClonesFor(device, originals);
+    for (const auto& original : originals) {
+        if (auto clone = original->clone(clones->heap(), tracker)) {
+            NYQResourceListAddResource(objects, clone.get());
+            clone->bindResources(objects, kernelList, kUsageRead | kUsageFragmentRead);
+            clones->tables.push_back(std::move(clone));
+        }
+    }
+    NYQResourceListAddResource(objects, clones.get());
+    return clones;
+}
+
+}  // namespace ZQV
