@@ -30,6 +30,7 @@ public:
     // Linked functions. A handle is empty for a function that is not linked, or linked privately.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
+    virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name) const = 0;
 
     virtual Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
@@ -45,6 +46,7 @@ public:
         std::span<const Ref<NYQFunction>> functions, Ref<NYQError>* error) {
         return newComputePipelineStateWithAdditionalBinaryFunctions(functions, {}, error);
     }
+    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) = 0;
 
     // For tools and the framework.
 

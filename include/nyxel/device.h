@@ -21,8 +21,17 @@ namespace nyxel {
 using NYQComputePipelineHandler = std::function<void(Ref<NYQComputePipelineState>, Ref<NYQError>)>;
 using NYQComputePipelineReflectionHandler =
     std::function<void(Ref<NYQComputePipelineState>, Ref<NYQComputePipelineReflection>, Ref<NYQError>)>;
+using NYQRenderPipelineHandler = std::function<void(Ref<NYQRenderPipelineState>, Ref<NYQError>)>;
+using NYQRenderPipelineReflectionHandler =
+    std::function<void(Ref<NYQRenderPipelineState>, Ref<NYQRenderPipelineReflection>, Ref<NYQError>)>;
 
 class NYQDevice : public NYQDeviceCapabilities {
+    static auto withoutReflection(auto handler) {
+        return [handler = std::move(handler)](auto pipeline, auto, auto error) {
+            handler(std::move(pipeline), std::move(error));
+        };
+    }
+
 public:
     // Identity.
 
@@ -178,6 +187,9 @@ public:
     virtual Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) = 0;
     /// The file default.nyxellib of the program's bundle.
     virtual Ref<NYQLibrary> newDefaultLibrary() = 0;
+    /// A library with one visible function for each graph.
+    virtual Ref<NYQLibrary> newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor,
+        NYQBinaryArchive* destinationBinaryArchive, Ref<NYQError>* error) = 0;
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) = 0;
     /// Compiled with the descriptor's compiler options.
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library,
@@ -199,6 +211,7 @@ public:
     /// For a compiled intersection function that any pipeline can call through a buffer; empty for any other.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
                                                               uint64_t resourceIndex = 0) = 0;
+    virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) = 0;
 
     // Compute pipelines.
 
@@ -215,11 +228,43 @@ public:
     }
     void newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
                                                NYQComputePipelineHandler handler) {
-        newComputePipelineStateWithDescriptor(descriptor, 0,
-                                              [handler = std::move(handler)](auto pipeline, auto, auto error) {
-                                                  handler(std::move(pipeline), std::move(error));
-                                              });
+        newComputePipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
+
+    // Render, mesh and tile pipelines, each in the same four forms.
+
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    virtual void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
+        return newRenderPipelineStateWithDescriptor(descriptor, 0, nullptr, error);
+    }
+    void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQRenderPipelineHandler handler) {
+        newRenderPipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
+    }
+
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    virtual void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
+        return newRenderPipelineStateWithMeshDescriptor(descriptor, 0, nullptr, error);
+    }
+    void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQRenderPipelineHandler handler) {
+        newRenderPipelineStateWithMeshDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
+    }
+
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    virtual void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
+        return newRenderPipelineStateWithTileDescriptor(descriptor, 0, nullptr, error);
+    }
+    void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQRenderPipelineHandler handler) {
+        newRenderPipelineStateWithTileDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
+    }
+
+    // Archives and compilers.
+
+    virtual Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQ4Archive> newArchiveWithURL(const std::string& path, Ref<NYQError>* error) = 0;
 
     // Synchronisation.
 

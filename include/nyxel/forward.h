@@ -13,10 +13,13 @@ struct NYQCounterSampleBufferDescriptor;
 struct NYQCounterSet;
 
 class NYQ4ArgumentTable;
+class NYQ4Archive;
+class NYQ4BinaryFunction;
 class NYQ4CommandAllocator;
 class NYQ4CommandBuffer;
 class NYQ4CommandEncoder;
 class NYQ4CommandQueue;
+class NYQ4Compiler;
 class NYQ4CounterHeap;
 class NYQAccelerationStructure;
 class NYQAccelerationStructureCommandEncoder;
@@ -52,6 +55,7 @@ class NYQIndirectRenderCommandEncoder;
 class NYQIntersectionFunctionTable;
 class NYQLibrary;
 class NYQRasterizationRateMap;
+class NYQRenderPipelineReflection;
 class NYQRenderPipelineState;
 class NYQResidencySet;
 class NYQResource;
@@ -87,9 +91,15 @@ struct NYQRasterizationRateMapDescriptor;
 struct NYQResidencySetDescriptor;
 struct NYQTensorDescriptor;
 
+struct NYQ4CompilerDescriptor;
+struct NYQBinaryArchiveDescriptor;
 struct NYQComputePipelineDescriptor;
 struct NYQDynamicLibraryDescriptor;
 struct NYQFunctionDescriptor;
+struct NYQMeshRenderPipelineDescriptor;
+struct NYQRenderPipelineDescriptor;
+struct NYQStitchedLibraryDescriptor;
+struct NYQTileRenderPipelineDescriptor;
 
 using NYQPipelineOptions = uint64_t;
 enum class NYQ4CounterHeapType : uint64_t;

@@ -18,7 +18,7 @@ class NYQBinaryArchive;
 class NYQDebugInstrumentationData;
 
 inline constexpr char kNYQLibraryErrorDomain[] = "NYQLibraryErrorDomain";
-enum class NYQLibraryError { CompileFailure = 1, InvalidData, FileNotFound, CannotWrite };
+enum class NYQLibraryError { CompileFailure = 1, InvalidData, FileNotFound, CannotWrite, FunctionNotFound };
 
 enum class NYQFunctionType : uint32_t {
     Vertex = 1,
@@ -51,15 +51,20 @@ struct NYQPipelineOption {
     static constexpr NYQPipelineOptions kReflectionMask = 0x330003;
 };
 
+/// The bytes of each constant, by name.
+using NYQFunctionConstantValues = std::map<std::string, std::vector<uint8_t>>;
+
 struct NYQFunctionDescriptor {
     static constexpr uint64_t kCompileToBinary = 1 << 0;
     static constexpr uint64_t kFailOnBinaryArchiveMiss = 1 << 2;
     static constexpr uint64_t kPipelineIndependent = 1 << 3;
 
-    std::string name;
+    std::string name{};
     uint64_t options = 0;
     NYQPipelineOptions pipelineOptions = 0;
-    std::vector<Ref<NYQBinaryArchive>> binaryArchives;
+    std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
+    std::string specializedName{};  ///< Empty: the function keeps its name.
+    NYQFunctionConstantValues constantValues{};
 };
 
 class NYQFunction : public NYQRelocatable {
@@ -85,11 +90,30 @@ class NYQLibrary : public NYQDeviceObject {
 public:
     /// A new object at every call, or null when the library has no such function.
     virtual Ref<NYQFunction> newFunctionWithName(std::string_view name) = 0;
+    /// The function, specialised for the descriptor's constants. The archive may be null.
+    virtual Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor, NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) = 0;
     virtual std::vector<std::string> functionNames() const = 0;
     /// The name by which other libraries refer to the dynamic library made from this one; may be empty.
     virtual std::string installName() const = 0;
     /// What NYQDevice::newLibraryWithData() takes.
     virtual NYQData libraryData() const = 0;
+};
+
+/// A visible function that calls others, one after another.
+struct NYQFunctionStitchingGraph {
+    std::string functionName;
+    std::vector<std::string> nodes;  ///< The names of the functions to call.
+
+    bool operator==(const NYQFunctionStitchingGraph&) const = default;
+};
+
+struct NYQStitchedLibraryDescriptor {
+    static constexpr uint64_t kFailOnBinaryArchiveMiss = 1 << 0;
+
+    std::vector<NYQFunctionStitchingGraph> functionGraphs{};
+    std::vector<Ref<NYQFunction>> functions{};
+    std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
+    uint64_t options = 0;
 };
 
 /// Compiled functions that pipelines link against.

@@ -2,6 +2,7 @@
 #include "bundle/zqva_device.h"
 #include "compiler/linker/zqva_dynamic_library.h"
 #include "programs/factory/zqva_common_shader_factory.h"
+#include "programs/pipelines/zqva_binary_function.h"
 #include "programs/pipelines/zqva_function_handle.h"
 #include "programs/variants/zqvs_user_intersection_program.h"
 
@@ -12,20 +13,13 @@ UserCommonShaderFactory& factoryOf(const ZQVQ7TFamilyDevice& device) {
     return device.core().slots.get<UserCommonShaderFactory>();
 }
 
-template <class T>
-void store(Ref<T>* destination, std::type_identity_t<Ref<T>> value) {
-    if (destination) {
-        *destination = std::move(value);
-    }
-}
-
 bool compileFunctionNow(const ZQVQ7TFamilyDevice& device, NYQFunction& function,
                         const NYQFunctionDescriptor& descriptor, NYQBinaryArchive* archive, Ref<NYQError>* error) {
     bool compiled = false;
     factoryOf(device).compileBinaryFunction(&function, descriptor, {.destinationArchive = archive}, archive != nullptr,
                                             [&](Ref<NYQError> failure) {
                                                 compiled = !failure;
-                                                store(error, std::move(failure));
+                                                storeIfWanted(error, std::move(failure));
                                             });
     return compiled;
 }
@@ -38,7 +32,7 @@ Ref<NYQDynamicLibrary> compileLibraryNow(const ZQVQ7TFamilyDevice& device, NYQLi
         factoryOf(device).createDynamicLibrary(&library, driverCompilerOptions, {.options = options},
                                                [&](Ref<NYQDynamicLibrary> compiled, Ref<NYQError> failure) {
                                                    result = std::move(compiled);
-                                                   store(error, std::move(failure));
+                                                   storeIfWanted(error, std::move(failure));
                                                });
     }
     return result;
@@ -54,8 +48,8 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyDevice::newComputePipelineStateWithDesc
                                                 {.options = options, .wantsReflection = reflection != nullptr},
                                                 [&](ComputePipelineResult made) { result = std::move(made); });
     core().pipelineStates.add(result.pipeline.get());
-    store(reflection, std::move(result.reflection));
-    store(error, std::move(result.error));
+    storeIfWanted(reflection, std::move(result.reflection));
+    storeIfWanted(error, std::move(result.error));
     return result.pipeline;
 }
 
@@ -101,6 +95,11 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     _telemetry.mark(Usage::IntersectionFunctionBuffer);
     return ZQVQ7TFamilyFunctionHandle::initWithHandleType(FunctionHandleType::GlobalIntersection, function.name(),
                                                           *this, set->emulationSlot());
+}
+
+Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) {
+    const NYQFunction* wrapped = ZQVQ7TFamilyBinaryFunction::functionOf(&function);
+    return wrapped ? functionHandleWithFunction(*wrapped, 0) : nullptr;
 }
 
 Ref<NYQDynamicLibrary> ZQVQ7TFamilyDevice::newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) {

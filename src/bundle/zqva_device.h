@@ -141,6 +141,7 @@ public:
     bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                 NYQBinaryArchive& destination, Ref<NYQError>* error) final;
     Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function, uint64_t resourceIndex) final;
+    Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) final;
 
     // Compute pipelines.
     Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
@@ -150,6 +151,19 @@ public:
     void newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
                                                NYQPipelineOptions options,
                                                NYQComputePipelineReflectionHandler handler) final;
+
+    // Render, mesh and tile pipelines.
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
+    void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
+    void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
+    void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) final;
+
+    // Archives and compilers.
+    Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor, Ref<NYQError>* error) final;
+    Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor, Ref<NYQError>* error) final;
+    Ref<NYQ4Archive> newArchiveWithURL(const std::string& path, Ref<NYQError>* error) final;
 
     // Submission.
     Ref<NYQCommandQueue> newCommandQueue() final;

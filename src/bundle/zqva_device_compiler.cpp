@@ -4,7 +4,7 @@
 #include "compiler/zqva_compiler_target.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/driver/zqvs_emulation_table.h"
-#include "programs/factory/zqva_common_shader_factory.h"
+#include "programs/factory/zqva_tile_shader_factory.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
@@ -16,12 +16,14 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
         return false;
     }
     Ref<sys::WorkQueue> queue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
-    if (!queue) {
+    Ref<sys::WorkQueue> tileQueue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
+    if (!queue || !tileQueue) {
         ZQV_ERROR("Compiler setup failed.");
         return false;
     }
     const Compiler& installed = core().slots.install(std::move(compiler));
     core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
+    core().slots.emplace<UserTileShaderFactory>(core(), installed, std::move(tileQueue), shouldUseVIRNTInterfaces());
     setupDriverProgramCaches(core());
     installEmulationTableSelector(core());
     return true;

@@ -15,6 +15,7 @@ namespace ZQV {
 enum class DeviceSlot : size_t {
     ProgramCaches,
     DriverPipelines,
+    DriverObjectPrograms,
     CommonShaderFactory,
     TileShaderFactory,
     Compiler,

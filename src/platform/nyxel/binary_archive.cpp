@@ -21,11 +21,10 @@ ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctio
     return {key.begin(), key.end()};
 }
 
-NYQArchiveReply _NYQBinaryArchive::newArchiveReplyForPipelineFunction(const NYQStageView& stage,
-                                                                      const NYQHash& functionId) const {
+NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     const auto program =
-        store_.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId));
+        store.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId));
     if (!program) {
         return {.isError = true, .errorMessage = kArchiveMissMessage};
     }

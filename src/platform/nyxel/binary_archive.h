@@ -21,6 +21,8 @@ struct NYQArchiveReply {
     NYQData reflectionBlock;
 };
 
+NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId);
+
 /// Answers for pipelines that are looked up and never compiled.
 class NYQArchiveSource {
 public:
@@ -42,12 +44,33 @@ public:
     }
     bool serializeToURL(const std::string& path, Ref<NYQError>* error) const final { return store_.write(path, error); }
     NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage,
-                                                       const NYQHash& functionId) const final;
+                                                       const NYQHash& functionId) const final {
+ return archiveReplyFrom(store_, stage, functionId);
+}
 
     ProgramStore& store() { return store_; }
 
+    using StoredDescriptor = std::variant<NYQComputePipelineDescriptor, NYQRenderPipelineDescriptor,
+                                          NYQMeshRenderPipelineDescriptor, NYQTileRenderPipelineDescriptor>;
+    /// For tools: every descriptor that the archive was asked to add, in order, without its archives.
+    std::vector<StoredDescriptor> pipelineDescriptors() const {
+        const std::lock_guard guard(mutex_);
+        return descriptors_;
+    }
+
+protected:
+    template <class Descriptor>
+    void storePipelineDescriptor(Descriptor descriptor) {
+        // They may include this one, which would then hold itself.
+        descriptor.binaryArchives.clear();
+        const std::lock_guard guard(mutex_);
+        descriptors_.emplace_back(std::move(descriptor));
+    }
+
 private:
     ProgramStore store_{ProgramStore::Kind::BinaryArchive};
+    mutable std::mutex mutex_;
+    std::vector<StoredDescriptor> descriptors_;
 };
 
 }  // namespace nyxel

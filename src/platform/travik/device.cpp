@@ -148,6 +148,10 @@ Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithSource(const std::string& sourc
     return _NYQLibrary::initWithSource(this, source, error);
 }
 
+Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor, NYQBinaryArchive* destinationBinaryArchive, Ref<NYQError>* error) {
+    return _NYQLibrary::initWithStitchedDescriptor(this, descriptor, destinationBinaryArchive, error);
+}
+
 Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithData(NYQData data, Ref<NYQError>* error) {
     return _NYQLibrary::initWithData(this, std::move(data), error);
 }

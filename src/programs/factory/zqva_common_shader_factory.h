@@ -4,10 +4,13 @@
 #include "programs/factory/zqva_user_shader_factory.h"
 
 #include <nyxel/compute_pipeline.h>
+#include <nyxel/render_pipeline.h>
 
 namespace ZQV {
 
 using ComputePipelineResult = PipelineResult<NYQComputePipelineState, NYQComputePipelineReflection>;
+using RenderPipelineResult = PipelineResult<NYQRenderPipelineState, NYQRenderPipelineReflection>;
+using RenderPipelineHandler = std::function<void(RenderPipelineResult)>;
 
 class UserCommonShaderFactory : public UserShaderFactory {
 public:
@@ -17,11 +20,16 @@ public:
 
     /// Works from a copy of the descriptor. `done` is called once; for a refused descriptor, before this returns.
     void createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor, PipelineRequest request,
-                                    std::function<void(ComputePipelineResult)> done);
+                                    std::function<void(ComputePipelineResult)> done) const;
+    /// For a render or a mesh descriptor.
+    template <class Descriptor>
+    void createRenderPipeline_impl(const Descriptor& descriptor, PipelineRequest request, RenderPipelineHandler done) const;
 
-    /// Compiles the kernel into the archive, synchronously, and makes no pipeline. Empty on success.
+    /// Compiles the functions into the archive, synchronously, and makes no pipeline. Empty on success.
     Ref<NYQError> addComputePipelineFunctions(const NYQComputePipelineDescriptor& descriptor,
-                                              NYQPipelineOptions options, Ref<NYQBinaryArchive> archive);
+                                              NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) const;
+    template <class Descriptor>
+    Ref<NYQError> addRenderPipelineFunctions(const Descriptor& descriptor, NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) const;
 };
 
 }  // namespace ZQV

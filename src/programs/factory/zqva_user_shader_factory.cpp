@@ -1,6 +1,7 @@
 #include "programs/factory/zqva_user_shader_factory.h"
 
 #include "device/zqvs_device.h"
+#include "platform/nyxel/compile_statistics.h"
 #include "platform/nyxel/library.h"
 #include "platform/travik/trace.h"
 #include "programs/zqvs_stack_limit.h"
@@ -9,9 +10,22 @@
 
 namespace ZQV {
 
+PipelineRequest withEffectiveOptions(PipelineRequest request) {
+    if (_NYQCompilePerformanceStatisticsEnabled()) {
+        request.options |= NYQPipelineOption::kCompilePerformanceStatistics;
+    }
+    return request;
+}
+
 Ref<NYQError> errorForCompilerError(NYQCompilerError error, std::string message) {
     const uint64_t code = std::clamp<uint64_t>(toUnderlying(error), 1, 4) + 1;
     return makeRef<NYQError>(kBundleName, static_cast<int64_t>(code), std::move(message));
+}
+
+_ZQKCommonContextStateZQP withOptionSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options) {
+    switches.genCompilerStatistics = (options & NYQPipelineOption::kCompilerStatistics) != 0;
+    switches.debugInstrumentationEnabled = (options & NYQPipelineOption::kDebugInstrumentation) != 0;
+    return switches;
 }
 
 UsageWords usageOf(std::initializer_list<std::pair<Usage, bool>> features) {
@@ -55,24 +69,22 @@ std::optional<DynamicLibraryList> UserShaderFactory::loadDynamicLibrariesForFunc
 
 _ZQKCommonContextStateZQP UserShaderFactory::compileSwitches(_ZQKCommonContextStateZQP switches,
                                                              NYQPipelineOptions options) const {
-    switches.genCompilerStatistics = (options & NYQPipelineOption::kCompilerStatistics) != 0;
-    switches.debugInstrumentationEnabled = (options & NYQPipelineOption::kDebugInstrumentation) != 0;
     switches.debugInfoEnabled = device.settings.shaderDebugInfoCaching;
     switches.disableGIN1087SWWA = device.switches.gin1087WorkaroundDisabled;
     switches.disableSoftFaultOptimization = !device.options.has(DeviceOption::noOOBFault);
-    return switches;
+    return withOptionSwitches(switches, options);
 }
 
 BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::unique_ptr<LinkedProgramVariant> variant,
-                                              bool supportIndirectCommandBuffers, UsageWords usage) const {
+                                              bool supportIndirectCommandBuffers, UsageWords usage, const char* refusal) const {
     const bool stackTooLarge = exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack);
     const bool lacksIndirectState = supportIndirectCommandBuffers && !variant->esl_state.hasExecuteIndirectProgram();
     // A kernel that fails both tests reports the second.
     if (lacksIndirectState && (!stackTooLarge || &traits == &kComputeStage)) {
         return {.failure = kInternalCompilationError};
     }
-    if (stackTooLarge) {
-        return {.failure = traits.stackMessage};
+    if (stackTooLarge || refusal) {
+        return {.failure = stackTooLarge ? traits.stackMessage : refusal};
     }
     usage.set(traits.compileUsage);
     device.telemetry.merge(usage);

@@ -30,7 +30,19 @@ struct PipelineRequest {
     /// Answers in place of the compiler. Only for synchronous requests.
     const NYQArchiveSource* archiveLookup = nullptr;
     Ref<NYQ4CompilerTask> task{};
+
+    bool has(NYQPipelineOptions option) const { return (options & option) != 0; }
 };
+
+/// With the option that the framework's record of compiles needs, while a tool has that switched on.
+PipelineRequest withEffectiveOptions(PipelineRequest request);
+
+template <class T>
+void storeIfWanted(Ref<T>* destination, std::type_identity_t<Ref<T>> value) {
+    if (destination) {
+        *destination = std::move(value);
+    }
+}
 
 template <class Pipeline, class Reflection>
 struct PipelineResult {
@@ -77,7 +89,7 @@ struct StageRequest {
     NYQStageView stage;
     /// Asked only when there is a compile.
     std::function<NYQData()> pipelineScript;
-    /// Gets options that are complete but for the label. It ends with `acceptVariant`.
+    /// Gets complete options, with the function's label. It ends with `acceptVariant`.
     std::function<BuiltVariant(const ZQKDeserializedReply&, VariantOptions)> buildVariant;
     DynamicLibraries libraries{};
     NYQData frameworkData{};
@@ -139,9 +151,9 @@ public:
                                        sys::FunctionRef<BuiltVariant(const ZQKDeserializedReply&)> buildVariant) const;
 
     /// The last step of `buildVariant`: refuses a variant that cannot run, and records the use of one that can.
-    /// `usage` is what the stage reports besides its compile.
+    /// `usage` is what the stage reports besides its compile, and `refusal` a fault that only the stage can see.
     BuiltVariant acceptVariant(const StageTraits& traits, std::unique_ptr<LinkedProgramVariant> variant,
-                               bool supportIndirectCommandBuffers, UsageWords usage) const;
+                               bool supportIndirectCommandBuffers, UsageWords usage, const char* refusal = nullptr) const;
 
     /// The sets of the intersection functions that were compiled with a stage, in the order of its linked functions.
     /// A failure goes into `metadata`.
@@ -180,6 +192,9 @@ private:
 
     Ref<sys::WorkQueue> queue_;
 };
+
+/// Adds the options' compile switches to those of a descriptor.
+_ZQKCommonContextStateZQP withOptionSwitches(_ZQKCommonContextStateZQP switches, NYQPipelineOptions options);
 
 /// The bit of each feature that is used, and the unreported bit for any that is not.
 UsageWords usageOf(std::initializer_list<std::pair<Usage, bool>> features);

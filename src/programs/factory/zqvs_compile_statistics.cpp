@@ -117,6 +117,14 @@ void addVariantFigures(NYQStatistics& compileTimeStatistics, const ProgramVarian
                               uint64_t{statistics.temporaryRegisterCount});
 }
 
+void recordSingleStageStatistics(const Ref<NYQStatistics>& statistics, bool asynchronous, sys::Duration startTime) {
+    if (!asynchronous) {
+        const sys::Duration elapsed = sys::monotonicTime() - startTime;
+        statistics->set(NYQCompileTimeStatisticsKeyPipelineTotal, static_cast<uint64_t>(elapsed.count()));
+    }
+    _NYQAddCompilePipelinePerformanceStatistics(NYQCompileTimeStatisticsKeyPipelinesCompute, statistics);
+}
+
 void setConstantSamplerIdentifiersOnReflection(NYQPipelineReflection& reflection, const ProgramVariant& variant) {
     auto& samplers = reflection.constantSamplers;
     const auto listedBefore = static_cast<ptrdiff_t>(samplers.size());
@@ -126,6 +134,17 @@ void setConstantSamplerIdentifiersOnReflection(NYQPipelineReflection& reflection
                          [&](const auto& sampler) { return sampler.uniqueIdentifier == identifier; })) {
             samplers.push_back({variant.constantSamplerKeys[i], identifier});
         }
+    }
+}
+
+void describeSingleStage(NYQPipelineReflection& reflection, NYQPipelineOptions options, const ProgramVariant& variant,
+                         std::string_view prefetchKey, Ref<NYQStatistics> compileTimeStatistics) {
+    reflection.options = options | kBasicReflection;
+    if (options & NYQPipelineOption::kCompilerStatistics) {
+        reflection.performanceStatistics = createPerformanceStatisticsDictionary(variant, prefetchKey, std::move(compileTimeStatistics));
+    }
+    if (options & NYQPipelineOption::kDebugTraceBuffer) {
+        setConstantSamplerIdentifiersOnReflection(reflection, variant);
     }
 }
 

@@ -2,11 +2,15 @@
 #pragma once
 
 #include "compiler/zqva_compiler.h"
+#include "platform/system/clock.h"
 #include "programs/variants/zqvs_program_variant.h"
 
 #include <nyxel/pipeline_reflection.h>
 
 namespace ZQV {
+
+/// Every compile asks for these, so that a later request for them finds them cached.
+inline constexpr NYQPipelineOptions kBasicReflection = NYQPipelineOption::kBindingInfo | NYQPipelineOption::kBufferTypeInfo;
 
 /// Nothing for a reply that came from a cache or an archive.
 std::optional<NYQCompileTimes> compileTimesOf(const CompileFunctionReplyMetadata& metadata);
@@ -24,7 +28,14 @@ Ref<NYQStatistics> createPerformanceStatisticsDictionary(const ProgramVariant& v
 /// Adds the two figures of a variant that the framework's record of compiles lists.
 void addVariantFigures(NYQStatistics& compileTimeStatistics, const ProgramVariant& variant);
 
+/// Enters a compute or a tile pipeline into the framework's record. Only a synchronous creation has a total time.
+void recordSingleStageStatistics(const Ref<NYQStatistics>& statistics, bool asynchronous, sys::Duration startTime);
+
 /// Adds those of the variant's constant samplers that the reflection does not list yet.
 void setConstantSamplerIdentifiersOnReflection(NYQPipelineReflection& reflection, const ProgramVariant& variant);
+
+/// Gives the reflection of a compute or a tile pipeline its options, and the figures and samplers that they ask for.
+void describeSingleStage(NYQPipelineReflection& reflection, NYQPipelineOptions options, const ProgramVariant& variant,
+                         std::string_view prefetchKey, Ref<NYQStatistics> compileTimeStatistics);
 
 }  // namespace ZQV

@@ -2,13 +2,10 @@
 
 #include "compiler/bindings/zqvs_binding_remap.h"
 #include "device/zqvs_device.h"
-#include "platform/nyxel/compile_statistics.h"
-#include "platform/nyxel/pipeline_descriptor.h"
-#include "platform/nyxel/pipeline_script.h"
-#include "platform/system/clock.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
+#include "programs/factory/zqvs_single_stage_creation.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
 #include "support/zqva_trace_event.h"
 
@@ -31,31 +28,14 @@ uint64_t reflectionFlagsOf(const ComputePipeline& pipeline) {
     return flags;
 }
 
-class ComputeCreation {
+class ComputeCreation : public SingleStageCreation<NYQComputePipelineDescriptor> {
 public:
-    ComputeCreation(const UserShaderFactory& factory, const NYQComputePipelineDescriptor& descriptor,
-                    PipelineRequest request)
-        : factory_(factory), device_(factory.device), descriptor_(descriptor), request_(std::move(request)) {}
+    using SingleStageCreation::SingleStageCreation;
 
-    /// Empty when the variant can be asked for.
-    Ref<NYQError> prepare() {
-        if (NYQRefusal refusal = validateDescriptor(descriptor_)) {
-            return errorForRefusal(*std::move(refusal));
-        }
-        Ref<NYQError> error;
-        auto libraries = factory_.loadDynamicLibrariesForFunctions(descriptor_.computeStage(), &error);
-        if (!libraries) {
-            return error;
-        }
-        libraries_ = *std::move(libraries);
-        computeData_ = newSerializedComputeData(descriptor_);
-        program_ =
-            factory_.programOf<ZQVQ7TFamilyComputeOrFragmentOrTileProgram>(*descriptor_.computeFunction)->_compute;
-        return nullptr;
-    }
+    Ref<NYQError> prepare() { return prepareStage(descriptor_.computeStage(), &Holder::_compute); }
 
     /// `done` must keep this alive.
-    void createComputeProgramVariant(UserShaderFactory::VariantHandler done) {
+    void createProgramVariant(UserShaderFactory::VariantHandler done) {
         StageRequest stage{
             .traits = kComputeStage,
             .program = program_,
@@ -88,7 +68,10 @@ public:
 
         ComputePipelineResult result{.pipeline = object};
         if (request_.options != 0) {
-            recordStatistics(compiled);
+            if (compiled.statistics && request_.has(Option::kCompilePerformanceStatistics)) {
+                addVariantFigures(*compiled.statistics, variant);
+                recordSingleStageStatistics(compiled.statistics, request_.asynchronous, startTime_);
+            }
             result.reflection = request_.wantsReflection ? reflect(*object, compiled) : nullptr;
             attachDebugInstrumentation(*object);
         }
@@ -99,8 +82,6 @@ private:
     static ComputePipelineResult failure(NYQCompilerError error, const std::string& message) {
         return {.error = errorForCompilerError(error, message.empty() ? kInternalCreationError : message)};
     }
-
-    bool hasOption(NYQPipelineOptions option) const { return (request_.options & option) != 0; }
 
     std::shared_ptr<const ComputeProgramKey> makeKey() const {
         const NYQCompilerOptions& compilerOptions = descriptor_.driverCompilerOptions;
@@ -119,7 +100,7 @@ private:
         state.supportExternalVisibleFunctions = mayLinkBinary;
         state.enableConservativeLMFencing = device_.options.has(DeviceOption::simdBarrier);
         state.enableRTZFloatCastWA = device_.options.has(DeviceOption::rtzFloatCastWA);
-        state.debugTraceBufferEnabled = hasOption(Option::kDebugTraceBuffer);
+        state.debugTraceBufferEnabled = request_.has(Option::kDebugTraceBuffer);
         state.disableLicm = driverCompilerOption(compilerOptions, "zqv_disable_licm") != 0;
         return key;
     }
@@ -180,18 +161,6 @@ private:
         device_.telemetry.merge(usage);
     }
 
-    void recordStatistics(const VariantResult& compiled) const {
-        if (!compiled.statistics || !hasOption(Option::kCompilePerformanceStatistics)) {
-            return;
-        }
-        if (!request_.asynchronous) {
-            const sys::Duration elapsed = sys::monotonicTime() - startTime_;
-            compiled.statistics->set(NYQCompileTimeStatisticsKeyPipelineTotal, static_cast<uint64_t>(elapsed.count()));
-        }
-        addVariantFigures(*compiled.statistics, *compiled.variant);
-        _NYQAddCompilePipelinePerformanceStatistics(NYQCompileTimeStatisticsKeyPipelinesCompute, compiled.statistics);
-    }
-
     Ref<NYQComputePipelineReflection> reflect(ZQVQ7TFamilyComputePipeline& object,
                                               const VariantResult& compiled) const {
         const NYQData data = program_->reflections.getReflectionData(compiled.reflectionKey);
@@ -201,65 +170,35 @@ private:
         auto reflection = makeRef<NYQComputePipelineReflection>();
         reflection->compute = {data, libraries_};
         reflection->serializedStageInputDescriptor = computeData_;
-        reflection->options = request_.options | Option::kBindingInfo | Option::kBufferTypeInfo;
         reflection->flags = reflectionFlagsOf(object._impl);
-        if (hasOption(Option::kCompilerStatistics)) {
-            reflection->performanceStatistics =
-                createPerformanceStatisticsDictionary(*compiled.variant, kPrefetchKey, compiled.statistics);
-        }
-        if (hasOption(Option::kDebugTraceBuffer)) {
-            setConstantSamplerIdentifiersOnReflection(*reflection, *compiled.variant);
-        }
+        describeSingleStage(*reflection, request_.options, *compiled.variant, kPrefetchKey, compiled.statistics);
         object.setReflectionData(data);
         return reflection;
     }
 
     void attachDebugInstrumentation(ZQVQ7TFamilyComputePipeline& object) const {
         const NYQData& data = object._impl.variant().debugInstrumentationData;
-        if (data && hasOption(Option::kDebugInstrumentation)) {
+        if (data && request_.has(Option::kDebugInstrumentation)) {
             object.setDebugInstrumentationData(makeRef<NYQDebugInstrumentationData>(
                 data, request_.wantsReflection ? libraries_ : DynamicLibraryList()));
         }
     }
 
-    const UserShaderFactory& factory_;
-    Device& device_;
-    const NYQComputePipelineDescriptor descriptor_;
-    const PipelineRequest request_;
-    const sys::Duration startTime_ = sys::monotonicTime();
-    DynamicLibraryList libraries_;
-    NYQData computeData_;
-    Ref<ProgramCache> program_;
+    const NYQData computeData_ = newSerializedComputeData(descriptor_);
 };
 
 }  // namespace
 
 void UserCommonShaderFactory::createComputePipeline_impl(const NYQComputePipelineDescriptor& descriptor,
                                                          PipelineRequest request,
-                                                         std::function<void(ComputePipelineResult)> done) {
-    if (_NYQCompilePerformanceStatisticsEnabled()) {
-        request.options |= Option::kCompilePerformanceStatistics;
-    }
-    const auto creation = std::make_shared<ComputeCreation>(*this, descriptor, std::move(request));
-    if (Ref<NYQError> error = creation->prepare()) {
-        return done({.error = std::move(error)});
-    }
-    creation->createComputeProgramVariant([creation, done = std::move(done)](const VariantResult& compiled) {
-        done(creation->constructPipeline(compiled));
-    });
+                                                         std::function<void(ComputePipelineResult)> done) const {
+    createSingleStagePipeline<ComputeCreation>(*this, descriptor, std::move(request), std::move(done));
 }
 
 Ref<NYQError> UserCommonShaderFactory::addComputePipelineFunctions(const NYQComputePipelineDescriptor& descriptor,
                                                                    NYQPipelineOptions options,
-                                                                   Ref<NYQBinaryArchive> archive) {
-    ComputeCreation creation(*this, descriptor, {.options = options, .destinationArchive = std::move(archive)});
-    Ref<NYQError> error = creation.prepare();
-    if (!error) {
-        creation.createComputeProgramVariant([&](const VariantResult& compiled) {
-            error = compiled.variant ? nullptr : errorForCompilerError(compiled.error, compiled.message);
-        });
-    }
-    return error;
+                                                                   Ref<NYQBinaryArchive> archive) const {
+    return addSingleStageFunction<ComputeCreation>(*this, descriptor, options, std::move(archive));
 }
 
 }  // namespace ZQV

@@ -17,9 +17,6 @@ namespace {
 using Metadata = CompileFunctionReplyMetadata;
 using Option = NYQPipelineOption;
 
-/// Every compile asks for these, so that a later request for them finds them cached.
-constexpr NYQPipelineOptions kBasicReflection = Option::kBindingInfo | Option::kBufferTypeInfo;
-
 constexpr char kInternalLookupError[] = "Internal error during archive lookup";
 
 bool hasLoadShaderMetadata(const ZQKDeserializedReply& reply) {
@@ -268,7 +265,8 @@ private:
         }
         const NYQData reflection = reflections().getReflectionData(reflectionKey_);
         const auto layouts = reflection ? ArgumentBufferLayouts(reflection) : ArgumentBufferLayouts();
-        return stage_.buildVariant(reply, {.argumentLayouts = layouts.byBindPoint(),
+        return stage_.buildVariant(reply, {.label = stage_.stage.function->label(),
+ .argumentLayouts = layouts.byBindPoint(),
                                            .supportIndirectCommandBuffers = stage_.key->supportIndirectCommandBuffers,
                                            .profileControl = &profileControl,
                                            .debugInstrumentationData = metadata.debugInstrumentationData});

@@ -3,6 +3,7 @@
 
 #include "device/zqva_pipeline_state_list.h"
 #include "platform/nyxel/library.h"
+#include "programs/pipelines/zqva_binary_function.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
 
 #include <nyxel/compute_pipeline.h>
@@ -32,6 +33,9 @@ public:
     Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const override {
         return _impl.handleOf(function);
     }
+    Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function) const override {
+        return _impl.handleOf(ZQVQ7TFamilyBinaryFunction::functionOf(function));
+    }
     Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name) const override { return _impl.handleOf(name); }
     Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
         const NYQVisibleFunctionTableDescriptor& descriptor) override {
@@ -45,6 +49,9 @@ public:
     Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,
         Ref<NYQError>* error) override;
+    Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) override {
+        return newComputePipelineStateWithAdditionalBinaryFunctions(getBinaryFunctions(functions), {}, error);
+    }
 
     uint64_t uniqueIdentifier() const override;
     uint32_t getComputeKernelTelemetryID() const override { return static_cast<uint32_t>(_impl.variant().unique_id); }

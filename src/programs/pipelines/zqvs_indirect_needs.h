@@ -30,8 +30,13 @@ public:
         return access(figures_);
     }
 
-    /// Some such pipeline calls functions through an intersection function buffer.
-    std::atomic<bool> ifbEmulationInUse = false;
+    // Each is set once some such pipeline has the property.
+    std::atomic<bool> ifbEmulationInUse = false;  ///< It calls functions through an intersection function buffer.
+    std::atomic<bool> hasObjectPayload = false;
+    // These three are the fragment variant's.
+    std::atomic<bool> hasDepthFeedback = false;
+    std::atomic<bool> secondCommandFlag = false;
+    std::atomic<bool> setsFragmentFeature = false;
 
 private:
     sys::UnfairLock lock_;

@@ -108,11 +108,12 @@ bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& f
 }
 
 bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQLinkedFunctions& linked) {
-    // The sets of the functions that were compiled with the variant, in the same order.
+    // The sets of the functions that were compiled with the variant, in the same order. A variant that the driver
+    // supplies has none, whatever the descriptor lists.
     auto compiled = variant_->intersectionVariantSets.begin();
     const auto appendCompiled = [&](const NYQLinkedFunctions::Functions& functions, std::span<const uint64_t> indices) {
         for (size_t i = 0; i < functions.size(); ++i) {
-            if (isIntersectionFunction(functions[i])) {
+            if (isIntersectionFunction(functions[i]) && compiled != variant_->intersectionVariantSets.end()) {
                 intersection_pipeline_sets.push_back(std::make_shared<IntersectionPipelineSet>(
                     **compiled++, device, loader_runtime_state.max_call_stack_depth, resourceIndexAt(indices, i),
                     false));

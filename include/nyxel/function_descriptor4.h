@@ -1,0 +1,82 @@
+// How the newer interface names a function: by the way in which it is made from libraries. Descriptors nest and are
+// shared, so they are held as constants.
+#pragma once
+
+#include <nyxel/binary_function.h>
+
+#include <algorithm>
+#include <memory>
+
+namespace nyxel {
+
+struct NYQ4FunctionDescriptor {
+    virtual ~NYQ4FunctionDescriptor() = default;
+    virtual bool isEqual(const NYQ4FunctionDescriptor& other) const { return this == &other; }
+};
+using NYQ4FunctionDescriptorRef = std::shared_ptr<const NYQ4FunctionDescriptor>;
+using NYQ4FunctionDescriptors = std::vector<NYQ4FunctionDescriptorRef>;
+
+inline bool areEqual(const NYQ4FunctionDescriptorRef& left, const NYQ4FunctionDescriptorRef& right) {
+    return left == right || (left && right && left->isEqual(*right));
+}
+
+struct NYQ4LibraryFunctionDescriptor final : NYQ4FunctionDescriptor {
+    NYQ4LibraryFunctionDescriptor(Ref<NYQLibrary> library, std::string name)
+        : library(std::move(library)), name(std::move(name)) {}
+
+    bool isEqual(const NYQ4FunctionDescriptor& any) const override {
+        const auto* other = dynamic_cast<const NYQ4LibraryFunctionDescriptor*>(&any);
+        return other && library == other->library && name == other->name;
+    }
+
+    Ref<NYQLibrary> library;
+    std::string name;
+};
+
+struct NYQ4SpecializedFunctionDescriptor final : NYQ4FunctionDescriptor {
+    bool isEqual(const NYQ4FunctionDescriptor& any) const override {
+        const auto* other = dynamic_cast<const NYQ4SpecializedFunctionDescriptor*>(&any);
+        return other && areEqual(functionDescriptor, other->functionDescriptor) &&
+               specializedName == other->specializedName && constantValues == other->constantValues;
+    }
+
+    NYQ4FunctionDescriptorRef functionDescriptor;  ///< Of a library's function or of a stitched one.
+    std::string specializedName;
+    NYQFunctionConstantValues constantValues;
+};
+
+struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
+    bool isEqual(const NYQ4FunctionDescriptor& any) const override {
+        const auto* other = dynamic_cast<const NYQ4StitchedFunctionDescriptor*>(&any);
+        return other && functionGraph == other->functionGraph &&
+               std::ranges::equal(functionDescriptors, other->functionDescriptors, areEqual);
+    }
+
+    NYQFunctionStitchingGraph functionGraph;
+    NYQ4FunctionDescriptors functionDescriptors;
+};
+
+/// The functions that are compiled with a stage.
+struct NYQ4StaticLinkingDescriptor {
+    NYQ4FunctionDescriptors functionDescriptors;
+    NYQ4FunctionDescriptors privateFunctionDescriptors;
+    /// Each member is, or equals, one of those above.
+    std::map<std::string, NYQ4FunctionDescriptors> groups;
+};
+
+/// The compiled code that a stage is linked against.
+struct NYQ4PipelineStageDynamicLinkingDescriptor {
+    uint64_t maxCallStackDepth = 1;
+    std::vector<Ref<NYQ4BinaryFunction>> binaryLinkedFunctions;
+    std::vector<Ref<NYQDynamicLibrary>> preloadedLibraries;
+};
+
+struct NYQ4RenderPipelineDynamicLinkingDescriptor {
+    NYQ4PipelineStageDynamicLinkingDescriptor vertexLinkingDescriptor;
+    NYQ4PipelineStageDynamicLinkingDescriptor fragmentLinkingDescriptor;
+    NYQ4PipelineStageDynamicLinkingDescriptor tileLinkingDescriptor;
+    NYQ4PipelineStageDynamicLinkingDescriptor objectLinkingDescriptor;
+    NYQ4PipelineStageDynamicLinkingDescriptor meshLinkingDescriptor;
+};
+
+}  // namespace nyxel

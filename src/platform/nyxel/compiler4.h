@@ -1,0 +1,61 @@
+// The framework's half of the newer interface's compilers, their tasks, and its archives.
+#pragma once
+
+#include "platform/nyxel/binary_archive.h"
+#include "platform/system/work_queue.h"
+
+#include <nyxel/compiler4.h>
+
+namespace nyxel {
+
+class _NYQ4Compiler : public NYQ4Compiler {
+public:
+    Ref<NYQ4PipelineDataSetSerializer> pipelineDataSetSerializer() const final { return serializer_; }
+    const Ref<NYQBinaryArchive>& destinationBinaryArchive() const { return destination_; }
+
+protected:
+    _NYQ4Compiler(NYQDevice& device, const NYQ4CompilerDescriptor& descriptor)
+        : serializer_(descriptor.pipelineDataSetSerializer), destination_(descriptor.destinationBinaryArchive) {
+        setDevice(&device);
+        setLabel(descriptor.label);
+    }
+
+private:
+    const Ref<NYQ4PipelineDataSetSerializer> serializer_;
+    const Ref<NYQBinaryArchive> destination_;
+};
+
+class _NYQ4CompilerTask final : public NYQ4CompilerTask {
+public:
+    explicit _NYQ4CompilerTask(NYQ4Compiler& compiler) : compiler_(&compiler) { pendingHandlers_->enter(); }
+
+    NYQ4Compiler& compiler() const override { return *compiler_; }
+    NYQ4CompilerTaskStatus status() const override { return status_; }
+    void waitUntilCompleted() override { pendingHandlers_->wait(); }
+
+    /// Once: marks the task finished, calls its handler, and then lets go of those who wait.
+    void complete(sys::FunctionRef<void()> callHandler) {
+        status_ = NYQ4CompilerTaskStatus::Finished;
+        callHandler();
+        pendingHandlers_->leave();
+    }
+
+private:
+    const Ref<NYQ4Compiler> compiler_;
+    const Ref<sys::WorkGroup> pendingHandlers_ = makeRef<sys::WorkGroup>();
+    std::atomic<NYQ4CompilerTaskStatus> status_ = NYQ4CompilerTaskStatus::Scheduled;
+};
+
+/// Its file is a serialized binary archive.
+class _NYQ4Archive : public NYQ4Archive, public NYQArchiveSource {
+public:
+    virtual bool loadFromURL(const std::string& path, Ref<NYQError>* error) { return store_.read(path, error); }
+    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId) const final {
+        return archiveReplyFrom(store_, stage, functionId);
+    }
+
+private:
+    ProgramStore store_{ProgramStore::Kind::BinaryArchive};
+};
+
+}  // namespace nyxel

@@ -1,0 +1,102 @@
+// Specialised and stitched functions. There is no code to transform, so such a function is a description that carries
+// a digest of what it was made from, and archives only record that they have seen it.
+
+#include "platform/compiler_service/description.h"
+#include "platform/nyxel/binary_archive.h"
+#include "platform/nyxel/library.h"
+#include "platform/system/digest.h"
+
+namespace nyxel {
+namespace {
+
+void addSized(sys::Sha256& digest, const auto& bytes) {
+    const uint64_t size = bytes.size();
+    digest.update(&size, sizeof size);
+    digest.update(bytes.data(), size);
+}
+
+/// False, with an error, for a miss that is not allowed.
+bool consultArchives(const NYQData& made, const std::vector<Ref<NYQBinaryArchive>>& archives, bool failOnMiss,
+                     NYQBinaryArchive* destination, Ref<NYQError>* error) {
+    const NYQHash hash = sys::Sha256::of(made->data(), made->size());
+    const ProgramStore::Key key(hash.begin(), hash.end());
+    const auto holdsIt = [&](const auto& archive) { return _NYQBinaryArchive::of(*archive).store().find(key).has_value(); };
+    if (failOnMiss && !archives.empty() && std::ranges::none_of(archives, holdsIt)) {
+        setError(error, NYQLibraryError::CompileFailure, kArchiveMissMessage);
+        return false;
+    }
+    if (destination) {
+        _NYQBinaryArchive::of(*destination).store().add(key, {made});
+    }
+    return true;
+}
+
+flatbuffers::Offset<description::Function> derivedFunction(flatbuffers::FlatBufferBuilder& builder,
+                                                           const std::string& name, NYQFunctionType type,
+                                                           const NYQHash& origin) {
+    const auto nameText = builder.CreateString(name);
+    const auto originBytes = builder.CreateVector(origin.data(), origin.size());
+    description::FunctionBuilder function(builder);
+    function.add_name(nameText);
+    function.add_type(static_cast<description::FunctionType>(type));
+    function.add_derived_from(originBytes);
+    return function.Finish();
+}
+
+}  // namespace
+
+Ref<NYQFunction> _NYQLibrary::newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
+                                                        NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) {
+    const Ref<NYQFunction> original = newFunctionWithName(descriptor.name);
+    if (!original) {
+        setError(error, NYQLibraryError::FunctionNotFound, "The library has no function " + descriptor.name);
+        return nullptr;
+    }
+    sys::Sha256 origin;
+    addSized(origin, original->bitCodeHash());
+    for (const auto& [name, value] : descriptor.constantValues) {
+        addSized(origin, name);
+        addSized(origin, value);
+    }
+    flatbuffers::FlatBufferBuilder builder;
+    const std::string& name = descriptor.specializedName.empty() ? descriptor.name : descriptor.specializedName;
+    builder.Finish(derivedFunction(builder, name, original->functionType(), origin.finish()));
+    NYQData specialized = makeData(description::merge(&description::functionIn(*_NYQFunction::of(*original).description()),
+                                                      &description::functionIn(builder.GetBufferSpan())));
+
+    const bool failOnMiss = descriptor.options & NYQFunctionDescriptor::kFailOnBinaryArchiveMiss;
+    if (!consultArchives(specialized, descriptor.binaryArchives, failOnMiss, destinationArchive, error)) {
+        return nullptr;
+    }
+    return holdingDevice(makeRef<_NYQFunction>(device(), std::move(specialized)));
+}
+
+Ref<NYQLibrary> _NYQLibrary::initWithStitchedDescriptor(NYQDevice* device,
+                                                        const NYQStitchedLibraryDescriptor& descriptor,
+                                                        NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) {
+    flatbuffers::FlatBufferBuilder builder;
+    std::vector<flatbuffers::Offset<description::Function>> functions;
+    for (const NYQFunctionStitchingGraph& graph : descriptor.functionGraphs) {
+        sys::Sha256 origin;
+        for (const std::string& node : graph.nodes) {
+            const auto function = std::ranges::find_if(
+                descriptor.functions, [&](const auto& candidate) { return candidate && candidate->name() == node; });
+            if (function == descriptor.functions.end()) {
+                setError(error, NYQLibraryError::FunctionNotFound, "There is no function " + node + " to stitch");
+                return nullptr;
+            }
+            addSized(origin, (*function)->bitCodeHash());
+        }
+        functions.push_back(derivedFunction(builder, graph.functionName, NYQFunctionType::Visible, origin.finish()));
+    }
+    description::FinishLibraryBuffer(builder, description::CreateLibraryDirect(builder, nullptr, &functions));
+    NYQData data = makeData(builder.GetBufferPointer(), builder.GetSize());
+
+    const bool failOnMiss = descriptor.options & NYQStitchedLibraryDescriptor::kFailOnBinaryArchiveMiss;
+    if (!consultArchives(data, descriptor.binaryArchives, failOnMiss, destinationArchive, error)) {
+        return nullptr;
+    }
+    return initWithData(device, std::move(data), error);
+}
+
+}  // namespace nyxel

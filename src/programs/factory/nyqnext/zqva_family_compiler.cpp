@@ -1,0 +1,67 @@
+#include "programs/factory/nyqnext/zqva_family_compiler.h"
+
+#include "device/zqvs_device.h"
+#include "programs/factory/nyqnext/zqva_archive.h"
+#include "programs/pipelines/render/zqva_render_pipeline.h"
+
+namespace ZQV {
+namespace {
+
+/// Unlike the classic interface's, its requests always go to the service's newer tool chain.
+constexpr bool kUseVIRNTInterfaces = true;
+
+void record(const NYQ4PipelineDescriptor& descriptor, const NYQ4Compiler& compiler) {
+    if (const auto serializer = compiler.pipelineDataSetSerializer()) {
+        serializer->addPipelineWithDescriptor(descriptor);
+    }
+}
+
+}  // namespace
+
+Ref<ZQVQ7TFamilyCompiler> ZQVQ7TFamilyCompiler::initWithDevice(Device& device, const NYQ4CompilerDescriptor& descriptor) {
+    Queues queues;
+    std::ranges::generate(queues, [] { return sys::WorkQueue::serial(kPipelineFunctionObjectsQueue); });
+    if (std::ranges::any_of(queues, [](const auto& queue) { return !queue; })) {
+        return nullptr;
+    }
+    return holdingDevice(Ref<ZQVQ7TFamilyCompiler>::adopt(new ZQVQ7TFamilyCompiler(device, descriptor, queues)));
+}
+
+ZQVQ7TFamilyCompiler::ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor, const Queues& queues)
+    : _NYQ4Compiler(device.object, descriptor),
+      _dylib_factory(device, device.slots.get<Compiler>(), queues[0], kUseVIRNTInterfaces),
+      pipelineShaders_(device, _dylib_factory.compiler, queues[1], kUseVIRNTInterfaces),
+      tileShaders_(device, _dylib_factory.compiler, queues[2], kUseVIRNTInterfaces),
+      _pipeline_factory(pipelineShaders_, tileShaders_, queues[3]),
+      binaryFunctionShaders_(device, _dylib_factory.compiler, queues[4], kUseVIRNTInterfaces),
+      _binary_function_factory(binaryFunctionShaders_, queues[5]) {}
+
+void ZQVQ7TFamilyCompiler::create(NYQLibrary& library, PipelineRequest request, NYQ4CompletionHandler<NYQDynamicLibrary> done) const {
+    _dylib_factory.createDynamicLibrary(&library, {}, request, std::move(done));
+}
+
+void ZQVQ7TFamilyCompiler::create(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQ4BinaryFunction> done) const {
+    if (const auto serializer = pipelineDataSetSerializer()) {
+        serializer->addBinaryFunctionWithDescriptor(descriptor);
+    }
+    _binary_function_factory.createBinaryFunction(descriptor, convertBinaryArchives(options.lookupArchives), std::move(request), std::move(done));
+}
+
+void ZQVQ7TFamilyCompiler::create(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const {
+    record(descriptor, *this);
+    _pipeline_factory.createComputePipeline(descriptor, dynamicLinking, convertBinaryArchives(options.lookupArchives), std::move(request), std::move(done));
+}
+
+void ZQVQ7TFamilyCompiler::create(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const {
+    record(descriptor, *this);
+    _pipeline_factory.createRenderPipeline(descriptor, dynamicLinking, convertBinaryArchives(options.lookupArchives), std::move(request), std::move(done));
+}
+
+void ZQVQ7TFamilyCompiler::create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, PipelineRequest, NYQ4CompletionHandler<NYQRenderPipelineState> done) const {
+    Ref<NYQError> error;
+    auto specialized = ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(descriptor, &pipeline, &error);
+    Device::of(*device()).pipelineStates.add(specialized.get());
+    done(std::move(specialized), std::move(error));
+}
+
+}  // namespace ZQV

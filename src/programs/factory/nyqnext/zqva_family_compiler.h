@@ -1,0 +1,86 @@
+// The newer interface's compiler. Libraries, pipelines and binary functions each have a factory with queues of its own.
+#pragma once
+
+#include "platform/nyxel/compiler4.h"
+#include "programs/factory/nyqnext/zqva_user_pipeline_factory.h"
+
+namespace ZQV {
+
+class ZQVQ7TFamilyCompiler final : public _NYQ4Compiler {
+public:
+    /// Empty when the host refuses a queue.
+    static Ref<ZQVQ7TFamilyCompiler> initWithDevice(Device& device, const NYQ4CompilerDescriptor& descriptor);
+
+    Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) override {
+ return createNow<NYQDynamicLibrary>(error, library);
+}
+    Task newDynamicLibrary(NYQLibrary& library, NYQ4CompletionHandler<NYQDynamicLibrary> handler) override {
+ return createInTask(std::move(handler), library);
+}
+
+    Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) override {
+ return createNow<NYQ4BinaryFunction>(error, descriptor, options);
+}
+    Task newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQ4BinaryFunction> handler) override {
+ return createInTask(std::move(handler), descriptor, options);
+}
+
+    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) override {
+ return createNow<NYQComputePipelineState>(error, descriptor, dynamicLinking, options);
+}
+    Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQComputePipelineState> handler) override {
+ return createInTask(std::move(handler), descriptor, dynamicLinking, options);
+}
+
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) override {
+ return createNow<NYQRenderPipelineState>(error, descriptor, dynamicLinking, options);
+}
+    Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
+ return createInTask(std::move(handler), descriptor, dynamicLinking, options);
+}
+
+    Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, Ref<NYQError>* error) override {
+ return createNow<NYQRenderPipelineState>(error, descriptor, pipeline);
+}
+    Task newRenderPipelineStateBySpecializationWithDescriptor(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
+ return createInTask(std::move(handler), descriptor, pipeline);
+}
+
+private:
+    using Queues = std::array<Ref<sys::WorkQueue>, 6>;
+
+    ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor, const Queues& queues);
+
+    template <class Object>
+    Ref<Object> createNow(Ref<NYQError>* error, auto&... arguments) const {
+        CreationResult<Object> result;
+        create(arguments..., {.destinationArchive = destinationBinaryArchive()}, result.receiver());
+        return std::move(result).take(error);
+    }
+
+    /// The task holds this object, and so the factories, until the request has ended.
+    template <class Object>
+    Task createInTask(NYQ4CompletionHandler<Object> handler, auto&... arguments) {
+        const auto task = makeRef<_NYQ4CompilerTask>(*this);
+        create(arguments..., {.asynchronous = true, .destinationArchive = destinationBinaryArchive(), .task = task},
+               [task, handler = std::move(handler)](Ref<Object> object, Ref<NYQError> error) {
+                   task->complete([&] { handler(std::move(object), std::move(error)); });
+               });
+        return task;
+    }
+
+    void create(NYQLibrary& library, PipelineRequest request, NYQ4CompletionHandler<NYQDynamicLibrary> done) const;
+    void create(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQ4BinaryFunction> done) const;
+    void create(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
+    void create(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
+    void create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
+
+    const UserShaderFactory _dylib_factory;
+    const UserCommonShaderFactory pipelineShaders_;
+    const UserTileShaderFactory tileShaders_;
+    const UserPipelineFactory _pipeline_factory;
+    const UserShaderFactory binaryFunctionShaders_;
+    const UserBinaryFunctionFactory _binary_function_factory;
+};
+
+}  // namespace ZQV

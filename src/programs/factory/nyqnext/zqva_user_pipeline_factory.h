@@ -1,0 +1,74 @@
+// What the newer interface's compilers and archives build with: a conversion of the descriptor, then a classic factory.
+// An asynchronous request is converted on the factory's serial queue, from copies. Every `done` is called once.
+#pragma once
+
+#include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
+#include "programs/factory/zqva_tile_shader_factory.h"
+
+namespace ZQV {
+
+template <class Object>
+struct CreationResult {
+    Ref<Object> object{};
+    Ref<NYQError> error{};
+
+    /// Ends a synchronous call.
+    Ref<Object> take(Ref<NYQError>* errorOut) && {
+        storeIfWanted(errorOut, std::move(error));
+        return std::move(object);
+    }
+    /// A completion handler that stores its arguments here.
+    NYQ4CompletionHandler<Object> receiver() {
+        return [this](Ref<Object> made, Ref<NYQError> failure) { *this = {std::move(made), std::move(failure)}; };
+    }
+};
+
+/// A pipeline that it makes has its reflection, and is in the device's list.
+class UserPipelineFactory {
+public:
+    /// Without a queue it serves only synchronous requests.
+    UserPipelineFactory(const UserCommonShaderFactory& common, const UserTileShaderFactory& tile,
+                        Ref<sys::WorkQueue> queue = nullptr)
+        : common_(common), tile_(tile), queue_(std::move(queue)) {}
+
+    void createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,
+                               const NYQ4PipelineStageDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
+                               PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
+    /// A descriptor of any but the three kinds gives no pipeline, and an error only when the request is asynchronous.
+    void createRenderPipeline(const NYQ4PipelineDescriptor& descriptor,
+                              const NYQ4RenderPipelineDynamicLinkingDescriptor* linking, BinaryArchiveList archives,
+                              PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
+
+private:
+    template <class Descriptor, class Linking, class Pipeline>
+    void create(const Descriptor& descriptor, const Linking* linking, BinaryArchiveList archives,
+                PipelineRequest request, NYQ4CompletionHandler<Pipeline> done) const;
+
+    const UserCommonShaderFactory& common_;
+    const UserTileShaderFactory& tile_;
+    const Ref<sys::WorkQueue> queue_;
+};
+
+class UserBinaryFunctionFactory {
+public:
+    using Handler = NYQ4CompletionHandler<NYQ4BinaryFunction>;
+
+    /// Without a queue it serves only synchronous requests.
+    explicit UserBinaryFunctionFactory(const UserShaderFactory& classic, Ref<sys::WorkQueue> queue = nullptr)
+        : classic_(classic), queue_(std::move(queue)) {}
+
+    void createBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor, BinaryArchiveList archives,
+                              PipelineRequest request, Handler done) const;
+    /// Compiles nothing. `archive` may be empty, and then holds nothing.
+    void lookupBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor, Ref<NYQBinaryArchive> archive,
+                              Handler done) const;
+
+private:
+    void build(const NYQ4BinaryFunctionDescriptor& descriptor, NYQFunctionDescriptor classic,
+               const PipelineRequest& request, const char* internalError, Handler done) const;
+
+    const UserShaderFactory& classic_;
+    const Ref<sys::WorkQueue> queue_;
+};
+
+}  // namespace ZQV

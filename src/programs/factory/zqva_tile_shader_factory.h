@@ -1,0 +1,21 @@
+// The factory of tile pipelines. The device has one, and so has each compiler object.
+#pragma once
+
+#include "programs/factory/zqva_common_shader_factory.h"
+
+namespace ZQV {
+
+/// Its methods behave like their namesakes of UserCommonShaderFactory.
+class UserTileShaderFactory : public UserShaderFactory {
+public:
+    static constexpr auto kSlot = DeviceSlot::TileShaderFactory;
+
+    using UserShaderFactory::UserShaderFactory;
+
+    void createTileRenderPipeline_impl(const NYQTileRenderPipelineDescriptor& descriptor, PipelineRequest request,
+                                       RenderPipelineHandler done) const;
+    Ref<NYQError> addTileRenderPipelineFunctions(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                 NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) const;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,184 @@
+#include "programs/factory/zqvs_fragment_keys.h"
+
+#include "device/zqvs_device.h"
+#include "hardware/zqvs_texture_format.h"
+#include "programs/zqvs_framebuffer_compiler_config.h"
+#include "programs/zqvs_specializable_state.h"
+
+#include <cstdlib>
+
+namespace ZQV {
+namespace {
+
+/// The fragment requests of the process, by number, that get one of the device's overrides. Narrowing it finds the
+/// pipeline that an override breaks.
+class RequestWindow {
+public:
+    RequestWindow(const char* minName, const char* maxName) : min_(bound(minName, 0)), max_(bound(maxName, UINT64_MAX)) {}
+
+    uint32_t limit(uint64_t request, uint32_t value) const { return min_ <= request && request < max_ ? value : 0; }
+
+private:
+    static uint64_t bound(const char* name, uint64_t absent) {
+        const char* text = std::getenv(name);
+        return text ? static_cast<uint64_t>(std::strtoll(text, nullptr, 10)) : absent;
+    }
+
+    uint64_t min_, max_;
+};
+
+struct FragmentOverrides {
+    _ZQKStatelessPSOOverride stateless;
+    _LateBoundRenderTargetOverride lateBound;
+    uint32_t pridStrategy;
+};
+
+FragmentOverrides overridesForNextRequest(const DeviceSwitches& switches) {
+    static const RequestWindow stateless("ZQK_MIN_STATELESS_PSO_OVERRIDE", "ZQK_MAX_STATELESS_PSO_OVERRIDE");
+    static const RequestWindow lateBound("ZQK_MIN_LBRT_OVERRIDE", "ZQK_MAX_LBRT_OVERRIDE");
+    static const RequestWindow prid("ZQK_MIN_PRID_STRATEGY_OVERRIDE", "ZQK_MAX_PRID_STRATEGY_OVERRIDE");
+    static std::atomic<uint64_t> requestID = 0;
+
+    const uint64_t request = requestID.fetch_add(1, std::memory_order_relaxed);
+    return {_ZQKStatelessPSOOverride(stateless.limit(request, toUnderlying(switches.statelessPipelineMode))),
+            _LateBoundRenderTargetOverride(lateBound.limit(request, switches.renderTargetVariants.enabled)),
+            prid.limit(request, toUnderlying(switches.renderTargetVariants.mode))};
+}
+
+_ZQKDrawBufferState drawBuffersOf(const NYQDrawPipelineDescriptor& descriptor, const FragmentOverrides& overrides) {
+    SpecializableRenderPipelineState state;
+    state.specialize(descriptor);
+    FramebufferCompilerConfig config;
+    config.initialize(state, overrides.stateless, overrides.lateBound);
+    config.buildDrawBufferState();
+    return config.drawBufferState;
+}
+
+_ZQKBlendState blendWordOf(const NYQRenderPipelineColorAttachmentDescriptor& attachment, bool stateless) {
+    constexpr _ZQKBlendState kUnknown{.enable = 1, .unknown = 1};
+    if (stateless || attachment.blendingState == NYQBlendingState::Unspecialized) {
+        return kUnknown;
+    }
+    if (attachment.blendingState != NYQBlendingState::Enabled) {
+        return {};
+    }
+    const _ZQKBlendState word{
+        .enable = 1,
+        .src = blendFactorCode(attachment.sourceRGBBlendFactor),
+        .dst = blendFactorCode(attachment.destinationRGBBlendFactor),
+        .srcA = blendFactorCode(attachment.sourceAlphaBlendFactor),
+        .dstA = blendFactorCode(attachment.destinationAlphaBlendFactor),
+        .equation = blendOperationCode(attachment.rgbBlendOperation),
+        .equationA = blendOperationCode(attachment.alphaBlendOperation),
+    };
+    return word.src && word.dst && word.srcA && word.dstA && word.equation && word.equationA ? word : kUnknown;
+}
+
+void addWriteMask(_ZQKColorMaskState& masks, unsigned attachment, uint8_t writeMask) {
+    using Mask = NYQColorWriteMask;
+    const auto bitIf = [&](uint8_t channel) { return static_cast<uint8_t>(((writeMask & channel) != 0) << attachment); };
+    if (writeMask & Mask::kUnspecialized) {
+        masks.maskUnknown |= bitIf(Mask::kUnspecialized);
+        return;
+    }
+    masks.redEnableBits |= bitIf(Mask::kRed);
+    masks.greenEnableBits |= bitIf(Mask::kGreen);
+    masks.blueEnableBits |= bitIf(Mask::kBlue);
+    masks.alphaEnableBits |= bitIf(Mask::kAlpha);
+}
+
+void fillColorAttachments(_ZQKFragmentContextStateZQP& state, const NYQDrawPipelineDescriptor& descriptor,
+                          _ZQKStatelessPSOOverride stateless) {
+    using Mapping = NYQColorAttachmentMappingState;
+    const bool hidesMasks = stateless == _ZQKStatelessPSOOverride::All;
+    const bool hidesBlending = hidesMasks || stateless == _ZQKStatelessPSOOverride::AllButWriteMasks;
+    for (unsigned i = 0; i < descriptor.colorAttachments.size(); ++i) {
+        if (const auto& attachment = descriptor.colorAttachments[i]; attachment.pixelFormat != NYQPixelFormat::Invalid) {
+            state.blendState[i] = blendWordOf(attachment, hidesBlending);
+            addWriteMask(state.colorMaskState, i, hidesMasks ? NYQColorWriteMask::kUnspecialized : attachment.writeMask);
+        }
+    }
+    const Mapping mapping = descriptor.colorAttachmentMappingState;
+    if (mapping == Mapping::Inherited || mapping > Mapping::Unspecialized) {
+        state.remap = _ZQKLogicalToPhysicalRemap::Unknown;
+    }
+}
+
+_ZQKFragmentState fixedFunctionStateOf(const NYQDrawPipelineDescriptor& descriptor) {
+    const bool invertsCoverage = descriptor.openGLModeEnabled && descriptor.sampleCoverageInvert;
+    const float fullCoverage = invertsCoverage ? 0.0f : 1.0f;
+    return {
+        .alphaToCoverage = descriptor.isAlphaToCoverageEnabled,
+        .alphaToOne = descriptor.isAlphaToOneEnabled,
+        .sampleCoverage = descriptor.sampleMask != UINT32_MAX || descriptor.sampleCoverage != fullCoverage,
+        .sampleCoverageInvert = invertsCoverage,
+        .logicOp = descriptor.isLogicOperationEnabled,
+        .logicOpState = descriptor.isLogicOperationEnabled ? logicOperationCode(descriptor.logicOperation) : 0,
+        .alphaTest = descriptor.isAlphaTestEnabled,
+        .alphaTestFunc = descriptor.isAlphaTestEnabled ? alphaTestCode(descriptor.alphaTestFunction) : 0,
+        .smoothPoints = descriptor.isPointSmoothEnabled,
+        .outputPointSize = descriptor.isPointSmoothEnabled,
+    };
+}
+
+/// What fragment and tile keys take from their descriptors in the same way.
+void fillPixelStage(auto& key, const UserShaderFactory& factory, const NYQPipelineDescriptor& descriptor,
+                    const NYQStageView& stage, const NYQCompilerOptions& compilerOptions, NYQPipelineOptions options) {
+    const bool mayLinkBinary = mayLinkBinaryFunctions(stage);
+    key.cs.mutableBuffers = mutableBufferMask(stage.buffers);
+    key.cs.common = factory.compileSwitches(descriptorSwitches(compilerOptions, mayLinkBinary), options);
+    key.cs.textureWriteFPRoundingMode = roundingModeCode(descriptor.textureWriteRoundingMode);
+    key.cs.supportExternalVisibleFunctions = mayLinkBinary;
+    key.non_reflection_pipeline_options = options & kNonReflectionOptions;
+}
+
+}  // namespace
+
+FragmentProgramKey makeFragmentKey(const UserShaderFactory& factory, const NYQDrawPipelineDescriptor& descriptor,
+                                   DynamicLibraries libraries, NYQPipelineOptions options) {
+    const FragmentOverrides overrides = overridesForNextRequest(factory.device.switches);
+    FragmentProgramKey key(nullptr, descriptor.fragmentLinkedFunctions, libraries);
+    key.supportIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
+    key.ds = drawBuffersOf(descriptor, overrides);
+    fillPixelStage(key, factory, descriptor, descriptor.fragmentStage(), descriptor.driverCompilerOptions, options);
+
+    _ZQKFragmentContextStateZQP& state = key.cs;
+    fillColorAttachments(state, descriptor, overrides.stateless);
+    state.fragmentState = fixedFunctionStateOf(descriptor);
+    key.setPridAllocationStrategy(overrides.pridStrategy);
+    state.pcf.depthCompareClampMask = descriptor.fragmentDepthCompareClampMask;
+    state.openglMode = descriptor.openGLModeEnabled;
+    state.customBorderColor = descriptor.needsCustomBorderColorSamplers;
+    state.enableHLSLDiscardSemantics = factory.device.options.has(DeviceOption::discard);
+    state.debugTraceBufferEnabled = (options & NYQPipelineOption::kDebugTraceBuffer) != 0;
+    state.usesMeshShader = static_cast<bool>(descriptor.meshFunction);
+    state.statelessPSOOverride = toUnderlying(overrides.stateless);
+    state.lbrtOverride = toUnderlying(overrides.lateBound);
+    return key;
+}
+
+TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRenderPipelineDescriptor& descriptor,
+                           DynamicLibraries libraries, NYQPipelineOptions options) {
+    TileProgramKey key(descriptor.linkedFunctions, libraries);
+    fillPixelStage(key, factory, descriptor, descriptor.tileStage(), {}, options);
+    key.ts = {.maxTotalThreadsPerThreadgroup = descriptor.maxTotalThreadsPerThreadgroup,
+              .dispatchSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize};
+
+    FramebufferCompilerConfig config;
+    for (unsigned i = 0; i < descriptor.colorAttachments.size(); ++i) {
+        if (const NYQPixelFormat format = descriptor.colorAttachments[i].pixelFormat; format != NYQPixelFormat::Invalid) {
+            config.setRenderTarget(i, formatForPixelFormat(format));
+            addWriteMask(key.cs.colorMaskState, i, NYQColorWriteMask::kAll);
+        }
+    }
+    // A kernel sees only the samples that are stored.
+    const uint32_t stored = descriptor.colorSampleCount ? descriptor.colorSampleCount : descriptor.rasterSampleCount;
+    const bool isKernel = descriptor.tileFunction->functionType() == NYQFunctionType::Kernel;
+    config.storageSampleCount = static_cast<uint8_t>(stored);
+    config.rasterSampleCount = static_cast<uint8_t>(isKernel ? stored : descriptor.rasterSampleCount);
+    config.buildDrawBufferState();
+    key.ds = config.drawBufferState;
+    return key;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,82 @@
+// The variants of a render or mesh pipeline. Each stage's key depends on the variant of the stage after it, so they are
+// made one by one, against the flow of a draw: fragment, then vertex or mesh, then object.
+#pragma once
+
+#include "programs/factory/zqva_user_shader_factory.h"
+#include "programs/variants/zqvs_fragment_variants.h"
+#include "programs/variants/zqvs_geometry_variants.h"
+
+namespace ZQV {
+
+/// One creation's copy of the descriptor, and what has been made of it so far.
+class RenderPipelineDescriptorInfo {
+public:
+    using Completion = UserShaderFactory::ErrorHandler;
+
+    struct Stage {
+        DynamicLibraryList libraries;
+        /// Empty for a stage without a function, although the driver may supply its variant.
+        Ref<ProgramCache> program;
+        VariantResult compiled;
+    };
+
+    template <class Descriptor>
+    RenderPipelineDescriptorInfo(const UserShaderFactory& factory, const Descriptor& descriptor,
+                                 PipelineRequest request)
+        : factory(factory), request(std::move(request)), descriptor_(descriptor) {}
+    RenderPipelineDescriptorInfo(const RenderPipelineDescriptorInfo&) = delete;
+
+    /// Validates the descriptor, and finds the stages' libraries and programs. Empty on success.
+    Ref<NYQError> populateRenderPipelineDescriptorInfo();
+    /// Stops at the first stage that fails. `done` is called once, and must keep this alive.
+    void createVariants(const Completion& done);
+
+    /// Calls `visit` with the descriptor as the kind that it is.
+    decltype(auto) withDescriptor(auto visit) const { return std::visit(visit, descriptor_); }
+    const NYQDrawPipelineDescriptor& descriptor() const {
+        return withDescriptor([](const auto& any) -> const NYQDrawPipelineDescriptor& { return any; });
+    }
+    /// Null for a mesh descriptor.
+    const NYQRenderPipelineDescriptor* classicDescriptor() const { return std::get_if<0>(&descriptor_); }
+
+    // Null for a stage that the pipeline lacks. A tessellated pipeline has an object and a mesh variant, and none for
+    // its vertex function.
+    VertexProgramVariant* vertexVariant() const { return vertex.compiled.as<VertexProgramVariant>(); }
+    ObjectProgramVariant* objectVariant() const { return object.compiled.as<ObjectProgramVariant>(); }
+    MeshProgramVariant* meshVariant() const { return mesh.compiled.as<MeshProgramVariant>(); }
+    FragmentProgramVariant* fragmentVariant() const { return fragment.compiled.as<FragmentProgramVariant>(); }
+
+    const UserShaderFactory& factory;
+    const PipelineRequest request;
+    Stage vertex, object, mesh, fragment;
+    NYQData vertexData;
+
+private:
+    using Key = std::shared_ptr<const StageProgramKey>;
+    using Step = void (RenderPipelineDescriptorInfo::*)(const Completion&);
+
+    void createVertexProgramAnalysis(const Completion& done);
+    void createMeshProgramAnalysis(const Completion& done);
+    void createFragmentProgramVariant(const Completion& done);
+    void createGeometryStage(const Completion& done);
+    void createVertexProgramVariant(const Completion& done);
+    void createMeshProgramVariant(const Completion& done);
+    void createUserOrPassthroughObjectProgramVariant(const Completion& done);
+    void createObjectProgramVariant(const Completion& done);
+    void createTessellationStages(const Completion& done);
+
+    StageRequest stageRequest(const StageTraits& traits, const Stage& stage, NYQStageView view, Key key) const;
+    /// Keeps the outcome in `result`, and goes on with `next`, if any, when it is a variant.
+    UserShaderFactory::VariantHandler continuation(VariantResult& result, Step next, const Completion& done);
+
+    RemapOptions remapOptions(const VariantOptions& options) const;
+    VsStateConfig stateConfig(const ZQKDeserializedReply& reply) const;
+    BuiltVariant buildMeshVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
+    BuiltVariant buildVertexVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
+    BuiltVariant buildPostTessellationVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
+
+    const std::variant<NYQRenderPipelineDescriptor, NYQMeshRenderPipelineDescriptor> descriptor_;
+    VariantResult analysis_;
+};
+
+}  // namespace ZQV
