@@ -13,20 +13,26 @@ class NYQBinaryArchive : public NYQDeviceObject {
 public:
     // Each compiles the functions of such a pipeline into the archive, and stops at the first that fails.
 
-    virtual bool addComputePipelineFunctionsWithDescriptor(const NYQComputePipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) = 0;
-    virtual bool addRenderPipelineFunctionsWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) = 0;
-    virtual bool addMeshRenderPipelineFunctionsWithDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) = 0;
-    virtual bool addTileRenderPipelineFunctionsWithDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) = 0;
+    virtual bool addComputePipelineFunctionsWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                                           NYQPipelineOptions options, Ref<NYQError>* error) = 0;
+    virtual bool addRenderPipelineFunctionsWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                                          NYQPipelineOptions options, Ref<NYQError>* error) = 0;
+    virtual bool addMeshRenderPipelineFunctionsWithDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                              NYQPipelineOptions options, Ref<NYQError>* error) = 0;
+    virtual bool addTileRenderPipelineFunctionsWithDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                              NYQPipelineOptions options, Ref<NYQError>* error) = 0;
 
-    bool addComputePipelineFunctionsWithDescriptor(const NYQComputePipelineDescriptor& descriptor, Ref<NYQError>* error) {
- return addComputePipelineFunctionsWithDescriptor(descriptor, 0, error);
-}
+    bool addComputePipelineFunctionsWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
+                                                   Ref<NYQError>* error) {
+        return addComputePipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
     bool addRenderPipelineFunctionsWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
- return addRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
-}
-    bool addTileRenderPipelineFunctionsWithDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
- return addTileRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
-}
+        return addRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
+    bool addTileRenderPipelineFunctionsWithDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                      Ref<NYQError>* error) {
+        return addTileRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
 
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 };

@@ -12,8 +12,8 @@ namespace nyxel {
 class NYQ4Archive : public NYQDeviceObject {
 public:
     virtual Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(
-        const NYQ4ComputePipelineDescriptor& descriptor, const NYQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking,
-        Ref<NYQError>* error) = 0;
+        const NYQ4ComputePipelineDescriptor& descriptor,
+        const NYQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking, Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, const NYQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinking,
         Ref<NYQError>* error) = 0;
@@ -29,7 +29,8 @@ public:
                                                                     Ref<NYQError>* error) = 0;
 
     // Empty, without an error, where the driver's archives keep no names.
-    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view name, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view name,
+                                                                         Ref<NYQError>* error) = 0;
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithName(std::string_view name, Ref<NYQError>* error) = 0;
 };
 
@@ -80,25 +81,46 @@ public:
     virtual Task newDynamicLibrary(NYQLibrary& library, NYQ4CompletionHandler<NYQDynamicLibrary> handler) = 0;
 
     virtual Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
-        const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) = 0;
+                                                                    const NYQ4CompilerTaskOptions& options,
+                                                                    Ref<NYQError>* error) = 0;
     virtual Task newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
-        const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQ4BinaryFunction> handler) = 0;
+                                                 const NYQ4CompilerTaskOptions& options,
+                                                 NYQ4CompletionHandler<NYQ4BinaryFunction> handler) = 0;
 
-    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) = 0;
-    virtual Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQComputePipelineState> handler) = 0;
-    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) {
+    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(
+        const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking,
+        const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) = 0;
+    virtual Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor,
+                                                       const StageLinking* dynamicLinking,
+                                                       const NYQ4CompilerTaskOptions& options,
+                                                       NYQ4CompletionHandler<NYQComputePipelineState> handler) = 0;
+    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor,
+                                                                       const NYQ4CompilerTaskOptions& options,
+                                                                       Ref<NYQError>* error) {
         return newComputePipelineStateWithDescriptor(descriptor, nullptr, options, error);
     }
-    Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQComputePipelineState> handler) {
+    Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor,
+                                               const NYQ4CompilerTaskOptions& options,
+                                               NYQ4CompletionHandler<NYQComputePipelineState> handler) {
         return newComputePipelineStateWithDescriptor(descriptor, nullptr, options, std::move(handler));
     }
 
-    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) = 0;
-    virtual Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQRenderPipelineState> handler) = 0;
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) {
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
+                                                                             const RenderLinking* dynamicLinking,
+                                                                             const NYQ4CompilerTaskOptions& options,
+                                                                             Ref<NYQError>* error) = 0;
+    virtual Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
+                                                      const RenderLinking* dynamicLinking,
+                                                      const NYQ4CompilerTaskOptions& options,
+                                                      NYQ4CompletionHandler<NYQRenderPipelineState> handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
+                                                                     const NYQ4CompilerTaskOptions& options,
+                                                                     Ref<NYQError>* error) {
         return newRenderPipelineStateWithDescriptor(descriptor, nullptr, options, error);
     }
-    Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQRenderPipelineState> handler) {
+    Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
+                                              const NYQ4CompilerTaskOptions& options,
+                                              NYQ4CompletionHandler<NYQRenderPipelineState> handler) {
         return newRenderPipelineStateWithDescriptor(descriptor, nullptr, options, std::move(handler));
     }
 
@@ -106,8 +128,9 @@ public:
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, Ref<NYQError>* error) = 0;
     /// The handler has run when this returns.
-    virtual Task newRenderPipelineStateBySpecializationWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
-        NYQRenderPipelineState& pipeline, NYQ4CompletionHandler<NYQRenderPipelineState> handler) = 0;
+    virtual Task newRenderPipelineStateBySpecializationWithDescriptor(
+        const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
+        NYQ4CompletionHandler<NYQRenderPipelineState> handler) = 0;
 };
 
 }  // namespace nyxel

@@ -46,7 +46,8 @@ public:
         std::span<const Ref<NYQFunction>> functions, Ref<NYQError>* error) {
         return newComputePipelineStateWithAdditionalBinaryFunctions(functions, {}, error);
     }
-    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(
+        std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) = 0;
 
     // For tools and the framework.
 

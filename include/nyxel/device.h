@@ -189,7 +189,8 @@ public:
     virtual Ref<NYQLibrary> newDefaultLibrary() = 0;
     /// A library with one visible function for each graph.
     virtual Ref<NYQLibrary> newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor,
-        NYQBinaryArchive* destinationBinaryArchive, Ref<NYQError>* error) = 0;
+                                                             NYQBinaryArchive* destinationBinaryArchive,
+                                                             Ref<NYQError>* error) = 0;
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) = 0;
     /// Compiled with the descriptor's compiler options.
     virtual Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library,
@@ -233,37 +234,57 @@ public:
 
     // Render, mesh and tile pipelines, each in the same four forms.
 
-    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
-    virtual void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) = 0;
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+        Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    virtual void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                                      NYQPipelineOptions options,
+                                                      NYQRenderPipelineReflectionHandler handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                                                     Ref<NYQError>* error) {
         return newRenderPipelineStateWithDescriptor(descriptor, 0, nullptr, error);
     }
-    void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQRenderPipelineHandler handler) {
+    void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                              NYQRenderPipelineHandler handler) {
         newRenderPipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
 
-    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
-    virtual void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) = 0;
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+        Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    virtual void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                          NYQPipelineOptions options,
+                                                          NYQRenderPipelineReflectionHandler handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        const NYQMeshRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
         return newRenderPipelineStateWithMeshDescriptor(descriptor, 0, nullptr, error);
     }
-    void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQRenderPipelineHandler handler) {
+    void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                  NYQRenderPipelineHandler handler) {
         newRenderPipelineStateWithMeshDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
 
-    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
-    virtual void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) = 0;
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+        Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) = 0;
+    virtual void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                          NYQPipelineOptions options,
+                                                          NYQRenderPipelineReflectionHandler handler) = 0;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        const NYQTileRenderPipelineDescriptor& descriptor, Ref<NYQError>* error) {
         return newRenderPipelineStateWithTileDescriptor(descriptor, 0, nullptr, error);
     }
-    void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQRenderPipelineHandler handler) {
+    void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                  NYQRenderPipelineHandler handler) {
         newRenderPipelineStateWithTileDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
     }
 
     // Archives and compilers.
 
-    virtual Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor, Ref<NYQError>* error) = 0;
-    virtual Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor,
+                                                                 Ref<NYQError>* error) = 0;
+    virtual Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor,
+                                                        Ref<NYQError>* error) = 0;
     virtual Ref<NYQ4Archive> newArchiveWithURL(const std::string& path, Ref<NYQError>* error) = 0;
 
     // Synchronisation.

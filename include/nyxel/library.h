@@ -91,7 +91,8 @@ public:
     /// A new object at every call, or null when the library has no such function.
     virtual Ref<NYQFunction> newFunctionWithName(std::string_view name) = 0;
     /// The function, specialised for the descriptor's constants. The archive may be null.
-    virtual Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor, NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
+                                                       NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) = 0;
     virtual std::vector<std::string> functionNames() const = 0;
     /// The name by which other libraries refer to the dynamic library made from this one; may be empty.
     virtual std::string installName() const = 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <nyxel/library.h>
+#include <nyxel/types.h>
 
 #include <array>
 #include <cstdint>
@@ -72,6 +73,8 @@ struct NYQPipelineDescriptor {
     std::optional<NYQProfileControl> profileControl;
     uint32_t maxAccelerationStructureTraversalDepth = 0;  ///< 0: as deep as the functions ask.
     uint64_t resourceIndex = 0;                           ///< 0: the device chooses.
+    bool forceResourceIndex = false;
+    NYQData pluginData;
 };
 
 enum class NYQStepFunction : uint8_t { Constant, PerVertex, PerInstance, PerPatch, PerPatchControlPoint };
@@ -105,6 +108,7 @@ struct NYQSingleStagePipelineDescriptor : NYQPipelineDescriptor {
     uint64_t maxCallStackDepth = 1;
     bool supportAddingBinaryFunctions = false;
     uint32_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: as many as the function allows.
+    NYQSize requiredThreadsPerThreadgroup{};
 };
 
 struct NYQComputePipelineDescriptor : NYQSingleStagePipelineDescriptor {
@@ -214,6 +218,11 @@ struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
     bool supportAddingFragmentBinaryFunctions = false;
     uint32_t maxTotalThreadsPerObjectThreadgroup = 0;
     uint32_t maxTotalThreadsPerMeshThreadgroup = 0;
+    NYQSize requiredThreadsPerObjectThreadgroup{};
+    NYQSize requiredThreadsPerMeshThreadgroup{};
+    bool objectThreadgroupSizeIsMultipleOfThreadExecutionWidth = false;
+    bool meshThreadgroupSizeIsMultipleOfThreadExecutionWidth = false;
+    std::array<uint32_t, 3> maxThreadgroupsPerMeshGrid{};  ///< With a 0 in it: as the object function says.
     uint32_t maxVertexAmplificationCount = 1;
 
     NYQPipelineColorAttachments colorAttachments{};
@@ -282,6 +291,8 @@ struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
     uint32_t vertexAmplificationMode = 0;
     uint8_t clipDistanceEnableMask = 0xFF;
     uint32_t vertexDepthCompareClampMask = 0;
+    uint32_t postVertexDumpBufferIndex = 0;
+    uint32_t pipelineMemoryLength = 0;  ///< Of the object stage's payload; 0: as its function says.
 
     NYQStageView vertexStage() const {
         return {vertexFunction,           vertexBuffers,           vertexLinkedFunctions,
@@ -291,6 +302,7 @@ struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
 
 struct NYQMeshRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
     using NYQDrawPipelineDescriptor::payloadMemoryLength;
+    uint64_t maxTotalThreadgroupsPerMeshGrid = 0;  ///< 0: the device's default.
 };
 
 }  // namespace nyxel

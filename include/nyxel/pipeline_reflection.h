@@ -40,7 +40,17 @@ public:
 
 class NYQRenderPipelineReflection final : public NYQPipelineReflection {
 public:
+    /// Four flags that the compiler sets.
+    static constexpr std::array<uint64_t, 4> kFragmentUsages{1 << 0, 1 << 6, 1 << 1, 1 << 2};
+    static constexpr uint64_t kGeometrySpills = 1 << 3;  ///< The vertex or the mesh function does.
+    static constexpr uint64_t kFragmentSpills = 1 << 4;
+    static constexpr uint64_t kMayReadRenderTargets = 1 << 5;
+    static constexpr uint64_t kWritesPointSize = 1 << 7;
+    static constexpr uint64_t kGeometryConstantCalculationSpills = 1 << 9;
+    static constexpr uint64_t kFragmentConstantCalculationSpills = 1 << 10;
+
     NYQStageReflection vertex, fragment, tile, object, mesh;
+    NYQFunctionType tileFunctionType{};
     NYQData serializedVertexDescriptor;
 };
 

@@ -32,6 +32,15 @@ struct NYQRenderPipelineFunctionsDescriptor {
     std::vector<uint64_t> meshAdditionalBinaryFunctionResourceIndices;
 };
 
+/// The newer interface's form of it.
+struct NYQ4RenderPipelineBinaryFunctionsDescriptor {
+    std::vector<Ref<NYQ4BinaryFunction>> vertexAdditionalBinaryFunctions;
+    std::vector<Ref<NYQ4BinaryFunction>> fragmentAdditionalBinaryFunctions;
+    std::vector<Ref<NYQ4BinaryFunction>> tileAdditionalBinaryFunctions;
+    std::vector<Ref<NYQ4BinaryFunction>> objectAdditionalBinaryFunctions;
+    std::vector<Ref<NYQ4BinaryFunction>> meshAdditionalBinaryFunctions;
+};
+
 class NYQRenderPipelineState : public NYQAllocation {
 public:
     using Functions = std::span<const Ref<NYQFunction>>;
@@ -66,6 +75,8 @@ public:
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;
+    virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
+                                                                    NYQRenderStages stage) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name, NYQRenderStages stage) const = 0;
     Ref<NYQFunctionHandle> vertexFunctionHandleWithFunction(const NYQFunction* function) const {
         return functionHandleWithFunction(function, NYQRenderStageVertex);
@@ -107,6 +118,8 @@ public:
     /// Able to call these functions too. Those for stages that the pipeline lacks are ignored.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         const NYQRenderPipelineFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
+        const NYQ4RenderPipelineBinaryFunctionsDescriptor& functions, Ref<NYQError>* error) = 0;
     /// Fails for a pipeline without a vertex stage.
     virtual Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(Functions vertexFunctions,
                                                                                             Functions fragmentFunctions,

@@ -6,11 +6,13 @@
 
 namespace ZQV {
 
-Ref<NYQBinaryArchive> ZQVQ7TFamilyDevice::newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor, Ref<NYQError>* error) {
+Ref<NYQBinaryArchive> ZQVQ7TFamilyDevice::newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor,
+                                                                         Ref<NYQError>* error) {
     return ZQVQ7TFamilyBinaryArchive::initWithDevice(*this, descriptor, error);
 }
 
-Ref<NYQ4Compiler> ZQVQ7TFamilyDevice::newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor, Ref<NYQError>*) {
+Ref<NYQ4Compiler> ZQVQ7TFamilyDevice::newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor,
+                                                                Ref<NYQError>*) {
     return ZQVQ7TFamilyCompiler::initWithDevice(core(), descriptor);
 }
 

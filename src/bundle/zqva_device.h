@@ -153,15 +153,28 @@ public:
                                                NYQComputePipelineReflectionHandler handler) final;
 
     // Render, mesh and tile pipelines.
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
-    void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) final;
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
-    void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) final;
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
-    void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                                                     NYQPipelineOptions options,
+                                                                     Ref<NYQRenderPipelineReflection>* reflection,
+                                                                     Ref<NYQError>* error) final;
+    void newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+                                              NYQRenderPipelineReflectionHandler handler) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+        Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
+    void newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                  NYQPipelineOptions options,
+                                                  NYQRenderPipelineReflectionHandler handler) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+        Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) final;
+    void newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                  NYQPipelineOptions options,
+                                                  NYQRenderPipelineReflectionHandler handler) final;
 
     // Archives and compilers.
-    Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor, Ref<NYQError>* error) final;
+    Ref<NYQBinaryArchive> newBinaryArchiveWithDescriptor(const NYQBinaryArchiveDescriptor& descriptor,
+                                                         Ref<NYQError>* error) final;
     Ref<NYQ4Compiler> newCompilerWithDescriptor(const NYQ4CompilerDescriptor& descriptor, Ref<NYQError>* error) final;
     Ref<NYQ4Archive> newArchiveWithURL(const std::string& path, Ref<NYQError>* error) final;
 

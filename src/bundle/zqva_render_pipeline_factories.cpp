@@ -34,7 +34,8 @@ Ref<NYQRenderPipelineState> createRenderPipelineNow(Device& device, const auto& 
 
 void createRenderPipelineLater(Ref<ZQVQ7TFamilyDevice> device, const auto& descriptor, NYQPipelineOptions options,
                                NYQRenderPipelineReflectionHandler handler) {
-    createRenderPipeline(device->core(), descriptor, {.options = options, .wantsReflection = true, .asynchronous = true},
+    createRenderPipeline(device->core(), descriptor,
+                         {.options = options, .wantsReflection = true, .asynchronous = true},
                          [device, handler = std::move(handler)](RenderPipelineResult made) {
                              device->core().pipelineStates.add(made.pipeline.get());
                              handler(std::move(made.pipeline), std::move(made.reflection), std::move(made.error));
@@ -43,27 +44,39 @@ void createRenderPipelineLater(Ref<ZQVQ7TFamilyDevice> device, const auto& descr
 
 }  // namespace
 
-Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) {
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithDescriptor(
+    const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+    Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) {
     return createRenderPipelineNow(core(), descriptor, options, reflection, error);
 }
 
-void ZQVQ7TFamilyDevice::newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) {
+void ZQVQ7TFamilyDevice::newRenderPipelineStateWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                                              NYQPipelineOptions options,
+                                                              NYQRenderPipelineReflectionHandler handler) {
     createRenderPipelineLater(this, descriptor, options, std::move(handler));
 }
 
-Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) {
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDescriptor(
+    const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+    Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) {
     return createRenderPipelineNow(core(), descriptor, options, reflection, error);
 }
 
-void ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) {
+void ZQVQ7TFamilyDevice::newRenderPipelineStateWithMeshDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
+                                                                  NYQPipelineOptions options,
+                                                                  NYQRenderPipelineReflectionHandler handler) {
     createRenderPipelineLater(this, descriptor, options, std::move(handler));
 }
 
-Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) {
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDescriptor(
+    const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options,
+    Ref<NYQRenderPipelineReflection>* reflection, Ref<NYQError>* error) {
     return createRenderPipelineNow(core(), descriptor, options, reflection, error);
 }
 
-void ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, NYQRenderPipelineReflectionHandler handler) {
+void ZQVQ7TFamilyDevice::newRenderPipelineStateWithTileDescriptor(const NYQTileRenderPipelineDescriptor& descriptor,
+                                                                  NYQPipelineOptions options,
+                                                                  NYQRenderPipelineReflectionHandler handler) {
     createRenderPipelineLater(this, descriptor, options, std::move(handler));
 }
 

@@ -11,6 +11,7 @@
 #include "platform/nyxel/pipeline_script.h"
 #include "platform/system/host.h"
 #include "platform/system/work_queue.h"
+#include "programs/factory/zqva_binary_archive.h"
 #include "tests/support/compiled_function.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
@@ -209,13 +210,13 @@ TEST(CompileRequests, ArchivesMakeARoundTripAndRefuseDamage) {
                                                       [&](auto&, auto& metadata) { result = metadata; });
         return result;
     };
-    const auto written = makeRef<_NYQBinaryArchive>();
+    const auto written = makeRef<ZQVQ7TFamilyBinaryArchive>();
     const auto first = compile(R"({name: "a", buffers: [3]})", {.destinationBinaryArchive = written});
     EXPECT_TRUE(first.compileTimeStatistics);
     EXPECT_FALSE(first.reflectionData);
     ASSERT_TRUE(written->serializeToURL(path, nullptr));
 
-    const auto loaded = makeRef<_NYQBinaryArchive>();
+    const auto loaded = makeRef<ZQVQ7TFamilyBinaryArchive>();
     ASSERT_TRUE(loaded->initWithDescriptor({path}, nullptr));
     const NYQCompileFunctionRequestData lookup{.binaryArchives = {loaded}, .pipelineOptions = 0x10007};
     const auto hit = compile(R"({buffers: [3], name: "a"})", lookup);
@@ -228,7 +229,7 @@ TEST(CompileRequests, ArchivesMakeARoundTripAndRefuseDamage) {
 
     std::fstream(path, std::ios::in | std::ios::out).seekp(fs::file_size(path) / 2).put('\xA5');
     Ref<NYQError> error;
-    EXPECT_FALSE(makeRef<_NYQBinaryArchive>()->initWithDescriptor({path}, &error));
+    EXPECT_FALSE(makeRef<ZQVQ7TFamilyBinaryArchive>()->initWithDescriptor({path}, &error));
     EXPECT_THAT(error->localizedDescription(), HasSubstr("damaged"));
 }
 
@@ -238,7 +239,7 @@ TEST(CompileRequests, ArchivesCountAsUsage) {
         const Ref<ZQVDeviceBase> device = newTestDevice();
         ZQVATelemetry& telemetry = Device::of(*device).telemetry;
         const Compiler compiler = test::newCompiler(&telemetry);
-        NYQCompileFunctionRequestData request{.binaryArchives = {makeRef<_NYQBinaryArchive>()}};
+        NYQCompileFunctionRequestData request{.binaryArchives = {makeRef<ZQVQ7TFamilyBinaryArchive>()}};
         compiler.prepareRequest(BlitVertexProgramKey(), request);
         EXPECT_TRUE(telemetry.usage().has(Usage::BinaryArchiveRead));
         EXPECT_FALSE(telemetry.usage().has(Usage::BinaryArchiveWrite));

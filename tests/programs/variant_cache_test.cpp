@@ -1,5 +1,6 @@
 #include "platform/compiler_service/function_reflection.h"
 #include "platform/nyxel/binary_archive.h"
+#include "programs/factory/zqva_binary_archive.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/process.h"
@@ -129,7 +130,7 @@ TEST_F(VariantCache, AnUncachedVariantReplacesAFailureButNotAVariant) {
 }
 
 TEST_F(VariantCache, AnArchiveServesFreshFunctionsAndAMissIsNotCached) {
-    const auto archive = makeRef<_NYQBinaryArchive>();
+    const auto archive = makeRef<ZQVQ7TFamilyBinaryArchive>();
     EXPECT_FALSE(factory().addComputePipelineFunctions(kernel(), 0, archive));
 
     NYQComputePipelineDescriptor descriptor = kernel();

@@ -23,8 +23,7 @@ ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctio
 
 NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
-    const auto program =
-        store.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId));
+    const auto program = store.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId));
     if (!program) {
         return {.isError = true, .errorMessage = kArchiveMissMessage};
     }

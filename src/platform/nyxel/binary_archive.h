@@ -45,8 +45,8 @@ public:
     bool serializeToURL(const std::string& path, Ref<NYQError>* error) const final { return store_.write(path, error); }
     NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage,
                                                        const NYQHash& functionId) const final {
- return archiveReplyFrom(store_, stage, functionId);
-}
+        return archiveReplyFrom(store_, stage, functionId);
+    }
 
     ProgramStore& store() { return store_; }
 

@@ -20,7 +20,9 @@ bool consultArchives(const NYQData& made, const std::vector<Ref<NYQBinaryArchive
                      NYQBinaryArchive* destination, Ref<NYQError>* error) {
     const NYQHash hash = sys::Sha256::of(made->data(), made->size());
     const ProgramStore::Key key(hash.begin(), hash.end());
-    const auto holdsIt = [&](const auto& archive) { return _NYQBinaryArchive::of(*archive).store().find(key).has_value(); };
+    const auto holdsIt = [&](const auto& archive) {
+        return _NYQBinaryArchive::of(*archive).store().find(key).has_value();
+    };
     if (failOnMiss && !archives.empty() && std::ranges::none_of(archives, holdsIt)) {
         setError(error, NYQLibraryError::CompileFailure, kArchiveMissMessage);
         return false;
@@ -61,8 +63,9 @@ Ref<NYQFunction> _NYQLibrary::newFunctionWithDescriptor(const NYQFunctionDescrip
     flatbuffers::FlatBufferBuilder builder;
     const std::string& name = descriptor.specializedName.empty() ? descriptor.name : descriptor.specializedName;
     builder.Finish(derivedFunction(builder, name, original->functionType(), origin.finish()));
-    NYQData specialized = makeData(description::merge(&description::functionIn(*_NYQFunction::of(*original).description()),
-                                                      &description::functionIn(builder.GetBufferSpan())));
+    NYQData specialized =
+        makeData(description::merge(&description::functionIn(*_NYQFunction::of(*original).description()),
+                                    &description::functionIn(builder.GetBufferSpan())));
 
     const bool failOnMiss = descriptor.options & NYQFunctionDescriptor::kFailOnBinaryArchiveMiss;
     if (!consultArchives(specialized, descriptor.binaryArchives, failOnMiss, destinationArchive, error)) {

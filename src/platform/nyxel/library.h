@@ -66,10 +66,12 @@ public:
     /// The device, which may be null, lives as long as the library and its functions do.
     static Ref<NYQLibrary> initWithSource(NYQDevice* device, const std::string& source, Ref<NYQError>* error);
     static Ref<NYQLibrary> initWithData(NYQDevice* device, NYQData data, Ref<NYQError>* error);
-    static Ref<NYQLibrary> initWithStitchedDescriptor(NYQDevice* device, const NYQStitchedLibraryDescriptor& descriptor, NYQBinaryArchive* destinationArchive, Ref<NYQError>* error);
+    static Ref<NYQLibrary> initWithStitchedDescriptor(NYQDevice* device, const NYQStitchedLibraryDescriptor& descriptor,
+                                                      NYQBinaryArchive* destinationArchive, Ref<NYQError>* error);
 
     Ref<NYQFunction> newFunctionWithName(std::string_view name) override;
-    Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor, NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) override;
+    Ref<NYQFunction> newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
+                                               NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) override;
     std::vector<std::string> functionNames() const override { return names_; }
     std::string installName() const override;
     NYQData libraryData() const override { return data_; }

@@ -148,7 +148,9 @@ Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithSource(const std::string& sourc
     return _NYQLibrary::initWithSource(this, source, error);
 }
 
-Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor, NYQBinaryArchive* destinationBinaryArchive, Ref<NYQError>* error) {
+Ref<NYQLibrary> TravikNyxelDevice::newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor,
+                                                                    NYQBinaryArchive* destinationBinaryArchive,
+                                                                    Ref<NYQError>* error) {
     return _NYQLibrary::initWithStitchedDescriptor(this, descriptor, destinationBinaryArchive, error);
 }
 

@@ -99,7 +99,9 @@ public:
     void newLibraryWithSource(std::string source, NewLibraryHandler completionHandler) override;
     Ref<NYQLibrary> newLibraryWithFile(const std::string& path, Ref<NYQError>* error) override;
     Ref<NYQLibrary> newDefaultLibrary() override;
-    Ref<NYQLibrary> newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor, NYQBinaryArchive* destinationBinaryArchive, Ref<NYQError>* error) final;
+    Ref<NYQLibrary> newLibraryWithStitchedDescriptor(const NYQStitchedLibraryDescriptor& descriptor,
+                                                     NYQBinaryArchive* destinationBinaryArchive,
+                                                     Ref<NYQError>* error) final;
     Ref<NYQIOCommandQueue> newIOCommandQueueWithDescriptor(const NYQIOCommandQueueDescriptor& descriptor,
                                                            Ref<NYQError>* error) override;
     Ref<NYQFence> newFence() override;

@@ -26,24 +26,33 @@ Ref<ZQVQ7TFamilyBinaryArchive> ZQVQ7TFamilyBinaryArchive::initWithDevice(NYQDevi
     return archive->initWithDescriptor(descriptor, error) ? holdingDevice(std::move(archive)) : nullptr;
 }
 
-bool ZQVQ7TFamilyBinaryArchive::addComputePipelineFunctionsWithDescriptor(const NYQComputePipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
+bool ZQVQ7TFamilyBinaryArchive::addComputePipelineFunctionsWithDescriptor(
+    const NYQComputePipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
     storePipelineDescriptor(descriptor);
-    return succeeded(factoryFor<UserCommonShaderFactory>(*this).addComputePipelineFunctions(descriptor, options, this), error);
+    return succeeded(factoryFor<UserCommonShaderFactory>(*this).addComputePipelineFunctions(descriptor, options, this),
+                     error);
 }
 
-bool ZQVQ7TFamilyBinaryArchive::addRenderPipelineFunctionsWithDescriptor(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
+bool ZQVQ7TFamilyBinaryArchive::addRenderPipelineFunctionsWithDescriptor(const NYQRenderPipelineDescriptor& descriptor,
+                                                                         NYQPipelineOptions options,
+                                                                         Ref<NYQError>* error) {
     storePipelineDescriptor(descriptor);
-    return succeeded(factoryFor<UserCommonShaderFactory>(*this).addRenderPipelineFunctions(descriptor, options, this), error);
+    return succeeded(factoryFor<UserCommonShaderFactory>(*this).addRenderPipelineFunctions(descriptor, options, this),
+                     error);
 }
 
-bool ZQVQ7TFamilyBinaryArchive::addMeshRenderPipelineFunctionsWithDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
+bool ZQVQ7TFamilyBinaryArchive::addMeshRenderPipelineFunctionsWithDescriptor(
+    const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
     storePipelineDescriptor(descriptor);
-    return succeeded(factoryFor<UserCommonShaderFactory>(*this).addRenderPipelineFunctions(descriptor, options, this), error);
+    return succeeded(factoryFor<UserCommonShaderFactory>(*this).addRenderPipelineFunctions(descriptor, options, this),
+                     error);
 }
 
-bool ZQVQ7TFamilyBinaryArchive::addTileRenderPipelineFunctionsWithDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
+bool ZQVQ7TFamilyBinaryArchive::addTileRenderPipelineFunctionsWithDescriptor(
+    const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options, Ref<NYQError>* error) {
     storePipelineDescriptor(descriptor);
-    return succeeded(factoryFor<UserTileShaderFactory>(*this).addTileRenderPipelineFunctions(descriptor, options, this), error);
+    return succeeded(factoryFor<UserTileShaderFactory>(*this).addTileRenderPipelineFunctions(descriptor, options, this),
+                     error);
 }
 
 }  // namespace ZQV

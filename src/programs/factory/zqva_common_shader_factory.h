@@ -23,13 +23,15 @@ public:
                                     std::function<void(ComputePipelineResult)> done) const;
     /// For a render or a mesh descriptor.
     template <class Descriptor>
-    void createRenderPipeline_impl(const Descriptor& descriptor, PipelineRequest request, RenderPipelineHandler done) const;
+    void createRenderPipeline_impl(const Descriptor& descriptor, PipelineRequest request,
+                                   RenderPipelineHandler done) const;
 
     /// Compiles the functions into the archive, synchronously, and makes no pipeline. Empty on success.
     Ref<NYQError> addComputePipelineFunctions(const NYQComputePipelineDescriptor& descriptor,
                                               NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) const;
     template <class Descriptor>
-    Ref<NYQError> addRenderPipelineFunctions(const Descriptor& descriptor, NYQPipelineOptions options, Ref<NYQBinaryArchive> archive) const;
+    Ref<NYQError> addRenderPipelineFunctions(const Descriptor& descriptor, NYQPipelineOptions options,
+                                             Ref<NYQBinaryArchive> archive) const;
 };
 
 }  // namespace ZQV

@@ -41,7 +41,8 @@ public:
             return failure({});
         }
         RenderPipeline& pipeline = object->_impl;
-        pipeline.setTileVariant(compiled.as<TileProgramVariant>(), static_cast<uint32_t>(descriptor_.maxCallStackDepth));
+        pipeline.setTileVariant(compiled.as<TileProgramVariant>(),
+                                static_cast<uint32_t>(descriptor_.maxCallStackDepth));
         if (std::string message;
             !pipeline.loadStage(device_, RenderStage::Tile, descriptor_.tileStage(), libraries_, &filter_, &message)) {
             return failure(message);
@@ -61,14 +62,15 @@ public:
         if (const NYQData& data = compiled.variant->debugInstrumentationData;
             data && request_.has(Option::kDebugInstrumentation)) {
             object->setDebugInstrumentationData(
-                NYQRenderStage::kTile, makeRef<NYQDebugInstrumentationData>(
-                                           data, request_.wantsReflection ? linkedLibraries() : DynamicLibraryList()));
+                NYQRenderStageTile, makeRef<NYQDebugInstrumentationData>(
+                                        data, request_.wantsReflection ? linkedLibraries() : DynamicLibraryList()));
         }
         return result;
     }
 
 private:
-    static RenderPipelineResult failure(const std::string& message, NYQCompilerError error = NYQCompilerError::NoError) {
+    static RenderPipelineResult failure(const std::string& message,
+                                        NYQCompilerError error = NYQCompilerError::NoError) {
         return {.error = errorForCompilerError(
                     error, message.empty() ? "Internal error during tile pipeline creation" : message)};
     }
@@ -91,7 +93,8 @@ private:
         auto reflection = makeRef<NYQRenderPipelineReflection>();
         reflection->tile = {data, linkedLibraries()};
         reflection->tileFunctionType = descriptor_.tileFunction->functionType();
-        describeSingleStage(*reflection, request_.options, *compiled.variant, "TileBufferPrefetch", compiled.statistics);
+        describeSingleStage(*reflection, request_.options, *compiled.variant, "TileBufferPrefetch",
+                            compiled.statistics);
         object.setReflectionData(RenderStage::Tile, data);
         return reflection;
     }

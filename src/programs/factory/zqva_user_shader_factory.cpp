@@ -76,7 +76,8 @@ _ZQKCommonContextStateZQP UserShaderFactory::compileSwitches(_ZQKCommonContextSt
 }
 
 BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::unique_ptr<LinkedProgramVariant> variant,
-                                              bool supportIndirectCommandBuffers, UsageWords usage, const char* refusal) const {
+                                              bool supportIndirectCommandBuffers, UsageWords usage,
+                                              const char* refusal) const {
     const bool stackTooLarge = exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack);
     const bool lacksIndirectState = supportIndirectCommandBuffers && !variant->esl_state.hasExecuteIndirectProgram();
     // A kernel that fails both tests reports the second.

@@ -153,7 +153,8 @@ public:
     /// The last step of `buildVariant`: refuses a variant that cannot run, and records the use of one that can.
     /// `usage` is what the stage reports besides its compile, and `refusal` a fault that only the stage can see.
     BuiltVariant acceptVariant(const StageTraits& traits, std::unique_ptr<LinkedProgramVariant> variant,
-                               bool supportIndirectCommandBuffers, UsageWords usage, const char* refusal = nullptr) const;
+                               bool supportIndirectCommandBuffers, UsageWords usage,
+                               const char* refusal = nullptr) const;
 
     /// The sets of the intersection functions that were compiled with a stage, in the order of its linked functions.
     /// A failure goes into `metadata`.

@@ -141,7 +141,8 @@ void describeSingleStage(NYQPipelineReflection& reflection, NYQPipelineOptions o
                          std::string_view prefetchKey, Ref<NYQStatistics> compileTimeStatistics) {
     reflection.options = options | kBasicReflection;
     if (options & NYQPipelineOption::kCompilerStatistics) {
-        reflection.performanceStatistics = createPerformanceStatisticsDictionary(variant, prefetchKey, std::move(compileTimeStatistics));
+        reflection.performanceStatistics =
+            createPerformanceStatisticsDictionary(variant, prefetchKey, std::move(compileTimeStatistics));
     }
     if (options & NYQPipelineOption::kDebugTraceBuffer) {
         setConstantSamplerIdentifiersOnReflection(reflection, variant);

@@ -10,7 +10,8 @@
 namespace ZQV {
 
 /// Every compile asks for these, so that a later request for them finds them cached.
-inline constexpr NYQPipelineOptions kBasicReflection = NYQPipelineOption::kBindingInfo | NYQPipelineOption::kBufferTypeInfo;
+inline constexpr NYQPipelineOptions kBasicReflection =
+    NYQPipelineOption::kBindingInfo | NYQPipelineOption::kBufferTypeInfo;
 
 /// Nothing for a reply that came from a cache or an archive.
 std::optional<NYQCompileTimes> compileTimesOf(const CompileFunctionReplyMetadata& metadata);

@@ -14,7 +14,8 @@ namespace {
 /// pipeline that an override breaks.
 class RequestWindow {
 public:
-    RequestWindow(const char* minName, const char* maxName) : min_(bound(minName, 0)), max_(bound(maxName, UINT64_MAX)) {}
+    RequestWindow(const char* minName, const char* maxName)
+        : min_(bound(minName, 0)), max_(bound(maxName, UINT64_MAX)) {}
 
     uint32_t limit(uint64_t request, uint32_t value) const { return min_ <= request && request < max_ ? value : 0; }
 
@@ -76,7 +77,9 @@ _ZQKBlendState blendWordOf(const NYQRenderPipelineColorAttachmentDescriptor& att
 
 void addWriteMask(_ZQKColorMaskState& masks, unsigned attachment, uint8_t writeMask) {
     using Mask = NYQColorWriteMask;
-    const auto bitIf = [&](uint8_t channel) { return static_cast<uint8_t>(((writeMask & channel) != 0) << attachment); };
+    const auto bitIf = [&](uint8_t channel) {
+        return static_cast<uint8_t>(((writeMask & channel) != 0) << attachment);
+    };
     if (writeMask & Mask::kUnspecialized) {
         masks.maskUnknown |= bitIf(Mask::kUnspecialized);
         return;
@@ -93,9 +96,11 @@ void fillColorAttachments(_ZQKFragmentContextStateZQP& state, const NYQDrawPipel
     const bool hidesMasks = stateless == _ZQKStatelessPSOOverride::All;
     const bool hidesBlending = hidesMasks || stateless == _ZQKStatelessPSOOverride::AllButWriteMasks;
     for (unsigned i = 0; i < descriptor.colorAttachments.size(); ++i) {
-        if (const auto& attachment = descriptor.colorAttachments[i]; attachment.pixelFormat != NYQPixelFormat::Invalid) {
+        if (const auto& attachment = descriptor.colorAttachments[i];
+            attachment.pixelFormat != NYQPixelFormat::Invalid) {
             state.blendState[i] = blendWordOf(attachment, hidesBlending);
-            addWriteMask(state.colorMaskState, i, hidesMasks ? NYQColorWriteMask::kUnspecialized : attachment.writeMask);
+            addWriteMask(state.colorMaskState, i,
+                         hidesMasks ? NYQColorWriteMask::kUnspecialized : attachment.writeMask);
         }
     }
     const Mapping mapping = descriptor.colorAttachmentMappingState;
@@ -166,7 +171,8 @@ TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRender
 
     FramebufferCompilerConfig config;
     for (unsigned i = 0; i < descriptor.colorAttachments.size(); ++i) {
-        if (const NYQPixelFormat format = descriptor.colorAttachments[i].pixelFormat; format != NYQPixelFormat::Invalid) {
+        if (const NYQPixelFormat format = descriptor.colorAttachments[i].pixelFormat;
+            format != NYQPixelFormat::Invalid) {
             config.setRenderTarget(i, formatForPixelFormat(format));
             addWriteMask(key.cs.colorMaskState, i, NYQColorWriteMask::kAll);
         }

@@ -52,22 +52,22 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
     NYQRefusal refusal;
     const auto fails = [&](NYQRefusal outcome) { return (refusal = std::move(outcome)).has_value(); };
     const auto threadsFail = [&](const char* name, uint32_t wanted, uint32_t declared, uint32_t& chosen) {
-        return fails(agreeOn(name, wanted, declared, maxThreads, chosen)) || fails(refuseAbove(name, chosen, maxThreads));
+        return fails(agreeOn(name, wanted, declared, maxThreads, chosen)) ||
+               fails(refuseAbove(name, chosen, maxThreads));
     };
 
     const uint32_t payloadLength = classic ? classic->pipelineMemoryLength : descriptor.payloadLength();
     state.payload_size = payloadLength != 0 ? payloadLength : object.payloadBytes;
     // Applications know a mismatch of the grid by the text that names the thread limit.
-    const bool refused =
-        fails(agreeOn(kObjectThreads, descriptor.maxThreadgroupsPerMeshGrid, object.meshGridSize, kMaxMeshTgsTier1,
-                      state.max_mesh_tgs)) ||
-        fails(refuseAbove("Payload size", state.payload_size, kMaxPayloadBytes)) ||
-        fails(refuseAbove("max_primitives", mesh.max_primitives, kMaxMeshPrimitives)) ||
-        fails(refuseAbove("max_vertices", mesh.max_vertices, kMaxMeshVertices)) ||
-        threadsFail(kObjectThreads, descriptor.maxTotalThreadsPerObjectThreadgroup, object.declared_max_threads,
-                    state.object_max_threads_per_tg) ||
-        threadsFail(kMeshThreads, descriptor.maxTotalThreadsPerMeshThreadgroup, mesh.declared_max_threads,
-                    state.mesh_max_threads_per_tg);
+    const bool refused = fails(agreeOn(kObjectThreads, descriptor.maxThreadgroupsPerMeshGrid, object.meshGridSize,
+                                       kMaxMeshTgsTier1, state.max_mesh_tgs)) ||
+                         fails(refuseAbove("Payload size", state.payload_size, kMaxPayloadBytes)) ||
+                         fails(refuseAbove("max_primitives", mesh.max_primitives, kMaxMeshPrimitives)) ||
+                         fails(refuseAbove("max_vertices", mesh.max_vertices, kMaxMeshVertices)) ||
+                         threadsFail(kObjectThreads, descriptor.maxTotalThreadsPerObjectThreadgroup,
+                                     object.declared_max_threads, state.object_max_threads_per_tg) ||
+                         threadsFail(kMeshThreads, descriptor.maxTotalThreadsPerMeshThreadgroup,
+                                     mesh.declared_max_threads, state.mesh_max_threads_per_tg);
     return refused ? refusal : std::nullopt;
 }
 

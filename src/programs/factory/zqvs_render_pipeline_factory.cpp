@@ -26,7 +26,8 @@ uint64_t getRenderPipelineFlags(const FragmentProgramVariant* fragment, const au
         }
         add(RenderReflection::kFragmentSpills, fragment->total_spill_buffer_bytes != 0);
         add(RenderReflection::kFragmentConstantCalculationSpills, fragment->invariantSpillBytes != 0);
-        add(RenderReflection::kMayReadRenderTargets, fragment->derive_isp_late || fragment->logical_input_mrt_mask != 0);
+        add(RenderReflection::kMayReadRenderTargets,
+            fragment->derive_isp_late || fragment->logical_input_mrt_mask != 0);
     }
     if (geometry) {
         add(RenderReflection::kGeometrySpills, geometry->total_spill_buffer_bytes != 0);
@@ -55,7 +56,10 @@ Ref<NYQStatistics> getRenderPipelinePerformanceStatistics(const ProgramVariant* 
 class RenderConstruction {
 public:
     explicit RenderConstruction(const RenderPipelineDescriptorInfo& info)
-        : info_(info), descriptor_(info.descriptor()), classic_(info.classicDescriptor()), device_(info.factory.device) {}
+        : info_(info),
+          descriptor_(info.descriptor()),
+          classic_(info.classicDescriptor()),
+          device_(info.factory.device) {}
 
     RenderPipelineResult constructRenderPipeline() {
         object_ = info_.withDescriptor([&](const auto& descriptor) { return newObject(descriptor); });
@@ -86,8 +90,8 @@ private:
     struct StageRow {
         RenderStage stage;
         const StageTraits& traits;
-        RenderPipelineDescriptorInfo::Stage RenderPipelineDescriptorInfo::*info;
-        NYQStageReflection RenderReflection::*reflection;
+        RenderPipelineDescriptorInfo::Stage RenderPipelineDescriptorInfo::* info;
+        NYQStageReflection RenderReflection::* reflection;
     };
 
     /// In the order in which they are linked.
@@ -138,7 +142,8 @@ private:
         state.tess_factor_format = classic_->tessellationFactorFormat;
         state.tessellation_factor_scale_enabled = classic_->isTessellationFactorScaleEnabled;
         if (state.tess_partition_mode < std::size(kQuadResourceTypes)) {
-            state.tess_resource_type = kQuadResourceTypes[state.tess_partition_mode] ^ uint32_t{function.patchType == 0};
+            state.tess_resource_type =
+                kQuadResourceTypes[state.tess_partition_mode] ^ uint32_t { function.patchType == 0 };
         }
     }
 
@@ -158,7 +163,7 @@ private:
             pipeline().specializableLinkerState.emplace();
             state.specialize(descriptor_);
             if (device_.switches.renderTargetVariants.enabled) {
-                state.mappingMode = SpecializableRenderPipelineState::MappingMode::LateBound;
+                state.mode = RenderTargetMode::LateBound;
             }
         }
     }
@@ -170,10 +175,6 @@ private:
                 flag = true;
             }
         };
-        for (const StageRow& row : kStages) {
-            const ProgramVariant* variant = pipeline().variant(row.stage);
-            raise(needs.ifbEmulationInUse, variant && variant->ray_ifb_payload_variants != 0);
-        }
         raise(needs.hasObjectPayload, info_.objectVariant() && info_.objectVariant()->payloadBytes != 0);
         if (const FragmentProgramVariant* fragment = info_.fragmentVariant()) {
             raise(needs.hasDepthFeedback, fragment->hasDepthFeedback);
@@ -254,8 +255,9 @@ private:
         bool described = false;
         for (const StageRow& row : kStages) {
             const auto& stage = info_.*row.info;
-            if (const NYQData data =
-                    stage.program ? stage.program->reflections.getReflectionData(stage.compiled.reflectionKey) : nullptr) {
+            if (const NYQData data = stage.program
+                                         ? stage.program->reflections.getReflectionData(stage.compiled.reflectionKey)
+                                         : nullptr) {
                 (*reflection).*row.reflection = {data, linkedLibraries(row)};
                 object_->setReflectionData(row.stage, data);
                 described = true;
@@ -313,7 +315,8 @@ void UserCommonShaderFactory::createRenderPipeline_impl(const Descriptor& descri
         return done({.error = std::move(error)});
     }
     info->createVariants([info, done = std::move(done)](Ref<NYQError> error) {
-        done(error ? RenderPipelineResult{.error = std::move(error)} : RenderConstruction(*info).constructRenderPipeline());
+        done(error ? RenderPipelineResult{.error = std::move(error)}
+                   : RenderConstruction(*info).constructRenderPipeline());
     });
 }
 
@@ -321,7 +324,8 @@ template <class Descriptor>
 Ref<NYQError> UserCommonShaderFactory::addRenderPipelineFunctions(const Descriptor& descriptor,
                                                                   NYQPipelineOptions options,
                                                                   Ref<NYQBinaryArchive> archive) const {
-    RenderPipelineDescriptorInfo info(*this, descriptor, {.options = options, .destinationArchive = std::move(archive)});
+    RenderPipelineDescriptorInfo info(*this, descriptor,
+                                      {.options = options, .destinationArchive = std::move(archive)});
     Ref<NYQError> error = info.populateRenderPipelineDescriptorInfo();
     if (!error) {
         info.createVariants([&](Ref<NYQError> failure) { error = std::move(failure); });
@@ -329,9 +333,15 @@ Ref<NYQError> UserCommonShaderFactory::addRenderPipelineFunctions(const Descript
     return error;
 }
 
-template void UserCommonShaderFactory::createRenderPipeline_impl(const NYQRenderPipelineDescriptor&, PipelineRequest, RenderPipelineHandler) const;
-template Ref<NYQError> UserCommonShaderFactory::addRenderPipelineFunctions(const NYQRenderPipelineDescriptor&, NYQPipelineOptions, Ref<NYQBinaryArchive>) const;
-template void UserCommonShaderFactory::createRenderPipeline_impl(const NYQMeshRenderPipelineDescriptor&, PipelineRequest, RenderPipelineHandler) const;
-template Ref<NYQError> UserCommonShaderFactory::addRenderPipelineFunctions(const NYQMeshRenderPipelineDescriptor&, NYQPipelineOptions, Ref<NYQBinaryArchive>) const;
+template void UserCommonShaderFactory::createRenderPipeline_impl(const NYQRenderPipelineDescriptor&, PipelineRequest,
+                                                                 RenderPipelineHandler) const;
+template Ref<NYQError> UserCommonShaderFactory::addRenderPipelineFunctions(const NYQRenderPipelineDescriptor&,
+                                                                           NYQPipelineOptions,
+                                                                           Ref<NYQBinaryArchive>) const;
+template void UserCommonShaderFactory::createRenderPipeline_impl(const NYQMeshRenderPipelineDescriptor&,
+                                                                 PipelineRequest, RenderPipelineHandler) const;
+template Ref<NYQError> UserCommonShaderFactory::addRenderPipelineFunctions(const NYQMeshRenderPipelineDescriptor&,
+                                                                           NYQPipelineOptions,
+                                                                           Ref<NYQBinaryArchive>) const;
 
 }  // namespace ZQV

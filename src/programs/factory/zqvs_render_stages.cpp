@@ -2,6 +2,7 @@
 
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "device/zqvs_device.h"
+#include "hardware/zqvs_reply_metadata.h"
 #include "platform/nyxel/pipeline_descriptor.h"
 #include "platform/nyxel/pipeline_script.h"
 #include "programs/factory/zqvs_fragment_keys.h"
@@ -195,7 +196,8 @@ void Info::createMeshProgramAnalysis(const Completion& done) {
 // The fragment stage.
 
 void Info::createFragmentProgramVariant(const Completion& done) {
-    const auto key = std::make_shared<FragmentProgramKey>(makeFragmentKey(factory, descriptor(), fragment.libraries, request.options));
+    const auto key = std::make_shared<FragmentProgramKey>(
+        makeFragmentKey(factory, descriptor(), fragment.libraries, request.options));
     if (analysis_.variant) {
         key->vv = mesh.program ? analysis_.as<MeshProgramVariant>()->varyings
                                : analysis_.as<VertexProgramVariant>()->varyings;
@@ -274,9 +276,9 @@ void Info::createTessellationStages(const Completion& done) {
     mesh.compiled.variant = variant.tessellationMeshVariant.get();
     vertex.compiled.variant = nullptr;
     vertex.libraries.clear();
-    continuation(object.compiled, nullptr, done)(
-        DriverObjectPrograms::of(factory.device)
-            .createTessellationObjectProgramVariant(factory, variant.tessellation.patchType == kQuads));
+    continuation(object.compiled, nullptr,
+                 done)(DriverObjectPrograms::of(factory.device)
+                           .createTessellationObjectProgramVariant(factory, variant.tessellation.patchType == kQuads));
 }
 
 // The mesh and object stages.

@@ -19,7 +19,7 @@ protected:
     using Holder = ZQVQ7TFamilyComputeOrFragmentOrTileProgram;
 
     /// Empty when the variant can be asked for. `program` is the function's cache for this kind of stage.
-    Ref<NYQError> prepareStage(const NYQStageView& stage, auto Holder::*program) {
+    Ref<NYQError> prepareStage(const NYQStageView& stage, auto Holder::* program) {
         if (NYQRefusal refusal = validateDescriptor(descriptor_)) {
             return errorForRefusal(*std::move(refusal));
         }

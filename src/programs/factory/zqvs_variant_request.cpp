@@ -266,7 +266,7 @@ private:
         const NYQData reflection = reflections().getReflectionData(reflectionKey_);
         const auto layouts = reflection ? ArgumentBufferLayouts(reflection) : ArgumentBufferLayouts();
         return stage_.buildVariant(reply, {.label = stage_.stage.function->label(),
- .argumentLayouts = layouts.byBindPoint(),
+                                           .argumentLayouts = layouts.byBindPoint(),
                                            .supportIndirectCommandBuffers = stage_.key->supportIndirectCommandBuffers,
                                            .profileControl = &profileControl,
                                            .debugInstrumentationData = metadata.debugInstrumentationData});

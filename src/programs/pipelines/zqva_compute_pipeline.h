@@ -49,7 +49,8 @@ public:
     Ref<NYQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices,
         Ref<NYQError>* error) override;
-    Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) override {
+    Ref<NYQComputePipelineState> newComputePipelineStateWithBinaryFunctions(
+        std::span<const Ref<NYQ4BinaryFunction>> functions, Ref<NYQError>* error) override {
         return newComputePipelineStateWithAdditionalBinaryFunctions(getBinaryFunctions(functions), {}, error);
     }
 

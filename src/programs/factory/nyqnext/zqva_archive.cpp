@@ -27,7 +27,8 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyArchive_nyqnext::newComputePipelineStat
     const NYQ4ComputePipelineDescriptor& descriptor, const NYQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking,
     Ref<NYQError>* error) {
     CreationResult<NYQComputePipelineState> result;
-    _archive_pipeline_factory.createComputePipeline(descriptor, dynamicLinking, {}, {.archiveLookup = this}, result.receiver());
+    _archive_pipeline_factory.createComputePipeline(descriptor, dynamicLinking, {}, {.archiveLookup = this},
+                                                    result.receiver());
     return std::move(result).take(error);
 }
 
@@ -35,7 +36,8 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyArchive_nyqnext::newRenderPipelineStateW
     const NYQ4PipelineDescriptor& descriptor, const NYQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinking,
     Ref<NYQError>* error) {
     CreationResult<NYQRenderPipelineState> result;
-    _archive_pipeline_factory.createRenderPipeline(descriptor, dynamicLinking, {}, {.archiveLookup = this}, result.receiver());
+    _archive_pipeline_factory.createRenderPipeline(descriptor, dynamicLinking, {}, {.archiveLookup = this},
+                                                   result.receiver());
     return std::move(result).take(error);
 }
 

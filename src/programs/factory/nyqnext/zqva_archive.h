@@ -17,15 +17,19 @@ public:
     const Ref<NYQBinaryArchive>& getOrCreateBinaryArchive();
 
     Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(
-        const NYQ4ComputePipelineDescriptor& descriptor, const NYQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking,
-        Ref<NYQError>* error) override;
+        const NYQ4ComputePipelineDescriptor& descriptor,
+        const NYQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking, Ref<NYQError>* error) override;
     Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, const NYQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinking,
         Ref<NYQError>* error) override;
     Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                             Ref<NYQError>* error) override;
-    Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view, Ref<NYQError>*) override { return nullptr; }
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithName(std::string_view, Ref<NYQError>*) override { return nullptr; }
+    Ref<NYQComputePipelineState> newComputePipelineStateWithName(std::string_view, Ref<NYQError>*) override {
+        return nullptr;
+    }
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithName(std::string_view, Ref<NYQError>*) override {
+        return nullptr;
+    }
 
 private:
     const UserPipelineFactory _archive_pipeline_factory;

@@ -174,7 +174,8 @@ NYQComputePipelineDescriptor Conversion::convert(const NYQ4ComputePipelineDescri
                                                  const StageLinking& linking) {
     NYQComputePipelineDescriptor classic;
     convertIndirect(classic, descriptor);
-    classic.threadGroupSizeIsMultipleOfThreadExecutionWidth = descriptor.threadGroupSizeIsMultipleOfThreadExecutionWidth;
+    classic.threadGroupSizeIsMultipleOfThreadExecutionWidth =
+        descriptor.threadGroupSizeIsMultipleOfThreadExecutionWidth;
     convertSingleStage(classic, classic.computeFunction, descriptor, descriptor.computeFunctionDescriptor, linking);
     return classic;
 }
@@ -217,8 +218,10 @@ NYQMeshRenderPipelineDescriptor Conversion::convert(const NYQ4MeshRenderPipeline
     classic.maxTotalThreadsPerMeshThreadgroup = descriptor.maxTotalThreadsPerMeshThreadgroup;
     classic.requiredThreadsPerObjectThreadgroup = descriptor.requiredThreadsPerObjectThreadgroup;
     classic.requiredThreadsPerMeshThreadgroup = descriptor.requiredThreadsPerMeshThreadgroup;
-    classic.objectThreadgroupSizeIsMultipleOfThreadExecutionWidth = descriptor.objectThreadgroupSizeIsMultipleOfThreadExecutionWidth;
-    classic.meshThreadgroupSizeIsMultipleOfThreadExecutionWidth = descriptor.meshThreadgroupSizeIsMultipleOfThreadExecutionWidth;
+    classic.objectThreadgroupSizeIsMultipleOfThreadExecutionWidth =
+        descriptor.objectThreadgroupSizeIsMultipleOfThreadExecutionWidth;
+    classic.meshThreadgroupSizeIsMultipleOfThreadExecutionWidth =
+        descriptor.meshThreadgroupSizeIsMultipleOfThreadExecutionWidth;
     convertStage({classic.objectFunction, classic.objectLinkedFunctions, classic.objectPreloadedLibraries,
                   classic.maxObjectCallStackDepth, classic.supportAddingObjectBinaryFunctions},
                  descriptor.objectFunctionDescriptor, descriptor.objectStaticLinkingDescriptor,

@@ -18,7 +18,10 @@ public:
     /// The archives and `failOnMiss` apply to the making of specialised and stitched functions.
     Nyxel4To3ConversionUtility(NYQDevice& device, BinaryArchiveList archives, Ref<NYQBinaryArchive> destination,
                                bool failOnMiss = false)
-        : device_(device), archives_(std::move(archives)), destination_(std::move(destination)), failOnMiss_(failOnMiss) {}
+        : device_(device),
+          archives_(std::move(archives)),
+          destination_(std::move(destination)),
+          failOnMiss_(failOnMiss) {}
 
     /// Empty on failure, for which there may be no error.
     Ref<NYQFunction> createFunction(const NYQ4FunctionDescriptor* descriptor);
@@ -26,8 +29,10 @@ public:
 
     NYQComputePipelineDescriptor convert(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking& linking);
     NYQRenderPipelineDescriptor convert(const NYQ4RenderPipelineDescriptor& descriptor, const RenderLinking& linking);
-    NYQMeshRenderPipelineDescriptor convert(const NYQ4MeshRenderPipelineDescriptor& descriptor, const RenderLinking& linking);
-    NYQTileRenderPipelineDescriptor convert(const NYQ4TileRenderPipelineDescriptor& descriptor, const RenderLinking& linking);
+    NYQMeshRenderPipelineDescriptor convert(const NYQ4MeshRenderPipelineDescriptor& descriptor,
+                                            const RenderLinking& linking);
+    NYQTileRenderPipelineDescriptor convert(const NYQ4TileRenderPipelineDescriptor& descriptor,
+                                            const RenderLinking& linking);
 
     /// The first that any step has met.
     const Ref<NYQError>& error() const { return firstError_; }
@@ -53,7 +58,8 @@ private:
     void convertDrawState(NYQDrawPipelineDescriptor& classic, const NYQ4DrawPipelineDescriptor& descriptor,
                           const RenderLinking& linking);
     void convertSingleStage(NYQSingleStagePipelineDescriptor& classic, Ref<NYQFunction>& classicFunction,
-                            const auto& descriptor, const NYQ4FunctionDescriptorRef& function, const StageLinking& linking);
+                            const auto& descriptor, const NYQ4FunctionDescriptorRef& function,
+                            const StageLinking& linking);
     void convertStage(ClassicStage classic, const NYQ4FunctionDescriptorRef& function,
                       const NYQ4StaticLinkingDescriptor& staticLinking, bool supportBinaryLinking,
                       const StageLinking& dynamicLinking);

@@ -18,7 +18,8 @@ void record(const NYQ4PipelineDescriptor& descriptor, const NYQ4Compiler& compil
 
 }  // namespace
 
-Ref<ZQVQ7TFamilyCompiler> ZQVQ7TFamilyCompiler::initWithDevice(Device& device, const NYQ4CompilerDescriptor& descriptor) {
+Ref<ZQVQ7TFamilyCompiler> ZQVQ7TFamilyCompiler::initWithDevice(Device& device,
+                                                               const NYQ4CompilerDescriptor& descriptor) {
     Queues queues;
     std::ranges::generate(queues, [] { return sys::WorkQueue::serial(kPipelineFunctionObjectsQueue); });
     if (std::ranges::any_of(queues, [](const auto& queue) { return !queue; })) {
@@ -27,7 +28,8 @@ Ref<ZQVQ7TFamilyCompiler> ZQVQ7TFamilyCompiler::initWithDevice(Device& device, c
     return holdingDevice(Ref<ZQVQ7TFamilyCompiler>::adopt(new ZQVQ7TFamilyCompiler(device, descriptor, queues)));
 }
 
-ZQVQ7TFamilyCompiler::ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor, const Queues& queues)
+ZQVQ7TFamilyCompiler::ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor,
+                                           const Queues& queues)
     : _NYQ4Compiler(device.object, descriptor),
       _dylib_factory(device, device.slots.get<Compiler>(), queues[0], kUseVIRNTInterfaces),
       pipelineShaders_(device, _dylib_factory.compiler, queues[1], kUseVIRNTInterfaces),
@@ -36,30 +38,42 @@ ZQVQ7TFamilyCompiler::ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDes
       binaryFunctionShaders_(device, _dylib_factory.compiler, queues[4], kUseVIRNTInterfaces),
       _binary_function_factory(binaryFunctionShaders_, queues[5]) {}
 
-void ZQVQ7TFamilyCompiler::create(NYQLibrary& library, PipelineRequest request, NYQ4CompletionHandler<NYQDynamicLibrary> done) const {
+void ZQVQ7TFamilyCompiler::create(NYQLibrary& library, PipelineRequest request,
+                                  NYQ4CompletionHandler<NYQDynamicLibrary> done) const {
     _dylib_factory.createDynamicLibrary(&library, {}, request, std::move(done));
 }
 
-void ZQVQ7TFamilyCompiler::create(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQ4BinaryFunction> done) const {
+void ZQVQ7TFamilyCompiler::create(const NYQ4BinaryFunctionDescriptor& descriptor,
+                                  const NYQ4CompilerTaskOptions& options, PipelineRequest request,
+                                  NYQ4CompletionHandler<NYQ4BinaryFunction> done) const {
     if (const auto serializer = pipelineDataSetSerializer()) {
         serializer->addBinaryFunctionWithDescriptor(descriptor);
     }
-    _binary_function_factory.createBinaryFunction(descriptor, convertBinaryArchives(options.lookupArchives), std::move(request), std::move(done));
+    _binary_function_factory.createBinaryFunction(descriptor, convertBinaryArchives(options.lookupArchives),
+                                                  std::move(request), std::move(done));
 }
 
-void ZQVQ7TFamilyCompiler::create(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const {
+void ZQVQ7TFamilyCompiler::create(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking,
+                                  const NYQ4CompilerTaskOptions& options, PipelineRequest request,
+                                  NYQ4CompletionHandler<NYQComputePipelineState> done) const {
     record(descriptor, *this);
-    _pipeline_factory.createComputePipeline(descriptor, dynamicLinking, convertBinaryArchives(options.lookupArchives), std::move(request), std::move(done));
+    _pipeline_factory.createComputePipeline(descriptor, dynamicLinking, convertBinaryArchives(options.lookupArchives),
+                                            std::move(request), std::move(done));
 }
 
-void ZQVQ7TFamilyCompiler::create(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const {
+void ZQVQ7TFamilyCompiler::create(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking,
+                                  const NYQ4CompilerTaskOptions& options, PipelineRequest request,
+                                  NYQ4CompletionHandler<NYQRenderPipelineState> done) const {
     record(descriptor, *this);
-    _pipeline_factory.createRenderPipeline(descriptor, dynamicLinking, convertBinaryArchives(options.lookupArchives), std::move(request), std::move(done));
+    _pipeline_factory.createRenderPipeline(descriptor, dynamicLinking, convertBinaryArchives(options.lookupArchives),
+                                           std::move(request), std::move(done));
 }
 
-void ZQVQ7TFamilyCompiler::create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, PipelineRequest, NYQ4CompletionHandler<NYQRenderPipelineState> done) const {
+void ZQVQ7TFamilyCompiler::create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
+                                  PipelineRequest, NYQ4CompletionHandler<NYQRenderPipelineState> done) const {
     Ref<NYQError> error;
-    auto specialized = ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(descriptor, &pipeline, &error);
+    auto specialized =
+        ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(descriptor, &pipeline, &error);
     Device::of(*device()).pipelineStates.add(specialized.get());
     done(std::move(specialized), std::move(error));
 }

@@ -12,39 +12,58 @@ public:
     static Ref<ZQVQ7TFamilyCompiler> initWithDevice(Device& device, const NYQ4CompilerDescriptor& descriptor);
 
     Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, Ref<NYQError>* error) override {
- return createNow<NYQDynamicLibrary>(error, library);
-}
+        return createNow<NYQDynamicLibrary>(error, library);
+    }
     Task newDynamicLibrary(NYQLibrary& library, NYQ4CompletionHandler<NYQDynamicLibrary> handler) override {
- return createInTask(std::move(handler), library);
-}
+        return createInTask(std::move(handler), library);
+    }
 
-    Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) override {
- return createNow<NYQ4BinaryFunction>(error, descriptor, options);
-}
-    Task newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQ4BinaryFunction> handler) override {
- return createInTask(std::move(handler), descriptor, options);
-}
+    Ref<NYQ4BinaryFunction> newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
+                                                            const NYQ4CompilerTaskOptions& options,
+                                                            Ref<NYQError>* error) override {
+        return createNow<NYQ4BinaryFunction>(error, descriptor, options);
+    }
+    Task newBinaryFunctionWithDescriptor(const NYQ4BinaryFunctionDescriptor& descriptor,
+                                         const NYQ4CompilerTaskOptions& options,
+                                         NYQ4CompletionHandler<NYQ4BinaryFunction> handler) override {
+        return createInTask(std::move(handler), descriptor, options);
+    }
 
-    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) override {
- return createNow<NYQComputePipelineState>(error, descriptor, dynamicLinking, options);
-}
-    Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQComputePipelineState> handler) override {
- return createInTask(std::move(handler), descriptor, dynamicLinking, options);
-}
+    Ref<NYQComputePipelineState> newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor,
+                                                                       const StageLinking* dynamicLinking,
+                                                                       const NYQ4CompilerTaskOptions& options,
+                                                                       Ref<NYQError>* error) override {
+        return createNow<NYQComputePipelineState>(error, descriptor, dynamicLinking, options);
+    }
+    Task newComputePipelineStateWithDescriptor(const NYQ4ComputePipelineDescriptor& descriptor,
+                                               const StageLinking* dynamicLinking,
+                                               const NYQ4CompilerTaskOptions& options,
+                                               NYQ4CompletionHandler<NYQComputePipelineState> handler) override {
+        return createInTask(std::move(handler), descriptor, dynamicLinking, options);
+    }
 
-    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, Ref<NYQError>* error) override {
- return createNow<NYQRenderPipelineState>(error, descriptor, dynamicLinking, options);
-}
-    Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
- return createInTask(std::move(handler), descriptor, dynamicLinking, options);
-}
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
+                                                                     const RenderLinking* dynamicLinking,
+                                                                     const NYQ4CompilerTaskOptions& options,
+                                                                     Ref<NYQError>* error) override {
+        return createNow<NYQRenderPipelineState>(error, descriptor, dynamicLinking, options);
+    }
+    Task newRenderPipelineStateWithDescriptor(const NYQ4PipelineDescriptor& descriptor,
+                                              const RenderLinking* dynamicLinking,
+                                              const NYQ4CompilerTaskOptions& options,
+                                              NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
+        return createInTask(std::move(handler), descriptor, dynamicLinking, options);
+    }
 
-    Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, Ref<NYQError>* error) override {
- return createNow<NYQRenderPipelineState>(error, descriptor, pipeline);
-}
-    Task newRenderPipelineStateBySpecializationWithDescriptor(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
- return createInTask(std::move(handler), descriptor, pipeline);
-}
+    Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
+        const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, Ref<NYQError>* error) override {
+        return createNow<NYQRenderPipelineState>(error, descriptor, pipeline);
+    }
+    Task newRenderPipelineStateBySpecializationWithDescriptor(
+        const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
+        NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
+        return createInTask(std::move(handler), descriptor, pipeline);
+    }
 
 private:
     using Queues = std::array<Ref<sys::WorkQueue>, 6>;
@@ -70,10 +89,16 @@ private:
     }
 
     void create(NYQLibrary& library, PipelineRequest request, NYQ4CompletionHandler<NYQDynamicLibrary> done) const;
-    void create(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQ4BinaryFunction> done) const;
-    void create(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQComputePipelineState> done) const;
-    void create(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking, const NYQ4CompilerTaskOptions& options, PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
-    void create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, PipelineRequest request, NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
+    void create(const NYQ4BinaryFunctionDescriptor& descriptor, const NYQ4CompilerTaskOptions& options,
+                PipelineRequest request, NYQ4CompletionHandler<NYQ4BinaryFunction> done) const;
+    void create(const NYQ4ComputePipelineDescriptor& descriptor, const StageLinking* dynamicLinking,
+                const NYQ4CompilerTaskOptions& options, PipelineRequest request,
+                NYQ4CompletionHandler<NYQComputePipelineState> done) const;
+    void create(const NYQ4PipelineDescriptor& descriptor, const RenderLinking* dynamicLinking,
+                const NYQ4CompilerTaskOptions& options, PipelineRequest request,
+                NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
+    void create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, PipelineRequest request,
+                NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
 
     const UserShaderFactory _dylib_factory;
     const UserCommonShaderFactory pipelineShaders_;

@@ -34,21 +34,23 @@ void UserPipelineFactory::create(const Descriptor& descriptor, const Linking* li
         done(std::move(result.pipeline), std::move(result.error));
     };
     request.wantsReflection = true;
-    runNowOrOn(queue_.get(), request.asynchronous, [=, this, &device, linking = linking ? *linking : Linking()]() mutable {
-        Nyxel4To3ConversionUtility conversion(device.object, std::move(archives), request.destinationArchive);
-        auto classic = conversion.convert(descriptor, linking);
-        request.options = convertPipelineOptions(descriptor.options, classic);
-        if (conversion.error()) {
-            deliver(PipelineResult<Pipeline, std::remove_reference_t<decltype(*std::declval<Pipeline>().reflection())>>{
-                .error = conversion.error()});
-        } else if constexpr (std::is_same_v<Descriptor, NYQ4ComputePipelineDescriptor>) {
-            common_.createComputePipeline_impl(classic, request, deliver);
-        } else if constexpr (std::is_same_v<Descriptor, NYQ4TileRenderPipelineDescriptor>) {
-            tile_.createTileRenderPipeline_impl(classic, request, deliver);
-        } else {
-            common_.createRenderPipeline_impl(classic, request, deliver);
-        }
-    });
+    runNowOrOn(
+        queue_.get(), request.asynchronous, [=, this, &device, linking = linking ? *linking : Linking()]() mutable {
+            Nyxel4To3ConversionUtility conversion(device.object, std::move(archives), request.destinationArchive);
+            auto classic = conversion.convert(descriptor, linking);
+            request.options = convertPipelineOptions(descriptor.options, classic);
+            if (conversion.error()) {
+                deliver(
+                    PipelineResult<Pipeline, std::remove_reference_t<decltype(*std::declval<Pipeline>().reflection())>>{
+                        .error = conversion.error()});
+            } else if constexpr (std::is_same_v<Descriptor, NYQ4ComputePipelineDescriptor>) {
+                common_.createComputePipeline_impl(classic, request, deliver);
+            } else if constexpr (std::is_same_v<Descriptor, NYQ4TileRenderPipelineDescriptor>) {
+                tile_.createTileRenderPipeline_impl(classic, request, deliver);
+            } else {
+                common_.createRenderPipeline_impl(classic, request, deliver);
+            }
+        });
 }
 
 void UserPipelineFactory::createComputePipeline(const NYQ4ComputePipelineDescriptor& descriptor,
@@ -71,7 +73,8 @@ void UserPipelineFactory::createRenderPipeline(const NYQ4PipelineDescriptor& des
     if (!createAs(dynamic_cast<const NYQ4RenderPipelineDescriptor*>(&descriptor)) &&
         !createAs(dynamic_cast<const NYQ4MeshRenderPipelineDescriptor*>(&descriptor)) &&
         !createAs(dynamic_cast<const NYQ4TileRenderPipelineDescriptor*>(&descriptor))) {
-        done(nullptr, request.asynchronous ? errorForRefusal("The descriptor is not that of a render pipeline") : nullptr);
+        done(nullptr,
+             request.asynchronous ? errorForRefusal("The descriptor is not that of a render pipeline") : nullptr);
     }
 }
 
@@ -108,9 +111,10 @@ void UserBinaryFunctionFactory::build(const NYQ4BinaryFunctionDescriptor& descri
     if (descriptor.options & NYQ4BinaryFunctionDescriptor::kPipelineIndependent) {
         classic.options |= NYQFunctionDescriptor::kPipelineIndependent;
     }
-    classic_.compileBinaryFunction(function, classic, request, false, [function, done = std::move(done)](Ref<NYQError> error) {
-        done(error ? nullptr : ZQVQ7TFamilyBinaryFunction::initWithFunction(*function), error);
-    });
+    classic_.compileBinaryFunction(
+        function, classic, request, false, [function, done = std::move(done)](Ref<NYQError> error) {
+            done(error ? nullptr : ZQVQ7TFamilyBinaryFunction::initWithFunction(*function), error);
+        });
 }
 
 }  // namespace ZQV

@@ -3,6 +3,7 @@
 #include "device/zqvs_device.h"
 #include "platform/compiler_service/function_reflection.h"
 #include "platform/system/fault.h"
+#include "programs/pipelines/zqva_binary_function.h"
 
 namespace ZQV {
 namespace {
@@ -130,6 +131,17 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateWi
         {{RenderStage::Vertex, vertexFunctions}, {RenderStage::Fragment, fragmentFunctions}}, error);
 }
 
+Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateWithBinaryFunctions(
+    const NYQ4RenderPipelineBinaryFunctionsDescriptor& functions, Ref<NYQError>* error) {
+    NYQRenderPipelineFunctionsDescriptor classic;
+    classic.vertexAdditionalBinaryFunctions = getBinaryFunctions(functions.vertexAdditionalBinaryFunctions);
+    classic.fragmentAdditionalBinaryFunctions = getBinaryFunctions(functions.fragmentAdditionalBinaryFunctions);
+    classic.tileAdditionalBinaryFunctions = getBinaryFunctions(functions.tileAdditionalBinaryFunctions);
+    classic.meshAdditionalBinaryFunctions = getBinaryFunctions(functions.meshAdditionalBinaryFunctions);
+    classic.objectAdditionalBinaryFunctions = getBinaryFunctions(functions.objectAdditionalBinaryFunctions);
+    return newRenderPipelineStateWithAdditionalBinaryFunctions(classic, error);
+}
+
 Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newTileRenderPipelineStateWithAdditionalBinaryFunctions(
     Functions functions, Ref<NYQError>* error) {
     return newPipelineWithFunctions({AddedFunctions{RenderStage::Tile, functions}}, error);
@@ -217,6 +229,11 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithFunction(co
                                                                               NYQRenderStages stage) const {
     const LinkedStage* linked = stageWithBit(_impl, stage);
     return linked ? linked->handleOf(function) : nullptr;
+}
+
+Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
+                                                                                    NYQRenderStages stage) const {
+    return functionHandleWithFunction(ZQVQ7TFamilyBinaryFunction::functionOf(function), stage);
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithName(std::string_view name,

@@ -46,6 +46,8 @@ public:
     uint32_t meshThreadExecutionWidth() const final { return kThreadExecutionWidth; }
 
     Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function, NYQRenderStages stage) const final;
+    Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,
+                                                            NYQRenderStages stage) const final;
     Ref<NYQFunctionHandle> functionHandleWithName(std::string_view name, NYQRenderStages stage) const final;
     Ref<NYQVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
         const NYQVisibleFunctionTableDescriptor& descriptor, NYQRenderStages stage) final;
@@ -57,6 +59,8 @@ public:
     Ref<NYQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(Functions vertexFunctions,
                                                                                     Functions fragmentFunctions,
                                                                                     Ref<NYQError>* error) final;
+    Ref<NYQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
+        const NYQ4RenderPipelineBinaryFunctionsDescriptor& functions, Ref<NYQError>* error) final;
     Ref<NYQRenderPipelineState> newTileRenderPipelineStateWithAdditionalBinaryFunctions(Functions functions,
                                                                                         Ref<NYQError>* error) final;
     std::unique_ptr<NYQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const final;
