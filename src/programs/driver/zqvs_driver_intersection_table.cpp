@@ -80,18 +80,4 @@ const DriverIntersectionFunctionTableGen1& setupDriverIntersectionTableIfNeeded(
     return device.slots.getOrCreate<DriverIntersectionFunctionTableGen1>(device);
 }
 
-void DriverIntersectionFunctionTableGen1::appendProgramAddressTables(NYQMappedBinaries& tables,
-                                                                     NYQPipelineBinaries& binaries) const {
-    const auto infos = RaytracingConstantsGen1::getCommonDriverIntersectionShaderInfos();
-    for (size_t index = 0; index < infos.size(); ++index) {
-        const IntersectionProgramVariant& variant = *pipelines()[index].variant;
-        const std::string name = sys::format(
-            "driver-intersection-%u-%u", RaytracingConstantsCommon::driverTableRow(infos[index].function).value_or(0),
-            infos[index].entry);
-        binaries[name].push_back(
-            {makeData(variant.code().data(), variant.code().size()), variant.unique_id, variant.function_id});
-        tables.push_back(mappingOf(variant, name));
-    }
-}
-
 }  // namespace ZQV

@@ -30,7 +30,6 @@ public:
     const SpillConfig& spillConfig() const { return spillConfig_; }
     /// In the order of getCommonDriverIntersectionShaderInfos().
     std::span<const IntersectionPipeline> pipelines() const { return pipelineSet_->pipelines(); }
-    void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
 
     /// Lists the programs for tools, each under "driver-intersection-<row>-<entry>".
     void appendProgramAddressTables(NYQMappedBinaries& tables, NYQPipelineBinaries& binaries) const;
