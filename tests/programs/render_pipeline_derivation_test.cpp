@@ -5,6 +5,8 @@
 #include "tests/support/process.h"
 #include "tests/support/state_load_decoder.h"
 
+#include <nyxel/function_table.h>
+
 #include <gmock/gmock.h>
 
 namespace ZQV {
@@ -295,7 +297,13 @@ TEST_F(RenderPipelineDerivation, TheLastOfAChainOutlivesAllThatItCameFrom) {
 TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     NYQRenderPipelineDescriptor descriptor = indirect(render("address_references: [\"helper\"]", ""));
     descriptor.vertexLinkedFunctions.binaryFunctions = {visible("helper")};
+    descriptor.vertexLinkedFunctions.functions = {function("inner", "type: Visible")};
     State source = make(descriptor);
+    Ref<NYQVisibleFunctionTable> table = source->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}, NYQRenderStageVertex);
+    table->setFunction(source->vertexFunctionHandleWithFunction(descriptor.vertexLinkedFunctions.binaryFunctions[0].get()).get(), 0);
+    table->setFunction(source->functionHandleWithName("inner", NYQRenderStageVertex).get(), 1);
+
+    // A derivation clones the auxiliary pipelines.
     RenderPipeline holder;
     holder.sw_tessellation_pipelines[1] = std::make_unique<RenderPipeline>();
     holder.sw_tessellation_pipelines[1]->clone(core, impl(source));
@@ -313,6 +321,14 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     EXPECT_EQ(callTarget(vertex) - callTarget(original), static_cast<uint32_t>(distance));
     EXPECT_NE(clone.vertex_variant()->program_address(), impl(source).vertex_variant()->program_address());
     EXPECT_EQ(clone.isp_state, impl(source).isp_state);
+    const NYQResource& copied = *clone.clone_visible_function_table_heap->tables.at(0);
+    constexpr size_t kFirstFunction = 32;
+    const DynamicLibrary& library = *vertex.dylib_resources[0];
+    EXPECT_THAT(std::span(static_cast<const uint64_t*>(copied.res().virtualAddress) + kFirstFunction, 2),
+                ElementsAre(library.linkInfo().addressForSymbol("helper", library.codeAddress()),
+                            clone.vertex_variant()->visible_functions.getVisibleFunctionOffset("inner")));
+
+    table = nullptr;
     source = nullptr;
     descriptor = {};
     holder.sw_tessellation_pipelines[1].reset();

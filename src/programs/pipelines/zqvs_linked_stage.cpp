@@ -172,6 +172,34 @@ Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name) const {
     return entry == name_to_function_map.end() ? nullptr : handleOf(entry->second.get());
 }
 
+uint64_t LinkedStage::addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) const {
+    const uint64_t inProgram = variant_->visible_functions.getVisibleFunctionOffset(original.name().c_str());
+    if (inProgram != VisibleFunctionsMap::kNotFound) {
+        return inProgram;
+    }
+    for (const DynamicLibrary::Use& library : dylib_resources) {
+        if (original._binary_dylib && library->uniqueId() == DynamicLibrary::of(*original._binary_dylib)->uniqueId()) {
+            return library->linkInfo().addressForSymbol(original.name(), library->codeAddress());
+        }
+    }
+    return DynamicLoader::LinkInfo::kNoAddress;
+}
+
+CloneHandleMap LinkedStage::handlesForCopyOf(Device& device, const LinkedStage& source) const {
+    CloneHandleMap handles;
+    for (const auto& [function, entry] : source.function_handle_map) {
+        const ZQVQ7TFamilyFunctionHandle& original = *entry.handle;
+        if (original.type != FunctionHandleType::Visible) {
+            continue;
+        }
+        if (const uint64_t address = addressOfCopy(original); address != DynamicLoader::LinkInfo::kNoAddress) {
+            handles.try_emplace(original.value, ZQVQ7TFamilyFunctionHandle::initWithHandleType(
+                                                    original.type, original.name(), device.object, address));
+        }
+    }
+    return handles;
+}
+
 // What the stage consists of.
 
 void LinkedStage::forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const {

@@ -6,6 +6,7 @@
 #include "hardware/zqvs_spill_info.h"
 #include "memory/zqva_residency_set.h"
 #include "programs/pipelines/zqva_function_handle.h"
+#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_linked_variant.h"
 
 #include <nyxel/pipeline_binaries.h>
@@ -74,6 +75,8 @@ public:
 
     Ref<NYQFunctionHandle> handleOf(const NYQFunction* function) const;
     Ref<NYQFunctionHandle> handleOf(std::string_view name) const;
+    /// After `linkCopyOf`: handles for this stage's copies of the visible functions, by their addresses in `source`.
+    CloneHandleMap handlesForCopyOf(Device& device, const LinkedStage& source) const;
 
     /// Adds the entries `name`, `name`-dynamic-libraries and `name`-intersection-functions.
     void addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const;
@@ -108,6 +111,8 @@ private:
                    const NYQDynamicLibrary* library = nullptr);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
     bool addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library);
+
+    uint64_t addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) const;
 
     LinkedProgramVariant* variant_ = nullptr;
     std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;

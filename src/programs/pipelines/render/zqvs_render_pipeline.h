@@ -168,7 +168,7 @@ public:
     /// Shares the variants likewise, and closes the colour state that the source has left open.
     bool deriveBySpecialization(Device& device, const RenderPipeline& source,
                                 const NYQ4DrawPipelineDescriptor& descriptor);
-    /// Copies the variants and the libraries, and so depends on nothing of the source's. Intersection functions are
+    /// Copies the variants, libraries and visible function tables, and so depends on nothing of the source's. Intersection functions are
     /// not copied.
     void clone(Device& device, const RenderPipeline& source);
 
@@ -180,6 +180,8 @@ public:
     uint32_t scs_per_shader_config_table_mask = 0;
     std::unique_ptr<ProgramVaryingTable> program_varying_table;
     std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
+    /// Only a clone has one: its copies of the source's visible function tables.
+    Ref<ClonedFunctionTables> clone_visible_function_table_heap;
     std::array<std::unique_ptr<RenderPipeline>, 3> sw_tessellation_pipelines;
 
 private:

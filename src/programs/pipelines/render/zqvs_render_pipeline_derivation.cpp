@@ -90,6 +90,10 @@ void RenderPipeline::clone(Device& device, const RenderPipeline& source) {
         ZQV_ASSERT(relinked);
     }
     completeLinks(device);
+
+    const auto handlesOf = [&](RenderStage which) { return stage(which).handlesForCopyOf(device, source.stage(which)); };
+    const std::array handles{handlesOf(RenderStage::Vertex), handlesOf(RenderStage::Fragment), handlesOf(RenderStage::Tile)};
+    clone_visible_function_table_heap = function_tables->cloneVisibleTablesOf(device, *source.function_tables, handles);
 }
 
 }  // namespace ZQV
