@@ -13,7 +13,8 @@ void createRenderPipeline(benchmark::State& state) {
     const Ref<NYQDevice> device = bench::loadDevice();
     const Ref<NYQLibrary> library = device->newLibraryWithSource(R"({functions: [
         {name: "v", type: Vertex, buffers: [0, 1], varyings: [{name: "uv"}]},
-        {name: "f", type: Fragment, textures: [{slot: 0}], varyings: [{name: "uv"}]}]})", nullptr);
+        {name: "f", type: Fragment, textures: [{slot: 0}], varyings: [{name: "uv"}]}]})",
+                                                                 nullptr);
     NYQRenderPipelineDescriptor descriptor;
     descriptor.vertexFunction = library->newFunctionWithName("v");
     descriptor.fragmentFunction = library->newFunctionWithName("f");

@@ -16,7 +16,8 @@ using DylibBuiltinState::MainBuiltinPsoState;
 using testing::ElementsAre;
 using Added = NYQRenderPipelineFunctionsDescriptor;
 
-constexpr char kWritesHalf4[] = "fragment_link: {fb_write_target_mask: 1, fb_write_float_mask: 1, fb_write_components: 3}";
+constexpr char kWritesHalf4[] =
+    "fragment_link: {fb_write_target_mask: 1, fb_write_float_mask: 1, fb_write_components: 3}";
 constexpr char kWritesTwoTargetsAndTracesRays[] =
     "fragment_link: {fb_write_target_mask: 3, fb_read_target_mask: 1, needs_multisample_buffer: true}, "
     "buffers: [65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}, varyings: [{name: \"uv\"}]";
@@ -39,9 +40,9 @@ protected:
 
     /// Has everything that a derivation could lose.
     NYQRenderPipelineDescriptor elaborate() {
-        NYQRenderPipelineDescriptor descriptor = indirect(
-            render("varyings: [{name: \"pad\"}, {name: \"uv\"}], vertex: {amplified_varyings: {first_low: 4}}",
-                   kWritesTwoTargetsAndTracesRays));
+        NYQRenderPipelineDescriptor descriptor =
+            indirect(render("varyings: [{name: \"pad\"}, {name: \"uv\"}], vertex: {amplified_varyings: {first_low: 4}}",
+                            kWritesTwoTargetsAndTracesRays));
         descriptor.colorAttachments[0].writeMask = NYQColorWriteMask::kUnspecialized;
         descriptor.colorAttachments[1].pixelFormat = NYQPixelFormat::RGBA16F;
         descriptor.fragmentLinkedFunctions.functions = {
@@ -60,7 +61,8 @@ protected:
         return source->newRenderPipelineStateWithAdditionalBinaryFunctions(functions, &error);
     }
     State specialize(NYQAllocation* source, const NYQ4PipelineDescriptor& descriptor = blendedTarget()) {
-        return ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(descriptor, source, &error);
+        return ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(descriptor, source,
+                                                                                                &error);
     }
 
     static Added onlyFor(RenderStage stage, const Ref<NYQFunction>& function) {
@@ -137,13 +139,16 @@ TEST_F(RenderPipelineDerivation, FramebufferFunctionsAreNamedForAllThatTheyDo) {
          std::string("zqk.read") + kTarget + ".color_mask(1).v2i32.rtz(2)"},
         {"fb_write_target_mask: 2, fb_write_second_type_mask: 2, fb_write_second_float_mask: 2, "
          "fb_write_second_components: 8, fb_discard_mask: 2, fb_undef_mask: 2, fb_gl_flag: 1, fb_fast_math_flag: 1",
-         3, std::string("zqk.write") + kTarget + ".logic_op(12).color_mask(1).i16.v3f16.discard.undef.gl.fast_math.rtz(0)"},
+         3,
+         std::string("zqk.write") + kTarget +
+             ".logic_op(12).color_mask(1).i16.v3f16.discard.undef.gl.fast_math.rtz(0)"},
         {"fb_write_target_mask: 4, fb_fixed_sample_count_flag: 1", 5,
          "zqk.write_framebuffer.Invalid.0.RGBA.vouchedNoLIBSpilling.logic_op(12).color_mask(15).i16.null.rtz(0)"
          ".fixed_sample_count(1)"},
     };
     for (const auto& [fields, slot, name] : cases) {
-        NYQRenderPipelineDescriptor descriptor = withOpenTarget(render("", ("fragment_link: {" + fields + "}").c_str()));
+        NYQRenderPipelineDescriptor descriptor =
+            withOpenTarget(render("", ("fragment_link: {" + fields + "}").c_str()));
         descriptor.colorAttachments[1] = {.pixelFormat = NYQPixelFormat::RGBA8, .writeMask = NYQColorWriteMask::kRed};
         descriptor.isLogicOperationEnabled = true;
         descriptor.logicOperation = 3;
@@ -152,12 +157,14 @@ TEST_F(RenderPipelineDerivation, FramebufferFunctionsAreNamedForAllThatTheyDo) {
         ASSERT_TRUE(linked.libraries[slot]) << name;
         const DynamicLibrary& library = *linked.libraries[slot];
         EXPECT_NE(linked.functionAddresses[slot], DynamicLoader::LinkInfo::kNoAddress);
-        EXPECT_EQ(library.linkInfo().addressForSymbol(name, library.codeAddress()), linked.functionAddresses[slot]) << name;
+        EXPECT_EQ(library.linkInfo().addressForSymbol(name, library.codeAddress()), linked.functionAddresses[slot])
+            << name;
     }
 }
 
 TEST_F(RenderPipelineDerivation, TargetsThatAreBoundLateLeaveThePassTypeToTheEncoder) {
-    NYQRenderPipelineDescriptor descriptor = indirect(render("", "fragment: {pass_kind: 1}, fragment_link: {fb_write_target_mask: 1}"));
+    NYQRenderPipelineDescriptor descriptor =
+        indirect(render("", "fragment: {pass_kind: 1}, fragment_link: {fb_write_target_mask: 1}"));
     descriptor.colorAttachmentMappingState = NYQColorAttachmentMappingState::Inherited;
     descriptor.rasterSampleCount = 4;
     const State state = make(descriptor);
@@ -176,7 +183,8 @@ TEST_F(RenderPipelineDerivation, SpecializationSaysWhyItFails) {
     sys::systemFaults().hostAllocation.failNth(1);
     EXPECT_FALSE(specialize(source.get()));
     EXPECT_EQ(outcome(), "1 Failed to allocate new pipeline object");
-    probe.replaceDescription("{name: \"f\", type: Visible, calls: [\"missing\"]}", _ZQKStreamToken::StatelessPSODynamicLibrary);
+    probe.replaceDescription("{name: \"f\", type: Visible, calls: [\"missing\"]}",
+                             _ZQKStreamToken::StatelessPSODynamicLibrary);
     EXPECT_FALSE(specialize(source.get()));
     EXPECT_EQ(outcome(), "1 Specialization failed");
 }
@@ -299,8 +307,10 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     descriptor.vertexLinkedFunctions.binaryFunctions = {visible("helper")};
     descriptor.vertexLinkedFunctions.functions = {function("inner", "type: Visible")};
     State source = make(descriptor);
-    Ref<NYQVisibleFunctionTable> table = source->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}, NYQRenderStageVertex);
-    table->setFunction(source->vertexFunctionHandleWithFunction(descriptor.vertexLinkedFunctions.binaryFunctions[0].get()).get(), 0);
+    Ref<NYQVisibleFunctionTable> table =
+        source->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}, NYQRenderStageVertex);
+    table->setFunction(
+        source->vertexFunctionHandleWithFunction(descriptor.vertexLinkedFunctions.binaryFunctions[0].get()).get(), 0);
     table->setFunction(source->functionHandleWithName("inner", NYQRenderStageVertex).get(), 1);
 
     // A derivation clones the auxiliary pipelines.
@@ -316,7 +326,8 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
         const LinkedProgramVariant& variant = *stage.stageVariant();
         return readImmediate(variant.code().data() + variant.link_info.externalRelocations.at(0).offset);
     };
-    const GpuAddress distance = vertex.dylib_resources.at(0)->codeAddress() - original.dylib_resources[0]->codeAddress();
+    const GpuAddress distance =
+        vertex.dylib_resources.at(0)->codeAddress() - original.dylib_resources[0]->codeAddress();
     EXPECT_NE(distance, 0u);
     EXPECT_EQ(callTarget(vertex) - callTarget(original), static_cast<uint32_t>(distance));
     EXPECT_NE(clone.vertex_variant()->program_address(), impl(source).vertex_variant()->program_address());
@@ -324,7 +335,7 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     const NYQResource& copied = *clone.clone_visible_function_table_heap->tables.at(0);
     constexpr size_t kFirstFunction = 32;
     const DynamicLibrary& library = *vertex.dylib_resources[0];
-    EXPECT_THAT(std::span(static_cast<const uint64_t*>(copied.res().virtualAddress) + kFirstFunction, 2),
+    EXPECT_THAT(std::span(static_cast<const uint64_t*>(copied.res().cpuAddress) + kFirstFunction, 2),
                 ElementsAre(library.linkInfo().addressForSymbol("helper", library.codeAddress()),
                             clone.vertex_variant()->visible_functions.getVisibleFunctionOffset("inner")));
 
@@ -334,7 +345,7 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     holder.sw_tessellation_pipelines[1].reset();
     EXPECT_EQ(clone.pipelineBinaries()["vertex-dynamic-libraries"].size(), 1u);
     EXPECT_EQ(test::traceStateLoad(clone.executeIndirectRecord().fragmentLoadShader).shaderAddress,
-              clone.fragment_variant()->program_address());
+              clone.fragment_variant()->program_address() + clone.fragment_variant()->esl_state.entryOffset());
 }
 
 TEST_F(RenderPipelineDerivation, ThreadsDeriveFromOneSource) {
@@ -344,7 +355,8 @@ TEST_F(RenderPipelineDerivation, ThreadsDeriveFromOneSource) {
         functions.push_back(visible("f" + std::to_string(i), "program: {spill_bytes: " + std::to_string(16 * i) + "}"));
     }
     test::runOnThreads(8, [&](unsigned i) {
-        const State derived = source->newRenderPipelineStateWithAdditionalBinaryFunctions({}, {&functions[i], 1}, nullptr);
+        const State derived =
+            source->newRenderPipelineStateWithAdditionalBinaryFunctions({}, {&functions[i], 1}, nullptr);
         const State specialized = ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(
             blendedTarget(), derived.get(), nullptr);
         EXPECT_TRUE(specialized->fragmentFunctionHandleWithFunction(functions[i].get()));

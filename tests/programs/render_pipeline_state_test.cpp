@@ -53,22 +53,27 @@ TEST_F(RenderPipelineWords, WithoutAFragmentStageNothingIsTagged) {
     EXPECT_NE(patch.resourceMask(RenderStage::Vertex), 0u);
 }
 
-TEST_F(RenderPipelineWords, TheDeviceCanSwitchConservativeDepthOff) {
-    const auto qualifiers = [&] {
+/// Not a fixture: a process reads the device's options once.
+struct DepthQualifiers : RenderPipelineTest {
+    std::vector<uint32_t> ofFaces() {
         std::vector<uint32_t> found;
-        for (const char* qualifier : {"1", "2", "3"}) {
-            const std::string fields = std::string("fragment: {pass_kind: 2}, fragment_pass: {depth_qualifier: ") + qualifier + "}";
+        for (const std::string qualifier : {"1", "2", "3"}) {
+            const std::string fields = "fragment: {pass_kind: 2}, fragment_pass: {depth_qualifier: " + qualifier + "}";
             const ISPFragmentRecord isp = impl(make(render("", fields.c_str()))).isp_state;
             EXPECT_EQ(isp.frontFace, isp.backFace);
             found.push_back(ISPFaceWord::FsDepthDirQual.get(isp.frontFace));
         }
         return found;
-    };
-    EXPECT_THAT(qualifiers(), ElementsAre(1, 2, 3));
+    }
+    void TestBody() override {}
+};
 
-    const test::ScopedEnvironment off("ZQV_DISABLE_CONSERVATIVE_DEPTH", "1");
-    const Ref<ZQVDeviceBase> first = std::exchange(device, newTestDevice());
-    EXPECT_THAT(qualifiers(), ElementsAre(0, 0, 3));
+TEST(RenderPipelineDepth, TheDeviceCanSwitchConservativeDepthOff) {
+    test::runInChildProcess([] {
+        const test::ScopedEnvironment off("ZQV_DISABLE_CONSERVATIVE_DEPTH", "1");
+        EXPECT_THAT(DepthQualifiers().ofFaces(), ElementsAre(0, 0, 3));
+    });
+    EXPECT_THAT(DepthQualifiers().ofFaces(), ElementsAre(1, 2, 3));
 }
 
 TEST_F(RenderPipelineWords, AVisibilityGroupReplacesThePassMaskInTheRecordToo) {
@@ -110,22 +115,23 @@ TEST_F(RenderPipelineWords, RecordOfAVertexPipeline) {
 
     descriptor.fragmentFunction = stageFunction("Fragment", "varyings: [{name: \"uv\", components: 2}]");
     const State shaded = make(descriptor);
+    const FragmentProgramVariant& fragment = *impl(shaded).fragment_variant();
     const GpuAddress varyings = impl(shaded).varyingTable().blockAddress(0);
     EXPECT_EQ(recordWord(shaded, 268), 0x05u);
     EXPECT_EQ(recordWord(shaded, 88) & 0x10000, 0x10000u);
     EXPECT_EQ(uint64_t{recordWord(shaded, 224) & 0xFFFF} << 32 | recordWord(shaded, 228), varyings);
     EXPECT_EQ(test::traceStateLoad({recordAt(impl(shaded), 40), 28}).shaderAddress,
-              impl(shaded).fragment_variant()->program_address());
+              fragment.program_address() + fragment.esl_state.entryOffset());
     expectBranch(shaded, 30, RenderStage::Fragment);
 }
 
 TEST_F(RenderPipelineWords, RecordOfAMeshPipeline) {
     // By topology: the flags, the two primitive codes, and the object type of the faces.
-    const std::tuple<Fields, uint32_t, uint32_t> cases[] = {
-        {"mesh: {topology: 0}", 0x04000D, 4}, {"mesh: {topology: 1}", 0x01010D, 1}, {"mesh: {topology: 2}", 0x00060D, 0}};
+    const std::tuple<Fields, uint32_t, uint32_t> cases[] = {{"mesh: {topology: 0}", 0x04000D, 4},
+                                                            {"mesh: {topology: 1}", 0x01010D, 1},
+                                                            {"mesh: {topology: 2}", 0x00060D, 0}};
     for (const auto& [mesh, bytes, objectType] : cases) {
-        NYQMeshRenderPipelineDescriptor descriptor =
-            indirect(meshRender("program: {threadgroup_memory_bytes: 64}", mesh));
+        NYQMeshRenderPipelineDescriptor descriptor = indirect(meshRender("threadgroup: {memory_words: 15}", mesh));
         descriptor.payloadMemoryLength = 1025;
         const State state = make(descriptor);
         EXPECT_EQ(recordWord(state, 268), bytes);
@@ -139,7 +145,8 @@ TEST_F(RenderPipelineWords, RecordOfAMeshPipeline) {
     }
     const State passThrough = make(indirect(meshRender(nullptr)));
     EXPECT_EQ(recordWord(passThrough, 268) >> 24, 1u);
-    EXPECT_GT(IndirectPipelineNeeds::of(core).with([](auto& all) { return all.objectAndMesh.config.idealPagesRequired; }), 0);
+    EXPECT_GT(
+        IndirectPipelineNeeds::of(core).with([](auto& all) { return all.objectAndMesh.config.idealPagesRequired; }), 0);
 }
 
 TEST_F(RenderPipelineWords, RecordOfATessellatingVertexProgram) {
@@ -155,12 +162,14 @@ TEST_F(RenderPipelineWords, RecordOfATessellatingVertexProgram) {
 }
 
 TEST_F(RenderPipelineWords, SpillFiguresFollowTheCallDepth) {
-    constexpr char kProgram[] = "program: {base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48}, "
-                                "fragment: {coefficient_registers: 1}";
+    constexpr char kProgram[] =
+        "program: {base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48}, "
+        "fragment: {coefficient_registers: 1}";
     NYQRenderPipelineDescriptor descriptor = indirect(render("", kProgram));
     descriptor.maxFragmentCallStackDepth = 4;
     EXPECT_THAT(wordsOf(impl(make(descriptor)).fragment_tile_spill_params), ElementsAre(1537, 17, 2, 6));
-    EXPECT_GT(IndirectPipelineNeeds::of(core).with([](auto& all) { return all.fragment.config.idealPagesRequired; }), 1537);
+    EXPECT_GT(IndirectPipelineNeeds::of(core).with([](auto& all) { return all.fragment.config.idealPagesRequired; }),
+              1537);
 
     NYQTileRenderPipelineDescriptor tiles = tile(kProgram);
     tiles.maxCallStackDepth = 4;
@@ -278,14 +287,21 @@ TEST(SpecializableState, EveryValueComesBackOpenOnesIncluded) {
     for (uint8_t n = 0; n < 60; ++n) {
         const auto factor = [&](int shift) { return static_cast<NYQBlendFactor>((n + shift) % 20); };
         NYQRenderPipelineDescriptor descriptor;
-        const Attachment& given = descriptor.colorAttachments[n % 8] = {
-            NYQPixelFormat::RGBA8, NYQBlendingState::Enabled, factor(0), factor(3), factor(7), factor(11),
-            static_cast<NYQBlendOperation>(n % 6), static_cast<NYQBlendOperation>((n + 2) % 6), static_cast<uint8_t>(n % 17)};
+        const Attachment& given = descriptor.colorAttachments[n % 8] = {NYQPixelFormat::RGBA8,
+                                                                        NYQBlendingState::Enabled,
+                                                                        factor(0),
+                                                                        factor(3),
+                                                                        factor(7),
+                                                                        factor(11),
+                                                                        static_cast<NYQBlendOperation>(n % 6),
+                                                                        static_cast<NYQBlendOperation>((n + 2) % 6),
+                                                                        static_cast<uint8_t>(n % 17)};
         SpecializableRenderPipelineState state;
         state.specialize(descriptor);
         EXPECT_EQ(fieldsOf(readBack(state, n % 8)), fieldsOf(given)) << +n;
 
-        const bool open = n % 20 == 19 || n % 20 == 16 || n % 20 == 12 || n % 20 == 8 || n % 6 == 5 || n % 6 == 3 || n % 17 == 16;
+        const bool open =
+            n % 20 == 19 || n % 20 == 16 || n % 20 == 12 || n % 20 == 8 || n % 6 == 5 || n % 6 == 3 || n % 17 == 16;
         EXPECT_EQ(state.hasAnyUnspecialized(), open) << +n;
     }
 }
@@ -295,7 +311,15 @@ TEST(SpecializableState, OnlyWhatIsOpenIsFilledAndThenDefaulted) {
     constexpr Factor kOpen = Factor::Unspecialized;
     constexpr NYQBlendOperation kOpenOperation = NYQBlendOperation::Unspecialized;
     NYQRenderPipelineDescriptor first;
-    first.colorAttachments[0] = {NYQPixelFormat::RGBA8, NYQBlendingState::Enabled, kOpen, kOpen, kOpen, kOpen, kOpenOperation, kOpenOperation, 16};
+    first.colorAttachments[0] = {NYQPixelFormat::RGBA8,
+                                 NYQBlendingState::Enabled,
+                                 kOpen,
+                                 kOpen,
+                                 kOpen,
+                                 kOpen,
+                                 kOpenOperation,
+                                 kOpenOperation,
+                                 16};
     first.colorAttachments[1] = {.pixelFormat = NYQPixelFormatUnspecialized, .writeMask = 16};
     first.colorAttachments[2] = {.pixelFormat = NYQPixelFormat::RGBA8, .writeMask = NYQColorWriteMask::kAlpha};
     first.colorAttachmentMappingState = NYQColorAttachmentMappingState::Unspecialized;

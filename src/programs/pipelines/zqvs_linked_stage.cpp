@@ -185,7 +185,7 @@ uint64_t LinkedStage::addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) 
     return DynamicLoader::LinkInfo::kNoAddress;
 }
 
-CloneHandleMap LinkedStage::handlesForCopyOf(Device& device, const LinkedStage& source) const {
+CloneHandleMap LinkedStage::copyHandlesOf(Device& device, const LinkedStage& source) {
     CloneHandleMap handles;
     for (const auto& [function, entry] : source.function_handle_map) {
         const ZQVQ7TFamilyFunctionHandle& original = *entry.handle;
@@ -193,8 +193,8 @@ CloneHandleMap LinkedStage::handlesForCopyOf(Device& device, const LinkedStage& 
             continue;
         }
         if (const uint64_t address = addressOfCopy(original); address != DynamicLoader::LinkInfo::kNoAddress) {
-            handles.try_emplace(original.value, ZQVQ7TFamilyFunctionHandle::initWithHandleType(
-                                                    original.type, original.name(), device.object, address));
+            addHandle(device, entry.function, original.type, address, original._binary_dylib);
+            handles.try_emplace(original.value, handleOf(function));
         }
     }
     return handles;

@@ -75,8 +75,9 @@ public:
 
     Ref<NYQFunctionHandle> handleOf(const NYQFunction* function) const;
     Ref<NYQFunctionHandle> handleOf(std::string_view name) const;
-    /// After `linkCopyOf`: handles for this stage's copies of the visible functions, by their addresses in `source`.
-    CloneHandleMap handlesForCopyOf(Device& device, const LinkedStage& source) const;
+    /// After `linkCopyOf`: gives the copies of the visible functions handles, and lists them by the originals'
+    /// addresses.
+    CloneHandleMap copyHandlesOf(Device& device, const LinkedStage& source);
 
     /// Adds the entries `name`, `name`-dynamic-libraries and `name`-intersection-functions.
     void addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const;

@@ -168,8 +168,8 @@ public:
     /// Shares the variants likewise, and closes the colour state that the source has left open.
     bool deriveBySpecialization(Device& device, const RenderPipeline& source,
                                 const NYQ4DrawPipelineDescriptor& descriptor);
-    /// Copies the variants, libraries and visible function tables, and so depends on nothing of the source's. Intersection functions are
-    /// not copied.
+    /// Copies the variants, libraries and visible function tables, and so depends on nothing of the source's.
+    /// Intersection functions are not copied.
     void clone(Device& device, const RenderPipeline& source);
 
     /// The distinct allocations that hold the stages' programs.

@@ -91,8 +91,9 @@ void RenderPipeline::clone(Device& device, const RenderPipeline& source) {
     }
     completeLinks(device);
 
-    const auto handlesOf = [&](RenderStage which) { return stage(which).handlesForCopyOf(device, source.stage(which)); };
-    const std::array handles{handlesOf(RenderStage::Vertex), handlesOf(RenderStage::Fragment), handlesOf(RenderStage::Tile)};
+    const auto handlesOf = [&](RenderStage which) { return stages_[which].copyHandlesOf(device, source.stage(which)); };
+    const std::array handles{handlesOf(RenderStage::Vertex), handlesOf(RenderStage::Fragment),
+                             handlesOf(RenderStage::Tile)};
     clone_visible_function_table_heap = function_tables->cloneVisibleTablesOf(device, *source.function_tables, handles);
 }
 
