@@ -163,6 +163,7 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         const auto segments = submit([&](ClassicEncoder& encoder, ContextCommon& context) {
             for (const Pass& pass : passes) {
                 auto& record = context.newCommand<ZQVRenderCommandRec>(pass.kind);
+                record.tiling.isFastClear = 1;  // It then needs no programs.
                 record.tiling.mayChain = pass.mayChain;
                 record.tiling.continuesPrevious = record.tiling.continuedByNext = 7;
                 record.tiling.attachmentSignature.back() = pass.signature;

@@ -1,6 +1,7 @@
 #include "platform/travik/submission.h"
 
 #include "hardware/zqvs_kernel_command.h"
+#include "hardware/zqvs_render_command.h"
 #include "platform/travik/device.h"
 #include "support/zqvs_bits.h"
 
@@ -112,6 +113,37 @@ private:
 
         for (const TravikResourceListEntry& entry : storage_.resourcesOf(bracket)) {
             require(storage_.device().addressSpace().isAlive(entry.resourceID), "a listed resource is not alive");
+        }
+        if (head.kind == SegmentKind::Render && !head.skip &&
+            require(segment.size() >= sizeof(SegmentHead) + sizeof(ZQVRenderCommandRec),
+                    "a render record is cut off")) {
+            checkRenderRecord(bracket, loadUnaligned<ZQVRenderCommandRec>(segment.data() + sizeof(SegmentHead)));
+        }
+    }
+
+    void checkRenderRecord(const TravikSegmentInfo& bracket, const ZQVRenderCommandRec& record) const {
+        if (record.tiling.isFastClear) {
+            return;
+        }
+        const auto requireListed = [&](const TileProgramWords& words) {
+            const auto memory =
+                storage_.device().addressSpace().resolve(words.program & TileProgramWords::kAddressDiv64.mask);
+            require(memory && std::ranges::count(storage_.resourcesOf(bracket), memory->resourceID,
+                                                 &TravikResourceListEntry::resourceID) != 0,
+                    "a program that loads or stores tiles lies in no listed resource");
+        };
+        const ZQV3DCommandRec& render = record.render;
+        requireListed(render.common.background.program);
+        requireListed(render.common.endOfTile.program);
+        requireListed(render.partialBackground.program);
+        if (!record.tiling.isBlitPass) {  // Which rasterises nothing, and so has no partial renders.
+            requireListed(render.partialEndOfTile.program);
+        }
+
+        constexpr uint64_t kSpillUnit = 8 * 4096;
+        for (const ZQVUMADescRec* spill : {&record.tiling.spill, &render.common.spill}) {
+            require(spill->minimumPoolBytes % kSpillUnit == 0 && spill->idealPoolBytes % kSpillUnit == 0,
+                    "a spill size is not a multiple of 8 pages");
         }
     }
 

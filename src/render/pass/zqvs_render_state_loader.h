@@ -134,6 +134,8 @@ public:
                                         const DummyFeedbackFragmentProgramVariant& fragment);
 
     const Framebuffer& framebuffer() const { return framebuffer_; }
+    DataBufferAllocator& pools() const { return pools_; }
+    TravikResourceList& resourceList() const { return resourceList_; }
 
     PassControlMaskType backgroundWordIndex = PassControlMaskType::RenderTargets;
     /// The most that a tile program of the open command has; it goes into the tile word.

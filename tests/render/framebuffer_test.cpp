@@ -1,0 +1,391 @@
+#include "platform/compiler_service/probe.h"
+#include "platform/system/clock.h"
+#include "platform/system/recorder.h"
+#include "platform/system/work_queue.h"
+#include "programs/variants/zqvs_driver_variants.h"
+#include "tests/render/pass_fixture.h"
+
+namespace ZQV {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using Format = NYQPixelFormat;
+using Load = NYQLoadAction;
+using Action = NYQStoreAction;
+using Program = Framebuffer::ProgramType;
+
+FramebufferCompilerConfig layoutOf(const PipelineRenderTargets& targets, uint32_t imageblockBytes = 0) {
+    FramebufferCompilerConfig config;
+    config.initialize(targets);
+    config.buildDrawBufferState(imageblockBytes);
+    return config;
+}
+
+std::array<uint32_t, 10> wordsOfState(const FramebufferCompilerConfig& config) {
+    return std::bit_cast<std::array<uint32_t, 10>>(config.drawBufferState);
+}
+
+TEST(TileStorage, KnownOpenAndMappedTargets) {
+    constexpr Format kOpen = PipelineRenderTargets::kUnspecializedFormat;
+    const std::array<Format, 8> formats{Format::RGBA8, Format::R16F, Format::RGB10_A2};
+    EXPECT_THAT(wordsOfState(layoutOf({.formats = formats, .rasterSampleCount = 4, .storageSampleCount = 4})),
+                ElementsAre(0x100083, 0x10402C, 0x108093, 0, 0, 0, 0, 0, 0x410A07, 0));
+    EXPECT_THAT(wordsOfState(layoutOf({.formats = {kOpen, Format::R16F}})),
+                ElementsAre(0x100017, 0x1FF02C, 0, 0, 0, 0, 0, 0, 0x5FF003, 0));
+    EXPECT_THAT(wordsOfState(layoutOf({.formats = {Format::RGBA8}, .mode = RenderTargetMode::LateBound})),
+                ElementsAre(0x1FF083, 0, 0, 0, 0, 0, 0, 0, 0x5FF001, 0));
+    EXPECT_THAT(wordsOfState(layoutOf({.mode = RenderTargetMode::Indexed,
+                                       .indexedFormats = formats,
+                                       .indexMap = {2, 255, 0, 5, 255, 255, 255, 255}})),
+                ElementsAre(0x108093, 0, 0x100083, 0, 0, 0, 0, 0, 0x410005, 0));
+
+    const FramebufferCompilerConfig converted = layoutOf({.formats = {Format::R8, Format::RGB10_A2UI}});
+    EXPECT_EQ(std::tuple(wordsOfState(converted)[1], converted.convertedFormatMask), std::tuple(0x2102089u, 2u));
+    EXPECT_EQ(layoutOf({.formats = {Format::R8}}).bytesPerPixel, 8u);
+    EXPECT_EQ(layoutOf({}, 20).bytesPerPixel, 24u);
+    EXPECT_EQ(layoutOf({}, 300).bytesPerPixel, 256u);
+}
+
+TEST(TileStorage, TargetsAreAlignedAndNeverOverlap) {
+    std::vector<Format> renderable;
+    for (uint32_t value = 1; value <= 645; ++value) {
+        if (formatForPixelFormat(Format{value}).drawBufferFormat != DrawBufferFormat::Invalid) {
+            renderable.push_back(Format{value});
+        }
+    }
+    std::minstd_rand random(1);
+    for (size_t round = 0; round < 4 * renderable.size(); ++round) {
+        PipelineRenderTargets targets;
+        std::ranges::generate(targets.formats, [&] { return renderable[random() % renderable.size()]; });
+        targets.formats[round % 8] = renderable[round % renderable.size()];
+        const FramebufferCompilerConfig config = layoutOf(targets);
+        uint32_t end = 0;
+        for (uint32_t index = 0; index < 8; ++index) {
+            // Behind a byte a target starts at its alignment, and a byte behind it starts at its size.
+            const auto secondOffset = [](Format first, Format second) -> uint32_t {
+                return layoutOf({.formats = {first, second}}).drawBufferState.encoded[1].outputPartitionOffset;
+            };
+            const uint32_t offset = config.drawBufferState.encoded[index].outputPartitionOffset;
+            const uint32_t size = secondOffset(targets.formats[index], Format::R8);
+            ASSERT_GT(size, 0u) << toUnderlying(targets.formats[index]);
+            ASSERT_EQ(offset, alignUp(end, secondOffset(Format::R8, targets.formats[index])));
+            end = offset + size;
+        }
+        ASSERT_LE(end, config.bytesPerPixel);
+    }
+}
+
+class Framebuffers : public PassTest {
+protected:
+    static ZQVRenderCommandRec recordOf(const Framebuffer& framebuffer, bool first = true, bool last = true,
+                                        uint16_t used = 0, DepthReadWriteWAState* workaround = nullptr) {
+        ZQVRenderCommandRec record{};
+        framebuffer.assignRenderRegisters(record.tiling, record.render, first, last, workaround);
+        framebuffer.assignCommandFields(record, first, last, used, false);
+        return record;
+    }
+    static std::array<bool, 4> areGeneric(const Framebuffer& framebuffer) {
+        return {framebuffer.getBGOProgramVariant(Program::Main).is_uber_variant,
+                framebuffer.getBGOProgramVariant(Program::Partial).is_uber_variant,
+                framebuffer.getEOTProgramVariant(Program::Main).is_uber,
+                framebuffer.getEOTProgramVariant(Program::Partial).is_uber};
+    }
+};
+
+TEST_F(Framebuffers, APassNeedsASizeAndASupportedSampleCount) {
+    const auto sizeOf = [&](const NYQRenderPassDescriptor& pass) {
+        std::pair<uint64_t, uint64_t> size{7, 7};
+        pass.validate(*device, size.first, size.second);
+        return size.first * 1000 + size.second;
+    };
+    NYQRenderPassDescriptor pass = passWith(3, {});
+    pass.renderTargetHeight = 20;
+    EXPECT_EQ(sizeOf(pass), 100'020u);
+    EXPECT_EQ(sizeOf({.defaultRasterSampleCount = 1}), 0u);
+    for (const auto& [samples, size] : {std::pair{0u, 0u}, {4, 8'009}, {8, 0}}) {
+        EXPECT_EQ(sizeOf({.renderTargetWidth = 8, .renderTargetHeight = 9, .defaultRasterSampleCount = samples}), size);
+    }
+}
+
+TEST_F(Framebuffers, APassAndAPipelineAgreeOnTheLayout) {
+    const std::array<Format, 8> formats{Format::sBGRA8, {}, Format::R16F, Format::RGB10_A2UI, Format::RGBA32F};
+    NYQRenderPassDescriptor pass;
+    for (const uint32_t index : {0, 2, 3, 4}) {
+        attach(pass, index, {formats[index], 2});
+    }
+    EXPECT_EQ(framebufferOf(pass)->drawBufferState,
+              layoutOf({.formats = formats, .rasterSampleCount = 2, .storageSampleCount = 2}).drawBufferState);
+}
+
+TEST_F(Framebuffers, TileSizesAndSamplePositions) {
+    struct Case {
+        uint32_t samples, bytesPerPixel;
+        std::array<uint64_t, 5> expected;  // Width, height, tiles in flight, multisample bytes, tile word.
+    };
+    const Case cases[] = {
+        {1, 8, {32, 32, 32, 0, 0x4}},          {2, 8, {32, 32, 16, 2048, 0x20008}},
+        {4, 16, {32, 16, 8, 8192, 0x40010}},   {4, 132, {16, 16, 1, 34816, 0xA0004}},
+        {2, 132, {32, 16, 1, 17408, 0x50004}}, {8, 132, {16, 16, 0, 139264, 0x8}},
+    };
+    for (const Case& c : cases) {
+        const auto f = framebufferOf(NYQRenderPassDescriptor{
+            .defaultRasterSampleCount = c.samples, .tileWidth = 64, .imageblockSampleLength = c.bytesPerPixel});
+        EXPECT_EQ(
+            (std::array<uint64_t, 5>{f->tileWidth, f->tileHeight, f->tilesInFlight, f->msaaTileBytes, f->tileWord()}),
+            c.expected);
+    }
+
+    NYQRenderPassDescriptor pass{.defaultRasterSampleCount = 2, .tileWidth = 16, .tileHeight = 16};
+    EXPECT_EQ(framebufferOf(pass)->tileWord(), 0x10002u);
+    const auto positions = [&] {
+        return loadUnaligned<std::array<uint32_t, 5>>(&framebufferOf(pass)->samplePositions);
+    };
+    EXPECT_THAT(positions(), ElementsAre(12, 12, 4, 4, 0));
+    pass.compatibilityMode = true;
+    EXPECT_THAT(positions(), ElementsAre(4, 5, 12, 11, 0));
+    pass.samplePositions = {{{0.03f, 0.04f}, {0.5f, 0.97f}, {0.5f, 0.5f}}};
+    pass.samplePositionCount = 2;
+    EXPECT_THAT(positions(), ElementsAre(0, 1, 8, 16, 0));
+}
+
+TEST_F(Framebuffers, TargetsThatOverflowTheTileSpillAndAreStoredInSoftware) {
+    TextureFormat wide = formatForPixelFormat(Format::RGBA32F);
+    wide.componentCount = 12;  // No real format is large enough.
+    NYQRenderPassDescriptor pass;
+    for (uint32_t index = 0; index < 8; ++index) {
+        attach(pass, index, {});
+    }
+    FramebufferDriverConfig config(pass, 0);
+    config.compilerConfig.colorFormats.fill(&wide);
+    config.compilerConfig.modeFlag = true;
+    config.compilerConfig.buildDrawBufferState();
+    EXPECT_EQ(wordsOfState(config.compilerConfig)[8], 0x7000FFu);
+
+    const auto framebuffer = framebufferOf(config);
+    EXPECT_THAT(std::span(framebuffer->endOfTileArguments(Program::Main).pixelOffsets.data(), 8),
+                ElementsAre(0, 48, 96, 144, 192, 0, 48, 96));
+    const RenderTargetSpillArguments spill = framebuffer->backgroundDriverArguments().spill;
+    EXPECT_EQ(std::tuple(spill.bytesPerTile, spill.tilesInFlight, spill.bytesPerPixel), std::tuple(144 * 1024, 1, 256));
+    EXPECT_EQ(spill.address, core.renderTargetSpillBuffer.getBufferInfo(144 * 1024 + 16)->gpuAddress());
+    EXPECT_TRUE(framebuffer->neededSoftwareEndOfTile());
+}
+
+/// The masks that hold an attachment: cleared, loaded, stored, resolved, discarded, undecided.
+std::string lettersOf(const AttachmentMasks& masks, uint32_t index) {
+    std::string letters;
+    for (const auto& [mask, letter] : {std::pair{masks.clearMask, 'C'},
+                                       {masks.loadMask, 'L'},
+                                       {masks.storeMask, 'S'},
+                                       {masks.resolveStoreMask, 'R'},
+                                       {masks.dontCareStoreMask, 'D'},
+                                       {masks.undecided(), 'U'}}) {
+        letters.append(testBit(mask, index), letter);
+    }
+    return letters;
+}
+
+struct ActionCase {
+    uint32_t patchMode;
+    bool memoryless;
+    Load load;
+    Action store, late;
+    const char *before, *after;
+};
+
+const ActionCase kActionCases[] = {
+    {0, false, Load::Clear, Action::Store, Action::DontCare, "CS", "CS"},
+    {0, false, Load::Load, Action::MultisampleResolve, Action::Store, "LR", "LR"},
+    {0, false, Load::DontCare, Action::DontCare, Action::Store, "D", "D"},
+    {0, false, Load::Load, Action::Unknown, Action::Store, "LU", "LS"},
+    {0, false, Load::Load, Action::Unknown, Action::MultisampleResolve, "LU", "LR"},
+    {0, false, Load::Clear, Action::Unknown, Action::StoreAndMultisampleResolve, "CU", "CSR"},
+    {0, false, Load::Clear, Action::Unknown, Action::DontCare, "CU", "CU"},
+    {0, true, Load::Clear, Action::Unknown, Action::DontCare, "CU", "CD"},
+    {1, false, Load::DontCare, Action::DontCare, Action::DontCare, "LU", "LU"},
+    {1, false, Load::Clear, Action::DontCare, Action::Store, "CU", "CS"},
+    {1, true, Load::DontCare, Action::DontCare, Action::Store, "D", "D"},
+    {8, false, Load::DontCare, Action::DontCare, Action::DontCare, "U", "S"},
+    {8, true, Load::Clear, Action::Unknown, Action::DontCare, "CU", "CD"},
+    {16, false, Load::Clear, Action::MultisampleResolve, Action::DontCare, "CSR", "CSR"},
+};
+
+void checkActionCases(PassTest& test, uint32_t patchMode) {
+    for (const ActionCase& c : kActionCases) {
+        for (const auto& [index, format] : {std::pair{2u, Format::RGBA8}, {8, Format::D32}, {9, Format::S8}}) {
+            if (c.patchMode != patchMode) {
+                continue;
+            }
+            SCOPED_TRACE(testing::Message() << "case " << &c - kActionCases << ", attachment " << index);
+            const auto pass =
+                test.passWith(index, {.format = format, .samples = 4, .memoryless = c.memoryless}, c.load, c.store);
+            const auto framebuffer = test.framebufferOf(pass);
+            EXPECT_EQ(lettersOf(framebuffer->masks(), index), c.before);
+            framebuffer->setStoreAction(index, c.late);
+            EXPECT_EQ(lettersOf(framebuffer->masks(), index), c.after);
+
+            framebuffer->finalizeStoreActions();
+            const AttachmentMasks& masks = framebuffer->masks();
+            if (index < kColorAttachmentCount) {
+                EXPECT_EQ(framebuffer->endOfTileArguments(Program::Main).hardwareStoreMask,
+                          masks.mayStore() | masks.mayResolve() << 8);
+                EXPECT_EQ(framebuffer->endOfTileArguments(Program::Partial).hardwareStoreMask, 4u);
+            } else {
+                EXPECT_EQ(masks.undecided(), 0u);
+                EXPECT_EQ(framebuffer->needsSeparateResolve(), (masks.storeMask & masks.resolveStoreMask) != 0);
+            }
+        }
+    }
+}
+
+TEST(StoreActions, AllAttachmentsFollowOneRule) {
+    for (const uint32_t mode : {0, 1, 8, 16}) {
+        runWithOptions<PassTest>(DeviceOptions::kLoadStorePatchMode(mode),
+                                 [&](PassTest& test) { checkActionCases(test, mode); });
+    }
+}
+
+TEST_F(Framebuffers, DepthAndStencilWordsLieWhereTheKernelReadsThem) {
+    NYQRenderPassDescriptor pass = passWith(kDepthAttachment, {.format = Format::D16, .layers = 3, .compressed = true});
+    pass.depthAttachment.clearDepth = 3;
+    pass.depthAttachment.slice = 1;
+    attach(pass, kStencilAttachment, {Format::S8}, Load::Load);
+    pass.stencilAttachment.clearStencil = 7;
+    const Texture& depth = impl(pass.depthAttachment.texture);
+    const auto framebuffer = framebufferOf(pass);
+    framebuffer->finalizeStoreActions();
+
+    const auto bytes = std::bit_cast<std::array<uint8_t, 2512>>(recordOf(*framebuffer));
+    const auto word = [&](size_t offset) { return loadUnaligned<uint64_t>(&bytes[offset]); };
+    EXPECT_EQ(word(1592), uint64_t{0x307} << 32 | 65535);
+    EXPECT_THAT((std::array{bytes[1614], bytes[1620], bytes[1611], bytes[2008], bytes[2080]}),
+                ElementsAre(1, 2, 0, 1, 1));
+    EXPECT_EQ(word(968), bit(26) | bit(19) | bit(6) | bit(2));
+    EXPECT_EQ(word(992), 49u << 15 | 99);
+    EXPECT_THAT((std::array{word(1000), word(1040), word(1960)}), Each(depth.getGPUVirtualAddress(1)));
+    EXPECT_THAT((std::array{word(1024), word(1064), word(1992)}), Each(depth.getMetadataGPUAddress(1)));
+    EXPECT_EQ(word(1016), (depth.getMipmapSize() / 16384 - 1) << 14 | 1);
+    EXPECT_EQ(word(1080), 0u) << "no draw has used the stencil that would be loaded";
+
+    const auto transfers = [&](bool first, bool last, uint16_t used) {
+        return recordOf(*framebuffer, first, last, used).render.common.depthStencil.control >> 14 & 0x33;
+    };
+    EXPECT_EQ(transfers(true, false, kReadsStencil | kWritesStencil), 0x31u);
+    EXPECT_EQ(transfers(false, true, kReadsStencil), 0x23u);
+    framebuffer->setCleared(kStencilAttachment);
+    EXPECT_EQ(transfers(true, true, kReadsStencil | kWritesStencil), 0x30u);
+}
+
+TEST_F(Framebuffers, DepthIsResolvedInThePassUnlessItIsAlsoStored) {
+    for (const Action action : {Action::MultisampleResolve, Action::StoreAndMultisampleResolve}) {
+        NYQRenderPassDescriptor pass = passWith(kDepthAttachment, {Format::D32, 4}, Load::Load, action);
+        pass.depthAttachment.depthResolveFilter = NYQMultisampleDepthResolveFilter::Max;
+        const auto framebuffer = framebufferOf(pass);
+        framebuffer->finalizeStoreActions();
+        ZQV3DCommandCommonRec record = recordOf(*framebuffer).render.common;
+        if (action == Action::StoreAndMultisampleResolve) {
+            EXPECT_EQ(record.depthStencil.aspects[0].store.address, impl(pass.depthAttachment.texture).gpuAddress());
+            framebuffer->assignResolveRenderRegisters(record);
+        }
+        EXPECT_EQ(record.depthStencil.control, uint64_t{3} << 58 | bit(19) | bit(15));
+        EXPECT_EQ(record.depthStencil.aspects[0].load.address, impl(pass.depthAttachment.texture).gpuAddress());
+        EXPECT_EQ(record.depthStencil.aspects[0].store.address, impl(pass.depthAttachment.resolveTexture).gpuAddress());
+    }
+}
+
+TEST_F(Framebuffers, ABounceBufferTakesTheStoreAndThenTheLoad) {
+    const auto pass = passWith(kDepthAttachment, {.format = Format::D32, .compressed = true});
+    const Texture& depth = impl(pass.depthAttachment.texture);
+    const auto framebuffer = framebufferOf(pass);
+    DepthReadWriteWAState state{core.depthBounceBuffer.getBufferInfo(framebuffer->getDepthRWBounceBufferSize()),
+                                DepthReadWriteWAState::InUse};
+    const GpuAddress bounce = state.buffer->gpuAddress();
+    for (const GpuAddress source : {depth.gpuAddress(), bounce}) {
+        const ZQV3DCommandRec record = recordOf(*framebuffer, true, false, 0, &state).render;
+        const auto& [load, store] = record.common.depthStencil.aspects[0];
+        EXPECT_EQ(load.address, source);
+        EXPECT_EQ(std::pair(store.address, store.metadataAddress), std::pair(bounce, bounce + depth.getMipmapSize()));
+        EXPECT_EQ(record.partialDepthStencil.surfaces[0].address, bounce);
+    }
+}
+
+TEST_F(Framebuffers, OnlyAPassThatDoesNothingButClearCompressedTargetsIsAFastClear) {
+    using Change = std::function<void(NYQRenderPassDescriptor&)>;
+    const Target multisampled{.samples = 4, .compressed = true};
+    const std::pair<Change, bool> cases[] = {
+        {[](auto&) {}, true},
+        {[&](auto& p) { attach(p, 1, multisampled, Load::Clear, Action::MultisampleResolve); }, true},
+        {[&](auto& p) { attach(p, 1, {}, Load::Load); }, true},
+        {[&](auto& p) { attach(p, 1, {}); }, false},
+        {[&](auto& p) { attach(p, 1, {}, Load::Clear, Action::Unknown); }, false},
+        {[&](auto& p) { attach(p, 8, {Format::D32}); }, false},
+        {[&](auto& p) { attach(p, 1, multisampled, Load::Load, Action::MultisampleResolve); }, false},
+        {[&](auto& p) { attach(p, 1, {Format::RGBA8UI, 4, 1, true}, Load::Clear, Action::MultisampleResolve); }, false},
+        {[](auto& p) { p.colorAttachments[0].storeAction = Action::DontCare; }, false},
+        {[](auto& p) { p.renderTargetArrayLength = 2; }, false},
+        {[](auto& p) { p.skipsUntouchedTiles = true; }, false},
+    };
+    for (const auto& entry : cases) {
+        NYQRenderPassDescriptor pass = passWith(0, {.compressed = true});
+        entry.first(pass);
+        EXPECT_EQ(framebufferOf(pass)->isFastClearConversionAllowedForEmptyRender(), entry.second) << &entry - cases;
+    }
+
+    NYQRenderPassDescriptor pass = passWith(4, multisampled, Load::Clear, Action::MultisampleResolve);
+    pass.colorAttachments[4].clearColor = {1, 0.5, 0, 1};
+    attach(pass, kDepthAttachment, {Format::D16, 4, 1, true});
+    FastClearConfig config;
+    framebufferOf(pass)->populateFastClearConfig(config);
+    std::vector<std::tuple<size_t, uint32_t, bool>> found;
+    for (const FastClearConfig::Entry& entry : config.entries) {
+        std::array<uint8_t, 16> bytes{};
+        const size_t size = entry.makeClearBytes(bytes);
+        found.emplace_back(size, loadUnaligned<uint32_t>(bytes.data()), bool(entry.images[1]));
+    }
+    EXPECT_THAT(found, ElementsAre(std::tuple(4, 0xFF0080FF, true), std::tuple(2, 65535, false)));
+}
+
+TEST_F(Framebuffers, GenericProgramsStandInUntilThePassesOwnArrive) {
+    sys::ManualClock clock;
+    CompilerProbe probe;
+    const auto newPass = [&](Format format) { return passWith(0, {format}, Load::Clear, Action::DontCare); };
+    framebufferOf(newPass(Format::R8));  // Loads the generic programs, for which a pass does wait.
+    sys::waitUntilIdle();
+
+    probe.hold();
+    NYQRenderPassDescriptor pass = newPass(Format::RGBA8);
+    EXPECT_THAT(areGeneric(*framebufferOf(pass)), Each(true));
+    probe.release();
+    sys::waitUntilIdle();
+    commandBuffer = queue->commandBuffer();
+    EXPECT_EQ(core.decay.backgroundObjectVariants.liveUses() + core.decay.endOfTileVariants.liveUses(), 0);
+    clock.advance(std::chrono::seconds(2));
+
+    probe.clearRequests();
+    pass = newPass(Format::RGBA8);
+    pass.colorAttachments[0].clearColor.red = 0.5;
+    EXPECT_THAT(areGeneric(*framebufferOf(pass)), Each(false));
+    EXPECT_TRUE(probe.requests().empty());
+
+    pass = newPass(Format::R16F);
+    framebufferOf(pass);
+    EXPECT_EQ(std::ranges::count(probe.requests(), true, &CompilerRequestRecord::sync), 2) << "both were pruned";
+    sys::waitUntilIdle();
+}
+
+TEST_F(Framebuffers, AFailedBackgroundCompileFallsBackForGood) {
+    const sys::Recorder log;
+    CompilerProbe probe;
+    framebufferOf(passWith(0, {Format::R8}));
+    sys::waitUntilIdle();
+    probe.fail(NYQCompilerError::Timeout, "slow", _ZQKStreamToken::BackgroundObject);
+    const auto pass = passWith(0, {});
+    framebufferOf(pass);
+    sys::waitUntilIdle();
+    probe.clearRequests();
+    EXPECT_THAT(areGeneric(*framebufferOf(pass)), ElementsAre(true, true, false, false));
+    EXPECT_TRUE(probe.requests().empty());
+}
+
+}  // namespace
+}  // namespace ZQV
