@@ -13,14 +13,16 @@ void createRenderPipeline(benchmark::State& state) {
     const Ref<NYQDevice> device = bench::loadDevice();
     const Ref<NYQLibrary> library = device->newLibraryWithSource(R"({functions: [
         {name: "v", type: Vertex, buffers: [0, 1], varyings: [{name: "uv"}]},
-        {name: "f", type: Fragment, textures: [{slot: 0}], varyings: [{name: "uv"}]}]})",
+        {name: "f", type: Fragment, buffers: [0], varyings: [{name: "uv"}]}]})",
                                                                  nullptr);
     NYQRenderPipelineDescriptor descriptor;
     descriptor.vertexFunction = library->newFunctionWithName("v");
     descriptor.fragmentFunction = library->newFunctionWithName("f");
     descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
     descriptor.supportIndirectCommandBuffers = state.range() != 0;
-    device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
+    if (Ref<NYQError> error; !device->newRenderPipelineStateWithDescriptor(descriptor, &error)) {
+        return state.SkipWithError(error->localizedDescription().c_str());
+    }
 
     const CompilerProbe probe;
     const uint64_t allocated = device->currentAllocatedSize();

@@ -1,5 +1,7 @@
 #include "programs/zqvs_framebuffer_compiler_config.h"
 
+#include <nyxel/pipeline_descriptor.h>
+
 #include "support/zqvs_math.h"
 
 #include <algorithm>
@@ -84,7 +86,7 @@ void FramebufferCompilerConfig::initialize(const PipelineRenderTargets& pipeline
 
     for (uint32_t target = 0; target < kMaxDrawBuffers; ++target) {
         const NYQPixelFormat format = isIndexed ? pipeline.indexedFormats[target] : pipeline.formats[target];
-        if (stateless != _ZQKStatelessPSOOverride::None || format == PipelineRenderTargets::kUnspecializedFormat) {
+        if (stateless != _ZQKStatelessPSOOverride::None || format == NYQPixelFormatUnspecialized) {
             renderTargetMask |= static_cast<uint16_t>(bit(target));
         } else if (format != NYQPixelFormat::Invalid) {
             setRenderTarget(target, formatForPixelFormat(format));

@@ -22,9 +22,6 @@ inline constexpr RenderTargetIndexMap kIdentityRenderTargetMap{0, 1, 2, 3, 4, 5,
 
 /// What a render pipeline says about its targets.
 struct PipelineRenderTargets {
-    /// A target that is present, with a format that specialisation will give.
-    static constexpr NYQPixelFormat kUnspecializedFormat{263};
-
     std::array<NYQPixelFormat, kMaxDrawBuffers> formats{};
     RenderTargetMode mode = RenderTargetMode::Identity;
     /// These two count in the indexed mode only.

@@ -83,6 +83,10 @@ public:
             attachDebugInstrumentation();
         }
         info_.withDescriptor([&](const auto& descriptor) { pipeline().finalize(device_, descriptor); });
+        // The device's table had no memory, and argument buffers would take the pipeline for none.
+        if (descriptor_.supportIndirectCommandBuffers && pipeline().resourceIndex() == 0) {
+            return {.error = errorForRefusal(kInternalRenderCreationError)};
+        }
         return result;
     }
 
