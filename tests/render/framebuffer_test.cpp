@@ -5,6 +5,8 @@
 #include "programs/variants/zqvs_driver_variants.h"
 #include "tests/render/pass_fixture.h"
 
+#include <nyxel/pipeline_descriptor.h>
+
 namespace ZQV {
 namespace {
 
@@ -27,7 +29,7 @@ std::array<uint32_t, 10> wordsOfState(const FramebufferCompilerConfig& config) {
 }
 
 TEST(TileStorage, KnownOpenAndMappedTargets) {
-    constexpr Format kOpen = PipelineRenderTargets::kUnspecializedFormat;
+    constexpr Format kOpen = NYQPixelFormatUnspecialized;
     const std::array<Format, 8> formats{Format::RGBA8, Format::R16F, Format::RGB10_A2};
     EXPECT_THAT(wordsOfState(layoutOf({.formats = formats, .rasterSampleCount = 4, .storageSampleCount = 4})),
                 ElementsAre(0x100083, 0x10402C, 0x108093, 0, 0, 0, 0, 0, 0x410A07, 0));
