@@ -103,7 +103,7 @@ private:
 
     // Draws.
     uint32_t* beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex, uint32_t baseInstance);
-    void encodeInheritedStateRecords(ISPObjectType objectType);
+    void encodeCommonDrawInherited(ISPObjectType objectType);
     void drawMesh(NYQSize grid, NYQSize objectGroupSize, NYQSize meshGroupSize, bool byThreads);
     template <class Draw>
     void finishDraw(uint32_t* stateEnd, const Draw& draw);

@@ -67,7 +67,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::finishDraw(uint32_t* stateEnd, const Dra
     std::fill(put(drawBlock, draw), entryAt(layout_.drawBlockEnd), kIndirectPaddingWord);
 }
 
-void ZQVQ7TFamilyIndirectRenderCommand::encodeInheritedStateRecords(ISPObjectType objectType) {
+void ZQVQ7TFamilyIndirectRenderCommand::encodeCommonDrawInherited(ISPObjectType objectType) {
     const uint32_t face = ISPFaceWord::Objtype(objectType);
     const IndirectInheritedPipelineState state{
         {.program = StageProgramWords{}.withAddress(command_.addressIn(layout_.fragmentPrograms))},
@@ -87,7 +87,7 @@ uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType ty
 
     const ISPObjectType objectType = objectTypeOfDraw(type);
     if (layout_.flags.inheritsPipeline()) {
-        encodeInheritedStateRecords(objectType);
+        encodeCommonDrawInherited(objectType);
         const GpuAddress program = command_.addressIn(layout_.vertexPrograms);
         return put(stateBlock(), VDM::VertexProgramAddressState{.program = StageProgramWords{}.withAddress(program)});
     }
@@ -167,7 +167,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGro
     }
     uint32_t* state = stateBlock();
     if (layout_.flags.inheritsPipeline()) {
-        encodeInheritedStateRecords(ISPObjectType::Triangle);
+        encodeCommonDrawInherited(ISPObjectType::Triangle);
         state = put(state, VDM::MeshProgramAddressState{
                                VDM::stateHeader(VDM::kMeshProgramAddresses | VDM::kMeshOutputs),
                                StageProgramWords{}.withAddress(command_.addressIn(layout_.objectPrograms)),

@@ -39,6 +39,8 @@ public:
     ~ZQVQ7TFamilyUserIntersectionFunctionTable() override;
 
     void setFunction(const NYQFunctionHandle* function, uint32_t index) override;
+    using NYQIntersectionFunctionTable::setOpaqueCurveIntersectionFunctionWithSignature;
+    using NYQIntersectionFunctionTable::setOpaqueTriangleIntersectionFunctionWithSignature;
     void setOpaqueTriangleIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature, NYQRange) override;
     void setOpaqueCurveIntersectionFunctionWithSignature(NYQIntersectionFunctionSignature, NYQRange) override;
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) override {

@@ -1,0 +1,172 @@
+#include "indirect/zqva_argument_table.h"
+#include "platform/system/fault.h"
+#include "tests/indirect/command_fixture.h"
+#include "tests/programs/pipeline_fixture.h"
+#include "tests/support/allocation_counter.h"
+#include "tests/support/texture_fixture.h"
+
+#include <nyxel/acceleration_structure.h>
+#include <nyxel/argument_encoder.h>
+
+namespace ZQV {
+namespace {
+
+class ArgumentTable : public DeviceTest {
+protected:
+    const Ref<NYQ4ArgumentTable> table = device->newArgumentTableWithDescriptor({2, 1, 1, true, true});
+    const ConfigurableLayoutUserArgumentTable& impl = ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table);
+};
+
+TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
+    const auto sampler = device->newSamplerStateWithDescriptor({});
+    table->setAddress(0x1000, 24, 1);
+    table->setSamplerState(sampler->gpuResourceID(), 0);
+    const ArgumentSections sections = impl.sections(nullptr);
+    const uint8_t* block = sections.base(SectionType::Buffers);
+    EXPECT_EQ(impl.storageBytes(), 184u);
+    EXPECT_EQ(sections.base(SectionType::AttributeStrides), block + 176);
+    EXPECT_EQ(loadUnaligned<uint32_t>(block + 180), 24u);
+    EXPECT_EQ(loadUnaligned<TextureWords>(block + 16 + 64), core.nullTexture.readDescriptor);
+    EXPECT_EQ((loadUnaligned<std::array<uint64_t, 2>>(block + 144)),
+              (std::array{sampler->gpuResourceID(), ZQVQ7TFamilySampler::implOf(*sampler).word()}));
+
+    const auto withoutStrides = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1});
+    withoutStrides->setAddress(0x2000, 24, 0);
+    uint64_t address = 0;
+    withoutStrides->getBufferBindings({&address, 1});
+    EXPECT_EQ(address, 0x2000u);
+
+    sys::systemFaults().hostAllocation.failAlways();
+    EXPECT_FALSE(device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}));
+    EXPECT_TRUE(device->newArgumentTableWithDescriptor({}));
+}
+
+TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
+    using enum NYQPixelFormat;
+    auto multisample = plainTexture(RGBA8, 64, 32);
+    multisample.textureType = NYQTextureType::Type2DMultisample;
+    multisample.sampleCount = 4;
+    auto compressed = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(RGBA8, 256, 256, false);
+    compressed.resourceOptions = NYQResourceStorageModePrivate;
+    std::vector textures{device->newTextureWithDescriptor(plainTexture(RGBA8, 64, 20, true)),
+                         device->newTextureWithDescriptor(multisample), device->newTextureWithDescriptor(compressed)};
+    for (uint64_t level = 0; level < 7; ++level) {
+        textures.push_back(
+            textures[0]->newTextureViewWithPixelFormat(RGBA8, NYQTextureType::Type2D, {level, 7 - level}, {0, 1}));
+    }
+
+    const auto figures = [](const TextureArgument& record) {
+        const TextureBindState& s = record.state;
+        return std::tuple(s.width, s.height, s.depth, s.arrayLength, s.levelCount, s.sampleCount, s.baseLevel,
+                          s.formatFlags, record.identifier, record.readDescriptor, record.writeDescriptor);
+    };
+    for (const Ref<NYQTexture>& texture : textures) {
+        const Texture& classic = ZQVQ7TFamilyTexture::implOf(*texture);
+        table->setTexture(texture->gpuResourceID(), 0);
+        EXPECT_EQ(figures(impl.textures()[0]), figures(TextureArgument::of(classic)));
+        EXPECT_TRUE(impl.boundTextures().test(0));
+        EXPECT_EQ(impl.compressedTextures().test(0), classic.metadata != nullptr);
+    }
+    table->setTexture(0, 0);
+    EXPECT_EQ(figures(impl.textures()[0]), figures(TextureArgument::none(core)));
+    EXPECT_FALSE(impl.boundTextures().any());
+}
+
+TEST_F(ArgumentTable, ACaptureMakesTheNextSetterRaiseTheVersion) {
+    table->setAddress(1, 0);
+    uint64_t recorded = impl.kAlwaysChanged;
+    EXPECT_TRUE(impl.captureIfChanged(recorded));
+    EXPECT_FALSE(impl.captureIfChanged(recorded));
+    table->setTexture(0, 0);
+    table->setSamplerState(0, 0);
+    EXPECT_EQ(impl.version(), recorded + 1);
+    EXPECT_TRUE(impl.captureIfChanged(recorded));
+}
+
+using ArgumentEncoder = PipelineTest;
+
+NYQMemberType argumentOf(NYQArgumentType type) {
+    return {.indirectArgumentType = {type}};
+}
+
+NYQMemberType arrayOf(NYQDataType element, uint64_t length) {
+    return {.dataType = NYQDataType::Array,
+            .arrayType = std::make_shared<NYQArrayType>(NYQArrayType{{element}, length, 8})};
+}
+
+TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
+    using Argument = NYQArgumentType;
+    const auto inner = std::make_shared<NYQStructType>(NYQStructType{{
+        {0, 0, argumentOf(Argument::Texture)},
+        {1, 8, argumentOf(Argument::Sampler)},
+        {2, 16, {NYQDataType::ComputePipeline}},
+        {3, 24, argumentOf(Argument::VisibleFunctionTable)},
+        {4, 32, argumentOf(Argument::IntersectionFunctionTable)},
+        {5, 40, argumentOf(Argument::InstanceAccelerationStructure)},
+        {6, 48, {NYQDataType::DepthStencilState}},
+    }});
+    const auto layout = device->newIndirectArgumentBufferLayoutWithStructType({{
+        {0, 0, {.dataType = NYQDataType::Pointer, .structType = inner}},
+        {10, 8, {.dataType = NYQDataType::Struct, .structType = inner}},
+        {20, 64, arrayOf(NYQDataType::IndirectCommandBuffer, 40)},
+    }});
+    const auto encoder = device->newArgumentEncoderWithLayout(*layout);
+    const auto buffer = device->newBufferWithLength(256 + encoder->encodedLength());
+    const std::span bytes(static_cast<uint8_t*>(buffer->contents()), buffer->length());
+    std::ranges::fill(bytes, 0xFF);
+    encoder->setArgumentBuffer(buffer.get(), 256);
+    EXPECT_EQ(encoder->constantDataAtIndex(11), &bytes[256 + 16]);
+    EXPECT_EQ(encoder->newArgumentEncoderForBufferAtIndex(0)->encodedLength(), 56u);
+    EXPECT_FALSE(encoder->newArgumentEncoderForBufferAtIndex(10));
+
+    encoder->setBuffer(buffer.get(), 8, 1);
+    encoder->setDepthStencilState(nullptr, 16);
+    EXPECT_THAT(bytes, testing::Each(0xFF));
+
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.supportIndirectCommandBuffers = true;
+    const Pipeline pipeline = create(descriptor);
+    const auto texture = device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 4, 4));
+    const auto sampler = device->newSamplerStateWithDescriptor({});
+    const auto visible = pipeline->newVisibleFunctionTableWithDescriptor({{1}});
+    const auto intersection = pipeline->newIntersectionFunctionTableWithDescriptor({{1}});
+    const auto structure = device->newAccelerationStructureWithSize(65536);
+    const test::AllocationCounter allocations;
+    encoder->setBuffer(buffer.get(), uint64_t{1} << 32, 0);
+    EXPECT_EQ(allocations.count(), 0u);
+    encoder->setTexture(texture.get(), 10);
+    encoder->setSamplerState(sampler.get(), 11);
+    encoder->setComputePipelineState(pipeline.get(), 12);
+    encoder->setVisibleFunctionTable(visible.get(), 13);
+    encoder->setIntersectionFunctionTable(intersection.get(), 14);
+    encoder->setAccelerationStructure(structure.get(), 15);
+
+    // More of them than their table had slots at first.
+    std::vector<Commands> owners;
+    std::vector<const NYQIndirectCommandBuffer*> commands{nullptr};
+    while (commands.size() < 40) {
+        commands.push_back(owners.emplace_back(newCommands(*device, commands.size() % 2 ? 1 : 32)).get());
+    }
+    encoder->setIndirectCommandBuffers(commands, 20);
+
+    EXPECT_EQ(layout->virtualAddressForBufferAtIndex(0, *buffer, 256), buffer->gpuAddress() + (uint64_t{1} << 32));
+    EXPECT_EQ(layout->uniqueIdentifierForTextureAtIndex(10, *buffer, 256), texture->gpuResourceID());
+    EXPECT_EQ(layout->uniqueIdentifierForSamplerAtIndex(11, *buffer, 256), sampler->gpuResourceID());
+    EXPECT_EQ(layout->uniqueIdentifierForComputePipelineAtIndex(12, *buffer, 256), pipeline->uniqueIdentifier());
+    EXPECT_EQ(layout->uniqueIdentifierForVisibleFunctionTableAtIndex(13, *buffer, 256), visible->uniqueIdentifier());
+    EXPECT_EQ(layout->uniqueIdentifierForIntersectionFunctionTableAtIndex(14, *buffer, 256),
+              intersection->uniqueIdentifier());
+    EXPECT_EQ(layout->uniqueIdentifierForInstanceAccelerationStructureAtIndex(15, *buffer, 256),
+              structure->gpuAddress());
+    for (uint32_t index = 0; index < commands.size(); ++index) {
+        EXPECT_EQ(layout->uniqueIdentifierForIndirectCommandBufferAtIndex(20 + index, *buffer, 256),
+                  commands[index] ? commands[index]->uniqueIdentifier() : 0);
+    }
+    EXPECT_EQ(layout->uniqueIdentifierForRenderPipelineAtIndex(16, *buffer, 256), 0u) << "beyond the table";
+
+    encoder->setBuffer(nullptr, 64, 0);
+    EXPECT_EQ(layout->virtualAddressForBufferAtIndex(0, *buffer, 256), 0u);
+}
+
+}  // namespace
+}  // namespace ZQV
