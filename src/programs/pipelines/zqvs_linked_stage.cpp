@@ -118,6 +118,10 @@ void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, Fu
 }
 
 void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex) {
+    // A variant that the driver supplies has no sets, whatever the descriptor lists.
+    if (setIndex >= intersection_pipeline_sets.size()) {
+        return;
+    }
     const IntersectionPipelineSet& set = *intersection_pipeline_sets[setIndex];
     if (set.hasFunctionHandle()) {
         addHandle(device, function, FunctionHandleType::GlobalIntersection, set.emulationSlot());

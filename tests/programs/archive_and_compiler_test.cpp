@@ -1,0 +1,337 @@
+#include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
+#include "programs/factory/zqva_binary_archive.h"
+#include "programs/pipelines/zqva_binary_function.h"
+#include "tests/programs/render_pipeline_fixture.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+namespace ZQV {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::Field;
+using testing::Key;
+
+class Archives : public RenderPipelineTest {
+protected:
+    const Ref<NYQBinaryArchive> archive = device->newBinaryArchiveWithDescriptor({}, nullptr);
+};
+
+TEST_F(Archives, ServeFreshFunctionsOfEveryKindOfPipeline) {
+    constexpr char kTessellated[] = "mesh: {}";
+    EXPECT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(kernel(), &error));
+    EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(render("", ""), &error));
+    EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(render(kTessellated), &error));
+    EXPECT_TRUE(archive->addMeshRenderPipelineFunctionsWithDescriptor(meshRender(), 0, &error));
+    EXPECT_TRUE(archive->addTileRenderPipelineFunctionsWithDescriptor(tile(), &error));
+    probe.clearRequests();
+
+    const auto searching = [&](auto descriptor) {
+        descriptor.binaryArchives = {archive};
+        return descriptor;
+    };
+    constexpr auto kMustHit = Option::kFailOnBinaryArchiveMiss;
+    EXPECT_TRUE(create(searching(kernel()), kMustHit));
+    EXPECT_TRUE(device->newRenderPipelineStateWithDescriptor(searching(render("", "")), kMustHit, nullptr, &error));
+    EXPECT_TRUE(
+        device->newRenderPipelineStateWithDescriptor(searching(render(kTessellated)), kMustHit, nullptr, &error));
+    EXPECT_TRUE(device->newRenderPipelineStateWithTileDescriptor(searching(tile()), kMustHit, nullptr, &error));
+    EXPECT_EQ(probe.compileCount(), 0u);
+    EXPECT_TRUE(device->newRenderPipelineStateWithMeshDescriptor(searching(meshRender()), kMustHit, nullptr, &error));
+    EXPECT_EQ(probe.compileCount(), 1u) << "the analysis";
+
+    auto other = searching(render("", ""));
+    other.isAlphaToOneEnabled = true;
+    EXPECT_FALSE(device->newRenderPipelineStateWithDescriptor(other, kMustHit, nullptr, &error));
+    EXPECT_EQ(error->code(), 5);
+    EXPECT_TRUE(make(other));
+}
+
+TEST_F(Archives, AddingAlwaysCompilesAndRecordsTheDescriptorFirst) {
+    auto descriptor = render();
+    descriptor.binaryArchives = {archive};
+    make(descriptor);
+    EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(descriptor, &error));
+    EXPECT_EQ(probe.compileCount(), 2u);
+
+    EXPECT_FALSE(archive->addTileRenderPipelineFunctionsWithDescriptor({}, &error));
+    EXPECT_EQ(outcome(), "2 tileFunction must not be nil");
+    EXPECT_FALSE(archive->addMeshRenderPipelineFunctionsWithDescriptor(
+        meshRender("error: {code: 3, message: \"slow\"}"), 0, &error));
+    EXPECT_EQ(outcome(), "4 slow");
+    EXPECT_EQ(_NYQBinaryArchive::of(*archive).pipelineDescriptors().size(), 3u);
+    EXPECT_FALSE(device->newBinaryArchiveWithDescriptor({.url = "no such file"}, &error));
+}
+
+class NewerCompiler : public Archives {
+protected:
+    ~NewerCompiler() override { std::remove(path.c_str()); }
+
+    NYQ4FunctionDescriptorRef named(const std::string& name) const {
+        return std::make_shared<NYQ4LibraryFunctionDescriptor>(library, name);
+    }
+    static NYQ4FunctionDescriptorRef specialized(NYQ4FunctionDescriptorRef inner, const std::string& name,
+                                                 uint8_t value) {
+        auto descriptor = std::make_shared<NYQ4SpecializedFunctionDescriptor>();
+        descriptor->functionDescriptor = std::move(inner);
+        descriptor->specializedName = name;
+        descriptor->constantValues["level"] = {value};
+        return descriptor;
+    }
+    static NYQ4FunctionDescriptorRef stitched(NYQFunctionStitchingGraph graph, NYQ4FunctionDescriptors entries) {
+        auto descriptor = std::make_shared<NYQ4StitchedFunctionDescriptor>();
+        descriptor->functionGraph = std::move(graph);
+        descriptor->functionDescriptors = std::move(entries);
+        return descriptor;
+    }
+
+    NYQ4ComputePipelineDescriptor compute4() const {
+        NYQ4ComputePipelineDescriptor descriptor;
+        descriptor.computeFunctionDescriptor = named("kernel");
+        descriptor.maxTotalThreadsPerThreadgroup = 64;
+        descriptor.supportBinaryLinking = true;
+        return descriptor;
+    }
+    template <class Descriptor>
+    Descriptor drawing() const {
+        Descriptor descriptor;
+        descriptor.fragmentFunctionDescriptor = named("fragment");
+        descriptor.colorAttachments[1] = kBlended;
+        descriptor.rasterSampleCount = 4;
+        descriptor.alphaToCoverageState = NYQ4State::Enabled;
+        if constexpr (std::is_same_v<Descriptor, NYQ4RenderPipelineDescriptor>) {
+            descriptor.vertexFunctionDescriptor = named("vertex");
+        } else {
+            descriptor.objectFunctionDescriptor = named("object");
+            descriptor.meshFunctionDescriptor = named("mesh");
+            descriptor.payloadMemoryLength = 128;
+        }
+        return descriptor;
+    }
+    NYQ4RenderPipelineDescriptor render4() const { return drawing<NYQ4RenderPipelineDescriptor>(); }
+    NYQ4MeshRenderPipelineDescriptor mesh4() const { return drawing<NYQ4MeshRenderPipelineDescriptor>(); }
+    NYQ4TileRenderPipelineDescriptor tile4() const {
+        NYQ4TileRenderPipelineDescriptor descriptor;
+        descriptor.tileFunctionDescriptor = named("kernel");
+        descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        descriptor.threadgroupSizeMatchesTileSize = true;
+        return descriptor;
+    }
+
+    void makeOneOfEachKind(const NYQ4CompilerTaskOptions& options = {}) {
+        EXPECT_TRUE(compiler->newComputePipelineStateWithDescriptor(compute4(), options, &error));
+        EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(render4(), options, &error));
+        EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(mesh4(), options, &error));
+        EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(tile4(), options, &error));
+    }
+
+    std::vector<std::vector<uint32_t>> takeKeys() {
+        std::vector<std::vector<uint32_t>> keys;
+        std::ranges::transform(probe.requests(), std::back_inserter(keys), &CompilerRequestRecord::key);
+        probe.clearRequests();
+        return keys;
+    }
+
+    /// What the compiler has made so far, from its file.
+    Ref<NYQ4Archive> harvest() {
+        EXPECT_TRUE(archive->serializeToURL(path, &error));
+        probe.clearRequests();
+        return device->newArchiveWithURL(path, &error);
+    }
+
+    static constexpr NYQRenderPipelineColorAttachmentDescriptor kBlended{.pixelFormat = NYQPixelFormat::RGBA8,
+                                                                         .blendingState = NYQBlendingState::Enabled,
+                                                                         .rgbBlendOperation = NYQBlendOperation::Min,
+                                                                         .writeMask = NYQColorWriteMask::kGreen};
+    const std::string path = testing::TempDir() + "harvest-" + std::to_string(getpid());
+    const Ref<NYQ4Compiler> compiler =
+        device->newCompilerWithDescriptor({.destinationBinaryArchive = archive}, nullptr);
+    const Ref<NYQLibrary> library = device->newLibraryWithSource(R"({install_name: "all", functions: [
+        {name: "kernel"}, {name: "vertex", type: Vertex}, {name: "fragment", type: Fragment},
+        {name: "object", type: Object}, {name: "mesh", type: Mesh},
+        {name: "shade", type: Visible}, {name: "hit", type: Intersection, intersection: {has_function_handle: true}}]})",
+                                                                 nullptr);
+};
+
+TEST_F(NewerCompiler, SendsTheKeysOfTheClassicCalls) {
+    makeOneOfEachKind();
+    EXPECT_THAT(probe.requests(), Each(Field(&CompilerRequestRecord::useVIRNTInterfaces, true)));
+    const auto keys = takeKeys();
+
+    auto compute = kernel();
+    compute.maxTotalThreadsPerThreadgroup = 64;
+    compute.supportAddingBinaryFunctions = true;
+    create(compute);
+    const auto drawn = [&](auto descriptor) {
+        descriptor.colorAttachments = {{{}, kBlended}};
+        descriptor.rasterSampleCount = 4;
+        descriptor.isAlphaToCoverageEnabled = true;
+        return descriptor;
+    };
+    make(drawn(render("", "")));
+    auto meshes = drawn(meshRender());
+    meshes.payloadMemoryLength = 128;
+    make(meshes);
+    auto tiles = tile();
+    tiles.threadgroupSizeMatchesTileSize = true;
+    make(tiles);
+    EXPECT_EQ(takeKeys(), keys);
+}
+
+TEST_F(NewerCompiler, OptionsBecomeBitsAndCompilerSwitches) {
+    NYQ4PipelineOptions options{
+        .shaderReflection = 7, .shaderValidation = NYQShaderValidation::Enabled, .maxNumRegisters = 48};
+    NYQTileRenderPipelineDescriptor tiles;
+    EXPECT_EQ(convertPipelineOptions(options, tiles), 0x1000003u);
+    EXPECT_THAT(*tiles.gpuCompilerSPIOptions, ElementsAre(Key("disable-shader-validation")));
+    EXPECT_TRUE(tiles.driverCompilerOptions.empty());
+
+    options.shaderValidationConfig = {.enableTextureChecks = true};
+    options.enablePerformanceStatistics = options.enablePostVertexDump = options.enablePostMeshDump = true;
+    options.enableResourceUsageInstrumentation = options.enableResourcePatchingInstrumentation = true;
+    NYQRenderPipelineDescriptor classic;
+    EXPECT_EQ(convertPipelineOptions(options, classic), 0x2'C10C0003u);
+    EXPECT_THAT(*classic.gpuCompilerSPIOptions,
+                ElementsAre(Key("enable-post-mesh-dump-instrumentation"), Key("enable-texture-checks")));
+    EXPECT_EQ(driverCompilerOption(classic.driverCompilerOptions, "maxNumRegisters"), 48u);
+
+    auto descriptor = render4();
+    descriptor.options.shaderReflection = Option::kBindingInfo;
+    EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, &error)->reflection()->fragment.data);
+}
+
+TEST_F(NewerCompiler, FunctionDescriptorsNestAndTheFirstErrorWins) {
+    const auto inner = stitched({"inner", {"shade", "fast"}}, {named("shade"), specialized(named("shade"), "fast", 1)});
+    Nyxel4To3ConversionUtility conversion(*device, {}, nullptr);
+    const NYQLinkedFunctions linked = conversion.createLinkedFunctions(
+        {.functionDescriptors = {specialized(stitched({"outer", {"inner"}}, {inner}), "", 1), named("shade")},
+         .privateFunctionDescriptors = {specialized(named("hit"), "hit", 1), specialized(named("hit"), "hit", 2)},
+         .groups = {{"shading", {named("shade")}}}});
+    ASSERT_FALSE(conversion.error());
+    EXPECT_EQ(linked.functions[0]->name(), "outer");
+    EXPECT_EQ(linked.privateFunctions[0]->functionType(), NYQFunctionType::Intersection);
+    EXPECT_NE(linked.privateFunctions[0]->bitCodeHash(), linked.privateFunctions[1]->bitCodeHash());
+    EXPECT_THAT(linked.groups.at("shading"), ElementsAre(linked.functions[1]));
+
+    auto descriptor = compute4();
+    descriptor.staticLinkingDescriptor.functionDescriptors = {
+        stitched({"both", {"a", "b"}}, {specialized(named("first"), "a", 0), specialized(named("second"), "b", 0)})};
+    EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(descriptor, {}, &error));
+    EXPECT_THAT(outcome(), testing::EndsWith("first"));
+
+    auto drawn = render4();
+    drawn.fragmentFunctionDescriptor = named("misspelt");
+    EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(drawn, {}, &error));
+    EXPECT_FALSE(compiler->newBinaryFunctionWithDescriptor({.functionDescriptor = named("misspelt")}, {}, &error));
+    EXPECT_EQ(outcome(), "1 Internal error creating binary function");
+    EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(compute4(), {}, &error));
+    EXPECT_TRUE(probe.requests().empty());
+}
+
+TEST_F(NewerCompiler, BinaryFunctionsLinkIntoPipelines) {
+    const auto shade = compiler->newBinaryFunctionWithDescriptor({.functionDescriptor = named("shade")}, {}, &error);
+    const auto hit = compiler->newBinaryFunctionWithDescriptor(
+        {.functionDescriptor = named("hit"), .options = NYQ4BinaryFunctionDescriptor::kPipelineIndependent}, {},
+        &error);
+    ASSERT_TRUE(shade && hit);
+    EXPECT_TRUE(static_cast<ZQVQ7TFamilyBinaryFunction&>(*shade).dynamicLibrary());
+    EXPECT_TRUE(device->functionHandleWithBinaryFunction(*hit));
+    EXPECT_FALSE(device->functionHandleWithBinaryFunction(*shade));
+
+    const NYQ4PipelineStageDynamicLinkingDescriptor linking{.maxCallStackDepth = 3, .binaryLinkedFunctions = {hit}};
+    const Pipeline pipeline = compiler->newComputePipelineStateWithDescriptor(compute4(), &linking, {}, &error);
+    EXPECT_EQ(implOf(pipeline).loader_runtime_state.max_call_stack_depth, 3u);
+    EXPECT_TRUE(pipeline->functionHandleWithBinaryFunction(hit.get()));
+    EXPECT_FALSE(pipeline->functionHandleWithBinaryFunction(shade.get()));
+    EXPECT_TRUE(pipeline->newComputePipelineStateWithBinaryFunctions({&shade, 1}, &error)
+                    ->functionHandleWithBinaryFunction(shade.get()));
+
+    auto descriptor = render4();
+    descriptor.supportFragmentBinaryLinking = true;
+    const State extended =
+        compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, &error)
+            ->newRenderPipelineStateWithBinaryFunctions({.fragmentAdditionalBinaryFunctions = {shade}}, &error);
+    EXPECT_TRUE(extended->functionHandleWithBinaryFunction(shade.get(), NYQRenderStageFragment));
+    EXPECT_FALSE(extended->functionHandleWithBinaryFunction(shade.get(), NYQRenderStageVertex));
+}
+
+TEST_F(NewerCompiler, ConcurrentTasksOutliveTheCallersCompilerAndCallEachHandlerOnce) {
+    std::atomic<unsigned> made = 0, refused = 0;
+    const auto count = [&](auto object, Ref<NYQError> failure) {
+        made += static_cast<bool>(object);
+        refused += static_cast<bool>(failure);
+    };
+    probe.hold();
+    Ref<NYQ4Compiler> own = device->newCompilerWithDescriptor({}, nullptr);
+    const NYQ4Compiler::Task tasks[] = {
+        own->newComputePipelineStateWithDescriptor(compute4(), {}, count),
+        own->newRenderPipelineStateWithDescriptor(mesh4(), {}, count),
+        own->newRenderPipelineStateWithDescriptor(tile4(), {}, count),
+        own->newBinaryFunctionWithDescriptor({.functionDescriptor = named("hit")}, {}, count),
+        own->newDynamicLibrary(*device->newLibraryWithSource(R"({functions: [{name: "f", type: Visible}]})", nullptr),
+                               count),
+        own->newRenderPipelineStateWithDescriptor(NYQ4RenderPipelineDescriptor(), {}, count),
+        own->newRenderPipelineStateWithDescriptor(compute4(), {}, count),
+    };
+    own = nullptr;
+    EXPECT_NE(tasks[0]->status(), NYQ4CompilerTaskStatus::Finished);
+    probe.release();
+    for (const auto& task : tasks) {
+        task->waitUntilCompleted();
+        EXPECT_EQ(task->status(), NYQ4CompilerTaskStatus::Finished);
+    }
+    EXPECT_EQ(made, 5u);
+    EXPECT_EQ(refused, 2u);
+}
+
+TEST_F(NewerCompiler, SpecialisesAtOnceAndPassesAFailureOn) {
+    auto open = render4();
+    open.colorAttachments[1].pixelFormat = NYQPixelFormatUnspecialized;
+    const State pipeline = compiler->newRenderPipelineStateWithDescriptor(open, {}, &error);
+    State result;
+    const auto keep = [&](State made, Ref<NYQError> failure) { std::tie(result, error) = std::tie(made, failure); };
+    compiler->newRenderPipelineStateBySpecializationWithDescriptor(render4(), *pipeline, keep);
+    EXPECT_TRUE(result && result != pipeline);
+    compiler->newRenderPipelineStateBySpecializationWithDescriptor(tile4(), *pipeline, keep);
+    EXPECT_TRUE(!result && error);
+}
+
+TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
+    const NYQ4BinaryFunctionDescriptor fast{.functionDescriptor = specialized(named("shade"), "fast", 1)};
+    const NYQ4BinaryFunctionDescriptor hit{.functionDescriptor = named("hit")};
+    makeOneOfEachKind();
+    compiler->newBinaryFunctionWithDescriptor(fast, {}, &error);
+    compiler->newBinaryFunctionWithDescriptor(hit, {}, &error);
+    const Ref<NYQ4Archive> loaded = harvest();
+
+    EXPECT_TRUE(loaded->newComputePipelineStateWithDescriptor(compute4(), &error));
+    EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(render4(), &error));
+    EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(tile4(), &error));
+    EXPECT_EQ(loaded->newBinaryFunctionWithDescriptor(fast, &error)->name(), "fast");
+    EXPECT_TRUE(loaded->newBinaryFunctionWithDescriptor(hit, &error));
+    EXPECT_TRUE(
+        compiler->newRenderPipelineStateWithDescriptor(render4(), {.lookupArchives = {nullptr, loaded}}, &error));
+
+    auto other = render4();
+    other.rasterSampleCount = 2;
+    EXPECT_FALSE(loaded->newRenderPipelineStateWithDescriptor(other, &error));
+    EXPECT_EQ(error->code(), 5);
+    for (const auto& missing : {named("shade"), specialized(named("shade"), "fast", 2), named("misspelt")}) {
+        EXPECT_FALSE(loaded->newBinaryFunctionWithDescriptor({.functionDescriptor = missing}, &error));
+    }
+    EXPECT_EQ(outcome(), "1 Internal error looking up binary function");
+
+    const Ref<NYQ4Archive> orphaned = device->newArchiveWithURL(path, &error);
+    std::remove(path.c_str());
+    EXPECT_FALSE(orphaned->newBinaryFunctionWithDescriptor(hit, &error));
+    EXPECT_FALSE(device->newArchiveWithURL(path, &error));
+    EXPECT_EQ(probe.compileCount(), 0u);
+    EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(mesh4(), &error));
+}
+
+}  // namespace
+}  // namespace ZQV
