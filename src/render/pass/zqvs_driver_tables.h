@@ -173,7 +173,8 @@ struct EndOfTileDriverArgumentTable {
     _ZQKEndOfTileState storeState;  ///< What a special program has compiled in, for the generic one.
     uint32_t hardwareStoreMask = 0;
     uint32_t softwareStoreMask = 0;
-    uint32_t reserved280[130]{};
+    uint64_t sampler = 0;
+    PerSlot<TextureWords> textures{};  ///< Of the attachments only.
     PerSlot<TextureWords> backEndStates{};
     PerSlot<AttachmentTransform> transforms{};
 };

@@ -178,7 +178,7 @@ void Framebuffer::setupColorAttachment(uint32_t index) {
         configurePBE(index, true, flipY);
     }
 
-    backgroundArguments_.textures[index] =
+    backgroundArguments_.textures[index] = endOfTileArguments_.textures[index] =
         ImageReadState(surfaceFieldsOf(image), {.formatSwizzle = image.texture->format->readSwizzle,
                                                 .swizzle = {},
                                                 .sparseDefaultValue = image.texture->sparseSurfaceDefaultValue})

@@ -42,6 +42,7 @@ void Framebuffer::selectBackgroundPrograms(CommandBuffer& commandBuffer, bool re
     static const uint64_t kSamplerWord =
         SamplerStateEncoderGen4::SamplerStateFields(SamplerDescriptor::unnormalized()).word;
     backgroundArguments_.samplers.fill(kSamplerWord);
+    endOfTileArguments_.sampler = kSamplerWord;
     backgroundDriverArguments_.drawBuffers = drawBufferState;
     backgroundDriverArguments_.actions = backgroundKey(reuseMainBackground).config;
 
