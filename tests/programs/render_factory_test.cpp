@@ -140,6 +140,21 @@ TEST_F(RenderFactoryTest, AFailedStageEndsTheChainAndLeaksNothing) {
     EXPECT_EQ(outcomeOf(render(kTessellated)), "3 broken");
 }
 
+TEST_F(RenderFactoryTest, AFailureWithoutRunTimeCompilationIsTriedAgainExceptForTiles) {
+    const auto compilesOfTwoAttempts = [&](auto descriptor, bool disableRunTimeCompilation) {
+        descriptor.pipelineLibrary = {makeRef<_NYQPipelineCache>(0, false), disableRunTimeCompilation};
+        probe.clearRequests();
+        EXPECT_FALSE(attempt(descriptor) || attempt(descriptor));
+        return std::ranges::count_if(takeRequests(), [](Token token) { return token != Token::End; });
+    };
+    probe.fail(NYQCompilerError::CompilationError, "broken");
+    EXPECT_EQ(compilesOfTwoAttempts(render(), false), 1);
+    EXPECT_EQ(compilesOfTwoAttempts(render(), true), 2);
+    EXPECT_EQ(compilesOfTwoAttempts(render("", ""), true), 2);
+    EXPECT_EQ(compilesOfTwoAttempts(meshRender(), true), 2);
+    EXPECT_EQ(compilesOfTwoAttempts(tile(), true), 1);
+}
+
 TEST_F(RenderFactoryTest, RefusesWhatItCannotLink) {
     auto descriptor = render("program: {base_spill_bytes: 64, spill_bytes: 320}");
     const State first = make(descriptor);
