@@ -142,7 +142,7 @@ TEST_F(RenderFactoryTest, AFailedStageEndsTheChainAndLeaksNothing) {
 
 TEST_F(RenderFactoryTest, AFailureWithoutRunTimeCompilationIsTriedAgainExceptForTiles) {
     const auto compilesOfTwoAttempts = [&](auto descriptor, bool disableRunTimeCompilation) {
-        descriptor.pipelineLibrary = {makeRef<_NYQPipelineCache>(0, false), disableRunTimeCompilation};
+        descriptor.pipelineLibrary = {_NYQPipelineCache::initWithFilePath("", false, {}), disableRunTimeCompilation};
         probe.clearRequests();
         EXPECT_FALSE(attempt(descriptor) || attempt(descriptor));
         return std::ranges::count_if(takeRequests(), [](Token token) { return token != Token::End; });
