@@ -134,7 +134,7 @@ void ComputeContext::endComputePass(bool restart) {
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !barriers.aliasBackFacing.empty() ||
                               !barriers.aliasFrontFacing.empty();
-    if (skipRender() || restartPending_ || (passEmpty_ && !ordersOthers)) {
+    if (skipRender() || restartPending_ || controlFlow.hasOpenBlock() || (passEmpty_ && !ordersOthers)) {
         skipCommand();
     } else if (passEmpty_) {
         encodeBarrier();

@@ -1,0 +1,458 @@
+// The classic encoder: bindings, direct and indirect dispatches, and the life of a pass.
+#include "compute/encoder/zqva_compute_encoder.h"
+#include "platform/system/fault.h"
+#include "platform/system/recorder.h"
+#include "programs/driver/zqvs_divide_table.h"
+#include "tests/support/allocation_counter.h"
+#include "tests/support/compute_fixture.h"
+#include "tests/support/process.h"
+#include "texture/zqva_family_texture.h"
+
+#include <nyxel/acceleration_structure.h>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using Encoder = NYQComputeCommandEncoder;
+using Dispatch = ComputeTest;
+
+const NYQComputePassDescriptor kConcurrent{.dispatchType = NYQDispatchType::Concurrent};
+
+TEST_F(Dispatch, SerialStreamIsLaunchBarrierAndClosingWord) {
+    NYQBuffer *input = newBuffer(), *output = newBuffer(), *unused = newBuffer();
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("buffers: [0], written_buffers: [3]"));
+        encoder.setBuffer(input, 256, 0);
+        encoder.setBuffer(unused, 0, 1);
+        encoder.setBuffer(output, 0, 3);
+        encoder.dispatchThreadgroups({4, 2, 1}, {8, 8, 1});
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    const test::KernelCommand& command = commands[0];
+    const Words words = wordsIn(command);
+    ASSERT_EQ(words.size(), 12u);
+    EXPECT_EQ(Words(words.begin() + 3, words.end()), (Words{0x40000001, 32, 16, 1, 8, 8, 1, 0x60000160, 0x40000000}));
+
+    const auto registers = registersOf(command, launchesIn(command)[0]);
+    EXPECT_EQ(registers.pointer(0), input->gpuAddress() + 256);
+    EXPECT_EQ(registers.pointer(2), output->gpuAddress());
+    EXPECT_EQ(command.usageOf(*input), 1u);
+    EXPECT_EQ(command.usageOf(*output), 3u);
+    EXPECT_EQ(command.usageOf(*unused), std::nullopt);
+    EXPECT_EQ(command.writeRanges().size(), 1u);
+
+    const auto record = command.record<ZQVComputeCommandRec>();
+    EXPECT_EQ(command.bytes().size() - command.resourceGroupSection().paddedSize(), 816u);
+    EXPECT_EQ(command.head().stages.work, kStageDispatch);
+    EXPECT_TRUE(command.canReach(record.contextSwitchArea) && command.canReach(record.contextSwitchSlots[3]));
+    EXPECT_EQ(record.configuration, 28u);
+    EXPECT_EQ(record.counterBufferId, UINT32_MAX);
+    EXPECT_EQ(record.rayTracing.traversalDepth, 8u);
+    EXPECT_NE(record.spill.minimumPoolBytes, 0u);
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::SequentialCompute));
+}
+
+TEST_F(Dispatch, KernelsSeeTheirSizesThreadgroupMemoryAndDriverBuffers) {
+    auto* pipeline = kernel(R"(buffers: [35, 36, 40, 67, 37], threadgroup: {memory_words: 8},
+        constants: [{kind: 32}, {kind: 36}, {kind: 38}, {kind: 45}, {kind: 46}, {kind: 47}, {kind: 43, slot: 2},
+                    {kind: 43, slot: 5}, {kind: 111}])");
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setThreadgroupMemoryLength(100, 2);
+        encoder.setThreadgroupMemoryLength(60, 5);
+        encoder.setStageInRegion({{1, 2, 3}, {4, 5, 6}});
+        encoder.dispatchThreadgroups({2, 3, 4}, {16, 4, 1});
+        encoder.dispatchThreads({100, 1, 1}, {64, 1, 1});
+    })[0];
+    using Sizes = std::array<uint32_t, 6>;
+    const auto launches = launchesIn(command);
+    const auto groups = registersOf(command, launches[0]);
+    EXPECT_EQ(command.read<Sizes>(groups.pointer(0)), (Sizes{2, 3, 4, 16, 4, 1}));
+    EXPECT_EQ(groups.pointer(2), groups.pointer(0) + 12);
+    EXPECT_EQ(command.read<Sizes>(groups.pointer(4)), (Sizes{1, 2, 3, 4, 5, 6}));
+    using Information = std::array<uint64_t, 4>;
+    EXPECT_EQ(command.read<Information>(groups.pointer(6)),
+              (Information{0, groups.pointer(0), groups.pointer(2), groups.pointer(4)}));
+    EXPECT_EQ(groups.pointer(8), fastIntegerDivideBuffer(core)->gpuAddress());
+    EXPECT_EQ(command.usageOf(*fastIntegerDivideBuffer(core)).value_or(0) & kUsageDriver, kUsageDriver);
+
+    Words constants;
+    for (uint32_t index = 10; index < 19; ++index) {
+        constants.push_back(groups.word(index));
+    }
+    EXPECT_EQ(constants,
+              (Words{32, 4, 2, 64 << 16 | 64, 32767u << 16 | 5, 32767u << 16 | 3, 0x80000020, 0x80000084, 192}));
+    EXPECT_EQ(groups.localMemory->localGranules, 3u);
+
+    const auto threads = registersOf(command, launches[1]);
+    EXPECT_EQ(command.read<Sizes>(threads.pointer(0)), (Sizes{100, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(threads.word(12), 0u);
+}
+
+TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
+    NYQBuffer* buffer = newBuffer();
+    auto* structure = keep(device->newAccelerationStructureWithSize(4096));
+    const uint64_t value = 0x1122334455667788;
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel(R"(buffers: [0, 1, 2, 3, 4, 31],
+            constants: [{kind: 109, slot: 1}, {kind: 131, slot: 1}, {kind: 109, slot: 0}])"));
+        encoder.setBytes(&value, sizeof value, 0);
+        encoder.setBuffers(std::array<NYQBuffer*, 2>{buffer, buffer}, std::array<uint64_t, 2>{8, 16}, 1);
+        encoder.setBufferOffset(64, 48, 1);
+        encoder.setBuffer(nullptr, 32, 2);
+        encoder.setAccelerationStructure(structure, 3);
+        encoder.setToolsDispatchBufferSPI(0x4000, -64);
+        encoder.setToolsDispatchBufferSPI(0x5000, -37);
+        encoder.dispatchThreads(kOne, kOne);
+    })[0];
+    const auto registers = registersOf(command, launchesIn(command)[0]);
+    EXPECT_EQ(command.read<uint64_t>(registers.pointer(0)), value);
+    EXPECT_EQ(registers.pointer(2), buffer->gpuAddress() + 64);
+    EXPECT_EQ(registers.pointer(4), 0u);
+    EXPECT_EQ(registers.pointer(6), structure->gpuResourceID());
+    EXPECT_TRUE(command.usageOf(structure->buffer()));
+    EXPECT_EQ(registers.pointer(8), 0x4000u);
+    EXPECT_EQ(registers.pointer(10), 0x5000u);
+    EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14)}), ElementsAre(1 << 20, 48, 8));
+}
+
+TEST_F(Dispatch, ANewPipelineListsWhatWasBoundBeforeIt) {
+    NYQBuffer *first = newBuffer(), *second = newBuffer();
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setBuffer(first, 0, 0);
+        encoder.setBuffer(second, 0, 1);
+        for (const char* fields : {"buffers: [0]", "written_buffers: [0], buffers: [1]"}) {
+            encoder.setComputePipelineState(kernel(fields));
+            encoder.dispatchThreads(kOne, kOne);
+        }
+    })[0];
+    EXPECT_EQ(command.usageOf(*first), 3u);
+    EXPECT_EQ(command.usageOf(*second), 1u);
+}
+
+TEST_F(Dispatch, WritingACompressedTextureAsksForTheFlushingBarrier) {
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 512, 512, false);
+    descriptor.usage |= NYQTextureUsageShaderWrite;
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(descriptor));
+    ASSERT_TRUE(ZQVQ7TFamilyTexture::implOf(*texture).hasMetadata());
+    NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({}));
+
+    for (const bool written : {false, true}) {
+        const auto command = encode([&](Encoder& encoder) {
+            encoder.setComputePipelineState(
+                kernel(sys::format("textures: [{slot: 2, written: %s}], samplers: [1], "
+                                   "constants: [{kind: 11, slot: 2}, {kind: 113, slot: 1}]",
+                                   written ? "true" : "false")));
+            encoder.setTexture(texture, 2);
+            encoder.setSamplerState(sampler, 1);
+            encoder.dispatchThreads(kOne, kOne);
+        })[0];
+        EXPECT_EQ(wordsIn(command)[10], written ? 0x60001560u : 0x60000160u);
+        EXPECT_EQ(command.record<ZQVComputeCommandRec>().needsFlush, written);
+        EXPECT_EQ(command.usageOf(*texture), written ? 3u : 1u);
+        const auto registers = registersOf(command, launchesIn(command)[0]);
+        EXPECT_EQ(registers.word(0), 512u);
+        EXPECT_EQ(registers.word(1), sampler->gpuResourceID());
+    }
+}
+
+TEST_F(Dispatch, ThreadgroupsThatTheKernelCannotRunAreDropped) {
+    auto* strict = kernel("compute: {any_threadgroup_size: false, max_threads_per_threadgroup: 64}");
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(strict);
+        for (const NYQSize size : {NYQSize{96, 1, 1}, {32, 0, 1}, {48, 1, 1}, {1ull << 32, 1ull << 32, 32}}) {
+            encoder.dispatchThreadgroups(kOne, size);
+            encoder.dispatchThreads(kOne, size);
+            encoder.dispatchThreadgroupsWithIndirectBuffer(newBuffer(), 0, size);
+        }
+        uint32_t first = 0, last = 0;
+        EXPECT_FALSE(encoder.commandBatchIdRangeMin(&first, &last));
+    })[0];
+    EXPECT_TRUE(command.head().skip);
+    EXPECT_THAT(wordsIn(command), ElementsAre(0x40000000));
+}
+
+TEST_F(Dispatch, SmallThreadgroupsGrowAndDistributionModesReachTheLaunch) {
+    const auto launches = launchesIn(encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel(kResizableKernel));
+        encoder.setThreadgroupDistributionModeWithClusterGroupIndex(2);
+        encoder.dispatchThreadgroups({1000, 1, 1}, kOne);
+        encoder.setThreadgroupDistributionMode(NYQThreadgroupDistributionMode{3});
+        encoder.dispatchThreads({5, 1, 1}, kOne);
+    })[0]);
+    EXPECT_THAT(launches[0].launch.threadsPerThreadgroup, ElementsAre(32, 1, 1));
+    EXPECT_THAT(launches[0].launch.threadsPerGrid, ElementsAre(1000, 1, 1));
+    EXPECT_EQ(launches[0].words[3], 0x40000036u);
+    EXPECT_THAT(launches[1].launch.threadsPerThreadgroup, ElementsAre(4, 1, 1));
+    EXPECT_EQ(launches[1].words[3], 0x40000001u);
+}
+
+TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {
+    auto* pipeline = kernel("program: {spill_bytes: 4096}");
+    const auto poolFor = [&](std::initializer_list<uint64_t> widths) {
+        return encode([&](Encoder& encoder) {
+            encoder.setComputePipelineState(pipeline);
+            for (const uint64_t width : widths) {
+                encoder.dispatchThreadgroups(kOne, {width, 1, 1});
+            }
+        })[0].record<ZQVComputeCommandRec>().spill.minimumPoolBytes;
+    };
+    EXPECT_LT(poolFor({32}), poolFor({1024}));
+    EXPECT_EQ(poolFor({32, 1024}), poolFor({1024}));
+}
+
+TEST(DispatchOptions, TheRowSplitCutsGridsIntoSlicesOf64Rows) {
+    struct Slices : ComputeTest {
+        void TestBody() override {
+            const auto command = encode([&](Encoder& encoder) {
+                encoder.setComputePipelineState(kernel("buffers: [55]"));
+                encoder.dispatchThreadgroups({3, 130, 1}, {8, 4, 1});
+                uint32_t first = 0, last = 0;
+                EXPECT_TRUE(encoder.commandBatchIdRangeMin(&first, &last) && last - first == 2);
+                encoder.dispatchThreads({3, 130, 1}, kOne);
+            })[0];
+            using Origin = std::array<uint32_t, 13>;
+            std::vector<std::pair<uint32_t, Origin>> slices;
+            for (const auto& step : launchesIn(command)) {
+                slices.emplace_back(step.launch.threadsPerGrid[1],
+                                    command.read<Origin>(registersOf(command, step).pointer(0)));
+            }
+            const auto at = [](uint32_t row) { return Origin{0, row, 0, 3, 130, 1, 0, 4 * row, 0, 24, 520, 1, 1}; };
+            using testing::Pair;
+            EXPECT_THAT(slices, ElementsAre(Pair(256, at(0)), Pair(256, at(64)), Pair(8, at(128)), Pair(130, Origin{})));
+        }
+    };
+    test::runInChildProcess([] {
+        const test::ScopedEnvironment option("ZQV_COMPUTE_SPLIT_DISPATCH", "1");
+        Slices().TestBody();
+    });
+}
+
+// Indirect dispatches
+
+TEST_F(Dispatch, IndirectSizesGoStraightToAKernelThatCannotBeResized) {
+    NYQBuffer* sizes = newBuffer();
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("buffers: [35, 36]"));
+        encoder.dispatchThreadgroupsWithIndirectBuffer(sizes, 16, {8, 4, 2});
+        encoder.dispatchThreadsWithIndirectBuffer(sizes, 32);
+    })[0];
+    const auto launches = launchesIn(command);
+    ASSERT_EQ(outlineOf(command), "IBIB");
+    EXPECT_EQ(command.usageOf(*sizes), 1u);
+    for (const auto& [index, words, offset, group] :
+         {std::tuple(0, 9u, 16, CDM::Extent{8, 4, 2}), std::tuple(1, 6u, 32, CDM::Extent{1, 1, 1})}) {
+        const auto registers = registersOf(command, launches[index]);
+        EXPECT_EQ(launches[index].words.size(), words);
+        EXPECT_EQ(launches[index].launch.indirectAddress, sizes->gpuAddress() + offset);
+        EXPECT_EQ(registers.pointer(0), sizes->gpuAddress() + offset);
+        EXPECT_EQ(command.read<CDM::Extent>(registers.pointer(2)), group);
+    }
+}
+
+struct OptimizerRun {
+    uint16_t count;
+    indirectTGOptParams first;
+};
+
+OptimizerRun optimizerRunOf(const test::KernelCommand& command, const test::ComputeStep& step) {
+    const auto registers = registersOf(command, step);
+    return {command.read<uint16_t>(registers.pointer(4)), command.read<indirectTGOptParams>(registers.pointer(2))};
+}
+
+TEST_F(Dispatch, ASerialPassRunsTheOptimiserBeforeEachIndirectDispatch) {
+    NYQBuffer* sizes = newBuffer();
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel(kResizableKernel));
+        encoder.dispatchThreadgroupsWithIndirectBuffer(sizes, 16, {8, 4, 2});
+        encoder.dispatchThreadsWithIndirectBuffer(sizes, 32);
+    })[0];
+    ASSERT_EQ(outlineOf(command), "LBIBLBIB");
+    const auto launches = launchesIn(command);
+    EXPECT_THAT(launches[0].launch.threadsPerGrid, ElementsAre(96, 1, 1));
+    EXPECT_EQ(launches[1].words.size(), 6u);
+
+    const auto [count, entry] = optimizerRunOf(command, launches[0]);
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(entry.arguments, sizes->gpuAddress() + 16);
+    EXPECT_EQ(entry.output, launches[1].launch.indirectAddress);
+    EXPECT_THAT(entry.threadsPerThreadgroup, ElementsAre(8, 4, 2));
+    EXPECT_THAT((Words{entry.maxThreadsPerThreadgroup, entry.threadsPerCore, entry.simdGroupsPerCore, entry.simdGroups,
+                       entry.isThreadsDispatch}),
+                ElementsAre(1024, 3072, 96, 96 * core.spillFigures.enabledCoreCount, 0));
+    EXPECT_EQ(optimizerRunOf(command, launches[2]).first.isThreadsDispatch, 1);
+}
+
+TEST_F(Dispatch, ThePassOfAnUnorderedEncoderSharesEachRunAmong96Dispatches) {
+    NYQBuffer* sizes = newBuffer();
+    const auto command = encode(
+        [&](Encoder& encoder) {
+            encoder.setComputePipelineState(kernel(kResizableKernel));
+            for (uint32_t index = 0; index < 97; ++index) {
+                encoder.dispatchThreadsWithIndirectBuffer(sizes, 16 * index);
+            }
+            encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers);
+            encoder.dispatchThreads(kOne, kOne);
+        },
+        kConcurrent)[0];
+    ASSERT_EQ(outlineOf(command), "LB" + std::string(96, 'I') + "BLBIB" + kBlankOptimizer + "L");
+    const auto launches = launchesIn(command);
+    EXPECT_EQ(optimizerRunOf(command, launches[0]).count, 96);
+    EXPECT_EQ(optimizerRunOf(command, launches[97]).first.arguments, sizes->gpuAddress() + 16 * 96);
+    EXPECT_GE(core.telemetry.value(Peak::ConcurrentComputeDispatchCount), 96u);
+}
+
+// The life of an encoder
+
+TEST_F(Dispatch, AnEmptyPassRunsOnlyIfItOrdersOthers) {
+    const auto fence = device->newFence();
+    const auto empty = encode([](Encoder&) {})[0];
+    EXPECT_TRUE(empty.head().skip);
+    EXPECT_EQ(outlineOf(empty), "");
+
+    const auto fenced = encode([&](Encoder& encoder) { encoder.updateFence(fence.get()); })[0];
+    EXPECT_FALSE(fenced.head().skip);
+    EXPECT_THAT(wordsIn(fenced), ElementsAre(0x60000160, 0x40000000));
+    EXPECT_EQ(fenced.fences()[2].size(), 1u);
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::Fences));
+
+    const auto unordered = encode([](Encoder&) {}, kConcurrent)[0];
+    EXPECT_FALSE(unordered.head().skip);
+    EXPECT_EQ(outlineOf(unordered), kBlankOptimizer);
+
+    commandBuffer->setSkipRender(true);
+    EXPECT_TRUE(encode([&](Encoder& encoder) { encoder.updateFence(fence.get()); })[0].head().skip);
+}
+
+TEST_F(Dispatch, StateBlocksAreRecycledAndTheirLackIsSurvived) {
+    sys::systemFaults().hostAllocation.failNth(1);
+    EXPECT_FALSE(commandBuffer->computeCommandEncoder());
+    EXPECT_EQ(encode([](Encoder&) {}).size(), 1u);
+
+    std::vector<Ref<NYQCommandBuffer>> parked(9);
+    for (auto& each : parked) {
+        each = queue->commandBuffer();
+        each->computeCommandEncoder()->endEncoding();
+    }
+    for (const auto& each : parked) {
+        each->commit();
+    }
+    EXPECT_EQ(core.blocks.contexts.cachedCount(), 8u);
+}
+
+TEST_F(Dispatch, MisuseIsReported) {
+    const sys::Recorder reports;
+    const auto encoder = commandBuffer->computeCommandEncoder();
+    encoder->endEncoding();
+    encoder->endEncoding();
+    EXPECT_THAT(reports.failures(), ElementsAre("endEncoding has already been called"));
+}
+
+TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
+    const auto samples = device->newCounterSampleBufferWithLength(64, "", 0);
+    NYQComputePassDescriptor pass;
+    pass.sampleBufferAttachments[0] = {samples, 1, 2};
+    std::vector<uint32_t> events;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) { events.push_back(event.code); };
+    auto* pipeline = kernel();
+    const auto commands = encode(
+        [&](Encoder& encoder) {
+            encoder.setComputePipelineState(pipeline);
+            encoder.dispatchThreads(kOne, kOne);
+            globalGPUCommPage.traceWord = 1;
+            encoder.insertSplit();
+            globalGPUCommPage.traceWord = 0;
+            encoder.dispatchThreads(kOne, kOne);
+        },
+        pass);
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_THAT(events, ElementsAre(0x41, 0x42, 0x40));
+    const auto first = commands[0].record<ZQVComputeCommandRec>(), second = commands[1].record<ZQVComputeCommandRec>();
+    EXPECT_THAT((Words{first.counterStartIndex, first.counterEndIndex, second.counterStartIndex, second.counterEndIndex}),
+                ElementsAre(1, 2, UINT32_MAX, 2));
+    EXPECT_EQ(commands[1].usageOf(second.counterBufferId), 0x115u);
+
+    const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);
+    ASSERT_NE(proxy, commands[0].resources().end());
+    EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 1u);
+}
+
+TEST_F(Dispatch, SteadyStateAllocatesNothing) {
+    NYQBuffer* buffers[] = {newBuffer(), newBuffer()};
+    auto* pipeline = kernel("written_buffers: [0]");
+    for (const auto type : {NYQDispatchType::Serial, NYQDispatchType::Concurrent}) {
+        encode(
+            [&](Encoder& encoder) {
+                encoder.setComputePipelineState(pipeline);
+                std::optional<test::AllocationCounter> allocations;
+                for (uint32_t index = 0; index < 32; ++index) {
+                    if (index == 2) {
+                        allocations.emplace();
+                    }
+                    encoder.setBuffer(buffers[index % 2], 0, 0);
+                    encoder.dispatchThreadgroups(kOne, kSimdGroup);
+                }
+                EXPECT_EQ(allocations->count(), 0u);
+            },
+            {.dispatchType = type});
+    }
+}
+
+TEST_F(Dispatch, EightThreadsEncodeSideBySide) {
+    auto* pipeline = kernel("buffers: [0], " + kResizableKernel);
+    NYQBuffer* buffer = newBuffer();
+    std::atomic<size_t> launches = 0;
+    travikControl().submissionObservers.clear();
+    test::checkEverySegment(SegmentKind::Compute, [&](const auto& command) { launches += launchesIn(command).size(); });
+    test::runOnThreads(8, [&](unsigned) {
+        for (int round = 0; round < 10; ++round) {
+            const auto own = queue->commandBuffer();
+            const auto encoder = own->computeCommandEncoderWithDispatchType(NYQDispatchType::Concurrent);
+            encoder->setComputePipelineState(pipeline);
+            encoder->setBuffer(buffer, 0, 0);
+            encoder->dispatchThreadsWithIndirectBuffer(buffer, 0);
+            encoder->endEncoding();
+            own->commit();
+            own->waitUntilCompleted();
+        }
+    });
+    EXPECT_EQ(launches, 160u);
+}
+
+// Sampled encoders
+
+TEST_F(Dispatch, ASampledEncoderFillsItsRingAndCapturesEachDispatch) {
+    device->mapShaderSampleBufferWithBuffer({});
+    commandBuffer = queue->commandBufferWithDescriptor({.captureProgramAddressTable = true});
+    auto* pipeline = kernel(kResizableKernel);
+    std::array<std::array<uint32_t, 6>, 3> ring{};
+    const auto encoder = commandBuffer->sampledComputeCommandEncoderWithProgramInfoBuffer(ring.data(), 3);
+    encoder->setComputePipelineState(pipeline);
+    encoder->dispatchThreads(kOne, {2048, 1, 1});
+    for (int index = 0; index < 4; ++index) {
+        encoder->dispatchThreads(kOne, kOne);
+    }
+    encoder->dispatchThreadsWithIndirectBuffer(newBuffer(), 0);
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    const auto command = commit()[0];
+    device->unmapShaderSampleBuffer();
+
+    EXPECT_THAT((Words{ring[0][0], ring[1][0], ring[2][0]}), ElementsAre(3 << 8 | 3, 4 << 8 | 3, 2 << 8 | 3));
+    EXPECT_EQ(ring[0][1], command.record<ZQVComputeCommandRec>().encoderTraceId);
+    EXPECT_EQ(loadUnaligned<uint64_t>(&ring[0][2]),
+              ZQVQ7TFamilyComputePipeline::implOf(*pipeline).variant().program_address());
+
+    using testing::Field;
+    const auto typed = [](const char* type) { return Field(&_NYQProgramAddressTableMappedBinary::type, type); };
+    EXPECT_THAT(table->encoderMappings, ElementsAre(typed("usc-profile-ctl-sl")));
+    ASSERT_EQ(table->perInvocationMappings.size(), 5u);
+    EXPECT_THAT(table->perInvocationMappings[4],
+                ElementsAre(typed("driver-tg-opt"), typed("driver-tg-opt-sl"), typed("compute"), typed("compute-sl")));
+    EXPECT_EQ(table->perInvocationMappings[0][1].mappedAddress, launchesIn(command)[0].launch.stateLoadProgram);
+    EXPECT_EQ(table->internalMappings["compute"].size(), 1u);
+    EXPECT_EQ(table->internalMappings["compute-sl"].size(), 5u);
+}
+
+}  // namespace
+}  // namespace ZQV

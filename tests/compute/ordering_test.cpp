@@ -1,0 +1,388 @@
+// What orders compute work: shared passes, restarts, control flow and substreams.
+#include "compute/encoder/zqva_compute_encoder.h"
+#include "tests/support/compute_fixture.h"
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using Encoder = NYQComputeCommandEncoder;
+using enum NYQDispatchType;
+
+class Ordering : public ComputeTest {
+protected:
+    /// A dispatch that the stream shows by its number.
+    static void mark(Encoder& encoder, uint32_t number) { encoder.dispatchThreads({number, 1, 1}, kOne); }
+
+    static Words marksOf(const test::ComputeSteps& steps) {
+        Words marks;
+        for (const auto& step : test::launchesOf(steps)) {
+            marks.push_back(step.launch.threadsPerGrid[0]);
+        }
+        return marks;
+    }
+
+    void addEncoder(const NYQComputePassDescriptor& pass, const std::function<void(Encoder&)>& work) {
+        const auto encoder = commandBuffer->computeCommandEncoderWithDescriptor(pass);
+        work(*encoder);
+        encoder->endEncoding();
+    }
+
+    NYQComputePipelineState* reader = kernel("buffers: [0]");
+    NYQComputePipelineState* writer = kernel("written_buffers: [0]");
+    NYQBuffer* buffer = newBuffer();
+};
+
+// Encoders that share a pass
+
+TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
+    const auto fence = device->newFence();
+    NYQBuffer* other = newBuffer();
+    const auto use = [](NYQComputePipelineState* pipeline, NYQBuffer* bound) {
+        return [=](Encoder& encoder) {
+            encoder.setComputePipelineState(pipeline);
+            encoder.setBuffer(bound, 0, 0);
+            mark(encoder, 1);
+        };
+    };
+    using Work = std::function<void(Encoder&)>;
+    const auto both = [](Work first, Work second) { return [=](Encoder& encoder) { first(encoder), second(encoder); }; };
+    const Work read = use(reader, buffer), write = use(writer, buffer);
+    const Work readAgain = [](Encoder& encoder) { mark(encoder, 1); };
+    const Work declareWrite = [&](Encoder& encoder) { encoder.useResource(buffer, NYQResourceUsageWrite); };
+    const Work waitForDispatches = [](Encoder& encoder) {
+        encoder.barrierAfterQueueStages(NYQStageDispatch, NYQStageDispatch);
+    };
+    const Work update = [&](Encoder& encoder) { encoder.updateFence(fence.get()); };
+
+    const struct {
+        NYQComputePassDescriptor firstPass, secondPass;
+        Work first, second;
+        std::vector<std::string> outlines;
+    } cases[] = {
+        {{Serial}, {Serial}, write, read, {"LBLB"}},
+        {{Serial}, {Concurrent}, write, read, {"LBL"}},
+        {{Concurrent}, {Serial}, read, read, {kBlankOptimizer + "LBLB"}},
+        {{Concurrent}, {Concurrent}, read, read, {kBlankOptimizer + "L_L"}},
+        {{Concurrent}, {Concurrent}, write, use(writer, other), {kBlankOptimizer + "L_L"}},
+        {{Concurrent}, {Concurrent}, write, read, {kBlankOptimizer + "LBL"}},
+        {{Concurrent}, {Concurrent}, read, write, {kBlankOptimizer + "LBL"}},
+        {{Concurrent}, {Concurrent}, write, readAgain, {kBlankOptimizer + "LBL"}},
+        {{Concurrent}, {Concurrent}, read, both(declareWrite, use(reader, other)), {kBlankOptimizer + "LBL"}},
+        {{Concurrent}, {Concurrent}, read, both(waitForDispatches, read), {kBlankOptimizer + "LBL"}},
+        {{Serial}, {Serial}, both(read, update), read, {"LB", "LB"}},
+        {{Serial}, {.allowCommandEncoderCoalescing = false}, read, read, {"LB", "LB"}},
+        {{.substreamCount = 2}, {Serial}, read, read, {"LBs", "LB"}},
+        {{Serial}, {.substreamCount = 2}, read, read, {"LB", "LBs"}},
+    };
+    for (const auto& each : cases) {
+        addEncoder(each.firstPass, each.first);
+        addEncoder(each.secondPass, each.second);
+        std::vector<std::string> outlines;
+        std::ranges::transform(commit(), std::back_inserter(outlines), outlineOf);
+        EXPECT_EQ(outlines, each.outlines) << "case " << &each - cases;
+    }
+}
+
+TEST_F(Ordering, AContinuingEncoderReadsIndirectSizesBehindTheSeam) {
+    for (const auto& [type, before] : {std::pair(Concurrent, kBlankOptimizer + "LB"), std::pair(Serial, std::string("LB"))}) {
+        addEncoder({type}, [&](Encoder& encoder) {
+            encoder.setComputePipelineState(writer);
+            encoder.setBuffer(buffer, 0, 0);
+            mark(encoder, 1);
+        });
+        addEncoder({Concurrent}, [&](Encoder& encoder) {
+            encoder.setComputePipelineState(kernel(kResizableKernel));
+            encoder.dispatchThreadsWithIndirectBuffer(buffer, 0);
+        });
+        EXPECT_EQ(outlineOf(commit()[0]), before + "LBI");
+    }
+}
+
+TEST_F(Ordering, ALongResourceListOrTheCommandBufferEndsThePassAtOnce) {
+    commandBuffer->setDisableDeferredEndEncoding(true);
+    for (int round = 0; round < 2; ++round) {
+        addEncoder({}, [](Encoder&) {});
+        travikControl().resourceListCapacity = 64;
+        addEncoder({}, [](Encoder&) {});
+        EXPECT_EQ(commit().size(), 2u);
+    }
+}
+
+TEST_F(Ordering, EncodersThatShareAPassLeaveProgressMarkers) {
+    commandBuffer = queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
+    const auto driver = staticRefCast<ZQVQ7TFamilyCommandBuffer>(commandBuffer);
+    std::vector<uint64_t> identifiers;
+    for (uint32_t number : {5, 6}) {
+        addEncoder({}, [&](Encoder& encoder) {
+            encoder.setComputePipelineState(reader);
+            mark(encoder, number);
+            identifiers.push_back(encoder.getDriverUniqueID());
+        });
+    }
+    EXPECT_THAT(marksOf(test::decodeComputeStream(commit()[0])), ElementsAre(5, 1, 6, 1));
+    ASSERT_EQ(driver->impl().progressMarkers.size(), 2u);
+    for (size_t index = 0; index < 2; ++index) {
+        EXPECT_EQ(driver->impl().progressMarkers[index].encoderID, identifiers[index]);
+        EXPECT_EQ(driver->impl().progressMarkers[index].kernelEncoderID, identifiers[0]);
+    }
+}
+
+// Restarts and links
+
+class Restarts : public Ordering {
+protected:
+    /// What the application's launches were given, each checked to be in its command's list. Empty if one is skipped.
+    std::vector<std::vector<uint64_t>> run() {
+        commandBuffer = queue->commandBuffer();
+        for (const NYQDispatchType type : {Concurrent, Serial, Concurrent}) {
+            addEncoder({type}, [&](Encoder& encoder) { encodeMixedWork(encoder); });
+        }
+        const Commands commands = commit();
+        commandCount = commands.size();
+
+        std::vector<std::vector<uint64_t>> seen;
+        for (const test::KernelCommand& command : commands) {
+            const test::ComputeSteps steps = test::decodeComputeStream(command);
+            if (command.head().skip && !test::launchesOf(steps).empty()) {
+                return {};
+            }
+            for (const test::ComputeStep& step : test::launchesOf(steps)) {
+                const test::StateLoadTrace registers = registersOf(command, step);
+                if (registers.uniforms.size() >= 10) {
+                    seen.push_back(describe(command, step, registers));
+                } else {
+                    noteOptimizerRun(command, registers);
+                }
+            }
+        }
+        return seen;
+    }
+
+    size_t commandCount = 0;
+
+private:
+    void encodeMixedWork(Encoder& encoder) {
+        for (uint32_t round = 0; round < 12; ++round) {
+            encoder.setComputePipelineState(round % 3 != 0 ? resizable : fixed);
+            encoder.setBuffer(buffers[round], 16 * round, 0);
+            encoder.setBytes(&round, sizeof round, 1);
+            encoder.dispatchThreadgroups({round + 1, 2, 1}, {32, 2, 1});
+            encoder.dispatchThreadgroupsWithIndirectBuffer(buffers[round + 12], 0, kSimdGroup);
+            if (round % 4 == 1) {
+                encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers);
+            } else if (round == 6) {
+                encoder.encodeStartIf(buffer, 0, NYQCompareFunction::Equal, 0);
+                mark(encoder, 7);
+                encoder.encodeEndIf();
+            } else if (round == 10) {
+                encoder.beginVirtualSubstream();
+                for (uint32_t lane = 0; lane < 8; ++lane) {
+                    encoder.setBuffer(buffers[lane], 0, 0);
+                    mark(encoder, lane + 1);
+                    encoder.waitForVirtualSubstream(encoder.nextVirtualSubstream() - 1);
+                }
+                encoder.endVirtualSubstream();
+            }
+        }
+    }
+
+    void noteOptimizerRun(const test::KernelCommand& command, const test::StateLoadTrace& registers) {
+        for (uint16_t index = 0; index < command.read<uint16_t>(registers.pointer(4)); ++index) {
+            const auto entry = command.read<indirectTGOptParams>(registers.pointer(2) + index * 48);
+            EXPECT_TRUE(command.canReach(entry.arguments) && command.canReach(entry.output));
+            optimized[entry.output] = entry.arguments;
+        }
+    }
+
+    std::vector<uint64_t> describe(const test::KernelCommand& command, const test::ComputeStep& step,
+                                   const test::StateLoadTrace& registers) {
+        const GpuAddress indirect = step.launch.indirectAddress;
+        EXPECT_TRUE(command.canReach(registers.pointer(0)) && command.canReach(registers.pointer(4)));
+        EXPECT_TRUE(indirect == 0 || command.canReach(indirect));
+        EXPECT_TRUE(command.canReach(registers.pointer(6)));
+        return {step.launch.threadsPerGrid[0],
+                step.launch.threadsPerThreadgroup[0],
+                optimized.contains(indirect) ? optimized[indirect] : indirect,
+                registers.pointer(0),
+                command.read<uint32_t>(registers.pointer(2)),
+                indirect != 0 ? 0 : command.read<uint32_t>(registers.pointer(4)),
+                registers.pointer(6),
+                command.read<uint64_t>(registers.pointer(8))};
+    }
+
+    NYQComputePipelineState* fixed = kernel("buffers: [0, 1, 35, 42, 40]");
+    NYQComputePipelineState* resizable = kernel("buffers: [0, 1, 35, 42, 40], " + kResizableKernel);
+    std::array<NYQBuffer*, 24> buffers = [this] {
+        std::array<NYQBuffer*, 24> each;
+        std::ranges::generate(each, [this] { return newBuffer(); });
+        return each;
+    }();
+    std::map<GpuAddress, GpuAddress> optimized;
+};
+
+TEST_F(Restarts, AFullResourceListChangesNothing) {
+    const auto expected = run();
+    ASSERT_EQ(expected.size(), 3u * 33);
+    size_t mostCommands = 0;
+    bool fits = false;
+    for (uint32_t capacity = 16; capacity < 48; ++capacity) {
+        travikControl().resourceListCapacity = capacity;
+        const auto seen = run();
+        if ((fits |= !seen.empty())) {
+            ASSERT_EQ(seen, expected) << "capacity " << capacity;
+            mostCommands = std::max(mostCommands, commandCount);
+        }
+    }
+    EXPECT_GT(mostCommands, 20u);
+}
+
+TEST_F(Restarts, LinksBetweenStreamBuffersChangeNothing) {
+    const auto expected = run();
+    for (uint64_t size = 660; size < 760; size += 4) {
+        for (const Pool pool : {Pool::ComputeStream, Pool::StateLoad}) {
+            travikControl().poolBufferSize[toUnderlying(pool)] = size;
+        }
+        travikControl().poolBufferSize[toUnderlying(Pool::Arguments)] = 4000 + size;
+        ASSERT_EQ(run(), expected) << "size " << size;
+    }
+}
+
+// Control flow
+
+TEST_F(Ordering, NestedBlocksRunAsTheSameProgramDoesOnTheCPU) {
+    using enum NYQCompareFunction;
+    auto* values = static_cast<uint32_t*>(buffer->contents());
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(reader);
+        mark(encoder, 9);
+        encoder.encodeStartWhile(buffer, 0, Less, 3);
+        encoder.encodeStartIf(buffer, 0, Equal, 1);
+        encoder.encodeStartDoWhile();
+        mark(encoder, 2);
+        EXPECT_TRUE(encoder.encodeEndDoWhile(buffer, 4, LessEqual, 1));
+        encoder.encodeStartElse();
+        mark(encoder, 3);
+        EXPECT_TRUE(encoder.encodeEndIf());
+        mark(encoder, 1);
+        EXPECT_TRUE(encoder.encodeEndWhile());
+        mark(encoder, 4);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[1].usageOf(*buffer), 1u);
+
+    // Dispatch 1 counts the first value up, and dispatch 2 the second.
+    const auto play = [&](uint32_t number) { values[number == 1 ? 0 : number == 2 ? 1 : 2]++; };
+    for (const auto& start : {std::array{0u, 0u}, {1u, 5u}, {3u, 0u}}) {
+        Words expected;
+        const auto run = [&](uint32_t number) { expected.push_back(number), play(number); };
+        std::ranges::copy(start, values);
+        while (values[0] < 3) {
+            if (values[0] == 1) {
+                do {
+                    run(2);
+                } while (values[1] <= 1);
+            } else {
+                run(3);
+            }
+            run(1);
+        }
+        run(4);
+
+        std::ranges::copy(start, values);
+        const auto steps = test::decodeComputeStream(
+            commands[1], [&](const test::ComputeStep& step) { play(step.launch.threadsPerGrid[0]); });
+        EXPECT_EQ(marksOf(steps), expected);
+        EXPECT_EQ(steps[0].words[0], 0x60000160u);
+        EXPECT_EQ(steps[1].words[0], 0x2A000000 | steps[1].target >> 32);
+    }
+}
+
+TEST_F(Ordering, BrokenControlFlowAnswersNoAndSkipsItsCommand) {
+    using enum NYQCompareFunction;
+    const std::function<bool(Encoder&)> cases[] = {
+        [&](Encoder& encoder) { return encoder.encodeStartIf(nullptr, 0, Less, 0), encoder.encodeEndIf(); },
+        [&](Encoder& encoder) { return encoder.encodeEndWhile(); },
+        [&](Encoder& encoder) { return encoder.encodeStartDoWhile(), encoder.encodeEndDoWhile(nullptr, 0, Less, 0); },
+        [&](Encoder& encoder) { return encoder.encodeStartIf(buffer, 0, Less, 0), encoder.encodeEndWhile() || encoder.encodeEndIf(); },
+        // A block that is never closed has a jump to nowhere.
+        [&](Encoder& encoder) { return encoder.encodeStartIf(buffer, 0, Less, 0), false; },
+    };
+    for (const auto& broken : cases) {
+        const auto commands = encode([&](Encoder& encoder) {
+            encoder.barrierAfterQueueStages(NYQStageAll, NYQStageAll);
+            EXPECT_FALSE(broken(encoder));
+        });
+        EXPECT_TRUE(commands[0].head().skip) << "case " << &broken - cases;
+    }
+}
+
+TEST_F(Ordering, AComparisonOfTwoBuffersRunsThePredicateProgram) {
+    const auto command = encode([&](Encoder& encoder) {
+        ComputeContext& context = static_cast<ZQVQ7TFamilyComputeContext&>(encoder).context();
+        using enum PredicateOperand::Kind;
+        context.controlFlow.emitPredicate(CDM::eZQVCompareFunction::Less, {Immediate, 7}, {Buffer, 0x1000})
+            .setTarget(0x2000);
+    })[0];
+    const GpuAddress start = command.record<ZQVComputeCommandRec>().controlStream;
+    const auto words = command.read<std::array<uint32_t, 16>>(start);
+    const auto registers = registersOf(command, {.launch = {.stateLoadProgram = CDM::readProgramAddress(&words[2])}});
+    EXPECT_EQ(command.read<uint32_t>(registers.pointer(0)), 7u);
+    EXPECT_EQ(registers.pointer(2), 0x1000u);
+    EXPECT_EQ(command.read<uint64_t>(registers.pointer(6)), 0x2000u);
+
+    // Play the program: it points the stub at the continuation.
+    CDM::patchLink(reinterpret_cast<uint32_t*>(command.memory(registers.pointer(8), 8).data()),
+                   command.read<uint64_t>(registers.pointer(4)));
+    EXPECT_EQ(outlineOf(command), "BLB()");
+}
+
+// Substreams
+
+TEST_F(Ordering, ASectionIsScheduledInRounds) {
+    const auto command = encode(
+        [&](Encoder& encoder) {
+            encoder.setComputePipelineState(reader);
+            encoder.beginVirtualSubstream();
+            mark(encoder, 1);
+            encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers);
+            mark(encoder, 2);
+            EXPECT_EQ(encoder.nextVirtualSubstream(), 1u);
+            mark(encoder, 3);
+            EXPECT_EQ(encoder.nextVirtualSubstream(), 2u);
+            encoder.waitForVirtualSubstream(0);
+            mark(encoder, 4);
+            encoder.dispatchFlushOnly();
+            encoder.endVirtualSubstream();
+            encoder.setComputePipelineState(kernel(kResizableKernel));
+            encoder.dispatchThreadsWithIndirectBuffer(buffer, 0);
+        },
+        {Concurrent})[0];
+    EXPECT_EQ(outlineOf(command), kBlankOptimizer + "B" + "LLBLBLB" + "B" + "LBI");
+    EXPECT_THAT(marksOf(test::decodeComputeStream(command)), ElementsAre(1, 3, 2, 4, 96, 0));
+}
+
+TEST_F(Ordering, SubstreamsWaitForEachOthersProgress) {
+    const auto command = encode(
+        [&](Encoder& encoder) {
+            encoder.setSubstream(1);
+            for (uint32_t value = 0; value < 255; ++value) {
+                encoder.signalProgress(value);
+            }
+            encoder.waitForProgress(4);
+            encoder.setSubstream(0);
+            encoder.waitForProgress(4);
+            encoder.setSubstream(1);
+            encoder.signalProgress(255);
+            encoder.waitForProgress(4);
+        },
+        {.dispatchType = Concurrent, .substreamCount = 2})[0];
+    const Words words = wordsIn(command);
+    EXPECT_EQ(command.record<ZQVComputeCommandRec>().usesSubstreams, 1);
+    EXPECT_EQ(Words(words.begin() + 255, words.end()),
+              (Words{0x7FE00060, 0x60000100, 0xA0000001, 0x60A80200, 0xA0000002, 0xA0000000, 0x60000300, 0xA0000002,
+                     0x60200060, 0xA0000000, 0x40000000}));
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,123 @@
+// Encodes compute work through the interface, and reads back what the kernel received.
+#pragma once
+
+#include "tests/support/compiled_function.h"
+#include "tests/support/compute_stream_decoder.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/state_load_decoder.h"
+
+#include <nyxel/command_queue.h>
+#include <nyxel/command_queue4.h>
+#include <nyxel/compute_encoder4.h>
+#include <nyxel/compute_pipeline.h>
+#include <nyxel/pipeline_descriptor.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+
+/// A kernel's fields that let its threadgroups be resized, and so send its indirect dispatches through the optimiser.
+inline const std::string kResizableKernel = "arch: {stage: {allows_threadgroup_size_optimization: true}}";
+
+/// The registers that a launch's program starts with: first its buffers' addresses, two each, then its constants.
+inline test::StateLoadTrace registersOf(const test::KernelCommand& command, const test::ComputeStep& step) {
+    return test::traceStateLoad(command.memoryFrom(step.launch.stateLoadProgram),
+                                {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
+}
+
+/// A letter for each step but plain jumps and the closing word: L a direct launch, I an indirect one, S a state-load
+/// launch, B a barrier, _ a blanked word, and others as below.
+inline std::string outlineOf(const test::KernelCommand& command) {
+    std::string outline;
+    for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
+        switch (step.kind) {
+            using enum test::ComputeStep::Kind;
+            case Launch: outline += isIndirect(step.launch.kind) ? 'I' : 'L'; break;
+            case StateLoadLaunch: outline += 'S'; break;
+            case Barrier: outline += step.words[0] == CDM::BarrierWord::kEmpty ? '_' : 'B'; break;
+            case Substream: outline += 's'; break;
+            case ConditionalJump: outline += '?'; break;
+            case Call: outline += '('; break;
+            case Return: outline += ')'; break;
+            default: break;
+        }
+    }
+    return outline;
+}
+
+/// The outline of a run of the threadgroup optimiser that no dispatch used.
+inline const std::string kBlankOptimizer(11, '_');
+
+class ComputeTest : public DeviceTest {
+protected:
+    using Commands = std::vector<test::KernelCommand>;
+    using Words = std::vector<uint32_t>;
+
+    static constexpr NYQSize kOne{1, 1, 1};
+    static constexpr NYQSize kSimdGroup{32, 1, 1};
+
+    ~ComputeTest() override { sys::waitUntilIdle(); }
+
+    /// `fields` are those of a description, besides its name. This and the next live as long as the test.
+    NYQComputePipelineState* kernel(const std::string& fields = {}, bool supportsIndirectCommands = false) {
+        NYQComputePipelineDescriptor descriptor;
+        descriptor.computeFunction = test::newFunction("{name: \"kernel\", " + fields + "}", device.get());
+        descriptor.supportIndirectCommandBuffers = supportsIndirectCommands;
+        return keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
+    }
+    /// Too large to share its allocation with another.
+    NYQBuffer* newBuffer() { return keep(device->newBufferWithLength(1 << 20)); }
+
+    template <class Object>
+    Object* keep(Ref<Object> object) {
+        EXPECT_TRUE(object);
+        kept.push_back(object);
+        return object.get();
+    }
+
+    /// Commits the classic command buffer and begins the next.
+    Commands commit() {
+        std::exchange(commandBuffer, queue->commandBuffer())->commit();
+        return test::segmentsOf(recorder.last());
+    }
+
+    Commands encode(const std::function<void(NYQComputeCommandEncoder&)>& work,
+                    const NYQComputePassDescriptor& pass = {}) {
+        const auto encoder = commandBuffer->computeCommandEncoderWithDescriptor(pass);
+        work(*encoder);
+        encoder->endEncoding();
+        return commit();
+    }
+
+    /// In the newer generation.
+    Commands submit4(const std::function<void(NYQ4CommandBuffer&)>& work) {
+        NYQ4CommandBuffer* newer = keep(device->newCommandBuffer());
+        newer->beginCommandBufferWithAllocator(keep(device->newCommandAllocator()));
+        work(*newer);
+        newer->endCommandBuffer();
+        keep(device->newNYQ4CommandQueue())->commit({&newer, 1});
+        return test::segmentsOf(recorder.last());
+    }
+
+    Commands encode4(const std::function<void(NYQ4ComputeCommandEncoder&)>& work) {
+        return submit4([&](NYQ4CommandBuffer& newer) {
+            const auto encoder = newer.computeCommandEncoder();
+            work(*encoder);
+            encoder->endEncoding();
+        });
+    }
+
+    static test::ComputeSteps launchesIn(const test::KernelCommand& command) {
+        return test::launchesOf(test::decodeComputeStream(command));
+    }
+    static Words wordsIn(const test::KernelCommand& command) {
+        return test::wordsOf(test::decodeComputeStream(command));
+    }
+
+    test::SubmissionRecorder recorder;
+    std::vector<Ref<NYQObject>> kept;
+    Ref<NYQCommandQueue> queue = device->newCommandQueue();
+    Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+};
+
+}  // namespace ZQV
