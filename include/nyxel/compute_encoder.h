@@ -22,6 +22,7 @@ public:
 
     virtual void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) = 0;
     virtual void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) = 0;
+    virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) = 0;
 
     // For tools and the framework.
 
@@ -52,6 +53,11 @@ public:
     virtual void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                             std::span<const uint64_t> attributeStrides, uint32_t firstIndex) = 0;
     virtual void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) = 0;
+    virtual void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) = 0;
+    virtual void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) = 0;
+    virtual void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) = 0;
+    virtual void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
+                                               uint32_t firstIndex) = 0;
 
     virtual void setTexture(const NYQTexture* texture, uint32_t index) = 0;
     virtual void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) = 0;
@@ -70,6 +76,10 @@ public:
     virtual void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         NYQSize threadsPerThreadgroup) = 0;
     virtual void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
+    using NYQComputeCommands::executeCommandsInBuffer;
+    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
+                                         uint64_t offset) = 0;
 
     // What kernels reach without a slot.
 
@@ -108,6 +118,10 @@ public:
 
     virtual void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) = 0;
     virtual void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) = 0;
+    void setFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) { setVisibleFunctionTable(table, index); }
+    void setFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) {
+        setVisibleFunctionTables(tables, firstIndex);
+    }
     void setImageBlockWidth(uint32_t width, uint32_t height) { setImageblockWidth(width, height); }
     virtual void enableNullBufferBinds(bool enable) = 0;
     /// This GPU has no such mode, whatever is asked for.

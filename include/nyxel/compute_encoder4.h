@@ -13,6 +13,9 @@ public:
 
     virtual void dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress, NYQSize threadsPerThreadgroup) = 0;
     virtual void dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) = 0;
+    using NYQComputeCommands::executeCommandsInBuffer;
+    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, uint64_t rangeAddress) = 0;
 
     /// Of the dispatch, blit and acceleration-structure stages, those that have work so far.
     virtual NYQStages stages() = 0;

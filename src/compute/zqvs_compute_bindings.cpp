@@ -1,6 +1,8 @@
 // Binding only records what is in a slot and marks it dirty. The dispatch that uses a dirty slot lists its resource.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
+#include "programs/driver/zqvs_emulation_table.h"
+#include "programs/tables/zqva_intersection_function_table.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
@@ -43,6 +45,10 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
     if (used.test(kSlotFastDivide)) {
         bindFastDivideBuffer();
     }
+    if (used.test(kSlotEmulationTable) && state.ray_payload_size_align.hasPayloads() &&
+        state.ray_ifb_payload_variants != 0) {
+        bindEmulationTable();
+    }
     if (pipeline.requires_binary_linking_bindings) {
         bindHeapBlock(kSlotGlobalOffsetTable, state.got.get());
         bindHeapBlock(kSlotConstructorTable, state.global_constructors.get());
@@ -57,6 +63,13 @@ void ComputeContext::bindHeapBlock(uint32_t slot, const HeapAllocation* block) {
 
 void ComputeContext::bindFastDivideBuffer() {
     setBuffer_impl(fastIntegerDivideBuffer(device), 0, kSlotFastDivide);
+}
+
+void ComputeContext::bindEmulationTable() {
+    if (const ZQVBuffer* table = getOrCreateIFBEmulationIFTable(device).allocateBuffer()) {
+        setHandle(kSlotEmulationTable, intersectionTableHandle(table->gpuAddress()), table);
+        addToKernelList(table->res().info, kUsageDriver);
+    }
 }
 
 ComputeContext::DriverKernelScope::DriverKernelScope(ComputeContext& context)
@@ -144,6 +157,17 @@ void ComputeContext::setHandle(uint32_t slot, uint64_t handle, const TravikNyxel
     setBufferOffset(0, slot);
     setSlotAddress(slot, handle);
     attachResource(slot, backing);
+}
+
+void ComputeContext::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot) {
+    setBuffer_impl(nullptr, 0, slot);
+    attachResource(slot, table);
+    if (table) {
+        const auto& impl = static_cast<const ZQVQ7TFamilyUserIntersectionFunctionTable&>(*table);
+        setSlotAddress(slot, static_cast<uint64_t>(static_cast<int32_t>(table->resourceIndex())));
+        slots_[slot].secondary = &impl.bufferBlock();
+        impl.bindResources(apiResourceList, &resourceList, kUsageRead);
+    }
 }
 
 void ComputeContext::setToolsDispatchBuffer(GpuAddress address, int32_t index) {
@@ -282,6 +306,7 @@ void ComputeContext::bindPipelineToCommand() {
     enqueuedPipeline_ = pipeline_;
     localMemory_.reset();
     pipeline_->bindResources(resourceList);
+    listDriverIntersectionTable();
 }
 
 void ComputeContext::bindDirtyResources(const ProgramView& view) {
@@ -328,6 +353,8 @@ void ComputeContext::bindBufferResourceToCommand(uint32_t slot, bool written) {
     if (bound.secondary) [[unlikely]] {
         resourceGroupUsage.setAndBindResource(*bound.secondary, usage);
         listResource(*bound.secondary, usage);
+        // The command that the table was bound in may not be this one.
+        FunctionTableResidency::of(*bound.resource)->bindResources(nullptr, &resourceList, usage);
     }
 }
 

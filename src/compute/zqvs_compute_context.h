@@ -5,6 +5,7 @@
 #include "compute/zqvs_coalescing_tracker.h"
 #include "compute/zqvs_compute_arguments.h"
 #include "compute/zqvs_control_flow.h"
+#include "compute/zqvs_indirect_execution.h"
 #include "compute/zqvs_program_address_capture.h"
 #include "compute/zqvs_virtual_substreams.h"
 #include "hardware/zqvs_compute_command.h"
@@ -18,6 +19,8 @@
 #include <nyxel/compute_pass.h>
 
 namespace ZQV {
+
+class ZQVQ7TFamilyIndirectCommandBuffer;
 
 enum class CommandEncoding : bool {
     Classic,  ///< Objects are bound to slots, and the context lists them.
@@ -124,6 +127,7 @@ public:
     void setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride = 0);
     /// For what a kernel names by a handle. `backing` holds its memory.
     void setHandle(uint32_t slot, uint64_t handle, const TravikNyxelResource* backing);
+    void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setStageInRegion(const NYQRegion& region);
     /// Binds memory that the GPU itself reads on behalf of a dispatch.
@@ -141,6 +145,9 @@ public:
     bool dispatchThreads(NYQSize threads, NYQSize threadsPerThreadgroup);
     bool dispatchThreadgroupsIndirect(IndirectArguments threadgroups, NYQSize threadsPerThreadgroup);
     bool dispatchThreadsIndirect(IndirectArguments threads);
+
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range);
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, IndirectArguments range);
 
     // ---- Any dispatch of the bound pipeline ----
     // A threadgroup that the pipeline cannot run drops it, silently.
@@ -219,6 +226,8 @@ public:
 private:
     friend class ControlFlowContext;
 
+    static constexpr size_t kStateLoadAlignment = 64;
+
     struct Dispatch {
         CDM::DispatchKind kind;
         CDM::Extent threadsPerThreadgroup;
@@ -228,7 +237,7 @@ private:
 
     struct BufferSlot {
         const TravikNyxelResource* resource;
-        const TravikNyxelResource* secondary;  ///< Listed with it.
+        const TravikNyxelResource* secondary;  ///< The buffer slots of an intersection function table.
         GpuAddress base;
         const std::byte* cpuBase;
     };
@@ -261,6 +270,7 @@ private:
     void bindPassRecords(bool restart);
     void listCounterSampleBuffer();
     void encodeSideRecords();
+    void listDriverIntersectionTable();
     void encodeRayTracingState();
     void bindComputeUSCSpillBuffer();
     void suspendBefore(const TravikNyxelResource& proxy);
@@ -306,6 +316,7 @@ private:
     GpuAddress emitStateLoad(const ProgramVariant& variant, const ProgramView& view, const ArgumentSections& sections,
                              const LdShdrTransform& transform);
     uint32_t* emitLaunch(Pool stream, const CDM::Launch& launch);
+    void duplicateShaderAddresses();
     Pool argumentPool() const { return pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments; }
 
     // zqvs_indirect_dispatch.cpp
@@ -316,6 +327,16 @@ private:
     void insertIndirectTGOptKernel();
     void retireThreadgroupOptimizer();
     void listIndirectArguments(IndirectArguments arguments);
+
+    // zqvs_indirect_execution.cpp
+    void executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range,
+                                       const TravikNyxelResource* rangeResource);
+    void prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
+    void allowForEveryIndirectPipeline(bool tracesRays);
+    void listInheritedBuffers();
+    GpuAddress encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range);
+    GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
+    void finishIndirectExecution();
 
     // zqvs_compute_ordering.cpp
     CDMLinkStyle linkStyleOf(Pool stream) const;
@@ -351,6 +372,7 @@ private:
     PassDeviceTables* deviceTables_ = nullptr;
     DevicePoolBindings devicePools_;
     ThreadgroupOptimizer optimizer_;
+    ComputeIndirectExecutionContextGen4 indirectExecution_{pools};
     const TravikNyxelResource* proxy_ = nullptr;
     FenceList waitFences_, updateFences_;
 

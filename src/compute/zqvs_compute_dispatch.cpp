@@ -2,6 +2,7 @@
 #include "compute/zqvs_compute_context.h"
 #include "compute/zqvs_threadgroup_size.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/tables/zqvs_function_table_set.h"
 
 namespace ZQV {
 namespace {
@@ -11,7 +12,6 @@ using CDM::DispatchKind;
 enum DispatchTraceCode : uint32_t { kTraceDispatchArguments = 0x102, kTraceDispatchSpill = 0x103 };
 
 constexpr uint32_t kRowsPerSlice = 64;
-constexpr size_t kStateLoadAlignment = 64;
 constexpr CDM::Extent kOneThread{1, 1, 1};
 
 constexpr uint32_t volumeOf(CDM::Extent size) {
@@ -128,6 +128,9 @@ uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& disp
     }
 
     withRoomInList([&] {
+        if (capture_) [[unlikely]] {
+            duplicateShaderAddresses();
+        }
         bindDispatchSizes(dispatch, *launch);
         prepareForEnqueue(/*force=*/false);
         if (enqueuedPipeline_ != pipeline_) {
@@ -140,6 +143,8 @@ uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& disp
     if (writesCompressedTexture && pipeline_->loader_runtime_state.has_texture_stores) {
         requireFlush();
     }
+    record_->indirectExecutionCount = indirectExecution_.executionCount();
+    record_->indirectExecutionAddress = indirectExecution_.rangeEntry();
 
     launch->stateLoadProgram = emitStateLoad(variant, view, argumentSections(), transform_);
     uint32_t* words = emitLaunch(stream, *launch);
@@ -154,6 +159,17 @@ uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& disp
         capture_->appendProgramAddressTables(*pipeline_);
     }
     return words;
+}
+
+/// Gives this dispatch intersection programs at addresses of its own, so that a tool can tell their samples apart.
+void ComputeContext::duplicateShaderAddresses() {
+    if (!clonesIntersectionTables_ || driverScopeDepth_ != 0) {
+        return;
+    }
+    if (const Ref<ClonedFunctionTables> clones =
+            pipeline_->function_tables->cloneIFTs(device, &capture_->tracker, &storage.objectList, &resourceList)) {
+        devicePools_.substituteIntersectionTables(clones->heap());
+    }
 }
 
 bool ComputeContext::canResizeThreadgroup(const ProgramView& view) const {

@@ -7,6 +7,9 @@ namespace ZQV {
 // Barriers and fences
 
 uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility, Pool stream) {
+    if (stream == Pool::ComputeStream) {
+        finishIndirectExecution();
+    }
     if (section_.isOpen()) [[unlikely]] {
         section_.addBarrier(flushBeforeNextBarrier_);
         reserveSection();
@@ -99,6 +102,7 @@ void ComputeContext::beginVirtualSubstream() {
     });
     // What the optimiser reads ahead of the section, the section may still write.
     retireThreadgroupOptimizer();
+    finishIndirectExecution();
 
     savedSubstream_ = substreams_.current;
     DataBuffer& stream = pools[Pool::ComputeStream];
@@ -167,8 +171,9 @@ void ComputeContext::handleLastControlFlowEpilogue() {
 
 void ComputeContext::handleControlFlowPrologue() {
     enqueuedPipeline_ = nullptr;
-    // A run of the optimiser outside a block does not see its iterations, and one inside may be jumped over.
+    // Driver kernels outside a block do not see its iterations, and those inside may be jumped over.
     retireThreadgroupOptimizer();
+    finishIndirectExecution();
 }
 
 void ComputeContext::handleControlFlowEpilogue() {

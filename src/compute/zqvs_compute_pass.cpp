@@ -127,6 +127,7 @@ void ComputeContext::endComputePass(bool restart) {
         endVirtualSubstream();
     }
     retireThreadgroupOptimizer();
+    finishIndirectExecution();
     if (restart) {
         traceEnd();
     }
@@ -184,6 +185,18 @@ void ComputeContext::encodeSideRecords() {
     }
 }
 
+/// Dispatches call it too: by the end of the pass, the list may be full.
+void ComputeContext::listDriverIntersectionTable() {
+    if (!rayPayload_.hasPayloads()) {
+        return;
+    }
+    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
+    addToKernelList(table.buffer().res().info, kUsageDriver);
+    for (const TravikNyxelResource* resource : table.resources()) {
+        addToKernelList(resource->res().info, kUsageDriver);
+    }
+}
+
 void ComputeContext::encodeRayTracingState() {
     finalizeScsParameters(*scsParameters_, rayPayload_);
     if (!rayPayload_.hasPayloads()) {
@@ -195,10 +208,7 @@ void ComputeContext::encodeRayTracingState() {
     record_->rayTracing.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount, table.defaultEntry().low,
                                              table.defaultEntry().high);
     record_->rayTracing.setLayout(rayPayload_.scs_layout);
-    addToKernelList(table.buffer().res().info, kUsageDriver);
-    for (const TravikNyxelResource* resource : table.resources()) {
-        addToKernelList(resource->res().info, kUsageDriver);
-    }
+    listDriverIntersectionTable();
     if (rayPayload_.scs_layout.num_cliques == 0) {
         skipCommand();  // The payloads leave no room for a single group of rays.
     }

@@ -44,6 +44,8 @@ public:
     void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) final;
     void dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress, NYQSize threadsPerThreadgroup) final;
     void dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) final;
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final;
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, uint64_t rangeAddress) final;
 
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                  NYQ4VisibilityOptions options) final;

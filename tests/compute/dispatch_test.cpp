@@ -133,7 +133,7 @@ TEST_F(Dispatch, ANewPipelineListsWhatWasBoundBeforeIt) {
 
 TEST_F(Dispatch, WritingACompressedTextureAsksForTheFlushingBarrier) {
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 512, 512, false);
-    descriptor.usage |= NYQTextureUsageShaderWrite;
+    descriptor.usage |= NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
     NYQTexture* texture = keep(device->newTextureWithDescriptor(descriptor));
     ASSERT_TRUE(ZQVQ7TFamilyTexture::implOf(*texture).hasMetadata());
     NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({}));

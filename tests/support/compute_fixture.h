@@ -11,6 +11,7 @@
 #include <nyxel/compute_encoder4.h>
 #include <nyxel/compute_pipeline.h>
 #include <nyxel/pipeline_descriptor.h>
+#include <nyxel/residency_set.h>
 
 #include <gmock/gmock.h>
 
@@ -65,8 +66,12 @@ protected:
         descriptor.supportIndirectCommandBuffers = supportsIndirectCommands;
         return keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
     }
-    /// Too large to share its allocation with another.
-    NYQBuffer* newBuffer() { return keep(device->newBufferWithLength(1 << 20)); }
+    /// Too large to share its allocation with another. It is resident for the newer generation.
+    NYQBuffer* newBuffer() {
+        NYQBuffer* buffer = keep(device->newBufferWithLength(1 << 20));
+        residency->addAllocation(buffer);
+        return buffer;
+    }
 
     template <class Object>
     Object* keep(Ref<Object> object) {
@@ -94,6 +99,8 @@ protected:
         NYQ4CommandBuffer* newer = keep(device->newCommandBuffer());
         newer->beginCommandBufferWithAllocator(keep(device->newCommandAllocator()));
         work(*newer);
+        residency->commit();
+        newer->useResidencySet(residency.get());
         newer->endCommandBuffer();
         keep(device->newNYQ4CommandQueue())->commit({&newer, 1});
         return test::segmentsOf(recorder.last());
@@ -107,6 +114,10 @@ protected:
         });
     }
 
+    NYQ4ArgumentTable* newArgumentTable(const NYQ4ArgumentTableDescriptor& descriptor) {
+        return keep(device->newArgumentTableWithDescriptor(descriptor, nullptr));
+    }
+
     static test::ComputeSteps launchesIn(const test::KernelCommand& command) {
         return test::launchesOf(test::decodeComputeStream(command));
     }
@@ -116,6 +127,7 @@ protected:
 
     test::SubmissionRecorder recorder;
     std::vector<Ref<NYQObject>> kept;
+    Ref<NYQResidencySet> residency = device->newResidencySetWithDescriptor({});
     Ref<NYQCommandQueue> queue = device->newCommandQueue();
     Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
 };

@@ -1,6 +1,7 @@
 #include "compute/encoder/zqva_compute_encoder.h"
 
 #include <nyxel/acceleration_structure.h>
+#include <nyxel/function_table.h>
 
 namespace ZQV {
 
@@ -98,6 +99,22 @@ void ZQVQ7TFamilyComputeContext::setAccelerationStructure(const NYQAccelerationS
     _impl->retainObject(structure);
     _impl->setHandle(bufferIndex, structure ? structure->resourceIndex() : 0,
                      structure ? &structure->buffer() : nullptr);
+}
+
+void ZQVQ7TFamilyComputeContext::setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) {
+    _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table);
+}
+
+void ZQVQ7TFamilyComputeContext::setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) {
+    for (const NYQVisibleFunctionTable* table : tables) {
+        setVisibleFunctionTable(table, firstIndex++);
+    }
+}
+
+void ZQVQ7TFamilyComputeContext::setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables, uint32_t firstIndex) {
+    for (const NYQIntersectionFunctionTable* table : tables) {
+        setIntersectionFunctionTable(table, firstIndex++);
+    }
 }
 
 void ZQVQ7TFamilyComputeContext::setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) {

@@ -49,6 +49,12 @@ public:
     }
     void enableNullBufferBinds(bool) final { _impl->nullBufferAddress = 0; }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final;
+    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final;
+    void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) final;
+    void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) final {
+        _impl->setIntersectionFunctionTable(table, bufferIndex);
+    }
+    void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables, uint32_t firstIndex) final;
 
     void setTexture(const NYQTexture* texture, uint32_t index) final { _impl->setTexture(texture, index); }
     void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;
@@ -77,6 +83,13 @@ public:
     }
     void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override {
         _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset));
+    }
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final {
+        _impl->executeCommandsInBuffer(*commands, range);
+    }
+    void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
+                                 uint64_t offset) final {
+        _impl->executeCommandsInBuffer(*commands, IndirectArguments::in(*rangeBuffer, offset));
     }
 
     void useResource(const NYQResource* resource, NYQResourceUsage usage) final { useResources({&resource, 1}, usage); }

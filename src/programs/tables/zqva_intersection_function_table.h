@@ -52,6 +52,7 @@ public:
     void enumResources(ResourceVisitor visit) const override;
 
     GpuAddress slotsAddress() const { return memory_.gpuAddress() + sizeof(IntersectionFunctionTableHeader); }
+    const ZQVBuffer& bufferBlock() const { return *bufferBlock_; }
     std::span<const Slot> slots() const { return slots_; }
 
 private:

@@ -1,0 +1,275 @@
+#include "compute/zqvs_indirect_execution.h"
+
+#include "compute/zqvs_compute_context.h"
+#include "hardware/isa/zqvs_abi_state_load.h"
+#include "indirect/zqva_indirect_command_buffer.h"
+#include "programs/driver/zqvs_divide_table.h"
+#include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/pipelines/zqvs_indirect_needs.h"
+
+namespace ZQV {
+namespace {
+
+constexpr size_t kInheritedRecordAlignment = 32;
+constexpr size_t kInheritedStateLoadBytes = 112;
+
+/// Every slot that the application can bind.
+using InheritedBuffers = std::array<GpuAddress, kSlotGrid>;
+static_assert(sizeof(InheritedBuffers) == 280);
+
+struct InheritedDriverArguments {
+    std::array<GpuAddress, kComputeSlotCount - kSlotGrid> buffers;
+    ComputeDriverArgumentTable table;
+};
+static_assert(sizeof(InheritedDriverArguments) == 2448);
+
+}  // namespace
+
+// The side streams
+
+void ComputeIndirectExecutionContextGen4::openRangeStream() {
+    if (isOpen()) {
+        return;
+    }
+    DataBuffer& stream =
+        zqvaReserveCDMTokenSpace(Pool::ComputeStream, pools_, CDM::kJumpWithCpuTargetBytes, {.withCpuPointer = true});
+    placeholder_ = stream.words();
+    stream.advanceTo(CDM::writeJumpWithCpuTarget(placeholder_, 0, nullptr));
+    returnPoint_ = positionOf(Pool::ComputeStream);
+    rangeEntry_ = positionOf(Pool::IndirectRangeStream);
+}
+
+void ComputeIndirectExecutionContextGen4::openPatchStream() {
+    if (!patchEntry_) {
+        patchEntry_ = positionOf(Pool::IndirectPatchStream);
+    }
+}
+
+void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t barrier, PoolRecord<> next) {
+    DataBuffer& stream =
+        zqvaReserveCDMTokenSpace(pool, pools_, sizeof barrier + CDM::kJumpWithCpuTargetBytes, {.withCpuPointer = true});
+    stream.put(barrier);
+    stream.advanceTo(CDM::writeJumpWithCpuTarget(stream.words(), next.gpu, next.cpu));
+}
+
+void ComputeIndirectExecutionContextGen4::patchCDMControlStreamAndReset() {
+    const PoolRecord<> entry = patchEntry_ ? patchEntry_ : rangeEntry_;
+    CDM::writeJumpWithCpuTarget(placeholder_, entry.gpu, entry.cpu);
+    if (patchEntry_) {
+        closeSideStream(Pool::IndirectPatchStream, CDM::BarrierWord::kPlain, rangeEntry_);
+    }
+    closeSideStream(Pool::IndirectRangeStream, CDM::BarrierWord::kAfterCommandListWrites, returnPoint_);
+    rangeEntry_ = patchEntry_ = {};
+    executionCount_ = 0;
+}
+
+// The context's part
+
+void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range) {
+    const auto first = static_cast<uint32_t>(range.location);
+    const auto count = static_cast<uint32_t>(range.length);
+    drawTokens.beginUserCommand();
+    barriers.stages.work |= kStageDispatch;
+    if (count != 0) {
+        executeCommandsInBufferCommon(ZQVQ7TFamilyIndirectCommandBuffer::of(buffer),
+                                      CommandIndexRange{first, first + count - 1}, nullptr);
+    }
+    drawTokens.endUserCommand();
+}
+
+void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, IndirectArguments range) {
+    drawTokens.beginUserCommand();
+    barriers.stages.work |= kStageDispatch;
+    retainObject(range.resource);
+    executeCommandsInBufferCommon(ZQVQ7TFamilyIndirectCommandBuffer::of(buffer), range.address, range.resource);
+    drawTokens.endUserCommand();
+}
+
+void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
+                                                   const ExecutionRange& range,
+                                                   const TravikNyxelResource* rangeResource) {
+    const bool inheritsPipeline = buffer.flags().inheritsPipeline();
+    if (!buffer.isInAperture() || buffer.type() != ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute ||
+        (inheritsPipeline && !pipeline_)) {
+        return;
+    }
+
+    // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.
+    const auto* commands = std::get_if<CommandIndexRange>(&range);
+    withRoomInList([&] {
+        prepareForIndirectCommands(buffer);
+        listIndirectArguments({.resource = rangeResource});
+        computeRangeExecutionPipeline(device).bindResources(resourceList);
+        if (!commands) {
+            computePatchExecutionPipeline(device).bindResources(resourceList);
+        }
+    });
+    const bool wasBlocked = std::exchange(restartsBlocked_, true);
+    const GpuAddress callee = encodeExecutionKernels(buffer, range);
+    restartsBlocked_ = wasBlocked;
+
+    const GpuAddress stateLoad = emitInheritedState(buffer);
+    DataBuffer& stream = reserveStream(CDM::kStateLoadLaunchBytes + CDM::kJumpBytes);
+    stream.advanceTo(CDM::writeCall(CDM::writeStateLoadLaunch(stream.words(), stateLoad), callee));
+    ++drawTokens.running;
+
+    if (writesCompressedTexture && (!inheritsPipeline || pipeline_->loader_runtime_state.has_texture_stores)) {
+        requireFlush();
+    }
+    if (!isConcurrent()) {
+        encodeBarrier();
+        flushBeforeNextBarrier_ = false;
+    }
+}
+
+/// The driver does not know what the commands use, so it provides for all that they may.
+void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
+    if (!std::exchange(listsDevicePools_, true)) {
+        devicePools_.forgetPools();
+    }
+    addResource(buffer, kUsageReadWrite);
+
+    const bool inheritsPipeline = buffer.flags().inheritsPipeline();
+    if (inheritsPipeline) {
+        pipeline_->bindResources(resourceList);
+        checkSpill(pipeline_->indirectThreadgroupBound());
+    } else {
+        allowForEveryIndirectPipeline(buffer.supportsRayTracing());
+    }
+    if (buffer.flags().inheritsBuffers() && encoding_ == CommandEncoding::Classic) {
+        listInheritedBuffers();
+    }
+    if (const ZQVBuffer* divideBuffer = fastIntegerDivideBuffer(device);
+        divideBuffer && (!inheritsPipeline || pipeline_->variant().usesFastIntegerDivide())) {
+        bindFastDivideBuffer();
+        addToKernelList(divideBuffer->res().info, kUsageDriver);
+    }
+    listDriverIntersectionTable();
+    prepareForEnqueue(/*force=*/true);
+}
+
+void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
+    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(device);
+    const bool grew = needs.with([&](const IndirectPipelineNeeds::Figures& figures) {
+        if (tracesRays) {
+            rayPayload_.merge(figures.computePayload);
+        }
+        return spill_.config.mergeFrom(figures.compute.config);
+    });
+    if (grew) {
+        bindComputeUSCSpillBuffer();
+        telemetryUsage.set(Usage::ComputeSpill);
+    }
+    if (tracesRays && rayPayload_.hasPayloads() && needs.ifbEmulationInUse) {
+        bindEmulationTable();
+    }
+}
+
+void ComputeContext::listInheritedBuffers() {
+    for (uint32_t slot = 0; slot < std::tuple_size_v<InheritedBuffers>; ++slot) {
+        bindBufferResourceToCommand(slot, /*written=*/false);
+        // Any of them may be written, which the seam to another encoder must allow for.
+        if (const TravikNyxelResource* resource = slots_[slot].resource; resource && isConcurrent()) {
+            getComputeCoalescingResourceTrackerImpl().addResource(resource->res().info.resourceID, kUsageReadWrite);
+        }
+    }
+}
+
+/// Returns the list that the pass must call.
+GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
+                                                  const ExecutionRange& range) {
+    const ComputePipeline& rangeKernel = computeRangeExecutionPipeline(device);
+    const uint32_t maxThreads = rangeKernel.variant().max_total_threads_per_threadgroup;
+    const bool inheritsPipeline = buffer.flags().inheritsPipeline();
+    indirectExecution_.openRangeStream();
+    indirectExecution_.countExecution();
+
+    const auto record = pools.allocate<ComputeExecutionRecord>(Pool::Arguments, sizeof(ComputeExecutionRecord),
+                                                               ComputeExecutionRecord::kAlignment);
+    *record.cpu = {};
+    record->inheritsPipeline = inheritsPipeline;
+    record->pipelineState = inheritsPipeline ? pipeline_->pipeline_state_gpu_address : 0;
+    record->maxRangeKernelThreads = static_cast<uint16_t>(maxThreads);
+    bindAddress(kSlotExecutionRecord, record.gpu, dataBufferResource());
+    bindAddress(kSlotIndirectCommands, buffer.gpuAddress(), &buffer);
+
+    const auto run = [this](const ComputePipeline& kernel, uint32_t threads, uint32_t width, Pool stream) {
+        const DriverKernelScope scope(*this, kernel);
+        executeKernelThreadsInternal({threads, 1, 1}, {width, 1, 1}, stream);
+        if (isConcurrent()) {
+            encodeBarrier(eZQVBarrierVisibility::Device, stream);  // It counts only inside a section.
+        }
+    };
+    if (const auto* commands = std::get_if<CommandIndexRange>(&range)) {
+        record->commands = *commands;
+        const uint32_t count = commands->last - commands->first + 1;
+        run(rangeKernel, count, std::min({count, maxThreads, ComputePipeline::kThreadExecutionWidth}),
+            Pool::IndirectRangeStream);
+        return buffer.buffer().gpuAddress() + buffer.computeLayout().entries.offsetOf(commands->first);
+    }
+
+    std::array<uint32_t, 3> stub;
+    *CDM::writeCall(stub.data(), 0) = CDM::kReturnWord;
+    record->range = std::get<GpuAddress>(range);
+    const GpuAddress callStub = record->callStub = pools.put(Pool::ComputeState, stub, alignof(uint32_t));
+    const GpuAddress sizes = record->rangeKernelSizes =
+        pools.put(Pool::ComputeState, std::array<CDM::Extent, 2>{{{0, 1, 1}, {0, 1, 1}}}, kInheritedRecordAlignment);
+    const IndirectArguments rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
+
+    indirectExecution_.openPatchStream();
+    run(computePatchExecutionPipeline(device), 1, 1, Pool::IndirectPatchStream);
+    executeKernelThreadsIndirectWithPipelineInternal(rangeKernel, rangeKernelSizes, Pool::IndirectRangeStream);
+    return callStub;
+}
+
+/// Returns the program that shows the commands what the encoder has bound.
+GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
+    const auto put = [this](const auto& value) { return pools.put(Pool::Arguments, value, kInheritedRecordAlignment); };
+    const auto driverBuffers = std::span(arguments_.buffers);
+    constexpr size_t kInheritedDriverSlots = kSlotGrid - kSlotFirstDriver;
+
+    ABIBufferAddresses addresses;
+    const bool isClassic = encoding_ == CommandEncoding::Classic;
+    if (buffer.flags().inheritsBuffers() && (isClassic || argumentTable_)) {
+        const std::span<const GpuAddress> bound = isClassic ? userTable_->buffers : argumentTable_->buffers();
+        const std::span<const uint32_t> strides =
+            isClassic ? userTable_->attributeStrides : argumentTable_->attributeStrides();
+        InheritedBuffers buffers{};
+        std::copy_n(bound.begin(), std::min<size_t>(bound.size(), kSlotFirstDriver), buffers.begin());
+        std::copy_n(driverBuffers.begin(), kInheritedDriverSlots, buffers.begin() + kSlotFirstDriver);
+        addresses.bufferTable = put(buffers);
+        if (!strides.empty()) {
+            const auto copy = pools.allocate<uint32_t>(Pool::Arguments, strides.size_bytes());
+            std::ranges::copy(strides, copy.cpu);
+            addresses.attributeStrides = copy.gpu;
+        }
+    }
+
+    GpuAddress continuation = kNoContinuation;
+    if (buffer.flags().inheritsPipeline()) {
+        continuation = pipeline_->variant().esl_state.indirectProgramAddress();
+        addresses.pipelineResources =
+            put(IndirectPipelineResources{arguments_.buffer(kSlotGlobalOffsetTable),
+                                          arguments_.buffer(kSlotConstructorTable), arguments_.buffer(kSlotScsConfigTable)});
+    }
+
+    const auto snapshot = pools.allocate<InheritedDriverArguments>(Pool::Arguments, sizeof(InheritedDriverArguments),
+                                                                   kInheritedRecordAlignment);
+    std::ranges::copy(driverBuffers.subspan(kInheritedDriverSlots), snapshot->buffers.begin());
+    snapshot->table = arguments_;
+    addresses.inheritedArguments = snapshot.gpu;
+
+    const auto program = pools.allocate(Pool::StateLoad, kInheritedStateLoadBytes, kStateLoadAlignment);
+    IndirectExecutionCommonGen4::emitABIStateLoadProgram(IndirectExecutionCommonGen4::ABI::Plain, program.cpu, addresses,
+                                                         nullptr, continuation);
+    return program.gpu;
+}
+
+void ComputeContext::finishIndirectExecution() {
+    if (indirectExecution_.isOpen()) [[unlikely]] {
+        indirectExecution_.patchCDMControlStreamAndReset();
+        endRunOfDispatches();
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,64 @@
+// Running a range of an indirect command buffer. Before the pass calls into the buffer's commands, a kernel of the
+// driver's must cut the list to the range; and when the range lies in GPU memory, another must read it first. Those
+// kernels go into two side streams, which all executions between two barriers enter through one jump.
+#pragma once
+
+#include "submission/zqvs_data_buffer_allocator.h"
+
+#include <variant>
+
+namespace ZQV {
+
+struct CommandIndexRange {
+    uint32_t first;
+    uint32_t last;
+};
+
+/// On the CPU, or the address of a NYQIndirectCommandBufferExecutionRange.
+using ExecutionRange = std::variant<CommandIndexRange, GpuAddress>;
+
+/// What both kernels are told of one execution.
+struct ComputeExecutionRecord {
+    static constexpr size_t kAlignment = 32;
+
+    CommandIndexRange commands;
+    GpuAddress range;
+    GpuAddress callStub;  ///< The patch kernel points it at the range's first command.
+    uint8_t inheritsPipeline;
+    uint8_t reserved25[7];
+    GpuAddress pipelineState;
+    GpuAddress rangeKernelSizes;  ///< The patch kernel fills them in.
+    uint16_t maxRangeKernelThreads;
+    uint16_t reserved50;
+    uint32_t reserved52;
+};
+static_assert(offsetof(ComputeExecutionRecord, maxRangeKernelThreads) == 48 && sizeof(ComputeExecutionRecord) == 56);
+
+class ComputeIndirectExecutionContextGen4 {
+public:
+    explicit ComputeIndirectExecutionContextGen4(DataBufferAllocator& pools) : pools_(pools) {}
+
+    bool isOpen() const { return static_cast<bool>(rangeEntry_); }
+    /// Each does nothing when it is open already. The first leaves room for the jump in the pass's stream.
+    void openRangeStream();
+    void openPatchStream();
+    void countExecution() { ++executionCount_; }
+
+    /// Links the pass's stream through the patch stream and the range stream, and back.
+    void patchCDMControlStreamAndReset();
+
+    // For the command's record.
+    GpuAddress rangeEntry() const { return rangeEntry_.gpu; }
+    uint32_t executionCount() const { return executionCount_; }
+
+private:
+    PoolRecord<> positionOf(Pool stream) const { return {pools_[stream].cursor, pools_[stream].gpuAddress()}; }
+    void closeSideStream(Pool stream, uint32_t barrier, PoolRecord<> next);
+
+    DataBufferAllocator& pools_;
+    uint32_t* placeholder_ = nullptr;
+    PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
+    uint32_t executionCount_ = 0;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,191 @@
+// Indirect command buffers and function tables in a compute pass.
+#include "compute/zqvs_indirect_execution.h"
+
+#include "indirect/zqva_indirect_command_buffer.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
+#include "programs/pipelines/zqva_compute_pipeline.h"
+#include "programs/tables/zqva_intersection_function_table.h"
+#include "tests/support/compute_fixture.h"
+
+#include <regex>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using Encoder = NYQComputeCommandEncoder;
+using Kind = test::ComputeStep::Kind;
+
+class IndirectExecution : public ComputeTest {
+protected:
+    NYQIndirectCommandBuffer* newCommands(bool inherits = false, NYQResourceOptions options = 0) {
+        return keep(device->newIndirectCommandBufferWithDescriptor(
+            {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch, .inheritPipelineState = inherits, .inheritBuffers = inherits},
+            100, options));
+    }
+
+    /// The steps outside the buffers' own commands.
+    static test::ComputeSteps passSteps(const test::KernelCommand& command) {
+        test::ComputeSteps steps;
+        bool inCall = false;
+        for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
+            if (!inCall && step.kind != Kind::Jump) {
+                steps.push_back(step);
+            }
+            inCall = step.kind == Kind::Call || (inCall && step.kind != Kind::Return);
+        }
+        return steps;
+    }
+
+    static std::string passOutline(const test::KernelCommand& command) {
+        return std::regex_replace(outlineOf(command), std::regex(R"(\(+[^)]*\))"), "c");
+    }
+
+    static ComputeExecutionRecord recordOf(const test::KernelCommand& command, const test::ComputeStep& kernel) {
+        return command.read<ComputeExecutionRecord>(registersOf(command, kernel).pointer(0));
+    }
+
+    NYQIndirectCommandBuffer* commands = newCommands();
+    const ZQVQ7TFamilyIndirectCommandBuffer& impl = ZQVQ7TFamilyIndirectCommandBuffer::of(*commands);
+};
+
+TEST_F(IndirectExecution, ARangeIsCutByItsKernelAndThenCalled) {
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.executeCommandsInBuffer(commands, {5, 5});
+        encoder.executeCommandsInBuffer(commands, {7, 0});
+        encoder.executeCommandsInBuffer(newCommands(false, NYQResourceOutsideAperture), {0, 1});
+        encoder.executeCommandsInBuffer(commands, {0, 100});
+    })[0];
+    ASSERT_EQ(passOutline(command), "LBScBLBScB");
+    const auto steps = passSteps(command);
+    EXPECT_THAT(steps[0].launch.threadsPerGrid, ElementsAre(5, 1, 1));
+    EXPECT_THAT(steps[0].launch.threadsPerThreadgroup, ElementsAre(5, 1, 1));
+    EXPECT_EQ(steps[1].words[0], 0x60000960u);
+    EXPECT_EQ(steps[3].target, impl.buffer().gpuAddress() + impl.computeLayout().entries.offset + 5 * 48);
+    EXPECT_THAT(steps[5].launch.threadsPerThreadgroup, ElementsAre(32, 1, 1));
+    EXPECT_EQ(command.usageOf(*commands), 3u);
+
+    const ComputeExecutionRecord record = recordOf(command, steps[0]);
+    EXPECT_THAT((Words{record.commands.first, record.commands.last, record.maxRangeKernelThreads}), ElementsAre(5, 9, 1024));
+    EXPECT_EQ(registersOf(command, steps[0]).pointer(2), impl.gpuAddress());
+}
+
+TEST_F(IndirectExecution, ARangeInGpuMemoryIsReadByThePatchKernelFirst) {
+    NYQBuffer* range = newBuffer();
+    const auto command = encode([&](Encoder& encoder) { encoder.executeCommandsInBuffer(commands, range, 8); })[0];
+    ASSERT_EQ(passOutline(command), "LBIBScB");
+    const auto steps = passSteps(command);
+    EXPECT_THAT((Words{steps[1].words[0], steps[3].words[0]}), ElementsAre(0x60000160, 0x60000960));
+
+    const ComputeExecutionRecord record = recordOf(command, steps[0]);
+    EXPECT_EQ(record.range, range->gpuAddress() + 8);
+    EXPECT_EQ(record.callStub, steps[5].target);
+    EXPECT_EQ(record.rangeKernelSizes, steps[2].launch.indirectAddress);
+    EXPECT_THAT((command.read<std::array<uint32_t, 3>>(record.callStub)), ElementsAre(0x30000000, 0, 0x80000000));
+    EXPECT_THAT((command.read<std::array<uint32_t, 6>>(record.rangeKernelSizes)), ElementsAre(0, 1, 1, 0, 1, 1));
+    EXPECT_EQ(command.usageOf(*range), 1u);
+}
+
+TEST_F(IndirectExecution, ExecutionsBetweenTwoBarriersShareTheSideStreams) {
+    NYQBuffer* range = newBuffer();
+    const auto command = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        encoder.executeCommandsInBuffer(commands, NYQRange{0, 1});
+        encoder.executeCommandsInBuffer(commands, range->gpuAddress());
+        encoder.barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, NYQ4VisibilityOptionDevice);
+        encoder.executeCommandsInBuffer(commands, NYQRange{0, 1});
+    })[0];
+    EXPECT_EQ(passOutline(command), kBlankOptimizer + "LBLIBScScB" + kBlankOptimizer + "LBSc");
+}
+
+TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGenerations) {
+    auto* pipeline = kernel("buffers: [2]", true);
+    const ComputePipeline& bound = ZQVQ7TFamilyComputePipeline::implOf(*pipeline);
+    NYQIndirectCommandBuffer* inheriting = newCommands(true);
+    NYQBuffer* buffer = newBuffer();
+    NYQ4ArgumentTable* table = newArgumentTable({.maxBufferBindCount = 3, .supportAttributeStrides = true, .initializeBindings = true});
+    table->setAddress(buffer->gpuAddress() + 64, 12, 2);
+
+    const auto classic = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setBuffer(buffer, 64, 12, 2);
+        encoder.executeCommandsInBuffer(inheriting, {0, 1});
+    })[0];
+    const auto newer = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setArgumentTable(table);
+        encoder.executeCommandsInBuffer(inheriting, NYQRange{0, 1});
+    })[0];
+    EXPECT_EQ(classic.usageOf(*buffer), 1u);
+
+    for (const test::KernelCommand& command : {classic, newer}) {
+        const auto steps = passSteps(command);
+        const auto prologue = registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
+        EXPECT_EQ(prologue.branchTarget, bound.variant().esl_state.indirectProgramAddress());
+        EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 16), buffer->gpuAddress() + 64);
+        EXPECT_EQ(command.read<uint32_t>(prologue.abiBuffers.at(14) + 8), 12u);
+        // The snapshot begins at slot 35; slot 42 is the texture heap, which any command may read.
+        EXPECT_TRUE(command.canReach(command.read<uint64_t>(prologue.abiBuffers.at(4) + 8 * (42 - 35))));
+        EXPECT_EQ(recordOf(command, test::launchesOf(steps)[0]).pipelineState, bound.pipeline_state_gpu_address);
+    }
+}
+
+TEST_F(IndirectExecution, AFullResourceListNeverPartsTheKernelsFromTheCall) {
+    std::vector<NYQBuffer*> ranges(20);
+    std::ranges::generate(ranges, [this] { return newBuffer(); });
+    for (uint32_t capacity = 24; capacity < 32; ++capacity) {
+        travikControl().resourceListCapacity = capacity;
+        commandBuffer = queue->commandBuffer();
+        std::string outline;
+        const auto all = encode([&](Encoder& encoder) {
+            for (NYQBuffer* range : ranges) {
+                encoder.executeCommandsInBuffer(commands, range, 0);
+            }
+        });
+        for (const test::KernelCommand& command : all) {
+            EXPECT_FALSE(command.head().skip);
+            EXPECT_TRUE(command.canReach(recordOf(command, passSteps(command)[0]).range));
+            outline += std::regex_replace(passOutline(command), std::regex("LBIBScB"), "x");
+        }
+        EXPECT_GT(all.size(), 1u);
+        EXPECT_EQ(outline, std::string(20, 'x'));
+    }
+}
+
+TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) {
+    auto* pipeline = kernel("buffers: [0, 1, 50], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, ray_user_payload_bytes: 16, ray_user_payload_alignment: 4}");
+    auto* visible = keep(pipeline->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}));
+    auto* intersection = keep(pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 2}}));
+    const auto work = [&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setVisibleFunctionTable(visible, 0);
+        encoder.setIntersectionFunctionTable(intersection, 1);
+        encoder.insertSplit();
+        encoder.dispatchThreads(kOne, kOne);
+    };
+    const auto tableOf = [&](const test::KernelCommand& command) {
+        const auto registers = registersOf(command, launchesIn(command)[0]);
+        EXPECT_EQ(registers.pointer(0), visible->resourceIndex());
+        return command.read<uint64_t>(registers.pointer(4) + 8 * registers.pointer(2));
+    };
+
+    const auto command = encode(work)[1];
+    EXPECT_EQ(tableOf(command), intersection->uniqueIdentifier());
+    EXPECT_TRUE(command.usageOf(*visible) && command.usageOf(*intersection));
+    EXPECT_TRUE(command.usageOf(static_cast<ZQVQ7TFamilyUserIntersectionFunctionTable*>(intersection)->bufferBlock()));
+    const auto record = command.record<ZQVComputeCommandRec>();
+    EXPECT_EQ(record.rayTracing.intersectionTable, setupDriverIntersectionTableIfNeeded(core).buffer().gpuAddress());
+    EXPECT_TRUE(command.canReach(record.rayTracing.intersectionTable));
+    EXPECT_GT(record.spill.rtPrimaryPages, 0u);
+
+    device->mapShaderSampleBufferWithBuffer({});
+    commandBuffer = queue->commandBufferWithDescriptor(
+        {.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = true});
+    const auto sampled = commandBuffer->sampledComputeCommandEncoderWithProgramInfoBuffer(nullptr, 0);
+    work(*sampled);
+    EXPECT_GT(sampled->endEncodingAndRetrieveProgramAddressTable()->encoderMappings.size(), 200u);
+    EXPECT_NE(tableOf(commit()[1]), intersection->uniqueIdentifier());
+    device->unmapShaderSampleBuffer();
+}
+
+}  // namespace
+}  // namespace ZQV

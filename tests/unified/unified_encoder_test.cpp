@@ -1,0 +1,160 @@
+// The newer interface's compute encoder as far as it dispatches and orders, and the machine-learning encoder.
+#include "tests/support/allocation_counter.h"
+#include "tests/support/compute_fixture.h"
+#include "unified/zqva_machine_learning_encoder.h"
+#include "unified/zqva_unified_encoder.h"
+
+#include <nyxel/texture.h>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using Encoder = NYQ4ComputeCommandEncoder;
+using Unified = ComputeTest;
+
+constexpr auto kAlias = NYQ4VisibilityOptionResourceAlias;
+
+TEST_F(Unified, EachDispatchTakesTheTableAsItIsThen) {
+    NYQ4ArgumentTable* table = newArgumentTable({.maxBufferBindCount = 1});
+    auto* pipeline = kernel("buffers: [0]");
+    const uint64_t sizes = newBuffer()->gpuAddress();
+    const auto command = encode4([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setArgumentTable(table);
+        table->setAddress(0x1000, 0);
+        encoder.dispatchThreadgroups({4, 2, 1}, {8, 8, 1});
+
+        const test::AllocationCounter allocations;
+        table->setAddress(0x2000, 0);
+        encoder.dispatchThreadgroupsWithIndirectBuffer(sizes, kSimdGroup);
+        encoder.setToolsDispatchBufferSPI(0x3000, -68);
+        encoder.dispatchThreadsWithIndirectBuffer(sizes + 16);
+        EXPECT_EQ(allocations.count(), 0u);
+        EXPECT_EQ(encoder.stages(), NYQStageDispatch);
+    })[0];
+    ASSERT_EQ(outlineOf(command), kBlankOptimizer + "LII");
+    const Words words = wordsIn(command);
+    EXPECT_EQ(Words(words.begin() + 14, words.begin() + 21), (Words{0x40000001, 32, 16, 1, 8, 8, 1}));
+
+    std::vector<uint64_t> addresses;
+    for (const test::ComputeStep& step : launchesIn(command)) {
+        addresses.insert(addresses.end(), {registersOf(command, step).pointer(0), step.launch.indirectAddress});
+    }
+    EXPECT_THAT(addresses, ElementsAre(0x1000, 0, 0x2000, sizes, 0x3000, sizes + 16));
+}
+
+TEST_F(Unified, BarriersFlushAfterCompressedWritesAndCoverAliases) {
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 512, 512, false);
+    descriptor.usage |= NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
+    const uint64_t texture = keep(device->newTextureWithDescriptor(descriptor))->gpuResourceID();
+    NYQ4ArgumentTable* table = newArgumentTable({.maxTextureBindCount = 1, .initializeBindings = true});
+    const auto command = encode4([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("textures: [{slot: 0, written: true}]"));
+        encoder.setArgumentTable(table);
+        for (const auto& [identifier, options] : {std::pair(uint64_t{0}, 0u), {texture, 0u}, {0, kAlias}, {texture, kAlias}}) {
+            table->setTexture(identifier, 0);
+            encoder.dispatchThreads(kOne, kOne);
+            encoder.barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, options);
+        }
+        encoder.barrierAfterEncoderStages(NYQStageAccelerationStructure, NYQStageDispatch, 0);
+    })[0];
+    Words barriers;
+    for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
+        if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] != CDM::BarrierWord::kEmpty) {
+            barriers.push_back(step.words[0]);
+        }
+    }
+    EXPECT_THAT(barriers, ElementsAre(0x60000160, 0x60001560, 0x600201FE, 0x600215FE));
+}
+
+TEST_F(Unified, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
+    const auto commands = encode4([&](Encoder& encoder) {
+        encoder.barrierAfterQueueStages(NYQStageFragment, NYQStageDispatch, kAlias);
+        encoder.barrierAfterQueueStages(NYQStageVertex, NYQStageDispatch, kAlias);
+        encoder.barrierAfterStages(NYQStageDispatch, NYQStageTile, kAlias);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    for (const test::KernelCommand& command : commands) {
+        EXPECT_EQ(outlineOf(command), kBlankOptimizer + "B");
+        EXPECT_EQ(wordsIn(command)[11], 0x600201FEu);
+    }
+    const StageBarrier before{kStageVertex | kStageFragment, kStageDispatch}, after{kStageDispatch, kStageTile};
+    EXPECT_EQ(commands[0].head().backFacingBarrier, before);
+    EXPECT_EQ(commands[0].head().frontFacingBarrier, before);
+    EXPECT_EQ(commands[1].head().backFacingBarrier, after);
+    EXPECT_EQ(commands[1].head().frontFacingBarrier, after);
+}
+
+TEST_F(Unified, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
+    using enum NYQ4TimestampGranularity;
+    NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 8}, nullptr));
+    const auto commands = submit4([&](NYQ4CommandBuffer& newer) {
+        const auto encoder = newer.computeCommandEncoder();
+        encoder->writeTimestampWithGranularity(Precise, heap, 0);
+        encoder->setComputePipelineState(kernel());
+        encoder->dispatchThreads(kOne, kOne);
+        encoder->writeTimestampWithGranularity(Precise, heap, 1);
+        encoder->writeTimestampWithGranularity(Precise, heap, 8);
+        encoder->writeTimestampWithGranularity(Relaxed, heap, 2);
+        encoder->endEncoding();
+        newer.writeTimestampIntoHeap(heap, 3);
+    });
+    std::vector<std::array<Words, 2>> samples;
+    for (const test::KernelCommand& command : commands) {
+        auto& lists = samples.emplace_back();
+        for (size_t list = 0; list < 2; ++list) {
+            std::ranges::transform(command.timestamps()[list], std::back_inserter(lists[list]),
+                                   &TimestampRecord::Entry::sampleIndex);
+        }
+    }
+    using Lists = std::array<Words, 2>;
+    ASSERT_THAT(samples, ElementsAre(Lists{Words{0}, Words{1}}, Lists{Words{}, Words{2}}, Lists{Words{}, Words{3}}));
+
+    const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);
+    EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 1u);
+    EXPECT_EQ(commands[2].label(), "DriverCmdBufLevelTimestampCounter");
+    EXPECT_EQ(commands[2].record<ZQVComputeCommandRec>().hasTimestamps, 1);
+    EXPECT_EQ(outlineOf(commands[2]), kBlankOptimizer + "BLB");
+}
+
+TEST_F(Unified, ASampledEncoderGivesOneRecordForEachCall) {
+    submit4([&](NYQ4CommandBuffer& newer) {
+        const auto encoder = newer.sampledComputeCommandEncoder();
+        encoder->setComputePipelineState(kernel());
+        encoder->dispatchThreads(kOne, kOne);
+        encoder->dispatchThreads(kOne, {2048, 1, 1});
+        const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+        EXPECT_THAT(table->perInvocationMappings, ElementsAre(testing::SizeIs(2), testing::IsEmpty()));
+        EXPECT_EQ(table->encoderMappings.back().type, "driver-tg-opt-sl");
+    });
+}
+
+TEST_F(Unified, AMachineLearningCommandCarriesFencesBarriersAndEvents) {
+    const std::array fences{device->newFence(), device->newFence(), device->newFence()};
+    const auto signal = device->newSharedEvent(), wait = device->newSharedEvent();
+    const auto commands = submit4([&](NYQ4CommandBuffer& newer) {
+        const auto encoder = newer.machineLearningCommandEncoder();
+        encoder->setLabel(std::string(200, 'x'));
+        encoder->waitForFence(fences[0].get(), NYQStageAll);
+        encoder->updateFence(fences[1].get(), NYQStageAll);
+        encoder->waitForFence(fences[2].get(), NYQStageAll);
+        encoder->barrierAfterQueueStages(NYQStageDispatch, NYQStageMachineLearning, kAlias);
+        encoder->endEncoding();
+        newer.machineLearningCommandEncoder()->endEncodingWithSignalEvent(signal.get(), wait.get(), 7, 9);
+    });
+    using testing::SizeIs;
+    EXPECT_EQ(commands[0].bytes().size(), 224u);
+    EXPECT_EQ(toUnderlying(commands[0].head().kind), 6u);
+    EXPECT_EQ(commands[0].label(), std::string(127, 'x'));
+    EXPECT_THAT(commands[0].fences(), ElementsAre(SizeIs(2), SizeIs(0), SizeIs(1), SizeIs(0)));
+    EXPECT_EQ(commands[0].head().backFacingBarrier, (StageBarrier{kStageDispatch, kStageMachineLearning}));
+
+    const auto events = commands[1].record<ZQVMachineLearningCommandRec>();
+    EXPECT_EQ(commands[1].head().stages, (StageSummary{512, 0}));
+    EXPECT_THAT((std::array{events.firstValue, events.secondValue}), ElementsAre(7, 9));
+    EXPECT_EQ(events.secondEventPort, static_cast<TravikNyxelEvent&>(*wait)._eventName);
+}
+
+}  // namespace
+}  // namespace ZQV
