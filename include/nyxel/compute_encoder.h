@@ -118,7 +118,9 @@ public:
 
     virtual void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) = 0;
     virtual void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) = 0;
-    void setFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) { setVisibleFunctionTable(table, index); }
+    void setFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) {
+        setVisibleFunctionTable(table, index);
+    }
     void setFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) {
         setVisibleFunctionTables(tables, firstIndex);
     }

@@ -248,9 +248,9 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
     GpuAddress continuation = kNoContinuation;
     if (buffer.flags().inheritsPipeline()) {
         continuation = pipeline_->variant().esl_state.indirectProgramAddress();
-        addresses.pipelineResources =
-            put(IndirectPipelineResources{arguments_.buffer(kSlotGlobalOffsetTable),
-                                          arguments_.buffer(kSlotConstructorTable), arguments_.buffer(kSlotScsConfigTable)});
+        addresses.pipelineResources = put(IndirectPipelineResources{arguments_.buffer(kSlotGlobalOffsetTable),
+                                                                    arguments_.buffer(kSlotConstructorTable),
+                                                                    arguments_.buffer(kSlotScsConfigTable)});
     }
 
     const auto snapshot = pools.allocate<InheritedDriverArguments>(Pool::Arguments, sizeof(InheritedDriverArguments),
@@ -260,8 +260,8 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
     addresses.inheritedArguments = snapshot.gpu;
 
     const auto program = pools.allocate(Pool::StateLoad, kInheritedStateLoadBytes, kStateLoadAlignment);
-    IndirectExecutionCommonGen4::emitABIStateLoadProgram(IndirectExecutionCommonGen4::ABI::Plain, program.cpu, addresses,
-                                                         nullptr, continuation);
+    IndirectExecutionCommonGen4::emitABIStateLoadProgram(IndirectExecutionCommonGen4::ABI::Plain, program.cpu,
+                                                         addresses, nullptr, continuation);
     return program.gpu;
 }
 

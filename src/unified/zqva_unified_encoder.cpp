@@ -169,12 +169,14 @@ void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadsWithIndirectBuffer(uint6
     _impl->dispatchThreadsIndirect({gpuAddress});
 }
 
-void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) {
+void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
+                                                                 NYQRange range) {
     const UserCommandScope scope = beginUserCommand();
     _impl->executeCommandsInBuffer(*commands, range);
 }
 
-void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, uint64_t rangeAddress) {
+void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
+                                                                 uint64_t rangeAddress) {
     const UserCommandScope scope = beginUserCommand();
     _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress});
 }

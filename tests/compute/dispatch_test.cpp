@@ -192,11 +192,13 @@ TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {
     auto* pipeline = kernel("program: {spill_bytes: 4096}");
     const auto poolFor = [&](std::initializer_list<uint64_t> widths) {
         return encode([&](Encoder& encoder) {
-            encoder.setComputePipelineState(pipeline);
-            for (const uint64_t width : widths) {
-                encoder.dispatchThreadgroups(kOne, {width, 1, 1});
-            }
-        })[0].record<ZQVComputeCommandRec>().spill.minimumPoolBytes;
+                   encoder.setComputePipelineState(pipeline);
+                   for (const uint64_t width : widths) {
+                       encoder.dispatchThreadgroups(kOne, {width, 1, 1});
+                   }
+               })[0]
+            .record<ZQVComputeCommandRec>()
+            .spill.minimumPoolBytes;
     };
     EXPECT_LT(poolFor({32}), poolFor({1024}));
     EXPECT_EQ(poolFor({32, 1024}), poolFor({1024}));
@@ -220,7 +222,8 @@ TEST(DispatchOptions, TheRowSplitCutsGridsIntoSlicesOf64Rows) {
             }
             const auto at = [](uint32_t row) { return Origin{0, row, 0, 3, 130, 1, 0, 4 * row, 0, 24, 520, 1, 1}; };
             using testing::Pair;
-            EXPECT_THAT(slices, ElementsAre(Pair(256, at(0)), Pair(256, at(64)), Pair(8, at(128)), Pair(130, Origin{})));
+            EXPECT_THAT(slices,
+                        ElementsAre(Pair(256, at(0)), Pair(256, at(64)), Pair(8, at(128)), Pair(130, Origin{})));
         }
     };
     test::runInChildProcess([] {
@@ -369,8 +372,9 @@ TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
     ASSERT_EQ(commands.size(), 2u);
     EXPECT_THAT(events, ElementsAre(0x41, 0x42, 0x40));
     const auto first = commands[0].record<ZQVComputeCommandRec>(), second = commands[1].record<ZQVComputeCommandRec>();
-    EXPECT_THAT((Words{first.counterStartIndex, first.counterEndIndex, second.counterStartIndex, second.counterEndIndex}),
-                ElementsAre(1, 2, UINT32_MAX, 2));
+    EXPECT_THAT(
+        (Words{first.counterStartIndex, first.counterEndIndex, second.counterStartIndex, second.counterEndIndex}),
+        ElementsAre(1, 2, UINT32_MAX, 2));
     EXPECT_EQ(commands[1].usageOf(second.counterBufferId), 0x115u);
 
     const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);

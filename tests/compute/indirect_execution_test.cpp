@@ -19,9 +19,11 @@ using Kind = test::ComputeStep::Kind;
 class IndirectExecution : public ComputeTest {
 protected:
     NYQIndirectCommandBuffer* newCommands(bool inherits = false, NYQResourceOptions options = 0) {
-        return keep(device->newIndirectCommandBufferWithDescriptor(
-            {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch, .inheritPipelineState = inherits, .inheritBuffers = inherits},
-            100, options));
+        return keep(
+            device->newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeConcurrentDispatch,
+                                                            .inheritPipelineState = inherits,
+                                                            .inheritBuffers = inherits},
+                                                           100, options));
     }
 
     /// The steps outside the buffers' own commands.
@@ -66,7 +68,8 @@ TEST_F(IndirectExecution, ARangeIsCutByItsKernelAndThenCalled) {
     EXPECT_EQ(command.usageOf(*commands), 3u);
 
     const ComputeExecutionRecord record = recordOf(command, steps[0]);
-    EXPECT_THAT((Words{record.commands.first, record.commands.last, record.maxRangeKernelThreads}), ElementsAre(5, 9, 1024));
+    EXPECT_THAT((Words{record.commands.first, record.commands.last, record.maxRangeKernelThreads}),
+                ElementsAre(5, 9, 1024));
     EXPECT_EQ(registersOf(command, steps[0]).pointer(2), impl.gpuAddress());
 }
 
@@ -102,7 +105,8 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
     const ComputePipeline& bound = ZQVQ7TFamilyComputePipeline::implOf(*pipeline);
     NYQIndirectCommandBuffer* inheriting = newCommands(true);
     NYQBuffer* buffer = newBuffer();
-    NYQ4ArgumentTable* table = newArgumentTable({.maxBufferBindCount = 3, .supportAttributeStrides = true, .initializeBindings = true});
+    NYQ4ArgumentTable* table =
+        newArgumentTable({.maxBufferBindCount = 3, .supportAttributeStrides = true, .initializeBindings = true});
     table->setAddress(buffer->gpuAddress() + 64, 12, 2);
 
     const auto classic = encode([&](Encoder& encoder) {
@@ -119,7 +123,8 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
 
     for (const test::KernelCommand& command : {classic, newer}) {
         const auto steps = passSteps(command);
-        const auto prologue = registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
+        const auto prologue =
+            registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
         EXPECT_EQ(prologue.branchTarget, bound.variant().esl_state.indirectProgramAddress());
         EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 16), buffer->gpuAddress() + 64);
         EXPECT_EQ(command.read<uint32_t>(prologue.abiBuffers.at(14) + 8), 12u);
@@ -152,7 +157,9 @@ TEST_F(IndirectExecution, AFullResourceListNeverPartsTheKernelsFromTheCall) {
 }
 
 TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) {
-    auto* pipeline = kernel("buffers: [0, 1, 50], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, ray_user_payload_bytes: 16, ray_user_payload_alignment: 4}");
+    auto* pipeline = kernel(
+        "buffers: [0, 1, 50], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
+        "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4}");
     auto* visible = keep(pipeline->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}));
     auto* intersection = keep(pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 2}}));
     const auto work = [&](Encoder& encoder) {

@@ -46,7 +46,9 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
         };
     };
     using Work = std::function<void(Encoder&)>;
-    const auto both = [](Work first, Work second) { return [=](Encoder& encoder) { first(encoder), second(encoder); }; };
+    const auto both = [](Work first, Work second) {
+        return [=](Encoder& encoder) { first(encoder), second(encoder); };
+    };
     const Work read = use(reader, buffer), write = use(writer, buffer);
     const Work readAgain = [](Encoder& encoder) { mark(encoder, 1); };
     const Work declareWrite = [&](Encoder& encoder) { encoder.useResource(buffer, NYQResourceUsageWrite); };
@@ -85,7 +87,8 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
 }
 
 TEST_F(Ordering, AContinuingEncoderReadsIndirectSizesBehindTheSeam) {
-    for (const auto& [type, before] : {std::pair(Concurrent, kBlankOptimizer + "LB"), std::pair(Serial, std::string("LB"))}) {
+    for (const auto& [type, before] :
+         {std::pair(Concurrent, kBlankOptimizer + "LB"), std::pair(Serial, std::string("LB"))}) {
         addEncoder({type}, [&](Encoder& encoder) {
             encoder.setComputePipelineState(writer);
             encoder.setBuffer(buffer, 0, 0);
@@ -110,7 +113,8 @@ TEST_F(Ordering, ALongResourceListOrTheCommandBufferEndsThePassAtOnce) {
 }
 
 TEST_F(Ordering, EncodersThatShareAPassLeaveProgressMarkers) {
-    commandBuffer = queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
+    commandBuffer =
+        queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
     const auto driver = staticRefCast<ZQVQ7TFamilyCommandBuffer>(commandBuffer);
     std::vector<uint64_t> identifiers;
     for (uint32_t number : {5, 6}) {
@@ -304,7 +308,9 @@ TEST_F(Ordering, BrokenControlFlowAnswersNoAndSkipsItsCommand) {
         [&](Encoder& encoder) { return encoder.encodeStartIf(nullptr, 0, Less, 0), encoder.encodeEndIf(); },
         [&](Encoder& encoder) { return encoder.encodeEndWhile(); },
         [&](Encoder& encoder) { return encoder.encodeStartDoWhile(), encoder.encodeEndDoWhile(nullptr, 0, Less, 0); },
-        [&](Encoder& encoder) { return encoder.encodeStartIf(buffer, 0, Less, 0), encoder.encodeEndWhile() || encoder.encodeEndIf(); },
+        [&](Encoder& encoder) {
+            return encoder.encodeStartIf(buffer, 0, Less, 0), encoder.encodeEndWhile() || encoder.encodeEndIf();
+        },
         // A block that is never closed has a jump to nowhere.
         [&](Encoder& encoder) { return encoder.encodeStartIf(buffer, 0, Less, 0), false; },
     };

@@ -52,7 +52,8 @@ TEST_F(Unified, BarriersFlushAfterCompressedWritesAndCoverAliases) {
     const auto command = encode4([&](Encoder& encoder) {
         encoder.setComputePipelineState(kernel("textures: [{slot: 0, written: true}]"));
         encoder.setArgumentTable(table);
-        for (const auto& [identifier, options] : {std::pair(uint64_t{0}, 0u), {texture, 0u}, {0, kAlias}, {texture, kAlias}}) {
+        for (const auto& [identifier, options] :
+             {std::pair(uint64_t{0}, 0u), {texture, 0u}, {0, kAlias}, {texture, kAlias}}) {
             table->setTexture(identifier, 0);
             encoder.dispatchThreads(kOne, kOne);
             encoder.barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, options);

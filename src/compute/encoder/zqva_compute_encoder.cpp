@@ -105,13 +105,15 @@ void ZQVQ7TFamilyComputeContext::setVisibleFunctionTable(const NYQVisibleFunctio
     _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table);
 }
 
-void ZQVQ7TFamilyComputeContext::setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) {
+void ZQVQ7TFamilyComputeContext::setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables,
+                                                          uint32_t firstIndex) {
     for (const NYQVisibleFunctionTable* table : tables) {
         setVisibleFunctionTable(table, firstIndex++);
     }
 }
 
-void ZQVQ7TFamilyComputeContext::setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables, uint32_t firstIndex) {
+void ZQVQ7TFamilyComputeContext::setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
+                                                               uint32_t firstIndex) {
     for (const NYQIntersectionFunctionTable* table : tables) {
         setIntersectionFunctionTable(table, firstIndex++);
     }

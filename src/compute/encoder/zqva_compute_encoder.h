@@ -54,7 +54,8 @@ public:
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) final {
         _impl->setIntersectionFunctionTable(table, bufferIndex);
     }
-    void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables, uint32_t firstIndex) final;
+    void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
+                                       uint32_t firstIndex) final;
 
     void setTexture(const NYQTexture* texture, uint32_t index) final { _impl->setTexture(texture, index); }
     void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;
