@@ -8,7 +8,11 @@
 
 namespace nyxel {
 
+class NYQBlitCommandEncoder;
 class NYQComputeCommandEncoder;
+class NYQResourceStateCommandEncoder;
+struct NYQBlitPassDescriptor;
+struct NYQResourceStatePassDescriptor;
 struct NYQComputePassDescriptor;
 enum class NYQDispatchType : uint32_t;
 
@@ -62,6 +66,14 @@ public:
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
                                                                                 uint32_t substreamCount = 0) = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDescriptor(const NYQComputePassDescriptor&) = 0;
+
+    // Blit and resource-state encoders. Each is empty when there is no memory for it.
+
+    virtual Ref<NYQBlitCommandEncoder> blitCommandEncoder() = 0;
+    virtual Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor&) = 0;
+    virtual Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoder() = 0;
+    virtual Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
+        const NYQResourceStatePassDescriptor&) = 0;
 
     // Between encoders.
 

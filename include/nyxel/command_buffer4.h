@@ -2,11 +2,14 @@
 #pragma once
 
 #include <nyxel/device_object.h>
+#include <nyxel/types.h>
 
 namespace nyxel {
 
 class NYQ4ComputeCommandEncoder;
 class NYQ4MachineLearningCommandEncoder;
+
+struct NYQ4BufferRange;
 
 struct NYQ4CommandAllocatorDescriptor {
     std::string label{};
@@ -35,6 +38,11 @@ public:
     virtual Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() = 0;
     /// Taken when all that has been encoded so far has run.
     virtual void writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) = 0;
+    /// Copies timestamps on the GPU. Either fence may be null.
+    virtual void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, const NYQ4BufferRange& destination,
+                                    NYQFence* waitFence, NYQFence* updateFence) = 0;
+    virtual void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, NYQBuffer* destination,
+                                    uint64_t offset, NYQFence* waitFence, NYQFence* updateFence) = 0;
 
     // For tools and the framework.
 

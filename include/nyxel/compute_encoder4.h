@@ -2,11 +2,15 @@
 #pragma once
 
 #include <nyxel/argument_table.h>
+#include <nyxel/blit_encoder.h>
 #include <nyxel/compute_encoder.h>
+#include <nyxel/pixel_format.h>
 
 namespace nyxel {
 
-class NYQ4ComputeCommandEncoder : public NYQComputeCommands<NYQ4CommandEncoder> {
+struct NYQClearColor;
+
+class NYQ4ComputeCommandEncoder : public NYQComputeCommands<NYQBlitCommands<NYQ4CommandEncoder>> {
 public:
     /// Each dispatch takes the table's contents as they are then.
     virtual void setArgumentTable(NYQ4ArgumentTable* table) = 0;
@@ -16,6 +20,13 @@ public:
     using NYQComputeCommands::executeCommandsInBuffer;
     /// The range is a NYQIndirectCommandBufferExecutionRange.
     virtual void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, uint64_t rangeAddress) = 0;
+
+    using NYQBlitCommands::copyFromTexture;
+    /// The slices that both have, and the levels that are equally large.
+    virtual void copyFromTexture(NYQTexture* source, NYQTexture* destination) = 0;
+    /// The colour is packed for the texture's own format, unless another is given.
+    virtual void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
+                                      const NYQClearColor& color, std::optional<NYQPixelFormat> pixelFormat = {}) = 0;
 
     /// Of the dispatch, blit and acceleration-structure stages, those that have work so far.
     virtual NYQStages stages() = 0;

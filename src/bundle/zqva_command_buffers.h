@@ -8,11 +8,26 @@
 
 namespace ZQV {
 
+struct BufferPosition;
 struct ComputeContextConfig;
 class ZQVQ7TFamilyComputeContext;
 
+/// Empty when the encoder cannot be initialised.
+template <class Encoder, class CommandBufferClass, class... Arguments>
+Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) {
+    auto encoder = makeRef<Encoder>();
+    return encoder->initWithCommandBuffer(commandBuffer, arguments...) ? holdingDevice(std::move(encoder)) : nullptr;
+}
+
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
 public:
+    // zqva_blit_encoder_factories.cpp
+    Ref<NYQBlitCommandEncoder> blitCommandEncoder() override;
+    Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor& descriptor) override;
+    Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoder() override;
+    Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
+        const NYQResourceStatePassDescriptor& descriptor) override;
+
     // zqva_compute_encoder_factories.cpp
     Ref<NYQComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
@@ -34,6 +49,16 @@ public:
 
 class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {
 public:
+    // zqva_blit_encoder_factories.cpp
+    void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, const NYQ4BufferRange& destination,
+                            NYQFence* waitFence, NYQFence* updateFence) override;
+    void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, NYQBuffer* destination, uint64_t offset,
+                            NYQFence* waitFence, NYQFence* updateFence) override;
+    void encodeCounterResolve(const NYQ4CounterHeap& heap, NYQRange range, const BufferPosition& destination,
+                              NYQFence* waitFence, NYQFence* updateFence);
+    /// Made once. Null when there is no memory for it.
+    SparseMappingEncoder* allocateInternalSparseMappingEncoder();
+
     // zqva_compute_encoder_factories.cpp
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
@@ -58,6 +83,8 @@ private:
 
     /// Null when no command buffer can be made.
     ZQVQ7TCommandBuffer_nyqnext* beginMapping();
+    /// For the page tables that the GPU keeps. Null when it cannot be made.
+    SparseMappingEncoder* beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer);
     /// Writes nothing without runs.
     void writeMappingCommand(KernelCommandType type, const NYQResource* source, const NYQResource& destination,
                              std::span<const SparseMappingCommand::Entry> runs);

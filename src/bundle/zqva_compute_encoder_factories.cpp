@@ -7,12 +7,6 @@
 namespace ZQV {
 namespace {
 
-template <class Encoder, class CommandBufferClass, class... Arguments>
-Ref<Encoder> newComputeEncoder(CommandBufferClass& commandBuffer, const Arguments&... arguments) {
-    auto encoder = makeRef<Encoder>();
-    return encoder->initWithCommandBuffer(commandBuffer, arguments...) ? holdingDevice(std::move(encoder)) : nullptr;
-}
-
 template <class Encoder, class... Arguments>
 Ref<Encoder> continueOrCreateComputeEncoder(ZQVQ7TFamilyCommandBuffer& commandBuffer,
                                             const ComputeContextConfig& config, bool allowsCoalescing,
@@ -26,7 +20,7 @@ Ref<Encoder> continueOrCreateComputeEncoder(ZQVQ7TFamilyCommandBuffer& commandBu
         return encoder;
     }
     commandBuffer.commitEncoder();
-    return newComputeEncoder<Encoder>(commandBuffer, config, arguments...);
+    return newEncoder<Encoder>(commandBuffer, config, arguments...);
 }
 
 }  // namespace
@@ -85,24 +79,24 @@ Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderW
 // The newer generation
 
 Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::computeCommandEncoder() {
-    return newComputeEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this);
+    return newEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this);
 }
 
 Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledComputeCommandEncoder(void* programInfoBuffer,
                                                                                          uint32_t capacity) {
     checkNoProgramInfoBuffer(programInfoBuffer, capacity);
-    return newComputeEncoder<ZQVQ7TFamilySampledComputeContext_nyqnext>(*this);
+    return newEncoder<ZQVQ7TFamilySampledComputeContext_nyqnext>(*this);
 }
 
 Ref<NYQ4MachineLearningCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::machineLearningCommandEncoder() {
-    return newComputeEncoder<ZQVQ7TFamilyMLContext>(*this);
+    return newEncoder<ZQVQ7TFamilyMLContext>(*this);
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) {
     if (index >= heap->count() || mergeableRender()) {
         return;
     }
-    if (const auto encoder = newComputeEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this)) {
+    if (const auto encoder = newEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this)) {
         encoder->setLabel("DriverCmdBufLevelTimestampCounter");
         encoder->encodeCommandBufferTimestamp(*heap, static_cast<uint32_t>(index));
         encoder->endEncoding();

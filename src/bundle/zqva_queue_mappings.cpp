@@ -1,5 +1,5 @@
 // Sparse mappings on the newer interface's queue. The kernel keeps the page table of a tier-1 texture, so its
-// mappings are kernel commands in the queue's mapping command buffer.
+// mappings are kernel commands in the queue's mapping command buffer. The GPU rewrites the others' itself.
 #include "bundle/zqva_command_buffers.h"
 #include "texture/zqva_family_texture.h"
 #include "texture/zqvs_sparse_pages.h"
@@ -14,6 +14,11 @@ ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping() {
         mappingCommandBuffer_ = allocateMappingCommandBuffer();
     }
     return static_cast<ZQVQ7TCommandBuffer_nyqnext*>(mappingCommandBuffer_.get());
+}
+
+SparseMappingEncoder* ZQVQ7TCommandQueue_nyqnext::beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer) {
+    endTier1MappingCommands();
+    return commandBuffer.allocateInternalSparseMappingEncoder();
 }
 
 void ZQVQ7TCommandQueue_nyqnext::writeMappingCommand(KernelCommandType type, const NYQResource* source,
@@ -41,7 +46,14 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
     const std::lock_guard guard(mappingLock_);
     ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
     const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
-    if (commandBuffer && !texture->buffer() && impl.sparseTier == NYQTextureSparseTier::Tier1) {
+    if (!commandBuffer) {
+        return;
+    }
+    if (texture->buffer() || impl.sparseTier == NYQTextureSparseTier::Tier2) {
+        if (SparseMappingEncoder* encoder = beginGPUMapping(*commandBuffer)) {
+            encoder->updateTextureMappings(*texture, heap, operations);
+        }
+    } else if (impl.sparseTier == NYQTextureSparseTier::Tier1) {
         commandBuffer->commitEncoder();
         for (const NYQ4UpdateSparseTextureMappingOperation& operation : operations) {
             writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
@@ -59,7 +71,12 @@ void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
     if (!commandBuffer || from.sparseTier != to.sparseTier) {
         return;
     }
-    if (from.sparseTier == NYQTextureSparseTier::Tier1 && from.requestedSparsePageSize == to.requestedSparsePageSize) {
+    if (from.sparseTier == NYQTextureSparseTier::Tier2) {
+        if (SparseMappingEncoder* encoder = beginGPUMapping(*commandBuffer)) {
+            encoder->copyTextureMappings(*source, *destination, operations);
+        }
+    } else if (from.sparseTier == NYQTextureSparseTier::Tier1 &&
+               from.requestedSparsePageSize == to.requestedSparsePageSize) {
         commandBuffer->commitEncoder();
         for (const NYQ4CopySparseTextureMappingOperation& operation : operations) {
             writeMappingCommand(KernelCommandType::CopySparseMappings, source, *destination,

@@ -109,6 +109,8 @@ public:
     void setTextureInternal(uint32_t slot, const TextureArgument& argument, const TravikNyxelResource* resource,
                             bool flushesOnWrite);
     void setSampler(uint32_t slot, const SamplerGen3* sampler);
+    /// For a sampler of the driver's that has no object.
+    void setSamplerWord(uint32_t slot, uint64_t word) { ownTable().samplers[slot].word = word; }
 
     void setThreadgroupMemoryLength(uint64_t length, uint64_t index) {
         arguments_.threadgroupLengths[index] = static_cast<uint32_t>(length);

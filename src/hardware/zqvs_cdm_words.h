@@ -63,6 +63,13 @@ struct BarrierWord {
                (aliasVisibility ? kAlias(1) | kWaitFlush(1) | kCaches(kAliasCaches) : 0);
     }
 
+    /// Writes back the access counters of sparse textures, and may also drop the cached mappings.
+    static constexpr uint32_t sparse(bool mappingsChanged) {
+        constexpr BitField<14> kMappings{};
+        constexpr BitField<15> kAccessCounters{};
+        return kFenceOnly | kAlias(1) | kCaches(1) | kAccessCounters(1) | kMappings(mappingsChanged);
+    }
+
     /// `earlierSignals` is how often the substream had signalled before the signal in question.
     static constexpr uint32_t withSignal(uint32_t word, uint32_t earlierSignals) {
         return word | kProgress(earlierSignals + 1);

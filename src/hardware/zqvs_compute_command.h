@@ -45,7 +45,8 @@ struct ZQVComputeCommandRec {
     uint8_t hasSparseWork;
     uint8_t reserved591[2];
     uint8_t hasTimestamps;
-    uint8_t reserved594[2];
+    uint8_t resolvesCounters;
+    uint8_t reserved595;
     uint32_t counterBufferId;
     uint32_t counterStartIndex;
     uint32_t counterEndIndex;

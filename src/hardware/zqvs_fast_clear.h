@@ -39,18 +39,6 @@ struct FastClearTarget {
     bool hasLargeTiles = false;                                     ///< Compressed in 32 x 32 interchange tiles.
 };
 
-/// The word of both fast-clear program keys.
-struct FastClearKey {
-    static constexpr BitField<0, 3> kMode{};
-    static constexpr BitField<3, 8> kTexelSize{};
-    static constexpr BitField<11> kCopiesHeaders{};
-    enum Mode : uint32_t { kTexelMode = 2, kHeaderMode = 6 };
-
-    static constexpr uint32_t headers() { return kMode(kHeaderMode); }
-    static constexpr uint32_t texels(uint32_t texelSize) { return kMode(kTexelMode) | kTexelSize(texelSize); }
-    static constexpr uint32_t headerCopy() { return kMode(kTexelMode) | kCopiesHeaders(1); }
-};
-
 namespace BlitDispatchParametersGen2_2 {
 
 inline constexpr std::array<uint32_t, 6> validTexelSize{1, 2, 4, 5, 8, 16};

@@ -41,7 +41,7 @@ void TextureSlotContents::store(const Mempool::Entries& heap, uint32_t slot) con
     heap.write(slot, extra, kTextureExtraWords);
 }
 
-Texture::Texture(Device& device, const TextureParams& params, SlotUse slotUse)
+Texture::Texture(Device& device, const TextureParams& params, SlotUse slotUse, MetadataStorage* metadataStorage)
     : TextureLayout(params), bindState(describeForShaders(*this)), device_(&device) {
     const bool isTier1 = sparseTier == NYQTextureSparseTier::Tier1;
     if (isValid() && slotUse == SlotUse::Own && metadataType == eZQVTextureMetadataType::None) {
@@ -52,10 +52,17 @@ Texture::Texture(Device& device, const TextureParams& params, SlotUse slotUse)
         return;
     }
     if (hasMetadata()) {
-        metadata = std::make_unique<CompressionMetadata>(*this);
+        metadata = {metadataStorage ? &metadataStorage->emplace(*this) : new CompressionMetadata(*this),
+                    {.isOnHeap = !metadataStorage}};
     }
     if (isTier1) {
         createTier1SparseResidencyTexture();
+    }
+}
+
+void Texture::MetadataDeleter::operator()(CompressionMetadataGen2* headers) const {
+    if (isOnHeap) {
+        delete headers;
     }
 }
 

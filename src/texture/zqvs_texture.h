@@ -66,9 +66,16 @@ class Texture : public TextureLayout {
 public:
     /// Companion textures never take a slot.
     enum class SlotUse : uint8_t { Own, None };
+    /// Keeps a short-lived texture's metadata off the heap. It outlives the texture.
+    using MetadataStorage = std::optional<CompressionMetadataGen2>;
+    struct MetadataDeleter {
+        void operator()(CompressionMetadataGen2* headers) const;
+        bool isOnHeap;
+    };
 
     /// The result is invalid for parameters that cannot be laid out, and when the descriptor heap has no memory.
-    Texture(Device& device, const TextureParams& params, SlotUse slotUse = SlotUse::Own);
+    Texture(Device& device, const TextureParams& params, SlotUse slotUse = SlotUse::Own,
+            MetadataStorage* metadataStorage = nullptr);
     Texture(Texture&&) noexcept;
     Texture& operator=(Texture&&) noexcept;
     ~Texture();
@@ -130,8 +137,9 @@ public:
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};
     }
-    /// A bound view whose level `viewBaseLevel` coincides with the chosen one. It has a pixel for each block.
-    Texture createTextureViewForBlit(const BlitViewParams& params) const;
+    /// A bound view whose level `viewBaseLevel` coincides with the chosen one. It has a pixel for each block, and no
+    /// slot.
+    Texture createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage = nullptr) const;
     bool blitTextureViewAllowed(uint32_t level) const;
 
     // CPU access. Each is false, having reported why and changed nothing, when it refuses.
@@ -159,9 +167,9 @@ public:
     TextureWords writeDescriptor{};  ///< Zero for a multisample texture.
     uint64_t extraWord = 0;
 
-    std::unique_ptr<CompressionMetadataGen2> metadata;  ///< Null unless the texture is compressed.
-    std::unique_ptr<Texture> residencyTexture;          ///< Null unless the texture is sparse in tier 1.
-    std::shared_ptr<const SparseHeapLink> sparseHeap;   ///< Null unless it was made in a sparse heap.
+    std::unique_ptr<CompressionMetadataGen2, MetadataDeleter> metadata;  ///< Null unless the texture is compressed.
+    std::unique_ptr<Texture> residencyTexture;         ///< Null unless the texture is sparse in tier 1.
+    std::shared_ptr<const SparseHeapLink> sparseHeap;  ///< Null unless it was made in a sparse heap.
 
 private:
     void createTier1SparseResidencyTexture();

@@ -50,7 +50,7 @@ struct TextureParams {
     const PaneoSurface* bufferSurface = nullptr;  ///< Behind the buffer that the texture lies over.
 
     bool allowNPOT = false;     ///< A twiddled texture may take the packed layout.
-    bool twiddledOnly = false;  ///< A block format over a surface or a buffer, which keeps the requested order.
+    bool twiddledOnly = false;  ///< Keeps the requested order: a blit view, or blocks over a surface or a buffer.
     bool heapOrBufferBacked = false;
     uint32_t resourceIndex = 0;  ///< A slot that the caller has reserved.
 };

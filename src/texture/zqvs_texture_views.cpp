@@ -35,6 +35,8 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     constexpr uint32_t kSamplesInAQuad = 4;
     const TextureParams& asked = wanted.texture;
     TextureParams view = inheritedParams(parent);
+    view.requestedOrder = parent.hardware.order;
+    view.twiddledOnly = true;
     view.type = asked.type;
     view.pixelFormat = asked.pixelFormat;
     view.usage = asked.usage;
@@ -126,8 +128,8 @@ void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
     bind(parent.getCPUPtr(firstSlice, 0, plane), parent.getGPUVirtualAddress(firstSlice, 0, 0, plane));
 }
 
-Texture Texture::createTextureViewForBlit(const BlitViewParams& params) const {
-    Texture view(device(), paramsOfBlitView(*this, params));
+Texture Texture::createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage) const {
+    Texture view(device(), paramsOfBlitView(*this, params), SlotUse::None, metadataStorage);
     if (!view.isValid()) {
         return view;
     }
@@ -159,16 +161,18 @@ bool Texture::blitTextureViewAllowed(uint32_t level) const {
 Texture CompressionMetadataGen2::getTextureViewForBlit(const Texture& texture, uint32_t level, uint32_t index) const {
     const Texture& headers = plane(index);
     const BlockSize macroblock = texture.macroblockSize(index);
-    return Texture(texture.device(), {.requestedOrder = ZQVHardwareTextureMemoryOrder::Twiddled,
-                                      .type = sliceType(headers.type),
-                                      .pixelFormat = headers.pixelFormat,
-                                      .storageMode = headers.storageMode,
-                                      .cpuCacheMode = headers.cpuCacheMode,
-                                      .rotation = headers.rotation,
-                                      .width = levelExtentInBlocks(texture.width, level, macroblock.width),
-                                      .height = levelExtentInBlocks(texture.height, level, macroblock.height),
-                                      .depth = headers.levelDepth(level + headers.viewBaseLevel),
-                                      .sampleCount = headers.sampleCount});
+    return Texture(texture.device(),
+                   {.requestedOrder = ZQVHardwareTextureMemoryOrder::Twiddled,
+                    .type = sliceType(headers.type),
+                    .pixelFormat = headers.pixelFormat,
+                    .storageMode = headers.storageMode,
+                    .cpuCacheMode = headers.cpuCacheMode,
+                    .rotation = headers.rotation,
+                    .width = levelExtentInBlocks(texture.width, level, macroblock.width),
+                    .height = levelExtentInBlocks(texture.height, level, macroblock.height),
+                    .depth = headers.levelDepth(level + headers.viewBaseLevel),
+                    .sampleCount = headers.sampleCount},
+                   Texture::SlotUse::None);
 }
 
 }  // namespace ZQV

@@ -120,7 +120,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::prepareForSplit() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::clearOverlapTrackers() {
     if (_blit_context) {
-        _blit_context->clearOverlapTrackers();
+        _blit_context->shader.tracker.clear();
     }
 }
 

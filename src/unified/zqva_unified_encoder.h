@@ -2,28 +2,33 @@
 // go into one compute pass. Each kind's selectors have a file of their own.
 #pragma once
 
+#include "blit/encoder/zqva_blit_selectors.h"
+#include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "compute/encoder/zqva_compute_commands.h"
 #include "platform/travik/compute_encoder.h"
 #include "submission/zqva_command_buffer_next.h"
 
 namespace ZQV {
 
-/// What the encoder's barriers need of its blit back ends.
-class UnifiedBlitBackEnds {
-public:
-    virtual ~UnifiedBlitBackEnds() = default;
-    /// After a barrier, no blit can overlap an earlier one.
-    virtual void clearOverlapTrackers() = 0;
+struct UnifiedBlitBackEnds {
+    explicit UnifiedBlitBackEnds(ComputeContext& context)
+        : shader(context, CommandEncoding::Next), legacy(context, {}) {
+        legacy.commands.programsTracker = context.capture() ? &context.capture()->tracker : nullptr;
+    }
+
+    BlitContext shader;
+    LegacyBlitContext legacy;
 };
 
-/// What they need of its acceleration-structure builder, which defers its work to batch it.
+/// What the encoder's barriers need of its acceleration-structure builder, which defers its work to batch it.
 class UnifiedBuilder {
 public:
     virtual ~UnifiedBuilder() = default;
     virtual void flush() = 0;
 };
 
-class ZQVQ7TFamilyComputeContext_nyqnext : public ComputeCommandsBase<TravikNyxel4ComputeCommandEncoder> {
+class ZQVQ7TFamilyComputeContext_nyqnext
+    : public ComputeCommandsBase<BlitSelectors<TravikNyxel4ComputeCommandEncoder>> {
 public:
     ~ZQVQ7TFamilyComputeContext_nyqnext() override { destroyImpl(); }
 
@@ -61,6 +66,14 @@ public:
     /// Makes the whole pass one timestamp, behind all that the command buffer has so far.
     void encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index);
 
+    using BlitSelectors::copyFromTexture;
+    void copyFromTexture(NYQTexture* source, NYQTexture* destination) final;
+    void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
+                              const NYQClearColor& color, std::optional<NYQPixelFormat> pixelFormat) final;
+    /// The offset and the size count bytes.
+    void internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset, uint64_t size,
+                                    BufferPosition destination);
+
 protected:
     /// Every operation begins with this. It honours the barriers that `stage` still owes deferred builds, and all that
     /// is dispatched while the result lives becomes one record of the capture.
@@ -75,6 +88,8 @@ protected:
 
 private:
     [[nodiscard]] UserCommandScope beginUserCommand();
+    void route(const BlitCall& call, BlitWork work) final;
+    UnifiedBlitBackEnds& createBlitContextIfNeeded();
     void clearOverlapTrackers();
     Ref<_NYQProgramAddressTable> finish(bool retrievesTable);
     void performEndEncoding();

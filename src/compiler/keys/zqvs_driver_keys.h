@@ -47,6 +47,8 @@ struct FastClearWord {
     static constexpr uint32_t kTexelSizeShift = 3;
     static constexpr uint32_t kTexelSizeMask = 0xFF;
     static constexpr uint32_t kCommon = kEnabled | kMetadataOnly;
+    /// Copies the headers of sparse tiles that have moved.
+    static constexpr uint32_t kHeaderCopy = kEnabled | 1u << 11;
     static constexpr std::array<uint32_t, 6> kUsualTexelSizes = {1, 2, 4, 5, 8, 16};
 
     static constexpr uint32_t forTexelSize(uint32_t bytes) { return bytes << kTexelSizeShift | kEnabled; }

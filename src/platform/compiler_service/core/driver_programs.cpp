@@ -1,5 +1,6 @@
 #include "platform/compiler_service/core/driver_programs.h"
 
+#include "hardware/zqvs_blit_records.h"
 #include "platform/system/log.h"
 
 namespace nyxel::core {
@@ -13,11 +14,31 @@ using enum ZQV::_ZQKStreamToken;
 /// Serves the three programs that run as blit compute variants.
 std::string blitCompute(const char* name, uint32_t spillBytes = 0) {
     return sys::format(R"({name: "%s", program: {spill_bytes: %u, base_spill_bytes: %u},
-        buffers: [0, 1, 2, 3], textures: [{slot: 0}, {slot: 0, written: true}], samplers: [0],
+        buffers: [0, 2, 3], written_buffers: [1], samplers: [0],
+        textures: [{slot: 0}, {slot: 1}, {slot: 0, written: true}],
         constants: [{kind: 13}, {kind: 35}, {kind: 36}, {kind: 37}, {kind: 43}, {kind: 51, words: 2},
                     {kind: 52, words: 2}, {kind: 67}, {kind: 69}, {kind: 71}, {kind: 77}, {kind: 86}, {kind: 87},
                     {kind: 88}, {kind: 89}, {kind: 90}, {kind: 91}, {kind: 101}, {kind: 102}, {kind: 111}]})",
                        name, spillBytes, spillBytes);
+}
+
+std::string uberBlit(ZQV::UberBlitKind kind) {
+    const auto bindings = [kind] {
+        using enum ZQV::UberBlitKind;
+        switch (kind) {
+            case ToBuffer:
+                return "buffers: [0, 2], written_buffers: [1], textures: [{slot: 0}, {slot: 1}, {slot: 2}, {slot: 3}]";
+            case BufferToIntegerTexture:
+            case BufferToFloatTexture:
+                return "buffers: [0, 1], textures: [{slot: 0, written: true}, {slot: 1, written: true}]";
+            case SparseMiptail: return "buffers: [0, 2], written_buffers: [1]";
+            case IndirectCommands: return "buffers: [1, 2], written_buffers: [0]";
+            default:
+                return "buffers: [1], samplers: [0], "
+                       "textures: [{slot: 0, written: true}, {slot: 1, written: true}, {slot: 2}, {slot: 3}]";
+        }
+    };
+    return sys::format(R"({name: "uber_blit", %s})", bindings());
 }
 
 const std::map<Token, std::string> kSources = {
@@ -63,7 +84,8 @@ const std::map<Token, std::string> kSources = {
 
     // Blits.
     {BlitFragment, R"({name: "blit_fragment", type: Fragment,
-        buffers: [0], textures: [{slot: 0}], samplers: [0], varyings: [{name: "coordinates", components: 2}],
+        buffers: [0], textures: [{slot: 0}, {slot: 0, written: true}], samplers: [0],
+        varyings: [{name: "coordinates", components: 2}],
         constants: [{kind: 65}, {kind: 66}, {kind: 67}, {kind: 68}, {kind: 69}, {kind: 70}, {kind: 77}, {kind: 78},
                     {kind: 79}, {kind: 79, slot: 1}, {kind: 80}, {kind: 81}, {kind: 82}]})"},
     {BlitVertex, R"({name: "blit_vertex", type: Vertex, textures: [{slot: 0}], samplers: [0],
@@ -74,9 +96,7 @@ const std::map<Token, std::string> kSources = {
     {BlitCompute, blitCompute("blit_compute")},
     {BlitFastClear, blitCompute("blit_fast_clear")},
     {BlitSparse, blitCompute("blit_sparse", 64)},
-    {UberBlit,
-     R"({name: "uber_blit", buffers: [0, 1, 2], textures: [{slot: 0}, {slot: 1, written: true}], samplers: [0]})"},
-    {TensorBlit, R"({name: "tensor_blit", buffers: [0, 1, 2]})"},
+    {TensorBlit, R"({name: "tensor_blit", buffers: [0, 2], written_buffers: [1]})"},
 
     // Ray tracing.
     {BVHBuilder, R"({name: "bvh_builder",
@@ -103,6 +123,9 @@ std::optional<description::Bytes> driverProgramDescription(const Key& key) {
     if (key.program() == StatelessPSODynamicLibrary) {
         return parse(
             framebufferFunctionSource(key.record<ZQV::_ZQKStatelessPSODynamicLibraryStateVAV>(StatelessPSOConfig)));
+    }
+    if (key.program() == UberBlit) {
+        return parse(uberBlit(key.record<ZQV::UberBlitKind>(UberBlitConfig)));
     }
     const auto source = kSources.find(key.program());
     return source == kSources.end() ? std::nullopt : std::optional(parse(source->second));

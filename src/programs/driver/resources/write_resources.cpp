@@ -35,7 +35,6 @@ void visitPassKeys(KeyVisitor visit) {
 }
 
 void visitBlitKeys(KeyVisitor visit) {
-    constexpr uint32_t kSparseMetadataMove = 2050;
     std::vector<uint32_t> fastClearWords{FastClearWord::kCommon};
     std::ranges::transform(FastClearWord::kUsualTexelSizes, std::back_inserter(fastClearWords),
                            FastClearWord::forTexelSize);
@@ -43,7 +42,7 @@ void visitBlitKeys(KeyVisitor visit) {
         visit(BlitFastClearProgramKey(word));
         visit(BlitVertexFastClearProgramKey(word));
     }
-    visit(BlitFastClearProgramKey(kSparseMetadataMove));
+    visit(BlitFastClearProgramKey(FastClearWord::kHeaderCopy));
     for (const uint32_t word : {0, 1, 2, 4}) {
         visit(BlitSparseProgramKey(word));
     }

@@ -1,0 +1,261 @@
+#include "blit/encoder/zqva_blit_encoder.h"
+
+#include "blit/encoder/zqvs_blit_path.h"
+#include "platform/system/host.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+/// Nothing for a pattern that neither form favours.
+std::optional<bool> readsFasterCompressed(NYQReadAccessPattern pattern, NYQReadAccessor accessor) {
+    switch (pattern) {
+        case NYQReadAccessPattern::Scattered: return false;
+        case NYQReadAccessPattern::Coherent: return accessor != NYQReadAccessor::CPU;
+        default: return std::nullopt;
+    }
+}
+
+}  // namespace
+
+// Life
+
+ZQVQ7TFamilyBlitContext::State::State(const EncoderLinks& links, const BlitCounterSamplingContextGen1& samples)
+    : context(
+          links, blitDataBufferConfigs(links.device.coreConfig),
+          {.dispatchType = links.device.options.has(DeviceOption::concurrentDispatch) ? NYQDispatchType::Serial
+                                                                                      : NYQDispatchType::Concurrent}),
+      legacy(context, samples) {}
+
+bool ZQVQ7TFamilyBlitContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                                    const BlitCounterSamplingContextGen1& samples) {
+    if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
+        return false;
+    }
+    _impl = commandBuffer.core().blocks.contexts.make<State>(commandBuffer.linksFor(*this), samples);
+    if (!_impl) {
+        endEncoding();
+        return false;
+    }
+    if (!BlitUtil::requireLegacyBlit(CommandEncoding::Classic)) {
+        beginShaderPass();
+    }
+    return true;
+}
+
+void ZQVQ7TFamilyBlitContext::reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer) {
+    setCommandBuffer(commandBuffer);
+    commandBuffer.setPreviousBlitCommandEncoder(nullptr);
+    // The open command may have begun before there was a sample buffer.
+    if (counterSampling().storage && _impl->context.isCommandOpen()) {
+        _impl->context.addResource(*counterSampling().storage, kUsageCounterSamples);
+    }
+}
+
+void ZQVQ7TFamilyBlitContext::endEncoding() {
+    if (auto* owner = static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer()); owner && _impl) {
+        _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
+        if (owner->disableDeferredEndEncoding()) {
+            deferredEndEncoding();
+        } else {
+            owner->setPreviousBlitCommandEncoder(this);
+        }
+    }
+    TravikCommandEncoder::endEncoding();
+}
+
+void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
+    if (!_impl) {
+        return;
+    }
+    encodingLegacyBlit ? _impl->legacy.commands.commit() : _impl->context.endComputePass();
+    // The last command has its own share.
+    _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
+    _impl.reset();
+}
+
+bool ZQVQ7TFamilyBlitContext::canBeContinued() const {
+    return _impl && !_impl->legacy.commands.hasUpdatedFence() && !_impl->context.hasUpdatedFence();
+}
+
+/// The positions go with whichever back end is active.
+EncoderCounterSamplingContext& ZQVQ7TFamilyBlitContext::counterSampling() {
+    return encodingLegacyBlit ? _impl->legacy.commands.counterSampling : _impl->context.counterSampling;
+}
+
+// The two back ends
+
+void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
+    const bool isLegacy = call.operation == BlitOperation::FillBufferWithWords ||
+                          (call.operation != BlitOperation::CopyTensor &&
+                           BlitUtil::requireLegacyBlit(CommandEncoding::Classic, call.texture, call.otherTexture));
+    BlitBackEnd& backEnd = isLegacy ? static_cast<BlitBackEnd&>(switchToLegacy()) : switchToShader();
+    if (call.operation >= BlitOperation::Compress) {
+        return work(backEnd);
+    }
+    _impl->context.drawTokens.beginUserCommand();
+    work(backEnd);
+    _impl->context.drawTokens.endUserCommand();
+}
+
+void ZQVQ7TFamilyBlitContext::map(sys::FunctionRef<void(SparseMapper&)> work) {
+    SparseMapper& mapper = switchToLegacy().commands.sparse;
+    _impl->context.drawTokens.beginUserCommand();
+    work(mapper);
+    _impl->context.drawTokens.endUserCommand();
+}
+
+LegacyBlitContext& ZQVQ7TFamilyBlitContext::switchToLegacy() {
+    if (!encodingLegacyBlit) [[unlikely]] {
+        listProxy();
+        _impl->context.endComputePass();
+        _impl->shader.tracker.clear();
+        listProxy();
+        _impl->legacy.commands.counterSampling = _impl->context.counterSampling;
+        encodingLegacyBlit = true;
+    }
+    return _impl->legacy;
+}
+
+BlitContext& ZQVQ7TFamilyBlitContext::switchToShader() {
+    if (encodingLegacyBlit) [[unlikely]] {
+        if (!_impl->context.isCommandOpen()) {
+            _impl->legacy.commands.beginComputePass();
+        }
+        listProxy();
+        _impl->legacy.commands.commit();
+        beginShaderPass();
+        listProxy();
+    }
+    return _impl->shader;
+}
+
+void ZQVQ7TFamilyBlitContext::beginShaderPass() {
+    _impl->context.counterSampling = _impl->legacy.commands.counterSampling;
+    _impl->context.beginComputePass();
+    encodingLegacyBlit = false;
+}
+
+/// The commands on both sides of a switch write it, so the kernel runs them in order.
+void ZQVQ7TFamilyBlitContext::listProxy() {
+    _impl->context.addToKernelList(_impl->context.getProxyResourceForRestart().res().info, kUsageReadWrite);
+}
+
+// Textures
+
+void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NYQReadAccessPattern pattern,
+                                                         NYQReadAccessor accessor) {
+    if (const std::optional<bool> compress = readsFasterCompressed(pattern, accessor)) {
+        *compress ? optimizeContentsForGPUAccess(texture) : optimizeContentsForCPUAccess(texture);
+    }
+}
+
+void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NYQReadAccessPattern pattern,
+                                                         NYQReadAccessor accessor, uint64_t slice, uint64_t level) {
+    if (const std::optional<bool> compress = readsFasterCompressed(pattern, accessor)) {
+        *compress ? optimizeContentsForGPUAccess(texture, slice, level)
+                  : optimizeContentsForCPUAccess(texture, slice, level);
+    }
+}
+
+void ZQVQ7TFamilyBlitContext::invalidateCompressedTexture(NYQTexture* texture) {
+    changeStorage(BlitOperation::Invalidate, &BlitBackEnd::invalidateCompressedTexture, *texture);
+}
+
+void ZQVQ7TFamilyBlitContext::invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level) {
+    changeStorage(BlitOperation::Invalidate, &BlitBackEnd::invalidateCompressedTexture, {*texture, slice, level});
+}
+
+void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, const NYQRegion& region, uint64_t mipLevel,
+                                                       uint64_t slice, bool resetCounters, NYQBuffer* countersBuffer,
+                                                       uint64_t countersBufferOffset) {
+    // With neither, the request would be taken for a map.
+    if (countersBuffer || resetCounters) {
+        submit({.source = {texture, region.origin, mipLevel, slice},
+                .size = region.size,
+                .resetCounters = resetCounters,
+                .counters =
+                    countersBuffer ? BufferPosition::in(*countersBuffer, countersBufferOffset) : BufferPosition{}});
+    }
+}
+
+// Ordering
+
+void ZQVQ7TFamilyBlitContext::updateFence(NYQFence* fence) {
+    _impl->context.retainObject(fence);
+    encodingLegacyBlit ? _impl->legacy.commands.updateFence(*fence) : _impl->context.updateFence(*fence);
+}
+
+void ZQVQ7TFamilyBlitContext::waitForFence(NYQFence* fence) {
+    _impl->context.retainObject(fence);
+    encodingLegacyBlit ? _impl->legacy.commands.waitForFence(*fence) : _impl->context.waitForFence(*fence);
+}
+
+/// The classic interface cannot ask for visibility through aliases, the one kind that takes a word in the stream.
+void ZQVQ7TFamilyBlitContext::barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) {
+    _impl->context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+}
+
+// Counters
+
+void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
+    if (sys::host().programSDKVersion >= sys::makeVersion(10, 16)) {
+        sys::reportFailure(
+            "NYQBlitCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
+    }
+}
+
+void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range,
+                                              NYQBuffer* destination, uint64_t destinationOffset) {
+    LegacyBlitContext& legacy = switchToLegacy();
+    if (range.length == 0) {
+        return;
+    }
+    if (!rangeFits(range.location, range.length, sampleBuffer->sampleCount())) {
+        return ZQV_ERROR("Cannot resolve NYQCounter data: out of bounds access");
+    }
+    const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();
+    const EncoderCounterSamplingContext& own = legacy.commands.counterSampling;
+    if (own.storage.get() == &samples && own.startIndex - range.location < range.length) {
+        // A sample exists only once its command has finished.
+        if (!_impl->context.isCommandOpen()) {
+            legacy.commands.beginComputePass();
+        }
+        legacy.commands.beginComputePass();
+    }
+    legacy.commands.isResolvingCounters = true;
+    legacy.copyBufferToBuffer(BufferPosition::in(*destination, destinationOffset),
+                              BufferPosition::in(samples, range.location * kCounterSampleBytes),
+                              range.length * kCounterSampleBytes);
+    legacy.commands.isResolvingCounters = false;
+}
+
+bool ZQVQ7TFamilyBlitContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* sampleBuffer,
+                                                                    uint32_t startIndex, uint32_t endIndex) {
+    EncoderCounterSamplingContext& samples = switchToLegacy().commands.counterSampling;
+    if (!sampleBuffer) {
+        return false;
+    }
+    samples.startIndex = startIndex;
+    samples.endIndex = endIndex;
+    const bool hasStart = samples.validateSampleIndex(*sampleBuffer, samples.startIndex);
+    const bool hasEnd = samples.validateSampleIndex(*sampleBuffer, samples.endIndex);
+    if (!(hasStart || hasEnd) || !samples.setCounterSampleBuffer(sampleBuffer)) {
+        return false;
+    }
+    _impl->context.addResource(*samples.storage, kUsageCounterSamples);
+    return true;
+}
+
+void ZQVQ7TFamilyBlitContext::filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) {
+    switchToLegacy();
+    _impl->context.firstCounterBatch = firstBatch;
+    _impl->context.lastCounterBatch = lastBatch;
+}
+
+bool ZQVQ7TFamilyBlitContext::commandBatchIdRangeMin(uint32_t* min, uint32_t* max) {
+    switchToLegacy();
+    return _impl->context.userDrawTokenIndex(min, max);
+}
+
+}  // namespace ZQV

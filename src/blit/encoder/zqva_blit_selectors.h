@@ -1,0 +1,205 @@
+// The selectors that several encoders answer in the same way. Each puts its arguments in the back ends' terms, and
+// leaves it to the encoder to choose the back end and make it ready.
+#pragma once
+
+#include "blit/legacy/zqvs_blit_dispatch_context.h"
+#include "blit/shader/zqvs_blit_context.h"
+#include "indirect/zqva_indirect_command_buffer.h"
+
+namespace ZQV {
+
+enum class BlitOperation : uint8_t {
+    BufferToBuffer,
+    BufferToTexture,
+    TextureToBuffer,
+    TextureToTexture,
+    CopyTensor,  ///< Needs the shader back end.
+    FillBuffer,
+    FillBufferWithWords,
+    FillTexture,
+    GenerateMipmaps,
+    ResetCommands,
+    CopyCommands,
+    OptimizeCommands,
+    // These change only how a texture is stored.
+    Compress,
+    Decompress,
+    Invalidate,
+};
+
+struct BlitCall {
+    BlitOperation operation;
+    const NYQTexture* texture = nullptr;
+    const NYQTexture* otherTexture = nullptr;
+};
+
+using BlitWork = sys::FunctionRef<void(BlitBackEnd&)>;
+
+/// `Base` derives from NYQBlitCommands.
+template <class Base>
+class BlitSelectors : public Base {
+public:
+    void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination, uint64_t destinationOffset,
+                        uint64_t size) final {
+        route({BlitOperation::BufferToBuffer}, [&](BlitBackEnd& backEnd) {
+            backEnd.copyBufferToBuffer(BufferPosition::in(*destination, destinationOffset),
+                                       BufferPosition::in(*source, sourceOffset), size);
+        });
+    }
+    void copyFromBuffer(NYQBuffer* source, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage, NYQSize size,
+                        NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
+                        NYQBlitOptions options) final {
+        route({BlitOperation::BufferToTexture, destination}, [&](BlitBackEnd& backEnd) {
+            backEnd.copyBufferToTexture({*destination, slice, level}, origin, size,
+                                        {BufferPosition::in(*source, offset), bytesPerRow, bytesPerImage}, options);
+        });
+    }
+    void copyFromTexture(NYQTexture* source, uint64_t slice, uint64_t level, NYQOrigin origin, NYQSize size,
+                         NYQBuffer* destination, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage,
+                         NYQBlitOptions options) final {
+        route({BlitOperation::TextureToBuffer, source}, [&](BlitBackEnd& backEnd) {
+            backEnd.copyTextureToBuffer({BufferPosition::in(*destination, offset), bytesPerRow, bytesPerImage},
+                                        {*source, slice, level}, origin, size, options);
+        });
+    }
+    void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQOrigin sourceOrigin,
+                         NYQSize size, NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
+                         NYQBlitOptions) final {
+        route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
+            backEnd.copyTextureRegion({*destination, slice, level}, origin, {*source, sourceSlice, sourceLevel},
+                                      sourceOrigin, size);
+        });
+    }
+    void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQTexture* destination,
+                         uint64_t slice, uint64_t level, uint64_t sliceCount, uint64_t levelCount) final {
+        route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
+            backEnd.copyTextureToTexture({*destination, slice, level}, {*source, sourceSlice, sourceLevel},
+                                         static_cast<uint32_t>(sliceCount), static_cast<uint32_t>(levelCount));
+        });
+    }
+    void copyFromTensor(NYQTensor* source, const NYQTensorSlice& sourceSlice, NYQTensor* destination,
+                        const NYQTensorSlice& destinationSlice) final {
+        route({BlitOperation::CopyTensor}, [&](BlitBackEnd& backEnd) {
+            static_cast<BlitContext&>(backEnd).copyTensor(*destination, destinationSlice, *source, sourceSlice);
+        });
+    }
+
+    void fillBuffer(NYQBuffer* buffer, NYQRange range, uint8_t value) final {
+        fill(BlitOperation::FillBuffer, *buffer, range, std::as_bytes(std::span(&value, 1)));
+    }
+    void fillBufferWithPattern4(NYQBuffer* buffer, NYQRange range, uint32_t pattern) final {
+        fill(BlitOperation::FillBufferWithWords, *buffer, range, std::as_bytes(std::span(&pattern, 1)));
+    }
+    void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region, const void* bytes,
+                     uint64_t length) final {
+        route({BlitOperation::FillTexture, texture}, [&](BlitBackEnd& backEnd) {
+            backEnd.fillTexture({*texture, slice, level}, region,
+                                FillValue({static_cast<const std::byte*>(bytes), length}));
+        });
+    }
+    void generateMipmapsForTexture(NYQTexture* texture) final {
+        route({BlitOperation::GenerateMipmaps, texture},
+              [&](BlitBackEnd& backEnd) { backEnd.generateMipmapsForTexture(*texture); });
+    }
+
+    void optimizeContentsForGPUAccess(NYQTexture* texture) final {
+        changeStorage(BlitOperation::Compress, &BlitBackEnd::optimizeContentsForCompressedAccess, *texture);
+    }
+    void optimizeContentsForGPUAccess(NYQTexture* texture, uint64_t slice, uint64_t level) final {
+        changeStorage(BlitOperation::Compress, &BlitBackEnd::optimizeContentsForCompressedAccess,
+                      {*texture, slice, level});
+    }
+    void optimizeContentsForCPUAccess(NYQTexture* texture) final {
+        changeStorage(BlitOperation::Decompress, &BlitBackEnd::optimizeContentsForUncompressedAccess, *texture);
+    }
+    void optimizeContentsForCPUAccess(NYQTexture* texture, uint64_t slice, uint64_t level) final {
+        changeStorage(BlitOperation::Decompress, &BlitBackEnd::optimizeContentsForUncompressedAccess,
+                      {*texture, slice, level});
+    }
+
+    void resetCommandsInBuffer(NYQIndirectCommandBuffer* buffer, NYQRange range) final {
+        blitCommands(BlitOperation::ResetCommands, *buffer, range.location, nullptr, {0, range.length});
+    }
+    void copyIndirectCommandBuffer(NYQIndirectCommandBuffer* source, NYQRange sourceRange,
+                                   NYQIndirectCommandBuffer* destination, uint64_t destinationIndex) final {
+        blitCommands(BlitOperation::CopyCommands, *destination, destinationIndex, source, sourceRange);
+    }
+    /// The GPU runs commands as they were encoded, so there is no better form.
+    void optimizeIndirectCommandBuffer(NYQIndirectCommandBuffer*, NYQRange) final {
+        route({BlitOperation::OptimizeCommands}, [](BlitBackEnd&) {});
+    }
+
+protected:
+    using StorageChange = void (BlitBackEnd::*)(const Subresource&);
+
+    /// Runs the work on the back end that suits the call.
+    virtual void route(const BlitCall& call, BlitWork work) = 0;
+
+    void changeStorage(BlitOperation operation, StorageChange change, const Subresource& subresource) {
+        route({operation, &subresource.object}, [&](BlitBackEnd& backEnd) { (backEnd.*change)(subresource); });
+    }
+    void changeStorage(BlitOperation operation, StorageChange change, const NYQTexture& texture) {
+        route({operation, &texture}, [&](BlitBackEnd& backEnd) {
+            forEachSubresource(texture, [&](const Subresource& subresource) { (backEnd.*change)(subresource); });
+        });
+    }
+
+private:
+    void fill(BlitOperation operation, const NYQBuffer& buffer, NYQRange range, std::span<const std::byte> pattern) {
+        route({operation}, [&](BlitBackEnd& backEnd) {
+            backEnd.fillBuffer(BufferPosition::in(buffer, range.location), range.length, pattern);
+        });
+    }
+
+    void blitCommands(BlitOperation operation, const NYQIndirectCommandBuffer& destination, uint64_t index,
+                      const NYQIndirectCommandBuffer* source, NYQRange range) {
+        using Commands = ZQVQ7TFamilyIndirectCommandBuffer;
+        const Commands& model = Commands::of(source ? *source : destination);
+        const CommandBlit blit{Commands::of(destination).buffer(),  static_cast<uint32_t>(index),
+                               source ? &model.buffer() : nullptr,  static_cast<uint32_t>(range.location),
+                               static_cast<uint32_t>(range.length), model.type() == Commands::Type::Compute};
+        route({operation}, [&](BlitBackEnd& backEnd) { backEnd.blitICB(blit); });
+    }
+};
+
+/// `Base` derives from NYQSparseMappingCommands.
+template <class Base>
+class SparseMappingSelectors : public Base {
+public:
+    void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
+                              uint64_t mipLevel, uint64_t slice) final {
+        submit(SparseRequest::update(*texture, mode, region, mipLevel, slice));
+    }
+    void updateTextureMappings(NYQTexture* texture, NYQSparseTextureMappingMode mode,
+                               std::span<const NYQRegion> regions, std::span<const uint64_t> mipLevels,
+                               std::span<const uint64_t> slices) final {
+        map([&](SparseMapper& mapper) {
+            for (size_t i = 0; i < std::min({regions.size(), mipLevels.size(), slices.size()}); ++i) {
+                mapper.sparseTexture(SparseRequest::update(*texture, mode, regions[i], mipLevels[i], slices[i]));
+            }
+        });
+    }
+    void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, NYQBuffer* indirectBuffer,
+                              uint64_t offset) final {
+        map([&](SparseMapper& mapper) {
+            mapper.sparseTextureIndirect(*texture, BufferPosition::in(*indirectBuffer, offset), mode);
+        });
+    }
+    void moveTextureMappingsFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel,
+                                        NYQOrigin sourceOrigin, NYQSize size, NYQTexture* destination, uint64_t slice,
+                                        uint64_t level, NYQOrigin origin) final {
+        submit({.source = {source, sourceOrigin, sourceLevel, sourceSlice},
+                .size = size,
+                .destination = {destination, origin, level, slice}});
+    }
+
+protected:
+    /// Runs the work once the hardware back end is ready for it.
+    virtual void map(sys::FunctionRef<void(SparseMapper&)> work) = 0;
+
+    void submit(const SparseRequest& request) {
+        map([&](SparseMapper& mapper) { mapper.sparseTexture(request); });
+    }
+};
+
+}  // namespace ZQV

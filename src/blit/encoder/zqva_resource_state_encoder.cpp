@@ -1,0 +1,80 @@
+#include "blit/encoder/zqva_resource_state_encoder.h"
+
+namespace ZQV {
+namespace {
+
+/// Gives the queue's commands a trace identifier.
+class MappingEncoderIdentity final : public TravikNyxel4CommandEncoder<NYQCommandEncoder> {
+public:
+    using TravikCommandEncoder::initWithCommandBuffer;
+};
+
+}  // namespace
+
+bool ZQVQ7TFamilyResourceStateContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                                             const BlitCounterSamplingContextGen1& samples) {
+    if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
+        return false;
+    }
+    _impl = commandBuffer.core().blocks.contexts.make<ResourceStateContext>(commandBuffer.linksFor(*this), samples);
+    if (!_impl) {
+        endEncoding();
+    }
+    return _impl != nullptr;
+}
+
+void ZQVQ7TFamilyResourceStateContext::endEncoding() {
+    if (_impl) {
+        _impl->commands.commit();
+        _impl->context.device.telemetry.merge(_impl->commands.telemetryUsage);
+        _impl.reset();
+    }
+    TravikCommandEncoder::endEncoding();
+}
+
+void ZQVQ7TFamilyResourceStateContext::updateFence(NYQFence* fence) {
+    _impl->context.retainObject(fence);
+    _impl->commands.updateFence(*fence);
+}
+
+void ZQVQ7TFamilyResourceStateContext::waitForFence(NYQFence* fence) {
+    _impl->context.retainObject(fence);
+    _impl->commands.waitForFence(*fence);
+}
+
+std::unique_ptr<QueueSparseMappingEncoder> QueueSparseMappingEncoder::create(
+    ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {
+    const auto identity = makeRef<MappingEncoderIdentity>();
+    if (!identity->initWithCommandBuffer(commandBuffer)) {
+        return nullptr;
+    }
+    Lent<ResourceStateContext> impl = commandBuffer.allocator().encoderBlock.make<ResourceStateContext>(
+        commandBuffer.linksFor(*identity), BlitCounterSamplingContextGen1());
+    if (!impl) {
+        return nullptr;
+    }
+    impl->context.detachFromEncoder();
+    return std::unique_ptr<QueueSparseMappingEncoder>(new QueueSparseMappingEncoder(std::move(impl)));
+}
+
+void QueueSparseMappingEncoder::updateTextureMappings(
+    NYQTexture& texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) {
+    for (const auto& [mode, region, level, slice, heapOffset] : operations) {
+        const auto request =
+            SparseRequest::update(texture, static_cast<NYQSparseTextureMappingMode>(mode), region, level, slice);
+        _impl->commands.sparse.sparseTexture(request.placedIn(heap, heapOffset));
+    }
+}
+
+void QueueSparseMappingEncoder::copyTextureMappings(NYQTexture& source, NYQTexture& destination,
+                                                    std::span<const NYQ4CopySparseTextureMappingOperation> operations) {
+    for (const NYQ4CopySparseTextureMappingOperation& copy : operations) {
+        _impl->commands.sparse.sparseTexture(
+            {.source = {&source, copy.sourceRegion.origin, copy.sourceLevel, copy.sourceSlice},
+             .size = copy.sourceRegion.size,
+             .destination = {&destination, copy.destinationOrigin, copy.destinationLevel, copy.destinationSlice},
+             .isPlaced = true});
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,64 @@
+// The two encoders that only change sparse mappings: the classic interface's, and the one that a queue of the newer
+// interface keeps for itself.
+#pragma once
+
+#include "blit/encoder/zqva_blit_selectors.h"
+#include "platform/travik/command_encoder.h"
+#include "submission/zqva_command_buffer.h"
+#include "submission/zqva_command_buffer_next.h"
+
+namespace ZQV {
+
+struct ResourceStateContext {
+    ResourceStateContext(const EncoderLinks& links, const BlitCounterSamplingContextGen1& samples)
+        : context(links, blitDataBufferConfigs(links.device.coreConfig)),
+          commands(context, samples, kStageResourceState) {}
+
+    ContextCommon context;
+    BlitDispatchContext commands;
+};
+
+using TravikNyxelResourceStateCommandEncoder = TravikNyxelCommandEncoder<NYQResourceStateCommandEncoder>;
+
+class ZQVQ7TFamilyResourceStateContext final : public SparseMappingSelectors<TravikNyxelResourceStateCommandEncoder> {
+public:
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const BlitCounterSamplingContextGen1& samples);
+    void endEncoding() override;
+
+    using SparseMappingSelectors::updateTextureMapping;
+    void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
+                              uint64_t mipLevel, uint64_t slice, NYQHeap* heap, uint64_t rangeOffset) override {
+        submit(SparseRequest::update(*texture, mode, region, mipLevel, slice).placedIn(heap, rangeOffset));
+    }
+
+    void updateFence(NYQFence* fence) override;
+    void waitForFence(NYQFence* fence) override;
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) override {
+        _impl->context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+    }
+
+private:
+    void map(sys::FunctionRef<void(SparseMapper&)> work) override { work(_impl->commands.sparse); }
+
+    Pooled<ResourceStateContext> _impl;  ///< Null once encoding has ended.
+};
+
+/// It is never the command buffer's current encoder, and its command stays open from one call to the next.
+class QueueSparseMappingEncoder final : public SparseMappingEncoder {
+public:
+    /// Null when there is no memory for it.
+    static std::unique_ptr<QueueSparseMappingEncoder> create(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer);
+
+    void updateTextureMappings(NYQTexture& texture, NYQHeap* heap,
+                               std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) override;
+    void copyTextureMappings(NYQTexture& source, NYQTexture& destination,
+                             std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
+    void endPendingCommand() override { _impl->commands.commit(); }
+
+private:
+    explicit QueueSparseMappingEncoder(Lent<ResourceStateContext> impl) : _impl(std::move(impl)) {}
+
+    const Lent<ResourceStateContext> _impl;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,258 @@
+#include "blit/legacy/zqvs_blit_dispatch_context.h"
+
+#include "device/zqvs_device.h"
+#include "platform/travik/sync.h"
+#include "programs/variants/zqvs_compute_variant.h"
+#include "programs/zqvs_programs_tracker.h"
+
+namespace ZQV {
+namespace {
+
+static_assert(sizeof(BlitComputeDriverTable) >= kBlitComputeTables.driverTableBytes);
+static_assert(sizeof(BlitComputeArgumentTable) >= kBlitComputeTables.programTableBytes);
+
+/// Each pool that moves to a fresh buffer while a blit is encoded needs an entry in the list.
+constexpr uint32_t kEntriesForPools = 5;
+
+/// Also tells the program the size of its image block.
+LdShdrTransform localMemoryOf(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch) {
+    const uint32_t words = divideRoundingUp(variant.imageblock_bytes_per_thread, 4u);
+    const uint32_t width = std::bit_ceil(launch.imageblock.width);
+    const uint32_t height = std::bit_ceil(launch.imageblock.height);
+    launch.driver.imageblockBytes = 4 * words * width * height;
+
+    SpecLM memory;
+    memory.setLocalMemory(launch.threadgroupBytes);
+    if (words != 0) {
+        memory.setImageBlock(SpecLM::encodeImageBlockData(words, 1, width, height));
+    }
+    return {.specLM = memory.encode()};
+}
+
+}  // namespace
+
+void BlitKernelLaunch::setGrid(CDM::Extent threads, CDM::Extent largestThreadgroup) {
+    driver.threadsPerGrid = threads;
+    std::ranges::transform(threads, largestThreadgroup, driver.threadsPerThreadgroup.begin(), std::ranges::min);
+}
+
+BlitDispatchContext::BlitDispatchContext(ContextCommon& common, const BlitCounterSamplingContextGen1& samples,
+                                         Stage commandStage)
+    : context(common),
+      stage(commandStage),
+      contextSwitcher(common.device.coreConfig),
+      counterSampling(samples),
+      spill_(common.device.spillFigures),
+      waitFences_(common.device.fenceGroups),
+      updateFences_(common.device.fenceGroups) {}
+
+void BlitDispatchContext::didBeginCommand() {
+    if (context.skipRender()) {
+        context.skipCommand();
+    }
+    if (counterSampling.storage) {
+        context.addResource(*counterSampling.storage, kUsageCounterSamples);
+    }
+}
+
+void BlitDispatchContext::endPreviousBlitCommand(bool final) {
+    if (computeRecord_) {
+        endComputePass();
+    }
+    if (context.isCommandOpen()) {
+        encodeFences(final);
+        context.endCommand();
+        context.resourceGroupUsage.reset();
+    }
+}
+
+/// A wait belongs to the side of a command that starts first, and an update to the one that ends last.
+void BlitDispatchContext::encodeFences(bool final) {
+    ZQVStreamHardwareCommandRec& command = context.command();
+    const auto listIf = [](bool condition, FenceList& list) { return condition ? &list : nullptr; };
+    const bool startsWithFragments = command.kind == SegmentKind::FastRender;
+    const bool endsWithFragments = command.kind != SegmentKind::Compute;
+    if (FenceEncoder::encode(
+            context.sideband, FenceEncoder::AfterEncoding::Clear, command, listIf(!startsWithFragments, waitFences_),
+            listIf(final && !endsWithFragments, updateFences_), listIf(startsWithFragments, waitFences_),
+            listIf(final && endsWithFragments, updateFences_))) {
+        telemetryUsage.set(Usage::Fences);
+    }
+}
+
+void BlitDispatchContext::commit() {
+    endPreviousBlitCommand(true);
+    if (!waitFences_.empty() || !updateFences_.empty()) {
+        beginComputePass();
+        encodeBarrier();
+        endPreviousBlitCommand(true);
+    }
+}
+
+bool BlitDispatchContext::willRun() {
+    if (context.resourceList.isFull()) {
+        context.skipCommand();
+    }
+    return !context.command().skip;
+}
+
+CommandTraceRec BlitDispatchContext::traceRec() const {
+    return {context.encoderIdentifier,
+            context.hasSamplingIdentifier,
+            {},
+            context.firstCounterBatch,
+            context.lastCounterBatch};
+}
+
+CounterSampleRec BlitDispatchContext::takeCounterSamples() {
+    const uint32_t start = std::exchange(counterSampling.startIndex, CounterSampleRec::kNone);
+    const uint32_t end = counterSampling.endIndex;
+    if (!counterSampling.storage || (start & end) == CounterSampleRec::kNone) {
+        return CounterSampleRec::none();
+    }
+    return {counterSampling.storage->resourceID(), start, end};
+}
+
+void BlitDispatchContext::bindResources(const BlitResources& destination, const BlitResources& source,
+                                        const BlitUsages& usages) {
+    if (source.main && source.main != destination.main) {
+        if (isResolvingCounters) {
+            context.addResource(*source.main, kUsageCounterResolve);
+        } else {
+            bindSide(source, usages.read, usages.read);
+        }
+    }
+    if (destination.main) {
+        bindSide(destination, usages.written, usages.destinationCompanions);
+    }
+    bindTrackedProxyResource(usages.written);
+}
+
+void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usage, ResourceUsage companionUsage) {
+    for (const NYQResource* companion : side.companions) {
+        if (companion) {
+            context.addToKernelList(companion->res().info, companionUsage);
+        }
+    }
+    context.resourceGroupUsage.setAndBindResource(*side.main, usage);
+    context.addResource(*side.main, usage);
+}
+
+/// Every command writes it, so the kernel runs them in order even where nothing else is tracked.
+void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
+    constexpr size_t kProxyBytes = 16;
+    if (!context.pools[Pool::Proxy].resource && !context.pools.tryAllocate(Pool::Proxy, kProxyBytes)) {
+        return;
+    }
+    context.addToKernelList(context.pools[Pool::Proxy].resource->res().info, usage);
+}
+
+void BlitDispatchContext::bindProgramResources(const ProgramVariant& variant) {
+    variant.esl_state.forEachResource(
+        [this](const NYQResource* resource) { context.addToKernelList(resource->res().info, kUsageDriver); });
+}
+
+void BlitDispatchContext::beginComputePass() {
+    constexpr size_t kScratchBytes = 4;
+    ZQVComputeCommandRec& record = beginCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
+    computeRecord_ = &record;
+    spill_.config = {};
+    context.barriers.stages.work |= stage;
+    record.isBlitPass = 1;
+    record.controlStream = context.pools.getGPUAddress(Pool::ComputeStream);
+    record.rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+    context.pools.allocate(Pool::FragmentState, kScratchBytes, 16);
+    contextSwitcher.setupComputeCommand(record, context.pools);
+}
+
+bool BlitDispatchContext::enterComputePass(sys::FunctionRef<void()> bind, bool keepSparseBatch) {
+    if (!keepSparseBatch) {
+        sparse.dispatchCoalescedSparseTextureShaderBatch();
+    }
+    if (computeRecord_) {
+        bind();
+        if (context.resourceList.remaining() >= kEntriesForPools) [[likely]] {
+            return true;
+        }
+    }
+    beginComputePass();
+    bind();
+    willRun();
+    return !context.resourceList.isFull();
+}
+
+void BlitDispatchContext::endComputePass() {
+    sparse.willEndPass();
+    tracker.clear();
+    checkSpill({}, {});
+    ZQVComputeCommandRec& record = *std::exchange(computeRecord_, nullptr);
+    if (context.command().skip) {
+        return;
+    }
+    record.controlStreamEnd = context.pools[Pool::ComputeStream].put(CDM::kTerminateWord);
+    record.encoderTraceId = context.encoderIdentifier;
+    record.sampled = context.hasSamplingIdentifier;
+    record.firstCounterBatch = context.firstCounterBatch;
+    record.lastCounterBatch = context.lastCounterBatch;
+    const CounterSampleRec samples = takeCounterSamples();
+    record.counterBufferId = samples.bufferId;
+    record.counterStartIndex = samples.startIndex;
+    record.counterEndIndex = samples.endIndex;
+    record.hasSparseWork = sparse.hasDispatched();
+}
+
+void BlitDispatchContext::checkSpill(const SpillBytes& bytes, const SpillThreadgroup& group) {
+    if (spill_.checkSpillParamsForCompute(bytes, group)) {
+        spill_.allocateUSCSpillBuffer(computeRecord_->spill, false);
+    }
+}
+
+void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant,
+                                                             BlitKernelLaunch& launch) {
+    constexpr size_t kProgramAlignment = 64;
+    const CDM::Extent& group = launch.driver.threadsPerThreadgroup;
+    const uint32_t threads = group[0] * group[1] * group[2];
+    if (threads == 0) {
+        return;
+    }
+    checkSpill(variant.spillBytes(), {launch.threadgroupBytes, variant.imageblock_bytes_per_thread * threads, threads});
+    const LdShdrTransform transform = localMemoryOf(variant, launch);
+
+    const ProgramView& view = variant.view();
+    DataBufferAllocator& pools = context.pools;
+    const PoolRecord<> program = pools.allocate(Pool::StateLoad, view.programBytes(), kProgramAlignment);
+    const PoolRecord<> block = pools.allocate(Pool::Arguments, view.argumentBytes(), ArgumentLayout::kAlignment);
+    DataBuffer& stream =
+        zqvaReserveCDMTokenSpace(Pool::ComputeStream, pools, CDM::launchBytes(CDM::LaunchForm::Direct));
+
+    const auto sections = ArgumentSections::twoTables(&launch.driver, &launch.arguments);
+    view.arguments.assemble(block.cpu, block.gpu, sections);
+    view.emitStateLoad(program.cpu, block.gpu, sections, transform);
+    if (programsTracker) {
+        programsTracker->record(
+            {ProgramVariantType::BlitCompute, program.gpu, {program.cpu, view.programBytes()}, variant.function_id});
+    }
+    ++context.drawTokens.running;
+    stream.advanceTo(CDM::writeLaunch(stream.words(), variant.launchTemplate,
+                                      {.kind = CDM::DispatchKind::Threads,
+                                       .stateLoadProgram = program.gpu,
+                                       .threadsPerGrid = launch.driver.threadsPerGrid,
+                                       .threadsPerThreadgroup = group}));
+}
+
+void BlitDispatchContext::waitForTrackedBlits() {
+    if (tracker.hasWrites()) {
+        encodeBarrier();
+        tracker.clear();
+    }
+}
+
+void BlitDispatchContext::updateFence(const NYQFence& fence) {
+    updateFences_.insertFence(TravikFenceIndex(fence));
+}
+
+void BlitDispatchContext::waitForFence(const NYQFence& fence) {
+    waitFences_.insertFence(TravikFenceIndex(fence));
+}
+
+}  // namespace ZQV

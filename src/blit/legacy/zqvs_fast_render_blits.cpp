@@ -1,0 +1,220 @@
+// Blits that are one primitive in a fast render command.
+#include "blit/legacy/zqvs_blit_framebuffer.h"
+#include "blit/legacy/zqvs_legacy_blit_context.h"
+#include "blit/legacy/zqvs_render_blits.h"
+#include "hardware/zqvs_blit_primitive.h"
+#include "programs/driver/zqvs_driver_programs.h"
+
+namespace ZQV {
+namespace {
+
+static_assert(sizeof(BlitFragmentDriverTable) >= kBlitFragmentTables.driverTableBytes);
+static_assert(sizeof(BlitFragmentArgumentTable) >= kBlitFragmentTables.programTableBytes);
+
+struct FragmentBlit {
+    uint32_t key = 0;  ///< Without the sample count.
+    BlitFragmentArgumentTable arguments{};
+    BlitFragmentDriverTable driver{};
+    /// The program keeps a whole tile's threads together.
+    bool usesTileMemory = false;
+};
+
+/// A command from its beginning until its record is complete.
+class FastRenderCommand {
+public:
+    FastRenderCommand(BlitDispatchContext& commands, const FramebufferDriverConfig& config, BlockSize size,
+                      const BlitResources& destination, const BlitResources& source)
+        : commands_(commands),
+          context_(commands.context),
+          trace_(context_),
+          record_(commands.beginCommand<ZQVFastRenderCommandRec>(SegmentKind::FastRender)),
+          target_(commands, config, size) {
+        context_.barriers.stages.work |= commands.stage;
+        context_.barriers.stages.pass |= commands.stage;
+        record_.isBlitPass = 1;
+        record_.common.passFlags = PassFlagsWord::kAlwaysSet;
+        record_.common.splitControl = ZQV3DCommandCommonRec::kSplittable;
+        record_.common.contextSwitchArea = commands.contextSwitcher.setupFastRenderCommand(context_.pools);
+        record_.target = framebuffer().renderTargetRec();
+        framebuffer().updateResourceGroupUsage(context_.resourceGroupUsage);
+        framebuffer().assignClearRegisters(record_.common, true);
+        hasRoom_ = target_.setupBlitCommand(record_.common);
+        commands.bindResources(destination, source, kFragmentBlitUsages);
+    }
+
+    ~FastRenderCommand() {
+        if (commands_.willRun()) {
+            record_.trace = commands_.traceRec();
+            record_.common.counters = commands_.takeCounterSamples();
+        }
+    }
+
+    const Framebuffer& framebuffer() const { return target_.framebuffer; }
+
+    /// Only the tiles of this rectangle are loaded and stored.
+    void limitTo(Rect area) {
+        record_.target.originX = area.x;
+        record_.target.originY = area.y;
+        record_.target.width = area.width;
+        record_.target.height = area.height;
+    }
+
+    void draw(FragmentBlit& blit, const BlitPrimitive& primitive) {
+        const uint32_t word = blit.key | BlitFragmentKey::kSampleCount(framebuffer().rasterSampleCount);
+        const BlitFragmentProgramVariant& variant = findOrCreateBlitProgramVariant(
+            context_.device, BlitFragmentProgramKey(framebuffer().drawBufferState, word));
+        commands_.bindProgramResources(variant);
+        setupSpillBuffer(variant, blit.usesTileMemory);
+
+        DataBufferAllocator& pools = context_.pools;
+        constexpr size_t kStreamBytes = FastRenderControlStream::kAlignment;
+        if (!hasRoom_ || !target_.loader.reserveProgram(variant.view(), kTileProgramPools) ||
+            !pools.tryReserve(Pool::FastRender, BlitPrimitive::kMostBytes + 2 * kStreamBytes)) {
+            return;
+        }
+        FragmentStateWords words = variant.state_words;
+        words.program = words.program.withAddress(target_.loader.emitProgram(
+            variant, variant.view(), kTileProgramPools, ArgumentSections::twoTables(&blit.driver, &blit.arguments),
+            target_.loader.fragmentLoadTransform(), ProgramVariantType::BlitFragment));
+
+        DataBuffer& pool = pools[Pool::FastRender];
+        const PoolRecord<> block = pool.take(primitive.byteSize(), sizeof(uint32_t));
+        const auto reference =
+            primitive.emit(block.cpu, block.gpu, words, variant.pass_word, framebuffer().rasterSampleCount > 1);
+        const PoolRecord<> stream = pool.take(kStreamBytes, kStreamBytes);
+        storeUnaligned(stream.cpu, FastRenderControlStream::of(reference));
+        record_.controlStream = stream.gpu;
+    }
+
+private:
+    void setupSpillBuffer(const BlitFragmentProgramVariant& variant, bool withTile) {
+        SpillInfoGen3& spill = target_.spill;
+        const SpillParamsTile tile = framebuffer().tileSpillParams(spill);
+        if (withTile ? spill.checkSpillParamsForFragmentWithTile(
+                           spill.getSpillParamsForTileProgram(variant.spillBytes()), tile)
+                     : spill.checkSpillParamsForFragment(variant.spill_params, tile)) {
+            spill.allocateUSCSpillBuffer(record_.common.spill, false);
+        }
+    }
+
+    BlitDispatchContext& commands_;
+    ContextCommon& context_;
+    const BlitTraceScope trace_;
+    ZQVFastRenderCommandRec& record_;
+    BlitFramebuffer target_;
+    bool hasRoom_;
+};
+
+enum class TileStart { Cleared, Loaded };
+
+FramebufferDriverConfig targetConfig(const BlitImage& image, uint32_t z, TileStart start, uint32_t clearValue = 0) {
+    const AttachmentImage attachment{.resource = image.object, .texture = &image.view, .depthPlane = z};
+    return {std::span(&attachment, 1), clearValue, start == TileStart::Cleared, start == TileStart::Loaded, true};
+}
+
+BlockSize levelSizeOf(const BlitImage& image) {
+    return {image.view.bindState.width, image.view.bindState.height};
+}
+
+/// Normalised coordinates, and no comparison.
+uint64_t drawSamplerWord(BlitFilter filter, NYQSamplerMipFilter mipFilter) {
+    const auto minMag = filter == BlitFilter::Linear ? NYQSamplerMinMagFilter::Linear : NYQSamplerMinMagFilter::Nearest;
+    SamplerDescriptor descriptor = SamplerDescriptor::unnormalized(minMag);
+    descriptor.flags = SamplerDescriptor::filterFlags(minMag, minMag, mipFilter);
+    descriptor.state |= SamplerDescriptor::kNormalized(1);
+    return SamplerStateEncoderGen4::SamplerStateFields(descriptor).word;
+}
+
+}  // namespace
+
+void renderClear(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, uint32_t value) {
+    const FastRenderCommand command(commands, targetConfig(destination, z, TileStart::Cleared, value),
+                                    levelSizeOf(destination), destination.resources, {});
+}
+
+void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, const BlitImage& source,
+                   const BlitRegion* region, BlitFilter filter) {
+    FastRenderCommand command(commands, targetConfig(destination, z, region ? TileStart::Loaded : TileStart::Cleared),
+                              levelSizeOf(destination), destination.resources, source.resources);
+    const BlitRegion box = region ? *region : BlitRegion::whole(destination.view, z);
+    const Rect drawn{box.destinationX, box.destinationY, box.width, box.height};
+    const TextureBindState& extent = source.view.bindState;
+    const auto share = [](uint32_t position, uint32_t length) { return float(position) / float(length); };
+
+    BlitPrimitive::Coordinates coordinates{.depth = (float(box.sourceZ) + 0.5f) / float(extent.depth)};
+    if (region) {
+        command.limitTo(drawn);
+        coordinates.left = share(box.sourceX, extent.width);
+        coordinates.top = share(box.sourceY, extent.height);
+        coordinates.right = share(box.sourceX + box.width, extent.width);
+        coordinates.bottom = share(box.sourceY + box.height, extent.height);
+    }
+    FragmentBlit blit{.key = BlitFragmentKey::kSourceIs3D(source.view.hardware.is3D()),
+                      .arguments = {.source = sourceDescriptorOf(source, box.sourceZ),
+                                    .sampler = drawSamplerWord(filter, NYQSamplerMipFilter::Nearest)}};
+    command.draw(blit, BlitPrimitive::rectangle(drawn, coordinates));
+}
+
+void render3D(BlitDispatchContext& commands, const BlitImage& destination, const Blit3DSource& source,
+              const Blit3DConfig& config) {
+    using Key = BlitFragmentKey;
+    const BlitResources sourceResources = source.image             ? source.image->resources
+                                          : source.memory.resource ? BlitResources(*source.memory.resource)
+                                                                   : BlitResources();
+    FastRenderCommand command(commands, targetConfig(destination, config.destinationZ, TileStart::Loaded),
+                              levelSizeOf(destination), destination.resources, sourceResources);
+    command.limitTo(config.drawn);
+
+    const Rect& region = config.region;
+    const bool isRefolded = config.refoldingDivisor.has_value();
+    const uint32_t divisor = config.refoldingDivisor.value_or(0);
+    const bool skipsPixels =
+        isRefolded && config.mode == Blit3DMode::ToLinearView && config.pixelsPerRow != region.width;
+    FragmentBlit blit{
+        .key = Key::kMode(config.mode) | Key::kFormat(config.format) |
+               Key::kViewSampleCountLog2(ceilLog2(config.viewSampleCount)) | Key::kRowsAreRefolded(isRefolded) |
+               Key::kDividesByShift(std::has_single_bit(divisor)) | Key::kRowIsLongerThanRegion(skipsPixels) |
+               Key::kHasOrigin((region.x | region.y) != 0),
+        .arguments = {.source = source.image ? sourceDescriptorOf(*source.image, 0) : TextureWords{},
+                      .sampler = drawSamplerWord(BlitFilter::None, NYQSamplerMipFilter::Nearest),
+                      .buffer = source.value ? source.value->place(commands.context.pools, Pool::FragmentArguments,
+                                                                   destination.bytesPerElement())
+                                             : source.memory.address},
+        .driver = {.textureOrigin = PackedPair::of(region.x, region.y),
+                   .regionExtent = PackedPair::of(region.width, region.height),
+                   .linearExtent = PackedPair::of(config.linearExtent.width, config.linearExtent.height),
+                   .elementsPerRow = config.elementsPerRow,
+                   .divisor = std::has_single_bit(divisor) ? floorLog2(divisor) : divisor,
+                   .pixelsPerRow = config.pixelsPerRow}};
+    command.draw(blit, BlitPrimitive::rectangle(config.drawn));
+}
+
+void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture, Blit3DMode mode, uint32_t sourceLevel,
+                         uint32_t furtherLevels, uint32_t sliceCount) {
+    const Texture& view = texture.view;
+    const uint32_t level = sourceLevel + 1;
+    const BlockSize size{view.levelWidth(view.viewBaseLevel + level), view.levelHeight(view.viewBaseLevel + level)};
+    // The second attachment gives the square program tile memory to halve into.
+    const AttachmentImage attachment{.resource = texture.object, .texture = &view, .level = level};
+    const std::array attachments{attachment, attachment};
+    const size_t count = mode == Blit3DMode::DownsampleSquare ? 2 : 1;
+    const FramebufferDriverConfig config({attachments.data(), count}, 0, /*clear=*/true, /*load=*/false,
+                                         /*store=*/true);
+    FastRenderCommand command(commands, config, size, texture.resources, texture.resources);
+
+    FragmentBlit blit{.key = BlitFragmentKey::kMode(mode) | BlitFragmentKey::kIsArray(view.hardware.isArray()),
+                      .arguments = {.source = view.readDescriptor,
+                                    .destination = view.writeDescriptor,
+                                    .sampler = drawSamplerWord(BlitFilter::Linear, NYQSamplerMipFilter::Linear)},
+                      .driver = {.baseLevel = view.viewBaseLevel,
+                                 .destinationLevel = level,
+                                 .destinationWidth = size.width,
+                                 .destinationHeight = size.height,
+                                 .furtherLevels = furtherLevels,
+                                 .sliceCount = sliceCount},
+                      .usesTileMemory = true};
+    command.draw(blit, BlitPrimitive::coveringTriangle(roundUp(2 * size.width, command.framebuffer().tileWidth),
+                                                       roundUp(2 * size.height, command.framebuffer().tileHeight)));
+}
+
+}  // namespace ZQV

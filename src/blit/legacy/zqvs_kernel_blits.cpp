@@ -1,0 +1,245 @@
+// The hardware blits that run as kernels.
+#include "blit/legacy/zqvs_legacy_blit_context.h"
+#include "programs/driver/zqvs_driver_programs.h"
+#include "programs/variants/zqvs_compute_variant.h"
+#include "programs/zqvs_framebuffer_compiler_config.h"
+
+namespace ZQV {
+namespace {
+
+using KernelKey = BlitComputeKey;
+
+/// The key of a program that moves plain memory in elements of this size.
+uint32_t plainMemoryKey(KernelKey::Source source, uint32_t elementBytes) {
+    const BlitViewFormat element =
+        getTextureViewFormat(elementBytes, 1, {}, 0, BlitFormatAliasType::Uncompressed, false);
+    return KernelKey::kSource(source) | KernelKey::kToBuffer(1) | KernelKey::kFormat(element.legacyCode);
+}
+
+BlitResources resourcesOf(BufferPosition position) {
+    return position.resource ? BlitResources(*position.resource) : BlitResources();
+}
+
+_ZQKDrawBufferState drawBufferStateOf(const Texture& destination) {
+    FramebufferCompilerConfig config;
+    config.setRenderTarget(0, *destination.format);
+    config.rasterSampleCount = config.storageSampleCount = static_cast<uint8_t>(destination.sampleCount);
+    config.buildDrawBufferState();
+    return config.drawBufferState;
+}
+
+uint32_t threadgroupBytesOf(const BlitComputeProgramVariant& variant) {
+    return variant.threadgroup_memory_words * sizeof(uint32_t);
+}
+
+}  // namespace
+
+TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
+    TextureWords words = image.descriptorAt(image.view.readDescriptor, z);
+    if (const uint32_t samples = image.view.sampleCount; samples > 1) {
+        SurfaceWords::kHasLevels.set(words[0], 1);
+        SurfaceWords::kExtended.set(words[1], 1);
+        SurfaceWords::kFirstLevel.set(words[2], samples);
+        SurfaceWords::kLastLevel.set(words[2], samples);
+    }
+    return words;
+}
+
+BlitResources LegacyBlitContext::KernelSide::resources() const {
+    return image ? image->resources : rows ? resourcesOf(rows->first) : BlitResources();
+}
+
+void LegacyBlitContext::copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) {
+    blitCDMBuffer(destination, source, length, {});
+}
+
+void LegacyBlitContext::fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) {
+    blitCDMBuffer(destination, {}, length, pattern);
+}
+
+void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length,
+                                      std::span<const std::byte> pattern) {
+    constexpr uint32_t kThreadgroup = 1024;
+    const BlitTraceScope trace(context_);
+    const bool isFill = !pattern.empty();
+    const KernelKey::Source kind = isFill ? KernelKey::kFill : KernelKey::kBuffer;
+    const ByteSplit split(
+        destination.address, length,
+        isFill ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));
+
+    const auto programIf = [&](bool isNeeded, uint32_t key) {
+        return isNeeded ? &findOrCreateBlitProgramVariant(context_.device, BlitComputeProgramKey({}, key)) : nullptr;
+    };
+    const BlitComputeProgramVariant* bytes =
+        programIf(split.head + split.tail != 0, plainMemoryKey(kind, 1) | KernelKey::kLongPattern(pattern.size() > 1));
+    const BlitComputeProgramVariant* elements = programIf(split.body != 0, plainMemoryKey(kind, split.elementBytes));
+    const auto bind = [&] {
+        commands.bindResources(resourcesOf(destination), resourcesOf(source), kKernelBlitUsages);
+        for (const BlitComputeProgramVariant* program : {bytes, elements}) {
+            if (program) {
+                commands.bindProgramResources(*program);
+            }
+        }
+    };
+    if (!commands.enterComputePass(bind)) {
+        return;
+    }
+    if (commands.tracker.checkDependentBlits({source.address, isFill ? 0 : length}, {destination.address, length})) {
+        commands.encodeBarrier();
+    }
+
+    const GpuAddress value = isFill ? FillValue(pattern).place(context_.pools, Pool::Arguments, split.elementBytes) : 0;
+    split.forEachPart([&](uint32_t offset, uint32_t count, uint32_t elementBytes) {
+        const BlitComputeProgramVariant& program = elementBytes == split.elementBytes ? *elements : *bytes;
+        BlitKernelLaunch launch{.driver = {.sourceAddress = isFill ? value : source.address + offset,
+                                           .destinationAddress = destination.address + offset,
+                                           .bytesPerElement = elementBytes},
+                                .threadgroupBytes = threadgroupBytesOf(program)};
+        launch.setGrid({count, 1, 1}, {kThreadgroup, 1, 1});
+        commands.emitComputeProgramVariantArguments(program, launch);
+    });
+}
+
+void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
+    const BlitTraceScope trace(context_);
+    const BlitImage* to = blit.destination.image;
+    const BlitImage* from = blit.source.image;
+    const BlitRegion region = blit.region ? *blit.region : BlitRegion::whole(to->view, blit.destinationZ);
+    const TextureDispatchSize size(to ? &to->view : nullptr, region);
+
+    const uint32_t word =
+        KernelKey::kSource(from               ? KernelKey::kTexture
+                           : blit.source.rows ? KernelKey::kBuffer
+                                              : KernelKey::kFill) |
+        KernelKey::kHasSource(!blit.value) | KernelKey::kToBuffer(!to) |
+        KernelKey::kSourceIs3D(from && from->view.hardware.is3D()) |
+        KernelKey::kDestinationIs3D(to && to->view.hardware.is3D()) |
+        KernelKey::kSampleCountLog2(to ? ceilLog2(to->view.sampleCount) : 0) | KernelKey::kFormat(blit.format) |
+        KernelKey::kHasRegion(blit.region != nullptr) | KernelKey::kHasSourceOrigin(region.hasSourceOrigin()) |
+        KernelKey::kHasPartialBlocks(blit.region && size.grid != BlockSize{region.width, region.height}) |
+        KernelKey::kFilters(blit.filter) | KernelKey::kHasTexture(1);
+    const BlitComputeProgramVariant& program = findOrCreateBlitProgramVariant(
+        context_.device, BlitComputeProgramKey(to ? drawBufferStateOf(to->view) : _ZQKDrawBufferState{}, word));
+
+    const auto bind = [&] {
+        commands.bindResources(blit.destination.resources(), blit.source.resources(), kKernelBlitUsages);
+        commands.bindProgramResources(program);
+    };
+    if (!commands.enterComputePass(bind)) {
+        return;
+    }
+    const bool readsSparse = from && from->view.isSparse();
+    commands.sparse.setupSparseStateForCompute(readsSparse || (to && to->view.isSparse()));
+
+    const auto rangeOf = [&](const KernelSide& side, uint32_t z) {
+        return side.image  ? side.image->dataRange(z)
+               : side.rows ? side.rows->rangeOf(region, blit.image().bytesPerElement())
+                           : GPUVirtualAddressRange{};
+    };
+    if (readsSparse) {
+        commands.waitForTrackedBlits();
+    } else if (blit.isTracked && commands.tracker.checkDependentBlits(rangeOf(blit.source, region.sourceZ),
+                                                                      rangeOf(blit.destination, blit.destinationZ))) {
+        commands.encodeBarrier();
+    }
+    BlitKernelLaunch launch = launchOf(blit, region, size);
+    launch.threadgroupBytes = threadgroupBytesOf(program);
+    commands.emitComputeProgramVariantArguments(program, launch);
+    if (readsSparse) {
+        commands.encodeBarrier();
+    }
+}
+
+BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitRegion& region,
+                                             const TextureDispatchSize& size) {
+    const auto threadsFor = [](uint32_t extent, uint32_t alignment) {
+        return alignUp(std::min(extent, TextureDispatchSize::kThreadgroupSide), alignment);
+    };
+    const BlockSize group{threadsFor(region.width, size.alignment.width),
+                          threadsFor(region.height, size.alignment.height)};
+    const uint32_t elementBytes = blit.image().bytesPerElement();
+    BlitKernelLaunch launch{.arguments = {.sampler = blitSamplerWord(blit.filter)},
+                            .driver = {.threadsPerThreadgroup = {group.width, group.height, 1},
+                                       .threadsPerGrid = {size.grid.width, size.grid.height, 1},
+                                       .sourceOrigin = PackedPair::of(region.sourceX, region.sourceY),
+                                       .destinationOrigin = PackedPair::of(region.destinationX, region.destinationY),
+                                       .regionExtent = PackedPair::of(region.width, region.height),
+                                       .offsetInGrid = PackedPair::of(size.offset.width, size.offset.height),
+                                       .sourceSlice = region.sourceZ,
+                                       .destinationSlice = blit.destinationZ,
+                                       .bytesPerElement = elementBytes},
+                            .imageblock = group};
+    BlitComputeDriverTable& driver = launch.driver;
+    const auto addressOf = [&](const BufferImages& rows) {
+        driver.elementsPerRow = static_cast<uint32_t>(rows.bytesPerRow / elementBytes);
+        return rows.first.address;
+    };
+
+    const BlitImage* to = blit.destination.image;
+    if (to) {
+        launch.arguments.destination = to->descriptorAt(to->view.writeDescriptor, blit.destinationZ);
+        launch.arguments.destinationRead = sourceDescriptorOf(*to, blit.destinationZ);
+        driver.destinationExtent = PackedPair::of(to->view.bindState.width, to->view.bindState.height);
+    } else {
+        driver.destinationAddress = addressOf(*blit.destination.rows);
+    }
+    if (const BlitImage* from = blit.source.image) {
+        launch.arguments.source = sourceDescriptorOf(*from, region.sourceZ);
+        driver.sourceLevel = from->view.viewBaseLevel;
+        driver.scale = from->scaleTo(to ? *to : *from);
+    } else {
+        driver.sourceAddress = blit.value ? blit.value->place(context_.pools, Pool::Arguments, elementBytes)
+                                          : addressOf(*blit.source.rows);
+    }
+    return launch;
+}
+
+void LegacyBlitContext::copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
+    const BlitTraceScope trace(context_);
+    const uint32_t word = plainMemoryKey(KernelKey::kBuffer, ByteSplit::kWidestElement) |
+                          KernelKey::kSourceInTail(source.offsetInPage != 0) |
+                          KernelKey::kDestinationInTail(destination.offsetInPage != 0);
+    const auto& program = findOrCreateBlitProgramVariant(context_.device, BlitComputeProgramKey({}, word));
+
+    commands.waitForTrackedBlits();
+    const auto bind = [&] {
+        commands.bindResources(destination.resources, source.resources, kKernelBlitUsages);
+        commands.bindProgramResources(program);
+    };
+    if (!commands.enterComputePass(bind)) {
+        return;
+    }
+    commands.sparse.setupSparseStateForCompute(source.isSparse || destination.isSparse);
+    BlitKernelLaunch launch{
+        .driver = {.elementsPerRow = 1,
+                   .sourceAddress = source.address,
+                   .destinationAddress = destination.address,
+                   .offsetInPage = source.offsetInPage != 0 ? source.offsetInPage : destination.offsetInPage},
+        .threadgroupBytes = threadgroupBytesOf(program)};
+    commands.emitComputeProgramVariantArguments(program, launch);
+    commands.encodeBarrier();
+}
+
+void LegacyBlitContext::fastClear(const FastClear& clear) {
+    constexpr CDM::Extent kThreadgroup{32, 1, 1};
+    const auto& headers = findOrCreateBlitProgramVariant(context_.device, BlitFastClearProgramKey(clear.headerKey));
+    const auto& texels = findOrCreateBlitProgramVariant(context_.device, BlitFastClearProgramKey(clear.texelKey));
+    const auto bind = [&] {
+        commands.bindResources(clear.target.object, {}, kKernelBlitUsages);
+        commands.bindProgramResources(texels);
+        commands.bindProgramResources(headers);
+    };
+    if (!commands.enterComputePass(bind)) {
+        return;
+    }
+    const GpuAddress record = context_.pools.put(Pool::Arguments, clear.arguments, 16);
+    clear.forEachDispatch([&](uint32_t key, GpuAddress address, uint32_t threadsAcross) {
+        BlitKernelLaunch launch{
+            .arguments = {.buffers = {record, address}},
+            .driver = {.threadsPerThreadgroup = kThreadgroup, .threadsPerGrid = {threadsAcross, clear.rows, 1}}};
+        commands.emitComputeProgramVariantArguments(key == clear.headerKey ? headers : texels, launch);
+    });
+    commands.encodeBarrier();
+}
+
+}  // namespace ZQV

@@ -1,0 +1,116 @@
+// Has the GPU rewrite the page tables of sparse textures: mapping, unmapping and moving tiles, and reading their access
+// counters. Requests of one kind that cannot disturb one another are gathered into a single dispatch.
+#pragma once
+
+#include "blit/zqvs_blit_types.h"
+#include "hardware/zqvs_blit_programs.h"
+#include "memory/zqvs_pooled_allocator.h"
+
+#include <nyxel/blit_encoder.h>
+
+namespace ZQV {
+
+class BlitComputeProgramVariant;
+class BlitDispatchContext;
+
+using eZQVSparseTextureMappingMode = NYQSparseTextureMappingMode;
+
+enum class eZQVSparseTextureDispatchType : uint32_t { None, AccessCounters, Map, Unmap, Move };
+
+struct SparseRequest {
+    /// One side of it.
+    struct Place {
+        const NYQTexture* texture = nullptr;
+        NYQOrigin origin{};  ///< In tiles.
+        uint64_t level = 0;
+        uint64_t slice = 0;
+
+        const Texture& impl() const { return ZQVQ7TFamilyTexture::implOf(*texture); }
+    };
+
+    static SparseRequest update(const NYQTexture& texture, eZQVSparseTextureMappingMode mode, const NYQRegion& region,
+                                uint64_t level, uint64_t slice) {
+        return {.source = {&texture, region.origin, level, slice}, .size = region.size, .mode = mode};
+    }
+    /// Makes it a request for the heap's pages from `firstPage` on. The heap is needed only to map.
+    SparseRequest placedIn(NYQHeap* heap, uint64_t firstPage) const;
+
+    eZQVSparseTextureDispatchType type() const;
+
+    Place source;
+    NYQSize size{};
+    eZQVSparseTextureMappingMode mode = eZQVSparseTextureMappingMode::Map;
+    Place destination{};  ///< With a texture, the request is a move.
+    bool resetCounters = false;
+    BufferPosition counters{};
+    /// The application chooses the pages, instead of the heap's queue. Such a request is never gathered.
+    bool isPlaced = false;
+    GpuAddress heapAddress = 0;
+
+    // Of the requests that one of the application's is split into.
+    uint32_t depthIndex = 0;
+    bool isTailFollowUp = false;
+};
+
+class SparseMapper {
+public:
+    explicit SparseMapper(BlitDispatchContext& commands) : commands_(commands) {}
+
+    void sparseTexture(const SparseRequest& request);
+    void sparseTextureIndirect(const NYQTexture& texture, BufferPosition arguments, eZQVSparseTextureMappingMode mode);
+
+    void dispatchCoalescedSparseTextureShaderBatch();
+    /// Before a blit of textures: makes it see the mappings that were changed before it.
+    void setupSparseStateForCompute(bool touchesSparseTexture);
+    void willEndPass();
+    bool hasDispatched() const { return hasDispatched_; }
+
+private:
+    using Record = PoolRecord<ZQVSparseTextureConstInputs>;
+    using Type = eZQVSparseTextureDispatchType;
+
+    struct SparseRangeTracker {
+        RangeTree<32> counters;
+        RangeTree<32> pageEntries;
+    };
+
+    /// Its records follow one another in memory.
+    struct Batch {
+        const BlitComputeProgramVariant* program = nullptr;  ///< Null while no batch is open.
+        Type type = Type::None;
+        Record first{};
+        GpuAddress heapQueue = 0;
+        uint32_t count = 0;
+        BlockSize extent{};
+        PoolRecord<uint32_t> countSlot{};
+        PoolRecord<SparseTileTotal> tileTotal{};
+    };
+
+    // zqvs_sparse_requests.cpp
+
+    void issueLevel(SparseRequest request, bool wholeDepth);
+    void issuePlacedTail(SparseRequest& request);
+    /// Issues it, and moves its heap address on by the pages that it has mapped.
+    void sparseTextureImpl(SparseRequest& request);
+    void bindSparseTexturePerSubDispatchResources(const SparseRequest& request);
+    void dispatchPlaced(const SparseRequest& request, const BlitComputeProgramVariant& program,
+                        ZQVSparseTextureConstInputs& inputs, const ZQVSparseTextureConstInputs& target);
+    void moveCompressionMetadata(const SparseRequest& request);
+
+    // zqvs_sparse_batch.cpp
+
+    void enqueue(Type type, const BlitComputeProgramVariant& program, ZQVSparseTextureConstInputs& inputs,
+                 const ZQVSparseTextureConstInputs& target);
+    void startSparseTextureCoalescedDispatch(Type type, const BlitComputeProgramVariant& program);
+    bool mayJoin(Type type, const ZQVSparseTextureConstInputs& inputs) const;
+    bool claimRanges(const ZQVSparseTextureConstInputs& inputs, const ZQVSparseTextureConstInputs& target);
+
+    BlitDispatchContext& commands_;
+    Batch batch_;
+    Pooled<SparseRangeTracker> sparseRangeTracker_;
+    bool sparseStateActive_ = false;  ///< The pass has touched a sparse texture.
+    bool sparseWordPending_ = false;  ///< It has changed mappings, which later work does not see yet.
+    bool hasDispatched_ = false;
+};
+
+}  // namespace ZQV

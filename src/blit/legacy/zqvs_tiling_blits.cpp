@@ -1,0 +1,176 @@
+// Blits whose vertex program runs once for each element and stores it itself. Nothing is rasterised.
+#include "blit/legacy/zqvs_blit_framebuffer.h"
+#include "blit/legacy/zqvs_legacy_blit_context.h"
+#include "blit/legacy/zqvs_render_blits.h"
+#include "hardware/zqvs_raster_token.h"
+#include "hardware/zqvs_vdm_words.h"
+#include "programs/driver/zqvs_driver_programs.h"
+#include "programs/zqvs_device_pool_bindings.h"
+
+namespace ZQV {
+namespace {
+
+static_assert(sizeof(BlitVertexDriverTable) >= kBlitVertexTables.driverTableBytes);
+static_assert(sizeof(BlitVertexArgumentTable) >= kBlitVertexTables.programTableBytes);
+
+struct VertexBlit {
+    BlitResources destination;
+    BlitResources source;
+    uint32_t key = 0;
+    BlitVertexArgumentTable arguments{};
+    BlitVertexDriverTable driver{};
+    uint32_t vertexCount = 0;
+    uint32_t instanceCount = 1;
+    /// Commands name programs and their data, which lie in the indirect heaps.
+    bool touchesCommands = false;
+};
+
+/// A command must have a render target, so it gets four bytes of a pool.
+Texture makeDummyTarget(ContextCommon& context) {
+    constexpr uint32_t kSide = 2;
+    Texture target(context.device,
+                   {.requestedOrder = ZQVHardwareTextureMemoryOrder::Twiddled,
+                    .pixelFormat = NYQPixelFormat::R8UI,
+                    .width = kSide,
+                    .height = kSide},
+                   Texture::SlotUse::None);
+    target.bind(nullptr, context.pools.allocate(Pool::FragmentState, kSide * kSide, 16).gpu);
+    return target;
+}
+
+/// False when the resource list has no room.
+bool startTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& record, BlitFramebuffer& target) {
+    constexpr size_t kScratchBytes = 32;
+    ContextCommon& context = commands.context;
+    ZQVTACommandRec& tiling = record.tiling;
+    ZQV3DCommandRec& render = record.render;
+    tiling.controlStream = context.pools.getGPUAddress(Pool::DrawStream);
+    tiling.scratchBlock = context.pools.allocate(Pool::GeometryState, kScratchBytes, kScratchBytes).gpu;
+    tiling.scratchBlockCount = 1;
+    tiling.rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+    tiling.isBlitPass = 1;
+    tiling.skipRender = context.skipRender();
+
+    const ContextSwitcherGen3::RenderAreas areas = commands.contextSwitcher.setupRenderCommand(context.pools);
+    tiling.contextSwitchUpperArea = areas.geometryUpper;
+    tiling.contextSwitchArea = areas.geometry;
+    render.common.contextSwitchArea = areas.fragment;
+
+    const bool hasRoom =
+        target.setupBlitCommand(render.common) && target.framebuffer.allocateDatabufferResources(context.pools);
+    target.framebuffer.assignRenderRegisters(tiling, render, true, true, nullptr);
+    target.framebuffer.assignSampleConfiguration(render);
+    render.partialBackground = render.common.background;
+    render.common.skipRender = 1;
+    return hasRoom;
+}
+
+void encodeTACommonDrawState(DataBufferAllocator& pools) {
+    constexpr DriverDrawRecords kState = DriverDrawRecords::forFastClear();
+    emitStateRecord(pools, kState.fragment);
+    emitStateRecord(pools, kState.main);
+
+    PPPEncoderGen6::RasterToken onePixel;
+    onePixel.transforms[0] = {0.5f, 0.5f, 0.5f, -0.5f, 0, 0.0078125f};
+    std::array<uint32_t, PPPEncoderGen6::RasterToken::byteSizeFor(1) / sizeof(uint32_t)> viewport;
+    onePixel.emit(viewport.data());
+    emitStateRecord(pools, viewport);
+
+    emitStateRecord(pools, kState.raster);
+    emitStateRecord(pools, kState.winding);
+}
+
+void encodeTADraw(BlitDispatchContext& commands, BlitFramebuffer& target, const BlitVertexProgramVariant& variant,
+                  VertexBlit& blit) {
+    constexpr size_t kStreamBytes = 48 + 60;
+    constexpr size_t kStateBytes = 588;
+    DataBufferAllocator& pools = commands.context.pools;
+    if (!reserveDrawStream(pools, Pool::DrawStream, kStreamBytes) ||
+        !pools.tryReserve(Pool::RenderState, kStateBytes) ||
+        !target.loader.reserveProgram(variant.view(), kGeometryProgramPools)) {
+        return;
+    }
+    encodeTACommonDrawState(pools);
+    target.loader.emitVertexProgramVariantAndArguments(variant,
+                                                       ArgumentSections::twoTables(&blit.driver, &blit.arguments));
+    pools[Pool::DrawStream].put(variant.esl_state.state_record_address());
+    emitStateRecord(pools, VertexOutputRecord::of(variant.output_state));
+    pools[Pool::DrawStream].put(VDM::Draw::make(VDM::Primitive::Point, blit.vertexCount, blit.instanceCount));
+    ++commands.context.drawTokens.running;
+    commands.drawnVertices += uint64_t{blit.vertexCount} * blit.instanceCount;
+}
+
+void endTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& record) {
+    constexpr uint64_t kFewVertices = 5;
+    commands.context.pools[Pool::DrawStream].put(VDM::kEndWord);
+    record.render.common.passFlags |= commands.drawnVertices < kFewVertices ? PassFlagsWord::kLightPass : 0;
+    if (commands.willRun()) {
+        record.render.trace = commands.traceRec();
+        record.tiling.counters = commands.takeCounterSamples();
+        record.render.common.counters = CounterSampleRec::none();
+        record.render.common.reserved916 = CounterSampleRec::kNone;
+    }
+}
+
+void drawVertexBlit(BlitDispatchContext& commands, VertexBlit blit) {
+    ContextCommon& context = commands.context;
+    const BlitTraceScope trace(context);
+    ZQVRenderCommandRec& record = commands.beginCommand<ZQVRenderCommandRec>(SegmentKind::Render);
+    const Texture dummy = makeDummyTarget(context);
+    const AttachmentImage attachment{.texture = &dummy};
+    BlitFramebuffer target(commands, {std::span(&attachment, 1), 0, false, false, true}, {1, 1});
+    const bool hasRoom = startTAHardwareCommand(commands, record, target);
+
+    commands.bindResources(blit.destination, blit.source, kKernelBlitUsages);
+    if (blit.touchesCommands) {
+        DevicePoolBindings(context.device).listIndirectHeaps(context.resourceList);
+    }
+    const BlitVertexProgramVariant& variant =
+        findOrCreateBlitProgramVariant(context.device, BlitVertexProgramKey(blit.key));
+    commands.bindProgramResources(variant);
+    if (SpillInfoGen3 spill(context.device.spillFigures); spill.checkSpillParamsForVertex(variant.spill_params)) {
+        spill.allocateUSCSpillBuffer(record.tiling.spill, true);
+    }
+    if (hasRoom) {
+        encodeTADraw(commands, target, variant, blit);
+    }
+    endTAHardwareCommand(commands, record);
+}
+
+}  // namespace
+
+void blitTextureToBufferWithTA(BlitDispatchContext& commands, const BufferImages& destination, const BlitImage& source,
+                               const BlitRegion& region, _ZQKBlitTextureFormat format) {
+    using Key = BlitVertexKey;
+    const Texture& view = source.view;
+    drawVertexBlit(
+        commands,
+        {.destination = *destination.first.resource,
+         .source = source.resources,
+         .key = Key::kFormat(format) | Key::kHasSourceOrigin(region.hasSourceOrigin()) |
+                Key::kTextureType(toUnderlying(view.type) - toUnderlying(NYQTextureType::Type2D)) |
+                Key::kPixelBytesLog2(ceilLog2(view.elementBytes())) | Key::kSampleCountLog2(ceilLog2(view.sampleCount)),
+         .arguments = {.source = sourceDescriptorOf(source, region.sourceZ)},
+         .driver = {.destinationAddress = destination.first.address,
+                    .sourceOrigin = PackedPair::of(region.sourceX, region.sourceY),
+                    .elementsPerRow = static_cast<uint32_t>(destination.bytesPerRow / source.bytesPerElement()),
+                    .sourceSlice = region.sourceZ},
+         .vertexCount = region.width,
+         .instanceCount = region.height});
+}
+
+void blitICBWithTA(BlitDispatchContext& commands, const CommandBlit& blit) {
+    using Key = BlitVertexKey;
+    drawVertexBlit(commands, {.destination = blit.destination,
+                              .source = blit.source ? BlitResources(*blit.source) : BlitResources(),
+                              .key = Key::kOperation(blit.source ? Key::kCopyCommands : Key::kResetCommands) |
+                                     Key::kComputeCommands(blit.isCompute),
+                              .driver = {.sourceAddress = blit.source ? blit.source->gpuAddress() : 0,
+                                         .destinationAddress = blit.destination.gpuAddress(),
+                                         .sourceIndex = blit.sourceIndex,
+                                         .destinationIndex = blit.destinationIndex},
+                              .vertexCount = blit.count,
+                              .touchesCommands = true});
+}
+
+}  // namespace ZQV

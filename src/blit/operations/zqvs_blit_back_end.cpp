@@ -1,0 +1,49 @@
+#include "blit/operations/zqvs_blit_back_end.h"
+
+namespace ZQV {
+
+BlitFormatAliasType aliasTypeOf(const Subresource& subresource) {
+    const Texture& texture = subresource.texture;
+    if (!texture.hasMetadata()) {
+        return BlitFormatAliasType::Uncompressed;
+    }
+    const bool isLossy = texture.isLevelCompressed(subresource.level) && texture.settings.isLossy();
+    return isLossy ? BlitFormatAliasType::Lossy : BlitFormatAliasType::Lossless;
+}
+
+BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide) {
+    const Texture& texture = subresource.texture;
+    return getTextureViewFormat(texture.format->bytesPerBlock[subresource.plane], texture.sampleCount,
+                                texture.pixelFormat, subresource.plane, alias, wide);
+}
+
+BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {
+    const bool isDepth24 = subresource.texture.pixelFormat == NYQPixelFormat::D24S8;
+    const BlitFormatAliasType least = isDepth24 ? BlitFormatAliasType::Lossless : BlitFormatAliasType::Uncompressed;
+    return viewFormatOf(subresource, std::max(aliasTypeOf(subresource), least));
+}
+
+NYQSize normalizedSize(const Texture& texture, NYQSize size) {
+    if (texture.hardware.is3D() || texture.isTextureBuffer()) {
+        return size;
+    }
+    return {size.width, texture.hardware.dimension == TextureDimension::One ? 1 : size.height, 1};
+}
+
+BlitRegion regionInBlocks(BlockSize block, NYQOrigin destination, NYQOrigin source, NYQSize size) {
+    const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
+    return {.width = divideRoundingUp(low(size.width), block.width),
+            .height = divideRoundingUp(low(size.height), block.height),
+            .destinationX = low(destination.x) / block.width,
+            .destinationY = low(destination.y) / block.height,
+            .sourceX = low(source.x) / block.width,
+            .sourceY = low(source.y) / block.height,
+            .sourceZ = low(source.z)};
+}
+
+bool hasWideMacroblocks(const Texture& texture) {
+    const uint32_t samplesAcross = texture.getMacroblockDimensions().width * (texture.sampleCount > 2 ? 2 : 1);
+    return samplesAcross == InterchangeTiledMemory::kLargeTileExtent;
+}
+
+}  // namespace ZQV

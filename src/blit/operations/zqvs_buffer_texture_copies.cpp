@@ -1,0 +1,86 @@
+// Copies between a buffer and a texture. Where it can, the buffer is taken for a linear texture.
+#include "blit/operations/zqvs_blit_back_end.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+Subresource planeChosenBy(NYQBlitOptions options, const Subresource& subresource) {
+    const bool wantsStencil = (options & NYQBlitOptionStencilFromDepthStencil) != 0;
+    return subresource.inPlane(wantsStencil && subresource.texture.format->hasStencilPlane() ? 1 : 0);
+}
+
+}  // namespace
+
+void BlitBackEnd::copyBufferToTexture(const Subresource& destination, NYQOrigin origin, NYQSize size,
+                                      const BufferImages& source, NYQBlitOptions options) {
+    copyBufferImages(Direction::ToTexture, planeChosenBy(options, destination), origin, size, source);
+}
+
+void BlitBackEnd::copyTextureToBuffer(const BufferImages& destination, const Subresource& source, NYQOrigin origin,
+                                      NYQSize size, NYQBlitOptions options) {
+    copyBufferImages(Direction::ToBuffer, planeChosenBy(options, source), origin, size, destination);
+}
+
+void BlitBackEnd::copyBufferImages(Direction direction, const Subresource& subresource, NYQOrigin origin, NYQSize size,
+                                   const BufferImages& buffer) {
+    const Texture& texture = subresource.texture;
+    const bool toTexture = direction == Direction::ToTexture;
+    if (texture.isTextureBuffer()) {
+        const BufferPosition texels = subresource.position(0) + origin.x * texture.elementBytes();
+        return copyBufferToBuffer(toTexture ? texels : buffer.first, toTexture ? buffer.first : texels,
+                                  size.width * texture.elementBytes());
+    }
+    size = normalizedSize(texture, size);
+    if (!subresource.allowsView()) {
+        return copyOneBlockEach(direction, subresource, origin.z, size.depth, buffer);
+    }
+
+    const BlitViewFormat format = depthAwareViewFormatOf(subresource);
+    if (format.sampleCount > 1 && !canDraw()) {
+        return printNotice(toTexture ? "ZQV: copyBufferToTexture: blit format is multi sampled\n"
+                                     : "ZQV: copyTextureToBuffer: blit format is multi sampled\n");
+    }
+    const BlitImage image(subresource, format);
+    for (uint64_t i = 0; image && i < size.depth; ++i) {
+        const NYQOrigin inTexture{origin.x, origin.y, origin.z + i};
+        const NYQOrigin to = toTexture ? inTexture : NYQOrigin{};
+        const BlitRegion region = regionInBlocks(texture.block, to, toTexture ? NYQOrigin{} : inTexture, size);
+        copyBufferImage({direction, image, format, buffer.from(i), region, static_cast<uint32_t>(to.z)}, subresource);
+    }
+}
+
+void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subresource, uint64_t firstZ, uint64_t depth,
+                                   const BufferImages& buffer) {
+    const bool toTexture = direction == Direction::ToTexture;
+    if (subresource.texture.isSparse()) {
+        const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
+        const MiptailLocation plain{*buffer.first.resource, buffer.first.address};
+        return copyMiptail(toTexture ? tail : plain, toTexture ? plain : tail);
+    }
+    for (uint64_t i = 0; i < depth; ++i) {
+        const BufferPosition block = subresource.position(firstZ + i);
+        const BufferPosition plain = buffer.from(i).first;
+        copyBufferToBuffer(toTexture ? block : plain, toTexture ? plain : block,
+                           subresource.texture.format->bytesPerBlock[subresource.plane]);
+    }
+}
+
+void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subresource) {
+    const bool toTexture = copy.direction == Direction::ToTexture;
+    const BlitRegion& region = copy.region;
+    const uint64_t elementBytes = std::max(subresource.texture.elementBytes(subresource.plane), 1u);
+    const uint64_t rowElements = copy.rows.bytesPerRow / elementBytes;
+    // The hardware reads rows at multiples of 16 bytes, and writes them at multiples of 16 elements. It has no linear
+    // form of 24-bit depth.
+    const uint64_t pitch = toTexture ? rowElements * elementBytes : rowElements;
+    if (copy.format.sampleCount == 1 &&
+        fitsLinearTexture(region.width, region.height, copy.rows.first.address | pitch) &&
+        subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
+        const BlitImage rows(context_.device, copy.rows, copy.format.pixelFormat, region.width, region.height);
+        return copyImage(toTexture ? copy.image : rows, copy.destinationZ, toTexture ? rows : copy.image, &region);
+    }
+    copyRows(copy);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,203 @@
+// Copies between textures: of a box, and of whole subresources.
+#include "blit/operations/zqvs_blit_back_end.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+/// A stencil view pairs with the second plane of a combined format.
+uint32_t firstPairedPlane(const Texture& texture, const Texture& other) {
+    const bool isCombined =
+        texture.pixelFormat == NYQPixelFormat::D24S8 || texture.pixelFormat == NYQPixelFormat::D32FS8_2PLANE;
+    return isCombined && isStencilView(other.pixelFormat) ? 1 : 0;
+}
+
+/// Calls `visit(destination, source)` for each plane, slice and level, the levels innermost.
+void forEachPair(const Subresource& to, const Subresource& from, uint32_t sliceCount, uint32_t levelCount, auto visit) {
+    const uint32_t toPlane = firstPairedPlane(to.texture, from.texture);
+    const uint32_t fromPlane = firstPairedPlane(from.texture, to.texture);
+    for (uint32_t plane = 0; plane < std::min(to.texture.planeCount(), from.texture.planeCount()); ++plane) {
+        for (uint32_t slice = 0; slice < sliceCount; ++slice) {
+            for (uint32_t level = 0; level < levelCount; ++level) {
+                visit(Subresource(to.object, to.slice + slice, to.level + level, toPlane + plane),
+                      Subresource(from.object, from.slice + slice, from.level + level, fromPlane + plane));
+            }
+        }
+    }
+}
+
+NYQSize commonExtent(const Subresource& first, const Subresource& second) {
+    const NYQSize a = first.extent();
+    const NYQSize b = second.extent();
+    return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
+}
+
+uint64_t dataBytesOf(const Subresource& subresource) {
+    return levelByteSize(subresource.texture, subresource.storageLevel(), subresource.plane);
+}
+
+uint64_t headerBytesOf(const Subresource& subresource) {
+    return levelByteSize(subresource.texture.metadata->plane(subresource.plane), subresource.storageLevel(), 0);
+}
+
+/// Sorts the list, and lets `extend(kept, next)` join each range to the one before it where it can.
+template <class Range>
+void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto extend) {
+    std::ranges::sort(ranges, {}, key);
+    size_t count = 0;
+    for (const Range& range : ranges) {
+        if (count == 0 || !extend(ranges[count - 1], range)) {
+            ranges[count++] = range;
+        }
+    }
+    ranges.resize(count);
+}
+
+BufferImages elementsOfTextureBuffer(const Subresource& subresource, NYQOrigin origin, NYQSize size) {
+    const uint64_t elementBytes = subresource.texture.elementBytes(subresource.plane);
+    return {subresource.position(0) + origin.x * elementBytes, size.width * elementBytes, size.width * elementBytes};
+}
+
+/// A level that no view can show has one block in each depth slice.
+BufferImages onlyBlocksOf(const Subresource& subresource, uint64_t firstZ) {
+    const BufferPosition first = subresource.position(firstZ);
+    return {first, subresource.texture.elementBytes(subresource.plane),
+            subresource.position(firstZ + 1).address - first.address};
+}
+
+bool isPastFirstBlock(const Subresource& subresource, NYQOrigin origin) {
+    const BlockSize block = subresource.texture.block;
+    return subresource.allowsView() && (origin.x >= block.width || origin.y >= block.height);
+}
+
+}  // namespace
+
+void BlitBackEnd::copyTextureRegion(const Subresource& destination, NYQOrigin destinationOrigin,
+                                    const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
+    forEachPair(destination, source, 1, 1, [&](const Subresource& to, const Subresource& from) {
+        copyTextureToTextureImpl(to, destinationOrigin, from, sourceOrigin, size);
+    });
+}
+
+void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
+                                           const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
+    if (source.texture.isTextureBuffer()) {
+        return copyBufferImages(Direction::ToTexture, destination, destinationOrigin, size,
+                                elementsOfTextureBuffer(source, sourceOrigin, size));
+    }
+    size = normalizedSize(destination.texture, normalizedSize(source.texture, size));
+    if (destination.texture.isTextureBuffer()) {
+        return copyBufferImages(Direction::ToBuffer, source, sourceOrigin, size,
+                                elementsOfTextureBuffer(destination, destinationOrigin, size));
+    }
+    if (!source.allowsView() || !destination.allowsView()) {
+        return copyWithoutViews(destination, destinationOrigin, source, sourceOrigin, size);
+    }
+
+    const BlitViewFormat format = viewFormatOf(destination, std::max(aliasTypeOf(source), aliasTypeOf(destination)));
+    const BlitImage from(source, format);
+    const BlitImage to(destination, format, {.colorSpaceOf = &source.texture});
+    BlitRegion region = regionInBlocks(destination.texture.block, destinationOrigin, sourceOrigin, size);
+    for (uint32_t i = 0; from && to && i < size.depth; ++i, ++region.sourceZ) {
+        if (to.storedSamples > 1 && !canDraw()) {
+            printNotice("ZQV: blitCDM copy texture requirements not met\n");
+        } else {
+            copyImage(to, static_cast<uint32_t>(destinationOrigin.z) + i, from, &region);
+        }
+    }
+}
+
+void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin,
+                                   const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
+    if (destination.texture.isSparse() || source.texture.isSparse()) {
+        copyMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
+                    BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
+    } else if (isPastFirstBlock(destination, destinationOrigin)) {
+        copyBufferImages(Direction::ToTexture, destination, destinationOrigin, {1, 1, size.depth},
+                         onlyBlocksOf(source, sourceOrigin.z));
+    } else if (isPastFirstBlock(source, sourceOrigin)) {
+        copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, size.depth},
+                         onlyBlocksOf(destination, destinationOrigin.z));
+    } else {
+        copyOneBlockEach(Direction::ToBuffer, source, sourceOrigin.z, size.depth,
+                         onlyBlocksOf(destination, destinationOrigin.z));
+    }
+}
+
+/// Depth slices that overwrite no source are copied at once. The others are moved as plain memory, in an order that
+/// reads everything before it is overwritten.
+void BlitBackEnd::copyTextureToTexture(const Subresource& destination, const Subresource& source, uint32_t sliceCount,
+                                       uint32_t levelCount) {
+    const auto forEach = [&](auto visit) { forEachPair(destination, source, sliceCount, levelCount, visit); };
+    if (destination.texture.isSparse() || source.texture.isSparse() ||
+        destination.texture.hardware.order != source.texture.hardware.order) {
+        return forEach([&](const Subresource& to, const Subresource& from) {
+            copyTextureToTextureImpl(to, {}, from, {}, commonExtent(to, from));
+        });
+    }
+    sourceRanges_.clear();
+    deferredRanges_.clear();
+    forEach([&](const Subresource&, const Subresource& from) { collectSourceRanges(from); });
+    sortAndJoin(sourceRanges_, &MemRange::begin, [](MemRange& kept, const MemRange& next) {
+        const bool touches = kept.end == next.begin;
+        kept.end = touches ? next.end : kept.end;
+        return touches;
+    });
+    forEach([&](const Subresource& to, const Subresource& from) { copyOrDeferDepthSlices(to, from); });
+    copyDeferredRanges(destination.object, source.object);
+}
+
+void BlitBackEnd::collectSourceRanges(const Subresource& source) {
+    const auto add = [this](GpuAddress begin, uint64_t length) { sourceRanges_.push_back({begin, begin + length}); };
+    for (uint64_t z = 0; z < source.extent().depth; ++z) {
+        add(source.position(z).address, dataBytesOf(source));
+        if (source.isCompressed()) {
+            add(source.headerAddress(z), headerBytesOf(source));
+        }
+    }
+}
+
+bool BlitBackEnd::overlapsSource(GpuAddress begin, uint64_t length) const {
+    const auto range = std::ranges::upper_bound(sourceRanges_, begin, {}, &MemRange::end);
+    return range != sourceRanges_.end() && range->begin < begin + length;
+}
+
+void BlitBackEnd::copyOrDeferDepthSlices(const Subresource& destination, const Subresource& source) {
+    const NYQSize extent = commonExtent(destination, source);
+    const uint64_t dataBytes = dataBytesOf(source);
+    const uint64_t headerBytes = destination.isCompressed() ? headerBytesOf(destination) : 0;
+    // The bytes of a compressed level mean nothing to one that is not, nor the other way round.
+    const bool movesAsBytes = destination.isCompressed() == source.isCompressed();
+    for (uint64_t z = 0; z < extent.depth; ++z) {
+        const GpuAddress data = destination.position(z).address;
+        const GpuAddress headers = headerBytes != 0 ? destination.headerAddress(z) : 0;
+        if (!movesAsBytes || !(overlapsSource(data, dataBytes) || overlapsSource(headers, headerBytes))) {
+            copyTextureToTextureImpl(destination, {0, 0, z}, source, {0, 0, z}, {extent.width, extent.height, 1});
+            continue;
+        }
+        deferredRanges_.push_back({data, source.position(z).address, dataBytes});
+        if (headerBytes != 0) {
+            deferredRanges_.push_back({headers, source.headerAddress(z), headerBytes});
+        }
+    }
+}
+
+void BlitBackEnd::copyDeferredRanges(const NYQTexture& destination, const NYQTexture& source) {
+    sortAndJoin(deferredRanges_, &CopyRange::destination, [](CopyRange& kept, const CopyRange& next) {
+        const bool continues =
+            next.destination == kept.destination + kept.length && next.source == kept.source + kept.length;
+        kept.length += continues ? next.length : 0;
+        return continues;
+    });
+    if (!deferredRanges_.empty() && deferredRanges_[0].destination >= deferredRanges_[0].source) {
+        std::ranges::reverse(deferredRanges_);
+    }
+    for (const CopyRange& range : deferredRanges_) {
+        if (range.destination != range.source) {
+            orderAfterEarlierPieces();
+            copyBufferToBuffer({&destination, range.destination}, {&source, range.source}, range.length);
+        }
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,78 @@
+// What a texture does to itself: making its mipmaps, and changing whether its levels are compressed.
+#include "blit/operations/zqvs_blit_back_end.h"
+
+namespace ZQV {
+namespace {
+
+bool isLosslesslyCompressed(const Subresource& subresource) {
+    return subresource.isCompressed() && !subresource.texture.settings.isLossy();
+}
+
+}  // namespace
+
+void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
+    const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
+    if (texture.surface || texture.format->has(TextureFormat::kAlphaPlane) || !texture.format->hasMipmapClass() ||
+        drawMipmaps(object)) {
+        return;
+    }
+    filterLevels(object, &depthAwareViewFormatOf, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
+        copyImage(to, z, from, nullptr, BlitFilter::Linear);
+    });
+}
+
+void BlitBackEnd::filterLevels(const NYQTexture& object, sys::FunctionRef<BlitViewFormat(const Subresource&)> formatOf,
+                               sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy) {
+    const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
+    context_.traceEvent(toUnderlying(BlitTrace::Mipmaps));
+    for (uint32_t level = 1; level < texture.viewLevelCount; ++level) {
+        for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
+            const Subresource larger(object, slice, level - 1);
+            const Subresource smaller(object, slice, level);
+            const BlitViewFormat format = formatOf(larger);
+            const BlitImage from(larger, format);
+            const BlitImage to(smaller, format);
+            for (uint32_t z = 0; from && to && z < smaller.extent().depth; ++z) {
+                copy(to, z, from);
+            }
+        }
+    }
+}
+
+/// What is written through a compressed view is compressed.
+void BlitBackEnd::optimizeContentsForCompressedAccess(const Subresource& subresource) {
+    const Texture& texture = subresource.texture;
+    const bool mayHoldRawBlocks =
+        texture.storageMode == NYQStorageMode::Shared || (texture.usage & NYQTextureUsageShaderWrite) != 0;
+    if (mayHoldRawBlocks && isLosslesslyCompressed(subresource)) {
+        copyTextureRegion(subresource, {}, subresource, {}, subresource.extent());
+    }
+}
+
+void BlitBackEnd::optimizeContentsForUncompressedAccess(const Subresource& subresource) {
+    const Texture& texture = subresource.texture;
+    if (texture.storageMode != NYQStorageMode::Shared || !isLosslesslyCompressed(subresource)) {
+        return;
+    }
+    for (uint32_t index = 0; index < texture.planeCount(); ++index) {
+        const Subresource plane = subresource.inPlane(index);
+        const BlitViewFormat format = viewFormatOf(plane, BlitFormatAliasType::Lossless);
+        const BlitImage compressed(plane, format);
+        const BlitImage plain(plane, format, {.ignoreCompression = true});
+        for (uint32_t z = 0; compressed && plain && z < plane.extent().depth; ++z) {
+            copyImage(plain, z, compressed, nullptr);
+            markHeadersUncompressed(BlitImage(plane, z), texture.metadata->getMetadataUncompressedValue(index));
+        }
+    }
+}
+
+void BlitBackEnd::invalidateCompressedTexture(const Subresource& subresource) {
+    for (uint32_t plane = 0; subresource.isCompressed() && plane < subresource.texture.planeCount(); ++plane) {
+        const BlitImage headers(subresource.inPlane(plane), 0);
+        for (uint32_t z = 0; z < subresource.extent().depth; ++z) {
+            clearHeaders(headers, z);
+        }
+    }
+}
+
+}  // namespace ZQV

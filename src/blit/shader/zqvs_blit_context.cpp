@@ -1,0 +1,284 @@
+#include "blit/shader/zqvs_blit_context.h"
+
+#include "programs/driver/zqvs_driver_pipelines.h"
+
+namespace ZQV {
+namespace {
+
+using KernelScope = ComputeContext::DriverKernelScope;
+using Slots = UberBlitSlots;
+
+constexpr uint32_t kSide = TextureDispatchSize::kThreadgroupSide;
+
+/// The view of a lossy texture keeps its normalised format, though its code is an integer's.
+bool takesIntegers(_BlitTextureFormat code, NYQPixelFormat format) {
+    using enum NYQPixelFormat;
+    constexpr std::array kNormalized{R8, R8_SNORM, R16_SNORM, RG8_SNORM, RG16_SNORM, RGBA8_SNORM, RGBA16_SNORM};
+    return isIntegerElement(code) && std::ranges::find(kNormalized, format) == kNormalized.end();
+}
+
+}  // namespace
+
+// Plain memory
+
+void BlitContext::orderAfterEarlierPieces() {
+    if (!isClassic_) {
+        compute_.encodeBarrier();
+    }
+}
+
+void BlitContext::copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) {
+    blitCDMBuffer(destination, source, length, 0);
+}
+
+void BlitContext::fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) {
+    blitCDMBuffer(destination, placeValue(FillValue(pattern), ByteSplit::kWidestElement), length,
+                  static_cast<uint32_t>(pattern.size()));
+}
+
+void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length,
+                                uint32_t patternBytes) {
+    const bool isFill = patternBytes != 0;
+    const KernelScope scope(compute_, uberPipeline(UberBlitKind::ToBuffer));
+    checkBarrierRequirement(footprintOf({source.address, isFill ? 0 : length}),
+                            footprintOf({destination.address, length}));
+    bindMemory(Slots::kSource, source);
+    bindMemory(Slots::kDestination, destination);
+
+    const ByteSplit split(
+        destination.address, length,
+        isFill ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));
+    split.forEachPart([&](uint32_t offset, uint32_t count, uint32_t elementBytes) {
+        compute_.bindRecord(Slots::kRecord, BufferBlitRecord{.sourceOffset = offset,
+                                                             .destinationOffset = offset,
+                                                             .elementBytes = elementBytes,
+                                                             .patternBytes = patternBytes});
+        dispatchRow(count);
+    });
+}
+
+void BlitContext::copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
+    const KernelScope scope(compute_, uberPipeline(UberBlitKind::SparseMiptail));
+    bindMemory(Slots::kSource, {source.resources.main, source.address});
+    bindMemory(Slots::kDestination, {destination.resources.main, destination.address});
+    compute_.bindRecord(Slots::kRecord, MiptailBlitRecord{source.offsetInPage, destination.offsetInPage});
+    dispatchRow(1);
+    barrierIfConcurrent();
+    compute_.encodeBarrier();
+}
+
+void BlitContext::blitICB(const CommandBlit& blit) {
+    const KernelScope scope(compute_, uberPipeline(UberBlitKind::IndirectCommands));
+    bindMemory(Slots::kDestinationCommands, BufferPosition::in(blit.destination, 0));
+    bindMemory(Slots::kSourceCommands, blit.source ? BufferPosition::in(*blit.source, 0) : BufferPosition{});
+    compute_.bindRecord(Slots::kRecord, ICBBlitRecord{blit.destinationIndex, blit.sourceIndex, blit.isCompute,
+                                                      blit.source ? ICBBlitOpType::Copy : ICBBlitOpType::Reset});
+    dispatchRow(blit.count);
+    barrierIfConcurrent();
+}
+
+// Textures
+
+void BlitContext::copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* box,
+                            BlitFilter filter) {
+    const BlitRegion region = box ? *box : BlitRegion::whole(destination.view, z);
+    const bool isScaled = filter == BlitFilter::Linear;
+    const KernelScope scope(compute_);
+    bindImage(Slots::kSourceTexture, source, region.sourceZ);
+    if (isScaled) {
+        compute_.setSamplerWord(0, blitSamplerWord(filter));
+    }
+    dispatchToTexture(isScaled ? UberBlitKind::ScaledTextureToTexture : UberBlitKind::TextureToTexture, destination,
+                      region,
+                      {.sourceX = region.sourceX,
+                       .sourceY = region.sourceY,
+                       .sourceSlice = region.sourceZ,
+                       .destinationSlice = z,
+                       .scale = isScaled ? source.scaleTo(destination) : std::array<float, 3>{},
+                       .sourceIs3D = source.view.hardware.is3D(),
+                       .isScaled = isScaled},
+                      footprintOf(source, region.sourceZ));
+}
+
+void BlitContext::copyRows(const RowCopy& copy) {
+    if (copy.direction == Direction::ToBuffer) {
+        blitCDMTextureToBuffer(copy);
+    } else {
+        blitCDMBufferToTexture(copy.image, copy.destinationZ, copy.region, copy.format.code, copy.rows,
+                               copy.image.bytesPerElement());
+    }
+}
+
+void BlitContext::blitCDMTextureToBuffer(const RowCopy& copy) {
+    const BlitRegion& region = copy.region;
+    const uint32_t bytesPerTexel = copy.image.bytesPerElement();
+    const KernelScope scope(compute_, uberPipeline(UberBlitKind::ToBuffer));
+    const bool needsBarrierAfter = checkBarrierRequirement(footprintOf(copy.image, region.sourceZ),
+                                                           footprintOf(copy.rows.rangeOf(region, bytesPerTexel)));
+    bindImage(isIntegerElement(copy.format.code) ? Slots::kIntegerSourceTexture : Slots::kSourceTexture, copy.image,
+              region.sourceZ);
+    bindMemory(Slots::kDestination, copy.rows.first);
+    compute_.bindRecord(Slots::kRecord,
+                        TextureToBufferRecord{.sourceX = region.sourceX,
+                                              .sourceY = region.sourceY,
+                                              .sourceSlice = region.sourceZ,
+                                              .bytesPerTexel = bytesPerTexel,
+                                              .bytesPerRow = static_cast<uint32_t>(copy.rows.bytesPerRow),
+                                              .formatCode = toUnderlying(copy.format.code),
+                                              .sourceIs3D = copy.image.view.hardware.is3D()});
+    dispatch({region.width, region.height}, {kSide, maxThreads() / kSide});
+    if (needsBarrierAfter) {
+        compute_.encodeBarrier();
+    }
+}
+
+void BlitContext::blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region,
+                                         _BlitTextureFormat code, const BufferImages& rows, uint32_t bytesPerTexel) {
+    const KernelScope scope(compute_);
+    bindMemory(Slots::kSource, rows.first);
+    dispatchToTexture(takesIntegers(code, image.view.pixelFormat) ? UberBlitKind::BufferToIntegerTexture
+                                                                  : UberBlitKind::BufferToFloatTexture,
+                      image, region,
+                      {.destinationSlice = z,
+                       .bytesPerTexel = bytesPerTexel,
+                       .bytesPerRow = static_cast<uint32_t>(rows.bytesPerRow),
+                       .formatCode = toUnderlying(code),
+                       .sourceIsBuffer = 1},
+                      footprintOf(rows.rangeOf(region, bytesPerTexel)));
+}
+
+void BlitContext::dispatchToTexture(UberBlitKind kind, const BlitImage& image, const BlitRegion& region,
+                                    TextureBlitRecord record, const Footprint& source) {
+    const TextureDispatchSize size(&image.view, region);
+    record.destinationX = region.destinationX;
+    record.destinationY = region.destinationY;
+    record.offsetX = size.offset.width;
+    record.offsetY = size.offset.height;
+    record.width = region.width;
+    record.height = region.height;
+    record.alignedThreadgroupWidth = size.alignedThreadgroup.width;
+    record.alignedThreadgroupHeight = size.alignedThreadgroup.height;
+    record.destinationIs3D = image.view.hardware.is3D();
+
+    const bool needsBarrierAfter = checkBarrierRequirement(source, footprintOf(image, record.destinationSlice));
+    compute_.setPipelineCommon(uberPipeline(kind));
+    compute_.setImageblockSize(size.alignedThreadgroup.width, size.alignedThreadgroup.height);
+    compute_.bindRecord(Slots::kTextureRecord, record);
+    bindImage(Slots::kDestinationTexture, image, record.destinationSlice);
+    dispatch(size.grid, size.threadgroup);
+    if (needsBarrierAfter) {
+        barrier();
+    }
+}
+
+// Fills
+
+void BlitContext::fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
+                            const FillValue& value, FillPart part) {
+    const bool isWide = part == FillPart::CompressedEdge && hasWideMacroblocks(image.view);
+    const BufferPosition texel = placeValue(value, image.bytesPerElement() * (isWide ? 4 : 1));
+    blitCDMBufferToTexture(image, z, region, format.code, {texel}, 0);
+}
+
+void BlitContext::fastClear(const FastClear& clear) {
+    const KernelScope scope(compute_);
+    compute_.bindRecord(Slots::kSource, clear.arguments);
+    clear.forEachDispatch([&](uint32_t key, GpuAddress address, uint32_t threadsAcross) {
+        compute_.setPipelineCommon(findOrCreateComputeFastClearPipeline(compute_.device, BlitFastClearProgramKey(key)));
+        bindMemory(Slots::kDestination, {&clear.target.object, address});
+        dispatch({threadsAcross, clear.rows}, {kSide, kSide});
+        barrierIfConcurrent();
+    });
+    compute_.encodeBarrier();
+}
+
+void BlitContext::markHeadersUncompressed(const BlitImage& headers, uint16_t marker) {
+    fillHeaders(headers, 0, uint32_t{marker} << 16 | marker);
+}
+
+void BlitContext::clearHeaders(const BlitImage& headers, uint32_t z) {
+    fillHeaders(headers, z, 0);
+}
+
+void BlitContext::fillHeaders(const BlitImage& headers, uint32_t z, uint32_t word) {
+    const FillValue value(std::as_bytes(std::span(&word, 1)));
+    blitCDMBufferToTexture(headers, z, BlitRegion::whole(headers.view, 0), _BlitTextureFormat::RGBA32,
+                           {placeValue(value, ByteSplit::kWidestElement)}, 0);
+}
+
+// Ordering
+
+BlitContext::Footprint BlitContext::footprintOf(const BlitImage& image, uint32_t z) const {
+    return image.view.isSparse() ? Footprint{.isSparse = true} : Footprint{image.dataRange(z), image.headerRange(z)};
+}
+
+BlitContext::Footprint BlitContext::footprintOf(GPUVirtualAddressRange memory) const {
+    return {isClassic_ ? memory : GPUVirtualAddressRange{}};
+}
+
+/// Nobody knows which pages a sparse texture has, so its blit runs alone.
+bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footprint& destination) {
+    const bool isSparse = source.isSparse || destination.isSparse;
+    if (isSparse && tracker.hasWrites()) {
+        barrier();
+    } else if (tracker.checkDependentBlits(source.data, destination.data, source.headers, destination.headers)) {
+        compute_.encodeBarrier();
+    }
+    return isSparse;
+}
+
+void BlitContext::barrier() {
+    compute_.encodeBarrier();
+    tracker.clear();
+}
+
+void BlitContext::barrierIfConcurrent() {
+    if (compute_.isConcurrent()) {
+        compute_.encodeBarrier();
+    }
+}
+
+// Binding and dispatching
+
+const ComputePipeline& BlitContext::uberPipeline(UberBlitKind kind) const {
+    return findOrCreateUberBlitPipeline(compute_.device, UberBlitProgramKey(toUnderlying(kind)));
+}
+
+void BlitContext::bindMemory(uint32_t slot, BufferPosition position) {
+    // A pool's buffer is listed by a command only while the pool is at it.
+    const bool isDrivers = position.resource == compute_.dataBufferResource() || isBounceBuffer(position);
+    compute_.retainObject(isDrivers ? nullptr : position.resource);
+    compute_.bindAddress(slot, position.address, isClassic_ || isDrivers ? position.resource : nullptr);
+}
+
+void BlitContext::bindImage(uint32_t slot, const BlitImage& image, uint32_t z) {
+    const Texture& view = image.view;
+    slot += view.hardware.is3D();
+    TextureArgument argument = TextureArgument::of(view);
+    argument.readDescriptor = image.descriptorAt(view.readDescriptor, z);
+    argument.writeDescriptor = image.descriptorAt(view.writeDescriptor, z);
+    compute_.retainObject(image.resources.main);
+    compute_.resourceGroupUsage.setResource(image.object, ResourceGroupBindingType::ComputeTexture, slot);
+    compute_.setTextureInternal(slot, argument, isClassic_ ? image.resources.main : nullptr, view.hasMetadata());
+}
+
+void BlitContext::dispatch(BlockSize grid, BlockSize largestThreadgroup) {
+    if (grid.width == 0 || grid.height == 0) {
+        return;
+    }
+    compute_.barriers.stages.work |= kStageBlit;
+    compute_.executeKernelThreadsInternal(
+        {grid.width, grid.height, 1},
+        {std::min(grid.width, largestThreadgroup.width), std::min(grid.height, largestThreadgroup.height), 1});
+}
+
+uint32_t BlitContext::maxThreads() const {
+    return compute_.pipeline()->variant().max_total_threads_per_threadgroup;
+}
+
+BufferPosition BlitContext::placeValue(const FillValue& value, size_t bytes) {
+    const GpuAddress address = value.place(compute_.pools, Pool::Arguments, bytes);
+    return {compute_.dataBufferResource(), address};
+}
+
+}  // namespace ZQV

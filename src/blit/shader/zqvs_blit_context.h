@@ -1,0 +1,76 @@
+// The shader back end: one uber program for each family of blits, dispatched on a compute context like any kernel. The
+// context's own pipeline and bindings are the same afterwards.
+#pragma once
+
+#include "blit/operations/zqvs_blit_back_end.h"
+#include "compute/zqvs_compute_context.h"
+
+namespace ZQV {
+
+class BlitContext final : public BlitBackEnd {
+public:
+    /// In the newer generation the application keeps resources resident, and orders the blits of plain memory.
+    BlitContext(ComputeContext& compute, CommandEncoding encoding)
+        : BlitBackEnd(compute), compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
+
+    void blitICB(const CommandBlit& blit) override;
+    void copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
+                    const NYQTensorSlice& sourceSlice);
+
+    /// Its owner clears it at a barrier of its own, and when the pass ends.
+    BlitUtil::ResourceOverlappingTracker tracker;
+
+private:
+    /// What one side of a blit touches.
+    struct Footprint {
+        GPUVirtualAddressRange data{};
+        GPUVirtualAddressRange headers{};
+        bool isSparse = false;
+    };
+
+    bool canDraw() const override { return false; }
+    void orderAfterEarlierPieces() override;
+    void copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) override;
+    void fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) override;
+    void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
+                   BlitFilter filter) override;
+    void copyRows(const RowCopy& copy) override;
+    void copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) override;
+    void fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
+                   const FillValue& value, FillPart part) override;
+    void barrierBeforeFastClear() override { barrier(); }
+    void fastClear(const FastClear& clear) override;
+    void markHeadersUncompressed(const BlitImage& headers, uint16_t marker) override;
+    void clearHeaders(const BlitImage& headers, uint32_t z) override;
+
+    void blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length, uint32_t patternBytes);
+    void blitCDMTextureToBuffer(const RowCopy& copy);
+    /// Rows of no bytes give every texel the one element at their start.
+    void blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region, _BlitTextureFormat code,
+                                const BufferImages& rows, uint32_t bytesPerTexel);
+    void fillHeaders(const BlitImage& headers, uint32_t z, uint32_t word);
+    /// The source is bound, and the record says what it is.
+    void dispatchToTexture(UberBlitKind kind, const BlitImage& image, const BlitRegion& region,
+                           TextureBlitRecord record, const Footprint& source);
+
+    Footprint footprintOf(const BlitImage& image, uint32_t z) const;
+    Footprint footprintOf(GPUVirtualAddressRange memory) const;
+    /// Encodes the barrier that the blit needs before it. True when it needs one behind it too.
+    bool checkBarrierRequirement(const Footprint& source, const Footprint& destination);
+    void barrier();
+    void barrierIfConcurrent();
+
+    const ComputePipeline& uberPipeline(UberBlitKind kind) const;
+    /// These three only inside a DriverKernelScope.
+    void bindMemory(uint32_t slot, BufferPosition position);
+    void bindImage(uint32_t slot, const BlitImage& image, uint32_t z);
+    void dispatch(BlockSize grid, BlockSize largestThreadgroup);
+    void dispatchRow(uint32_t threads) { dispatch({threads, 1}, {maxThreads(), 1}); }
+    uint32_t maxThreads() const;
+    BufferPosition placeValue(const FillValue& value, size_t bytes);
+
+    ComputeContext& compute_;
+    const bool isClassic_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,98 @@
+// The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the hardware
+// one, the pass makes way.
+#include "blit/encoder/zqvs_blit_path.h"
+#include "unified/zqva_unified_encoder.h"
+
+#include <nyxel/render_pass.h>
+
+namespace ZQV {
+namespace {
+
+constexpr std::string_view labelOf(BlitOperation operation) {
+    using enum BlitOperation;
+    switch (operation) {
+        case BufferToBuffer: return "driver-copy-from-buffer-to-buffer";
+        case BufferToTexture: return "driver-copy-from-buffer-to-texture";
+        case TextureToBuffer: return "driver-copy-from-texture-to-buffer";
+        case TextureToTexture: return "driver-copy-from-texture-to-texture";
+        case CopyTensor: return "driver-copy-from-tensor";
+        case FillBuffer:
+        case FillBufferWithWords: return "driver-fill-buffer";
+        case FillTexture: return "driver-fill-texture";
+        case GenerateMipmaps: return "driver-generate-mipmaps-for-texture";
+        case ResetCommands: return "driver-reset-commands-in-buffer";
+        case CopyCommands: return "driver-copy-indirect-command-buffer";
+        case OptimizeCommands: return "driver-optimize-indirect-command-buffer";
+        case Compress: return "driver-optimize-contents-for-gpu-access";
+        case Decompress: return "driver-optimize-contents-for-cpu-access";
+        default: return {};
+    }
+}
+
+/// The first level of the larger texture that fits into the other.
+uint32_t firstLevelWithin(NYQSize larger, NYQSize other) {
+    uint32_t level = 0;
+    while (larger.width >> level > other.width || larger.height >> level > other.height ||
+           larger.depth >> level > other.depth) {
+        ++level;
+    }
+    return level;
+}
+
+}  // namespace
+
+UnifiedBlitBackEnds& ZQVQ7TFamilyComputeContext_nyqnext::createBlitContextIfNeeded() {
+    if (!_blit_context) [[unlikely]] {
+        _blit_context = std::make_unique<UnifiedBlitBackEnds>(*_impl);
+    }
+    return *_blit_context;
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork work) {
+    const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
+    UnifiedBlitBackEnds& backEnds = createBlitContextIfNeeded();
+    if (call.operation == BlitOperation::FillTexture ||
+        !BlitUtil::requireLegacyBlit(CommandEncoding::Next, call.texture, call.otherTexture)) [[likely]] {
+        return work(backEnds.shader);
+    }
+    prepareForSplit();
+    _impl->suspendComputePass();
+    _impl->drawTokens.beginUserCommand();
+    work(backEnds.legacy);
+    _impl->addToKernelList(_impl->getProxyResourceForRestart().res().info, kUsageReadWrite);
+    _impl->drawTokens.endUserCommand();
+    backEnds.legacy.commands.commit();
+    _impl->resumeComputePass();
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::copyFromTexture(NYQTexture* source, NYQTexture* destination) {
+    const Subresource from(*source, 0, 0);
+    const Subresource to(*destination, 0, 0);
+    const uint32_t sourceLevel = firstLevelWithin(from.extent(), to.extent());
+    const uint32_t destinationLevel = sourceLevel == 0 ? firstLevelWithin(to.extent(), from.extent()) : 0;
+    if (sourceLevel < from.texture.viewLevelCount && destinationLevel < to.texture.viewLevelCount) {
+        copyFromTexture(
+            source, 0, sourceLevel, destination, 0, destinationLevel,
+            std::min(from.texture.sliceCount(), to.texture.sliceCount()),
+            std::min(from.texture.viewLevelCount - sourceLevel, to.texture.viewLevelCount - destinationLevel));
+    }
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice,
+                                                              const NYQRegion& region, const NYQClearColor& color,
+                                                              std::optional<NYQPixelFormat> pixelFormat) {
+    std::array<uint8_t, 16> bytes{};
+    const size_t length = NYQPackColor(pixelFormat.value_or(texture->pixelFormat()), color, bytes);
+    fillTexture(texture, level, slice, region, bytes.data(), length);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset,
+                                                                    uint64_t size, BufferPosition destination) {
+    const ZQVBuffer& samples = *static_cast<const ZQVTimestampCounterHeap&>(heap).buffer();
+    _impl->retainObject(&heap);
+    _impl->addToKernelList(samples.res().info, kUsageCounterResolve);
+    createBlitContextIfNeeded().shader.copyBufferToBuffer(destination, BufferPosition::in(samples, offset), size);
+    _impl->record().resolvesCounters = 1;
+}
+
+}  // namespace ZQV
