@@ -2,14 +2,27 @@
 // and a search touches one slot and one entry. An insertion may move the entries.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <bit>
+#include <concepts>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 namespace ZQV {
+
+struct HashedName {
+    HashedName() = default;
+    HashedName(const std::convertible_to<std::string_view> auto& name)
+        : text(name), hash(static_cast<uint32_t>(std::hash<std::string_view>()(text))) {}
+
+    std::string_view text;
+    uint32_t hash = 0;
+};
 
 /// With std::string_view as `Name`, the names must outlive the map.
 template <class Value, class Name = std::string>
@@ -23,22 +36,39 @@ public:
     }
 
     /// The first value of a name stays. Gives the name's entry, and whether it is new.
-    std::pair<const Entry*, bool> emplace(std::string_view name, Value value) {
+    std::pair<const Entry*, bool> emplace(HashedName name, Value value) {
         reserveSlots(size() + 1);
-        const uint32_t hash = hashOf(name);
-        Slot& slot = slots_[probe(name, hash)];
+        Slot& slot = slots_[probe(name.text, name.hash)];
         const bool isNew = slot.entry == kFree;
         if (isNew) {
-            slot = {hash, static_cast<uint32_t>(size())};
-            entries_.emplace_back(name, std::move(value));
+            slot = {name.hash, static_cast<uint32_t>(size())};
+            entries_.emplace_back(name.text, std::move(value));
         }
         return {&entries_[slot.entry], isNew};
     }
 
     /// `end()` when there is none.
-    const Entry* find(std::string_view name) const {
-        const uint32_t entry = slots_.empty() ? kFree : slots_[probe(name, hashOf(name))].entry;
+    const Entry* find(HashedName name) const {
+        const uint32_t entry = slots_.empty() ? kFree : slots_[probe(name.text, name.hash)].entry;
         return entry == kFree ? end() : &entries_[entry];
+    }
+
+    /// Calls `visit(item, name)` in order for the items to which `nameOf` gives a name, to find or insert it. The
+    /// slots of a batch are fetched together: in a table that outgrows the cache, single searches mostly wait.
+    template <class Items, class NameOf, class Visit>
+    void forEachName(Items&& items, NameOf nameOf, Visit visit) const {
+        constexpr size_t kBatch = 32;
+        std::array<std::pair<decltype(items.begin()), HashedName>, kBatch> batch;
+        for (auto item = items.begin(); item != items.end();) {
+            size_t count = 0;
+            for (; count < kBatch && item != items.end(); ++item) {
+                if (const std::optional<std::string_view> name = nameOf(*item)) {
+                    batch[count] = {item, *name};
+                    prefetchSlot(batch[count++].second.hash);
+                }
+            }
+            std::for_each_n(batch.begin(), count, [&](const auto& named) { visit(*named.first, named.second); });
+        }
     }
 
     bool contains(std::string_view name) const { return find(name) != end(); }
@@ -58,7 +88,11 @@ private:
         uint32_t entry = kFree;
     };
 
-    static uint32_t hashOf(std::string_view name) { return static_cast<uint32_t>(std::hash<std::string_view>()(name)); }
+    void prefetchSlot(uint32_t hash) const {
+        if (!slots_.empty()) {
+            __builtin_prefetch(&slots_[hash & (slots_.size() - 1)]);
+        }
+    }
 
     /// The name's slot, or the free one that it would take.
     size_t probe(std::string_view name, uint32_t hash) const {

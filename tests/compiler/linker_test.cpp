@@ -135,6 +135,23 @@ TEST_F(Linker, ImagesGetDisjointPartsOfOneOffsetTable) {
     EXPECT_EQ(got.size, 180u);
 }
 
+TEST_F(Linker, ManySymbolsKeepTheirOwnMetadataAndAddresses) {
+    constexpr uint32_t kFunctions = 100, kStride = 37;
+    const auto nameOf = [](uint32_t index) { return "f" + std::to_string(index % kFunctions); };
+    TestImage library, program;
+    std::vector<uint32_t> offsets, loads;
+    for (uint32_t i = 0; i < kFunctions; ++i) {
+        offsets.push_back(library.function(nameOf(i), "spill_bytes: " + std::to_string(i)));
+        loads.push_back(program.load(Value, nameOf(i * kStride)));
+    }
+    const PlacedImage &callee = place(library), &caller = place(program);
+    ASSERT_EQ(link(), "");
+    for (uint32_t i = 0; i < kFunctions; ++i) {
+        EXPECT_EQ(callee.linkInfo.exportedSymbols.find(nameOf(i))->second.requirements.spillBytes, i);
+        EXPECT_EQ(caller.immediate(loads[i]), offsets[i * kStride % kFunctions]);
+    }
+}
+
 TEST_F(Linker, EachReferenceReachesTheFirstExporter) {
     TestImage kernel, first, second, unused;
     const uint32_t call = kernel.call("f.NYQ_VISIBLE_FN_REF"), aliased = kernel.call("old");

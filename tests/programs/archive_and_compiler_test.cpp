@@ -223,6 +223,13 @@ TEST_F(NewerCompiler, FunctionDescriptorsNestAndTheFirstErrorWins) {
     EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(descriptor, {}, &error));
     EXPECT_THAT(outcome(), testing::EndsWith("first"));
 
+    descriptor.staticLinkingDescriptor = {.privateFunctionDescriptors = {named("misspelt")}};
+    EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(descriptor, {}, &error));
+    descriptor.staticLinkingDescriptor = {.functionDescriptors = {stitched({"graph", {"a"}}, {named("misspelt")})}};
+    EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(descriptor, {}, &error));
+    const NYQ4PipelineStageDynamicLinkingDescriptor empty{.binaryLinkedFunctions = {nullptr}};
+    EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(compute4(), &empty, {}, &error));
+
     auto drawn = render4();
     drawn.fragmentFunctionDescriptor = named("misspelt");
     EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(drawn, {}, &error));

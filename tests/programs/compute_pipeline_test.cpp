@@ -5,6 +5,7 @@
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/signpost_switch.h"
+#include "tests/support/test_image.h"
 
 #include <gmock/gmock.h>
 
@@ -51,6 +52,19 @@ TEST_F(ComputePipelines, Refusals) {
     }
     device->newComputePipelineStateWithDescriptor({}, [&](Pipeline, Ref<NYQError> refusal) { error = refusal; });
     EXPECT_EQ(outcome(), "2 computeFunction must not be nil");
+}
+
+TEST_F(ComputePipelines, ADamagedReplyIsACompilationErrorAndLeavesTheHeapsAlone) {
+    const std::vector<uint8_t> image = test::completeTestImage();
+    const size_t idleBlocks = core.heaps.liveBlockCount();
+    std::vector<uint8_t> foreign = image;
+    foreign[0] ^= 1;
+    for (const auto& damaged : {foreign, {image.begin(), image.begin() + 40}, {image.begin(), image.end() - 1}}) {
+        probe.replaceImage(makeData(damaged));
+        EXPECT_FALSE(create(kernel()));
+        EXPECT_EQ(outcome(), "3 Internal error during function compilation");
+    }
+    EXPECT_EQ(core.heaps.liveBlockCount(), idleBlocks);
 }
 
 TEST_F(ComputePipelines, AKernelThatDividesGetsTheDivideTable) {

@@ -139,6 +139,16 @@ TEST_F(PipelineLink, RelocationsReachTheKernelsData) {
                 testing::ElementsAre(0, 0, 0, 0, 7, 9, 0, 0));
 }
 
+TEST_F(PipelineLink, AnAddedFunctionBringsItsRelocations) {
+    const auto added =
+        binary("added", "type: Visible, constant_data: [0, 0, 0, 0], data_symbols: [{name: \"gain\", offset: 2}]");
+    added->setRelocations({NYQConstantRelocation{"gain", makeData({7, 9})}});
+    const Pipeline derived = extend(create(kernel()), {added});
+    ASSERT_TRUE(derived);
+    EXPECT_THAT(std::span(implOf(derived).dylib_resources.at(0)->moduleInfo().sections.constants.data, 4),
+                testing::ElementsAre(0, 0, 7, 9));
+}
+
 TEST_F(PipelineLink, AddedFunctionsJoinThoseOfTheSource) {
     const auto linked = binary("linked", kIntersection), added = binary("added", kIntersection);
     const auto shared = binary("shared", kIntersection, NYQFunctionDescriptor::kPipelineIndependent);

@@ -33,6 +33,18 @@ uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindin
     return 0;
 }
 
+uint64_t addressOf(const DependentModuleDetails::Definition& definition, uint64_t value) {
+    const ImageSections& sections = definition.module->sections;
+    switch (definition.symbol->sectionClass) {
+        case SectionClass::Code: return sections.code.gpuAddress + value;
+        case SectionClass::Constants: return sections.constants.gpuAddress + value;
+        case SectionClass::Data: return sections.data.gpuAddress + value;
+        case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
+        case SectionClass::DataArea: return definition.dataAreaOffset + value;
+        default: return value;
+    }
+}
+
 }  // namespace
 
 DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases)
@@ -49,9 +61,11 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
         const uint32_t dataAreaOffset = alignUp(dataAreaEnd, image.dataAreaAlignment);
         dataAreaEnd = dataAreaOffset + image.dataAreaBytes;
         dataAreaSize_ = std::max(dataAreaSize_, image.minimumDataAreaBytes);
-        for (const auto& [name, symbol] : image.exportedSymbols) {
-            definitions_.emplace(name, Definition{&symbol, &module, dataAreaOffset});
-        }
+        definitions_.forEachName(
+            image.exportedSymbols, [](const auto& exported) { return std::string_view(exported.first); },
+            [&](const auto& exported, HashedName name) {
+                definitions_.emplace(name, Definition{&exported.second, &module, dataAreaOffset});
+            });
         if (image.usesGOT()) {
             gotSize_ = std::max(gotSize_, uint64_t{image.gotBase.value()} + image.gotLayout.size());
         }
@@ -59,8 +73,7 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
     dataAreaSize_ = alignUp(std::max(dataAreaSize_, dataAreaEnd), kDataAreaAlignment);
 }
 
-const DependentModuleDetails::Definition* DependentModuleDetails::resolve(std::string_view name) const {
-    name = name.substr(0, name.find(kVisibleFunctionReference));
+const DependentModuleDetails::Definition* DependentModuleDetails::resolve(HashedName name) const {
     // A chain with more steps than there are aliases has run into a cycle.
     for (size_t steps = 0;; ++steps) {
         if (const auto found = definitions_.find(name); found != definitions_.end()) {
@@ -69,7 +82,7 @@ const DependentModuleDetails::Definition* DependentModuleDetails::resolve(std::s
         if (!aliases_ || steps == aliases_->size()) {
             return nullptr;
         }
-        const auto alias = aliases_->find(name);
+        const auto alias = aliases_->find(name.text);
         if (alias == aliases_->end()) {
             return nullptr;
         }
@@ -80,10 +93,12 @@ const DependentModuleDetails::Definition* DependentModuleDetails::resolve(std::s
 const DependentModuleDetails::References& DependentModuleDetails::referencesOf(const LinkInfo& image) {
     const auto [entry, isNew] = references_.try_emplace(&image);
     if (isNew) {
-        entry->second.reserve(image.referencedNames.size());
-        for (const std::string& name : image.referencedNames) {
-            entry->second.push_back(resolve(name));
-        }
+        References& references = entry->second;
+        references.reserve(image.referencedNames.size());
+        definitions_.forEachName(
+            image.referencedNames,
+            [](std::string_view name) { return name.substr(0, name.find(kVisibleFunctionReference)); },
+            [&](std::string_view, HashedName name) { references.push_back(resolve(name)); });
     }
     return entry->second;
 }
@@ -102,22 +117,17 @@ std::string DependentModuleDetails::createErrorString(std::span<const ModuleInfo
     return text;
 }
 
-uint64_t valueOf(const DependentModuleDetails::Definition& definition, const GlobalBindingTableLayout& bindings) {
-    const ExternalSymbolInfo& symbol = *definition.symbol;
-    return symbol.sectionClass == SectionClass::Binding ? offsetOfBinding(symbol.bindings, bindings) : symbol.value;
-}
-
-uint64_t addressOf(const DependentModuleDetails::Definition& definition, const GlobalBindingTableLayout& bindings) {
-    const ImageSections& sections = definition.module->sections;
-    const uint64_t value = valueOf(definition, bindings);
-    switch (definition.symbol->sectionClass) {
-        case SectionClass::Code: return sections.code.gpuAddress + value;
-        case SectionClass::Constants: return sections.constants.gpuAddress + value;
-        case SectionClass::Data: return sections.data.gpuAddress + value;
-        case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
-        case SectionClass::DataArea: return definition.dataAreaOffset + value;
-        default: return value;
+std::vector<DependentModuleDetails::Target> DependentModuleDetails::targetsOf(
+    const LinkInfo& image, const GlobalBindingTableLayout& bindings) {
+    std::vector<Target> targets;
+    targets.reserve(image.referencedNames.size());
+    for (const Definition* definition : referencesOf(image)) {
+        const ExternalSymbolInfo& symbol = *definition->symbol;
+        const uint64_t value =
+            symbol.sectionClass == SectionClass::Binding ? offsetOfBinding(symbol.bindings, bindings) : symbol.value;
+        targets.push_back({value, addressOf(*definition, value)});
     }
+    return targets;
 }
 
 }  // namespace ZQV::DynamicLoader

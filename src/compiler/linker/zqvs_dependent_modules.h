@@ -16,10 +16,17 @@ public:
     /// Beside an image's `referencedNames`; null for a name that is undefined.
     using References = std::vector<const Definition*>;
 
+    struct Target {
+        uint64_t value;  ///< A binding's is its byte offset in the block of all the link's bindings.
+        uint64_t address;
+    };
+
     DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases);
 
     /// Resolves each of the image's names the first time it is asked.
     const References& referencesOf(const LinkInfo& image);
+    /// Beside the `referencedNames` of an image, all of which must be defined.
+    std::vector<Target> targetsOf(const LinkInfo& image, const GlobalBindingTableLayout& bindings);
     /// The report of every reference of these images whose name no image exports.
     std::string createErrorString(std::span<const ModuleInfo> images) const;
 
@@ -27,7 +34,7 @@ public:
     uint32_t dataAreaSize() const { return dataAreaSize_; }
 
 private:
-    const Definition* resolve(std::string_view name) const;
+    const Definition* resolve(HashedName name) const;
 
     const SymbolAliases* aliases_;
     StringMap<Definition, std::string_view> definitions_;
@@ -35,9 +42,5 @@ private:
     uint64_t gotSize_ = 0;
     uint32_t dataAreaSize_ = 0;
 };
-
-/// A symbol's value. That of a binding is its byte offset in the block of all `bindings` of the link.
-uint64_t valueOf(const DependentModuleDetails::Definition& definition, const GlobalBindingTableLayout& bindings);
-uint64_t addressOf(const DependentModuleDetails::Definition& definition, const GlobalBindingTableLayout& bindings);
 
 }  // namespace ZQV::DynamicLoader

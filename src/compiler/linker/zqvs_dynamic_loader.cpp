@@ -248,15 +248,13 @@ private:
 
     void patchReferences(const ModuleInfo& module) {
         const LinkInfo& image = *module.linkInfo;
-        const DependentModuleDetails::References& references = details_.referencesOf(image);
-        const GlobalBindingTableLayout& bindings = first_.global_binding_table_layout;
+        const auto targets = details_.targetsOf(image, first_.global_binding_table_layout);
         const BufferView got = viewOf(first_.got);
 
         for (const LinkInfo::Relocation& relocation : image.externalRelocations) {
             const RelocationRule& rule = ruleOf(relocation.kind);
-            const Definition& definition = *references[relocation.symbol];
-            const bool wantsValue = rule.source == RelocationRule::Source::SymbolValue;
-            uint64_t value = wantsValue ? valueOf(definition, bindings) : addressOf(definition, bindings);
+            const DependentModuleDetails::Target& target = targets[relocation.symbol];
+            uint64_t value = rule.source == RelocationRule::Source::SymbolValue ? target.value : target.address;
             if (rule.part == RelocationRule::Part::High) {
                 value >>= 32;
             }

@@ -8,6 +8,7 @@
 #include "platform/system/log.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace ZQV::DynamicLoader {
 namespace {
@@ -69,7 +70,8 @@ RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
 /// Turns an image's relocation lists into the link information's, and stores each name once.
 class RelocationReader {
 public:
-    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image) : reply_(reply), image_(image) {}
+    RelocationReader(const ZQKDeserializedReply& reply, LinkInfo& image)
+        : reply_(reply), image_(image), nameIndices_(reply.symbols().size(), LinkInfo::kNoSymbol) {}
 
     void readCode() {
         const std::span<const uint8_t> code = reply_.bytes(ReplySection::Text);
@@ -79,12 +81,11 @@ public:
                 continue;
             }
             const auto offset = static_cast<uint32_t>(relocation.offset);
-            const LinkInfo::Relocation record{*kind, nameOf(*kind, relocation), offset,
+            const LinkInfo::Relocation record{*kind, targetOf(*kind, relocation), offset,
                                               readImmediate(code.data() + offset)};
             add(record);
             if (ruleOf(*kind).source == RelocationRule::Source::GotSlot) {
                 add({gotFillKind(*kind), record.symbol, UINT32_MAX});
-                image_.gotLayout.insert(record.symbol, ruleOf(*kind).gotSlotBytes);
             }
         }
     }
@@ -93,22 +94,54 @@ public:
     void readData(ReplySection list, uint32_t dataStart) {
         for (const ImageRelocation& relocation : reply_.section(list).relocations) {
             if (const std::optional<RelocationKind> kind = classifyDataRelocation(reply_, list, relocation)) {
-                add({*kind, nameOf(*kind, relocation), static_cast<uint32_t>(relocation.offset) - dataStart});
+                add({*kind, targetOf(*kind, relocation), static_cast<uint32_t>(relocation.offset) - dataStart});
+            }
+        }
+    }
+
+    /// Until now the records have named symbols of the reply.
+    void finish() {
+        internNames();
+        for (auto* records : {&image_.internalRelocations, &image_.externalRelocations}) {
+            for (LinkInfo::Relocation& record : *records) {
+                if (record.symbol == LinkInfo::kNoSymbol) {
+                    continue;
+                }
+                record.symbol = nameIndices_[record.symbol];
+                if (const RelocationRule& rule = ruleOf(record.kind); rule.source == RelocationRule::Source::GotSlot) {
+                    image_.gotLayout.insert(record.symbol, rule.gotSlotBytes);
+                }
             }
         }
     }
 
 private:
-    uint32_t nameOf(RelocationKind kind, const ImageRelocation& relocation) {
+    uint32_t targetOf(RelocationKind kind, const ImageRelocation& relocation) {
         if (ruleOf(kind).source == RelocationRule::Source::Section) {
             return LinkInfo::kNoSymbol;
         }
-        const std::string_view name = reply_.symbols()[relocation.target()].name;
-        const auto [entry, isNew] = indices_.emplace(name, static_cast<uint32_t>(indices_.size()));
-        if (isNew) {
-            image_.referencedNames.emplace_back(name);
-        }
-        return entry->second;
+        referencedSymbols_ += std::exchange(nameIndices_[relocation.target()], 0) == LinkInfo::kNoSymbol;
+        return relocation.target();
+    }
+
+    /// In the order of the symbol table, so that this and every later walk over the names goes through memory in order.
+    void internNames() {
+        StringMap<uint32_t, std::string_view> indices;
+        indices.reserve(referencedSymbols_);
+        image_.referencedNames.reserve(referencedSymbols_);
+        indices.forEachName(
+            std::views::iota(size_t{0}, nameIndices_.size()),
+            [this](size_t symbol) {
+                const bool referenced = nameIndices_[symbol] != LinkInfo::kNoSymbol;
+                return referenced ? std::optional(reply_.symbols()[symbol].name) : std::nullopt;
+            },
+            [&](size_t symbol, HashedName name) {
+                const auto [entry, isNew] = indices.emplace(name, static_cast<uint32_t>(indices.size()));
+                if (isNew) {
+                    image_.referencedNames.emplace_back(name.text);
+                }
+                nameIndices_[symbol] = entry->second;
+            });
     }
 
     void add(const LinkInfo::Relocation& record) {
@@ -117,7 +150,9 @@ private:
 
     const ZQKDeserializedReply& reply_;
     LinkInfo& image_;
-    StringMap<uint32_t, std::string_view> indices_;
+    /// Beside the reply's symbols; `kNoSymbol` for one that no relocation refers to.
+    std::vector<uint32_t> nameIndices_;
+    size_t referencedSymbols_ = 0;
 };
 
 }  // namespace
@@ -163,30 +198,33 @@ void LinkInfo::initialize(const ZQKDeserializedReply& reply, Device& device, std
 
 void LinkInfo::readSymbols(const ZQKDeserializedReply& reply) {
     exportedSymbols.reserve(reply.definedExternalSymbols().size());
-    for (const ZQKDeserializedReply::Symbol& symbol : reply.definedExternalSymbols()) {
-        if (isEntryFunction(symbol.name)) {
-            continue;
-        }
-        const std::optional<ReplySection> section = reply.kindOfSection(symbol.section);
-        const ProgramRoot* function = section == ReplySection::Text ? functionMetadata(reply, symbol.name) : nullptr;
-        const ProgramInfo& program = orEmpty(orEmpty(function).program());
-        ExternalSymbolInfo info{symbol.value - reply.sectionOffset(symbol.section), classOf(section),
-                                requirementsOf(reply, function)};
-        usesBuiltinState |= info.requirements.usesBuiltinState;
-        if (program.traces_rays()) {
-            rayPayload = rayPayloadOf(reply.linkerInfo());
-        }
+    using Symbol = ZQKDeserializedReply::Symbol;
+    exportedSymbols.forEachName(
+        reply.definedExternalSymbols(),
+        [](const Symbol& symbol) { return isEntryFunction(symbol.name) ? std::nullopt : std::optional(symbol.name); },
+        [&](const Symbol& symbol, HashedName hashed) { defineSymbol(reply, symbol, hashed); });
+}
 
-        if (symbol.type & ImageSymbol::kPrivateExternal) {
-            const bool isNew = localSymbols.emplace(symbol.name, info).second;
-            if (isNew && symbol.name == kGlobalConstructor) {
-                globalConstructor = {info.value, info.requirements};
-            }
-        } else {
-            info.bindings = globalBindingsOf(program);
-            bindings.merge(info.bindings);
-            exportedSymbols.emplace(symbol.name, info);
+void LinkInfo::defineSymbol(const ZQKDeserializedReply& reply, const ZQKDeserializedReply::Symbol& symbol,
+                            HashedName hashed) {
+    const ProgramRoot* function = reply.metadataOf(symbol);
+    const ProgramInfo& program = orEmpty(orEmpty(function).program());
+    ExternalSymbolInfo info{symbol.value - reply.sectionOffset(symbol.section),
+                            classOf(reply.kindOfSection(symbol.section)), requirementsOf(reply, function)};
+    usesBuiltinState |= info.requirements.usesBuiltinState;
+    if (program.traces_rays()) {
+        rayPayload = rayPayloadOf(reply.linkerInfo());
+    }
+
+    if (symbol.type & ImageSymbol::kPrivateExternal) {
+        const bool isNew = localSymbols.emplace(hashed, info).second;
+        if (isNew && symbol.name == kGlobalConstructor) {
+            globalConstructor = {info.value, info.requirements};
         }
+    } else {
+        info.bindings = globalBindingsOf(program);
+        bindings.merge(info.bindings);
+        exportedSymbols.emplace(hashed, info);
     }
 }
 
@@ -219,6 +257,7 @@ void LinkInfo::readRelocations(const ZQKDeserializedReply& reply) {
     reader.readCode();
     reader.readData(ReplySection::Data, 0);
     reader.readData(ReplySection::Metadata, constantsOffset(reply.bytes(ReplySection::Metadata)));
+    reader.finish();
 }
 
 void LinkInfo::readFunctionMaxima(const ZQKDeserializedReply& reply) {

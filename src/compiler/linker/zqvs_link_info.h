@@ -171,6 +171,7 @@ public:
 
 private:
     void readSymbols(const ZQKDeserializedReply& reply);
+    void defineSymbol(const ZQKDeserializedReply& reply, const ZQKDeserializedReply::Symbol& symbol, HashedName hashed);
     void defineBindingSymbols();
     void readRelocations(const ZQKDeserializedReply& reply);
     void readFunctionMaxima(const ZQKDeserializedReply& reply);

@@ -95,7 +95,7 @@ std::optional<std::vector<Symbol>> symbolsOfTable(Bytes image, uint64_t commandO
             return std::nullopt;
         }
         const std::string_view name = end == start ? "" : text.substr(start + 1, end - start - 1);
-        symbols.push_back({name, record.type, record.section, record.value});
+        symbols.push_back({name, record.value, record.type, record.section});
     }
     return symbols;
 }
@@ -112,6 +112,13 @@ std::optional<ReplySection> kindOf(const SectionHeader& header) {
         }
     }
     return bySegment;
+}
+
+std::optional<std::string_view> functionOfKey(std::string_view key) {
+    if (!key.ends_with(kFunctionMetadataSuffix)) {
+        return std::nullopt;
+    }
+    return key.substr(0, key.size() - kFunctionMetadataSuffix.size());
 }
 
 void dumpImage(Bytes image) {
@@ -202,17 +209,33 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
         return false;
     }
     symbols_ = std::move(*symbols);
-    functionMetadata_ = {};
-    functionMetadata_.reserve(symbols_.size() / 2);
     for (Symbol& symbol : symbols_) {
         if ((symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
             symbol.definedIn = kindOfSection(symbol.section);
         }
-        if (symbol.isFunctionMetadata()) {
-            functionMetadata_.emplace(symbol.name, static_cast<uint32_t>(symbol.value));
-        }
     }
+    indexFunctionMetadata();
     return true;
+}
+
+void ZQKDeserializedReply::indexFunctionMetadata() {
+    functionMetadata_ = {};
+    functionMetadata_.reserve(symbols_.size() / 2);
+    functionMetadata_.forEachName(
+        symbols_,
+        [](const Symbol& symbol) { return symbol.isFunctionMetadata() ? functionOfKey(symbol.name) : std::nullopt; },
+        [this](const Symbol& symbol, HashedName function) {
+            functionMetadata_.emplace(function, static_cast<uint32_t>(symbol.value));
+        });
+    functionMetadata_.forEachName(
+        symbols_,
+        [this](const Symbol& symbol) {
+            return kindOfSection(symbol.section) == ReplySection::Text ? std::optional(symbol.name) : std::nullopt;
+        },
+        [this](Symbol& symbol, HashedName name) {
+            const auto found = functionMetadata_.find(name);
+            symbol.metadataOffset = found == functionMetadata_.end() ? 0 : found->second;
+        });
 }
 
 bool ZQKDeserializedReply::readSymbolRanges(uint64_t commandOffset) {
@@ -259,9 +282,13 @@ const metadata::ProgramRoot* ZQKDeserializedReply::getBackendMetadataFBPtr(std::
     if (!key) {
         return bytes(ReplySection::Metadata).empty() ? nullptr : &programRoot();
     }
-    const auto found = functionMetadata_.find(*key);
-    return found == functionMetadata_.end() ? nullptr
-                                            : &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(found->second));
+    const std::optional<std::string_view> function = functionOfKey(*key);
+    const auto found = function ? functionMetadata_.find(*function) : functionMetadata_.end();
+    return found == functionMetadata_.end() ? nullptr : metadataAt(found->second);
+}
+
+const metadata::ProgramRoot* ZQKDeserializedReply::metadataAt(uint32_t offset) const {
+    return offset == 0 ? nullptr : &metadata::rootOf<metadata::ProgramRoot>(image_.subspan(offset));
 }
 
 bool ZQKReplyArray::deserialize(Bytes image) {

@@ -37,11 +37,13 @@ public:
 
     struct Symbol {
         std::string_view name;
+        uint64_t value;
         uint8_t type;
         uint8_t section;
-        uint64_t value;
         /// Set if the image had described the symbol's section before its symbol table.
         std::optional<ReplySection> definedIn{};
+        /// Where a function's metadata lies in the image; 0 without any.
+        uint32_t metadataOffset = 0;
 
         bool isFunctionMetadata() const {
             return definedIn == ReplySection::Metadata && name.ends_with(kFunctionMetadataSuffix);
@@ -77,6 +79,10 @@ public:
     const metadata::ArchRoot& archRoot() const;
     /// The buffer under "<function>@md", null if there is none; without a key, the program's own.
     const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
+    /// The same for a function's symbol, without a search.
+    const metadata::ProgramRoot* metadataOf(const Symbol& function) const {
+        return metadataAt(function.metadataOffset);
+    }
 
 private:
     static constexpr uint32_t kOrdinals = 256;
@@ -84,7 +90,9 @@ private:
     bool readSegment(uint64_t commandOffset);
     bool fillSlot(ReplySection kind, const SectionHeader& header, uint8_t ordinal);
     bool readSymbols(uint64_t commandOffset);
+    void indexFunctionMetadata();
     bool readSymbolRanges(uint64_t commandOffset);
+    const metadata::ProgramRoot* metadataAt(uint32_t offset) const;
 
     std::span<const uint8_t> image_;
     std::array<Section, kReplySectionNames.size()> sections_;
@@ -97,6 +105,7 @@ private:
     std::vector<Symbol> symbols_;
     uint32_t firstExternal_ = 0;
     uint32_t externalCount_ = 0;
+    /// By the function's name, without the suffix.
     StringMap<uint32_t, std::string_view> functionMetadata_;
 
     friend class ReplyCheck;

@@ -248,6 +248,9 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         if (!library) {
             return false;
         }
+        if (auto relocations = function->relocations(); !relocations.empty()) {
+            library->setRelocations(std::move(relocations));
+        }
         plan.addLibrary(*library);
         function_handle_map.erase(function.get());
         if (!addLibraryHandle(device, function, *library)) {
