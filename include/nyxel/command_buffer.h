@@ -13,7 +13,10 @@ class NYQComputeCommandEncoder;
 class NYQResourceStateCommandEncoder;
 struct NYQBlitPassDescriptor;
 struct NYQResourceStatePassDescriptor;
+
+class NYQRenderCommandEncoder;
 struct NYQComputePassDescriptor;
+struct NYQRenderPassDescriptor;
 enum class NYQDispatchType : uint32_t;
 
 enum class NYQCommandBufferStatus : uint32_t { NotEnqueued = 0, Committed = 2, Completed = 4 };
@@ -59,6 +62,9 @@ public:
     virtual NYQCommandQueue* commandQueue() const = 0;
     virtual bool retainedReferences() const = 0;
     virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
+
+    /// Empty for a pass without a size, and when there is no memory.
+    virtual Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
 
     // Compute encoders. Each is empty when there is no memory for it.
 

@@ -28,6 +28,9 @@ public:
     Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
         const NYQResourceStatePassDescriptor& descriptor) override;
 
+    // zqva_render_encoder_factories.cpp
+    Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor) override;
+
     // zqva_compute_encoder_factories.cpp
     Ref<NYQComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,

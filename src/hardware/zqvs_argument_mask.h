@@ -58,13 +58,13 @@ enum class RenderStateValue : uint32_t {
     BlendColorHalf,
     SampleCoverage,
     AlphaTestReference,
-    FirstReserved,
+    TextureBindings,
     DrawValues,
     SamplePositions,
     Amplification,
     ViewMappings,
     ImageBlockBytes,
-    TileMemoryBytes,
+    ProvokingVertex,
     FirstDrawAddress,
     SecondDrawAddress,
     SecondReserved,
@@ -75,9 +75,9 @@ constexpr std::optional<RenderStateValue> renderStateValueOf(uint8_t constantKin
     using enum RenderStateValue;
     constexpr std::pair<uint8_t, RenderStateValue> kValues[] = {
         {27, BlendColor},       {28, BlendColorHalf},    {24, SampleCoverage},     {25, AlphaTestReference},
-        {59, FirstReserved},    {60, DrawValues},        {61, DrawValues},         {75, SamplePositions},
+        {59, TextureBindings},  {60, DrawValues},        {61, DrawValues},         {75, SamplePositions},
         {84, Amplification},    {85, Amplification},     {108, ViewMappings},      {111, ImageBlockBytes},
-        {112, TileMemoryBytes}, {118, FirstDrawAddress}, {119, SecondDrawAddress}, {120, SecondReserved},
+        {112, ProvokingVertex}, {118, FirstDrawAddress}, {119, SecondDrawAddress}, {120, SecondReserved},
     };
     for (const auto& [kind, value] : kValues) {
         if (kind == constantKind) {

@@ -186,6 +186,8 @@ static_assert(sizeof(PipelineRasterRecord) == 12 && sizeof(WindingRecord) == 8 &
 
 /// The state of a draw that the driver makes only for what its vertex program writes to memory, in stream order.
 struct DriverDrawRecords {
+    static constexpr size_t kPointerBytes = 5 * sizeof(uint64_t);
+
     ISPFragmentRecord fragment;
     ISPMainRecord main;
     VertexOutputRecord outputs;

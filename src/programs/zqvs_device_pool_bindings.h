@@ -28,10 +28,10 @@ enum class DevicePool : uint32_t {
 
 /// What every stage of a pass finds behind one of the driver's buffers.
 struct PassDeviceTables {
-    GpuAddress pipelines;
-    GpuAddress indirectCommandBuffers;
-    uint64_t reserved16[8];
-    GpuAddress privateData;
+    GpuAddress pipelines = 0;
+    GpuAddress indirectCommandBuffers = 0;
+    std::array<float, 16> samplePositions{};  ///< Of a render pass: x and y of each sample.
+    GpuAddress privateData = 0;
 };
 static_assert(sizeof(PassDeviceTables) == 88);
 

@@ -195,6 +195,11 @@ void ContextSwitcherGen3::setupComputeCommand(ZQVComputeCommandRec& record, Data
     record.contextSwitchArea = allocateArea(allocator, Pool::ComputeState, sizes_.compute, 128) & BitField<7, 41>::mask;
 }
 
+bool ContextSwitcherGen3::reserveRenderAreas(DataBufferAllocator& allocator) const {
+    return allocator.tryReserve(Pool::GeometryState, sizes_.renderSecond + 31) &&
+           allocator.tryReserve(Pool::FragmentState, sizes_.fastRender + 127);
+}
+
 ContextSwitcherGen3::RenderAreas ContextSwitcherGen3::setupRenderCommand(DataBufferAllocator& allocator) const {
     constexpr uint64_t kAddressMask = BitField<5, 35>::mask;
     const GpuAddress geometry = allocateArea(allocator, Pool::GeometryState, sizes_.renderSecond, 32);

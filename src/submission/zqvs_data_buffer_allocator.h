@@ -206,6 +206,8 @@ public:
     explicit ContextSwitcherGen3(const ZQVGPUCoreConfig& core);
 
     void setupComputeCommand(ZQVComputeCommandRec& record, DataBufferAllocator& allocator) const;
+    /// For either kind of render command. False when the resource list refuses a fresh buffer.
+    [[nodiscard]] bool reserveRenderAreas(DataBufferAllocator& allocator) const;
     RenderAreas setupRenderCommand(DataBufferAllocator& allocator) const;
     /// The fast-render record's word at byte 472.
     GpuAddress setupFastRenderCommand(DataBufferAllocator& allocator) const;

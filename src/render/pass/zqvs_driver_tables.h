@@ -65,7 +65,7 @@ struct VertexDriverArgumentTable {
     uint32_t reserved180[3]{};
     float tessellationFactorScale = 1;
     uint32_t amplificationCount = 1;
-    uint32_t amplificationMode = 1;
+    uint32_t viewMask = 1;
     uint32_t isLayered = 0;
 };
 static_assert(offsetof(VertexDriverArgumentTable, patchBaseInstance) == 672);
@@ -100,7 +100,7 @@ struct FragmentDriverArgumentTable {
     uint32_t sampleMask = UINT32_MAX;
     std::array<uint32_t, 256> reserved228{};
     uint32_t imageBlockBytes = 0;
-    uint32_t tileMemoryBytes = 0;
+    uint32_t lastVertexProvokes = 0;
 };
 static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168);
 static_assert(offsetof(FragmentDriverArgumentTable, sampleMask) == 4 * 227);

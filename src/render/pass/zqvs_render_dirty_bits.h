@@ -28,6 +28,15 @@ struct RenderStateBit {
     static constexpr uint64_t kNewPass = bit(54);  ///< The scissor table holds none of the earlier entries.
     static constexpr uint64_t kDepthRanges = bit(55);
 
+    /// Something that has no bit of its own keeps the next draw from taking the short path.
+    static constexpr uint64_t kFullFlush = bit(63);
+
+    /// Not for the tile stage.
+    static constexpr uint64_t programOf(RenderStage stage) {
+        constexpr uint64_t kBits[] = {kVertexProgram, kFragmentProgram, 0, kObjectProgram, kMeshProgram};
+        return kBits[toUnderlying(stage)];
+    }
+
     /// Either asks for the stage's program to be emitted.
     static constexpr uint64_t kEmitVertex = kVertexProgram | kVertexDirtyBits.reemitMask();
     static constexpr uint64_t kEmitFragment = kFragmentProgram | kFragmentDirtyBits.reemitMask();
@@ -35,6 +44,10 @@ struct RenderStateBit {
     static constexpr uint64_t kInitial = 0x5F500000000004;
     /// The same with the scissor: what a tile dispatch replaces.
     static constexpr uint64_t kAfterTileDispatch = kInitial | kScissor;
+    /// What one of the driver's own draws replaces.
+    static constexpr uint64_t kAfterDriverDraw = kInitial | kVertexProgram | kMeshProgram;
+    /// Those that ask for a state record.
+    static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
 };
 
 struct RenderPassBit {

@@ -1,0 +1,103 @@
+// What the render encoders of both interface generations offer alike: pipelines, fixed-function state, the draws that
+// name no buffer, and tile dispatches. Nothing is checked: indices and counts are the caller's to keep in range.
+#pragma once
+
+#include <nyxel/command_encoder.h>
+#include <nyxel/program_address_table.h>
+#include <nyxel/render_types.h>
+#include <nyxel/types.h>
+
+#include <array>
+#include <span>
+
+namespace nyxel {
+
+class NYQIndirectCommandBuffer;
+class NYQRenderPipelineState;
+enum class NYQStoreAction : uint64_t;
+
+/// Which of the pass's colour attachments each output of a fragment function goes to.
+struct NYQLogicalToPhysicalColorAttachmentMap {
+    std::array<uint8_t, 8> physicalIndices{0, 1, 2, 3, 4, 5, 6, 7};
+
+    uint64_t getPhysicalIndexForLogicalIndex(uint64_t index) const { return physicalIndices[index]; }
+};
+
+/// The store actions that a pass descriptor left unknown. They can be set until the pass ends.
+template <class Base>
+class NYQStoreActionCommands : public Base {
+public:
+    virtual void setColorStoreAction(NYQStoreAction action, uint64_t index) = 0;
+    virtual void setDepthStoreAction(NYQStoreAction action) = 0;
+    virtual void setStencilStoreAction(NYQStoreAction action) = 0;
+
+    // For tools and the framework.
+
+    virtual bool isMemorylessRender() const = 0;
+    virtual void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t filterIndex) = 0;
+};
+
+template <class Base>
+class NYQRenderCommands : public NYQStoreActionCommands<Base> {
+public:
+    virtual void setRenderPipelineState(NYQRenderPipelineState* pipeline) = 0;
+    /// Null is the identity.
+    virtual void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) = 0;
+    /// At most 8 views. Without mappings, none has an offset.
+    virtual void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) = 0;
+    /// For tile and fragment functions.
+    virtual void setThreadgroupMemoryLength(uint64_t length, uint64_t offset, uint64_t index) = 0;
+    virtual void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) = 0;
+
+    // Fixed-function state. There are at most 16 viewports or scissors, counted over the layers of a rate map.
+
+    void setViewport(const NYQViewport& viewport) { setViewports({&viewport, 1}); }
+    virtual void setViewports(std::span<const NYQViewport> viewports) = 0;
+    void setScissorRect(const NYQScissorRect& rect) { setScissorRects({&rect, 1}); }
+    virtual void setScissorRects(std::span<const NYQScissorRect> rects) = 0;
+    virtual void setFrontFacingWinding(NYQWinding winding) = 0;
+    virtual void setCullMode(NYQCullMode mode) = 0;
+    virtual void setDepthClipMode(NYQDepthClipMode mode) = 0;
+    virtual void setDepthBias(float depthBias, float slopeScale, float clamp) = 0;
+    virtual void setTriangleFillMode(NYQTriangleFillMode mode) = 0;
+    virtual void setBlendColor(float red, float green, float blue, float alpha) = 0;
+    /// Null tests and writes nothing.
+    virtual void setDepthStencilState(NYQDepthStencilState* state) = 0;
+    void setStencilReferenceValue(uint32_t value) { setStencilFrontReferenceValue(value, value); }
+    virtual void setStencilFrontReferenceValue(uint32_t frontValue, uint32_t backValue) = 0;
+    /// `offset` is that of an 8-byte result in the pass's visibility buffer.
+    virtual void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) = 0;
+    /// Not every device offers it.
+    virtual void setDepthTestMinBound(float minBound, float maxBound) = 0;
+
+    // Draws.
+
+    virtual void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount,
+                                uint64_t instanceCount = 1, uint64_t baseInstance = 0) = 0;
+    /// A draw with larger threadgroups than the pipeline allows is dropped.
+    virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerObjectThreadgroup,
+                                      NYQSize threadsPerMeshThreadgroup) = 0;
+    virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
+                                 NYQSize threadsPerMeshThreadgroup) = 0;
+
+    // Tile dispatches.
+
+    virtual uint64_t tileWidth() const = 0;
+    virtual uint64_t tileHeight() const = 0;
+
+    // For tools and the framework.
+
+    virtual void setLineWidth(float width) = 0;
+    virtual void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) = 0;
+    /// `index` is 0, 1 or 2.
+    virtual void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) = 0;
+    virtual void setCommandDataCorruptModeSPI(uint64_t mode) = 0;
+    /// The GPU's numbers of the draws since the last call. False when there are none.
+    virtual bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) = 0;
+    /// How many of the numbers the GPU skips. Known once the pass has ended.
+    virtual uint32_t commandBatchIdOffset() const = 0;
+    /// Empty but for a sampled encoder that captures its programs.
+    virtual Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() = 0;
+};
+
+}  // namespace nyxel

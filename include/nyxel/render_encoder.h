@@ -1,0 +1,146 @@
+// The classic interface's encoders of a render pass: one for a single thread, and one that hands out several.
+#pragma once
+
+#include <nyxel/attribute_format.h>
+#include <nyxel/render_bindings.h>
+#include <nyxel/resource.h>
+
+#include <functional>
+
+namespace nyxel {
+
+/// Why a pass was cut into two hardware passes.
+using NYQRenderSplitReasons = uint64_t;
+inline constexpr NYQRenderSplitReasons NYQRenderSplitResourceListFull = 1;
+inline constexpr NYQRenderSplitReasons NYQRenderSplitScissorTableFull = 2;
+inline constexpr NYQRenderSplitReasons NYQRenderSplitDepthBiasTableFull = 4;
+inline constexpr NYQRenderSplitReasons NYQRenderSplitRequested = 8;
+inline constexpr NYQRenderSplitReasons NYQRenderSplitMemoryBarrier = 16;
+
+class NYQRenderCommandEncoder : public NYQRenderBindingCommands {
+public:
+    // Resources that programs reach without a binding. Without stages, they are used on both sides of the rasteriser.
+
+    virtual void useResource(NYQResource* resource, NYQResourceUsage usage) = 0;
+    virtual void useResource(NYQResource* resource, NYQResourceUsage usage, NYQRenderStages stages) = 0;
+    virtual void useResources(Many<NYQResource> resources, NYQResourceUsage usage) = 0;
+    virtual void useResources(Many<NYQResource> resources, NYQResourceUsage usage, NYQRenderStages stages) = 0;
+    void useHeap(NYQHeap* heap, NYQRenderStages stages = NYQRenderStageVertex | NYQRenderStageFragment) {
+        useHeaps({&heap, 1}, stages);
+    }
+    virtual void useHeaps(Many<NYQHeap> heaps,
+                          NYQRenderStages stages = NYQRenderStageVertex | NYQRenderStageFragment) = 0;
+
+    // Draws.
+
+    using NYQRenderBindingCommands::drawMeshThreadgroups;
+    using NYQRenderBindingCommands::drawPrimitives;
+    virtual void drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) = 0;
+    virtual void drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType,
+                                       NYQBuffer& indexBuffer, uint64_t indexBufferOffset, uint64_t instanceCount = 1,
+                                       int64_t baseVertex = 0, uint64_t baseInstance = 0) = 0;
+    virtual void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, NYQBuffer& indexBuffer,
+                                       uint64_t indexBufferOffset, NYQBuffer& indirectBuffer,
+                                       uint64_t indirectBufferOffset) = 0;
+    /// With the threadgroup sizes that the pipeline's functions declare.
+    virtual void drawMeshThreadgroups(NYQSize threadgroupsPerGrid) = 0;
+    virtual void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
+                                                        NYQSize threadsPerObjectThreadgroup,
+                                                        NYQSize threadsPerMeshThreadgroup) = 0;
+
+    // Patches.
+
+    virtual void setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t instanceStride) = 0;
+    virtual void setTessellationFactorScale(float scale) = 0;
+    void drawPatches(uint64_t controlPoints, uint64_t patchStart, uint64_t patchCount, NYQBuffer* patchIndexBuffer,
+                     uint64_t patchIndexBufferOffset, uint64_t instanceCount, uint64_t baseInstance) {
+        drawIndexedPatches(controlPoints, patchStart, patchCount, patchIndexBuffer, patchIndexBufferOffset, nullptr, 0,
+                           instanceCount, baseInstance);
+    }
+    void drawPatches(uint64_t controlPoints, NYQBuffer* patchIndexBuffer, uint64_t patchIndexBufferOffset,
+                     NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) {
+        drawIndexedPatches(controlPoints, patchIndexBuffer, patchIndexBufferOffset, nullptr, 0, indirectBuffer,
+                           indirectBufferOffset);
+    }
+    virtual void drawIndexedPatches(uint64_t controlPoints, uint64_t patchStart, uint64_t patchCount,
+                                    NYQBuffer* patchIndexBuffer, uint64_t patchIndexBufferOffset,
+                                    NYQBuffer* controlPointIndexBuffer, uint64_t controlPointIndexBufferOffset,
+                                    uint64_t instanceCount, uint64_t baseInstance) = 0;
+    virtual void drawIndexedPatches(uint64_t controlPoints, NYQBuffer* patchIndexBuffer,
+                                    uint64_t patchIndexBufferOffset, NYQBuffer* controlPointIndexBuffer,
+                                    uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
+                                    uint64_t indirectBufferOffset) = 0;
+
+    // Ordering. A barrier after the fragment or the tile stage cuts the pass in two, where the device offers that.
+
+    virtual void textureBarrier() = 0;
+    virtual void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
+                                        NYQRenderStages beforeStages) = 0;
+    virtual void memoryBarrierWithResources(Many<NYQResource> resources, NYQRenderStages afterStages,
+                                            NYQRenderStages beforeStages) = 0;
+    virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
+    virtual void updateFence(NYQFence* fence, NYQRenderStages afterStages) = 0;
+    virtual void waitForFence(NYQFence* fence, NYQRenderStages beforeStages) = 0;
+    /// This GPU samples only where a pass begins and ends.
+    virtual void sampleCountersInBuffer(NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
+
+    // For tools and the framework.
+
+    using SplitHandler = std::function<void(NYQRenderCommandEncoder&, NYQRenderSplitReasons)>;
+    virtual void insertSplit() = 0;
+    /// Handlers run before each split, the newest first.
+    virtual void addSplitHandler(SplitHandler handler) = 0;
+
+    void useResidencySet(NYQResidencySet* set) { useResidencySets({&set, 1}); }
+    virtual void useResidencySets(Many<NYQResidencySet> sets) = 0;
+    /// A compute pipeline needs no declaring.
+    void useComputePipelineState(NYQComputePipelineState*) {}
+    void useComputePipelineStates(Many<NYQComputePipelineState>) {}
+
+    virtual void setPointSize(float size) = 0;
+    virtual void setAlphaTestReferenceValue(float value) = 0;
+    virtual void setViewportTransformEnabled(bool enabled) = 0;
+    virtual void setProvokingVertexMode(NYQProvokingVertexMode mode) = 0;
+    virtual void setPrimitiveRestartEnabled(bool enabled, uint32_t index = UINT32_MAX) = 0;
+    /// The attachment's earlier contents are not needed, unless a draw has read them already.
+    virtual void setDepthCleared() = 0;
+    virtual void setStencilCleared() = 0;
+
+    virtual void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
+                                        uint64_t index) = 0;
+    virtual void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
+                                        bool yInvert, uint64_t index) = 0;
+    /// Depth and stencil are never inverted.
+    virtual void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
+                                        bool yInvert = false) = 0;
+    virtual void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
+                                          bool yInvert = false) = 0;
+
+    /// All ones is no sample. False when none is left, or the buffer is not the device's.
+    virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStartIndex,
+                                                       uint32_t vertexEndIndex, uint32_t fragmentStartIndex,
+                                                       uint32_t fragmentEndIndex) = 0;
+    /// Withdrawn: it is reported and fails.
+    virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t startIndex,
+                                                       uint32_t endIndex, uint32_t dataMaster) = 0;
+};
+
+/// The GPU runs the sub-encoders' commands in the order of their creation. Any thread may ask for one; all must have
+/// ended before this encoder does.
+class NYQParallelRenderCommandEncoder : public NYQStoreActionCommands<NYQCommandEncoder> {
+public:
+    virtual Ref<NYQRenderCommandEncoder> renderCommandEncoder() = 0;
+    virtual void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) = 0;
+
+    // For tools and the framework.
+
+    /// `capacity` counts records of 24 bytes.
+    virtual Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithProgramInfoBuffer(void* programInfoBuffer,
+                                                                                          uint64_t capacity) = 0;
+    virtual bool separateCommits() const = 0;
+    virtual void setSeparateCommits(bool separate) = 0;
+    virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t startIndex,
+                                                       uint32_t endIndex) = 0;
+};
+
+}  // namespace nyxel

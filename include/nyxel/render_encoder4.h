@@ -1,0 +1,41 @@
+// The newer interface's encoder of a render pass. It names buffers by GPU address and keeps nothing resident itself.
+#pragma once
+
+#include <nyxel/attribute_format.h>
+#include <nyxel/counters.h>
+#include <nyxel/render_commands.h>
+
+namespace nyxel {
+
+class NYQ4ArgumentTable;
+
+/// One pass may run through several command buffers, each with one such encoder, that are committed in one call.
+using NYQ4RenderEncoderOptions = uint64_t;
+inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;  ///< A later encoder continues it.
+inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionResuming = 2;    ///< It continues an earlier one.
+
+class NYQ4RenderCommandEncoder : public NYQRenderCommands<NYQ4CommandEncoder> {
+public:
+    /// Each draw takes the table's bindings as they are then.
+    virtual void setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) = 0;
+
+    using NYQRenderCommands::drawPrimitives;
+    virtual void drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) = 0;
+    virtual void drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType,
+                                       uint64_t indexBuffer, uint64_t indexBufferLength, uint64_t instanceCount = 1,
+                                       int64_t baseVertex = 0, uint64_t baseInstance = 0) = 0;
+    virtual void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, uint64_t indexBuffer,
+                                       uint64_t indexBufferLength, uint64_t indirectBuffer) = 0;
+    virtual void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize threadsPerObjectThreadgroup,
+                                                        NYQSize threadsPerMeshThreadgroup) = 0;
+
+    /// The time at which the pass's stages have begun or, once something has been drawn, finished.
+    virtual void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, NYQRenderStages afterStage,
+                                               NYQ4CounterHeap& heap, uint64_t index) = 0;
+
+    // For tools and the framework.
+
+    virtual bool isMergeable() const = 0;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,70 @@
+// An encoder's fixed-function state, kept as the records that a draw copies. Setters change the records and mark them.
+#pragma once
+
+#include "hardware/zqvs_ppp_records.h"
+#include "render/pass/zqvs_render_dirty_bits.h"
+
+namespace ZQV {
+
+class FixedFunctionState {
+public:
+    FixedFunctionState(uint64_t& renderStateBits, bool flipsPoints)
+        : renderStateBits_(renderStateBits), flipsPoints_(flipsPoints) {}
+
+    void setFrontFacingWinding(NYQWinding winding);
+    void setCullMode(NYQCullMode mode);
+    void setDepthClipMode(NYQDepthClipMode mode);
+    void setViewportTransformEnabled(bool enabled);
+    void setProvokingVertexMode(NYQProvokingVertexMode mode);
+    void setLineWidth(float width) { setWidth(lineWidth_, width); }
+    void setPointSize(float size) { setWidth(pointSize_, size); }
+    void setTriangleFillMode(NYQTriangleFillMode mode);
+    /// True when it is a new bias that moves depths.
+    bool setDepthBias(const DepthBiasBits& bias);
+    void setDepthStencilState(const DepthStencilState& state);
+    void setStencilReferences(uint32_t front, uint32_t back);
+    void setVisibilityResultMode(NYQVisibilityResultMode mode, uint32_t slot);
+    void setScissorTest(bool enabled);
+
+    /// Makes the state fit what a draw of this type rasterises.
+    void encodeISPPrimitiveType(NYQPrimitiveType type);
+
+    // The two ISP records as a draw emits them.
+    ISPMainRecord mainRecord(bool indirectExecution) const;
+    ISPFragmentRecord fragmentRecord() const;
+
+    bool neverPassesDepth() const { return DepthStencilISPBits::Dcmpmode.get(main_.frontFace) == 0; }
+    const WindingRecord& windingRecord() const { return winding_; }
+    const DepthBiasBits& depthBias() const { return depthBias_; }
+    NYQDepthClipMode depthClipMode() const { return depthClipMode_; }
+    /// Selects a vertex program's words and a fragment program's varying table.
+    uint32_t provokingVertexCode() const { return WindingRecord::FlatshadeVtx.get(winding_.control) - 1; }
+
+    // Pipelines write these two, and mark them.
+    ISPFragmentRecord fragment;
+    VertexOutputRecord outputs;
+
+private:
+    ISPObjectType objectType() const { return ISPFaceWord::Objtype.get<ISPObjectType>(fragment.frontFace); }
+    ISPObjectType objectTypeOf(NYQPrimitiveType type) const;
+    uint32_t triangleMergeBit() const;
+    bool biasesDepth() const { return depthBias_.constant != 0 || depthBias_.slopeScale != 0; }
+    void setWidth(float& current, float width);
+    void encodeCulling(bool withWinding);
+    template <class Field>
+    void setControl(Field field, bool value);
+
+    uint64_t& renderStateBits_;
+    const bool flipsPoints_;
+    ISPMainRecord main_;
+    WindingRecord winding_;
+    NYQWinding frontFacingWinding_ = NYQWinding::Clockwise;
+    NYQCullMode cullMode_ = NYQCullMode::None;
+    NYQDepthClipMode depthClipMode_ = NYQDepthClipMode::Clip;
+    NYQTriangleFillMode fillMode_ = NYQTriangleFillMode::Fill;
+    float lineWidth_ = 1;
+    float pointSize_ = 1;
+    DepthBiasBits depthBias_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,263 @@
+#include "render/context/zqvs_geometry_context.h"
+
+#include "hardware/isa/zqvs_state_instructions.h"
+#include "platform/system/log.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint64_t kEmitGeometry = RenderStateBit::kObjectProgram | RenderStateBit::kMeshProgram |
+                                   kObjectDirtyBits.reemitMask() | kMeshDirtyBits.reemitMask();
+
+[[noreturn]] void reportMissingOverride(const char* operation) {
+    sys::crash("GeometryPipelineContext::%s() unsupported, this should have been overridden by child class", operation);
+}
+
+VDM::Extent extentOf(NYQSize size) {
+    return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
+}
+
+uint32_t threadsIn(const VDM::Extent& extent) {
+    return extent[0] * extent[1] * extent[2];
+}
+
+uint32_t threadgroupBytesOf(const ThreadgroupMemory& program) {
+    return program.threadgroup_memory_words * static_cast<uint32_t>(sizeof(uint32_t));
+}
+
+}  // namespace
+
+const ObjectDriverArgumentTable& GeometryPipelineContext::getObjectDriverArguments() const {
+    reportMissingOverride(__func__);
+}
+const MeshDriverArgumentTable& GeometryPipelineContext::getMeshDriverArguments() const {
+    reportMissingOverride(__func__);
+}
+const StageBindings& GeometryPipelineContext::getObjectArguments() const {
+    reportMissingOverride(__func__);
+}
+const StageBindings& GeometryPipelineContext::getMeshArguments() const {
+    reportMissingOverride(__func__);
+}
+bool GeometryPipelineContext::emitICBRenderState() {
+    reportMissingOverride(__func__);
+}
+void GeometryPipelineContext::checkSpill() {
+    reportMissingOverride(__func__);
+}
+
+HWGeometryPipelineContext::HWGeometryPipelineContext(RenderContext& context)
+    : context_(context),
+      object_(context, context.dirty, RenderStage::Object, context.generation, objectTable_),
+      mesh_(context, context.dirty, RenderStage::Mesh, context.generation, meshTable_) {
+    meshTable_.isLayered = context.framebuffer.layerCount > 1;
+}
+
+void HWGeometryPipelineContext::setAmplificationCount(uint32_t count,
+                                                      const NYQVertexAmplificationViewMapping* mappings) {
+    static constexpr decltype(context_.viewMappings_) kNoOffsets{};
+    const std::span views(mappings ? mappings : kNoOffsets.data(), std::min<size_t>(count, kNoOffsets.size()));
+    context_.setBytes(RenderStage::Mesh, std::as_bytes(views), kBufferViewMappings);
+    objectTable_.amplificationCount = meshTable_.amplificationCount = count;
+    context_.dirty.markValue(RenderStage::Object, RenderStateValue::Amplification);
+    context_.dirty.markValue(RenderStage::Mesh, RenderStateValue::Amplification);
+}
+
+// Draws
+
+bool HWGeometryPipelineContext::accepts(NYQSize objectGroup, NYQSize meshGroup) const {
+    const auto fits = [](NYQSize group, uint32_t limit) { return group.width * group.height * group.depth <= limit; };
+    return objectVariant() && meshVariant() && fits(meshGroup, meshVariant()->max_threads) &&
+           (!hasObjectStage() || fits(objectGroup, objectVariant()->max_threads));
+}
+
+bool HWGeometryPipelineContext::bindExtent(RenderBufferIndex index, const Extent& extent) {
+    const auto record = context_.allocateBetweenDraws<Extent>(Pool::Arguments);
+    if (record) {
+        *record.cpu = extent;
+        object_.setResidentDriverBuffer(index, record.gpu, context_.pools[Pool::Arguments].resource, record.cpu);
+    }
+    return bool(record);
+}
+
+void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid) {
+    if (const RenderPipeline* pipeline = context_.pipeline()) {
+        const auto sizeOf = [](const Extent& extent) { return NYQSize{extent[0], extent[1], extent[2]}; };
+        const GeometryPipelineState& declared = pipeline->geometry_pipeline_state;
+        drawMeshThreadgroups(grid, sizeOf(declared.object_tg_dims), sizeOf(declared.mesh_tg_dims));
+    }
+}
+
+void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
+    if (accepts(objectGroup, meshGroup) && bindExtent(kBufferMeshGrid, extentOf(grid)) &&
+        bindExtent(kBufferMeshGridScale, extentOf(objectGroup))) {
+        const NYQSize threads{grid.width * objectGroup.width, grid.height * objectGroup.height,
+                              grid.depth * objectGroup.depth};
+        drawDirect(extentOf(threads), extentOf(objectGroup), extentOf(meshGroup));
+    }
+}
+
+void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
+    if (!accepts(objectGroup, meshGroup)) {
+        return;
+    }
+    Extent record = extentOf(grid);
+    const Extent meshThreads = extentOf(meshGroup);
+    if (!hasObjectStage()) {
+        if (std::ranges::count(meshThreads, 0u) != 0) {
+            return;
+        }
+        std::ranges::transform(record, meshThreads, record.begin(), std::divides());
+    }
+    if (bindExtent(kBufferMeshGrid, record) && bindExtent(kBufferMeshGridScale, {1, 1, 1})) {
+        drawDirect(extentOf(grid), extentOf(objectGroup), meshThreads);
+    }
+}
+
+void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer indirect, NYQSize objectGroup,
+                                                                       NYQSize meshGroup) {
+    if (!accepts(objectGroup, meshGroup)) {
+        return;
+    }
+    if (indirect.buffer) {
+        object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().gpuVirtualAddress,
+                          kBufferMeshGrid);
+        context_.addToKernelList(indirect.buffer->res().info, kUsageRead);
+    } else {
+        object_.setDriverBuffer(kBufferMeshGrid, indirect.address, nullptr);
+    }
+    if (!bindExtent(kBufferMeshGridScale, extentOf(objectGroup))) {
+        return;
+    }
+    if (!hasObjectStage()) {
+        return drawDirect({}, {}, extentOf(meshGroup));  // The program reads the counts itself.
+    }
+    context_.useDrawBuffer(indirect.buffer, context_.lastIndirectBuffer_, kUsageIndirectArguments);
+    if (beginDraw(extentOf(objectGroup), extentOf(meshGroup))) {
+        context_.stream().put(
+            VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address, extentOf(objectGroup)));
+    }
+}
+
+void HWGeometryPipelineContext::drawDirect(const Extent& threads, Extent objectGroup, const Extent& meshGroup) {
+    if (!hasObjectStage()) {
+        objectGroup = objectVariant()->threadsPerThreadgroup;
+    }
+    if (beginDraw(objectGroup, meshGroup)) {
+        context_.stream().put(VDM::MeshDraw::make(VDM::meshPrimitiveOf(topology()),
+                                                  hasObjectStage() ? threads : objectGroup, objectGroup));
+    }
+}
+
+bool HWGeometryPipelineContext::beginDraw(const Extent& objectGroup, const Extent& meshGroup) {
+    context_.encodeISPPrimitiveType(topology());
+    if (!encodeAndEmitMeshRenderState(objectGroup, meshGroup, false)) {
+        return false;
+    }
+    context_.countDrawOfUnknownSize();
+    return true;
+}
+
+// The flush
+
+bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup,
+                                                             bool indirectExecution) {
+    uint64_t& bits = context_.dirty.renderStateBits;
+    context_.passHasWork_ = true;
+    context_.barriers.stages.work |= kStageObject | kStageMesh;
+    if (std::exchange(meshThreadgroupSize_, meshGroup) != meshGroup) {
+        bits |= kMeshDirtyBits.reemitMask();
+    }
+    if (indirectExecution) {
+        bits |= RenderStateBit::kObjectProgram | RenderStateBit::kMeshProgram;
+    }
+
+    const ProgramView& object = objectVariant()->view();
+    const ProgramView& mesh = meshVariant()->view();
+    RenderContext::PendingDraw draw{indirectExecution, !indirectExecution};
+    if (!context_.withRoom([&] { return prepareMeshDraw(draw, object, mesh); })) {
+        return false;
+    }
+
+    const uint64_t changed =
+        context_.consumeDirtyState(draw, {RenderStage::Object, RenderStage::Mesh, RenderStage::Fragment});
+    layOutThreadgroupMemory(object);
+    mergeSpill({objectTable_.threadgroupBytes, 0, threadsIn(objectGroup)}, threadsIn(meshGroup));
+    if ((changed & kEmitGeometry) && draw.emitsPrograms) {
+        emitGeometryState(object, mesh);
+    }
+    if (changed & RenderStateBit::kMeshProgram) {
+        context_.stream().put(meshVariant()->esl_state.state_record_address());
+    }
+    context_.emitFragmentProgram(changed, draw);
+    if (changed & RenderStateBit::kVertexOutput) {
+        context_.updateVertexOutputs();
+    }
+    context_.emitFixedFunctionState(changed, draw, Pool::RenderState, false);
+    return true;
+}
+
+bool HWGeometryPipelineContext::prepareMeshDraw(RenderContext::PendingDraw& draw, const ProgramView& object,
+                                                const ProgramView& mesh) {
+    RenderContext& context = context_;
+    if (!context.prepareSharedArguments(draw) || !context.prepareStage(RenderStage::Object, draw) ||
+        !context.prepareStage(RenderStage::Mesh, draw) || !context.prepareStage(RenderStage::Fragment, draw)) {
+        return false;
+    }
+    RenderUSCStateLoader& loader = context.loader_;
+    draw.groups = loader.extractProgramVariantArgumentDirtyBits(objectVariant(), meshVariant(),
+                                                                context.fragmentVariant(), context.dirty);
+    const bool emitsGeometry = (context.dirty.renderStateBits | draw.groups) & kEmitGeometry;
+    return (!emitsGeometry || (loader.reserveProgram(object, kGeometryProgramPools) &&
+                               loader.reserveProgram(mesh, kGeometryProgramPools, kReserveExtend))) &&
+           context.reserveSharedSpace(draw);
+}
+
+void HWGeometryPipelineContext::layOutThreadgroupMemory(const ProgramView& object) {
+    uint32_t bytes = threadgroupBytesOf(*objectVariant());
+    for (const uint32_t index : object.threadgroupBuffers) {
+        objectTable_.threadgroupOffsets[index] = bytes | kThreadgroupOffsetFlag;
+        bytes += objectTable_.threadgroupLengths[index];
+    }
+    objectTable_.threadgroupBytes = bytes;
+    meshTable_.threadgroupOffset = threadgroupBytesOf(*meshVariant());
+}
+
+void HWGeometryPipelineContext::checkSpill() {
+    constexpr uint32_t kMaxThreadgroupBytes = 32 * 1024;
+    const ObjectProgramVariant& object = *objectVariant();
+    mergeSpill({object.view().threadgroupBuffers.empty() ? threadgroupBytesOf(object) : kMaxThreadgroupBytes}, 0);
+}
+
+void HWGeometryPipelineContext::mergeSpill(SpillThreadgroup objectGroup, uint32_t meshThreads) {
+    const RenderPipeline& pipeline = *context_.pipeline();
+    SpillInfoGen3& spill = context_.geometrySide_.spill;
+    bool grew = spill.checkSpillParamsForObject(pipeline.stage(RenderStage::Object).spillBytes(), objectGroup);
+    grew |= spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
+                                          {threadgroupBytesOf(*meshVariant()), 0, meshThreads});
+    if (grew) {
+        context_.bindUSCSpillBuffer(context_.geometrySide_);
+    }
+}
+
+void HWGeometryPipelineContext::emitGeometryState(const ProgramView& object, const ProgramView& mesh) {
+    RenderUSCStateLoader& loader = context_.loader_;
+    const uint64_t localMemory = SpecLM{}.setLocalMemory(objectTable_.threadgroupBytes).encode();
+    const GpuAddress objectProgram =
+        loader.emitProgram(*objectVariant(), object, kGeometryProgramPools, object_.sections(),
+                           {context_.allocationOf(RenderStage::Object), localMemory}, ProgramVariantType::Object);
+    const GpuAddress meshProgram =
+        loader.emitProgram(*meshVariant(), mesh, kGeometryProgramPools, mesh_.sections(),
+                           {context_.allocationOf(RenderStage::Mesh)}, ProgramVariantType::Mesh);
+
+    auto state =
+        VDM::GeometryState::make(objectVariant()->stageWords, meshVariant()->mesh_load_record, context_.rasterizes(),
+                                 context_.pipeline()->geometry_pipeline_state.payload_size);
+    state.amplification = VDM::amplificationField(meshTable_.amplificationCount);
+    state.objectProgram = state.objectProgram.withAddress(objectProgram);
+    state.meshProgram = state.meshProgram.withAddress(meshProgram);
+    state.threads = MeshStageWords::threadsWord(meshThreadgroupSize_);
+    context_.stream().put(state);
+}
+
+}  // namespace ZQV

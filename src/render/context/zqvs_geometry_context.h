@@ -1,0 +1,79 @@
+// The object and mesh stages of a render context: their bindings, their draws and their half of the flush. Few passes
+// have them, so they live in a block of their own.
+#pragma once
+
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+
+/// What the execution of indirect commands asks of those stages. Each default ends the process.
+class GeometryPipelineContext {
+public:
+    virtual const ObjectDriverArgumentTable& getObjectDriverArguments() const;
+    virtual const MeshDriverArgumentTable& getMeshDriverArguments() const;
+    virtual const StageBindings& getObjectArguments() const;
+    virtual const StageBindings& getMeshArguments() const;
+    /// Flushes all state but the programs. False when there is no room.
+    virtual bool emitICBRenderState();
+    /// Allows for any threadgroups that the bound pipeline may be given.
+    virtual void checkSpill();
+
+protected:
+    ~GeometryPipelineContext() = default;
+};
+
+class HWGeometryPipelineContext final : public GeometryPipelineContext {
+public:
+    using Extent = VDM::Extent;
+
+    explicit HWGeometryPipelineContext(RenderContext& context);
+
+    StageBindings& bindings(RenderStage which) { return which == RenderStage::Object ? object_ : mesh_; }
+    /// Without mappings, no view has an offset.
+    void setAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
+    void setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) {
+        objectTable_.threadgroupLengths[index] = length;
+    }
+    /// A pipeline without an object function has the pass-through program in its place.
+    bool hasObjectStage() const { return objectVariant() && !objectVariant()->isPassThrough; }
+
+    void drawMeshThreadgroups(NYQSize grid);
+    void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup);
+    void drawMeshThreads(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup);
+    void drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer indirect, NYQSize objectGroup, NYQSize meshGroup);
+
+    const ObjectDriverArgumentTable& getObjectDriverArguments() const override { return objectTable_; }
+    const MeshDriverArgumentTable& getMeshDriverArguments() const override { return meshTable_; }
+    const StageBindings& getObjectArguments() const override { return object_; }
+    const StageBindings& getMeshArguments() const override { return mesh_; }
+    bool emitICBRenderState() override { return encodeAndEmitMeshRenderState({}, {}, true); }
+    void checkSpill() override;
+
+private:
+    const ObjectProgramVariant* objectVariant() const {
+        return context_.variantOf<ObjectProgramVariant>(RenderStage::Object);
+    }
+    const MeshProgramVariant* meshVariant() const { return context_.variantOf<MeshProgramVariant>(RenderStage::Mesh); }
+    NYQPrimitiveType topology() const { return NYQPrimitiveType{meshVariant()->isp_primitive_type}; }
+
+    bool accepts(NYQSize objectGroup, NYQSize meshGroup) const;
+    bool bindExtent(RenderBufferIndex index, const Extent& extent);
+    /// `threads` and `objectGroup` count only with an object stage.
+    void drawDirect(const Extent& threads, Extent objectGroup, const Extent& meshGroup);
+    bool beginDraw(const Extent& objectGroup, const Extent& meshGroup);
+
+    bool encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup, bool indirectExecution);
+    bool prepareMeshDraw(RenderContext::PendingDraw& draw, const ProgramView& object, const ProgramView& mesh);
+    void layOutThreadgroupMemory(const ProgramView& object);
+    void mergeSpill(SpillThreadgroup objectGroup, uint32_t meshThreads);
+    void emitGeometryState(const ProgramView& object, const ProgramView& mesh);
+
+    RenderContext& context_;
+    Extent meshThreadgroupSize_{};  ///< As the GPU was last told.
+    ObjectDriverArgumentTable objectTable_;
+    MeshDriverArgumentTable meshTable_;
+    StageBindings object_;
+    StageBindings mesh_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,322 @@
+// A render context's creation, its splits, and the state that is not fixed-function alone.
+#include "render/context/zqvs_render_context.h"
+
+#include "render/context/zqvs_geometry_context.h"
+#include "render/context/zqvs_render_trace.h"
+#include "render/context/zqvs_tessellation_context.h"
+#include "support/zqvs_diagnostics.h"
+#include "support/zqvs_half.h"
+#include "texture/zqva_family_texture.h"
+
+namespace ZQV {
+
+RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfig& config)
+    : ContextCommon(links, renderDataBufferConfigs(links.device.coreConfig)),
+      generation(config.generation),
+      framebuffer(config.framebuffer),
+      role(config.role),
+      devicePools(device),
+      fixedFunction(dirty.renderStateBits, config.descriptor.compatibilityMode),
+      restartsByTopology_(!config.descriptor.compatibilityMode && !device.switches.isPlatform2ProgramBefore(12)),
+      vertexStartIsBaseVertex_(!device.switches.isPlatform2ProgramBefore(11)),
+      visibilityResetAtPassStart_(config.descriptor.visibilityResultType == NYQVisibilityResultType::Reset),
+      forceStallZStoreWA_(device.options.has(DeviceOption::enableZLSStall)),
+      tracker_(config.captureProgramAddressTable ? std::make_optional<StateLoaderProgramsTracker>(device)
+                                                 : std::nullopt),
+      loader_(framebuffer, pools, resourceList, tracker()),
+      clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
+    if (generation == InterfaceGeneration::Classic) {
+        counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);
+    }
+    if (!device.options.has(DeviceOption::depthSnapshot)) {
+        depthReadWriteWAState_.state = DepthReadWriteWAState::NotApplicable;
+    }
+    tileSpillParams_ = framebuffer.tileSpillParams(fragmentSide_.spill);
+    describeFramebufferToStages();
+
+    framebuffer.addAPIResources(apiResourceList, &storage.objectList);
+    framebuffer.updateResourceGroupUsage(resourceGroupUsage);
+    retainObject(clipRects_.rateMap.get());
+
+    drawTokens.running = 1;
+    beginRenderPass();
+    // Sub-encoders of a parallel encoder share the first one's framebuffer.
+    const bool ownsFramebufferData = generation == InterfaceGeneration::Next || role.passLoads();
+    if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
+        skipCommand();
+    }
+}
+
+RenderContext::~RenderContext() = default;
+
+void RenderContext::describeFramebufferToStages() {
+    stages_ = {{&vertex_, &fragment_, &tile_}};
+    vertexTable_.isLayered = framebuffer.layerCount > 1;
+    fragmentTable_.head.spill = tileTable_.head.spill = framebuffer.spillArguments();
+    fragmentTable_.imageBlockBytes = tileTable_.imageBlockBytes = framebuffer.bytesPerPixel;
+    for (uint32_t sample = 0; sample < framebuffer.rasterSampleCount; ++sample) {
+        constexpr float kStepsPerPixel = 16;
+        const auto [x, y] = framebuffer.samplePositions[sample];
+        fragmentTable_.samplePositions[2 * sample] = static_cast<float>(x) / kStepsPerPixel;
+        fragmentTable_.samplePositions[2 * sample + 1] = static_cast<float>(y) / kStepsPerPixel;
+    }
+    if (const NYQResource* depth = framebuffer.attachment(kDepthAttachment).image.resource) {
+        fragment_.depthAttachmentID = depth->res().info.resourceID;
+    }
+}
+
+// Sub-contexts
+
+HWGeometryPipelineContext& RenderContext::geometry() {
+    if (!geometry_) {
+        geometry_ = device.blocks.geometryContexts.make<HWGeometryPipelineContext>(*this);
+        ZQV_ASSERT(geometry_);
+        for (const RenderStage which : {RenderStage::Object, RenderStage::Mesh}) {
+            stages_[which] = &geometry_->bindings(which);
+            bindPassArguments(which);
+        }
+        devicePools.forgetPools();
+        geometry_->setAmplificationCount(vertexTable_.amplificationCount, viewMappings_.data());
+    }
+    return *geometry_;
+}
+
+StageBindings& RenderContext::createStage(RenderStage which) {
+    return geometry().bindings(which);
+}
+
+HWTessellationContext& RenderContext::tessellation() {
+    if (!tessellation_) {
+        tessellation_ = device.blocks.tessellationContexts.make<HWTessellationContext>(*this);
+        ZQV_ASSERT(tessellation_);
+    }
+    return *tessellation_;
+}
+
+// Splits
+
+bool RenderContext::trySplit(NYQRenderSplitReasons reasons, NullResources nulls) {
+    if (!canSplit()) {
+        skipCommand();
+        return false;
+    }
+    restartRenderPass(reasons, nulls);
+    return true;
+}
+
+NYQRenderSplitReasons RenderContext::pendingSplitReasons() const {
+    return (resourceList.isFull() ? NYQRenderSplitResourceListFull : 0) |
+           (tables_.canHoldScissors(std::max(clipRects_.viewportCount(), 1u)) ? 0 : NYQRenderSplitScissorTableFull) |
+           (tables_.canHoldDepthBiases(1) ? 0 : NYQRenderSplitDepthBiasTableFull);
+}
+
+void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls) {
+    reasons |= pendingSplitReasons();
+    for (size_t handler = splitHandlers_.size(); handler-- > 0;) {
+        const SplitHandler copy = splitHandlers_[handler];  // It may add another.
+        copy(reasons);
+    }
+
+    storeAsPartialRender();
+    const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
+    addToKernelList(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
+    role.suspendsPass = true;
+    endRenderPassCommon(!role.forceStoreActions, PassEnd::Alone);
+    role.suspendsPass = false;
+    role.resumesPass = true;
+    ++hardwarePassCount_;
+    traceEvent(kRenderTraceSplit, reasons);
+
+    beginRenderPass();
+    addToKernelList(arguments, kUsageRead | kUsageFragmentRead);
+    rebindResources(nulls);
+    markAllStateDirty();
+}
+
+void RenderContext::storeAsPartialRender() {
+    ZQV3DCommandRec& render = renderCommandRec_->render;
+    render.common.endOfTile = render.partialEndOfTile;
+    render.common.tileStore = render.partialTileStore;
+    render.needsResolve = 0;
+}
+
+void RenderContext::rebindResources(NullResources nulls) {
+    for (const RenderStage which : kRenderStages) {
+        if (variants_[which]) {
+            mergePipelineNeeds(which);
+            stages_[which]->makeAllResident(nulls);
+        }
+    }
+    if (pipeline_) {
+        listPipelineResources();
+    }
+    listDrawBuffer(lastIndexBuffer_, kUsageRead);
+    listDrawBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
+    if (tessellation_) {
+        tessellation_->bindAllResources();
+    }
+    listVisibilityBufferIfUsed();
+    if (const Ref<ZQVBuffer>& bounce = depthReadWriteWAState_.buffer) {
+        addDriverResource(*bounce, kUsageFragmentReadWrite);
+    }
+}
+
+void RenderContext::markAllStateDirty() {
+    dirty.renderStateBits =
+        RenderStateBit::kAfterTileDispatch | RenderStateBit::kRasterToken | RenderStateBit::kDepthRanges;
+    for (const RenderStage which : kRenderStages) {
+        if (variants_[which] && which != RenderStage::Tile) {
+            const StageDirtyBits bits = dirtyBitsOf(which);
+            dirty.renderStateBits |= RenderStateBit::programOf(which) | bits.argumentsChanged() |
+                                     bits.buffersNeedResidency() | bits.texturesNeedResidency() |
+                                     variants_[which]->esl_state.potentialDirtyBits();
+        }
+    }
+}
+
+// Binding
+
+void RenderContext::setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index, uint32_t stride) {
+    constexpr size_t kAlignment = 16;
+    StageBindings& bindings = stage(which);
+    const auto copy = allocateBetweenDraws<std::byte>(bindings.pool(), alignUp(bytes.size(), kAlignment), kAlignment);
+    if (copy) {
+        std::ranges::copy(bytes, copy.cpu);
+        bindings.setBufferView(copy.gpu, bytes.size(), pools[bindings.pool()].resource, index, stride);
+    }
+}
+
+void RenderContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t index) {
+    tileTable_.threadgroupOffsets[index] = fragmentTable_.threadgroupOffsets[index] = offset + kThreadgroupOffsetFlag;
+}
+
+void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
+    for (const RenderStage target : kRenderStages) {
+        if (testBit(stages, target)) {
+            stage(target).setToolsDispatchBuffer(address, which);
+        }
+    }
+    if (stages & NYQRenderStageTile) {
+        tileTable_.toolsDispatchBuffers[which] = address;
+    }
+    dirty.renderStateBits |= RenderStateBit::kFullFlush;
+}
+
+void RenderContext::useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use) {
+    const bool wroteCompressedTexture = writesCompressedTexture;
+    for (const NYQResource* resource : resources) {
+        if (!resource) {
+            continue;
+        }
+        if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
+            table->bindResources(apiResourceList, &resourceList, listFlags);
+        }
+        useResourceCommon(*resource, listFlags, use);
+    }
+    if (writesCompressedTexture != wroteCompressedTexture) {
+        dirty.renderStateBits |= RenderStateBit::kFullFlush;
+    }
+}
+
+// State
+
+void RenderContext::setViewports(std::span<const NYQViewport> viewports) {
+    clipRects_.setViewports(viewports, framebuffer.nativeSamplePositions);
+    dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kRasterToken | RenderStateBit::kDepthRanges;
+    usage.set(Usage::MultiViewport, viewports.size() > 1);
+}
+
+void RenderContext::setScissorRects(std::span<const NYQScissorRect> rects) {
+    clipRects_.setScissors(rects);
+    dirty.renderStateBits |= RenderStateBit::kScissor;
+}
+
+void RenderContext::setDepthClipMode(NYQDepthClipMode mode) {
+    fixedFunction.setDepthClipMode(mode);
+    const bool clamps = mode == NYQDepthClipMode::Clamp;
+    if (std::exchange(clipRects_.depthClampEnabled, clamps) != clamps) {
+        dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kNewPass | RenderStateBit::kDepthRanges;
+    }
+    usage.set(clamps ? Usage::DepthClipClamp : Usage::Unreported);
+}
+
+void RenderContext::setProvokingVertexMode(NYQProvokingVertexMode mode) {
+    fixedFunction.setProvokingVertexMode(mode);
+    fragmentTable_.lastVertexProvokes = mode == NYQProvokingVertexMode::Last;
+    if (fragmentVariant()) {
+        dirty.renderStateBits |= RenderStateBit::kFragmentProgram;
+        dirty.markValue(RenderStage::Fragment, RenderStateValue::ProvokingVertex);
+    }
+}
+
+void RenderContext::setDepthStencilState(const DepthStencilState& state) {
+    fixedFunction.setDepthStencilState(state);
+    updateDepthDirection();
+    boundDepthStencilUse_ = state.load_store_needs;
+    depthStencilUse_ |= state.load_store_needs;
+}
+
+void RenderContext::setBlendColor(const std::array<float, 4>& color) {
+    fragmentTable_.blendColor = color;
+    std::ranges::transform(color, fragmentTable_.blendColorHalf.begin(), floatToHalf);
+    dirty.markValue(RenderStage::Fragment, RenderStateValue::BlendColor);
+    dirty.markValue(RenderStage::Fragment, RenderStateValue::BlendColorHalf);
+    bindStatelessPsoMetadataArgumentBuffer(false);
+}
+
+void RenderContext::setAlphaTestReferenceValue(float value) {
+    fragmentTable_.alphaTestReference = value;
+    dirty.markValue(RenderStage::Fragment, RenderStateValue::AlphaTestReference);
+}
+
+void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) {
+    visibilityOffset_ = static_cast<uint16_t>(offset / sizeof(uint64_t));
+    fixedFunction.setVisibilityResultMode(mode, visibilityOffset_);
+    if (mode == NYQVisibilityResultMode::Disabled) {
+        return;
+    }
+    if (visibilityResetAtPassStart_) {
+        usage.set(Usage::OcclusionQuery);
+        queueVisibilityClear();
+    }
+    visibilityUsed_ = true;
+    listVisibilityBufferIfUsed();
+}
+
+void RenderContext::listVisibilityBufferIfUsed() {
+    if (visibilityUsed_ && (dirty.renderPassBits & RenderPassBit::kVisibilityBuffer)) {
+        framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kPassResource);
+        dirty.renderPassBits &= ~RenderPassBit::kVisibilityBuffer;
+    }
+}
+
+void RenderContext::setResolveTarget(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY) {
+    framebuffer.setResolveTarget(attachment, target, flipY);
+    if (attachment >= kColorAttachmentCount) {
+        resourceGroupUsage.setAndBindResource(*target.resource, kUsageFragmentReadWrite);
+    }
+    addResource(*target.resource, kUsageFragmentReadWrite);
+    for (const NYQResource* companion : target.texture->companionResources()) {
+        if (companion) {
+            addToKernelList(companion->res().info, kUsageFragmentRead);
+        }
+    }
+}
+
+void RenderContext::setCleared(uint32_t attachment) {
+    if (!(depthStencilUse_ & DepthStencilTransfer::load(attachment))) {
+        framebuffer.setCleared(attachment);
+    }
+}
+
+void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action) {
+    framebuffer.setStoreAction(attachment, action);
+    const bool stores = action == NYQStoreAction::Store;
+    if (attachment == kDepthAttachment) {
+        usage.set(stores || action == NYQStoreAction::CustomSampleDepthStore ? Usage::DepthStore : Usage::Unreported);
+    } else if (attachment == kStencilAttachment) {
+        usage.set(stores ? Usage::StencilStore : Usage::Unreported);
+    }
+}
+
+}  // namespace ZQV

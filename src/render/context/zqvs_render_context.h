@@ -1,0 +1,479 @@
+// What stands behind every render encoder. It opens and closes the hardware passes of one pass, keeps the bound state,
+// and turns draws into control-stream words. Setters only record and mark. A draw first makes resident and reserves
+// all that it needs, splitting the pass if that fails, and then writes without further checks.
+#pragma once
+
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
+#include "programs/zqvs_device_pool_bindings.h"
+#include "render/context/zqvs_clip_rects.h"
+#include "render/context/zqvs_fixed_function_state.h"
+#include "render/pass/zqvs_pass_tables.h"
+#include "render/pass/zqvs_render_state_loader.h"
+#include "render/pass/zqvs_stage_bindings.h"
+#include "submission/zqva_nyq_counters.h"
+
+#include <nyxel/render_encoder.h>
+
+namespace ZQV {
+
+class HWGeometryPipelineContext;
+class HWTessellationContext;
+
+inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NYQRenderStageObject | NYQRenderStageMesh;
+inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
+inline constexpr NYQRenderStages kAllRenderStages = kGeometrySideStages | kFragmentSideStages;
+
+/// Which of several hardware passes applies the load actions, and which the store actions. The others reload and store
+/// everything. Sub-encoders are those of a parallel encoder, or the encoders of a pass that spans command buffers.
+struct PassRole {
+    bool isParallelSubEncoder = false;
+    bool isFirstSubEncoder = false;
+    bool isLastSubEncoder = false;
+    bool resumesPass = false;
+    bool suspendsPass = false;
+    bool forceStoreActions = false;
+
+    bool passLoads() const { return !resumesPass && (!isParallelSubEncoder || isFirstSubEncoder); }
+    bool passStores() const {
+        return forceStoreActions || (!suspendsPass && (!isParallelSubEncoder || isLastSubEncoder));
+    }
+};
+
+struct RenderContextConfig {
+    InterfaceGeneration generation;
+    Framebuffer& framebuffer;  ///< It must outlive the context.
+    const NYQRenderPassDescriptor& descriptor;
+    PassRole role{};
+    bool captureProgramAddressTable = false;
+};
+
+/// One of the driver's draws that is written with a count of 0 in front of the draws that may need it.
+struct SpeculativeDraw {
+    void* start = nullptr;  ///< Of all its words. Null when there is none.
+    GpuAddress end = 0;
+    uint32_t* count = nullptr;
+};
+
+/// What the tiling side of a pass and its fragment side each have.
+struct PassSide {
+    explicit PassSide(Device& device)
+        : spill(device.spillFigures), waits(device.fenceGroups), updates(device.fenceGroups) {}
+
+    bool hasTimestamps() const { return !startTimestamps.empty() || !endTimestamps.empty(); }
+
+    SpillInfoGen3 spill;
+    RayPayloadSizeAlignImpl rayPayload;
+    ScsParameters scsParameters;
+    FenceList waits;
+    FenceList updates;
+    std::vector<ZQVTimestampEntry> startTimestamps;
+    std::vector<ZQVTimestampEntry> endTimestamps;
+};
+
+/// A draw's view of a buffer. The newer interface knows no resource.
+struct DrawBuffer {
+    GpuAddress address = 0;
+    const NYQBuffer* buffer = nullptr;
+
+    static DrawBuffer at(const NYQBuffer& buffer, uint64_t offset) {
+        return {buffer.res().gpuVirtualAddress + static_cast<uint32_t>(offset), &buffer};
+    }
+};
+
+struct IndexBuffer : DrawBuffer {
+    NYQIndexType type;
+    uint32_t bound;
+
+    static IndexBuffer at(NYQIndexType type, const NYQBuffer& buffer, uint64_t offset) {
+        return {DrawBuffer::at(buffer, offset), type,
+                VDM::Indices::boundInBuffer(buffer.res().length, static_cast<uint32_t>(offset))};
+    }
+    static IndexBuffer at(NYQIndexType type, GpuAddress address, uint64_t length) {
+        return {{address}, type, VDM::Indices::boundOfLength(static_cast<uint32_t>(length))};
+    }
+};
+
+class RenderContext : public ContextCommon {
+public:
+    using SplitHandler = std::function<void(NYQRenderSplitReasons)>;
+
+    /// Begins the first hardware pass.
+    RenderContext(const EncoderLinks& links, const RenderContextConfig& config);
+    ~RenderContext();
+
+    // The pass's life.
+
+    /// Ends the last hardware pass and commits. For a context that is no sub-encoder's.
+    void endRenderPass();
+    /// Ends the hardware pass and goes on in a new one, with all state as it is.
+    void restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind);
+    bool canSplit() const { return !framebuffer.anyMemoryless() && !hasVisibilityGroups_; }
+    /// A pass that cannot be split is skipped instead, and the result is false.
+    bool trySplit(NYQRenderSplitReasons reasons = 0, NullResources nulls = NullResources::Bind);
+    void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
+
+    // Binding.
+
+    /// Makes the geometry sub-context for the object and mesh stages.
+    StageBindings& stage(RenderStage which) { return stages_[which] ? *stages_[which] : createStage(which); }
+    void setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index, uint32_t stride = 0);
+    void setThreadgroupMemoryOffset(uint32_t offset, uint32_t index);
+    void setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages);
+    void useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use);
+
+    void setRenderPipelineStateCommon(const RenderPipeline& pipeline) {
+        if (&pipeline != pipeline_) {
+            bindPipeline(pipeline);
+        }
+    }
+    const RenderPipeline* pipeline() const { return pipeline_; }
+    void setVertexAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
+    void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint32_t value);
+    void setColorAttachmentMap(const RenderTargetIndexMap& map);
+
+    // State that reaches beyond `fixedFunction`.
+
+    void setViewports(std::span<const NYQViewport> viewports);
+    void setScissorRects(std::span<const NYQScissorRect> rects);
+    void setDepthClipMode(NYQDepthClipMode mode);
+    void setProvokingVertexMode(NYQProvokingVertexMode mode);
+    void setDepthStencilState(const DepthStencilState& state);
+    void setBlendColor(const std::array<float, 4>& color);
+    void setAlphaTestReferenceValue(float value);
+    void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset);
+    /// Lists the target. The caller must split if that has filled the resource list.
+    void setResolveTarget(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
+    void setCleared(uint32_t attachment);
+
+    // Draws.
+
+    void drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw);
+    void drawPrimitives(NYQPrimitiveType type, DrawBuffer indirect);
+    /// The indices start at `indices`, so the draw's `indexStart` does not count.
+    void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
+                               const NYQDrawIndexedPrimitivesIndirectArguments& draw);
+    void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, DrawBuffer indirect);
+
+    /// Each is made on first use.
+    HWGeometryPipelineContext& geometry();
+    HWTessellationContext& tessellation();
+    HWGeometryPipelineContext* geometryIfCreated() const { return geometry_.get(); }
+
+    // Ordering.
+
+    void memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options = 0);
+    void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
+    void updateFence(const NYQFence* fence, NYQRenderStages after) { addFence(fence, after, &PassSide::updates); }
+    void waitForFence(const NYQFence* fence, NYQRenderStages before) { addFence(fence, before, &PassSide::waits); }
+    void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
+    /// The start and the end of the tiling side, then those of the fragment side.
+    bool setCounterSampleLocation(const NYQCounterSampleBuffer& buffer, std::array<uint32_t, 4> indices);
+
+    // For tools.
+
+    StateLoaderProgramsTracker* tracker() { return tracker_ ? &*tracker_ : nullptr; }
+    bool tracesRays() const { return geometrySide_.rayPayload.hasPayloads() || fragmentSide_.rayPayload.hasPayloads(); }
+    /// Empty unless the pass has become a fast clear.
+    std::span<const DriverVertexProgramVariant* const> fastClearPrograms() const { return fastClearPrograms_; }
+    /// The draws that the GPU jumps over.
+    uint32_t linkPatchCount() const { return linkPatchCount_; }
+
+    const InterfaceGeneration generation;
+    Framebuffer& framebuffer;
+    PassRole role;
+    RenderDirtyBits dirty;
+    DevicePoolBindings devicePools;
+    FixedFunctionState fixedFunction;
+    UsageWords usage{Usage::Render};
+    bool primitiveRestartEnabled = true;
+    uint32_t primitiveRestartIndex = UINT32_MAX;
+
+private:
+    friend class HWGeometryPipelineContext;
+    friend class HWTessellationContext;
+    friend class SubEncoderChainingContext;
+
+    /// All that a flush and its draw may append to the control stream.
+    static constexpr size_t kDrawStreamBytes = 184;
+
+    /// How a hardware pass is ended.
+    enum class PassEnd { Alone, AsChainHead };
+
+    /// What a flush has settled before it writes.
+    struct PendingDraw {
+        bool indirectExecution = false;
+        bool emitsPrograms = true;
+        uint64_t groups = 0;  ///< The argument groups that have changed.
+        const ProgramView* fragment = nullptr;
+    };
+
+    /// What a fragment program reads whose colour state was left open.
+    struct StatelessPipelineMetadata {
+        std::array<uint16_t, kMaxDrawBuffers> targetOffsets{};
+        std::array<float, 4> blendColor{};
+        std::array<uint32_t, 6> reserved{};
+        RenderTargetSpillArguments spill;
+    };
+    static_assert(sizeof(StatelessPipelineMetadata) == 80);
+
+    /// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
+    struct StallBlock {
+        GpuAddress start = 0;
+        void* finalLink = nullptr;
+    };
+
+    PassSide& sideOf(RenderStage which) { return isFragmentSide(which) ? fragmentSide_ : geometrySide_; }
+    DataBuffer& stream() { return pools[Pool::DrawStream]; }
+    void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
+    void listDriverResource(const NYQResource* resource) {
+        if (resource) {
+            addToKernelList(resource->res().info, kUsageDriver);
+        }
+    }
+    bool skipsRender() const { return generation == InterfaceGeneration::Classic && skipRender(); }
+    /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.
+    template <class T = uint8_t>
+    PoolRecord<T> allocateBetweenDraws(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
+        PoolRecord<T> record;
+        withRoom([&] { return bool(record = pools.tryAllocate<T>(pool, size, alignment)); });
+        return record;
+    }
+    /// Calls `reserve`, and again after a split if it fails.
+    template <class Reserve>
+    bool withRoom(Reserve reserve) {
+        if (reserve() || (trySplit() && reserve())) [[likely]] {
+            return true;
+        }
+        skipCommand();
+        return false;
+    }
+
+    template <class Variant>
+    const Variant* variantOf(RenderStage which) const {
+        return static_cast<const Variant*>(variants_[which]);
+    }
+    const VertexProgramVariant* vertexVariant() const { return variantOf<VertexProgramVariant>(RenderStage::Vertex); }
+    const FragmentProgramVariant* fragmentVariant() const {
+        return variantOf<FragmentProgramVariant>(RenderStage::Fragment);
+    }
+    bool rasterizes() const { return !pipeline_ || pipeline_->rasterization_enabled; }
+    /// What the bound pipeline's link has made of a stage's needs.
+    ShaderAllocation allocationOf(RenderStage which) const {
+        const SpillBytes bytes = pipeline_->stage(which).spillBytes();
+        return {bytes.linked, bytes.ipr};
+    }
+
+    // zqvs_render_context.cpp
+    void describeFramebufferToStages();
+    StageBindings& createStage(RenderStage which);
+    NYQRenderSplitReasons pendingSplitReasons() const;
+    void storeAsPartialRender();
+    void rebindResources(NullResources nulls);
+    void markAllStateDirty();
+    void listVisibilityBufferIfUsed();
+
+    // zqvs_render_pass_begin.cpp
+    void beginRenderPass();
+    bool setupPass();
+    void writePassRecord();
+    bool setupContextSwitchAreas();
+    void resetSpill();
+    void bindUSCSpillBuffer(PassSide& side);
+    bool emitStallBlock();
+    bool setupPassArguments();
+    void bindPassArguments(RenderStage which);
+    void listPassResources();
+
+    // zqvs_render_driver_draws.cpp
+    void emitDriverDrawState(const DriverDrawRecords& records, Pool target = Pool::DrawStream);
+    /// All of a draw but its draw word, for a program that has `arguments` as its two buffers. Space is reserved.
+    void emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
+                             std::array<GpuAddress, 2> arguments, Pool target);
+    void skipIfUnused(SpeculativeDraw& draw);
+    bool emitVisibilityClear();
+    void queueVisibilityClear();
+    void appendVisibilitySlot();
+    void finalizeVisibilityClear();
+    bool emitVRRPatchDraw();
+    /// Nothing unless the rate map is mutable.
+    bool reserveRatePatches(uint32_t count);
+    VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
+
+    // zqvs_render_pass_end.cpp
+    void endRenderPassCommon(bool passContinues, PassEnd end);
+    /// Settles what has been written ahead of the draws that it serves.
+    void closeSequences();
+    void finishPass(bool passContinues, PassEnd end);
+    void finishStores();
+    void writeLoadsAndStores();
+    void emitEndCommandStream();
+    void encodeFences(bool passContinues);
+    void finalizeScsParametersFrom(const RenderContext& head);
+    void setupRayTracing(PassSide& side, ZQVRayTracingStackRec& record);
+    void writePassTail();
+    CommandTraceRec traceRecord() const;
+    CounterSampleRec takeCounterSamples(uint32_t& startIndex, uint32_t endIndex);
+    /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
+    void commitCommon(bool copiesDepth);
+    void encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates);
+
+    // zqvs_render_fast_clear.cpp
+    struct FastClearImage;
+    void convertToFastClear();
+    bool emitFastClearDraws();
+    bool prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image, FastClearImage& prepared);
+    const DriverVertexProgramVariant& useFastClearProgram(uint32_t key);
+    bool emitFastClearDraw(const DriverVertexProgramVariant& program, GpuAddress destination, GpuAddress arguments,
+                           uint32_t threads);
+
+    // zqvs_render_pipeline_binding.cpp
+    void bindPipeline(const RenderPipeline& pipeline);
+    void bindStage(RenderStage which, const RenderPipeline* previous);
+    void markVariant(RenderStage which);
+    bool fragmentStateDiffers(const RenderPipeline* previous) const;
+    void bindFragmentState();
+    void bindSampleCoverage();
+    /// Lists a stage's programs, and tells the open pass of their flags and their spill memory.
+    void mergePipelineNeeds(RenderStage which);
+    void mergeSpill(RenderStage which);
+    void listPipelineResources();
+    void traceVariant(RenderStage which) const;
+    void bindPipelineBuffers(RenderStage which);
+    void bindEmulationTable(RenderStage which);
+    void setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
+    void updateVertexOutputs();
+    void updateVirtualMapping(bool usesPipelineMap = true);
+    void updateFragmentShaderISPState();
+    void updateDepthDirection();
+    /// Unless it is `forAnyProgram`, the record holds only what the bound fragment program reads.
+    void bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram);
+
+    // zqvs_render_flush.cpp. Vertex and mesh draws share all of it but their own programs.
+    /// False when the draw must be dropped. Otherwise its words fit the stream.
+    bool encodeAndEmitRenderState(bool indirectExecution = false, bool emitsPrograms = true);
+    bool prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex);
+    bool prepareSharedArguments(PendingDraw& draw);
+    void bindDevicePools();
+    bool emitSmallRecord(StageBindings& bindings, RenderBufferIndex index, std::span<const std::byte> bytes);
+    bool emitDepthRanges();
+    bool prepareStage(RenderStage which, const PendingDraw& draw);
+    void acquireDepthBounceBuffer();
+    bool reserveSharedSpace(const PendingDraw& draw);
+    /// Clears the marks, and returns the bits of what must be emitted.
+    uint64_t consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages);
+    void handleScissorUpdates();
+    void selectScissorEntries();
+    VRRPatchRecord& addRectanglePatch(VRRPatchRecord::Kind kind, GpuAddress target, uint32_t entry);
+    void handleDepthBiasUpdates();
+    void emitFragmentProgram(uint64_t changed, const PendingDraw& draw);
+    void emitFixedFunctionState(uint64_t changed, const PendingDraw& draw, Pool rasterTokenPool, bool patchesViewports);
+    GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool);
+    Pool vertexRasterTokenPool() const { return pools.protectionOptions() ? Pool::RenderState : Pool::GeometryState; }
+
+    // zqvs_render_draws.cpp
+    bool beginDraw(NYQPrimitiveType type, bool indexed);
+    void encodeISPPrimitiveType(NYQPrimitiveType type);
+    bool readsDrawArguments() const {
+        return vertex_.usedBuffers().low &
+               (bit(kBufferBaseVertex) | bit(kBufferBaseInstance) | bit(kBufferBaseInstanceValue));
+    }
+    bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
+    /// The offsets are those of the two values in the indirect arguments. Without the first, the base vertex is 0.
+    bool bindDrawArguments(DrawBuffer indirect, std::optional<uint32_t> baseVertexOffset, uint32_t baseInstanceOffset);
+    bool bindUnindexedDrawArguments(DrawBuffer indirect);
+    void useDrawBuffer(const NYQBuffer* buffer, const NYQBuffer*& last, ResourceUsage use) {
+        if (std::exchange(last, buffer) != buffer) {
+            listDrawBuffer(buffer, use);
+        }
+    }
+    void listDrawBuffer(const NYQBuffer* buffer, ResourceUsage use);
+    VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
+    void countDraw(uint32_t primitives) {
+        ++drawTokens.running;
+        workEstimate_ += primitives;
+    }
+    void countDrawOfUnknownSize() {
+        ++drawTokens.running;
+        lightPassCandidate_ = false;
+    }
+
+    // zqvs_render_sync.cpp
+    void emitBarrierWord(uint32_t word);
+    template <class Visit>
+    void forEachSideOf(NYQRenderStages stages, Visit visit);
+    void addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassSide::* list);
+
+    // Fixed at creation.
+    const bool restartsByTopology_;
+    const bool vertexStartIsBaseVertex_;
+    const bool visibilityResetAtPassStart_;
+    const bool forceStallZStoreWA_;
+
+    // The open hardware pass.
+    ZQVRenderCommandRec* renderCommandRec_ = nullptr;
+    bool passIsSetUp_ = false;  ///< Otherwise the resource list was too small for it, and it is skipped.
+    bool lightPassCandidate_ = true;
+    uint32_t workEstimate_ = 0;
+    uint32_t barrierCount_ = 0;
+    PassTables tables_{pools};
+    TableIndexRecord tableIndices_;
+    bool scissorTableEnabled_ = true;
+    bool hasOwnScissorEntries_ = false;
+    PoolRecord<PassDeviceTables> indirectionTable_;
+    bool executesIndirectCommands_ = false;
+    SpeculativeDraw visibilityClear_;
+    SpeculativeDraw ratePatchDraw_;
+    StallBlock stallBlock_;
+    uint16_t depthStencilUse_ = 0;  ///< DepthStencilAccess bits of all of its states.
+
+    // The encoder's passes so far.
+    uint32_t hardwarePassCount_ = 1;
+    uint32_t linkPatchCount_ = 0;
+    bool passHasWork_ = false;
+    StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
+    bool passProgramFlag_ = false;
+    bool fragmentWritesResources_ = false;
+    bool hasVisibilityGroups_ = false;  ///< Such a pass cannot be split.
+    bool visibilityUsed_ = false;
+    DepthReadWriteWAState depthReadWriteWAState_;
+
+    // Bound state.
+    const RenderPipeline* pipeline_ = nullptr;
+    PerRenderStage<const ProgramVariant*> variants_{};
+    PerRenderStage<StageBindings*> stages_{};
+    std::optional<NYQPrimitiveType> lastPrimitiveType_;
+    bool lastDrawIndexed_ = false;
+    const NYQBuffer* lastIndexBuffer_ = nullptr;
+    const NYQBuffer* lastIndirectBuffer_ = nullptr;
+    uint16_t boundDepthStencilUse_ = 0;
+    uint16_t visibilityOffset_ = 0;  ///< In results.
+    std::array<NYQVertexAmplificationViewMapping, 8> viewMappings_{};
+    RenderTargetIndexMap colorAttachmentMap_ = kIdentityRenderTargetMap;
+    RenderTargetIndexMap virtualMapping_ = kIdentityRenderTargetMap;
+    std::optional<StatelessPipelineMetadata> metadata_;
+    bool metadataPending_ = false;
+    bool hasDepthRanges_ = false;
+
+    RenderCounterSamplingContextGen1 counterSampling_;
+    std::vector<SplitHandler> splitHandlers_;
+    std::optional<StateLoaderProgramsTracker> tracker_;
+    RenderUSCStateLoader loader_;
+    SpillParamsTile tileSpillParams_;
+    ClipRectContextGen3 clipRects_;
+    PassSide geometrySide_{device};
+    PassSide fragmentSide_{device};
+    Pooled<HWGeometryPipelineContext> geometry_;
+    Pooled<HWTessellationContext> tessellation_;
+
+    VertexDriverArgumentTable vertexTable_;
+    FragmentDriverArgumentTable fragmentTable_;
+    TileDriverArgumentTable tileTable_;
+    StageBindings vertex_{*this, dirty, RenderStage::Vertex, generation, vertexTable_};
+    StageBindings fragment_{*this, dirty, RenderStage::Fragment, generation, fragmentTable_};
+    StageBindings tile_{*this, dirty, RenderStage::Tile, generation, tileTable_};
+};
+
+/// A store action that an encoder is given while the pass is open.
+void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action);
+
+}  // namespace ZQV

@@ -1,0 +1,136 @@
+// The draws of vertex pipelines.
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+
+inline bool RenderContext::beginDraw(NYQPrimitiveType type, bool indexed) {
+    if (std::exchange(lastDrawIndexed_, indexed) != indexed) {
+        dirty.renderStateBits |= RenderStateBit::kVertexProgram;
+    }
+    vertex_.pollArgumentTable();
+    fragment_.pollArgumentTable();
+    const bool unchanged = dirty.renderStateBits == 0 && type == lastPrimitiveType_ && devicePools.isCurrent() &&
+                           !resourceList.isFull() && stream().fits(kDrawStreamBytes);
+    if (unchanged) {
+        return true;
+    }
+    encodeISPPrimitiveType(type);
+    return encodeAndEmitRenderState();
+}
+
+void RenderContext::encodeISPPrimitiveType(NYQPrimitiveType type) {
+    lastPrimitiveType_ = type;
+    if (type == NYQPrimitiveType::Point && !rasterizes()) {
+        const bool writesPointSize = OutputState::kPointSize.get(fixedFunction.outputs.outputs);
+        type = writesPointSize ? type : NYQPrimitiveType::LineStrip;
+    }
+    fixedFunction.encodeISPPrimitiveType(type);
+}
+
+// What vertex programs may read of a draw
+
+bool RenderContext::bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance) {
+    const auto values = allocateBetweenDraws<std::array<uint32_t, 2>>(Pool::Arguments);
+    if (!values) {
+        return false;
+    }
+    *values.cpu = {baseVertex, baseInstance};
+    const NYQResource* pool = pools[Pool::Arguments].resource;
+    vertex_.setDriverBuffer(kBufferBaseVertex, values.gpu, pool);
+    vertex_.setDriverBuffer(kBufferBaseInstance, values.gpu + sizeof baseVertex, pool);
+    vertex_.setDriverBuffer(kBufferBaseInstanceValue, baseInstance, nullptr);
+    return true;
+}
+
+bool RenderContext::bindDrawArguments(DrawBuffer indirect, std::optional<uint32_t> baseVertexOffset,
+                                      uint32_t baseInstanceOffset) {
+    if (baseVertexOffset) {
+        vertex_.setDriverBuffer(kBufferBaseVertex, indirect.address + *baseVertexOffset, indirect.buffer);
+    } else if (const auto zero = allocateBetweenDraws<uint32_t>(Pool::Arguments)) {
+        *zero.cpu = 0;
+        vertex_.setDriverBuffer(kBufferBaseVertex, zero.gpu, pools[Pool::Arguments].resource);
+    } else {
+        return false;
+    }
+    vertex_.setDriverBuffer(kBufferBaseInstance, indirect.address + baseInstanceOffset, indirect.buffer);
+    dirty[RenderStage::Vertex].arguments.buffers.set(kBufferBaseInstanceValue);
+    return true;
+}
+
+bool RenderContext::bindUnindexedDrawArguments(DrawBuffer indirect) {
+    using Arguments = NYQDrawPrimitivesIndirectArguments;
+    const auto start =
+        vertexStartIsBaseVertex_ ? std::optional<uint32_t>(offsetof(Arguments, vertexStart)) : std::nullopt;
+    return bindDrawArguments(indirect, start, offsetof(Arguments, baseInstance));
+}
+
+void RenderContext::listDrawBuffer(const NYQBuffer* buffer, ResourceUsage use) {
+    if (buffer) {
+        resourceGroupUsage.setAndBindResource(*buffer, use);
+        addResource(*buffer, use);
+    }
+}
+
+VDM::Indices RenderContext::emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices) {
+    stream().put(VDM::IndexState::make(indices.type, primitiveRestartIndex));
+    return {indices.type, indices.address, indices.bound,
+            restartsByTopology_ ? VDM::isStrip(type) : primitiveRestartEnabled};
+}
+
+// Draws
+
+void RenderContext::drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw) {
+    if (readsDrawArguments() &&
+        !bindDrawArguments(vertexStartIsBaseVertex_ ? draw.vertexStart : 0, draw.baseInstance)) {
+        return;
+    }
+    if (beginDraw(type, false)) {
+        stream().put(VDM::Draw::make(VDM::primitiveOf(type), draw.vertexCount, draw.instanceCount, draw.vertexStart));
+        countDraw(VDM::primitiveCount(type, draw.vertexCount) * draw.instanceCount);
+    }
+}
+
+void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
+                                          const NYQDrawIndexedPrimitivesIndirectArguments& draw) {
+    const auto baseVertex = static_cast<uint32_t>(draw.baseVertex);
+    useDrawBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
+    if (readsDrawArguments() && !bindDrawArguments(baseVertex, draw.baseInstance)) {
+        return;
+    }
+    if (beginDraw(type, true)) {
+        const VDM::Indices words = emitIndexState(type, indices);
+        stream().put(
+            VDM::IndexedDraw::make(VDM::primitiveOf(type), words, draw.indexCount, draw.instanceCount, baseVertex));
+        countDraw(VDM::primitiveCount(type, draw.indexCount) * draw.instanceCount);
+    }
+}
+
+void RenderContext::drawPrimitives(NYQPrimitiveType type, DrawBuffer indirect) {
+    useDrawBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+    if (readsDrawArguments() && !bindUnindexedDrawArguments(indirect)) {
+        return;
+    }
+    if (beginDraw(type, false)) {
+        stream().put(VDM::IndirectDraw::make(VDM::primitiveOf(type), indirect.address));
+        countDrawOfUnknownSize();
+        usage.set(Usage::IndirectDraw);
+    }
+}
+
+void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, DrawBuffer indirect) {
+    using Arguments = NYQDrawIndexedPrimitivesIndirectArguments;
+    useDrawBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
+    useDrawBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+    if (readsDrawArguments() &&
+        !bindDrawArguments(indirect, offsetof(Arguments, baseVertex), offsetof(Arguments, baseInstance))) {
+        return;
+    }
+    if (beginDraw(type, true)) {
+        const VDM::Indices words = emitIndexState(type, indices);
+        stream().put(VDM::IndexedIndirectDraw::make(VDM::primitiveOf(type), words, indirect.address));
+        countDrawOfUnknownSize();
+        usage.set(Usage::IndirectDraw);
+    }
+}
+
+}  // namespace ZQV

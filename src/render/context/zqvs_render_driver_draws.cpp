@@ -1,0 +1,132 @@
+// The draws that the driver puts in front of the application's: the one that clears the visibility results that they
+// use, and the one that maps their rectangles through a mutable rate map. Each starts with a count of 0, which rises as
+// the pass is encoded.
+#include "programs/driver/zqvs_driver_shaders.h"
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+
+void RenderContext::emitDriverDrawState(const DriverDrawRecords& records, Pool target) {
+    records.forEach([&](const auto& record) { emitStateRecord(pools, record, Pool::RenderState, target); });
+}
+
+void RenderContext::emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
+                                        std::array<GpuAddress, 2> arguments, Pool target) {
+    const std::array<GpuAddress, kUserBufferSlots> buffers{arguments[0], arguments[1]};
+    VertexDriverArgumentTable driverTable;
+    listProgram(program);
+    loader_.emitVertexProgramVariantAndArguments(
+        program, view, ArgumentSections::configurableLayout(&driverTable, buffers.data(), nullptr, nullptr, nullptr),
+        {.rasterizes = false, .withStateRecord = true, .stream = target});
+    emitDriverDrawState(DriverDrawRecords::forPatching(program.output_state), target);
+    pools[target].put(VDM::IndexState{});
+    ++drawTokens.running;
+}
+
+void RenderContext::skipIfUnused(SpeculativeDraw& draw) {
+    if (draw.start && *draw.count == 0) {
+        storeUnaligned(draw.start, VDM::Link::to(draw.end));
+        ++linkPatchCount_;
+    }
+    draw = {};
+}
+
+// Visibility results
+
+bool RenderContext::emitVisibilityClear() {
+    constexpr size_t kStreamBytes = sizeof(VertexShaderWords) + DriverDrawRecords::kPointerBytes +
+                                    sizeof(VDM::IndexState) + sizeof(VDM::IndexedDraw);
+    const auto& program = *device.slots.get<DriverRenderObjects>().clearVisibilityVertex;
+    listProgram(program);
+    if (!reserveDrawStream(pools, Pool::DrawStream, kStreamBytes) ||
+        !loader_.reserveProgram(program.view(), kGeometryProgramPools) ||
+        !pools.tryReserve(Pool::RenderState, sizeof(DriverDrawRecords))) {
+        return false;
+    }
+
+    void* const start = stream().cursor;
+    GpuAddress results = framebuffer.passResource->gpuAddress();
+    loader_.emitVertexProgramVariantAndArguments(program, ArgumentSections::driverOnly(&results));
+    emitDriverDrawState(DriverDrawRecords::forVisibilityClear(program.output_state));
+
+    const DataBuffer& slots = pools[Pool::Visibility];
+    const VDM::Indices indices{NYQIndexType::UInt16, slots.gpuAddressOf(slots.base),
+                               VDM::Indices::boundOfLength(static_cast<uint32_t>(slots.resource->length())), true};
+    stream().put(VDM::IndexState{});
+    const auto draw = stream().take<VDM::IndexedDraw>();
+    *draw.cpu = VDM::IndexedDraw::make(VDM::Primitive::LineStrip, indices, 0);
+    visibilityClear_ = {start, stream().gpuAddress(), &draw->indexCount};
+    countDraw(VDM::primitiveCount(NYQPrimitiveType::LineStrip, 0));
+    dirty.renderStateBits |= RenderStateBit::kAfterDriverDraw;
+    return true;
+}
+
+void RenderContext::queueVisibilityClear() {
+    const auto reserve = [this] {
+        if (!passIsSetUp_ || !visibilityClear_.start) {
+            return false;
+        }
+        if (pools[Pool::Visibility].fits(sizeof(uint16_t))) {
+            return true;
+        }
+        finalizeVisibilityClear();
+        return pools.grow(Pool::Visibility) && emitVisibilityClear();
+    };
+    if (framebuffer.passResource && withRoom(reserve)) {
+        appendVisibilitySlot();
+    }
+}
+
+void RenderContext::appendVisibilitySlot() {
+    pools[Pool::Visibility].put(static_cast<uint16_t>(2 * visibilityOffset_));
+    ++*visibilityClear_.count;
+}
+
+void RenderContext::finalizeVisibilityClear() {
+    // The slots are drawn as a line strip, which needs two. The pool keeps room for that one behind its limit.
+    if (visibilityClear_.start && *visibilityClear_.count == 1) {
+        appendVisibilitySlot();
+    }
+    skipIfUnused(visibilityClear_);
+}
+
+// Rate maps
+
+bool RenderContext::emitVRRPatchDraw() {
+    const VertexProgramVariant& program =
+        *device.slots.get<DriverRenderObjects>().rateMapPatchPipeline->vertex_variant();
+    const ProgramView& view = program.view();
+    if (!loader_.reserveBatchingDrawDataBufferSpace(view)) {
+        return false;
+    }
+
+    void* const start = stream().cursor;
+    const WarpFunction& map = *clipRects_.rateMapImpl;
+    const GpuAddress tables = map.isMutable() ? map.gpuParametersAddress() : map.gpuTablesAddress();
+    emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), tables}, Pool::DrawStream);
+    const auto draw = stream().take<VDM::Draw>();
+    *draw.cpu = VDM::Draw::make(VDM::Primitive::Point, 0);
+    stream().put(VDM::BarrierWord::kAfterRatePatches);
+    ++barrierCount_;
+    ratePatchDraw_ = {start, stream().gpuAddress(), &draw->vertexCount};
+    dirty.renderStateBits |= RenderStateBit::kAfterDriverDraw;
+    return true;
+}
+
+bool RenderContext::reserveRatePatches(uint32_t count) {
+    const size_t size = count * sizeof(VRRPatchRecord);
+    if (!clipRects_.rateMapMutable || (ratePatchDraw_.start && pools[Pool::TileDispatch].fits(size))) {
+        return true;
+    }
+    // A draw reads one run of records, so a fresh buffer needs a draw of its own.
+    skipIfUnused(ratePatchDraw_);
+    return pools.tryReserve(Pool::TileDispatch, size) && emitVRRPatchDraw();
+}
+
+VRRPatchRecord& RenderContext::addRatePatch(const VRRPatchRecord& patch) {
+    ++*ratePatchDraw_.count;
+    ++workEstimate_;
+    return *pools[Pool::TileDispatch].take<VRRPatchRecord>().cpu = patch;
+}
+
+}  // namespace ZQV

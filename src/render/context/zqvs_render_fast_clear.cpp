@@ -1,0 +1,158 @@
+// A pass that draws nothing and only clears compressed attachments touches no tile. Vertex programs write the
+// macroblocks' headers and then their texels.
+#include "hardware/zqvs_fast_clear.h"
+#include "programs/driver/zqvs_driver_programs.h"
+#include "render/context/zqvs_render_context.h"
+#include "render/context/zqvs_render_trace.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+namespace {
+
+FastClearTarget fastClearTargetOf(const FastClearConfig::Entry& entry, const AttachmentImage& image) {
+    return image.texture->fastClearTarget(image.storageLevel(), entry.getTexturePlane(image));
+}
+
+uint32_t texelSizeOf(const FastClearConfig::Entry& entry) {
+    return BlitDispatchParametersGen2_2::getFastClearShaderTexelSize(fastClearTargetOf(entry, entry.images[0]));
+}
+
+}  // namespace
+
+/// One image of an attachment or of its resolve target.
+struct RenderContext::FastClearImage {
+    uint32_t attachment;
+    uint32_t texelSize;
+    GpuAddress arguments;
+    GpuAddress headers;
+    uint32_t headerThreads;
+    GpuAddress texels;
+    uint32_t texelThreads;
+};
+
+void RenderContext::convertToFastClear() {
+    traceEvent(kRenderTraceFastClear);
+    if (device.telemetry.isCapturing()) {
+        device.telemetry.count(Counter::FastClearRenderReplacement);
+    }
+    barriers.stages.work |= kStageFragment;
+    if (!emitFastClearDraws() || resourceList.isFull()) {
+        skipCommand();
+    }
+    stream().put(VDM::kEndWord);
+
+    auto& [tiling, render] = *renderCommandRec_;
+    tiling.isFastClear = render.common.skipRender = render.loadsAndStores = 1;
+    tiling.rayTracing.traversalDepth = render.common.rayTracing.traversalDepth =
+        ZQVRayTracingStackRec::kIdleTraversalDepth;
+
+    // All of the work is on the tiling side.
+    geometrySide_.waits.merge(fragmentSide_.waits);
+    geometrySide_.updates.merge(fragmentSide_.updates);
+    usage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
+                                                  &geometrySide_.waits, &geometrySide_.updates));
+}
+
+bool RenderContext::emitFastClearDraws() {
+    FastClearConfig config;
+    framebuffer.populateFastClearConfig(config);
+    StaticVector<FastClearImage, 2 * kAttachmentCount> images;
+    for (const FastClearConfig::Entry& entry : config.entries) {
+        for (const AttachmentImage& image : entry.images) {
+            if (!image) {
+                continue;
+            }
+            images.push_back({});
+            if (!prepareFastClear(entry, image, images.back())) {
+                return false;
+            }
+        }
+    }
+
+    if (!reserveDrawStream(pools, Pool::DrawStream, DriverDrawRecords::kPointerBytes) ||
+        !pools.tryReserve(Pool::RenderState, sizeof(DriverDrawRecords))) {
+        return false;
+    }
+    emitDriverDrawState(DriverDrawRecords::forFastClear());
+
+    const auto& headerProgram = useFastClearProgram(FastClearWord::kCommon);
+    for (const FastClearImage& image : images) {
+        if (!emitFastClearDraw(headerProgram, image.headers, image.arguments, image.headerThreads)) {
+            return false;
+        }
+    }
+
+    // One program for each texel size, and for it the last attachment first.
+    std::stable_sort(images.begin(), images.end(), [](const FastClearImage& left, const FastClearImage& right) {
+        return std::tie(left.texelSize, right.attachment) < std::tie(right.texelSize, left.attachment);
+    });
+    return std::all_of(images.begin(), images.end(), [this](const FastClearImage& image) {
+        return emitFastClearDraw(useFastClearProgram(FastClearWord::forTexelSize(image.texelSize)), image.texels,
+                                 image.arguments, image.texelThreads);
+    });
+}
+
+bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image,
+                                     FastClearImage& prepared) {
+    const Texture& texture = *image.texture;
+    addToKernelList(image.resource->res().info, kUsageReadWrite);
+    for (const NYQResource* companion : texture.companionResources()) {
+        if (companion) {
+            addToKernelList(companion->res().info, kUsageReadWrite);
+        }
+    }
+    const auto arguments = pools.tryAllocate<FastClearArguments>(Pool::Arguments);
+    if (!arguments) {
+        return false;
+    }
+
+    const uint32_t level = image.storageLevel();
+    const uint32_t plane = entry.getTexturePlane(image);
+    const BlockSize macroblock = texture.getMacroblockDimensions(plane);
+    const uint32_t columns = divideRoundingUp(std::max(texture.width >> level, 1u), macroblock.width);
+    const uint32_t rows = divideRoundingUp(std::max(texture.height >> level, 1u), macroblock.height);
+
+    std::array<uint8_t, 16> value{};
+    entry.makeClearBytes(value);
+    const FastClearTarget target = fastClearTargetOf(entry, image);
+    const uint32_t threadsPerMacroblock = BlitDispatchParametersGen2_2::setupFastClearArguments(
+        *arguments.cpu, value.data(), target, 0, 0, columns, rows);
+
+    const uint32_t headers = alignUp(columns, 2u) * alignUp(rows, 2u) * (target.hasLargeTiles ? 4 : 1);
+    prepared = {entry.attachment,
+                texelSizeOf(entry),
+                arguments.gpu,
+                texture.getMetadataGPUAddress(image.slice, level, image.depthPlane, plane),
+                std::max(headers / 4, 1u),
+                texture.getGPUVirtualAddress(image.slice, level, image.depthPlane, plane),
+                std::max(columns * rows * threadsPerMacroblock / (threadsPerMacroblock == 3 ? 3 : 4), 1u)};
+    return true;
+}
+
+const DriverVertexProgramVariant& RenderContext::useFastClearProgram(uint32_t key) {
+    const DriverVertexProgramVariant& program =
+        findOrCreateBlitProgramVariant(device, BlitVertexFastClearProgramKey(key));
+    if (fastClearPrograms_.empty() || fastClearPrograms_.back() != &program) {
+        fastClearPrograms_.push_back(&program);
+        listProgram(program);
+        if (geometrySide_.spill.checkSpillParamsForVertex(program.spill_params)) {
+            bindUSCSpillBuffer(geometrySide_);
+        }
+    }
+    return program;
+}
+
+bool RenderContext::emitFastClearDraw(const DriverVertexProgramVariant& program, GpuAddress destination,
+                                      GpuAddress arguments, uint32_t threads) {
+    if (!reserveDrawStream(pools, Pool::DrawStream, sizeof(VertexShaderWords) + sizeof(VDM::Draw)) ||
+        !loader_.reserveProgram(program.view(), kGeometryProgramPools)) {
+        return false;
+    }
+    GpuAddress table[] = {destination, arguments};
+    loader_.emitVertexProgramVariantAndArguments(program, ArgumentSections::twoTables(nullptr, table));
+    stream().put(VDM::Draw::make(VDM::Primitive::Point, threads));
+    countDraw(threads);
+    return true;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,321 @@
+// The flush that turns marked state into records and control-stream words before a draw. It has two halves. The first
+// lists resources and reserves space, may fail, and can be repeated in a new pass, since it clears no mark. The second
+// only writes.
+#include "programs/pipelines/zqvs_indirect_needs.h"
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+namespace {
+
+constexpr size_t kDrawStateBytes = 636;
+constexpr size_t kSmallRecordAlignment = 16;
+
+/// The index through which programs reach each of the device's pools. Two are in the pass's indirection table instead.
+constexpr std::optional<RenderBufferIndex> bufferIndexOf(DevicePool pool) {
+    switch (pool) {
+        using enum DevicePool;
+        case TextureReadDescriptors: return kBufferTextureReadDescriptors;
+        case TextureWriteDescriptors: return kBufferTextureWriteDescriptors;
+        case TextureExtraWords: return kBufferTextureExtraWords;
+        case AccelerationStructures: return kBufferAccelerationStructures;
+        case IntersectionPipelineSets: return kBufferIntersectionPipelineSets;
+        case Tensors: return kBufferTensors;
+        case IntersectionFunctionTables: return kBufferIntersectionFunctionTables;
+        case VisibleFunctionTables: return kBufferVisibleFunctionTables;
+        case Samplers: return kBufferSamplerHeap;
+        default: return std::nullopt;
+    }
+}
+
+}  // namespace
+
+bool RenderContext::encodeAndEmitRenderState(bool indirectExecution, bool emitsPrograms) {
+    const VertexProgramVariant* vertex = vertexVariant();
+    const ProgramView* view = vertex ? &vertex->view() : nullptr;
+    PendingDraw draw{indirectExecution, emitsPrograms};
+    passHasWork_ = true;
+    barriers.stages.work |= kStageVertex;
+    if (!withRoom([&] { return prepareVertexDraw(draw, view); })) {
+        return false;
+    }
+
+    const uint64_t changed = consumeDirtyState(draw, {RenderStage::Vertex, RenderStage::Fragment});
+    if (vertex && emitsPrograms && (changed & RenderStateBit::kEmitVertex)) {
+        loader_.emitVertexProgramVariantAndArguments(
+            *vertex, *view, vertex_.sections(),
+            {rasterizes(), fixedFunction.provokingVertexCode(), vertexTable_.amplificationCount,
+             (changed & RenderStateBit::kVertexProgram) != 0});
+    }
+    emitFragmentProgram(changed, draw);
+    if (changed & RenderStateBit::kAllFixedFunction) {
+        emitFixedFunctionState(changed, draw, vertexRasterTokenPool(), clipRects_.rateMapMutable);
+    }
+    return true;
+}
+
+// The first half
+
+bool RenderContext::prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex) {
+    if (!prepareSharedArguments(draw) || !prepareStage(RenderStage::Vertex, draw) ||
+        !prepareStage(RenderStage::Fragment, draw)) {
+        return false;
+    }
+    acquireDepthBounceBuffer();
+    draw.groups = loader_.extractProgramVariantArgumentDirtyBits(vertexVariant(), fragmentVariant(), dirty);
+    const bool emitsVertex = vertex && ((dirty.renderStateBits | draw.groups) & RenderStateBit::kEmitVertex);
+    return (!emitsVertex || loader_.reserveProgram(*vertex, kGeometryProgramPools)) &&
+           pools.tryReserve(vertexRasterTokenPool(), PPPEncoderGen6::RasterToken::byteSizeFor(kMaxViewports)) &&
+           reserveSharedSpace(draw);
+}
+
+bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
+    if (!passIsSetUp_) [[unlikely]] {
+        return false;
+    }
+    if (!devicePools.isCurrent()) [[unlikely]] {
+        bindDevicePools();
+    }
+    if (metadataPending_) [[unlikely]] {
+        if (!emitSmallRecord(fragment_, kBufferPipelineMetadata, std::as_bytes(std::span(&*metadata_, 1)))) {
+            return false;
+        }
+        metadataPending_ = false;
+    }
+
+    const FragmentProgramVariant* fragment = fragmentVariant();
+    draw.fragment = fragment ? &fragment->view() : nullptr;
+    PassMemoryUse& memoryUse = renderCommandRec_->render.common.memoryUse;
+    if (fragment && memoryUse == PassMemoryUse::None &&
+        (fragment->accessesMemory || draw.fragment->needs.writtenTextures.any())) {
+        memoryUse = PassMemoryUse::Programs;
+    }
+
+    if (dirty.renderStateBits & RenderStateBit::kDepthRanges) {
+        hasDepthRanges_ = false;
+    }
+    const bool needsDepthRanges = draw.indirectExecution || (fragment && fragment->usesDepthRanges);
+    // Each viewport may need a record for its scissor and one for its tiles.
+    return (!needsDepthRanges || hasDepthRanges_ || emitDepthRanges()) &&
+           reserveRatePatches(2 * clipRects_.viewportCount());
+}
+
+void RenderContext::bindDevicePools() {
+    devicePools.update(storage.objectList, [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
+        const std::optional<RenderBufferIndex> index = bufferIndexOf(pool);
+        if (!index || executesIndirectCommands_) {
+            listDriverResource(chunk.resource);
+        }
+        for (StageBindings* bindings : stages_) {
+            if (bindings && index) {
+                bindings->setResidentDriverBuffer(*index, chunk.gpuAddress, chunk.resource);
+            }
+        }
+    });
+    indirectionTable_->pipelines = devicePools.addressOf(DevicePool::Pipelines);
+    indirectionTable_->indirectCommandBuffers = devicePools.addressOf(DevicePool::IndirectCommandBuffers);
+    renderCommandRec_->render.common.samplerHeap = devicePools.addressOf(DevicePool::Samplers);
+    renderCommandRec_->render.common.samplerCount = devicePools.samplerCount();
+    devicePools.listIndirectHeaps(resourceList);
+}
+
+bool RenderContext::emitSmallRecord(StageBindings& bindings, RenderBufferIndex index,
+                                    std::span<const std::byte> bytes) {
+    const auto record = pools.tryAllocate<std::byte>(bindings.pool(), bytes.size(), kSmallRecordAlignment);
+    if (record) {
+        std::ranges::copy(bytes, record.cpu);
+        bindings.setDriverBuffer(index, record.gpu, pools[bindings.pool()].resource);
+    }
+    return bool(record);
+}
+
+bool RenderContext::emitDepthRanges() {
+    DepthRangesRecord record{clipRects_.viewportCount(), {}};
+    for (uint32_t entry = 0; entry < kMaxViewports; ++entry) {
+        const auto [first, second] = clipRects_.effectiveDepthRange(entry);
+        record.ranges[entry] = fixedFunction.depthClipMode() == NYQDepthClipMode::Clip
+                                   ? std::bit_cast<DepthRange>(UINT64_MAX)
+                                   : DepthRange{std::min(first, second), std::max(first, second)};
+    }
+    return hasDepthRanges_ = emitSmallRecord(fragment_, kBufferDepthRanges, std::as_bytes(std::span(&record, 1)));
+}
+
+bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
+    StageBindings& bindings = *stages_[which];
+    bindings.pollArgumentTable();
+    if (!variants_[which]) {
+        return true;
+    }
+    if (bindings.toolsRecordPending && !draw.indirectExecution && bindings.usesBuffer(kBufferToolsRecord))
+        [[unlikely]] {
+        const std::array<GpuAddress, 4> record{bindings.driverBuffer(kBufferToolsDispatch)};
+        const size_t words = which == RenderStage::Object || which == RenderStage::Mesh ? 4 : 2;
+        if (!emitSmallRecord(bindings, kBufferToolsRecord, std::as_bytes(std::span(record).first(words)))) {
+            return false;
+        }
+        bindings.toolsRecordPending = false;
+    }
+
+    const StageDirtyBits bits = dirtyBitsOf(which);
+    uint8_t& writesTextures = isFragmentSide(which) ? renderCommandRec_->render.common.writesTextures
+                                                    : renderCommandRec_->tiling.writesTextures;
+    if ((dirty.renderStateBits & bits.buffersNeedResidency()) && !draw.indirectExecution) {
+        bindings.makeMarkedBuffersResident();
+    }
+    if (dirty.renderStateBits & bits.texturesNeedResidency()) {
+        bindings.makeMarkedTexturesResident();
+        writesTextures |= bindings.writesCompressedTexture();
+    }
+    if (writesCompressedTexture) [[unlikely]] {
+        writesTextures |= pipeline_->stage(which).loader_runtime_state.has_texture_stores;
+    }
+    return true;
+}
+
+void RenderContext::acquireDepthBounceBuffer() {
+    auto& [buffer, state] = depthReadWriteWAState_;
+    if (state == DepthReadWriteWAState::Possible && fragment_.depthAttachmentSampled && framebuffer.canStoreDepth())
+        [[unlikely]] {
+        buffer = device.depthBounceBuffer.getBufferInfo(framebuffer.getDepthRWBounceBufferSize());
+        if (buffer) {
+            addDriverResource(*buffer, kUsageFragmentReadWrite);
+            state = DepthReadWriteWAState::Acquired;
+        }
+    }
+}
+
+bool RenderContext::reserveSharedSpace(const PendingDraw& draw) {
+    const bool emitsFragment = draw.fragment && ((dirty.renderStateBits | draw.groups) & RenderStateBit::kEmitFragment);
+    return reserveDrawStream(pools, Pool::DrawStream, kDrawStreamBytes) &&
+           pools.tryReserve(Pool::RenderState, kDrawStateBytes) &&
+           (!emitsFragment || loader_.reserveProgram(*draw.fragment, loader_.fragmentPools())) &&
+           tables_.reserveIndexRecord() && tables_.reserveScissorSpace(clipRects_.viewportCount()) &&
+           tables_.reserveDepthBiasSpace() && !resourceList.isFull();
+}
+
+// The second half
+
+uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages) {
+    if (depthReadWriteWAState_.state == DepthReadWriteWAState::Acquired) [[unlikely]] {
+        depthReadWriteWAState_.state = DepthReadWriteWAState::InUse;
+    }
+    if (rasterizes()) {
+        dirty.renderPassBits &= ~RenderPassBit::kPassType;
+    }
+
+    uint64_t pending = 0;
+    if (dirty.renderStateBits & (RenderStateBit::kScissor | RenderStateBit::kDepthBias)) {
+        handleScissorUpdates();
+        handleDepthBiasUpdates();
+        pending |= pendingSplitReasons() ? RenderStateBit::kFullFlush : 0;
+    }
+    for (const RenderStage which : stages) {
+        // Indirect commands make no buffer resident, so that is still due for the next draw.
+        const ArgumentMask buffers = draw.indirectExecution ? dirty[which].residencyBuffers : ArgumentMask{};
+        dirty[which] = {};
+        dirty[which].residencyBuffers = buffers;
+        pending |= buffers.any() ? dirtyBitsOf(which).buffersNeedResidency() : 0;
+    }
+    return std::exchange(dirty.renderStateBits, pending) | draw.groups;
+}
+
+void RenderContext::handleScissorUpdates() {
+    uint64_t& bits = dirty.renderStateBits;
+    if (!(bits & RenderStateBit::kScissor)) {
+        return;
+    }
+    const bool changed = clipRects_.updateClipRegions(bits);
+    if (clipRects_.allRegionsTileAligned()) {
+        return fixedFunction.setScissorTest(false);
+    }
+    // The entries of a mutable rate map are patched by the GPU, so they are written again only for a new table.
+    const bool stale = clipRects_.rateMapMutable ? !hasOwnScissorEntries_ : (bits & RenderStateBit::kNewPass) != 0;
+    if (changed || stale) {
+        selectScissorEntries();
+    }
+    fixedFunction.setScissorTest(scissorTableEnabled_);
+}
+
+void RenderContext::selectScissorEntries() {
+    constexpr uint16_t kDefaultScissorIndex = 0;
+    if (clipRects_.canUseScissorConfigReg()) {
+        scissorTableEnabled_ = false;
+    } else if (clipRects_.anyPartialScreenClip()) {
+        scissorTableEnabled_ = hasOwnScissorEntries_ = true;
+        tableIndices_.scissor = static_cast<uint16_t>(tables_.scissorCount());
+        for (uint32_t entry = 0; entry < clipRects_.viewportCount(); ++entry) {
+            const uint16_t index = tables_.appendScissor(clipRects_.scissorBits(entry));
+            if (clipRects_.rateMapMutable) {
+                tables_.trackScissorPatch(
+                    addRectanglePatch(VRRPatchRecord::Kind::Scissor, tables_.scissorAddress(index), entry));
+            }
+        }
+    } else {
+        tableIndices_.scissor = kDefaultScissorIndex;
+    }
+    if (scissorTableEnabled_) {
+        dirty.renderStateBits |= RenderStateBit::kTableIndices;
+    }
+}
+
+VRRPatchRecord& RenderContext::addRectanglePatch(VRRPatchRecord::Kind kind, GpuAddress target, uint32_t entry) {
+    return addRatePatch(
+        VRRPatchRecord::forRectangle(kind, clipRects_.layerCount(), target, clipRects_.clipRegion(entry), entry));
+}
+
+void RenderContext::handleDepthBiasUpdates() {
+    if (dirty.renderStateBits & RenderStateBit::kDepthBias) {
+        const DepthBiasBits& bias = fixedFunction.depthBias();
+        tableIndices_.depthBias = tables_.appendDepthBias(framebuffer.depthIsUnorm16() ? bias.forUnorm16Depth() : bias);
+        dirty.renderStateBits |= RenderStateBit::kTableIndices;
+    }
+}
+
+void RenderContext::emitFragmentProgram(uint64_t changed, const PendingDraw& draw) {
+    if (!draw.fragment || !draw.emitsPrograms || !(changed & RenderStateBit::kEmitFragment)) {
+        return;
+    }
+    const FragmentProgramVariant& fragment = *fragmentVariant();
+    loader_.emitFragmentProgramVariantAndArguments(
+        fragment, *draw.fragment, fragment.fragmentStateWords,
+        pipeline_->varyingTable().blockAddress(fixedFunction.provokingVertexCode()), fragment_.sections(),
+        loader_.fragmentLoadTransform(allocationOf(RenderStage::Fragment)));
+}
+
+void RenderContext::emitFixedFunctionState(uint64_t changed, const PendingDraw& draw, Pool rasterTokenPool,
+                                           bool patchesViewports) {
+    if (changed & RenderStateBit::kVertexOutput) {
+        emitStateRecord(pools, fixedFunction.outputs);
+    }
+    if (changed & RenderStateBit::kISPState) {
+        const bool hasFeedback = draw.indirectExecution ? IndirectPipelineNeeds::of(device).hasDepthFeedback.load()
+                                                        : draw.fragment && fragmentVariant()->hasDepthFeedback;
+        if (hasFeedback && fixedFunction.neverPassesDepth()) {
+            renderCommandRec_->render.common.passFlags |= PassFlagsWord::kHasFeedback;
+        }
+        emitStateRecord(pools, fixedFunction.mainRecord(draw.indirectExecution));
+        emitStateRecord(pools, fixedFunction.fragmentRecord());
+    }
+    if (changed & RenderStateBit::kRasterToken) {
+        const GpuAddress clipWords = emitRasterToken(clipRects_.rasterToken, rasterTokenPool) + sizeof(uint32_t);
+        for (uint32_t entry = 0; patchesViewports && entry < clipRects_.viewportCount(); ++entry) {
+            addRectanglePatch(VRRPatchRecord::Kind::Viewport,
+                              clipWords + entry * sizeof(uint64_t) + VDM::kProgramAddressBias, entry);
+        }
+    }
+    if (changed & RenderStateBit::kCullState) {
+        emitStateRecord(pools, pipeline_ ? pipeline_->cull_state : PipelineRasterRecord{});
+        emitStateRecord(pools, fixedFunction.windingRecord());
+    }
+    if (changed & RenderStateBit::kTableIndices) {
+        tables_.emitIndexRecord(tableIndices_);
+    }
+}
+
+GpuAddress RenderContext::emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool) {
+    const auto record = pools[pool].take<uint32_t>(token.byteSize());
+    token.emit(record.cpu);
+    stream().put(StateRecordPointer::make(record.gpu, token.byteSize()));
+    return record.gpu;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,184 @@
+// Opening a hardware pass.
+#include "programs/driver/zqvs_driver_shaders.h"
+#include "render/context/zqvs_render_context.h"
+#include "render/context/zqvs_render_trace.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint32_t kClusteredAnisotropyControl = 3;
+constexpr uint32_t kKickSlotFlags = BitField<2>{}(1) | BitField<3, 2>{}(kClusteredAnisotropyControl);
+
+}  // namespace
+
+void RenderContext::beginRenderPass() {
+    barrierCount_ = 0;
+    workEstimate_ = 0;
+    lightPassCandidate_ = true;
+    hasOwnScissorEntries_ = executesIndirectCommands_ = false;
+    visibilityClear_ = ratePatchDraw_ = {};
+    stallBlock_ = {};
+    indirectionTable_ = {};
+    fragment_.hasLinearTextures = fragment_.hasTiledTextures = false;
+    devicePools.forget();
+    barriers.stages.pass |= kStageFragment;
+    traceEvent(kRenderTraceBegin, framebuffer.anyMemoryless());
+
+    renderCommandRec_ = &newCommand<ZQVRenderCommandRec>(SegmentKind::Render);
+    tables_.beginPass(renderCommandRec_->render.common);
+    dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kNewPass;
+    if (framebuffer.passResource) {
+        dirty.renderPassBits |= RenderPassBit::kVisibilityBuffer;
+    }
+
+    passIsSetUp_ = setupPass();
+    listPassResources();
+    if (!passIsSetUp_ || resourceList.isFull()) {
+        skipCommand();
+    }
+}
+
+bool RenderContext::setupPass() {
+    constexpr size_t kScratchBytes = 32;
+    constexpr size_t kFirstStreamBytes = 48;
+    constexpr size_t kFirstStateBytes = 1060;
+
+    const PoolRecord<> scratch = pools.tryAllocate(Pool::GeometryState, kScratchBytes, kScratchBytes);
+    if (!scratch || (forceStallZStoreWA_ && !emitStallBlock()) ||
+        !reserveDrawStream(pools, Pool::DrawStream, kFirstStreamBytes) ||
+        !pools.tryReserve(Pool::RenderState, kFirstStateBytes)) {
+        return false;
+    }
+    ZQVTACommandRec& tiling = renderCommandRec_->tiling;
+    tiling.controlStream = stream().gpuAddress();
+    tiling.scratchBlock = scratch.gpu;
+    tiling.scratchBlockCount = 1;
+    writePassRecord();
+    if (!setupContextSwitchAreas() || !loader_.setupRenderCommand(*renderCommandRec_, role.passLoads())) {
+        return false;
+    }
+    resetSpill();
+
+    if (!tables_.reserveScissorSpace(std::max(clipRects_.viewportCount(), 1u))) {
+        return false;
+    }
+    tables_.appendScissor(ScissorBits::make(clipRects_.renderTargetRect));
+
+    const bool clearsVisibility = visibilityResetAtPassStart_ && framebuffer.passResource;
+    return (!clearsVisibility || emitVisibilityClear()) && (!clipRects_.rateMap || emitVRRPatchDraw()) &&
+           setupPassArguments();
+}
+
+void RenderContext::writePassRecord() {
+    auto& [tiling, render] = *renderCommandRec_;
+    framebuffer.assignSampleConfiguration(render);
+    if (framebuffer.passResource) {
+        render.visibilityBuffer = framebuffer.passResource->gpuAddress() & ZQV3DCommandRec::kVisibilityAddressMask;
+    }
+    tiling.hasUntrackedAttachments = framebuffer.untrackedAttachments;
+    tiling.cannotSplit = render.cannotSplit = framebuffer.anyMemoryless();
+    tiling.skipRender = render.common.skipRender = skipsRender();
+    tiling.kickSlotFlags = render.kickSlotFlags = kKickSlotFlags;
+
+    render.common.passFlags =
+        PassFlagsWord::kAlwaysSet | (framebuffer.depthIsUnorm16() ? PassFlagsWord::kDepthIsUnorm16 : 0);
+    if (!clipRects_.rateMap) {
+        render.common.passFlags |= PassFlagsWord::kNoRateMap;
+        render.common.renderArea = RenderAreaWord::kMaxX(framebuffer.width) | RenderAreaWord::kMaxY(framebuffer.height);
+    }
+}
+
+bool RenderContext::setupContextSwitchAreas() {
+    const ContextSwitcherGen3 switcher(device.coreConfig);
+    if (!switcher.reserveRenderAreas(pools)) {
+        return false;
+    }
+    const ContextSwitcherGen3::RenderAreas areas = switcher.setupRenderCommand(pools);
+    renderCommandRec_->tiling.contextSwitchUpperArea = areas.geometryUpper;
+    renderCommandRec_->tiling.contextSwitchArea = areas.geometry;
+    renderCommandRec_->render.common.contextSwitchArea = areas.fragment;
+    return true;
+}
+
+void RenderContext::resetSpill() {
+    SpillInfoGen3& geometry = geometrySide_.spill;
+    SpillInfoGen3& fragment = fragmentSide_.spill;
+    geometry.config = fragment.config = {};
+    geometry.checkSpillParamsForVertex(geometry.getSpillParamsForVertex({}));
+    fragment.checkSpillParamsForFragment(fragment.getSpillParamsForFragment(framebuffer.programSpillBytes()),
+                                         tileSpillParams_);
+    bindUSCSpillBuffer(geometrySide_);
+    bindUSCSpillBuffer(fragmentSide_);
+    if (renderCommandRec_->render.tracesSpill) {
+        traceEvent(kRenderTraceSpill);
+    }
+}
+
+void RenderContext::bindUSCSpillBuffer(PassSide& side) {
+    const bool isGeometry = &side == &geometrySide_;
+    side.spill.allocateUSCSpillBuffer(
+        isGeometry ? renderCommandRec_->tiling.spill : renderCommandRec_->render.common.spill, /*limit=*/isGeometry);
+}
+
+bool RenderContext::emitStallBlock() {
+    const auto& programs = device.slots.get<DeviceUSCStateLoader>();
+    if (!loader_.reserveStallZStoreWA(*programs.passthroughVertex, *programs.dummyFeedbackFragment)) {
+        return false;
+    }
+    const PoolRecord<> jumpOver = stream().take(sizeof(VDM::Link));
+    stallBlock_.start = stream().gpuAddress();
+    loader_.setupForceStallZStoreWAShaders(*programs.passthroughVertex, *programs.dummyFeedbackFragment);
+
+    ISPFragmentRecord feedback;
+    feedback.setProgram(DummyFeedbackFragmentProgramVariant::isp_control_bits);
+    emitRasterToken(PPPEncoderGen6::RasterToken::wholeTarget(framebuffer.width, framebuffer.height), Pool::RenderState);
+    emitStateRecord(pools, WindingRecord{});
+    emitStateRecord(pools, feedback);
+    emitStateRecord(pools, ISPMainRecord{});
+    stream().put(VDM::Draw::make(VDM::Primitive::TriangleStrip, 3));
+    stallBlock_.finalLink = stream().take(sizeof(VDM::Link)).cpu;
+    storeUnaligned(jumpOver.cpu, VDM::Link::to(stream().gpuAddress()));
+    return true;
+}
+
+bool RenderContext::setupPassArguments() {
+    constexpr size_t kScsBytes = sizeof(ScsPerKickParameters) + alignof(ScsPerKickParameters);
+    constexpr size_t kTableAlignment = 16;
+    if (!pools.tryReserve(Pool::FragmentArguments, kScsBytes) ||
+        !pools.tryReserve(Pool::Arguments, kScsBytes + sizeof(PassDeviceTables) + kTableAlignment)) {
+        return false;
+    }
+    geometrySide_.scsParameters = createScsParameters(Pool::Arguments);
+    fragmentSide_.scsParameters = createScsParameters(Pool::FragmentArguments);
+    indirectionTable_ = pools.allocate<PassDeviceTables>(Pool::Arguments, sizeof(PassDeviceTables), kTableAlignment);
+    *indirectionTable_.cpu = {.samplePositions = fragmentTable_.samplePositions};
+    if (storage.privateData) {
+        indirectionTable_->privateData = storage.privateData->gpuAddress() + storage.privateDataOffset;
+    }
+    for (const RenderStage which : kRenderStages) {
+        if (stages_[which]) {
+            bindPassArguments(which);
+        }
+    }
+    return true;
+}
+
+void RenderContext::bindPassArguments(RenderStage which) {
+    const ScsParameters& scs = sideOf(which).scsParameters;
+    stages_[which]->setDriverBuffer(kBufferScsParameters, scs.gpu, scs.resource);
+    stages_[which]->setDriverBuffer(kBufferIndirectionTable, indirectionTable_.gpu, nullptr);
+}
+
+void RenderContext::listPassResources() {
+    if (generation == InterfaceGeneration::Classic || pipeline_) {
+        devicePools.listIndirectHeaps(resourceList);
+    }
+    framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);
+    listDriverResource(device.nullTexture.buffer.get());
+    listDriverResource(storage.privateData);
+    if (counterSampling_.storage) {
+        addResource(*counterSampling_.storage, kUsageCounterSamples);
+    }
+}
+
+}  // namespace ZQV

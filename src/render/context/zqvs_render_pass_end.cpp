@@ -1,0 +1,221 @@
+// Closing a hardware pass, and the commands that follow an encoder's last one.
+#include "programs/driver/zqvs_driver_intersection_table.h"
+#include "render/context/zqvs_render_context.h"
+#include "render/context/zqvs_render_trace.h"
+
+namespace ZQV {
+
+void RenderContext::endRenderPass() {
+    endRenderPassCommon(!role.passStores(), PassEnd::Alone);
+    commitCommon(role.passStores());
+}
+
+void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
+    closeSequences();
+    if (!command().skip) {
+        const bool onlyClears = end == PassEnd::Alone && !passHasWork_ && role.passLoads() && role.passStores() &&
+                                framebuffer.isFastClearConversionAllowedForEmptyRender();
+        if (onlyClears) {
+            convertToFastClear();
+        } else {
+            finishPass(passContinues, end);
+        }
+        writePassTail();
+    }
+    geometrySide_.scsParameters = fragmentSide_.scsParameters = {};
+
+    traceEvent(kRenderTraceEnd, resourceList.current().size(), resourceList.capacity());
+    endCommand();
+    renderCommandRec_ = nullptr;
+    if (role.passStores()) {
+        resourceGroupUsage.reset();
+    }
+}
+
+void RenderContext::closeSequences() {
+    finalizeVisibilityClear();
+}
+
+void RenderContext::finishPass(bool passContinues, PassEnd end) {
+    if (role.passStores()) {
+        finishStores();
+    }
+    writeLoadsAndStores();
+    if (end == PassEnd::Alone) {
+        emitEndCommandStream();
+    }
+    encodeFences(passContinues);
+
+    auto& [tiling, render] = *renderCommandRec_;
+    constexpr uint32_t kLightPassWork = 4;
+    if (workEstimate_ <= kLightPassWork && lightPassCandidate_) {
+        render.common.passFlags |= PassFlagsWord::kLightPass;
+    }
+    if (fragment_.hasLinearTextures && !fragment_.hasTiledTextures) {
+        std::ranges::fill(render.textureCacheHints, ZQV3DCommandRec::kLinearTexturesOnly);
+    }
+    finalizeScsParametersFrom(*this);
+    setupRayTracing(geometrySide_, tiling.rayTracing);
+    setupRayTracing(fragmentSide_, render.common.rayTracing);
+
+    render.common.splitControl = ZQV3DCommandCommonRec::kSplittable;
+    if (hasVisibilityGroups_) {
+        render.common.splitControl = ZQV3DCommandCommonRec::kNotSplittable;
+        tiling.cannotSplit = render.cannotSplit = 1;
+    }
+}
+
+void RenderContext::finishStores() {
+    if (!role.isParallelSubEncoder) {
+        framebuffer.finalizeStoreActions();
+        framebuffer.updateDepthStoreEnable(passProgramFlag_);
+    }
+    framebuffer.traceFramebufferEvents(commandBufferTraceID, encoderTraceID);
+    usage |= framebuffer.featureMask();
+}
+
+void RenderContext::writeLoadsAndStores() {
+    auto& [tiling, render] = *renderCommandRec_;
+    const bool loads = role.passLoads();
+    const bool stores = role.passStores();
+    const auto isCopyDue = [this] { return depthReadWriteWAState_.state == DepthReadWriteWAState::CopyDue; };
+    const bool copyWasDue = isCopyDue();
+    framebuffer.assignRenderRegisters(tiling, render, loads, stores, &depthReadWriteWAState_);
+    framebuffer.assignCommandFields(*renderCommandRec_, loads, stores,
+                                    std::exchange(depthStencilUse_, boundDepthStencilUse_), isCopyDue() && !copyWasDue);
+
+    render.loadsAndStores = loads && stores;
+    if (!loads || framebuffer.storesLoadedAttachment() || fragmentWritesResources_) {
+        render.common.readsMemory = 1;
+        traceEvent(kRenderTraceReadsMemory);
+    }
+    if (!visibilityUsed_) {
+        render.visibilityBuffer = 0;
+    }
+    loader_.emitDriverProgramArguments(*renderCommandRec_, loads, hasVisibilityGroups_);
+}
+
+/// Its words fit the room that the stream's pool keeps behind its limit.
+void RenderContext::emitEndCommandStream() {
+    if (stallBlock_.finalLink && fragment_.depthAttachmentSampled &&
+        !(role.passStores() && framebuffer.discardsDepth())) {
+        stream().put(VDM::Link::to(stallBlock_.start));
+        storeUnaligned(stallBlock_.finalLink, VDM::Link::to(stream().gpuAddress()));
+    }
+    stream().put(VDM::kEndWord);
+}
+
+void RenderContext::encodeFences(bool passContinues) {
+    using After = FenceEncoder::AfterEncoding;
+    const bool resolveUpdatesFences = role.passStores() && framebuffer.needsSeparateResolve();
+    usage.set(Usage::Fences, FenceEncoder::encode(sideband, passContinues ? After::Keep : After::Clear, command(),
+                                                  &geometrySide_.waits, &geometrySide_.updates, &fragmentSide_.waits,
+                                                  resolveUpdatesFences ? nullptr : &fragmentSide_.updates));
+}
+
+void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
+    for (const auto side : {&RenderContext::geometrySide_, &RenderContext::fragmentSide_}) {
+        if (const ScsParameters& parameters = (this->*side).scsParameters) {
+            finalizeScsParameters(*parameters.cpu, (head.*side).rayPayload);
+        }
+    }
+}
+
+void RenderContext::setupRayTracing(PassSide& side, ZQVRayTracingStackRec& record) {
+    if (!side.rayPayload.hasPayloads()) {
+        record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+        return;
+    }
+    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
+    record.setIntersectionTable(table.buffer().gpuAddress(), DriverIntersectionFunctionTableGen1::kEntryCount,
+                                table.defaultEntry().low, table.defaultEntry().high);
+    listDriverResource(&table.buffer());
+    for (const TravikNyxelResource* resource : table.resources()) {
+        listDriverResource(resource);
+    }
+    if (side.rayPayload.scs_layout.num_cliques == 0) {
+        return skipCommand();  // The payloads leave no room for a single group of rays.
+    }
+    record.setLayout(side.rayPayload.scs_layout);
+    side.spill.config.mergeFrom(table.spillConfig());
+    side.spill.checkSpillParamsForScs(side.rayPayload.totalScsSize());
+    bindUSCSpillBuffer(side);
+}
+
+void RenderContext::writePassTail() {
+    auto& [tiling, render] = *renderCommandRec_;
+    tiling.barrierCount = barrierCount_;
+    tiling.counters = takeCounterSamples(counterSampling_.vertexStartIndex, counterSampling_.vertexEndIndex);
+    render.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);
+    if (geometrySide_.hasTimestamps() || fragmentSide_.hasTimestamps()) {
+        encodeTimestampLists(geometrySide_.startTimestamps, geometrySide_.endTimestamps, fragmentSide_.startTimestamps,
+                             fragmentSide_.endTimestamps);
+    }
+    render.trace = traceRecord();
+    tiling.tilingConfiguration = ZQVTACommandRec::kTilingConfiguration;
+    tiling.tilingConfigurationValid = 1;
+}
+
+CommandTraceRec RenderContext::traceRecord() const {
+    return {encoderIdentifier, hasSamplingIdentifier, {}, firstCounterBatch, lastCounterBatch};
+}
+
+/// Only the first command samples the start.
+CounterSampleRec RenderContext::takeCounterSamples(uint32_t& startIndex, uint32_t endIndex) {
+    const uint32_t start = std::exchange(startIndex, CounterSampleRec::kNone);
+    return counterSampling_.storage && (start & endIndex) != CounterSampleRec::kNone
+               ? CounterSampleRec{counterSampling_.storage->resourceID(), start, endIndex}
+               : CounterSampleRec::none();
+}
+
+void RenderContext::commitCommon(bool copiesDepth) {
+    const bool needsResolve = role.passStores() && framebuffer.needsSeparateResolve();
+    const bool discardsDepth = role.passStores() && framebuffer.discardsDepth();
+    if (copiesDepth && depthReadWriteWAState_.state == DepthReadWriteWAState::CopyDue && !discardsDepth) {
+        encodeDepthCopy(false, !needsResolve);
+    }
+    depthReadWriteWAState_.buffer = nullptr;
+    if (needsResolve) {
+        encodeDepthCopy(true, true);
+    }
+    device.telemetry.merge(usage);
+}
+
+void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates) {
+    auto& record = newCommand<ZQVFastRenderCommandRec>(SegmentKind::FastRender);
+    if (withFragmentFenceUpdates) {
+        usage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), nullptr,
+                                                      nullptr, nullptr, &fragmentSide_.updates));
+    }
+    record.isDepthStencilCopy = 1;
+    const ContextSwitcherGen3 switcher(device.coreConfig);
+    const bool isSetUp = switcher.reserveRenderAreas(pools) &&
+                         (record.common.contextSwitchArea = switcher.setupFastRenderCommand(pools)) != 0 &&
+                         loader_.setupResolveCommand(record.common);
+
+    SpillInfoGen3 spill(device.spillFigures);
+    spill.checkSpillParamsForFragment(spill.getSpillParamsForFragment(loader_.fastRenderSpillBytes), tileSpillParams_);
+    spill.allocateUSCSpillBuffer(record.common.spill, /*limit=*/false);
+
+    record.target = framebuffer.renderTargetRec();
+    record.trace = traceRecord();
+    record.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);
+    if (counterSampling_.storage) {
+        addResource(*counterSampling_.storage, kUsageCounterSamples);
+    }
+
+    if (isResolve) {
+        framebuffer.assignResolveRenderRegisters(record.common);
+    } else {
+        framebuffer.assignDepthCopyRenderRegisters(record.common, *depthReadWriteWAState_.buffer);
+        addDriverResource(*depthReadWriteWAState_.buffer, kUsageFragmentReadWrite);
+    }
+    framebuffer.addAPIResources(apiResourceList, &storage.objectList);
+    framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);
+    if (!isSetUp || skipsRender() || resourceList.isFull()) {
+        skipCommand();
+    }
+    endCommand();
+}
+
+}  // namespace ZQV

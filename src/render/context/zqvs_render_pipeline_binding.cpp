@@ -1,0 +1,347 @@
+// Binding a pipeline: its variants are compared with those bound before, and only what differs is marked.
+#include "programs/driver/zqvs_emulation_table.h"
+#include "render/context/zqvs_geometry_context.h"
+#include "render/context/zqvs_render_context.h"
+#include "render/context/zqvs_render_trace.h"
+#include "render/context/zqvs_tessellation_context.h"
+
+namespace ZQV {
+
+void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
+    // This may split the pass, so it comes before any change.
+    if (pipeline.mesh_variant()) {
+        geometry();
+    }
+    if ((dirty.renderPassBits & RenderPassBit::kDefaultAmplification) && pipeline.max_vertex_amplification_count > 1) {
+        setVertexAmplificationCount(1, nullptr);
+    }
+
+    const RenderPipeline* previous = std::exchange(pipeline_, &pipeline);
+    hasVisibilityGroups_ |= pipeline.explicit_visibility_group_id.has_value();
+    dirty.renderStateBits |= RenderStateBit::kFullFlush;
+    for (const RenderStage which : kRenderStages) {
+        if (stages_[which]) {
+            bindStage(which, previous);
+        }
+    }
+    listPipelineResources();
+
+    if (pipeline.tile_variant()) {
+        return;
+    }
+    if (vertexVariant() && vertexVariant()->tessellation.postTessellation) {
+        dirty.markValue(RenderStage::Vertex, RenderStateValue::DrawValues);
+        tessellation().setRenderPipelineState(pipeline);
+    }
+    bindSampleCoverage();
+    if (!previous || previous->tile_variant() || previous->cull_state != pipeline.cull_state) {
+        dirty.renderStateBits |= RenderStateBit::kCullState;
+    }
+    if (previous && previous->rasterization_enabled != pipeline.rasterization_enabled) {
+        dirty.renderStateBits |= RenderStateBit::kVertexProgram | RenderStateBit::kMeshProgram;
+    }
+}
+
+void RenderContext::bindStage(RenderStage which, const RenderPipeline* previous) {
+    const ProgramVariant* variant = pipeline_->variant(which);
+    const bool changed = std::exchange(variants_[which], variant) != variant;
+    if (changed) {
+        stages_[which]->setVariant(variant);
+        markVariant(which);
+    }
+    if (which == RenderStage::Fragment && (changed || fragmentStateDiffers(previous))) {
+        bindFragmentState();
+    }
+    if (!variant) {
+        return;
+    }
+    if (changed && (which == RenderStage::Vertex || which == RenderStage::Mesh)) {
+        updateVertexOutputs();
+    }
+    if (changed) {
+        traceVariant(which);
+    }
+    mergePipelineNeeds(which);
+    bindPipelineBuffers(which);
+}
+
+void RenderContext::markVariant(RenderStage which) {
+    if (which == RenderStage::Tile) {
+        return;
+    }
+    const uint64_t program = RenderStateBit::programOf(which);
+    dirty.renderStateBits &= ~(program | dirtyBitsOf(which).reemitMask());
+    if (const ProgramVariant* variant = variants_[which]) {
+        dirty.renderStateBits |= program | variant->esl_state.potentialDirtyBits() | RenderStateBit::kVertexOutput;
+    }
+}
+
+/// Pipelines that share a fragment variant may still differ in what they add to it.
+bool RenderContext::fragmentStateDiffers(const RenderPipeline* previous) const {
+    if (!previous) {
+        return true;
+    }
+    return fragmentVariant() &&
+           (pipeline_->specializableState.has_value() || previous->isp_state != pipeline_->isp_state ||
+            &previous->varyingTable() != &pipeline_->varyingTable());
+}
+
+void RenderContext::bindFragmentState() {
+    const FragmentProgramVariant* fragment = fragmentVariant();
+    fixedFunction.outputs.setFragmentInputs(fragment ? fragment->fragment_input_word : 0);
+    dirty.renderStateBits |= RenderStateBit::kVertexOutput | RenderStateBit::kISPState;
+    if (!fragment) {
+        return fixedFunction.fragment.setNoProgram();
+    }
+    dirty.renderStateBits |= RenderStateBit::kFragmentProgram;
+    updateVirtualMapping();
+    bindStatelessPsoMetadataArgumentBuffer(false);
+    updateFragmentShaderISPState();
+}
+
+void RenderContext::bindSampleCoverage() {
+    const RenderPipeline& pipeline = *pipeline_;
+    const bool changed =
+        fragmentTable_.sampleCoverage != pipeline.sample_coverage || fragmentTable_.sampleMask != pipeline.sample_mask;
+    fragmentTable_.sampleCoverage = pipeline.sample_coverage;
+    fragmentTable_.sampleMask = pipeline.sample_mask;
+    // No program that was compiled for the defaults reads them.
+    if (changed && (pipeline.sample_coverage != 1 || pipeline.sample_mask != UINT32_MAX)) {
+        dirty.markValue(RenderStage::Fragment, RenderStateValue::SampleCoverage);
+    }
+}
+
+// What a stage asks of the pass
+
+void RenderContext::mergePipelineNeeds(RenderStage which) {
+    const RenderPipeline& pipeline = *pipeline_;
+    const ProgramVariant& variant = *variants_[which];
+    for (const unsigned entry : SetBits(pipeline.resourceMask(which))) {
+        addToKernelList(pipeline.resource_info[entry], kUsageDriver);
+    }
+
+    auto& [tiling, render] = *renderCommandRec_;
+    if (isFragmentSide(which)) {
+        passProgramFlag_ |= variant.secondCommandFlag;
+    } else {
+        tiling.firstProgramFlag |= variant.firstCommandFlag;
+        tiling.secondProgramFlag |= variant.secondCommandFlag;
+    }
+    if (which == RenderStage::Fragment) {
+        render.common.firstProgramFlag |= variant.firstCommandFlag;
+        render.common.fragmentFlag |= fragmentVariant()->setsFragmentFeature;
+        fragmentWritesResources_ |= (variant.writtenBuffers | variant.view().needs.writtenTextures).any();
+    } else if (which == RenderStage::Object) {
+        tiling.usesObjectPayload |= pipeline.geometry_pipeline_state.payload_size != 0;
+    } else if (which == RenderStage::Tile) {
+        loader_.maxTileProgramRegisters = std::max(
+            loader_.maxTileProgramRegisters, pipeline.stage(which).loader_runtime_state.max_temporary_register_count);
+    }
+    mergeSpill(which);
+}
+
+void RenderContext::mergeSpill(RenderStage which) {
+    const RenderPipeline& pipeline = *pipeline_;
+    PassSide& side = sideOf(which);
+    bool grew = false;
+    if (which == RenderStage::Vertex) {
+        grew = side.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params);
+    } else if (which == RenderStage::Fragment) {
+        grew = side.spill.checkSpillParamsForFragment(pipeline.fragment_tile_spill_params, tileSpillParams_);
+    } else if (which == RenderStage::Tile) {
+        grew = side.spill.checkSpillParamsForFragmentWithTile(pipeline.fragment_tile_spill_params, tileSpillParams_);
+    }
+    if (const std::optional<SpillConfig>& intersections = pipeline.stage(which).intersectionSpill) {
+        grew |= side.spill.config.mergeFrom(*intersections);
+    }
+    if (grew) {
+        bindUSCSpillBuffer(side);
+        usage.set(Usage::VertexSpill, which == RenderStage::Vertex);
+        usage.set(Usage::FragmentSpill, which == RenderStage::Fragment);
+    }
+}
+
+void RenderContext::listPipelineResources() {
+    if (const auto& varyings = pipeline_->program_varying_table) {
+        listDriverResource(varyings->resource());
+    }
+    pipeline_->bindResources(resourceList);
+}
+
+void RenderContext::traceVariant(RenderStage which) const {
+    if (!TravikTraceEnabled()) [[likely]] {
+        return;
+    }
+    constexpr PerRenderStage<uint32_t> kCodes{{kRenderTraceVertexProgram, kRenderTraceFragmentProgram,
+                                               kRenderTraceTileProgram, kRenderTraceObjectProgram,
+                                               kRenderTraceMeshProgram}};
+    const ProgramVariant& variant = *variants_[which];
+    if (const ArgumentMask buffers = variant.promotedBuffers & ~variant.writtenBuffers; buffers.any()) {
+        traceEvent(kCodes[which], buffers.low, buffers.high);
+    }
+    if (const uint32_t stackBytes = pipeline_->stage(which).stackBytes()) {
+        traceEvent(kCodes[which] + 1, stackBytes);
+    }
+    if (which == RenderStage::Fragment) {
+        traceEvent(kRenderTraceFragmentCoefficients, fragmentVariant()->firstPassCoefficients,
+                   fragmentVariant()->secondPassCoefficients);
+    }
+}
+
+void RenderContext::bindPipelineBuffers(RenderStage which) {
+    const RenderPipeline& pipeline = *pipeline_;
+    const LinkedStage& linked = pipeline.stage(which);
+    const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
+    const auto bind = [&](RenderBufferIndex index, const HeapBuffer* buffer) {
+        if (buffer && *buffer) {
+            stages_[which]->setResidentDriverBuffer(index, buffer->gpuAddress(), buffer->resource());
+        }
+    };
+    if (pipeline.requires_binary_linking_bindings) {
+        bind(kBufferGlobalOffsetTable, state.got.get());
+        bind(kBufferConstructorTable, state.global_constructors.get());
+    }
+    if (pipeline.scs_per_shader_config_table_mask != 0) {
+        geometrySide_.rayPayload.merge(pipeline.max_gtp_ray_payload_size_align);
+        fragmentSide_.rayPayload.merge(pipeline.max_frg_ray_payload_size_align);
+        bind(kBufferScsConfigTable, &linked.scs_per_shader_config_table);
+    }
+    if (state.ray_ifb_payload_variants != 0 && state.ray_payload_size_align.hasPayloads() &&
+        stages_[which]->usesBuffer(kBufferEmulationTable)) {
+        bindEmulationTable(which);
+    }
+}
+
+void RenderContext::bindEmulationTable(RenderStage which) {
+    StageBindings& bindings = *stages_[which];
+    if (bindings.driverBuffer(kBufferEmulationTable) != 0) {
+        return;
+    }
+    if (const ZQVBuffer* table = getOrCreateIFBEmulationIFTable(device).allocateBuffer()) {
+        bindings.setResidentDriverBuffer(kBufferEmulationTable, intersectionTableHandle(table->gpuAddress()), table);
+        addResource(*table, kUsageDriver);
+    }
+}
+
+// Amplification
+
+void RenderContext::setVertexAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {
+    count = std::min<uint32_t>(count, viewMappings_.size());
+    if (mappings) {
+        std::copy_n(mappings, count, viewMappings_.begin());
+    } else {
+        viewMappings_ = {};
+    }
+    setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(count)), kBufferViewMappings);
+    dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
+    setViewCount(count, viewMappings_.data());
+}
+
+void RenderContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint32_t value) {
+    const bool isMask = mode == NYQVertexAmplificationMode::ViewMask;
+    vertexTable_.viewMask = isMask ? value & UINT16_MAX : static_cast<uint32_t>(lowBits(value % 32));
+    setViewCount(isMask ? static_cast<uint32_t>(std::popcount(vertexTable_.viewMask)) : value, nullptr);
+}
+
+void RenderContext::setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {
+    if (std::exchange(vertexTable_.amplificationCount, count) != count) {
+        // Their state words hold the count, whether or not the programs read it.
+        dirty.renderStateBits |= kVertexDirtyBits.stageWords() | kMeshDirtyBits.stageWords();
+    }
+    dirty.markValue(RenderStage::Vertex, RenderStateValue::Amplification);
+    updateVertexOutputs();
+    if (geometry_) {
+        geometry_->setAmplificationCount(count, mappings);
+    }
+}
+
+void RenderContext::updateVertexOutputs() {
+    const uint32_t views = vertexTable_.amplificationCount;
+    if (const auto* mesh = pipeline_ ? pipeline_->mesh_variant() : nullptr) {
+        fixedFunction.outputs.setGeometry(mesh->output_state, views, mesh->mesh_size_word);
+    } else if (const VertexProgramVariant* vertex = vertexVariant()) {
+        fixedFunction.outputs.setGeometry(vertex->output_state, views);
+    } else {
+        return;
+    }
+    dirty.renderStateBits |= RenderStateBit::kVertexOutput;
+}
+
+// Fragment programs whose render targets are settled late
+
+void RenderContext::setColorAttachmentMap(const RenderTargetIndexMap& map) {
+    colorAttachmentMap_ = map;
+    const RenderTargetIndexMap before = virtualMapping_;
+    updateVirtualMapping();
+    if (fragmentVariant() && virtualMapping_ != before) {
+        bindStatelessPsoMetadataArgumentBuffer(false);
+        updateFragmentShaderISPState();
+    }
+}
+
+void RenderContext::updateVirtualMapping(bool usesPipelineMap) {
+    const auto* state =
+        usesPipelineMap && pipeline_ && pipeline_->specializableState ? &*pipeline_->specializableState : nullptr;
+    virtualMapping_ = state && state->mode == RenderTargetMode::Indexed ? state->indexMap : colorAttachmentMap_;
+    for (uint8_t& target : virtualMapping_) {
+        if (target >= kColorAttachmentCount || !testBit(framebuffer.masks().attachmentMask, target)) {
+            target = FramebufferCompilerConfig::kNoRenderTarget;
+        }
+    }
+}
+
+void RenderContext::updateFragmentShaderISPState() {
+    const auto toPhysical = [this](uint32_t logicalComponents) {
+        constexpr uint32_t kComponents = 4;
+        uint64_t components = 0;
+        for (uint32_t output = 0; output < kMaxDrawBuffers; ++output) {
+            if (const uint32_t target = virtualMapping_[output]; target < kMaxDrawBuffers) {
+                components |= (logicalComponents >> kComponents * output & lowBits(kComponents))
+                              << kComponents * target;
+            }
+        }
+        return components;
+    };
+    fixedFunction.fragment.takePipelineWords(pipeline_->isp_state);
+    if (pipeline_->must_derive_mrt_masks_late) {
+        fixedFunction.fragment.setProgram(fragmentVariant()->pass.controlBits(
+            framebuffer.drawBufferState, toPhysical(pipeline_->logical_input_mrt_mask),
+            toPhysical(pipeline_->logical_output_mrt_mask)));
+    }
+    updateDepthDirection();
+    dirty.renderStateBits |= RenderStateBit::kISPState;
+}
+
+void RenderContext::updateDepthDirection() {
+    uint32_t direction = fragmentVariant() ? fragmentVariant()->depth_qualifier : ISPFaceWord::kDepthUnchanged;
+    if (direction < ISPFaceWord::kDepthUnchanged && device.options.has(DeviceOption::disableConservativeDepth)) {
+        direction = 0;
+    }
+    fixedFunction.fragment.setFaces(ISPFaceWord::FsDepthDirQual, direction);
+}
+
+void RenderContext::bindStatelessPsoMetadataArgumentBuffer(bool forAnyProgram) {
+    const FragmentProgramVariant* fragment = fragmentVariant();
+    const bool needsOffsets = forAnyProgram || (fragment && fragment->usesMetadata);
+    const bool needsColor = forAnyProgram || (fragment && fragment->usesSecondMetadata);
+    if (!needsOffsets && !needsColor) {
+        return;
+    }
+    StatelessPipelineMetadata metadata;
+    for (uint32_t output = 0; needsOffsets && output < kMaxDrawBuffers; ++output) {
+        if (const uint32_t target = virtualMapping_[output]; target < kMaxDrawBuffers) {
+            metadata.targetOffsets[output] = framebuffer.drawBufferState.encoded[target].outputPartitionOffset;
+        }
+    }
+    if (needsColor) {
+        metadata.blendColor = fragmentTable_.blendColor;
+        metadata.spill = fragmentTable_.head.spill;
+    }
+    if (!metadata_ || std::memcmp(&*metadata_, &metadata, sizeof metadata) != 0) {
+        metadata_ = metadata;
+        metadataPending_ = true;
+        dirty.renderStateBits |= RenderStateBit::kFullFlush;
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,73 @@
+// Barriers, fences, timestamps and counter samples.
+#include "platform/travik/sync.h"
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+
+void RenderContext::emitBarrierWord(uint32_t word) {
+    if (withRoom([this] { return loader_.reserveVertexBarrier(); })) {
+        stream().put(word);
+        ++barrierCount_;
+    }
+}
+
+void RenderContext::memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options) {
+    if (!(after & kAllRenderStages) || !(before & kAllRenderStages)) {
+        return;
+    }
+    const bool afterFragment = after & kFragmentSideStages;
+    if (options & NYQ4VisibilityOptionResourceAlias) {
+        emitBarrierWord(VDM::BarrierWord::kAliasedEncoderStages);
+    } else if (!afterFragment && (before & kGeometrySideStages)) {
+        emitBarrierWord(VDM::BarrierWord::kBetweenGeometryStages);
+    }
+    if (afterFragment && (device.object.supportsRenderMemoryBarrier() || isAfterFragmentMemoryBarrierSupported())) {
+        trySplit(NYQRenderSplitMemoryBarrier, NullResources::Skip);
+    }
+}
+
+void RenderContext::barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options) {
+    if (barriers.addBackFacingBarrier(after, before, options)) {
+        emitBarrierWord(VDM::BarrierWord::kQueueStages);
+    }
+}
+
+template <class Visit>
+void RenderContext::forEachSideOf(NYQRenderStages stages, Visit visit) {
+    if (stages & kGeometrySideStages) {
+        visit(geometrySide_);
+    }
+    if (stages & kFragmentSideStages) {
+        visit(fragmentSide_);
+    }
+}
+
+void RenderContext::addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassSide::* list) {
+    forEachSideOf(fence ? stages : 0, [&](PassSide& side) {
+        retainObject(fence);
+        (side.*list).insertFence(TravikFenceIndex(*fence));
+    });
+}
+
+void RenderContext::writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry) {
+    retainObject(entry.buffer);
+    forEachSideOf(after,
+                  [&](PassSide& side) { (passHasWork_ ? side.endTimestamps : side.startTimestamps).push_back(entry); });
+}
+
+bool RenderContext::setCounterSampleLocation(const NYQCounterSampleBuffer& buffer, std::array<uint32_t, 4> indices) {
+    bool anyValid = false;
+    for (uint32_t& index : indices) {
+        anyValid |= CounterSamplingContextGen1::validateSampleIndex(buffer, index);
+    }
+    RenderCounterSamplingContextGen1& sampling = counterSampling_;
+    std::tie(sampling.vertexStartIndex, sampling.vertexEndIndex, sampling.fragmentStartIndex,
+             sampling.fragmentEndIndex) = std::tuple_cat(indices);
+    if (!anyValid || !sampling.setCounterSampleBuffer(&buffer)) {
+        return false;
+    }
+    addResource(*sampling.storage, kUsageCounterSamples);
+    return true;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,25 @@
+// The codes of the trace events that a render context emits.
+#pragma once
+
+#include <cstdint>
+
+namespace ZQV {
+
+enum RenderTrace : uint32_t {
+    kRenderTraceBegin = 0,
+    kRenderTraceEnd = 1,
+    kRenderTraceSplit = 2,
+    kRenderTraceSpill = 3,
+    kRenderTraceReadsMemory = 4,
+    // A program is bound. At each of these come its promoted buffers, and at the next code its spill bytes.
+    kRenderTraceVertexProgram = 130,
+    kRenderTraceFragmentProgram = 194,
+    kRenderTraceTileProgram = 450,
+    kRenderTraceObjectProgram = 642,
+    kRenderTraceMeshProgram = 706,
+
+    kRenderTraceFragmentCoefficients = 196,
+    kRenderTraceFastClear = 608,
+};
+
+}  // namespace ZQV

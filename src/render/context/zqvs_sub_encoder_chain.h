@@ -1,0 +1,28 @@
+// One hardware pass that is put together from the open passes of several contexts. Their control streams are linked
+// behind the head's where they lie; only table entries are copied. The head's command then stands for them all.
+#pragma once
+
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+
+class SubEncoderChainingContext {
+public:
+    explicit SubEncoderChainingContext(RenderContext& head);
+
+    /// False, with the member as it was, when it must begin a hardware pass of its own.
+    bool appendSubEncoderToChain(RenderContext& member);
+    /// Ends and commits the head's pass. Unless the chain ends the whole pass, it stores as a split does.
+    void end(bool endsPass);
+
+private:
+    bool makeRoomFor(RenderContext& member);
+    void foldState(RenderContext& member);
+    void foldSide(PassSide& into, const PassSide& from);
+    void foldRecord(const ZQVRenderCommandRec& from);
+
+    RenderContext& head_;
+    std::vector<RenderContext*> members_;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,182 @@
+// The selectors that the render encoders of both generations share. Each forwards to the render context.
+#pragma once
+
+#include "device/zqva_depth_stencil_state.h"
+#include "platform/travik/command_encoder.h"
+#include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "render/context/zqvs_geometry_context.h"
+
+namespace ZQV {
+
+/// Sees every draw and tile dispatch of an encoder.
+class InvocationObserver {
+public:
+    virtual void beforeInvocation() = 0;
+    virtual void afterInvocation() = 0;
+
+protected:
+    ~InvocationObserver() = default;
+};
+
+/// `Platform` is the platform's encoder over one of the two interfaces.
+template <class Platform>
+class RenderCommands : public Platform {
+public:
+    /// Null once the pass has ended.
+    RenderContext* getImpl() const { return context_; }
+
+    void setRenderPipelineState(NYQRenderPipelineState* pipeline) override {
+        if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != context_->pipeline()) {
+            context_->retainObject(pipeline);
+            context_->setRenderPipelineStateCommon(impl);
+        }
+    }
+    void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) final {
+        context_->setColorAttachmentMap(map ? map->physicalIndices : kIdentityRenderTargetMap);
+    }
+    void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) final {
+        context_->setVertexAmplificationCount(narrow(count), mappings);
+    }
+    void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) final {
+        context_->setVertexAmplificationMode(mode, narrow(value));
+    }
+    void setThreadgroupMemoryLength(uint64_t, uint64_t offset, uint64_t index) final {
+        context_->setThreadgroupMemoryOffset(narrow(offset), narrow(index));
+    }
+    void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) final {
+        context_->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index));
+    }
+
+    // Fixed-function state.
+
+    void setViewports(std::span<const NYQViewport> viewports) final { context_->setViewports(viewports); }
+    void setScissorRects(std::span<const NYQScissorRect> rects) final { context_->setScissorRects(rects); }
+    void setFrontFacingWinding(NYQWinding winding) final { state().setFrontFacingWinding(winding); }
+    void setCullMode(NYQCullMode mode) final { state().setCullMode(mode); }
+    void setDepthClipMode(NYQDepthClipMode mode) final { context_->setDepthClipMode(mode); }
+    void setLineWidth(float width) final { state().setLineWidth(width); }
+    void setDepthBias(float depthBias, float slopeScale, float clamp) final {
+        context_->usage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp}));
+    }
+    void setTriangleFillMode(NYQTriangleFillMode mode) final {
+        state().setTriangleFillMode(mode);
+        context_->usage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
+    }
+    void setBlendColor(float red, float green, float blue, float alpha) final {
+        context_->setBlendColor({red, green, blue, alpha});
+    }
+    void setDepthStencilState(NYQDepthStencilState* depthStencil) final {
+        context_->setDepthStencilState(depthStencil ? static_cast<ZQVQ7TFamilyDepthStencilState*>(depthStencil)->_impl
+                                                    : DepthStencilState());
+    }
+    void setStencilFrontReferenceValue(uint32_t front, uint32_t back) final {
+        state().setStencilReferences(front, back);
+    }
+    void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) final {
+        context_->setVisibilityResultMode(mode, offset);
+    }
+    void setDepthTestMinBound(float, float) final {
+        sys::reportFailure("setDepthTestMinBound:maxBound: is not supported on this device");
+    }
+
+    void setColorStoreAction(NYQStoreAction action, uint64_t index) final {
+        if (index < kColorAttachmentCount) {
+            setStoreAction(narrow(index), action);
+        }
+    }
+    void setDepthStoreAction(NYQStoreAction action) final { setStoreAction(kDepthAttachment, action); }
+    void setStencilStoreAction(NYQStoreAction action) final { setStoreAction(kStencilAttachment, action); }
+
+    // Draws.
+
+    using Platform::drawMeshThreadgroups;
+    using Platform::drawPrimitives;
+    void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount, uint64_t instanceCount,
+                        uint64_t baseInstance) final {
+        invoke([&] {
+            context_->drawPrimitives(type,
+                                     NYQDrawPrimitivesIndirectArguments{narrow(vertexCount), narrow(instanceCount),
+                                                                        narrow(vertexStart), narrow(baseInstance)});
+        });
+    }
+    void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) final {
+        invokeMesh(
+            [&](HWGeometryPipelineContext& geometry) { geometry.drawMeshThreadgroups(grid, objectGroup, meshGroup); });
+    }
+    void drawMeshThreads(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) final {
+        invokeMesh(
+            [&](HWGeometryPipelineContext& geometry) { geometry.drawMeshThreads(grid, objectGroup, meshGroup); });
+    }
+
+    uint64_t tileWidth() const final { return context_->framebuffer.tileWidth; }
+    uint64_t tileHeight() const final { return context_->framebuffer.tileHeight; }
+
+    // For tools.
+
+    bool isMemorylessRender() const final { return context_->framebuffer.anyMemoryless(); }
+    void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) final {
+        context_->setToolsDispatchBuffer(gpuAddress, narrow(index), stages);
+    }
+    /// This GPU has no such mode.
+    void setCommandDataCorruptModeSPI(uint64_t) final {}
+    void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
+        context_->firstCounterBatch = firstBatch;
+        context_->lastCounterBatch = lastBatch;
+    }
+    bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final {
+        return context_ && context_->userDrawTokenIndex(min, max);
+    }
+    uint32_t commandBatchIdOffset() const final { return _user_draw_token_offset; }
+    Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() override {
+        this->endEncoding();
+        return nullptr;
+    }
+
+protected:
+    /// Counts and indices are 32 bits wide in the hardware.
+    static constexpr uint32_t narrow(uint64_t value) { return static_cast<uint32_t>(value); }
+
+    FixedFunctionState& state() const { return context_->fixedFunction; }
+
+    /// One draw or tile dispatch of the application's.
+    template <class Encode>
+    void invoke(Encode encode) {
+        if (observer_) [[unlikely]] {
+            return observe(encode);
+        }
+        context_->drawTokens.beginUserCommand();
+        encode();
+        context_->drawTokens.endUserCommand();
+    }
+    /// Without a mesh pipeline or a binding for one, there is nothing to draw with.
+    template <class Encode>
+    void invokeMesh(Encode encode) {
+        if (HWGeometryPipelineContext* geometry = context_->geometryIfCreated()) {
+            context_->usage.set(geometry->hasObjectStage() ? Usage::ObjectDispatch : Usage::MeshDispatch);
+            invoke([&] { encode(*geometry); });
+        }
+    }
+
+    void encodeIndexedDraw(NYQPrimitiveType type, const IndexBuffer& indices, uint64_t indexCount,
+                           uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance) {
+        const NYQDrawIndexedPrimitivesIndirectArguments draw{narrow(indexCount), narrow(instanceCount), 0,
+                                                             static_cast<int32_t>(baseVertex), narrow(baseInstance)};
+        invoke([&] { context_->drawIndexedPrimitives(type, indices, draw); });
+    }
+
+    RenderContext* context_ = nullptr;
+    InvocationObserver* observer_ = nullptr;
+    uint32_t _user_draw_token_offset = 0;
+
+private:
+    [[gnu::noinline]] void observe(sys::FunctionRef<void()> encode) {
+        observer_->beforeInvocation();
+        encode();
+        observer_->afterInvocation();
+    }
+    void setStoreAction(uint32_t attachment, NYQStoreAction action) {
+        setLateStoreAction(context_->framebuffer, context_->usage, attachment, action);
+    }
+};
+
+}  // namespace ZQV

@@ -1,0 +1,333 @@
+#include "render/encoder/zqva_render_encoder.h"
+
+#include "render/context/zqvs_tessellation_context.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+/// Whether the pass has the texture as an attachment of the same kind.
+bool passUsesAttachment(const NYQRenderPassDescriptor& pass, uint32_t attachment, const NYQResource* texture) {
+    const auto holdsIt = [&](const NYQRenderPassAttachmentDescriptor& other) { return other.texture.get() == texture; };
+    return attachment == kDepthAttachment     ? holdsIt(pass.depthAttachment)
+           : attachment == kStencilAttachment ? holdsIt(pass.stencilAttachment)
+                                              : std::ranges::any_of(pass.colorAttachments, holdsIt);
+}
+
+/// A write counts on the last side that is named.
+ResourceUsage kernelUsageOf(NYQResourceUsage usage, NYQRenderStages stages) {
+    const bool geometry = stages & kGeometrySideStages;
+    const bool fragment = stages & kFragmentSideStages;
+    ResourceUsage flags = 0;
+    if (usage & (NYQResourceUsageRead | NYQResourceUsageWrite | NYQResourceUsageSample)) {
+        flags |= geometry * kUsageRead | fragment * kUsageFragmentRead;
+    }
+    if (usage & NYQResourceUsageWrite) {
+        flags |= fragment ? ResourceUsage{kUsageFragmentWrite} : geometry * kUsageWrite;
+    }
+    return flags;
+}
+
+template <class Object>
+void bindEach(StageBindings& bindings, void (StageBindings::*set)(const Object*, uint32_t),
+              std::span<Object* const> objects, uint64_t first) {
+    for (const Object* object : objects) {
+        (bindings.*set)(object, static_cast<uint32_t>(first++));
+    }
+}
+
+}  // namespace
+
+// Life
+
+bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                                      const NYQRenderPassDescriptor& descriptor,
+                                                      uint64_t subEncoderIndex, Framebuffer* framebuffer) {
+    if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
+        return false;
+    }
+    Device& core = commandBuffer.core();
+    if (descriptor.compatibilityMode) {
+        core.telemetry.disableTelemetry();
+    }
+    if (framebuffer || createFramebuffer(commandBuffer, descriptor)) {
+        const bool isSubEncoder = commandBuffer.ownedByParallelEncoder();
+        const RenderContextConfig config{
+            InterfaceGeneration::Classic,
+            framebuffer ? *framebuffer : *_framebuffer,
+            descriptor,
+            {.isParallelSubEncoder = isSubEncoder, .isFirstSubEncoder = isSubEncoder && subEncoderIndex == 0},
+            commandBuffer.capturesProgramAddressTable()};
+        _impl = core.blocks.contexts.make<RenderContext>(commandBuffer.linksFor(*this), config);
+    }
+    context_ = _impl.get();
+    if (!_impl) {
+        endEncoding();
+    }
+    return _impl != nullptr;
+}
+
+bool ZQVQ7TFamilyRenderContext::createFramebuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                                  const NYQRenderPassDescriptor& descriptor) {
+    Device& core = commandBuffer.core();
+    uint64_t width = 0;
+    uint64_t height = 0;
+    if (descriptor.validate(core.object, width, height)) {
+        const FramebufferDriverConfig config(descriptor, core.options.loadStorePatchMode());
+        _framebuffer = core.blocks.framebuffers.make<Framebuffer>(core, commandBuffer.impl(), config, narrow(width),
+                                                                  narrow(height));
+    }
+    return _framebuffer != nullptr;
+}
+
+void ZQVQ7TFamilyRenderContext::endEncoding() {
+    auto* owner = static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
+    if (_impl && owner && !_impl->role.isParallelSubEncoder) {
+        if (owner->disableDeferredEndEncoding() || owner->capturesProgramAddressTable()) {
+            deferredEndEncoding(nullptr);
+        } else {
+            owner->setPreviousRenderCommandEncoder(this);
+        }
+    }
+    TravikCommandEncoder::endEncoding();
+}
+
+void ZQVQ7TFamilyRenderContext::deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) {
+    settleStoreActions(nextPass);
+    _impl->endRenderPass();
+    _user_draw_token_offset = _impl->linkPatchCount();
+    destroyImpl();
+}
+
+void ZQVQ7TFamilyRenderContext::settleStoreActions(const NYQRenderPassDescriptor* nextPass) {
+    Framebuffer& framebuffer = _impl->framebuffer;
+    const eZQVLoadStorePatchMode mode =
+        framebuffer.nativeSamplePositions ? 0 : _impl->device.options.loadStorePatchMode();
+    const bool asksNextPass =
+        nextPass && (mode & (LoadStorePatch::kStoreIfUsedNext | LoadStorePatch::kStoreLateDontCare));
+    for (const unsigned attachment : SetBits(framebuffer.masks().undecided())) {
+        const bool stores =
+            asksNextPass ? passUsesAttachment(*nextPass, attachment, framebuffer.attachment(attachment).image.resource)
+                         : (mode & LoadStorePatch::kAlwaysStore) != 0;
+        framebuffer.setStoreAction(attachment, stores ? NYQStoreAction::Store : NYQStoreAction::DontCare,
+                                   /*discardAllowed=*/true);
+    }
+}
+
+void ZQVQ7TFamilyRenderContext::destroyImpl() {
+    context_ = nullptr;
+    _impl.reset();
+    _framebuffer.reset();
+}
+
+void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
+    context_->addSplitHandler(
+        [this, handler = std::move(handler)](NYQRenderSplitReasons reasons) { handler(*this, reasons); });
+}
+
+// Bindings
+
+void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
+    context_->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
+}
+
+void ZQVQ7TFamilyRenderContext::setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride,
+                                          uint64_t index) {
+    bindings(stage).setBuffer(buffer, offset, narrow(index), narrow(stride));
+}
+
+void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, uint64_t stride, uint64_t index) {
+    bindings(stage).setBufferOffset(offset, narrow(index), narrow(stride));
+}
+
+void ZQVQ7TFamilyRenderContext::setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers strides,
+                                           uint64_t first) {
+    for (size_t each = 0; each < buffers.size(); ++each) {
+        setBuffer(stage, buffers[each], offsets[each], strides.empty() ? 0 : strides[each], first + each);
+    }
+}
+
+void ZQVQ7TFamilyRenderContext::setTextures(Stage stage, Many<NYQTexture> textures, uint64_t first) {
+    bindEach(bindings(stage), &StageBindings::setTexture, textures, first);
+}
+
+void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, uint64_t first) {
+    bindEach(bindings(stage), &StageBindings::setSampler, samplers, first);
+}
+
+void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, Clamps lodMinClamps,
+                                                 Clamps lodMaxClamps, uint64_t first) {
+    for (size_t each = 0; each < samplers.size(); ++each) {
+        Ref<NYQSamplerState> clamped;
+        if (const NYQSamplerState* sampler = samplers[each]) {
+            clamped = context_->device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamps[each],
+                                                                                lodMaxClamps[each]);
+            // The application does not know this one, so it cannot keep it alive.
+            context_->storage.objectList.add(clamped.get());
+        }
+        bindings(stage).setSampler(clamped.get(), narrow(first + each));
+    }
+}
+
+void ZQVQ7TFamilyRenderContext::setFragmentTexture(NYQTexture* texture, uint64_t textureIndex, NYQSamplerState* sampler,
+                                                   uint64_t samplerIndex) {
+    bindings(Stage::Fragment).setTexture(texture, narrow(textureIndex));
+    bindings(Stage::Fragment).setSampler(sampler, narrow(samplerIndex));
+}
+
+void ZQVQ7TFamilyRenderContext::setVisibleFunctionTables(Stage stage, Many<NYQVisibleFunctionTable> tables,
+                                                         uint64_t first) {
+    bindEach(bindings(stage), &StageBindings::setVisibleFunctionTable, tables, first);
+}
+
+void ZQVQ7TFamilyRenderContext::setIntersectionFunctionTables(Stage stage, Many<NYQIntersectionFunctionTable> tables,
+                                                              uint64_t first) {
+    bindEach(bindings(stage), &StageBindings::setIntersectionFunctionTable, tables, first);
+}
+
+void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure,
+                                                         uint64_t index) {
+    bindings(stage).setAccelerationStructure(structure, narrow(index));
+}
+
+void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage) {
+    context_->useResources(resources, kUsageRead | kUsageFragmentRead, kernelUsageOf(usage, kAllRenderStages));
+}
+
+void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage,
+                                             NYQRenderStages stages) {
+    const ResourceUsage flags = kernelUsageOf(usage, stages);
+    context_->useResources(resources, flags, flags);
+}
+
+void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) {
+    context_->useHeaps(heaps, kernelUsageOf(NYQResourceUsageRead, stages));
+}
+
+void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
+    for (NYQResidencySet* set : sets) {
+        if (set) {
+            context_->storage.residencySets.add(set);
+        }
+    }
+}
+
+// Resolve targets
+
+void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
+                                                       uint64_t level, uint64_t index) {
+    context_->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));
+    if (context_->resourceList.isFull()) {
+        context_->trySplit();
+    }
+}
+
+void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, const AttachmentImage& target,
+                                                  std::optional<bool> flipY) {
+    context_->setResolveTarget(attachment, target, flipY);
+    if (context_->resourceList.isFull()) {
+        if (!context_->canSplit()) {
+            printNotice("Failed to satisfy render split.\n");
+        }
+        context_->restartRenderPass(0);
+    }
+}
+
+// Draws
+
+void ZQVQ7TFamilyRenderContext::drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer,
+                                               uint64_t indirectBufferOffset) {
+    invoke([&] { context_->drawPrimitives(type, DrawBuffer::at(indirectBuffer, indirectBufferOffset)); });
+}
+
+void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
+                                                      NYQIndexType indexType, NYQBuffer& indexBuffer,
+                                                      uint64_t indexBufferOffset, uint64_t instanceCount,
+                                                      int64_t baseVertex, uint64_t baseInstance) {
+    encodeIndexedDraw(type, IndexBuffer::at(indexType, indexBuffer, indexBufferOffset), indexCount, instanceCount,
+                      baseVertex, baseInstance);
+}
+
+void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType,
+                                                      NYQBuffer& indexBuffer, uint64_t indexBufferOffset,
+                                                      NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) {
+    invoke([&] {
+        context_->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferOffset),
+                                        DrawBuffer::at(indirectBuffer, indirectBufferOffset));
+    });
+}
+
+void ZQVQ7TFamilyRenderContext::drawMeshThreadgroups(NYQSize grid) {
+    if (HWGeometryPipelineContext* geometry = context_->geometryIfCreated()) {
+        invoke([&] { geometry->drawMeshThreadgroups(grid); });
+    }
+}
+
+void ZQVQ7TFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer,
+                                                                       uint64_t indirectBufferOffset,
+                                                                       NYQSize objectGroup, NYQSize meshGroup) {
+    invokeMesh([&](HWGeometryPipelineContext& geometry) {
+        geometry.drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer::at(indirectBuffer, indirectBufferOffset),
+                                                        objectGroup, meshGroup);
+    });
+}
+
+void ZQVQ7TFamilyRenderContext::setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset,
+                                                            uint64_t instanceStride) {
+    context_->tessellation().setTessellationFactorBuffer(buffer, offset, narrow(instanceStride));
+}
+
+void ZQVQ7TFamilyRenderContext::setTessellationFactorScale(float scale) {
+    context_->tessellation().setTessellationFactorScale(scale);
+}
+
+void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, uint64_t patchStart, uint64_t patchCount,
+                                                   NYQBuffer* patchIndexBuffer, uint64_t patchIndexBufferOffset,
+                                                   NYQBuffer* controlPointIndexBuffer,
+                                                   uint64_t controlPointIndexBufferOffset, uint64_t instanceCount,
+                                                   uint64_t baseInstance) {
+    const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
+                             controlPointIndexBufferOffset};
+    const NYQDrawPatchIndirectArguments patches{narrow(patchCount), narrow(instanceCount), narrow(patchStart),
+                                                narrow(baseInstance)};
+    invoke([&] { context_->tessellation().drawPatches(source, patches); });
+}
+
+void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBuffer* patchIndexBuffer,
+                                                   uint64_t patchIndexBufferOffset, NYQBuffer* controlPointIndexBuffer,
+                                                   uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
+                                                   uint64_t indirectBufferOffset) {
+    const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
+                             controlPointIndexBufferOffset};
+    invoke([&] { context_->tessellation().drawPatches(source, DrawBuffer::at(indirectBuffer, indirectBufferOffset)); });
+}
+
+// Ordering and counters
+
+void ZQVQ7TFamilyRenderContext::memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
+                                                       NYQRenderStages beforeStages) {
+    if (scope == NYQBarrierScopeRenderTargets) {
+        afterStages = beforeStages = NYQRenderStageFragment;
+    }
+    context_->memoryBarrier(afterStages, beforeStages);
+}
+
+void ZQVQ7TFamilyRenderContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
+    constexpr uint32_t kFirstSDKThatIsTold = 0x000A1000;
+    if (context_->device.switches.programSDKVersion >= kFirstSDKThatIsTold) {
+        sys::reportFailure(
+            "NYQRenderCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
+    }
+}
+
+bool ZQVQ7TFamilyRenderContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t,
+                                                                      uint32_t) {
+    ZQV_ERROR(
+        "Please use "
+        "setNYQCounterSampleLocationWithBuffer:vertexStartIndex:vertexEndIndex:fragmentStartIndex:fragmentEndIndex:");
+    sys::reportUnrecognizedSelector("ZQVQ7TFamilyRenderContext",
+                                    "setNYQCounterSampleLocationWithBuffer:startIndex:endIndex:dm:");
+    return false;
+}
+
+}  // namespace ZQV

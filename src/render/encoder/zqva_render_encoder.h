@@ -1,0 +1,135 @@
+// The classic interface's render encoder. At the end of encoding it parks with its pass still open, so that store
+// actions which the application left undecided can be settled against the next pass.
+#pragma once
+
+#include "render/encoder/zqva_render_commands.h"
+#include "submission/zqva_command_buffer.h"
+
+namespace ZQV {
+
+class ZQVQ7TFamilyRenderContext : public RenderCommands<TravikNyxelCommandEncoder<NYQRenderCommandEncoder>>,
+                                  public DeferringRenderEncoder {
+public:
+    /// A sub-encoder of a parallel encoder is given that encoder's framebuffer.
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
+                               uint64_t subEncoderIndex = 0, Framebuffer* framebuffer = nullptr);
+
+    void endEncoding() override;
+    void deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) final;
+    /// Gives both state blocks back. Later calls do nothing.
+    virtual void destroyImpl();
+
+    void insertSplit() final { context_->trySplit(NYQRenderSplitRequested); }
+    void addSplitHandler(SplitHandler handler) final;
+
+    // Resources.
+
+    void setFragmentTexture(NYQTexture* texture, uint64_t textureIndex, NYQSamplerState* sampler,
+                            uint64_t samplerIndex) final;
+    void useResource(NYQResource* resource, NYQResourceUsage usage) final { useResources({&resource, 1}, usage); }
+    void useResource(NYQResource* resource, NYQResourceUsage usage, NYQRenderStages stages) final {
+        useResources({&resource, 1}, usage, stages);
+    }
+    void useResources(Many<NYQResource> resources, NYQResourceUsage usage) final;
+    void useResources(Many<NYQResource> resources, NYQResourceUsage usage, NYQRenderStages stages) final;
+    void useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) final;
+    void useResidencySets(Many<NYQResidencySet> sets) final;
+
+    // State.
+
+    void setPointSize(float size) final { state().setPointSize(size); }
+    void setAlphaTestReferenceValue(float value) final { context_->setAlphaTestReferenceValue(value); }
+    void setViewportTransformEnabled(bool enabled) final { state().setViewportTransformEnabled(enabled); }
+    void setProvokingVertexMode(NYQProvokingVertexMode mode) final { context_->setProvokingVertexMode(mode); }
+    void setPrimitiveRestartEnabled(bool enabled, uint32_t index) final {
+        context_->primitiveRestartEnabled = enabled;
+        context_->primitiveRestartIndex = index;
+    }
+    void setDepthCleared() final { context_->setCleared(kDepthAttachment); }
+    void setStencilCleared() final { context_->setCleared(kStencilAttachment); }
+    void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
+                                uint64_t index) final;
+    void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool yInvert,
+                                uint64_t index) final {
+        setResolveTexture(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane), yInvert);
+    }
+    void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool) final {
+        setResolveTexture(kDepthAttachment, AttachmentImage::of(texture, level, slice, depthPlane));
+    }
+    void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
+                                  bool) final {
+        setResolveTexture(kStencilAttachment, AttachmentImage::of(texture, level, slice, depthPlane));
+    }
+
+    // Draws.
+
+    using RenderCommands::drawMeshThreadgroups;
+    using RenderCommands::drawPrimitives;
+    void drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) final;
+    void drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType,
+                               NYQBuffer& indexBuffer, uint64_t indexBufferOffset, uint64_t instanceCount,
+                               int64_t baseVertex, uint64_t baseInstance) final;
+    void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, NYQBuffer& indexBuffer,
+                               uint64_t indexBufferOffset, NYQBuffer& indirectBuffer,
+                               uint64_t indirectBufferOffset) final;
+    void drawMeshThreadgroups(NYQSize grid) final;
+    void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
+                                                NYQSize objectGroup, NYQSize meshGroup) final;
+
+    void setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t instanceStride) final;
+    void setTessellationFactorScale(float scale) final;
+    void drawIndexedPatches(uint64_t controlPoints, uint64_t patchStart, uint64_t patchCount,
+                            NYQBuffer* patchIndexBuffer, uint64_t patchIndexBufferOffset,
+                            NYQBuffer* controlPointIndexBuffer, uint64_t controlPointIndexBufferOffset,
+                            uint64_t instanceCount, uint64_t baseInstance) final;
+    void drawIndexedPatches(uint64_t controlPoints, NYQBuffer* patchIndexBuffer, uint64_t patchIndexBufferOffset,
+                            NYQBuffer* controlPointIndexBuffer, uint64_t controlPointIndexBufferOffset,
+                            NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) final;
+
+    // Ordering and counters.
+
+    void textureBarrier() final { context_->memoryBarrier(NYQRenderStageFragment, NYQRenderStageVertex); }
+    void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages, NYQRenderStages beforeStages) final;
+    void memoryBarrierWithResources(Many<NYQResource>, NYQRenderStages afterStages,
+                                    NYQRenderStages beforeStages) final {
+        context_->memoryBarrier(afterStages, beforeStages);
+    }
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) final {
+        context_->barrierAfterQueueStages(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+    }
+    void updateFence(NYQFence* fence, NYQRenderStages afterStages) final { context_->updateFence(fence, afterStages); }
+    void waitForFence(NYQFence* fence, NYQRenderStages beforeStages) final {
+        context_->waitForFence(fence, beforeStages);
+    }
+    void sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) final;
+    bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStart, uint32_t vertexEnd,
+                                               uint32_t fragmentStart, uint32_t fragmentEnd) final {
+        return buffer &&
+               context_->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
+    }
+    bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
+
+private:
+    StageBindings& bindings(Stage stage) const { return context_->stage(static_cast<RenderStage>(stage)); }
+
+    void setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) final;
+    void setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride, uint64_t index) final;
+    void setBufferOffset(Stage stage, uint64_t offset, uint64_t stride, uint64_t index) final;
+    void setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers strides, uint64_t first) final;
+    void setTextures(Stage stage, Many<NYQTexture> textures, uint64_t first) final;
+    void setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, uint64_t first) final;
+    void setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, Clamps lodMinClamps, Clamps lodMaxClamps,
+                          uint64_t first) final;
+    void setVisibleFunctionTables(Stage stage, Many<NYQVisibleFunctionTable> tables, uint64_t first) final;
+    void setIntersectionFunctionTables(Stage stage, Many<NYQIntersectionFunctionTable> tables, uint64_t first) final;
+    void setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure, uint64_t index) final;
+
+    bool createFramebuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor);
+    void settleStoreActions(const NYQRenderPassDescriptor* nextPass);
+    void setResolveTexture(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
+
+    Pooled<Framebuffer> _framebuffer;  ///< Null in a sub-encoder.
+    Pooled<RenderContext> _impl;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,84 @@
+// The scissor table and the depth-bias table of one hardware pass, and the records through which its draws select
+// their entries. A table is one run of memory: when its pool moves, the entries move with it.
+#pragma once
+
+#include "hardware/zqvs_ppp_records.h"
+#include "hardware/zqvs_render_command.h"
+#include "submission/zqvs_data_buffer_allocator.h"
+
+namespace ZQV {
+
+class PassTables {
+public:
+    explicit PassTables(DataBufferAllocator& pools) : pools_(pools) {}
+
+    /// Both tables start empty, and `record` names them from now on.
+    void beginPass(ZQV3DCommandCommonRec& record);
+
+    uint32_t scissorCount() const { return count<ScissorBits>(Pool::Scissor); }
+    uint32_t depthBiasCount() const { return count<DepthBiasBits>(Pool::DepthBias); }
+    /// Whether the table may have that many more entries: its index is 16 bits wide, and it must fit one buffer.
+    bool canHoldScissors(uint32_t more) const { return canHold<ScissorBits>(Pool::Scissor, more); }
+    bool canHoldDepthBiases(uint32_t more) const { return canHold<DepthBiasBits>(Pool::DepthBias, more); }
+
+    // Each is false when the table cannot hold the entries, or the resource list refuses a fresh buffer.
+
+    [[nodiscard]] bool reserveScissorSpace(uint32_t entries) {
+        return canHoldScissors(entries) &&
+               (pools_[Pool::Scissor].fits(entries * sizeof(ScissorBits)) || moveScissorTable(entries));
+    }
+    [[nodiscard]] bool reserveDepthBiasSpace(uint32_t entries = 1) {
+        return canHoldDepthBiases(entries) &&
+               (pools_[Pool::DepthBias].fits(entries * sizeof(DepthBiasBits)) || moveDepthBiasTable(entries));
+    }
+    [[nodiscard]] bool reserveIndexRecord() {
+        return pools_[Pool::TableIndices].fits(sizeof(TableIndexRecord)) || moveIndexRecords();
+    }
+
+    // Behind those reservations. The first two return the new entry's index.
+
+    uint16_t appendScissor(const ScissorBits& entry) { return append(Pool::Scissor, entry); }
+    uint16_t appendDepthBias(const DepthBiasBits& entry) { return append(Pool::DepthBias, entry); }
+    /// Also writes the 8-byte pointer into the control stream.
+    void emitIndexRecord(const TableIndexRecord& indices) {
+        pools_[Pool::DrawStream].put(StateRecordPointer::make(pools_[Pool::TableIndices].put(indices), sizeof indices));
+    }
+
+    GpuAddress scissorAddress(uint32_t index) const { return record_->scissorTable + index * sizeof(ScissorBits); }
+    /// The record names a scissor entry, and must go on naming it when that moves.
+    void trackScissorPatch(VRRPatchRecord& patch) { scissorPatches_.push_back(&patch); }
+
+    /// Appends another pass's entries, for which room is reserved, and makes its records select them here.
+    void absorb(PassTables& other);
+
+private:
+    template <class Entry>
+    uint32_t count(Pool pool) const {
+        return static_cast<uint32_t>(static_cast<size_t>(pools_[pool].cursor - pools_[pool].base) / sizeof(Entry));
+    }
+    template <class Entry>
+    bool canHold(Pool pool, uint32_t more) const {
+        const DataBuffer& table = pools_[pool];
+        const size_t bytes = static_cast<size_t>(table.cursor - table.base) + more * sizeof(Entry);
+        return bytes <= kMaxTableEntries * sizeof(Entry) && bytes <= table.resource->res().length;
+    }
+    template <class Entry>
+    uint16_t append(Pool pool, const Entry& entry) {
+        const auto index = static_cast<uint16_t>(count<Entry>(pool));
+        pools_[pool].put(entry);
+        return index;
+    }
+
+    bool moveScissorTable(uint32_t entries);
+    bool moveDepthBiasTable(uint32_t entries);
+    bool moveIndexRecords();
+    GpuAddress baseAddress(Pool pool) const { return pools_[pool].gpuAddressOf(pools_[pool].base); }
+    std::span<uint8_t> contents(Pool pool) const { return {pools_[pool].base, pools_[pool].cursor}; }
+
+    DataBufferAllocator& pools_;
+    ZQV3DCommandCommonRec* record_ = nullptr;
+    std::vector<std::span<uint8_t>> earlierIndexRecords_;  ///< In buffers that the pool has left.
+    std::vector<VRRPatchRecord*> scissorPatches_;
+};
+
+}  // namespace ZQV
