@@ -81,6 +81,11 @@ public:
     virtual Ref<NYQResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
         const NYQResourceStatePassDescriptor&) = 0;
 
+    // Acceleration-structure encoders, likewise.
+
+    virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() = 0;
+    virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(const NYQAccelerationStructurePassDescriptor& descriptor) = 0;
+
     // Between encoders.
 
     virtual void encodeSignalEvent(NYQEvent* event, uint64_t value) = 0;

@@ -100,6 +100,12 @@ public:
     /// Not supported: samples are taken only at the ends of a pass.
     virtual void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) = 0;
 
+    // Marks for debugging tools.
+
+    virtual void insertDebugSignpost(std::string_view text) = 0;
+    virtual void pushDebugGroup(std::string_view name) = 0;
+    virtual void popDebugGroup() = 0;
+
     // Control flow. A condition compares the 32-bit word in the buffer with the reference, when the GPU gets there. A
     // closing call is false when the block will not run.
 

@@ -1,4 +1,6 @@
-// Acceleration structures: their sizes, their objects, and their stored form.
+// Acceleration structures: their sizes, their objects, their stored form, and their encoder.
+#include "bundle/zqva_command_buffers.h"
+#include "raytracing/encoder/zqva_gpu_builder_encoder.h"
 #include "bundle/zqva_device.h"
 #include "memory/zqva_acceleration_structure.h"
 #include "raytracing/layout/zqvs_bvh_scratch.h"
@@ -24,7 +26,22 @@ Ref<NYQAccelerationStructure> newStructureFor(NYQDevice& device, const std::opti
     return stored ? Structure::create(device, stored->structureSize(), 0, NYQStorageMode::Shared) : nullptr;
 }
 
+Ref<NYQAccelerationStructureCommandEncoder> newBuilderEncoder(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQAccelerationStructurePassDescriptor* descriptor) {
+    commandBuffer.markUsage(Usage::AccelerationStructure);
+    commandBuffer.commitEncoder();
+    auto encoder = makeRef<ZQVQ7TFamilyRayTracingGPUBuilder>();
+    return encoder->initWithCommandBuffer(commandBuffer, descriptor) ? holdingDevice(std::move(encoder)) : nullptr;
+}
+
 }  // namespace
+
+Ref<NYQAccelerationStructureCommandEncoder> ZQVQ7TCommandBuffer::accelerationStructureCommandEncoder() {
+    return newBuilderEncoder(*this, nullptr);
+}
+
+Ref<NYQAccelerationStructureCommandEncoder> ZQVQ7TCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(const NYQAccelerationStructurePassDescriptor& descriptor) {
+    return newBuilderEncoder(*this, &descriptor);
+}
 
 NYQAccelerationStructureSizes ZQVQ7TFamilyDevice::accelerationStructureSizesWithDescriptor(
     const NYQAccelerationStructureDescriptor& descriptor) const {

@@ -31,6 +31,10 @@ public:
     // zqva_render_encoder_factories.cpp
     Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor) override;
 
+    // zqva_acceleration_structure_factories.cpp
+    Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() override;
+    Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(const NYQAccelerationStructurePassDescriptor& descriptor) override;
+
     // zqva_compute_encoder_factories.cpp
     Ref<NYQComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,

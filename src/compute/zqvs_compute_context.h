@@ -70,6 +70,8 @@ public:
     /// Of the open pass.
     ZQVComputeCommandRec& record() const { return *record_; }
     bool isConcurrent() const { return dispatchType_ == NYQDispatchType::Concurrent; }
+    CommandEncoding encoding() const { return encoding_; }
+    uint32_t substreamCount() const { return substreamCount_; }
     bool usesSubstreams() const { return substreamCount_ != 0; }
     /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
     bool isPassDropped() const { return restartPending_; }

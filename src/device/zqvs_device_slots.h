@@ -26,6 +26,7 @@ enum class DeviceSlot : size_t {
     FragmentSyncLibrary,
     DepthStencilStates,
     DivideTable,
+    QtbTables,
     StateLoader,
     EmulationTableSelector,
     IntersectionEmulationTable,

@@ -30,6 +30,8 @@ bool matchesStoredFormat(InstanceType type, bool hasMotion) {
     return hasMotion == (type == InstanceType::IndirectMotion);
 }
 
+}  // namespace
+
 std::span<std::byte> contentsOf(const NYQAccelerationStructure& structure) {
     return ZQVQ7TFamilyRayTracingAccelerationStructure::implOf(structure).contents;
 }
@@ -38,8 +40,6 @@ void stampIdentifier(const NYQAccelerationStructure& structure) {
     storeUnaligned(contentsOf(structure).data() + offsetof(BVHHeader, uniqueIdentifier),
                    structure.accelerationStructureUniqueIdentifier());
 }
-
-}  // namespace
 
 bool isCompatibleBVH(uint64_t identity) {
     const auto chipCode = static_cast<uint32_t>(identity);
@@ -76,16 +76,16 @@ bool SerializedBVH::restorePrimitives(NYQAccelerationStructure& destination) con
 bool SerializedBVH::restoreInstances(NYQAccelerationStructure& destination,
                                      std::span<NYQAccelerationStructure* const> primitives, InstanceType type) const {
     const auto header = loadUnaligned<BVHHeader>(data_.data());
-    if (header.referenceTableStart > header.referenceTableEnd || header.referenceTableEnd > data_.size()) {
+    if (header.referenceSection > header.refitSection || header.refitSection > data_.size()) {
         return refuseStoredData("its reference table lies outside the data");
     }
     // A copy, so that what was checked is what is used, even where a record overlaps the table.
-    std::vector<InstanceReference> references((header.referenceTableEnd - header.referenceTableStart) /
+    std::vector<InstanceReference> references((header.refitSection - header.referenceSection) /
                                               sizeof(InstanceReference));
-    std::ranges::copy(data_.subspan(header.referenceTableStart, references.size() * sizeof(InstanceReference)),
+    std::ranges::copy(data_.subspan(header.referenceSection, references.size() * sizeof(InstanceReference)),
                       reinterpret_cast<std::byte*>(references.data()));
 
-    const bool hasMotion = header.version >= BVHHeader::kInstanceMotionVersions;
+    const bool hasMotion = header.version >= (BVHHeader::kInstances | BVHHeader::kMotion);
     const uint64_t patchedBytes = hasMotion ? sizeof(uint32_t) : kInstanceAddressOffset + sizeof(GpuAddress);
     for (const InstanceReference& reference : references) {
         if (reference.recordOffset > data_.size() - patchedBytes) {
@@ -100,7 +100,7 @@ bool SerializedBVH::restoreInstances(NYQAccelerationStructure& destination,
     }
 
     std::byte* const contents = contentsOf(destination).data();
-    std::byte* entry = contents + header.referenceTableStart;
+    std::byte* entry = contents + header.referenceSection;
     for (const InstanceReference& reference : references) {
         if (!matchesStoredFormat(type, hasMotion)) {
             printNotice("ZQV: Unexpected instance descriptor type passed from app (ignored) for deserialize on CPU\n");

@@ -1,7 +1,7 @@
-// The stored form of an acceleration structure, and what the CPU does with it.
+// What the CPU does with the stored form of an acceleration structure.
 #pragma once
 
-#include "support/zqvs_base.h"
+#include "raytracing/layout/zqvs_bvh_format.h"
 
 #include <nyxel/acceleration_structure.h>
 #include <nyxel/acceleration_structure_descriptor.h>
@@ -11,38 +11,10 @@
 
 namespace ZQV {
 
-/// The format generation that this GPU's intersection hardware reads.
-inline constexpr uint32_t kSelectedRiaBvhGen = 2;
-/// That generation's format code and version word. Together they are the identity of a stored structure.
-inline constexpr uint32_t kBvhChipCode = 0x71A16;
-inline constexpr uint32_t kBvhVersion = 0x02001006;
-
-/// The start of a structure's memory, as far as the CPU knows it. The builder kernels write it.
-struct BVHHeader {
-    /// A version word from this value on belongs to a structure of moving instances.
-    static constexpr uint32_t kInstanceMotionVersions = 0xC0000000;
-
-    std::byte root[64];
-    uint32_t version;  ///< With flags in its top three bits.
-    uint32_t reserved0;
-    uint64_t size;  ///< Also the compacted size.
-    std::byte reserved1[40];
-    uint64_t referenceTableEnd;
-    uint64_t referenceTableStart;
-    uint64_t reserved2;
-    uint64_t uniqueIdentifier;
-};
-static_assert(offsetof(BVHHeader, version) == 64 && offsetof(BVHHeader, size) == 72);
-static_assert(offsetof(BVHHeader, referenceTableEnd) == 120 && offsetof(BVHHeader, uniqueIdentifier) == 144);
-
-/// Comes before the structure's bytes.
-struct SerializedBVHHeader {
-    uint32_t chipCode;
-    uint32_t version;
-    uint64_t serializedSize;  ///< With this header.
-    uint64_t structureSize;
-};
-static_assert(sizeof(SerializedBVHHeader) == 24);
+/// Empty when the CPU cannot reach the structure.
+std::span<std::byte> contentsOf(const NYQAccelerationStructure& structure);
+/// Makes a header that was copied from elsewhere the structure's own.
+void stampIdentifier(const NYQAccelerationStructure& structure);
 
 /// `identity` is the first eight bytes of a stored structure.
 bool isCompatibleBVH(uint64_t identity);

@@ -6,6 +6,7 @@
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "compute/encoder/zqva_compute_commands.h"
 #include "platform/travik/compute_encoder.h"
+#include "raytracing/zqvs_gpu_builder.h"
 #include "submission/zqva_command_buffer_next.h"
 
 namespace ZQV {
@@ -18,13 +19,6 @@ struct UnifiedBlitBackEnds {
 
     BlitContext shader;
     LegacyBlitContext legacy;
-};
-
-/// What the encoder's barriers need of its acceleration-structure builder, which defers its work to batch it.
-class UnifiedBuilder {
-public:
-    virtual ~UnifiedBuilder() = default;
-    virtual void flush() = 0;
 };
 
 class ZQVQ7TFamilyComputeContext_nyqnext
@@ -74,6 +68,24 @@ public:
     void internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset, uint64_t size,
                                     BufferPosition destination);
 
+    // zqva_unified_acceleration_structures.cpp
+    void buildAccelerationStructure(NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor, NYQ4BufferRange scratchBuffer) final;
+    void refitAccelerationStructure(NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor, NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer, NYQAccelerationStructureRefitOptions options) final;
+    void copyAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure* destination) final;
+    void copyAndCompactAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure& destination) final;
+    void writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    void serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    void serializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, NYQAccelerationStructures referenced, NYQ4BufferRange buffer) final;
+    void deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    void deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, NYQAccelerationStructures referenced, NYQ4BufferRange buffer) final;
+    void writeSerializedAccelerationStructureSize(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    void writeDeserializedAccelerationStructureSize(NYQ4BufferRange serialized, NYQ4BufferRange buffer) final;
+    void writeAccelerationStructureSerializationData(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    void writeAccelerationStructureTraversalDepth(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    void writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
+    bool writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure* structure, NYQGenericBVHDescriptor* into) final;
+    bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure, NYQGenericBVHDescriptor* into) final;
+
 protected:
     /// Every operation begins with this. It honours the barriers that `stage` still owes deferred builds, and all that
     /// is dispatched while the result lives becomes one record of the capture.
@@ -83,13 +95,14 @@ protected:
 
     // Each is made by the first operation that needs it.
     std::unique_ptr<UnifiedBlitBackEnds> _blit_context;
-    std::unique_ptr<UnifiedBuilder> _bvh_builder;
+    std::unique_ptr<RayTracingGPUBuilderGen1> _bvh_builder;
     StageMask stagesUsed_ = 0;
 
 private:
     [[nodiscard]] UserCommandScope beginUserCommand();
     void route(const BlitCall& call, BlitWork work) final;
     UnifiedBlitBackEnds& createBlitContextIfNeeded();
+    [[nodiscard]] UserCommandScope beginBuilderOperation(std::string_view label);
     void clearOverlapTrackers();
     Ref<_NYQProgramAddressTable> finish(bool retrievesTable);
     void performEndEncoding();

@@ -15,12 +15,23 @@ public:
     /// How many barriers the application has asked for, whether the driver needed them or not.
     uint32_t memoryBarrierCount() const { return memoryBarrierCount_; }
 
+    void insertDebugSignpost(std::string_view text) final { debugSignposts_.emplace_back(text); }
+    void pushDebugGroup(std::string_view name) final { debugGroups_.emplace_back(name); }
+    void popDebugGroup() final {
+        debugGroups_.empty() ? sys::reportFailure("No debug group is open") : debugGroups_.pop_back();
+    }
+    std::span<const std::string> debugSignposts() const { return debugSignposts_; }
+    /// Those that are open, outermost first.
+    std::span<const std::string> debugGroups() const { return debugGroups_; }
+
 protected:
     void memoryBarrierNotificationWithScope(NYQBarrierScope) { ++memoryBarrierCount_; }
     void memoryBarrierNotificationWithResources(std::span<const NYQResource* const>) { ++memoryBarrierCount_; }
 
 private:
     uint32_t memoryBarrierCount_ = 0;
+    std::vector<std::string> debugSignposts_;
+    std::vector<std::string> debugGroups_;
 };
 
 using TravikNyxel4ComputeCommandEncoder = TravikNyxel4CommandEncoder<NYQ4ComputeCommandEncoder>;

@@ -15,8 +15,6 @@ using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
 constexpr uint64_t kBlockAlignment = 32;
 /// A paired triangle has four indices, and every triangle may stay a pair of its own.
 constexpr uint64_t kIndicesPerLeaf = 4;
-constexpr uint32_t kPackedTransformBytes = 48;
-constexpr uint32_t kComponentTransformBytes = 64;
 
 template <class Memory>
 void readInstances(BVHDescriptor& bvh, const Instances<Memory>& source, uint64_t instances, uint64_t transforms) {
@@ -98,7 +96,7 @@ void addIndices(BVHDescriptor& bvh, const Triangles<Memory>& geometry) {
     const uint64_t bytesPerIndex = !geometry.indexBuffer.isSet() ? byteWidthOf(3 * geometry.triangleCount - 1)
                                    : geometry.indexType == NYQIndexType::UInt16 ? 2
                                                                                 : 4;
-    bvh.indexBytes += alignUp(bytesPerIndex * geometry.triangleCount * kIndicesPerLeaf, kBlockAlignment);
+    bvh.indexBytes += pairedIndexBytes(geometry.triangleCount, bytesPerIndex);
     bvh.allGeometriesIndexed &= geometry.indexBuffer.isSet();
 }
 
@@ -191,6 +189,10 @@ BVHDescriptor::BVHDescriptor(uint32_t riaBvhGen, const NYQAccelerationStructureD
 unsigned byteWidthOf(uint64_t largestValue) {
     const unsigned bytes = floorLog2(largestValue) / 8 + 1;
     return bytes <= 4 ? bytes : 8;
+}
+
+uint64_t pairedIndexBytes(uint64_t triangleCount, uint64_t bytesPerIndex) {
+    return alignUp(bytesPerIndex * triangleCount * kIndicesPerLeaf, kBlockAlignment);
 }
 
 uint64_t alignedPrimitiveDataElementSize(uint64_t elementSize) {

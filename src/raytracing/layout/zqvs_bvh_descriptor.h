@@ -19,6 +19,11 @@ constexpr uint32_t kPackedLeavesGen = 5;
 /// Builds of at least this many references are binned in batches.
 constexpr uint32_t batchingThreshold = 2048;
 
+constexpr uint32_t kPackedTransformBytes = 48;
+constexpr uint32_t kComponentTransformBytes = 64;
+/// A position and a radius, in the structure's copy.
+constexpr uint32_t kControlPointBytes = 16;
+
 /// Small and medium builds cluster bottom-up (PLOC).
 enum class BVHBuilderKind : uint32_t { TopDown, Small, Medium };
 
@@ -72,10 +77,31 @@ struct BVHDescriptor {
     /// Whether a primitive is referenced once for each span between two keyframes.
     bool hasKeyframes() const { return isPrimitiveStructure && motionKeyframeCount >= 2; }
 
+    /// Whether instances name their structures by resource identifier.
+    bool hasIndirectInstanceType() const {
+        return instanceDescriptorType == NYQAccelerationStructureInstanceDescriptorType::Indirect ||
+               instanceDescriptorType == NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
+    }
+    bool hasRowMajorInstances() const { return instanceTransformationMatrixLayout == NYQMatrixLayout::RowMajor; }
+    bool hasComponentTransforms() const { return motionTransformType == NYQTransformType::Component; }
+    bool hasExtendedLeaves() const { return hasMotion || isExtendedLimits(); }
+    /// The bits that an instance's mask may have.
+    uint32_t extendedLimitsMask() const { return isExtendedLimits() ? UINT32_MAX : UINT8_MAX; }
+    /// The bytes of an instance's bounds in scratch memory.
+    uint32_t instanceBoundsStride() const { return hasMotion ? 56 : 24; }
+    /// Of the structure's copy, for all keyframes.
+    uint64_t controlPointBytes() const {
+        return uint64_t{kControlPointBytes} * std::max(motionKeyframeCount, 1u) * controlPointCount;
+    }
+
     bool satisfiesPLOCLimits() const;
+    bool isBatched() const { return primitiveCount >= batchingThreshold; }
     bool useSpatialSplits() const;
     /// Whether compressed (QTB) leaf blocks are used.
     bool isQTBEnabled(uint32_t generation) const { return generation >= 2 && hasTriangleLeaves(); }
+    bool qtbHoldsKeyframes() const { return isQTBEnabled(riaBvhGen) && (geometryCount == 0 || motionKeyframeCount < 3); }
+    /// Whether compressed leaf blocks repeat the vertices that triangles share.
+    bool getForceNonIndexedFallback() const { return isRefittable() || isFastBuild(); }
     PrimLeafEncodingMode getPrimLeafEncodingMode(uint32_t generation) const;
     bool requiresCompactionMetadata(PrimLeafEncodingMode mode) const;
     bool isVertDeduplicationOnPositionEnabled() const;
@@ -96,6 +122,8 @@ struct BVHDescriptor {
     uint32_t mediumGroupCount() const;
     /// Log2 of the bytes that name a geometry and one of `count` primitives.
     unsigned leafReferenceShift(uint32_t count) const;
+    /// 0, 1 or 2. Several kernels have a form for each width of a leaf reference.
+    uint32_t sizeClass() const { return leafReferenceShift(primitiveCount) - 1; }
 
     uint32_t maxDepth = 16;
     BVHBuilderKind builderKind = BVHBuilderKind::TopDown;
@@ -171,6 +199,9 @@ uint64_t wideTreeNodeCount(uint64_t count);
 
 /// The bytes of the narrowest index or offset field that holds the value: 1, 2, 3, 4 or 8.
 unsigned byteWidthOf(uint64_t largestValue);
+
+/// The room that the indices of one geometry take once its triangles are paired.
+uint64_t pairedIndexBytes(uint64_t triangleCount, uint64_t bytesPerIndex);
 
 /// The size of one element of per-primitive data in the builder's copy.
 uint64_t alignedPrimitiveDataElementSize(uint64_t elementSize);

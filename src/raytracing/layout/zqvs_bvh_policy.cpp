@@ -108,7 +108,7 @@ void BVHDescriptor::chooseNarrowTopDownLimits() {
         minPrimitivesPerLeaf = maxPrimitivesPerLeaf / 2;
         minPrimitivesPerInnerNode = nodeWidth;
         maxPrimitivesPerInnerNode = leafPrimitiveLimit();
-    } else if (isInstanceStructure() && primitiveCount >= batchingThreshold) {
+    } else if (isInstanceStructure() && isBatched()) {
         minPrimitivesPerInnerNode = 1;
         maxPrimitivesPerInnerNode = nodeWidth;
     }

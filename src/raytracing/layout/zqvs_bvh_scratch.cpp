@@ -87,7 +87,7 @@ public:
         allocateWorkLists();
         info_.pairing = allocatePairing(bvh_, allocator_);
         if (bvh_.isInstanceStructure()) {
-            info_.instanceScratch = temporary(uint64_t{bvh_.instanceCount} * (bvh_.hasMotion ? 56 : 24));
+            info_.instanceScratch = temporary(uint64_t{bvh_.instanceCount} * bvh_.instanceBoundsStride());
         }
         info_.scratchInitBlock = persistent(24);
         info_.structureOffsetWidth = structureOffsetWidth(treeBytes_);
@@ -119,7 +119,7 @@ private:
         }
         info_.referenceWordsB = allocator_.allocate(area, referenceWordBytes());
         if (!bvh_.sahAwareWideBuild) {
-            info_.childIndices = persistent(counts_.nodes * bvh_.nodeWidth * counts_.childIndexWidth);
+            info_.childIndices = persistent(counts_.nodes * bvh_.nodeWidth * counts_.nodeIndexWidth());
         }
         info_.fixedBlockG = allocator_.allocate(area, 132);
         info_.fixedBlockH = allocator_.allocate(area, 132);
@@ -242,8 +242,7 @@ TopDownCounts::TopDownCounts(const BVHDescriptor& bvh)
       nodes(leafCapacity +
             (bvh.sahAwareWideBuild ? divideRoundingUp(leaves, bvh.minPrimitivesPerLeaf) - 1 : innerNodes)),
       batchSize(bvh.isInstanceStructure() ? instanceBatchSize : primitiveBatchSize),
-      batches(leaves >= batchingThreshold ? divideRoundingUp(temporalReferences, batchSize) : 0),
-      childIndexWidth(std::clamp(byteWidthOf(leafCapacity + innerNodes), 2u, 4u)) {}
+      batches(leaves >= batchingThreshold ? divideRoundingUp(temporalReferences, batchSize) : 0) {}
 
 PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& bvh, ScratchAllocator& allocator) {
     PLOCScratchInfo info;

@@ -97,6 +97,8 @@ struct TopDownScratchInfo {
 struct TopDownCounts {
     explicit TopDownCounts(const BVHDescriptor& bvh);
 
+    uint16_t nodeIndexWidth() const { return static_cast<uint16_t>(std::clamp(byteWidthOf(nodes), 2u, 4u)); }
+
     uint64_t leaves;
     uint64_t temporalReferences;
     uint64_t leafCapacity;
@@ -104,7 +106,6 @@ struct TopDownCounts {
     uint64_t nodes;  ///< Leaves and inner nodes of the binary tree.
     uint64_t batchSize;
     uint64_t batches;
-    unsigned childIndexWidth;
 };
 
 PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& bvh, ScratchAllocator& allocator);

@@ -1,5 +1,6 @@
 #include "raytracing/layout/zqvs_bvh_size.h"
 
+#include "raytracing/layout/zqvs_bvh_format.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_math.h"
 
@@ -17,9 +18,6 @@ constexpr uint64_t kHeaderBytes = 128;
 constexpr uint64_t kMotionNodeBytes = 128;
 constexpr uint64_t kMaxQtbBlocksPerNode = 4;
 constexpr uint64_t kSubtreeHeaderBytes = 80;
-constexpr uint64_t kTopDownRefitHeaderBytes = 272;
-constexpr uint64_t kTransformBytes = 48;
-constexpr uint64_t kControlPointBytes = 16;
 constexpr uint32_t kCompressedTriangleRecordSize = 68;
 
 struct LeafRow {
@@ -118,20 +116,19 @@ uint64_t withSingleTreeSections(const BVHDescriptor& bvh, uint64_t treeBytes, ui
     if (bvh.builderKind == BVHBuilderKind::Small) {
         return size + alignUp(kSubtreeHeaderBytes + 2 * nodes, kLine);
     }
-    return size + kTopDownRefitHeaderBytes + alignUp(structureOffsetWidth(treeBytes) * nodes, 8);
+    return size + sizeof(BVHRefitHeader) + alignUp(structureOffsetWidth(treeBytes) * nodes, 8);
 }
 
 uint64_t withInstanceSections(const BVHDescriptor& bvh, uint64_t size) {
     const uint64_t instances = bvh.instanceCount;
     const uint64_t transforms =
-        bvh.hasMotion ? bvh.motionTransformCount * bvh.motionTransformStride : kTransformBytes * instances;
+        bvh.hasMotion ? bvh.motionTransformCount * bvh.motionTransformStride : kPackedTransformBytes * instances;
     return alignUp(size + transforms, kLine) + alignUp(16 * instances + 80, kLine);
 }
 
 uint64_t withPrimitiveSections(const BVHDescriptor& bvh, uint64_t size) {
     if (bvh.hasCurveLeaves()) {
-        size = alignUp(size, kControlPointBytes) +
-               kControlPointBytes * std::max(bvh.motionKeyframeCount, 1u) * bvh.controlPointCount;
+        size = alignUp(size, kControlPointBytes) + bvh.controlPointBytes();
     }
     if (bvh.primitiveDataBytes != 0) {
         size = alignUp(size, 32) + bvh.primitiveDataBytes;
@@ -141,19 +138,22 @@ uint64_t withPrimitiveSections(const BVHDescriptor& bvh, uint64_t size) {
 
 }  // namespace
 
+uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData, uint32_t generation) {
+    const LeafRow& row = kLeafRows[toUnderlying(code)];
+    if (generation >= kPackedLeavesGen) {
+        return hasPrimitiveData ? row.packedStrideWithData : row.recordSize;
+    }
+    return hasPrimitiveData ? row.strideWithData : *std::ranges::lower_bound(kLeafSlotSizes, row.recordSize);
+}
+
 LeafFormat leafFormatOf(const BVHDescriptor& bvh, uint32_t generation) {
     const LeafTypeCode code = leafTypeCodeOf(bvh);
     const LeafRow& row = kLeafRows[toUnderlying(code)];
-    const bool compressed = bvh.getPrimLeafEncodingMode(generation) == PrimLeafEncodingMode::kCompressedLeavesGen5;
-    const uint32_t recordSize =
-        compressed && code == LeafTypeCode::Triangle ? kCompressedTriangleRecordSize : row.recordSize;
-
-    const bool packed = generation >= kPackedLeavesGen;
-    uint32_t stride = packed ? recordSize : *std::ranges::lower_bound(kLeafSlotSizes, recordSize);
-    if (bvh.primitiveDataBytes != 0) {
-        stride = packed ? row.packedStrideWithData : row.strideWithData;
+    const bool hasData = bvh.primitiveDataBytes != 0;
+    if (bvh.getPrimLeafEncodingMode(generation) == PrimLeafEncodingMode::kCompressedLeavesGen5 && code == LeafTypeCode::Triangle) {
+        return {code, kCompressedTriangleRecordSize, hasData ? row.packedStrideWithData : kCompressedTriangleRecordSize, row.qtbGroupSize};
     }
-    return {code, recordSize, bvh.geometryCount != 0 ? stride : 0, row.qtbGroupSize};
+    return {code, row.recordSize, leafStrideOf(code, hasData, generation), row.qtbGroupSize};
 }
 
 bool usesCoarseCurveLeaves(const BVHDescriptor& bvh) {

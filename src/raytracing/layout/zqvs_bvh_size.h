@@ -24,10 +24,11 @@ enum class LeafTypeCode : uint32_t {
 struct LeafFormat {
     LeafTypeCode code;
     uint32_t recordSize;    ///< Without per-primitive data.
-    uint32_t stride;        ///< 0 for a structure without geometry.
+    uint32_t stride;
     uint32_t qtbGroupSize;  ///< Primitives in one compressed leaf block; 0 where there are no such blocks.
 };
 
+uint32_t leafStrideOf(LeafTypeCode code, bool hasPrimitiveData, uint32_t generation);
 LeafFormat leafFormatOf(const BVHDescriptor& bvh, uint32_t generation);
 
 /// Whether curve leaves carry a coarse bound beside the curve.

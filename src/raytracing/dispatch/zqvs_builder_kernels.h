@@ -1,0 +1,137 @@
+// The GPU programs that build and move acceleration structures, by the index under which the device keeps them.
+#pragma once
+
+#include "support/zqvs_bits.h"
+
+// A comment names the forms that follow a kernel at the next indices; kernelForm() reaches them.
+// clang-format off
+#define ZQV_BUILDER_KERNELS(X)                                                              \
+    /* The final encoding of a narrow top-down build. */                                    \
+    X(FinishLeaves, 0)                                                                      \
+    X(EncodeCurves, 8)                                                                      \
+    X(EncodeMotionInstances, 12)         /* indirect; then both with component transforms */\
+    X(BeginEncoding, 23)                                                                    \
+    X(EncodeInnerNodes, 25)              /* place, advance */                               \
+    X(FinishMotionLeaves, 102)           /* triangles */                                    \
+    X(EncodeMotionTriangles, 104)                                                           \
+    X(EncodeMotionTrianglePairs, 106)                                                       \
+    X(EncodeMotionBoxes, 108)                                                               \
+    X(EncodeMotionCurves, 110)                                                              \
+    X(BeginMotionEncoding, 111)                                                             \
+    X(EncodeMotionInnerNodes, 112)       /* place, advance */                               \
+    X(EndEncoding, 182)                                                                     \
+    /* Instances. */                                                                        \
+    X(PrepareInstances, 16)                                                                 \
+    X(PrepareUserIDInstances, 17)                                                           \
+    X(PrepareIndirectInstances, 18)                                                         \
+    X(PrepareMotionInstances, 19)        /* indirect; then both with component transforms */\
+    /* The stored form. */                                                                  \
+    X(RebindReferences, 28)                                                                 \
+    X(Deserialize, 121)                                                                     \
+    X(UnbindReferences, 122)                                                                \
+    X(BeginSerialization, 174)                                                              \
+    X(WriteSerializedSize, 175)                                                             \
+    X(WriteDeserializedSize, 176)                                                           \
+    X(EndSerialization, 177)                                                                \
+    X(WriteSerializationData, 178)                                                          \
+    /* The generic form. */                                                                 \
+    X(ExportHeader, 30)                  /* the five later versions */                      \
+    X(WriteExportSizes, 36)              /* the five later versions */                      \
+    X(ExportCountNodes, 42)                                                                 \
+    X(ExportEndLevel, 43)                                                                   \
+    X(ExportBeginLevel, 44)                                                                 \
+    X(ExportVisitNodes, 45)                                                                 \
+    X(ExportLeaves, 46)                  /* the five later versions */                      \
+    X(ExportInnerNodes, 52)                                                                 \
+    X(ExportFinish, 53)                                                                     \
+    X(ExportGeometries, 54)                                                                 \
+    X(WriteTraversalDepth, 55)                                                              \
+    /* Utilities. */                                                                        \
+    X(CopyMotionTransforms, 56)                                                             \
+    X(StridedCopy, 126)                                                                     \
+    X(CopyControlPoints, 127)                                                               \
+    X(CopyPrimitiveData, 128)                                                               \
+    X(WriteThreadCount, 131)                                                                \
+    X(ScanBlock, 179)                                                                       \
+    X(ScanBlocksWithTotals, 180)                                                            \
+    X(AddBlockTotals, 181)                                                                  \
+    /* Copies. */                                                                           \
+    X(Compact, 57)                                                                          \
+    X(PlanCompaction, 58)                                                                   \
+    X(WriteCompactedSizes, 59)                                                              \
+    X(Copy, 123)                                                                            \
+    X(CopyMany, 124)                                                                        \
+    /* The regrouping of a binary tree into wide nodes. */                                  \
+    X(WideBegin, 60)                                                                        \
+    X(WideGroupAll, 61)                                                                     \
+    X(WideExpand, 62)                                                                       \
+    X(WideSelect, 63)                                                                       \
+    X(WidePlaceNodes, 64)                                                                   \
+    X(WideWriteNodes, 65)                                                                   \
+    X(WideWriteLeaves, 66)                                                                  \
+    X(WideWriteHeader, 67)                                                                  \
+    X(WideWriteCompactionMetadata, 68)                                                      \
+    X(WideScore, 171)                                                                       \
+    X(WideCommit, 172)                                                                      \
+    X(WideEndRound, 173)                                                                    \
+    /* Bottom-up builds. */                                                                 \
+    X(BuildSmall, 69)                    /* the two larger size classes */                  \
+    X(BuildManySmall, 72)                /* the two larger size classes */                  \
+    X(WriteCompactionMetadata, 75)                                                          \
+    X(WriteLeaves, 76)                                                                      \
+    X(MediumBegin, 77)                                                                      \
+    X(MediumPrepareSubtrees, 78)                                                            \
+    X(MediumBound, 79)                                                                      \
+    X(MediumJoinSubtrees, 85)                                                               \
+    X(ClusterSearch, 86)                                                                    \
+    X(ClusterRebin, 87)                                                                     \
+    X(ClusterMerge, 88)                                                                     \
+    X(ClusterEndIteration, 89)                                                              \
+    X(ClusterCommit, 90)                                                                    \
+    X(MediumBin, 91)                                                                        \
+    X(MediumSeed, 92)                                                                       \
+    X(MediumLinkGroups, 94)                                                                 \
+    X(MediumCloseGroups, 95)                                                                \
+    X(FindSharedEdges, 135)                                                                 \
+    X(PairFewTriangles, 137)                                                                \
+    X(PairManyTriangles, 138)                                                               \
+    /* Refits. */                                                                           \
+    X(PlanSubtreeRefit, 96)                                                                 \
+    X(RefitSubtrees, 98)                                                                    \
+    X(RefitSubtreeQtbs, 100)                                                                \
+    X(RefitUpperLevel, 116)                                                                 \
+    X(RefitLowerLevel, 118)                                                                 \
+    X(RefitQtbs, 120)                                                                       \
+    X(PlanLevelRefit, 132)                                                                  \
+    /* Top-down builds. */                                                                  \
+    X(InitializeScratch, 129)                                                               \
+    X(SplitNodes, 140)                   /* motion */                                       \
+    X(BeginBatches, 142)                                                                    \
+    X(BinBatches, 143)                   /* motion */                                       \
+    X(SplitBatches, 145)                 /* motion */                                       \
+    X(PartitionSplitBatches, 147)        /* motion */                                       \
+    X(BinSpatialSplits, 149)                                                                \
+    X(BinTemporalSplits, 150)                                                               \
+    X(BeginLevels, 151)                                                                     \
+    X(ClearInnerNodes, 152)                                                                 \
+    X(BuildSubtrees, 154)                /* motion */                                       \
+    X(CountLeaves, 156)                  /* boxes, curves, instances, motion instances */   \
+    X(BoundLeaves, 161)                  /* boxes, curves, instances, motion instances */   \
+    X(FinishTopDown, 166)                /* motion */                                       \
+    X(CloseLevel, 168)                   /* motion */
+// clang-format on
+
+namespace ZQV {
+
+/// What a kernel does inside is its own affair. The names say where it stands in its command.
+enum class BuilderKernel : uint32_t {
+#define ZQV_KERNEL_ENUMERATOR(name, index) name = index,
+    ZQV_BUILDER_KERNELS(ZQV_KERNEL_ENUMERATOR)
+#undef ZQV_KERNEL_ENUMERATOR
+};
+
+constexpr BuilderKernel kernelForm(BuilderKernel first, uint32_t form) {
+    return static_cast<BuilderKernel>(toUnderlying(first) + form);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,211 @@
+#include "raytracing/dispatch/zqvs_geometry_records.h"
+
+namespace ZQV {
+namespace {
+
+using namespace descriptors;
+
+/// Fills the records of one descriptor, geometry by geometry.
+class GeometryWriter {
+public:
+    GeometryWriter(BuilderDispatcher& gpu, const BVHDescriptor& bvh) : gpu_(gpu), bvh_(bvh) {
+        const bool hasKeyframeBlocks = bvh.classicPrimitiveDescriptor && bvh.motionGeometry;
+        const uint64_t keyframeLists = hasKeyframeBlocks ? (bvh.hasCurveLeaves() ? 2 : 1) : 0;
+        const uint64_t keyframeBytes = keyframeLists * bvh.motionKeyframeCount * sizeof(NYQ4BufferRange);
+        const uint64_t geometries = std::max(bvh.geometryCount, 1u);
+        memory_ = gpu.newArray<std::byte>(geometries * (sizeof(GeometryRecord) + keyframeBytes));
+        nextKeyframeOffset_ = geometries * sizeof(GeometryRecord);
+    }
+
+    GeometryRecords records() const {
+        return {memory_.address, reinterpret_cast<GeometryRecord*>(memory_.cpu), memory_.resource};
+    }
+
+    template <class Memory>
+    void write(const PrimitiveStructure<Memory>& source, GpuAddress) {
+        GeometryRecord* next = records().cpu;
+        forEachGeometry(source, [&](const auto& geometry) {
+            GeometryRecord& record = *next++;
+            writeShapes(record, geometry);
+            writeLayout(record, geometry);
+            writeCommon(record, geometry, static_cast<uint32_t>(primitiveCountOf(geometry)));
+        });
+    }
+
+    template <class Memory>
+    void write(const InstanceStructure<Memory>& source, GpuAddress bounds) {
+        writeInstances(source, bounds);
+        if constexpr (Memory::kIsClassic) {
+            for (const Ref<NYQAccelerationStructure>& structure : source.instancedAccelerationStructures) {
+                gpu_.use(structure.get(), kUsageRead);
+            }
+        }
+    }
+
+    template <class Memory>
+    void write(const IndirectInstanceStructure<Memory>& source, GpuAddress bounds) {
+        resident(source.instanceCountBuffer);
+        resident(source.motionTransformCountBuffer);
+        writeInstances(source, bounds);
+    }
+
+private:
+    GpuAddress resident(const NYQBufferAndOffset& range) {
+        gpu_.use(range.buffer.get(), kUsageRead);
+        return range.address();
+    }
+
+    /// The application's residency sets cover it.
+    GpuAddress resident(const NYQ4BufferRange& range) { return range.isSet() ? range.address() : 0; }
+
+    /// A list that is shorter than the keyframe count leaves the address 0 for the rest.
+    GpuAddress resident(const NYQClassicMemory::Keyframes& keyframes) {
+        const size_t given = std::min<size_t>(keyframes.size(), bvh_.motionKeyframeCount);
+        if (!bvh_.hasKeyframes()) {
+            return given != 0 ? resident(keyframes.front()) : 0;
+        }
+        const uint64_t offset = nextKeyframeOffset_;
+        nextKeyframeOffset_ += bvh_.motionKeyframeCount * sizeof(NYQ4BufferRange);
+        auto* block = reinterpret_cast<NYQ4BufferRange*>(memory_.cpu + offset);
+        for (size_t keyframe = 0; keyframe < given; ++keyframe) {
+            block[keyframe].bufferAddress = resident(keyframes[keyframe]);
+        }
+        return memory_.address + offset;
+    }
+
+    template <class Memory>
+    void writeInstances(const Instances<Memory>& source, GpuAddress bounds) {
+        resident(source.instanceDescriptorBuffer);
+        resident(source.motionTransformBuffer);
+        GeometryRecord& record = *records();
+        record.boundingBoxes = bounds;
+        record.boundingBoxStride = bvh_.instanceBoundsStride();
+        record.primitiveCount = bvh_.instanceCount;
+    }
+
+    template <class Kind>
+    void writeShapes(GeometryRecord& record, const Kind& geometry) {
+        if constexpr (requires { geometry.vertexBuffer; }) {
+            record.vertices = resident(geometry.vertexBuffer);
+        } else if constexpr (requires { geometry.vertexBuffers; }) {
+            record.vertices = resident(geometry.vertexBuffers);
+        } else if constexpr (requires { geometry.boundingBoxBuffer; }) {
+            record.boundingBoxes = resident(geometry.boundingBoxBuffer);
+        } else if constexpr (requires { geometry.boundingBoxBuffers; }) {
+            record.boundingBoxes = resident(geometry.boundingBoxBuffers);
+        } else if constexpr (requires { geometry.controlPointBuffer; }) {
+            record.controlPoints = resident(geometry.controlPointBuffer);
+            record.radii = resident(geometry.radiusBuffer);
+        } else {
+            record.controlPoints = resident(geometry.controlPointBuffers);
+            record.radii = resident(geometry.radiusBuffers);
+        }
+    }
+
+    static uint32_t strideOf(uint64_t stride, NYQAttributeFormat format) {
+        return stride != 0 ? static_cast<uint32_t>(stride) : NYQAttributeFormatSize(format);
+    }
+
+    static uint8_t indexSizesOf(NYQIndexType type) {
+        return static_cast<uint8_t>(GeometryRecord::kIndexSize(type == NYQIndexType::UInt16 ? 2 : 4));
+    }
+
+    template <class Memory>
+    void writeLayout(GeometryRecord& record, const Triangles<Memory>& geometry) {
+        record.vertexStride = strideOf(geometry.vertexStride, geometry.vertexFormat);
+        record.vertexFormat = static_cast<uint16_t>(geometry.vertexFormat);
+        record.indices = resident(geometry.indexBuffer);
+        record.indexSizes = geometry.indexBuffer.isSet() ? indexSizesOf(geometry.indexType) : 0;
+        record.transform = resident(geometry.transformationMatrixBuffer);
+        record.transformIsRowMajor = geometry.transformationMatrixLayout == NYQMatrixLayout::RowMajor;
+    }
+
+    template <class Memory>
+    void writeLayout(GeometryRecord& record, const BoundingBoxes<Memory>& geometry) {
+        record.boundingBoxStride = static_cast<uint32_t>(geometry.boundingBoxStride);
+    }
+
+    template <class Memory>
+    void writeLayout(GeometryRecord& record, const Curves<Memory>& geometry) {
+        record.indices = resident(geometry.indexBuffer);
+        record.indexSizes = indexSizesOf(geometry.indexType);
+        record.controlPointStride = strideOf(geometry.controlPointStride, geometry.controlPointFormat);
+        record.radiusStride = strideOf(geometry.radiusStride, geometry.radiusFormat);
+        record.controlPointFormat = toUnderlying(geometry.controlPointFormat);
+        record.radiusFormat = static_cast<uint8_t>(geometry.radiusFormat);
+        record.curveBasis = static_cast<uint8_t>(geometry.curveBasis);
+        record.curveType = static_cast<uint8_t>(geometry.curveType);
+        record.curveEndCaps = static_cast<uint8_t>(geometry.curveEndCaps);
+        record.controlPointsPerSegment = static_cast<uint32_t>(geometry.segmentControlPointCount);
+        record.controlPointCount = static_cast<uint32_t>(geometry.controlPointCount);
+        record.firstControlPoint = controlPoints_;
+        const bool countsKeyframes = !Memory::kIsClassic && bvh_.motionGeometry;
+        controlPoints_ += record.controlPointCount * (countsKeyframes ? bvh_.motionKeyframeCount : 1);
+    }
+
+    template <class Memory>
+    void writeCommon(GeometryRecord& record, const Geometry<Memory>& geometry, uint32_t primitiveCount) {
+        record.primitiveCount = primitiveCount;
+        record.firstPrimitive = std::exchange(primitives_, primitives_ + primitiveCount);
+        record.intersectionFunctionTableOffset = static_cast<uint32_t>(geometry.intersectionFunctionTableOffset);
+        record.flags = GeometryRecord::kOpaque(geometry.opaque) | GeometryRecord::kMotion(bvh_.motionGeometry);
+        record.dataOffset = dataBytes_;
+        if (const GpuAddress data = geometry.primitiveDataBuffer.address()) {
+            resident(geometry.primitiveDataBuffer);
+            const uint64_t elementSize = geometry.primitiveDataElementSize;
+            record.data = data;
+            record.dataStride = static_cast<uint32_t>(geometry.primitiveDataStride);
+            record.dataElementSize = static_cast<uint32_t>(elementSize);
+            record.alignedDataElementSize = static_cast<uint32_t>(alignedPrimitiveDataElementSize(elementSize));
+            dataBytes_ += primitiveDataBlockSize(primitiveCount, elementSize);
+        }
+    }
+
+    BuilderDispatcher& gpu_;
+    const BVHDescriptor& bvh_;
+    BuilderBuffer<std::byte> memory_;
+    uint64_t nextKeyframeOffset_;
+    // Of the geometries so far.
+    uint32_t primitives_ = 0;
+    uint32_t controlPoints_ = 0;
+    uint64_t dataBytes_ = 0;
+};
+
+}  // namespace
+
+GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
+                                  const NYQAccelerationStructureDescriptor& source, GpuAddress instanceBounds) {
+    GeometryWriter writer(gpu, bvh);
+    source.visit([&](const auto& descriptor) { writer.write(descriptor, instanceBounds); });
+    return writer.records();
+}
+
+InstanceTables newInstanceTables(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
+                                 const NYQAccelerationStructureDescriptor& source) {
+    InstanceTables tables;
+    source.visit([&](const auto& descriptor) {
+        if constexpr (requires { descriptor.instancedAccelerationStructures; }) {
+            if (!bvh.hasIndirectInstanceType()) {
+                tables = newInstanceTables(gpu, descriptor.instancedAccelerationStructures);
+            }
+        }
+    });
+    return tables;
+}
+
+MotionRecord MotionRecord::of(const BVHDescriptor& bvh) {
+    if (bvh.geometryCount == 0) {
+        return {};
+    }
+    if (!bvh.hasKeyframes()) {
+        return {.keyframeCount = bvh.motionKeyframeCount};
+    }
+    return {.keyframeCount = bvh.motionKeyframeCount,
+            .nodeAlignment = 64,
+            .startTime = bvh.motionStartTime,
+            .endTime = bvh.motionEndTime,
+            .startBorderMode = bvh.motionStartBorderMode,
+            .endBorderMode = bvh.motionEndBorderMode};
+}
+
+}  // namespace ZQV

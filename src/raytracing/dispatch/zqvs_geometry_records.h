@@ -1,0 +1,96 @@
+// What kernels are told of an application's descriptor: one record for each geometry, and tables of the structures
+// that instances name.
+#pragma once
+
+#include "raytracing/dispatch/zqvs_builder_dispatcher.h"
+#include "raytracing/layout/zqvs_bvh_descriptor.h"
+
+namespace ZQV {
+
+/// With motion, the first four addresses are those of arrays of ranges, one for each keyframe.
+struct GeometryRecord {
+    static constexpr BitField<0> kOpaque{};
+    static constexpr BitField<1> kMotion{};
+    // The bytes of an index; 0 without indices.
+    static constexpr BitField<0, 4> kSourceIndexSize{};
+    static constexpr BitField<4, 4> kIndexSize{};
+
+    GpuAddress vertices;
+    GpuAddress boundingBoxes;
+    GpuAddress controlPoints;
+    GpuAddress radii;
+    GpuAddress indices;
+    GpuAddress sourceIndices;  ///< The application's, once pairing has replaced `indices`.
+    GpuAddress transform;
+    uint32_t vertexStride;
+    uint32_t boundingBoxStride;
+    uint16_t vertexFormat;
+    uint8_t transformIsRowMajor;
+    uint8_t indexSizes;
+    uint32_t controlPointStride;
+    uint32_t radiusStride;
+    uint32_t controlPointFormat;
+    uint8_t radiusFormat;
+    uint8_t curveBasis;
+    uint8_t curveType;
+    uint8_t curveEndCaps;
+    uint32_t firstControlPoint;
+    uint32_t controlPointsPerSegment;
+    uint32_t primitiveCount;
+    uint32_t intersectionFunctionTableOffset;
+    uint32_t flags;
+    uint32_t alignedDataElementSize;
+    uint32_t firstPrimitive;
+    GpuAddress data;
+    uint64_t dataOffset;  ///< In the structure's copy of the per-primitive data.
+    uint32_t dataStride;
+    uint32_t dataElementSize;
+    uint32_t controlPointCount;
+};
+static_assert(offsetof(GeometryRecord, indexSizes) == 67 && offsetof(GeometryRecord, primitiveCount) == 92);
+static_assert(offsetof(GeometryRecord, data) == 112 && sizeof(GeometryRecord) == 144);
+
+using GeometryRecords = BuilderBuffer<GeometryRecord>;
+
+/// The buffers of a classic descriptor are made resident. An instance structure has one record, whose boxes lie at
+/// `instanceBounds`.
+GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
+                                  const NYQAccelerationStructureDescriptor& source, GpuAddress instanceBounds = 0);
+
+/// By position in a list of structures. Both are 0 where there is no list.
+struct InstanceTables {
+    BuilderView addresses;
+    BuilderView resourceIndices;
+};
+
+template <class Structures>
+InstanceTables newInstanceTables(BuilderDispatcher& gpu, const Structures& structures) {
+    const auto addresses = gpu.newArray<GpuAddress>(structures.size());
+    const auto resourceIndices = gpu.newArray<uint32_t>(structures.size());
+    for (size_t i = 0; i < structures.size(); ++i) {
+        if (structures[i]) {
+            addresses[i] = structures[i]->gpuAddress();
+            resourceIndices[i] = structures[i]->resourceIndex();
+        }
+    }
+    return {addresses, resourceIndices};
+}
+
+/// For the descriptor's list, if its instances name their structures by position.
+InstanceTables newInstanceTables(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
+                                 const NYQAccelerationStructureDescriptor& source);
+
+/// The keyframes of a structure, as the encoding and the refit kernels read them.
+struct MotionRecord {
+    static MotionRecord of(const BVHDescriptor& bvh);
+
+    uint32_t keyframeCount = 0;
+    uint32_t nodeAlignment = 0;
+    float startTime = 0;
+    float endTime = 0;
+    NYQMotionBorderMode startBorderMode{};
+    NYQMotionBorderMode endBorderMode{};
+};
+static_assert(sizeof(MotionRecord) == 24);
+
+}  // namespace ZQV

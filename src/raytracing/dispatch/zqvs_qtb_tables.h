@@ -1,0 +1,26 @@
+// The tables that tell the builder's kernels how triangles are packed into compressed (QTB) leaf blocks.
+#pragma once
+
+#include "device/zqvs_device_slots.h"
+#include "support/zqvs_base.h"
+
+#include <nyxel/buffer.h>
+
+namespace ZQV {
+
+class Device;
+
+class QtbTables {
+public:
+    static constexpr auto kSlot = DeviceSlot::QtbTables;
+
+    /// The device's one buffer, made on first use. Failure ends the process.
+    static NYQBuffer& of(Device& device);
+
+    explicit QtbTables(Device& device);
+
+private:
+    Ref<NYQBuffer> buffer_;
+};
+
+}  // namespace ZQV

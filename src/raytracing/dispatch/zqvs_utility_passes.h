@@ -1,0 +1,36 @@
+// Passes that builds, refits and exports share. They rebind the indices 0 to 3, 5, 9 to 12 and 16.
+#pragma once
+
+#include "raytracing/dispatch/zqvs_geometry_records.h"
+
+#include <variant>
+
+namespace ZQV {
+
+/// Scans up to `maxCount` words in place. `count` is where the GPU has the real count, or 0.
+void encodePrefixSum(BuilderDispatcher& gpu, GpuAddress data, GpuAddress scratch, GpuAddress count, uint32_t maxCount);
+
+/// One side of a strided copy. It begins at `base` plus the 64-bit word at `offsetWord`.
+struct StridedRange {
+    GpuAddress base;
+    GpuAddress offsetWord;
+    uint32_t stride;
+};
+
+/// A number, or the 64-bit word in which the GPU has it.
+using BuilderBufferOrValue = std::variant<uint64_t, BuilderView>;
+
+void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange destination,
+                       BuilderBufferOrValue count, uint32_t elementSize);
+/// The offset word of a range that begins at its base.
+inline GpuAddress newZeroOffset(BuilderDispatcher& gpu) {
+    return gpu.newRecord<uint64_t>().address;
+}
+
+// Each copies the application's data into a section of a structure, if there is any.
+void encodeCopyPPD(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries, GpuAddress structure);
+void encodeCopyControlPoints(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
+                             GpuAddress structure);
+void encodeCopyMotionTransforms(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GpuAddress structure);
+
+}  // namespace ZQV

@@ -1,0 +1,78 @@
+// What the three builders start from, and the values that their records have in common.
+#pragma once
+
+#include "raytracing/dispatch/zqvs_geometry_records.h"
+#include "raytracing/layout/zqvs_bvh_scratch.h"
+
+namespace ZQV {
+
+/// Turns the entries of a scratch layout into addresses. An entry that was not allocated has the address 0.
+class ScratchAddresses {
+public:
+    ScratchAddresses(const ScratchAllocator& allocator, GpuAddress structure, GpuAddress scratchBuffer,
+                     uint64_t scratchOffset);
+
+    GpuAddress address(const ScratchEntry& entry) const;
+    /// With as many elements of that size as the entry holds.
+    GpuArray64 array(const ScratchEntry& entry, uint64_t elementSize = 1) const {
+        return {address(entry), entry.size / elementSize};
+    }
+    GpuArray64 counted(const ScratchEntry& entry, uint64_t count) const {
+        return {address(entry), entry.allocated ? count : 0};
+    }
+
+private:
+    GpuAddress structure_;
+    GpuAddress temporaries_;
+    GpuAddress persistent_;
+};
+
+struct BuildInputs {
+    /// With all that its buffer has behind it.
+    GpuArray64 structureWithRoom() const {
+        return {structure.gpuAddress(), structure.buffer().length() - structure.bufferOffset()};
+    }
+
+    const BVHDescriptor& bvh;
+    const NYQAccelerationStructureDescriptor& source;
+    NYQAccelerationStructure& structure;
+    ScratchAddresses scratch;
+    InstanceTables instances;
+    GpuAddress pairingCounters;  ///< A zeroed word for each geometry; 0 unless triangles are paired.
+};
+
+struct InstanceInputsRecord {
+    static InstanceInputsRecord of(const BuildInputs& inputs);
+    /// The kernels' number for the layout of an instance descriptor without motion.
+    static uint32_t descriptorLayoutOf(const BVHDescriptor& bvh);
+
+    GpuAddress descriptors;
+    GpuAddress resourceIndices;
+    GpuAddress addresses;
+    uint32_t descriptorStride;
+    uint32_t extendedLimitsMask;
+    GpuAddress count;  ///< 0 unless only the GPU knows it.
+};
+static_assert(sizeof(InstanceInputsRecord) == 40);
+
+/// Leaves the choice of a leaf block's encoding to the kernel.
+inline constexpr uint8_t kNoQtbEncodingOverride = 0xFF;
+
+/// The version word of a structure's header, without the motion flag.
+uint32_t versionWordOf(const BVHDescriptor& bvh);
+/// The threadgroup memory of the kernel that writes the leaves of a bottom-up or a wide build.
+uint16_t leafThreadgroupMemoryLength(const BVHDescriptor& bvh);
+
+struct TrianglePairingAddresses {
+    /// All 0 unless the build pairs triangles.
+    TrianglePairingAddresses(const BuildInputs& inputs, const TrianglePairingScratch& entries);
+
+    GpuAddress counters, area1, area2, area3, area4, pairedIndices, area6;
+};
+
+/// Does nothing unless the build pairs triangles. Else it points the geometry records at the paired indices, and ends
+/// with a barrier.
+void encodeTrianglePairingForBvh(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
+                                 const TrianglePairingAddresses& addresses);
+
+}  // namespace ZQV

@@ -1,0 +1,40 @@
+// The passes that move or measure finished structures: copies, compaction, and the stored form.
+#pragma once
+
+#include "raytracing/dispatch/zqvs_builder_dispatcher.h"
+
+#include <nyxel/acceleration_structure.h>
+#include <nyxel/buffer_range.h>
+
+#include <optional>
+
+namespace ZQV {
+
+struct StructureCopy {
+    Ref<NYQAccelerationStructure> source;
+    Ref<NYQAccelerationStructure> destination;
+};
+
+/// Several copies share a launch.
+void encodeCopies(BuilderDispatcher& gpu, std::span<const StructureCopy> copies);
+void encodeCopyAndCompact(BuilderDispatcher& gpu, const StructureCopy& copy);
+
+/// The record that asks for a compacted size of `width` bytes at `destination`.
+GpuAddress newCompactedSizeRequest(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
+                                   GpuAddress destination, uint32_t width);
+void encodeWriteCompactedSizes(BuilderDispatcher& gpu, std::span<const GpuAddress> requests);
+
+/// What the instances of a stored structure name by position. A primitive structure has nothing, not an empty list.
+using ReferencedStructures = std::optional<std::span<NYQAccelerationStructure* const>>;
+
+void encodeSerialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure, ReferencedStructures referenced,
+                     NYQ4BufferRange destination);
+void encodeDeserialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
+                       ReferencedStructures referenced, GpuAddress serialized);
+void encodeWriteSerializationData(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure,
+                                  GpuAddress destination);
+
+/// One thread of a kernel that reads at `source` and writes its answer at `destination`.
+void encodeQuery(BuilderDispatcher& gpu, BuilderKernel kernel, BuilderView source, GpuAddress destination);
+
+}  // namespace ZQV

@@ -1,0 +1,38 @@
+// Top-down builds, which split by surface area, level by level. A wide build makes a binary tree and regroups it. A
+// narrow one, for motion and for curves, makes the final tree at once and then encodes it.
+#pragma once
+
+#include "raytracing/passes/zqvs_top_down_records.h"
+
+namespace ZQV {
+
+/// A build whose records are written and whose kernels are still to be launched.
+struct TopDownBuild {
+    TopDownBuild(BuilderDispatcher& gpu, const BuildInputs& inputs, const TopDownScratchInfo& entries);
+
+    BVHDescriptor descriptor;
+    Ref<NYQAccelerationStructure> accelerationStructure;
+    TopDownCounts counts;
+    TrianglePairingAddresses pairing;
+    GeometryRecords resourceBuffer;
+    BuilderBuffer<GBVHBindings> bindings;
+    BuilderBuffer<TopDownInstanceRecord> instanceParams;
+    GpuAddress uninitializedScratch;  ///< 0 once initializeScratch() has been encoded.
+
+    BuilderBuffer<WideBuildParams> wideParams;
+    BuilderBuffer<EncodeParams> headerTemplate;
+    std::array<GpuAddress, 2> prefixSumScratch{};
+};
+
+/// It must come after all earlier work in the same scratch memory. Later calls do nothing.
+void initializeScratch(BuilderDispatcher& gpu, TopDownBuild& build);
+void encodeTopDownBuild(BuilderDispatcher& gpu, TopDownBuild& build);
+
+// The two ways in which the above ends.
+void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, uint32_t levelCount);
+void encodeEncodeRiaBvh(BuilderDispatcher& gpu, const TopDownBuild& build);
+
+/// Counts the four kinds of moving instance: by position or indirect, then the same with component transforms.
+uint32_t motionInstanceFormOf(const BVHDescriptor& bvh);
+
+}  // namespace ZQV

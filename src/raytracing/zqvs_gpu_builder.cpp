@@ -1,0 +1,255 @@
+#include "raytracing/zqvs_gpu_builder.h"
+
+#include "compute/zqvs_compute_context.h"
+#include "raytracing/layout/zqvs_bvh_format.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint32_t kTraceBuild = 0x300;
+/// The most commands that share a launch.
+constexpr size_t kGroupSize = 256;
+
+/// Calls `encode` with the commands, at most `count` at a time.
+template <class Command, class Encode>
+void forEachGroup(std::vector<Command>& commands, size_t count, Encode encode) {
+    for (size_t first = 0; first < commands.size(); first += count) {
+        encode(std::span(commands).subspan(first, std::min(count, commands.size() - first)));
+    }
+}
+
+/// The section of virtual substreams in which one batch is encoded. The first group opens it.
+class BatchSection {
+public:
+    BatchSection(ComputeContext& context, bool useSubstreams) : context_(context), useSubstreams_(useSubstreams) {}
+    ~BatchSection() { context_.endVirtualSubstream(); }
+
+    /// Gives each group of commands of one kind a virtual substream.
+    template <class Command, class Encode>
+    void encodeKind(std::vector<Command>& commands, std::string_view label, std::optional<uint32_t> substream,
+                    size_t groupSize, Encode encode) {
+        if (commands.empty()) {
+            return;
+        }
+        ProgramAddressCapture* const capture = context_.capture();
+        const bool setsLabel = capture && capture->label.empty();
+        if (setsLabel) {
+            capture->label = label;
+        }
+        if (useSubstreams_ && substream) {
+            context_.setSubstream(*substream);
+        }
+        forEachGroup(commands, groupSize, [&](std::span<Command> group) {
+            context_.hasOpenSection() ? void(context_.nextVirtualSubstream()) : context_.beginVirtualSubstream();
+            encode(group);
+        });
+        if (setsLabel) {
+            capture->label = {};
+        }
+    }
+
+private:
+    ComputeContext& context_;
+    const bool useSubstreams_;
+};
+
+CommandAccess copyAccess(const NYQAccelerationStructure& source, const NYQAccelerationStructure& destination) {
+    return {.read = CommandRange::of(source), .written = CommandRange::of(destination)};
+}
+
+}  // namespace
+
+RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
+    : gpu_(context),
+      refitLevelSplit_(context.device.coreConfig.gpuCoreCount >= 31 ? 7 : 6),
+      useSubstreams_(context.substreamCount() >= 2) {
+    context.hasBuilderWork = true;
+}
+
+// Deferred commands
+
+DeferredBatch& RayTracingGPUBuilderGen1::getBatchForCommand(const CommandAccess& access, bool isolated) {
+    if (isolated) {
+        batches_.emplace_back().closed = true;
+        return batches_.back();
+    }
+    size_t oldest = batches_.size();
+    while (oldest != 0 && !batches_[oldest - 1].closed && !batches_[oldest - 1].conflictsWith(access)) {
+        --oldest;
+    }
+    DeferredBatch& batch = oldest < batches_.size() ? batches_[oldest] : batches_.emplace_back();
+    batch.record(access);
+    return batch;
+}
+
+DeferredBatch& RayTracingGPUBuilderGen1::batchForBuild(const CommandAccess& access, bool isolated) {
+    if (gpu_.context().encoding() == CommandEncoding::Classic) {
+        return getBatchForCommand(access, isolated);
+    }
+    // In the newer generation the application's barriers order builds, and each of them flushes.
+    return batches_.empty() ? batches_.emplace_back() : batches_.front();
+}
+
+void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
+                                                          const NYQAccelerationStructureDescriptor& source,
+                                                          GpuAddress scratchBuffer, uint64_t scratchOffset) {
+    const BVHDescriptor bvh(getSelectedRiaBvhGen(), source, false);
+    const BVHLayout layout(bvh);
+    const CommandRange scratch{scratchBuffer, scratchOffset, layout.allocator.buildScratchSize()};
+    DeferredBatch& batch =
+        batchForBuild({.written = CommandRange::of(structure), .scratch = scratch}, bvh.isInstanceStructure());
+    const BuildInputs inputs{
+        .bvh = bvh,
+        .source = source,
+        .structure = structure,
+        .scratch = {layout.allocator, structure.gpuAddress(), scratchBuffer, scratchOffset},
+        .instances = newInstanceTables(gpu_, bvh, source),
+        .pairingCounters =
+            bvh.pairsTriangles() ? gpu_.newArray<uint32_t>(bvh.geometryCount, KernelAccess::ReadWrite).address : 0,
+    };
+    if (TravikTraceEnabled()) {
+        TravikDeviceTraceEvent(nullptr, kTravikTraceClassDriver, kTraceBuild, toUnderlying(bvh.builderKind),
+                               bvh.primitiveCount, bvh.isPrimitiveStructure, bvh.bvhBuildFlags());
+    }
+
+    if (const auto* entries = std::get_if<PLOCScratchInfo>(&layout.scratch)) {
+        auto& builds = bvh.builderKind == BVHBuilderKind::Small ? batch.smallBuilds[bvh.sizeClass()] : batch.mediumBuilds;
+        builds.emplace_back(gpu_, inputs, *entries);
+        return;
+    }
+    TopDownBuild& build = batch.topDownBuilds.emplace_back(gpu_, inputs, std::get<TopDownScratchInfo>(layout.scratch));
+    // Behind the first batch, an earlier build may still have to run in the same scratch memory.
+    if (&batch == &batches_.front()) {
+        initializeScratch(gpu_, build);
+    }
+}
+
+void RayTracingGPUBuilderGen1::refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor,
+                                     Structure* destination, NYQAccelerationStructureRefitOptions options) {
+    Structure& target = destination ? *destination : source;
+    Refit command(gpu_, source, target, descriptor, options);
+    getBatchForCommand(copyAccess(source, target), command.descriptor.isInstanceStructure())
+        .refits.push_back(std::move(command));
+}
+
+void RayTracingGPUBuilderGen1::copy(Structure& source, Structure* destination) {
+    Structure& target = destination ? *destination : source;
+    getBatchForCommand(copyAccess(source, target)).copies.push_back({Ref(&source), Ref(&target)});
+}
+
+void RayTracingGPUBuilderGen1::copyAndCompact(Structure& source, Structure& destination) {
+    getBatchForCommand(copyAccess(source, destination)).copyAndCompacts.push_back({Ref(&source), Ref(&destination)});
+}
+
+void RayTracingGPUBuilderGen1::writeCompactedSize(Structure& structure, CommandRange destination) {
+    const GpuAddress request = newCompactedSizeRequest(gpu_, structure, destination.buffer + destination.offset,
+                                                       static_cast<uint32_t>(destination.size));
+    getBatchForCommand({.read = CommandRange::of(structure), .written = destination})
+        .compactedSizeWrites.push_back(request);
+}
+
+// The flush
+
+void RayTracingGPUBuilderGen1::flush() {
+    if (batches_.empty()) {
+        return;
+    }
+    // The passes set threadgroup memory lengths, which the application's next dispatch must not inherit.
+    const ComputeContext::DriverKernelScope scope(gpu_.context());
+    for (DeferredBatch& batch : batches_) {
+        if (useSubstreams_ && &batch != &batches_.front()) {
+            joinSubstreams();
+        }
+        encodeBatch(batch);
+    }
+    batches_.clear();
+}
+
+void RayTracingGPUBuilderGen1::joinSubstreams() {
+    ComputeContext& context = gpu_.context();
+    const uint32_t progress = progressCounter_++;
+    gpu_.barrier();
+    context.signalProgress(progress);
+    for (uint32_t substream = 0; substream < context.substreamCount(); ++substream) {
+        context.setSubstream(substream);
+        context.waitForProgress(progress);
+    }
+}
+
+void RayTracingGPUBuilderGen1::encodeBatch(DeferredBatch& batch) {
+    constexpr uint32_t kShortWork = 0;
+    constexpr uint32_t kLongWork = 1;
+    BatchSection section(gpu_.context(), useSubstreams_);
+    section.encodeKind(batch.refits, kRefitLabel, std::nullopt, 1,
+                       [&](auto refits) { encodeRefit(gpu_, refits.front(), refitLevelSplit_); });
+    section.encodeKind(batch.copies, kCopyLabel, kLongWork, kGroupSize, [&](auto copies) { encodeCopies(gpu_, copies); });
+    section.encodeKind(batch.copyAndCompacts, kCopyAndCompactLabel, kShortWork, 1,
+                       [&](auto copies) { encodeCopyAndCompact(gpu_, copies.front()); });
+    section.encodeKind(batch.compactedSizeWrites, kCompactedSizeLabel, kShortWork, kGroupSize,
+                       [&](auto requests) { encodeWriteCompactedSizes(gpu_, requests); });
+
+    std::vector<std::span<BottomUpBuild>> smallGroups;
+    for (std::vector<BottomUpBuild>& builds : batch.smallBuilds) {
+        forEachGroup(builds, kGroupSize, [&](auto group) { smallGroups.push_back(group); });
+    }
+    section.encodeKind(smallGroups, kBuildLabel, kShortWork, smallGroups.size(), [&](auto groups) {
+        for (const std::span<BottomUpBuild> builds : groups) {
+            encodeBuildSmallBVHs(gpu_, builds);
+        }
+    });
+    section.encodeKind(batch.topDownBuilds, kBuildLabel, kLongWork, 1,
+                       [&](auto builds) { encodeTopDownBuild(gpu_, builds.front()); });
+    section.encodeKind(batch.mediumBuilds, kBuildLabel, kLongWork, 1,
+                       [&](auto builds) { encodeBuildMediumBVH(gpu_, builds.front()); });
+}
+
+// Immediate commands
+
+void RayTracingGPUBuilderGen1::serialize(const Structure& structure, ReferencedStructures referenced,
+                                         NYQ4BufferRange destination) {
+    flush();
+    encodeSerialize(gpu_, structure, referenced, destination);
+}
+
+void RayTracingGPUBuilderGen1::deserialize(const Structure& structure, ReferencedStructures referenced,
+                                           GpuAddress serialized) {
+    flush();
+    encodeDeserialize(gpu_, structure, referenced, serialized);
+}
+
+void RayTracingGPUBuilderGen1::writeSerializedSize(const Structure& structure, GpuAddress destination) {
+    flush();
+    encodeQuery(gpu_, BuilderKernel::WriteSerializedSize, structure.gpuAddress() + offsetof(BVHHeader, version),
+                destination);
+}
+
+void RayTracingGPUBuilderGen1::writeDeserializedSize(GpuAddress serialized, GpuAddress destination) {
+    flush();
+    encodeQuery(gpu_, BuilderKernel::WriteDeserializedSize, serialized, destination);
+}
+
+void RayTracingGPUBuilderGen1::writeSerializationData(const Structure& structure, GpuAddress destination) {
+    flush();
+    encodeWriteSerializationData(gpu_, structure, destination);
+}
+
+void RayTracingGPUBuilderGen1::queryStructure(BuilderKernel kernel, const Structure& structure, GpuAddress destination) {
+    flush();
+    // The classic owner has listed the structure.
+    encodeQuery(gpu_, kernel, structure.gpuAddress(), destination);
+}
+
+void RayTracingGPUBuilderGen1::writeTraversalDepth(const Structure& structure, GpuAddress destination) {
+    queryStructure(BuilderKernel::WriteTraversalDepth, structure, destination);
+}
+
+void RayTracingGPUBuilderGen1::writeGenericSizes(const Structure& structure, uint64_t version, GpuAddress destination) {
+    queryStructure(kernelForVersion(BuilderKernel::WriteExportSizes, version), structure, destination);
+}
+
+void RayTracingGPUBuilderGen1::writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor) {
+    flush();
+    encodeWriteGenericBVHStructures(gpu_, structure, descriptor);
+}
+
+}  // namespace ZQV

@@ -1,0 +1,67 @@
+// Turns acceleration-structure commands into launches of the builder's kernels on one compute context. It serves both
+// interface generations, and leaves the residency of the application's structures and buffers to its owner.
+#pragma once
+
+#include "raytracing/passes/zqvs_generic_export.h"
+#include "raytracing/zqvs_deferred_batch.h"
+
+namespace ZQV {
+
+// How profiling tools are told of the deferred commands.
+inline constexpr std::string_view kBuildLabel = "driver-build-acceleration-structure";
+inline constexpr std::string_view kRefitLabel = "driver-refit-acceleration-structure";
+inline constexpr std::string_view kCopyLabel = "driver-copy-acceleration-structure";
+inline constexpr std::string_view kCopyAndCompactLabel = "driver-copy-compact-acceleration-structure";
+inline constexpr std::string_view kCompactedSizeLabel = "driver-write-compacted-acceleration-structure-size";
+
+class RayTracingGPUBuilderGen1 {
+public:
+    using Structure = NYQAccelerationStructure;
+
+    explicit RayTracingGPUBuilderGen1(ComputeContext& context);
+
+    BuilderDispatcher& dispatcher() { return gpu_; }
+
+    // These wait in a batch, which holds their structures. A null destination stands for the source.
+
+    void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
+                                    GpuAddress scratchBuffer, uint64_t scratchOffset);
+    void refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor, Structure* destination,
+               NYQAccelerationStructureRefitOptions options);
+    void copy(Structure& source, Structure* destination);
+    void copyAndCompact(Structure& source, Structure& destination);
+    /// The destination's size is that of the value.
+    void writeCompactedSize(Structure& structure, CommandRange destination);
+
+    /// Encodes the batches, oldest first, and lets go of them.
+    void flush();
+
+    // These flush, and are then encoded at once.
+
+    void serialize(const Structure& structure, ReferencedStructures referenced, NYQ4BufferRange destination);
+    void deserialize(const Structure& structure, ReferencedStructures referenced, GpuAddress serialized);
+    void writeSerializedSize(const Structure& structure, GpuAddress destination);
+    void writeDeserializedSize(GpuAddress serialized, GpuAddress destination);
+    void writeSerializationData(const Structure& structure, GpuAddress destination);
+    void writeTraversalDepth(const Structure& structure, GpuAddress destination);
+    // The versions are known ones.
+    void writeGenericSizes(const Structure& structure, uint64_t version, GpuAddress destination);
+    void writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor);
+
+private:
+    /// The oldest batch that the command can move back to. An instance structure's command is to be `isolated`, since
+    /// it reads structures that its ranges do not name.
+    DeferredBatch& getBatchForCommand(const CommandAccess& access, bool isolated = false);
+    DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
+    void joinSubstreams();
+    void encodeBatch(DeferredBatch& batch);
+    void queryStructure(BuilderKernel kernel, const Structure& structure, GpuAddress destination);
+
+    BuilderDispatcher gpu_;
+    const uint32_t refitLevelSplit_;
+    const bool useSubstreams_;
+    uint32_t progressCounter_ = 0;
+    std::vector<DeferredBatch> batches_;
+};
+
+}  // namespace ZQV
