@@ -62,16 +62,19 @@ public:
     using Structure = NYQAccelerationStructure;
     using Descriptor = NYQAccelerationStructureDescriptor;
 
-    virtual void buildAccelerationStructure(Structure& structure, const Descriptor& descriptor, NYQBuffer& scratchBuffer,
-                                            uint64_t scratchBufferOffset) = 0;
+    virtual void buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
+                                            NYQBuffer& scratchBuffer, uint64_t scratchBufferOffset) = 0;
     /// In place without a destination. The scratch buffer may be null.
-    virtual void refitAccelerationStructure(Structure& source, const Descriptor& descriptor, Structure* destination,
-        NYQBuffer* scratchBuffer, uint64_t scratchBufferOffset, NYQAccelerationStructureRefitOptions options = NYQAccelerationStructureRefitOptionAll) = 0;
+    virtual void refitAccelerationStructure(
+        Structure& source, const Descriptor& descriptor, Structure* destination, NYQBuffer* scratchBuffer,
+        uint64_t scratchBufferOffset,
+        NYQAccelerationStructureRefitOptions options = NYQAccelerationStructureRefitOptionAll) = 0;
     virtual void copyAccelerationStructure(Structure& source, Structure* destination) = 0;
     virtual void copyAndCompactAccelerationStructure(Structure& source, Structure& destination) = 0;
     virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     /// Eight bytes for NYQDataType::ULong, and four for any other type.
-    virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset, NYQDataType sizeDataType) = 0;
+    virtual void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset,
+                                                         NYQDataType sizeDataType) = 0;
 
     virtual void useResource(const NYQResource* resource, NYQResourceUsage usage) = 0;
     virtual void useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) = 0;
@@ -87,33 +90,47 @@ public:
 
     // For tools and the framework: the stored form. Sizes are written as 64-bit words.
 
-    virtual void writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) = 0;
-    virtual void writeDeserializedAccelerationStructureSize(NYQBuffer& serialized, uint64_t serializedOffset, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) = 0;
+    virtual void writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer,
+                                                          uint64_t sizeBufferOffset) = 0;
+    virtual void writeDeserializedAccelerationStructureSize(NYQBuffer& serialized, uint64_t serializedOffset,
+                                                            NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) = 0;
     virtual void serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
-    virtual void serializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives, NYQBuffer& buffer, uint64_t offset) = 0;
+    virtual void serializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives,
+                                                        NYQBuffer& buffer, uint64_t offset) = 0;
     /// Here and in the next, the descriptor is optional.
-    virtual void deserializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset, const Descriptor* descriptor = nullptr) = 0;
-    virtual void deserializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives, NYQBuffer& buffer, uint64_t offset, const Descriptor* descriptor = nullptr) = 0;
-    virtual void writeAccelerationStructureSerializationData(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
+    virtual void deserializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset,
+                                                           const Descriptor* descriptor = nullptr) = 0;
+    virtual void deserializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives,
+                                                          NYQBuffer& buffer, uint64_t offset,
+                                                          const Descriptor* descriptor = nullptr) = 0;
+    virtual void writeAccelerationStructureSerializationData(Structure& structure, NYQBuffer& buffer,
+                                                             uint64_t offset) = 0;
     virtual void writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
 
     // For tools: the generic form. Each is false, and encodes nothing, for a null argument or an unknown version.
 
     /// The descriptor has the sizes once the command buffer has completed.
-    virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure, NYQGenericBVHDescriptor* into) = 0;
-    virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure, NYQGenericBVHDescriptor* into) = 0;
+    virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
+                                                                      NYQGenericBVHDescriptor* into) = 0;
+    virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
+                                                                 NYQGenericBVHDescriptor* into) = 0;
 
     // Earlier forms of the above, which a device need not have.
 
     virtual void serializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void deserializeAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
-    virtual void deserializeAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives, NYQBuffer& buffer, uint64_t offset) = 0;
-    virtual void writeDeserializedPrimitiveAccelerationStructureSizes(NYQBuffer& serialized, uint64_t serializedOffset, NYQBuffer& sizesBuffer, uint64_t sizesBufferOffset) = 0;
+    virtual void deserializeAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives,
+                                                  NYQBuffer& buffer, uint64_t offset) = 0;
+    virtual void writeDeserializedPrimitiveAccelerationStructureSizes(NYQBuffer& serialized, uint64_t serializedOffset,
+                                                                      NYQBuffer& sizesBuffer,
+                                                                      uint64_t sizesBufferOffset) = 0;
     virtual void writeGeometrySizeOfAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
     virtual void writeGeometryOfAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
-    virtual void writeGenericBVHStructureSizesOfAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) = 0;
+    virtual void writeGenericBVHStructureSizesOfAccelerationStructure(Structure& structure, NYQBuffer& buffer,
+                                                                      uint64_t offset) = 0;
     /// The header, inner nodes, leaf nodes, primitives, geometries, instance transforms and control points.
-    virtual void writeGenericBVHStructureOfAccelerationStructure(Structure& structure, std::span<const NYQBufferAndOffset, 7> buffers) = 0;
+    virtual void writeGenericBVHStructureOfAccelerationStructure(Structure& structure,
+                                                                 std::span<const NYQBufferAndOffset, 7> buffers) = 0;
 };
 
 }  // namespace nyxel

@@ -84,7 +84,8 @@ public:
     // Acceleration-structure encoders, likewise.
 
     virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() = 0;
-    virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(const NYQAccelerationStructurePassDescriptor& descriptor) = 0;
+    virtual Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(
+        const NYQAccelerationStructurePassDescriptor& descriptor) = 0;
 
     // Between encoders.
 

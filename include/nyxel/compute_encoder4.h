@@ -36,29 +36,48 @@ public:
 
     // Acceleration structures. Only a barrier orders two builds.
 
-    virtual void buildAccelerationStructure(NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor, NYQ4BufferRange scratchBuffer) = 0;
+    virtual void buildAccelerationStructure(NYQAccelerationStructure& structure,
+                                            const NYQAccelerationStructureDescriptor& descriptor,
+                                            NYQ4BufferRange scratchBuffer) = 0;
     /// In place without a destination. It needs no scratch memory.
-    virtual void refitAccelerationStructure(NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor, NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer, NYQAccelerationStructureRefitOptions options = NYQAccelerationStructureRefitOptionAll) = 0;
+    virtual void refitAccelerationStructure(
+        NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor,
+        NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer,
+        NYQAccelerationStructureRefitOptions options = NYQAccelerationStructureRefitOptionAll) = 0;
     virtual void copyAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure* destination) = 0;
-    virtual void copyAndCompactAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure& destination) = 0;
+    virtual void copyAndCompactAccelerationStructure(NYQAccelerationStructure& source,
+                                                     NYQAccelerationStructure& destination) = 0;
     /// As a 64-bit word, like every size that follows.
-    virtual void writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
+    virtual void writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure,
+                                                         NYQ4BufferRange buffer) = 0;
 
     // For tools: their stored form and their generic form.
 
-    virtual void serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
-    virtual void serializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, NYQAccelerationStructures referenced, NYQ4BufferRange buffer) = 0;
-    virtual void deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
-    virtual void deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, NYQAccelerationStructures referenced, NYQ4BufferRange buffer) = 0;
-    virtual void writeSerializedAccelerationStructureSize(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
+    virtual void serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
+                                                         NYQ4BufferRange buffer) = 0;
+    virtual void serializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
+                                                        NYQAccelerationStructures referenced,
+                                                        NYQ4BufferRange buffer) = 0;
+    virtual void deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
+                                                           NYQ4BufferRange buffer) = 0;
+    virtual void deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
+                                                          NYQAccelerationStructures referenced,
+                                                          NYQ4BufferRange buffer) = 0;
+    virtual void writeSerializedAccelerationStructureSize(NYQAccelerationStructure& structure,
+                                                          NYQ4BufferRange buffer) = 0;
     virtual void writeDeserializedAccelerationStructureSize(NYQ4BufferRange serialized, NYQ4BufferRange buffer) = 0;
-    virtual void writeAccelerationStructureSerializationData(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
-    virtual void writeAccelerationStructureTraversalDepth(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
-    virtual void writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) = 0;
+    virtual void writeAccelerationStructureSerializationData(NYQAccelerationStructure& structure,
+                                                             NYQ4BufferRange buffer) = 0;
+    virtual void writeAccelerationStructureTraversalDepth(NYQAccelerationStructure& structure,
+                                                          NYQ4BufferRange buffer) = 0;
+    virtual void writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure& structure,
+                                                                      NYQ4BufferRange buffer) = 0;
     /// Not supported.
-    virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure* structure, NYQGenericBVHDescriptor* into) = 0;
+    virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure* structure,
+                                                                      NYQGenericBVHDescriptor* into) = 0;
     /// False, with nothing encoded, for a null argument or an unknown version.
-    virtual bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure, NYQGenericBVHDescriptor* into) = 0;
+    virtual bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure,
+                                                                 NYQGenericBVHDescriptor* into) = 0;
 
     // For tools and the framework.
 

@@ -1,8 +1,8 @@
 // Acceleration structures: their sizes, their objects, their stored form, and their encoder.
 #include "bundle/zqva_command_buffers.h"
-#include "raytracing/encoder/zqva_gpu_builder_encoder.h"
 #include "bundle/zqva_device.h"
 #include "memory/zqva_acceleration_structure.h"
+#include "raytracing/encoder/zqva_gpu_builder_encoder.h"
 #include "raytracing/layout/zqvs_bvh_scratch.h"
 #include "raytracing/zqvs_bvh_serialization.h"
 #include "support/zqvs_diagnostics.h"
@@ -26,7 +26,8 @@ Ref<NYQAccelerationStructure> newStructureFor(NYQDevice& device, const std::opti
     return stored ? Structure::create(device, stored->structureSize(), 0, NYQStorageMode::Shared) : nullptr;
 }
 
-Ref<NYQAccelerationStructureCommandEncoder> newBuilderEncoder(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQAccelerationStructurePassDescriptor* descriptor) {
+Ref<NYQAccelerationStructureCommandEncoder> newBuilderEncoder(
+    ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQAccelerationStructurePassDescriptor* descriptor) {
     commandBuffer.markUsage(Usage::AccelerationStructure);
     commandBuffer.commitEncoder();
     auto encoder = makeRef<ZQVQ7TFamilyRayTracingGPUBuilder>();
@@ -39,7 +40,8 @@ Ref<NYQAccelerationStructureCommandEncoder> ZQVQ7TCommandBuffer::accelerationStr
     return newBuilderEncoder(*this, nullptr);
 }
 
-Ref<NYQAccelerationStructureCommandEncoder> ZQVQ7TCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(const NYQAccelerationStructurePassDescriptor& descriptor) {
+Ref<NYQAccelerationStructureCommandEncoder> ZQVQ7TCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
+    const NYQAccelerationStructurePassDescriptor& descriptor) {
     return newBuilderEncoder(*this, &descriptor);
 }
 

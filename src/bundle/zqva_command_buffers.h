@@ -33,7 +33,8 @@ public:
 
     // zqva_acceleration_structure_factories.cpp
     Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() override;
-    Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(const NYQAccelerationStructurePassDescriptor& descriptor) override;
+    Ref<NYQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(
+        const NYQAccelerationStructurePassDescriptor& descriptor) override;
 
     // zqva_compute_encoder_factories.cpp
     Ref<NYQComputeCommandEncoder> computeCommandEncoder() override;

@@ -41,9 +41,10 @@ struct ZQVComputeCommandRec {
     uint8_t needsFlush;  ///< some dispatch wrote memory that a barrier must flush
     uint8_t hasFlaggedTextureBlit;
     uint8_t isBlitPass;
-    uint8_t isBuilderPass;  ///< it belongs to an acceleration-structure encoder
+    uint8_t reserved589;
     uint8_t hasSparseWork;
-    uint8_t reserved591[2];
+    uint8_t isBuilderPass;  ///< it was opened by an acceleration-structure encoder
+    uint8_t reserved592;
     uint8_t hasTimestamps;
     uint8_t resolvesCounters;
     uint8_t reserved595;

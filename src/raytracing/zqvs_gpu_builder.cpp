@@ -113,7 +113,8 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
     }
 
     if (const auto* entries = std::get_if<PLOCScratchInfo>(&layout.scratch)) {
-        auto& builds = bvh.builderKind == BVHBuilderKind::Small ? batch.smallBuilds[bvh.sizeClass()] : batch.mediumBuilds;
+        auto& builds =
+            bvh.builderKind == BVHBuilderKind::Small ? batch.smallBuilds[bvh.sizeClass()] : batch.mediumBuilds;
         builds.emplace_back(gpu_, inputs, *entries);
         return;
     }
@@ -182,7 +183,8 @@ void RayTracingGPUBuilderGen1::encodeBatch(DeferredBatch& batch) {
     BatchSection section(gpu_.context(), useSubstreams_);
     section.encodeKind(batch.refits, kRefitLabel, std::nullopt, 1,
                        [&](auto refits) { encodeRefit(gpu_, refits.front(), refitLevelSplit_); });
-    section.encodeKind(batch.copies, kCopyLabel, kLongWork, kGroupSize, [&](auto copies) { encodeCopies(gpu_, copies); });
+    section.encodeKind(batch.copies, kCopyLabel, kLongWork, kGroupSize,
+                       [&](auto copies) { encodeCopies(gpu_, copies); });
     section.encodeKind(batch.copyAndCompacts, kCopyAndCompactLabel, kShortWork, 1,
                        [&](auto copies) { encodeCopyAndCompact(gpu_, copies.front()); });
     section.encodeKind(batch.compactedSizeWrites, kCompactedSizeLabel, kShortWork, kGroupSize,
@@ -233,7 +235,8 @@ void RayTracingGPUBuilderGen1::writeSerializationData(const Structure& structure
     encodeWriteSerializationData(gpu_, structure, destination);
 }
 
-void RayTracingGPUBuilderGen1::queryStructure(BuilderKernel kernel, const Structure& structure, GpuAddress destination) {
+void RayTracingGPUBuilderGen1::queryStructure(BuilderKernel kernel, const Structure& structure,
+                                              GpuAddress destination) {
     flush();
     // The classic owner has listed the structure.
     encodeQuery(gpu_, kernel, structure.gpuAddress(), destination);

@@ -69,22 +69,33 @@ public:
                                     BufferPosition destination);
 
     // zqva_unified_acceleration_structures.cpp
-    void buildAccelerationStructure(NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor, NYQ4BufferRange scratchBuffer) final;
-    void refitAccelerationStructure(NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor, NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer, NYQAccelerationStructureRefitOptions options) final;
+    void buildAccelerationStructure(NYQAccelerationStructure& structure,
+                                    const NYQAccelerationStructureDescriptor& descriptor,
+                                    NYQ4BufferRange scratchBuffer) final;
+    void refitAccelerationStructure(NYQAccelerationStructure& source,
+                                    const NYQAccelerationStructureDescriptor& descriptor,
+                                    NYQAccelerationStructure* destination, NYQ4BufferRange scratchBuffer,
+                                    NYQAccelerationStructureRefitOptions options) final;
     void copyAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure* destination) final;
-    void copyAndCompactAccelerationStructure(NYQAccelerationStructure& source, NYQAccelerationStructure& destination) final;
+    void copyAndCompactAccelerationStructure(NYQAccelerationStructure& source,
+                                             NYQAccelerationStructure& destination) final;
     void writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
     void serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
-    void serializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, NYQAccelerationStructures referenced, NYQ4BufferRange buffer) final;
+    void serializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
+                                                NYQAccelerationStructures referenced, NYQ4BufferRange buffer) final;
     void deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
-    void deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure, NYQAccelerationStructures referenced, NYQ4BufferRange buffer) final;
+    void deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
+                                                  NYQAccelerationStructures referenced, NYQ4BufferRange buffer) final;
     void writeSerializedAccelerationStructureSize(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
     void writeDeserializedAccelerationStructureSize(NYQ4BufferRange serialized, NYQ4BufferRange buffer) final;
     void writeAccelerationStructureSerializationData(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
     void writeAccelerationStructureTraversalDepth(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
-    void writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure& structure, NYQ4BufferRange buffer) final;
-    bool writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure* structure, NYQGenericBVHDescriptor* into) final;
-    bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure, NYQGenericBVHDescriptor* into) final;
+    void writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure& structure,
+                                                              NYQ4BufferRange buffer) final;
+    bool writeGenericBVHStructureSizesOfAccelerationStructure(NYQAccelerationStructure* structure,
+                                                              NYQGenericBVHDescriptor* into) final;
+    bool writeGenericBVHStructureOfAccelerationStructure(NYQAccelerationStructure* structure,
+                                                         NYQGenericBVHDescriptor* into) final;
 
 protected:
     /// Every operation begins with this. It honours the barriers that `stage` still owes deferred builds, and all that

@@ -102,8 +102,8 @@ const ComputePipeline& BuilderDispatcher::getOrCreatePipeline(KernelChoice choic
     const uint32_t index = toUnderlying(choice.kernel);
     const bool alternative =
         choice.alternative && index >= BVHKernelWord::kFirstAlternative && index <= BVHKernelWord::kLastAlternative;
-    return findOrCreateBVHBuilderPipeline(device(),
-                                          BVHBuilderProgramKey(index | (alternative ? BVHKernelWord::kAlternative : 0)));
+    return findOrCreateBVHBuilderPipeline(
+        device(), BVHBuilderProgramKey(index | (alternative ? BVHKernelWord::kAlternative : 0)));
 }
 
 uint32_t BuilderDispatcher::maxThreadgroupSize(KernelChoice kernel) const {

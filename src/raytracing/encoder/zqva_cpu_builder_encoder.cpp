@@ -43,32 +43,49 @@ bool holdsBytes(const NYQAccelerationStructure& structure, uint64_t size) {
 
 }  // namespace
 
-void ZQVQ7TFamilyRayTracingCPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset) {
-if (const auto header = headerOf(structure)) { storeSize(buffer, offset, header->size); }
+void ZQVQ7TFamilyRayTracingCPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
+                                                                               uint64_t offset) {
+    if (const auto header = headerOf(structure)) {
+        storeSize(buffer, offset, header->size);
+    }
 }
 
 void ZQVQ7TFamilyRayTracingCPUBuilder::copyAndCompactAccelerationStructure(Structure& source, Structure& destination) {
-const auto header = headerOf(source);
-if (header && holdsBytes(source, header->size) && holdsBytes(destination, header->size)) {
-std::memmove(contentsOf(destination).data(), contentsOf(source).data(), header->size);
-stampIdentifier(destination); }
+    const auto header = headerOf(source);
+    if (header && holdsBytes(source, header->size) && holdsBytes(destination, header->size)) {
+        std::memmove(contentsOf(destination).data(), contentsOf(source).data(), header->size);
+        stampIdentifier(destination);
+    }
 }
 
-void ZQVQ7TFamilyRayTracingCPUBuilder::writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) {
-if (const auto header = headerOf(structure)) { storeSize(sizeBuffer, sizeBufferOffset, header->size + sizeof(SerializedBVHHeader)); }
+void ZQVQ7TFamilyRayTracingCPUBuilder::writeSerializedAccelerationStructureSize(Structure& structure,
+                                                                                NYQBuffer& sizeBuffer,
+                                                                                uint64_t sizeBufferOffset) {
+    if (const auto header = headerOf(structure)) {
+        storeSize(sizeBuffer, sizeBufferOffset, header->size + sizeof(SerializedBVHHeader));
+    }
 }
 
-void ZQVQ7TFamilyRayTracingCPUBuilder::writeDeserializedAccelerationStructureSize(NYQBuffer& serialized, uint64_t serializedOffset, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) {
-if (const std::byte* header = reachBytes(serialized, serializedOffset, sizeof(SerializedBVHHeader))) { storeSize(sizeBuffer, sizeBufferOffset, loadUnaligned<SerializedBVHHeader>(header).structureSize); }
+void ZQVQ7TFamilyRayTracingCPUBuilder::writeDeserializedAccelerationStructureSize(NYQBuffer& serialized,
+                                                                                  uint64_t serializedOffset,
+                                                                                  NYQBuffer& sizeBuffer,
+                                                                                  uint64_t sizeBufferOffset) {
+    if (const std::byte* header = reachBytes(serialized, serializedOffset, sizeof(SerializedBVHHeader))) {
+        storeSize(sizeBuffer, sizeBufferOffset, loadUnaligned<SerializedBVHHeader>(header).structureSize);
+    }
 }
 
-void ZQVQ7TFamilyRayTracingCPUBuilder::serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) {
-const auto header = headerOf(structure);
-if (!header || !holdsBytes(structure, header->size)) { return; }
-const SerializedBVHHeader stored{kBvhChipCode, header->version, header->size + sizeof stored, header->size};
-if (std::byte* out = reachBytes(buffer, offset, stored.serializedSize)) {
-storeUnaligned(out, stored);
-std::memmove(out + sizeof stored, contentsOf(structure).data(), stored.structureSize); }
+void ZQVQ7TFamilyRayTracingCPUBuilder::serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer,
+                                                                               uint64_t offset) {
+    const auto header = headerOf(structure);
+    if (!header || !holdsBytes(structure, header->size)) {
+        return;
+    }
+    const SerializedBVHHeader stored{kBvhChipCode, header->version, header->size + sizeof stored, header->size};
+    if (std::byte* out = reachBytes(buffer, offset, stored.serializedSize)) {
+        storeUnaligned(out, stored);
+        std::memmove(out + sizeof stored, contentsOf(structure).data(), stored.structureSize);
+    }
 }
 
 }  // namespace ZQV

@@ -15,8 +15,10 @@ public:
     using _NYQAccelerationStructureCommandEncoder::writeCompactedAccelerationStructureSize;
     void copyAndCompactAccelerationStructure(Structure& source, Structure& destination) override;
     void writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset) override;
-    void writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) override;
-    void writeDeserializedAccelerationStructureSize(NYQBuffer& serialized, uint64_t serializedOffset, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) override;
+    void writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer,
+                                                  uint64_t sizeBufferOffset) override;
+    void writeDeserializedAccelerationStructureSize(NYQBuffer& serialized, uint64_t serializedOffset,
+                                                    NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) override;
     void serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) override;
 
     uint64_t globalTraceObjectID() const override { return 0; }

@@ -5,9 +5,11 @@
 
 namespace ZQV {
 
-bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(NYQCommandBuffer& commandBuffer, const NYQAccelerationStructurePassDescriptor* descriptor) {
+bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(NYQCommandBuffer& commandBuffer,
+                                                             const NYQAccelerationStructurePassDescriptor* descriptor) {
     setDevice(commandBuffer.device());
-    NYQComputePassDescriptor pass = descriptor ? descriptor->convertToComputePassDescriptor() : NYQComputePassDescriptor{};
+    NYQComputePassDescriptor pass =
+        descriptor ? descriptor->convertToComputePassDescriptor() : NYQComputePassDescriptor{};
     pass.substreamCount = static_cast<uint32_t>(device()->maximumComputeSubstreams());
     _computeEncoder = commandBuffer.computeCommandEncoderWithDescriptor(pass);
     if (!_computeEncoder) {
@@ -45,118 +47,155 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::useWithBuffer(const Structure& structure,
 
 // Builds and copies
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& structure, const Descriptor& descriptor, NYQBuffer& scratchBuffer, uint64_t scratchBufferOffset) {
-useWithBuffer(structure, kUsageReadWrite);
-use(scratchBuffer, kUsageReadWrite);
-_impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.gpuAddress(), scratchBufferOffset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
+                                                                  NYQBuffer& scratchBuffer,
+                                                                  uint64_t scratchBufferOffset) {
+    useWithBuffer(structure, kUsageReadWrite);
+    use(scratchBuffer, kUsageReadWrite);
+    _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.gpuAddress(), scratchBufferOffset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::refitAccelerationStructure(Structure& source, const Descriptor& descriptor, Structure* destination, NYQBuffer*, uint64_t, NYQAccelerationStructureRefitOptions options) {
-use(source.buffer(), kUsageRead);
-use((destination ? *destination : source).buffer(), kUsageReadWrite);
-_impl->refit(source, descriptor, destination, options);
+void ZQVQ7TFamilyRayTracingGPUBuilder::refitAccelerationStructure(Structure& source, const Descriptor& descriptor,
+                                                                  Structure* destination, NYQBuffer*, uint64_t,
+                                                                  NYQAccelerationStructureRefitOptions options) {
+    use(source.buffer(), kUsageRead);
+    use((destination ? *destination : source).buffer(), kUsageReadWrite);
+    _impl->refit(source, descriptor, destination, options);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::copyAccelerationStructure(Structure& source, Structure* destination) {
-use(source.buffer(), kUsageRead);
-use((destination ? *destination : source).buffer(), kUsageReadWrite);
-_impl->copy(source, destination);
+    use(source.buffer(), kUsageRead);
+    use((destination ? *destination : source).buffer(), kUsageReadWrite);
+    _impl->copy(source, destination);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::copyAndCompactAccelerationStructure(Structure& source, Structure& destination) {
-use(source, kUsageRead);
-use(destination, kUsageReadWrite);
-_impl->copyAndCompact(source, destination);
+    use(source, kUsageRead);
+    use(destination, kUsageReadWrite);
+    _impl->copyAndCompact(source, destination);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset) {
-writeCompactedAccelerationStructureSize(structure, buffer, offset, NYQDataType::UInt);
+void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
+                                                                               uint64_t offset) {
+    writeCompactedAccelerationStructureSize(structure, buffer, offset, NYQDataType::UInt);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer, uint64_t offset, NYQDataType sizeDataType) {
-use(structure.buffer(), kUsageRead);
-use(buffer, kUsageReadWrite);
-const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
-_impl->writeCompactedSize(structure, {buffer.gpuAddress(), offset, width});
+void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
+                                                                               uint64_t offset,
+                                                                               NYQDataType sizeDataType) {
+    use(structure.buffer(), kUsageRead);
+    use(buffer, kUsageReadWrite);
+    const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
+    _impl->writeCompactedSize(structure, {buffer.gpuAddress(), offset, width});
 }
 
 // The stored form
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, ReferencedStructures referenced, NYQBuffer& buffer, uint64_t offset) {
+void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, ReferencedStructures referenced,
+                                                 NYQBuffer& buffer, uint64_t offset) {
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->serialize(structure, referenced, {buffer.gpuAddress() + offset, buffer.length()});
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::deserialize(Structure& structure, ReferencedStructures referenced, NYQBuffer& buffer, uint64_t offset) {
+void ZQVQ7TFamilyRayTracingGPUBuilder::deserialize(Structure& structure, ReferencedStructures referenced,
+                                                   NYQBuffer& buffer, uint64_t offset) {
     useWithBuffer(structure, kUsageReadWrite);
     use(buffer, kUsageRead);
     _impl->deserialize(structure, referenced, buffer.gpuAddress() + offset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset) {
-serialize(structure, std::nullopt, buffer, offset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer,
+                                                                               uint64_t offset) {
+    serialize(structure, std::nullopt, buffer, offset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::serializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives, NYQBuffer& buffer, uint64_t offset) {
-serialize(structure, primitives, buffer, offset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::serializeInstanceAccelerationStructure(Structure& structure,
+                                                                              NYQAccelerationStructures primitives,
+                                                                              NYQBuffer& buffer, uint64_t offset) {
+    serialize(structure, primitives, buffer, offset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::deserializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer, uint64_t offset, const Descriptor*) {
-deserialize(structure, std::nullopt, buffer, offset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::deserializePrimitiveAccelerationStructure(Structure& structure,
+                                                                                 NYQBuffer& buffer, uint64_t offset,
+                                                                                 const Descriptor*) {
+    deserialize(structure, std::nullopt, buffer, offset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::deserializeInstanceAccelerationStructure(Structure& structure, NYQAccelerationStructures primitives, NYQBuffer& buffer, uint64_t offset, const Descriptor*) {
-deserialize(structure, primitives, buffer, offset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::deserializeInstanceAccelerationStructure(Structure& structure,
+                                                                                NYQAccelerationStructures primitives,
+                                                                                NYQBuffer& buffer, uint64_t offset,
+                                                                                const Descriptor*) {
+    deserialize(structure, primitives, buffer, offset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::writeSerializedAccelerationStructureSize(Structure& structure, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) {
-useWithBuffer(structure, kUsageRead);
-use(sizeBuffer, kUsageReadWrite);
-_impl->writeSerializedSize(structure, sizeBuffer.gpuAddress() + sizeBufferOffset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::writeSerializedAccelerationStructureSize(Structure& structure,
+                                                                                NYQBuffer& sizeBuffer,
+                                                                                uint64_t sizeBufferOffset) {
+    useWithBuffer(structure, kUsageRead);
+    use(sizeBuffer, kUsageReadWrite);
+    _impl->writeSerializedSize(structure, sizeBuffer.gpuAddress() + sizeBufferOffset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSize(NYQBuffer& serialized, uint64_t serializedOffset, NYQBuffer& sizeBuffer, uint64_t sizeBufferOffset) {
-use(serialized, kUsageRead);
-use(sizeBuffer, kUsageReadWrite);
-_impl->writeDeserializedSize(serialized.gpuAddress() + serializedOffset, sizeBuffer.gpuAddress() + sizeBufferOffset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSize(NYQBuffer& serialized,
+                                                                                  uint64_t serializedOffset,
+                                                                                  NYQBuffer& sizeBuffer,
+                                                                                  uint64_t sizeBufferOffset) {
+    use(serialized, kUsageRead);
+    use(sizeBuffer, kUsageReadWrite);
+    _impl->writeDeserializedSize(serialized.gpuAddress() + serializedOffset,
+                                 sizeBuffer.gpuAddress() + sizeBufferOffset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationData(Structure& structure, NYQBuffer& buffer, uint64_t offset) {
-useWithBuffer(structure, kUsageRead);
-use(buffer, kUsageReadWrite);
-_impl->writeSerializationData(structure, buffer.gpuAddress() + offset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationData(Structure& structure,
+                                                                                   NYQBuffer& buffer, uint64_t offset) {
+    useWithBuffer(structure, kUsageRead);
+    use(buffer, kUsageReadWrite);
+    _impl->writeSerializationData(structure, buffer.gpuAddress() + offset);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer, uint64_t offset) {
-use(structure, kUsageRead);
-use(buffer, kUsageReadWrite);
-_impl->writeTraversalDepth(structure, buffer.gpuAddress() + offset);
+void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer,
+                                                                                uint64_t offset) {
+    use(structure, kUsageRead);
+    use(buffer, kUsageReadWrite);
+    _impl->writeTraversalDepth(structure, buffer.gpuAddress() + offset);
 }
 
 // The generic form
 
-bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure, NYQGenericBVHDescriptor* into) {
-if (!structure || !into || !isGenericBVHVersion(into->version)) { return false; }
-const Ref<NYQBuffer> sizes = device()->newBufferWithLength(sizeof(NYQGenericBVHSizes), NYQResourceStorageModeShared);
-if (!sizes) { return false; }
-use(*structure, kUsageReadWrite);
-use(*sizes, kUsageReadWrite);
-_impl->writeGenericSizes(*structure, into->version, sizes->gpuAddress());
-_commandBuffer->addCompletedHandler([sizes, descriptor = Ref(into)](NYQCommandBuffer&) {
-descriptor->sizes = loadUnaligned<NYQGenericBVHSizes>(sizes->contents()); });
-return true;
+bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureSizesOfAccelerationStructure(
+    Structure* structure, NYQGenericBVHDescriptor* into) {
+    if (!structure || !into || !isGenericBVHVersion(into->version)) {
+        return false;
+    }
+    const Ref<NYQBuffer> sizes =
+        device()->newBufferWithLength(sizeof(NYQGenericBVHSizes), NYQResourceStorageModeShared);
+    if (!sizes) {
+        return false;
+    }
+    use(*structure, kUsageReadWrite);
+    use(*sizes, kUsageReadWrite);
+    _impl->writeGenericSizes(*structure, into->version, sizes->gpuAddress());
+    _commandBuffer->addCompletedHandler([sizes, descriptor = Ref(into)](NYQCommandBuffer&) {
+        descriptor->sizes = loadUnaligned<NYQGenericBVHSizes>(sizes->contents());
+    });
+    return true;
 }
 
-bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStructure(Structure* structure, NYQGenericBVHDescriptor* into) {
-if (!structure || !into || !isGenericBVHVersion(into->version)) { return false; }
-use(*structure, kUsageReadWrite);
-for (const NYQBufferAndOffset* target : into->buffers()) {
-// The header's binding lists it.
-if (target != &into->headerBuffer && target->isSet()) { use(*target->buffer, kUsageReadWrite); }
-}
-_impl->writeGenericForm(*structure, *into);
-return true;
+bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
+                                                                                       NYQGenericBVHDescriptor* into) {
+    if (!structure || !into || !isGenericBVHVersion(into->version)) {
+        return false;
+    }
+    use(*structure, kUsageReadWrite);
+    for (const NYQBufferAndOffset* target : into->buffers()) {
+        // The header's binding lists it.
+        if (target != &into->headerBuffer && target->isSet()) {
+            use(*target->buffer, kUsageReadWrite);
+        }
+    }
+    _impl->writeGenericForm(*structure, *into);
+    return true;
 }
 
 }  // namespace ZQV

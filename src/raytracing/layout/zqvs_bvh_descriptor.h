@@ -99,7 +99,9 @@ struct BVHDescriptor {
     bool useSpatialSplits() const;
     /// Whether compressed (QTB) leaf blocks are used.
     bool isQTBEnabled(uint32_t generation) const { return generation >= 2 && hasTriangleLeaves(); }
-    bool qtbHoldsKeyframes() const { return isQTBEnabled(riaBvhGen) && (geometryCount == 0 || motionKeyframeCount < 3); }
+    bool qtbHoldsKeyframes() const {
+        return isQTBEnabled(riaBvhGen) && (geometryCount == 0 || motionKeyframeCount < 3);
+    }
     /// Whether compressed leaf blocks repeat the vertices that triangles share.
     bool getForceNonIndexedFallback() const { return isRefittable() || isFastBuild(); }
     PrimLeafEncodingMode getPrimLeafEncodingMode(uint32_t generation) const;

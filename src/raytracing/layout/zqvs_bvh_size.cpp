@@ -150,8 +150,10 @@ LeafFormat leafFormatOf(const BVHDescriptor& bvh, uint32_t generation) {
     const LeafTypeCode code = leafTypeCodeOf(bvh);
     const LeafRow& row = kLeafRows[toUnderlying(code)];
     const bool hasData = bvh.primitiveDataBytes != 0;
-    if (bvh.getPrimLeafEncodingMode(generation) == PrimLeafEncodingMode::kCompressedLeavesGen5 && code == LeafTypeCode::Triangle) {
-        return {code, kCompressedTriangleRecordSize, hasData ? row.packedStrideWithData : kCompressedTriangleRecordSize, row.qtbGroupSize};
+    if (bvh.getPrimLeafEncodingMode(generation) == PrimLeafEncodingMode::kCompressedLeavesGen5 &&
+        code == LeafTypeCode::Triangle) {
+        return {code, kCompressedTriangleRecordSize, hasData ? row.packedStrideWithData : kCompressedTriangleRecordSize,
+                row.qtbGroupSize};
     }
     return {code, row.recordSize, leafStrideOf(code, hasData, generation), row.qtbGroupSize};
 }

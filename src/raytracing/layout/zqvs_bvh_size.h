@@ -23,7 +23,7 @@ enum class LeafTypeCode : uint32_t {
 
 struct LeafFormat {
     LeafTypeCode code;
-    uint32_t recordSize;    ///< Without per-primitive data.
+    uint32_t recordSize;  ///< Without per-primitive data.
     uint32_t stride;
     uint32_t qtbGroupSize;  ///< Primitives in one compressed leaf block; 0 where there are no such blocks.
 };

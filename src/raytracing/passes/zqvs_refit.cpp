@@ -68,7 +68,9 @@ void describeRefitInstances(RefitParams& params, const BVHDescriptor& bvh, const
 }
 
 void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
-    const auto strideOf = [&](LeafTypeCode code) { return leafStrideOf(code, bvh.primitiveDataBytes != 0, bvh.riaBvhGen); };
+    const auto strideOf = [&](LeafTypeCode code) {
+        return leafStrideOf(code, bvh.primitiveDataBytes != 0, bvh.riaBvhGen);
+    };
     params.hasGeometry = params.hasPrimitiveLeaves = bvh.geometryCount != 0;
     if (!bvh.hasTriangleLeaves()) {
         const LeafFormat leaves = leafFormatOf(bvh, bvh.riaBvhGen);
@@ -173,7 +175,8 @@ PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
     if (!refitsQtbs(refit)) {
         return {threadgroupSize};
     }
-    return {threadgroupSize, 1, threadgroupOf(bvh.builderKind == BVHBuilderKind::Medium ? 640 : bvh.maxInnerNodeCount())};
+    return {threadgroupSize, 1,
+            threadgroupOf(bvh.builderKind == BVHBuilderKind::Medium ? 640 : bvh.maxInnerNodeCount())};
 }
 
 /// A small or a medium structure: one threadgroup for each subtree.

@@ -186,7 +186,8 @@ void encodeSerialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& str
     gpu.barrier();
     gpu.runOneThread(BuilderKernel::EndSerialization);
 
-    arguments->referenceIndexTable = newReferenceIndexTable(gpu, referenced.value_or(ReferencedStructures::value_type()));
+    arguments->referenceIndexTable =
+        newReferenceIndexTable(gpu, referenced.value_or(ReferencedStructures::value_type()));
     gpu.dispatchWithIndirectThreadCountExtended(BuilderKernel::UnbindReferences,
                                                 BuilderView(arguments).from(offsetof(SerializeArgs, referenceCount)));
 }

@@ -74,8 +74,8 @@ public:
         prepareInstances();
         encodeTrianglePairingForBvh(gpu_, bvh_, build_.resourceBuffer, build_.pairing);
         bindSettings();
-        gpu_.runThreads(BuilderKernel::ClearInnerNodes, static_cast<uint32_t>(build_.counts.innerNodes * bvh_.nodeWidth),
-                        gpu_.kSimdWidth);
+        gpu_.runThreads(BuilderKernel::ClearInnerNodes,
+                        static_cast<uint32_t>(build_.counts.innerNodes * bvh_.nodeWidth), gpu_.kSimdWidth);
         prepareLeaves();
         beginLevels();
         runLevels();
@@ -113,7 +113,8 @@ private:
     GBVHSettings settings() const {
         const TopDownCounts& counts = build_.counts;
         const SAHLeafCost cost = bvh_.getSAHLeafCost();
-        const uint16_t minSubtreeSize = std::max<uint16_t>(2 * bvh_.minPrimitivesPerLeaf, bvh_.minPrimitivesPerInnerNode);
+        const uint16_t minSubtreeSize =
+            std::max<uint16_t>(2 * bvh_.minPrimitivesPerLeaf, bvh_.minPrimitivesPerInnerNode);
         return {
             .geometryCount = bvh_.geometryCount,
             .primitiveCount = bvh_.primitiveCount,

@@ -60,7 +60,8 @@ public:
 
 private:
     void encodeInnerLevel(uint32_t level) {
-        const BuilderKernel encode = bvh_.hasMotion ? BuilderKernel::EncodeMotionInnerNodes : BuilderKernel::EncodeInnerNodes;
+        const BuilderKernel encode =
+            bvh_.hasMotion ? BuilderKernel::EncodeMotionInnerNodes : BuilderKernel::EncodeInnerNodes;
         const uint32_t threadsPerNode = bvh_.hasMotion ? 1 : bvh_.nodeWidth;
         const GpuAddress nodes = params_.encodeCounters + offsetof(EncodeCounters, nodesOfLevel);
         const auto maxNodes = static_cast<uint32_t>(std::min(uint64_t{1} << 3 * level, build_.counts.innerNodes));
@@ -84,7 +85,8 @@ private:
             case BVHLeafType::Triangle: return BuilderKernel::EncodeMotionTriangles;
             case BVHLeafType::TrianglePair: return BuilderKernel::EncodeMotionTrianglePairs;
             case BVHLeafType::BoundingBox: return BuilderKernel::EncodeMotionBoxes;
-            case BVHLeafType::Curve: return bvh_.hasMotion ? BuilderKernel::EncodeMotionCurves : BuilderKernel::EncodeCurves;
+            case BVHLeafType::Curve:
+                return bvh_.hasMotion ? BuilderKernel::EncodeMotionCurves : BuilderKernel::EncodeCurves;
             case BVHLeafType::Instance: break;
         }
         return kernelForm(BuilderKernel::EncodeMotionInstances, motionInstanceFormOf(bvh_));

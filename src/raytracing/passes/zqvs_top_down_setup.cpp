@@ -228,7 +228,8 @@ private:
 
     void bindWideArrays(WideBuildParams& params) const {
         const TopDownCounts& counts = build_.counts;
-        const uint64_t groups = divideRoundingUp(bvh_.nodeWidth * std::min(counts.leafCapacity, counts.innerNodes), 1024);
+        const uint64_t groups =
+            divideRoundingUp(bvh_.nodeWidth * std::min(counts.leafCapacity, counts.innerNodes), 1024);
         params.referenceWordsB = build_.bindings->referenceWordsB;
         params.fixedBlockG = build_.bindings->fixedBlockG;
         params.fixedBlockH = build_.bindings->fixedBlockH;
