@@ -1,4 +1,5 @@
 // Runs the examples, or those named as arguments, on the loaded driver, and prints what each one sends to the kernel.
+#include "tests/support/builder_decoder.h"
 #include "tests/support/submission_printer.h"
 #include "tests/support/texture_printer.h"
 #include "texture/zqva_family_texture.h"
@@ -67,8 +68,12 @@ int main(int argc, char** argv) {
     }
     std::cout << device->name() << ", " << device->gpuCoreCount() << " cores\n";
 
-    travikControl().submissionObservers.push_back(
-        [](const TravikSubmission& submission) { test::printSubmission(test::WordPrinter(std::cout, 1), submission); });
+    travikControl().submissionObservers.push_back([&](const TravikSubmission& submission) {
+        const test::WordPrinter printer(std::cout, 1);
+        if (!test::printBuilderPasses(printer, *device, submission)) {
+            test::printSubmission(printer, submission);
+        }
+    });
     for (const Example& example : chosen) {
         if (!run(example, *device)) {
             std::cerr << example.name << " failed\n";

@@ -30,8 +30,7 @@ Ref<NYQAccelerationStructureCommandEncoder> newBuilderEncoder(
     ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQAccelerationStructurePassDescriptor* descriptor) {
     commandBuffer.markUsage(Usage::AccelerationStructure);
     commandBuffer.commitEncoder();
-    auto encoder = makeRef<ZQVQ7TFamilyRayTracingGPUBuilder>();
-    return encoder->initWithCommandBuffer(commandBuffer, descriptor) ? holdingDevice(std::move(encoder)) : nullptr;
+    return newEncoder<ZQVQ7TFamilyRayTracingGPUBuilder>(commandBuffer, descriptor);
 }
 
 }  // namespace

@@ -157,6 +157,7 @@ void RayTracingGPUBuilderGen1::flush() {
     }
     // The passes set threadgroup memory lengths, which the application's next dispatch must not inherit.
     const ComputeContext::DriverKernelScope scope(gpu_.context());
+    gpu_.relistRecords();
     for (DeferredBatch& batch : batches_) {
         if (useSubstreams_ && &batch != &batches_.front()) {
             joinSubstreams();

@@ -1,6 +1,7 @@
 // The platform's acceleration structure: a range of a buffer, which it keeps alive, and a resource index.
 #pragma once
 
+#include "platform/travik/control.h"
 #include "platform/travik/resource.h"
 
 #include <nyxel/acceleration_structure.h>
@@ -16,7 +17,7 @@ public:
 
 protected:
     bool initWithBuffer(NYQBuffer& buffer, uint64_t offset, uint32_t resourceIndex) {
-        if (offset > buffer.length()) {
+        if (offset > buffer.length() || travikControl().shouldFail(TravikFailure::BaseInit)) {
             return false;
         }
         buffer_ = &buffer;

@@ -23,7 +23,7 @@ inline constexpr uint8_t kTravikFreshMemoryPattern = 0xCD;
 enum class TravikFailure {
     DeviceInit,
     QueueCreation,
-    /// The base initialiser of a command buffer, an allocator, an encoder or a residency set.
+    /// The base initialiser of a command buffer, an allocator, an encoder, a residency set or a structure.
     BaseInit,
     /// Any resource initialiser, those of pool buffers included.
     Resource,

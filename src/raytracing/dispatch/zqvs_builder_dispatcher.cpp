@@ -21,6 +21,10 @@ struct ThreadCountArgs {
 };
 static_assert(offsetof(ThreadCountArgs, hasSecondCount) == 24 && sizeof(ThreadCountArgs) == 40);
 
+constexpr ResourceUsage usageFor(KernelAccess access) {
+    return access == KernelAccess::ReadWrite ? kUsageReadWrite : kUsageRead;
+}
+
 constexpr NYQSize rowOf(uint32_t width) {
     return {width, 1, 1};
 }
@@ -56,7 +60,9 @@ Device& BuilderDispatcher::device() const {
 BuilderBuffer<std::byte> BuilderDispatcher::allocateInline(size_t size, KernelAccess access) {
     const bool alternatePool = access == KernelAccess::ReadWrite;
     const auto record = context_.allocateDataBuffer<std::byte>(size, alternatePool);
-    return {record.gpu, record.cpu, context_.dataBufferResource(alternatePool)};
+    const NYQResource* pool = context_.dataBufferResource(alternatePool);
+    noteRecordMemory(*pool, access);
+    return {record.gpu, record.cpu, pool};
 }
 
 BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(size_t size, KernelAccess access) {
@@ -67,7 +73,8 @@ BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(si
     if (!buffer) {
         ZQV_FATAL("Failed to allocate %zu bytes for the acceleration-structure builder", size);
     }
-    use(buffer.get(), access == KernelAccess::ReadWrite ? kUsageReadWrite : kUsageRead);
+    use(buffer.get(), usageFor(access));
+    noteRecordMemory(*buffer, access);
     context_.addDriverResource(*buffer, kUsageRead);
     return {buffer->gpuAddress(), static_cast<std::byte*>(buffer->contents()), buffer.get()};
 }
@@ -80,6 +87,22 @@ void BuilderDispatcher::use(const NYQResource* resource, ResourceUsage usage) {
 
 void BuilderDispatcher::useQtbTables() {
     use(&qtbTablesBuffer_, kUsageRead);
+    noteRecordMemory(qtbTablesBuffer_, KernelAccess::Read);
+}
+
+void BuilderDispatcher::noteRecordMemory(const NYQResource& resource, KernelAccess access) {
+    // Records alternate between a few buffers, so a short look back removes nearly all repeats.
+    const auto recent = std::span(recordMemory_).last(std::min<size_t>(recordMemory_.size(), 4));
+    if (std::ranges::find(recent, std::pair(&resource, access)) == recent.end()) {
+        recordMemory_.emplace_back(&resource, access);
+    }
+}
+
+void BuilderDispatcher::relistRecords() {
+    for (const auto& [resource, access] : recordMemory_) {
+        context_.addToKernelList(resource->res().info, usageFor(access));
+    }
+    recordMemory_.clear();
 }
 
 void BuilderDispatcher::bind(uint32_t index, BuilderView view) {

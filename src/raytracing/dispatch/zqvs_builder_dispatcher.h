@@ -6,6 +6,7 @@
 #include "submission/zqvs_resource_usage.h"
 
 #include <cstring>
+#include <vector>
 
 namespace ZQV {
 
@@ -110,6 +111,9 @@ public:
     /// Makes a resource resident. Null is passed over.
     void use(const NYQResource* resource, ResourceUsage usage);
     void useQtbTables();
+    /// Lists the memory of the records written since the last call again, as the pass may have gone on in a new
+    /// command while they waited.
+    void relistRecords();
 
     // Bindings. They stay until they are replaced.
 
@@ -148,6 +152,8 @@ private:
     BuilderBuffer<std::byte> allocateInline(size_t size, KernelAccess access);
     BuilderBuffer<std::byte> BuilderBufferForPrivateAllocation(size_t size, KernelAccess access);
 
+    void noteRecordMemory(const NYQResource& resource, KernelAccess access);
+
     template <class T>
     static BuilderBuffer<T> typed(BuilderBuffer<std::byte> bytes) {
         return {bytes.address, reinterpret_cast<T*>(bytes.cpu), bytes.resource};
@@ -160,6 +166,7 @@ private:
 
     ComputeContext& context_;
     NYQBuffer& qtbTablesBuffer_;
+    std::vector<std::pair<const NYQResource*, KernelAccess>> recordMemory_;
 };
 
 /// The block with that number in an array of IndirectThreads.

@@ -1,0 +1,291 @@
+// The encoder's life, the order of its commands, and those that work on finished structures.
+#include "compute/encoder/zqva_compute_encoder.h"
+#include "platform/system/recorder.h"
+#include "platform/travik/control.h"
+#include "raytracing/dispatch/zqvs_qtb_tables.h"
+#include "raytracing/dispatch/zqvs_utility_passes.h"
+#include "raytracing/zqvs_deferred_batch.h"
+#include "tests/raytracing/builder_fixture.h"
+#include "tests/support/process.h"
+
+#include <random>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using BuilderCommands = BuilderTest;
+
+TEST(RangeSet, AnswersLikeAPlainListOfItsRanges) {
+    std::mt19937 random(2);
+    for (int round = 0; round < 200; ++round) {
+        RangeSet set;
+        std::vector<CommandRange> list;
+        for (int step = 0; step < 20; ++step) {
+            const CommandRange range{random() % 2, random() % 100, random() % 12};
+            ASSERT_EQ(set.containsOverlapping(range), std::ranges::any_of(list, [&](const CommandRange& other) {
+                          return other.buffer == range.buffer && range.offset < other.offset + other.size &&
+                                 range.offset + range.size >= other.offset;
+                      }));
+            set.insert(list.emplace_back(range));
+        }
+    }
+}
+
+// Each build leaves a number of its own in its structure, which copies and size writes carry on.
+TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
+    std::mt19937 random(3);
+    const std::array structures{&structure, &newStructure(), &newStructure(), &newStructure(), &newStructure()};
+    std::map<GpuAddress, uint32_t> expected, played;
+    const Pass pass = run([&](Encoder& encoder) {
+        for (uint32_t command = 1; command <= 300; ++command) {
+            const size_t pick = random() % 5;
+            NYQAccelerationStructure &from = *structures[pick], &to = *structures[(pick + 1 + random() % 4) % 5];
+            const uint32_t kind = random() % 4;
+            if (kind == 0) {
+                encoder.buildAccelerationStructure(to, boxes(command), scratch, random() % 4 * 65536);
+                expected[to.gpuAddress()] = command;
+            } else if (kind == 1) {
+                encoder.writeCompactedAccelerationStructureSize(from, input, command * 8);
+                expected[input.gpuAddress() + command * 8] = expected[from.gpuAddress()];
+            } else {
+                kind == 2 ? encoder.copyAccelerationStructure(from, &to)
+                          : encoder.copyAndCompactAccelerationStructure(from, to);
+                expected[to.gpuAddress()] = expected[from.gpuAddress()];
+            }
+        }
+    });
+
+    const auto move = [&](GpuAddress record) { played[pass.pointerAt(record + 16)] = played[pass.pointerAt(record)]; };
+    for (const Launch& launch : pass.launches) {
+        if (launch.kernel == 76) {
+            played[pass.pointerAt(launch.buffers[7] + 240)] = pass.at(launch.buffers[7] + 20);
+        } else if (launch.kernel == 123 || launch.kernel == 57) {
+            move(launch.buffers[12]);
+        }
+        for (uint32_t i = 0; launch.kernel == 124 && i < pass.at(launch.buffers[14]); ++i) {
+            move(launch.buffers[12] + 40 * i);
+        }
+        for (uint32_t i = 0; launch.kernel == 59 && i < launch.threads(); ++i) {
+            move(pass.pointerAt(launch.buffers[0] + 8 * i));
+        }
+    }
+    EXPECT_EQ(played, expected);
+    EXPECT_FALSE(pass.all(124).empty());
+}
+
+TEST_F(BuilderCommands, WaitForSharedScratchAndNeverCrossAnInstanceBuild) {
+    const auto only = [](Kernels kernels, std::set<uint32_t> kept) {
+        std::erase_if(kernels, [&](uint32_t kernel) { return !kept.contains(kernel); });
+        return kernels;
+    };
+    const Pass sameScratch = run([&](Encoder& encoder) {
+        encoder.buildAccelerationStructure(structure, curves(), scratch, 0);
+        encoder.buildAccelerationStructure(newStructure(), curves(), scratch, 0);
+    });
+    EXPECT_EQ(only(sameScratch.kernels(), {129, 152, 182}), (2 * Kernels{129, 152, 182}));
+
+    const Pass aroundInstances = run([&](Encoder& encoder) {
+        encoder.copyAccelerationStructure(newStructure(), &newStructure());
+        encoder.buildAccelerationStructure(structure, instances(10), scratch, 0);
+        encoder.copyAccelerationStructure(newStructure(), &newStructure());
+    });
+    EXPECT_EQ(aroundInstances.kernels(), (Kernels{131, 123, 69, 76, 131, 123}));
+}
+
+TEST_F(BuilderCommands, CopyInGroups) {
+    const Pass pass = run([&](Encoder& encoder) {
+        for (int i = 0; i < 300; ++i) {
+            encoder.copyAccelerationStructure(structure, &newStructure());
+        }
+        encoder.writeCompactedAccelerationStructureSize(structure, input, 0, NYQDataType::ULong);
+    });
+    std::vector<uint32_t> counts;
+    for (const Launch& launch : pass.all(124)) {
+        counts.push_back(pass.at(launch.buffers[14]));
+        EXPECT_EQ(launch.threads(), counts.back() * 64 * 32);
+        EXPECT_THAT((pass.at<std::array<uint32_t, 3>>(launch.buffers[13])), ElementsAre(0, 64, 128));
+    }
+    EXPECT_THAT(counts, testing::UnorderedElementsAre(256, 44));
+    EXPECT_EQ(pass.at(pass.pointerAt(pass.first(59).buffers[0]) + 24), 8u);
+}
+
+TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
+    const auto refit = [&](const Descriptor& descriptor, NYQAccelerationStructure* destination, uint64_t options = 3) {
+        return run([&](Encoder& encoder) {
+            encoder.refitAccelerationStructure(structure, descriptor, destination, nullptr, 0, options);
+        });
+    };
+    const Pass small = refit(triangles(100, kRefit), nullptr);
+    EXPECT_EQ(small.kernels(), (Kernels{96, 98, 100}));
+    EXPECT_THAT((small.at<std::array<uint16_t, 3>>(small.first(96).buffers[8])), ElementsAre(64, 1, 32));
+    EXPECT_THAT((small.at<std::array<uint32_t, 3>>(small.first(96).buffers[7] + 88)), ElementsAre(48, 64, 1));
+    EXPECT_EQ(small.at(small.first(96).buffers[7] + 120), 0x0F040000u);
+
+    EXPECT_EQ(refit(triangles(100, kRefit), &newStructure()).kernels(), (Kernels{131, 123, 96, 98, 100}));
+    EXPECT_EQ(refit(triangles(100, kRefit), &newStructure(), 0).kernels(), (Kernels{131, 123}));
+    EXPECT_EQ(refit(triangles(100, kRefit), nullptr, 0).kernels(), Kernels());
+    EXPECT_EQ(refit(triangles(100'000, kRefit, 4), nullptr, 2).kernels(), (Kernels{96, 98, 98, 128}));
+
+    const size_t upperLevels = core.coreConfig.gpuCoreCount >= 31 ? 7 : 6;
+    const Pass motion = refit(motionTriangles(1000, kRefit), nullptr);
+    EXPECT_EQ(motion.kernels(),
+              (Kernels{132} + (15 - upperLevels) * Kernels{118} + upperLevels * Kernels{116} + Kernels{120}));
+    const GpuAddress firstLevel = motion.first(132).buffers[2];
+    EXPECT_THAT((motion.at<std::array<uint64_t, 3>>(firstLevel + 16)), ElementsAre(120, 132, 8));
+    EXPECT_FALSE(motion.first(116).alternative);
+
+    const Pass scene = refit(instances(10, kRefit, 2), nullptr, 0);
+    EXPECT_EQ(scene.kernels().front(), 56u);
+    EXPECT_TRUE(scene.first(116).alternative);
+    EXPECT_EQ(scene.at<uint16_t>(scene.first(116).buffers[7] + 120), 12);
+}
+
+TEST_F(BuilderCommands, SerializeBehindAllThatWaits) {
+    const std::array referenced{&newStructure(7), &newStructure(2), &newStructure(9)};
+    const Kernels expected{69, 76, 174, 131, 123, 177, 131, 122, 131, 121, 131, 28, 131, 121, 175, 176, 178, 55};
+    const Pass pass = run([&](Encoder& encoder) {
+        encoder.buildAccelerationStructure(structure, boxes(10), scratch, 0);
+        encoder.serializeInstanceAccelerationStructure(structure, referenced, input, 64);
+        encoder.deserializeInstanceAccelerationStructure(structure, referenced, input, 64);
+        encoder.deserializePrimitiveAccelerationStructure(structure, input, 64);
+        encoder.writeSerializedAccelerationStructureSize(structure, input, 8);
+        encoder.writeDeserializedAccelerationStructureSize(input, 64, input, 16);
+        encoder.writeAccelerationStructureSerializationData(structure, input, 24);
+        encoder.writeAccelerationStructureTraversalDepth(structure, input, 32);
+    });
+    EXPECT_EQ(pass.kernels(), expected);
+    const GpuAddress arguments = pass.first(122).buffers[21];
+    const auto positions = pass.at<std::array<uint32_t, 10>>(pass.pointerAt(arguments + 16));
+    EXPECT_THAT((std::array{positions[7], positions[2], positions[9]}), ElementsAre(0, 1, 2));
+    EXPECT_TRUE(device->isCompatibleWithAccelerationStructure(pass.at<uint64_t>(arguments + 28)));
+    EXPECT_EQ(pass.pointerAt(pass.first(123).buffers[12] + 16), input.gpuAddress() + 64 + 24);
+    EXPECT_THAT((pass.at<std::array<uint32_t, 3>>(pass.first(28).buffers[17])), ElementsAre(7, 2, 9));
+    EXPECT_EQ(pass.first(175).buffers[0], structure.gpuAddress() + 64);
+
+    const Pass newer = decode(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        const NYQ4BufferRange range{input.gpuAddress(), 4096};
+        encoder.buildAccelerationStructure(structure, boxes<NYQ4Memory>(10), {scratch.gpuAddress(), 4096});
+        encoder.serializeInstanceAccelerationStructure(structure, referenced, range);
+        encoder.deserializeInstanceAccelerationStructure(structure, referenced, range);
+        encoder.deserializePrimitiveAccelerationStructure(structure, range);
+        encoder.writeSerializedAccelerationStructureSize(structure, range);
+        encoder.writeDeserializedAccelerationStructureSize(range, range);
+        encoder.writeAccelerationStructureSerializationData(structure, range);
+        encoder.writeAccelerationStructureTraversalDepth(structure, range);
+        encoder.writeGenericBVHStructureSizesOfAccelerationStructure(structure, range);
+        encoder.writeCompactedAccelerationStructureSize(structure, range);
+    }));
+    EXPECT_EQ(newer.kernels(), (expected + Kernels{41, 59}));
+    EXPECT_EQ(newer.at(newer.pointerAt(newer.first(59).buffers[0]) + 24), 8u);
+}
+
+TEST_F(BuilderCommands, ExportKnownVersionsInFixedRounds) {
+    const auto into = makeRef<NYQGenericBVHDescriptor>();
+    into->headerBuffer = into->innerNodeBuffer = into->leafNodeBuffer = {Ref(&input), 512};
+    const auto exportAs = [&](uint64_t version) {
+        into->version = version;
+        const auto write = [&](auto& encoder) {
+            EXPECT_EQ(encoder.writeGenericBVHStructureOfAccelerationStructure(&structure, into.get()), version == 258);
+        };
+        const Kernels newer = decode(encode4(write)).kernels();
+        const Pass pass = run(write);
+        EXPECT_EQ(pass.kernels(), newer);
+        return pass;
+    };
+    const Kernels nodes = Kernels{32, 43, 44} + 31 * Kernels{131, 45, 42, 131, 52, 43, 44} + Kernels{131, 48, 131, 54};
+    EXPECT_EQ(exportAs(258).kernels(), nodes + Kernels{53});
+    EXPECT_EQ(exportAs(255).kernels() + exportAs(262).kernels(), Kernels());
+
+    into->controlPointBuffer = {Ref(&scratch), 64};
+    const Pass pass = exportAs(258);
+    EXPECT_EQ(pass.kernels(), (nodes + Kernels{126, 131, 126, 53}));
+    EXPECT_EQ(pass.first(53).buffers[11], input.gpuAddress() + 512);
+    EXPECT_THAT(
+        (pass.at<std::array<uint64_t, 4>>(pass.all(126)[1].buffers[12])),
+        ElementsAre(scratch.gpuAddress() + 64, testing::_, structure.gpuAddress(), structure.gpuAddress() + 0x98));
+}
+
+TEST_F(BuilderCommands, ReportExportSizesOnCompletion) {
+    const auto into = makeRef<NYQGenericBVHDescriptor>();
+    const auto running = commandBuffer;
+    travikControl().holdCompletions();
+    const Pass pass = run([&](Encoder& encoder) {
+        EXPECT_TRUE(encoder.writeGenericBVHStructureSizesOfAccelerationStructure(&structure, into.get()));
+    });
+    storeUnaligned(pass.command.memory(pass.first(41).buffers[1] + 56, 8).data(), uint64_t{640});
+    EXPECT_EQ(into->sizes.controlPointBufferSize, 0u);
+    travikControl().releaseCompletions();
+    running->waitUntilCompleted();
+    EXPECT_EQ(into->sizes.controlPointBufferSize, 640u);
+}
+
+TEST_F(BuilderCommands, ScanInAsManyLevelsAsTheCountNeeds) {
+    const auto scan = [&](uint32_t count) {
+        return decode(encode([&](NYQComputeCommandEncoder& encoder) {
+            BuilderDispatcher gpu(static_cast<ZQVQ7TFamilyComputeContext&>(encoder).context());
+            encodePrefixSum(gpu, input.gpuAddress(), scratch.gpuAddress(), 0, count);
+        }));
+    };
+    EXPECT_EQ(scan(4096).kernels(), Kernels{179});
+    const Pass pass = scan(4096 * 4096 + 1);
+    EXPECT_EQ(pass.kernels(), (Kernels{180, 180, 179, 181, 181}));
+    EXPECT_EQ(pass.first(179).buffers[9], scratch.gpuAddress() + 4 * 4097);
+    EXPECT_EQ(pass.at(pass.first(179).buffers[11]), 2u);
+    EXPECT_EQ(pass.launches.back().threads(), 4096u * 1024);
+}
+
+TEST_F(BuilderCommands, AreDroppedWithAnEncoderThatNeverEnds) {
+    commandBuffer = queue->commandBufferWithDescriptor({.retainedReferences = false});
+    auto doomed = device->newAccelerationStructureWithSize(1000);
+    const WeakRef<NYQAccelerationStructure> watch(doomed.get());
+    auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    encoder->buildAccelerationStructure(*doomed, boxes(10), scratch, 0);
+    doomed.reset();
+    EXPECT_TRUE(watch.lock());
+    encoder.reset();
+    EXPECT_FALSE(watch.lock());
+}
+
+TEST_F(BuilderCommands, LeaveTheCommandBufferUsableWhenThereIsNoMemoryForThem) {
+    sys::FaultTrigger& allocations = sys::systemFaults().hostAllocation;
+    for (uint64_t n = 1; !allocations.armed(); ++n) {
+        allocations.failNth(n);
+        const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+        ASSERT_EQ(bool(encoder), allocations.armed());
+        if (encoder) {
+            encoder->endEncoding();
+        }
+    }
+    allocations.disarm();
+    const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    encoder->buildAccelerationStructure(structure, boxes(10), scratch, 0);
+    encoder->endEncoding();
+    EXPECT_EQ(decode({commit().back()}).kernels(), (Kernels{69, 76}));
+}
+
+TEST_F(BuilderCommands, OnManyThreadsShareOneSetOfTables) {
+    std::array<Ref<NYQAccelerationStructure>, 4> structures;
+    std::array<Ref<NYQCommandBuffer>, 4> buffers;
+    test::runOnThreads(4, [&](unsigned thread) {
+        structures[thread] = device->newAccelerationStructureWithSize(1000);
+        buffers[thread] = queue->commandBuffer();
+        const auto encoder = buffers[thread]->accelerationStructureCommandEncoder();
+        encoder->buildAccelerationStructure(*structures[thread], triangles(100), scratch, 0);
+        encoder->endEncoding();
+    });
+    const NYQBuffer& tables = QtbTables::of(core);
+    std::set<uint32_t> indices;
+    for (unsigned thread = 0; thread < 4; ++thread) {
+        commandBuffer = buffers[thread];
+        const Pass pass = decode(commit());
+        EXPECT_EQ(pass.pointerAt(pass.first(69).buffers[7] + 144), tables.gpuAddress());
+        EXPECT_EQ(pass.at(tables.gpuAddress() + 33 * 4), 5468u);
+        indices.insert(structures[thread]->resourceIndex());
+    }
+    EXPECT_EQ(indices.size(), 4u);
+    EXPECT_EQ(tables.length(), 5480u);
+}
+
+}  // namespace
+}  // namespace ZQV
