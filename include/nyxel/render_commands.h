@@ -79,6 +79,7 @@ public:
                                       NYQSize threadsPerMeshThreadgroup) = 0;
     virtual void drawMeshThreads(NYQSize threadsPerGrid, NYQSize threadsPerObjectThreadgroup,
                                  NYQSize threadsPerMeshThreadgroup) = 0;
+    virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) = 0;
 
     // Tile dispatches.
 

@@ -47,6 +47,10 @@ public:
     virtual void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
                                                         NYQSize threadsPerObjectThreadgroup,
                                                         NYQSize threadsPerMeshThreadgroup) = 0;
+    using NYQRenderBindingCommands::executeCommandsInBuffer;
+    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& indirectRangeBuffer,
+                                         uint64_t indirectBufferOffset) = 0;
 
     // Patches.
 

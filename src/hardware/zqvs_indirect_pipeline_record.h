@@ -6,6 +6,12 @@
 
 namespace ZQV {
 
+constexpr ISPObjectType meshObjectTypeOf(NYQPrimitiveType topology) {
+    return topology == NYQPrimitiveType::Point  ? ISPObjectType::Point
+           : topology == NYQPrimitiveType::Line ? ISPObjectType::Line
+                                                : ISPObjectType::Triangle;
+}
+
 struct RenderExecuteIndirectRecord {
     enum Flag : uint8_t {
         kRasterizes = 1 << 0,
@@ -26,6 +32,10 @@ struct RenderExecuteIndirectRecord {
 
     /// In the first of a stage's program words.
     static constexpr BitField<2> kIndirectExecution{};
+    static constexpr StageProgramWords forIndirectExecution(StageProgramWords words) {
+        words.countAndAddressHigh |= kIndirectExecution(1);
+        return words;
+    }
 
     using Branch = uint8_t[10];
 
@@ -55,6 +65,11 @@ struct RenderExecuteIndirectRecord {
         StageProgramWords program;
         uint32_t outputSizes;
         uint32_t control;
+
+        static constexpr VertexState of(const VertexShaderWords& words) {
+            return {words.header & ~uint32_t{VDM::kAmplification}, words.sizes, words.program, words.outputSizes,
+                    words.control};
+        }
     };
 
     /// VDM::GeometryState, likewise.

@@ -3,6 +3,7 @@
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "programs/driver/zqvs_driver_compile.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/pipelines/zqvs_indirect_needs.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
@@ -30,6 +31,14 @@ std::unique_ptr<VertexProgramVariant> compileRateMapPatchVertex(Device& device) 
     };
     device.slots.get<Compiler>().compileProgram(BareProgramKey(Token::RateMapPatchVertex), {}, handler, false);
     return variant;
+}
+
+std::unique_ptr<RenderPipeline> compileIndirectExecutionPipeline(Device& device, Token program) {
+    std::unique_ptr<VertexProgramVariant> variant;
+    compileDriverProgram(device, BareProgramKey(program), [&](const ZQKDeserializedReply& reply) {
+        variant = std::make_unique<VertexProgramVariant>(device, reply, driverRemap(reply), VsStateConfig(reply));
+    });
+    return std::make_unique<RenderPipeline>(device, std::move(variant));
 }
 
 /// Four tables of 1,024 routines, each one instruction that carries its own index and a return; then one more return.
@@ -72,6 +81,25 @@ void compileDriverShaders(Device& device) {
         compileBareProgram<ClearVisibilityVertexProgramVariant>(device, Token::ClearVisibilityVertex);
     createTGOptimizationDriverShaderAndBufferIfNeeded(device);
     objects.rateMapPatchPipeline = std::make_unique<RenderPipeline>(device, compileRateMapPatchVertex(device));
+}
+
+const RenderPipeline& getVDMPatchUpVariant(Device& device, bool newerInterface) {
+    auto& entry = device.slots.get<DriverRenderObjects>().execute_indirect_pipeline[newerInterface];
+    std::call_once(entry.made, [&] {
+        entry.pipeline = compileIndirectExecutionPipeline(device, Token::RenderPatchExecution);
+        IndirectPipelineNeeds::of(device).with([&](IndirectPipelineNeeds::Figures& figures) {
+            figures.vertex.checkSpillParamsForVertex(entry.pipeline->vertex_spill_params);
+            figures.objectAndMesh.checkSpillParamsForVertex(entry.pipeline->vertex_spill_params);
+        });
+    });
+    return *entry.pipeline;
+}
+
+const RenderPipeline& getRangeExecutionVariant(Device& device, bool newerInterface) {
+    auto& entry = device.slots.get<DriverRenderObjects>().range_execution_pipeline[newerInterface];
+    std::call_once(entry.made,
+                   [&] { entry.pipeline = compileIndirectExecutionPipeline(device, Token::RenderRangeExecution); });
+    return *entry.pipeline;
 }
 
 void FragmentSyncLibrary::setupIfNeeded(Device& device) {

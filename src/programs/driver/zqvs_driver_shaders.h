@@ -6,6 +6,8 @@
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/variants/zqvs_driver_variants.h"
 
+#include <mutex>
+
 namespace ZQV {
 
 /// The stages that a render pass supplies when a draw of its own has none.
@@ -24,7 +26,21 @@ struct DriverRenderObjects {
 
     std::unique_ptr<const ClearVisibilityVertexProgramVariant> clearVisibilityVertex;
     std::unique_ptr<const RenderPipeline> rateMapPatchPipeline;
+
+    /// Made for the first render encoder of an interface generation.
+    struct PipelineOnDemand {
+        std::once_flag made;
+        std::unique_ptr<const RenderPipeline> pipeline;
+    };
+    // The classic generation's, then the newer one's.
+    std::array<PipelineOnDemand, 2> execute_indirect_pipeline;
+    std::array<PipelineOnDemand, 2> range_execution_pipeline;
 };
+
+/// Prepares one command of an indirect command buffer for each vertex. Its spill counts among IndirectPipelineNeeds.
+const RenderPipeline& getVDMPatchUpVariant(Device& device, bool newerInterface);
+/// Resolves one range of commands that lies in a buffer for each vertex.
+const RenderPipeline& getRangeExecutionVariant(Device& device, bool newerInterface);
 
 /// Fills DriverRenderObjects, and makes the kernel that optimises threadgroup sizes.
 void compileDriverShaders(Device& device);

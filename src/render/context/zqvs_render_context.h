@@ -7,6 +7,7 @@
 #include "programs/zqvs_device_pool_bindings.h"
 #include "render/context/zqvs_clip_rects.h"
 #include "render/context/zqvs_fixed_function_state.h"
+#include "render/context/zqvs_indirect_batch.h"
 #include "render/pass/zqvs_pass_tables.h"
 #include "render/pass/zqvs_render_state_loader.h"
 #include "render/pass/zqvs_stage_bindings.h"
@@ -93,6 +94,14 @@ struct IndexBuffer : DrawBuffer {
     }
 };
 
+/// The commands to run of an indirect command buffer.
+struct IndirectExecutionRange {
+    uint32_t first = 0;
+    uint32_t count = 0;
+    /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of those two.
+    std::optional<DrawBuffer> inBuffer{};
+};
+
 class RenderContext : public ContextCommon {
 public:
     using SplitHandler = std::function<void(NYQRenderSplitReasons)>;
@@ -153,6 +162,7 @@ public:
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                const NYQDrawIndexedPrimitivesIndirectArguments& draw);
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, DrawBuffer indirect);
+    void executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& commands, const IndirectExecutionRange& range);
 
     /// Each is made on first use.
     HWGeometryPipelineContext& geometry();
@@ -191,6 +201,8 @@ public:
 private:
     friend class HWGeometryPipelineContext;
     friend class HWTessellationContext;
+    friend class IndirectRenderExecution;
+    friend class RenderIndirectExecutionContextGen4;
     friend class SubEncoderChainingContext;
 
     /// All that a flush and its draw may append to the control stream.
@@ -421,6 +433,7 @@ private:
     bool hasOwnScissorEntries_ = false;
     PoolRecord<PassDeviceTables> indirectionTable_;
     bool executesIndirectCommands_ = false;
+    RenderIndirectExecutionContextGen4 indirectBatch_{*this};
     SpeculativeDraw visibilityClear_;
     SpeculativeDraw ratePatchDraw_;
     StallBlock stallBlock_;

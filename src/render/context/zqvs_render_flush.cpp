@@ -45,6 +45,8 @@ bool RenderContext::encodeAndEmitRenderState(bool indirectExecution, bool emitsP
             *vertex, *view, vertex_.sections(),
             {rasterizes(), fixedFunction.provokingVertexCode(), vertexTable_.amplificationCount,
              (changed & RenderStateBit::kVertexProgram) != 0});
+    } else if (vertex && (changed & RenderStateBit::kVertexProgram)) {
+        stream().put(vertex->esl_state.state_record_address());
     }
     emitFragmentProgram(changed, draw);
     if (changed & RenderStateBit::kAllFixedFunction) {

@@ -34,6 +34,7 @@ void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
 
 void RenderContext::closeSequences() {
     finalizeVisibilityClear();
+    indirectBatch_.patchVDMControlStreamAndReset();
 }
 
 void RenderContext::finishPass(bool passContinues, PassEnd end) {

@@ -5,6 +5,8 @@
 namespace ZQV {
 
 void RenderContext::emitBarrierWord(uint32_t word) {
+    // Commands that are executed later may have been written by the draws in front of the barrier.
+    indirectBatch_.patchVDMControlStreamAndReset();
     if (withRoom([this] { return loader_.reserveVertexBarrier(); })) {
         stream().put(word);
         ++barrierCount_;

@@ -107,6 +107,10 @@ public:
         invokeMesh(
             [&](HWGeometryPipelineContext& geometry) { geometry.drawMeshThreads(grid, objectGroup, meshGroup); });
     }
+    using Platform::executeCommandsInBuffer;
+    void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) final {
+        context_->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)});
+    }
 
     uint64_t tileWidth() const final { return context_->framebuffer.tileWidth; }
     uint64_t tileHeight() const final { return context_->framebuffer.tileHeight; }

@@ -65,6 +65,7 @@ public:
 
     using RenderCommands::drawMeshThreadgroups;
     using RenderCommands::drawPrimitives;
+    using RenderCommands::executeCommandsInBuffer;
     void drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) final;
     void drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType,
                                NYQBuffer& indexBuffer, uint64_t indexBufferOffset, uint64_t instanceCount,
@@ -75,6 +76,10 @@ public:
     void drawMeshThreadgroups(NYQSize grid) final;
     void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
                                                 NYQSize objectGroup, NYQSize meshGroup) final;
+    void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& rangeBuffer, uint64_t offset) final {
+        const DrawBuffer range{rangeBuffer.res().gpuVirtualAddress + offset, &rangeBuffer};
+        context_->executeCommandsInBufferCommon(commands, {.inBuffer = range});
+    }
 
     void setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t instanceStride) final;
     void setTessellationFactorScale(float scale) final;

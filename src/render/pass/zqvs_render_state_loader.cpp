@@ -182,14 +182,11 @@ void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const VertexProg
                                                                 const ProgramView& view,
                                                                 const ArgumentSections& sections,
                                                                 const VertexDraw& draw) {
-    VertexShaderWords words = variant.shaderWords(draw.rasterizes, draw.provokingVertex);
-    words.program = words.program.withAddress(emitProgram(variant, view, kGeometryProgramPools, sections,
-                                                          fragmentLoadTransform(), ProgramVariantType::Vertex));
-    if (draw.amplificationCount != BitField<0, 3>::get(words.amplification) - 1) {
-        words.amplification = VDM::amplificationField(draw.amplificationCount);
-    }
+    const GpuAddress program = emitProgram(variant, view, kGeometryProgramPools, sections, fragmentLoadTransform(),
+                                           ProgramVariantType::Vertex);
     DataBuffer& stream = pools_[draw.stream];
-    stream.put(words);
+    stream.put(vertexWordsOfDraw(variant.shaderWords(draw.rasterizes, draw.provokingVertex), program,
+                                 draw.amplificationCount));
     if (draw.withStateRecord) {
         stream.put(variant.esl_state.state_record_address());
     }

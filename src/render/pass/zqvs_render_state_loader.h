@@ -101,6 +101,15 @@ public:
                dirtyFragmentGroups(fragment, dirty);
     }
 
+    static VertexShaderWords vertexWordsOfDraw(VertexShaderWords words, GpuAddress program,
+                                               uint32_t amplificationCount) {
+        words.program = words.program.withAddress(program);
+        if (amplificationCount != BitField<0, 3>::get(words.amplification) - 1) {
+            words.amplification = VDM::amplificationField(amplificationCount);
+        }
+        return words;
+    }
+
     struct VertexDraw {
         bool rasterizes = true;
         uint32_t provokingVertex = 0;

@@ -100,6 +100,7 @@ public:
         markResidency(index);
     }
     GpuAddress driverBuffer(uint32_t index) const { return driverBuffers_.gpu(index); }
+    std::span<const GpuAddress> driverBuffers() const { return driverBuffers_.gpuAddresses; }
     void setToolsDispatchBuffer(GpuAddress address, uint32_t which) {
         setEntry(kBufferToolsDispatch + which, address, nullptr);
         toolsRecordPending = true;

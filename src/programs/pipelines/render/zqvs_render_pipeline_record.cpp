@@ -9,11 +9,6 @@ namespace {
 
 using IndirectRecord = RenderExecuteIndirectRecord;
 
-StageProgramWords forIndirectExecution(StageProgramWords words) {
-    words.countAndAddressHigh |= IndirectRecord::kIndirectExecution(1);
-    return words;
-}
-
 void branchToStateLoad(IndirectRecord::Branch& slot, const ProgramVariant& variant) {
     ZQVUvraInstruction_B_0{variant.esl_state.indirectProgramAddress()}.emit(slot);
 }
@@ -46,8 +41,8 @@ void writeVertexPath(IndirectRecord& record, const RenderPipeline& pipeline) {
     const VertexShaderWords& words = vertex.shaderWords(pipeline.rasterization_enabled);
     branchToStateLoad(record.vertexBranch, vertex);
     record.ppp = pppStateOf(pipeline, vertex, ISPObjectType::Triangle);
-    record.vertex = {words.header & ~uint32_t{VDM::kAmplification}, words.sizes, forIndirectExecution(words.program),
-                     words.outputSizes, words.control};
+    record.vertex = IndirectRecord::VertexState::of(words);
+    record.vertex.program = IndirectRecord::forIndirectExecution(words.program);
 
     if (vertex.tessellation.postTessellation != 0) {
         const VDM::TessellationSettings settings = pipeline.tessellationSettings();
@@ -64,9 +59,7 @@ void writeMeshPath(IndirectRecord& record, const RenderPipeline& pipeline) {
     const MeshProgramVariant& mesh = *pipeline.mesh_variant();
     const ObjectProgramVariant* object = pipeline.object_variant();
     const NYQPrimitiveType type{mesh.isp_primitive_type};
-    const ISPObjectType objects = type == NYQPrimitiveType::Point  ? ISPObjectType::Point
-                                  : type == NYQPrimitiveType::Line ? ISPObjectType::Line
-                                                                   : ISPObjectType::Triangle;
+    const ISPObjectType objects = meshObjectTypeOf(type);
     branchToStateLoad(record.meshBranch, mesh);
     record.flags |= IndirectRecord::kHasMesh;
     record.ppp = pppStateOf(pipeline, mesh, objects);
@@ -88,8 +81,8 @@ void writeMeshPath(IndirectRecord& record, const RenderPipeline& pipeline) {
         .outputSizes = state.outputSizes,
         .control = state.control,
         .sizes = state.sizes,
-        .objectProgram = forIndirectExecution(state.objectProgram),
-        .meshProgram = forIndirectExecution(state.meshProgram),
+        .objectProgram = IndirectRecord::forIndirectExecution(state.objectProgram),
+        .meshProgram = IndirectRecord::forIndirectExecution(state.meshProgram),
         .payload = state.payload,
         .primitives = state.primitives,
         .threads = 0,

@@ -1,0 +1,445 @@
+// Executing a range of an indirect command buffer. The encoder's state is copied to where the commands' programs find
+// it, a prologue for each stage loads those addresses, and the control stream calls the commands.
+#include "hardware/isa/zqvs_abi_state_load.h"
+#include "indirect/zqva_indirect_command_buffer.h"
+#include "programs/pipelines/zqvs_indirect_needs.h"
+#include "render/context/zqvs_geometry_context.h"
+#include "render/context/zqvs_tessellation_context.h"
+
+namespace ZQV {
+
+/// Like a draw's flush, it has a half that lists and reserves, which can be repeated in a new pass, and one that
+/// writes.
+class IndirectRenderExecution {
+public:
+    IndirectRenderExecution(RenderContext& context, const ZQVQ7TFamilyIndirectCommandBuffer& commands,
+                            const IndirectExecutionRange& range)
+        : context_(context), commands_(commands), range_(range) {
+        if (hasVertexDraws()) {
+            stages_.push_back(RenderStage::Vertex);
+        }
+        if (hasMeshDraws()) {
+            context.geometry();
+            stages_.push_back(RenderStage::Object);
+            stages_.push_back(RenderStage::Mesh);
+        }
+        stages_.push_back(RenderStage::Fragment);
+    }
+
+    void run() {
+        const uint32_t pass = context_.hardwarePassCount_;
+        if (prepare() || ((context_.hardwarePassCount_ != pass || context_.trySplit()) && prepare())) {
+            emit();
+        } else {
+            context_.skipCommand();
+        }
+        restoreEncoderState();
+    }
+
+private:
+    static constexpr size_t kBlockAlignment = 32;
+    /// The buffers below this index belong to a command unless it inherits them; those from it on are always the
+    /// pass's.
+    static constexpr uint32_t kCommandBuffers = 35;
+    static constexpr size_t kPassBufferBytes = (kRenderBufferIndexCount - kCommandBuffers) * sizeof(GpuAddress);
+    static constexpr size_t kPipelineResourceBytes = 40;
+
+    bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }
+    bool inheritsBuffers() const { return commands_.flags().inheritsBuffers(); }
+    bool hasVertexDraws() const { return commands_.commandTypes() & NYQIndirectCommandTypesOfVertices; }
+    bool hasMeshDraws() const { return commands_.commandTypes() & NYQIndirectCommandTypesOfMeshes; }
+    const RenderPipeline* inheritedPipeline() const { return inheritsPipeline() ? context_.pipeline_ : nullptr; }
+    bool inheritsMeshPipeline() const { return inheritedPipeline() && inheritedPipeline()->mesh_variant(); }
+    size_t prologueBytes() const { return inheritsPipeline() ? 156 : 112; }
+    StageBindings& bindingsOf(RenderStage which) const { return *context_.stages_[which]; }
+    static ProgramPools poolsOf(RenderStage which) {
+        return isFragmentSide(which) ? kTileProgramPools : kGeometryProgramPools;
+    }
+    std::span<const std::byte> driverTableOf(RenderStage which) const;
+
+    bool prepare();
+    void listCommands();
+    void listInheritedBuffers(StageBindings& bindings);
+    void allowForAnyPipeline();
+    void allowForRayTracing();
+    bool flush();
+    bool reserve();
+
+    void emit();
+    GpuAddress emitPatchUpParameters();
+    void describeInheritedPipeline(RenderPatchUpParameters::InheritedPipeline& record, const RenderPipeline& pipeline);
+    GpuAddress emitPrologue(RenderStage which);
+    ABIBufferAddresses copyArguments(RenderStage which);
+    void emitInheritedPipelineWords(const RenderPipeline& pipeline, const PerRenderStage<GpuAddress>& prologues);
+    void emitPrologueWords(const PerRenderStage<GpuAddress>& prologues);
+    GpuAddress appendToBatch(GpuAddress parameters);
+    void restoreEncoderState();
+
+    RenderContext& context_;
+    const ZQVQ7TFamilyIndirectCommandBuffer& commands_;
+    const IndirectExecutionRange& range_;
+    StaticVector<RenderStage, 4> stages_;  ///< Those that the commands have.
+};
+
+void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
+                                                  const IndirectExecutionRange& range) {
+    const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
+    const bool runsInPass =
+        commands.isInAperture() && commands.type() == ZQVQ7TFamilyIndirectCommandBuffer::Type::Render;
+    drawTokens.beginUserCommand();
+    if (runsInPass && (range.inBuffer || range.count != 0)) {
+        IndirectRenderExecution(*this, commands, range).run();
+    }
+    drawTokens.endUserCommand();
+}
+
+std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage which) const {
+    const auto bytesOf = [](const auto& table) { return std::as_bytes(std::span(&table, 1)); };
+    switch (which) {
+        case RenderStage::Vertex: return bytesOf(context_.vertexTable_);
+        case RenderStage::Object: return bytesOf(context_.geometry_->getObjectDriverArguments());
+        case RenderStage::Mesh: return bytesOf(context_.geometry_->getMeshDriverArguments());
+        default: return bytesOf(context_.fragmentTable_);
+    }
+}
+
+// The first half
+
+bool IndirectRenderExecution::prepare() {
+    RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
+    const uint32_t pass = context_.hardwarePassCount_;
+    if (!context_.passIsSetUp_ || !batch.placeLinkSlot()) {
+        return false;
+    }
+    listCommands();
+    if (!inheritsPipeline()) {
+        allowForAnyPipeline();
+    } else if (inheritsMeshPipeline()) {
+        context_.geometry_->checkSpill();
+    }
+    if (commands_.supportsRayTracing()) {
+        allowForRayTracing();
+    }
+    context_.updateVirtualMapping(/*usesPipelineMap=*/inheritsPipeline());
+    context_.bindStatelessPsoMetadataArgumentBuffer(/*forAnyProgram=*/true);
+    if (!flush() || context_.hardwarePassCount_ != pass) {
+        return false;
+    }
+    // The flush has just seen to it that the resource list has room for this pool.
+    if (range_.inBuffer) {
+        batch.setUpRangeRecords();
+    }
+    return reserve() && batch.reserve(range_.inBuffer.has_value()) && !context_.resourceList.isFull();
+}
+
+void IndirectRenderExecution::listCommands() {
+    // Commands may read any of the device's pools, which the flush lists when it binds them again.
+    if (!std::exchange(context_.executesIndirectCommands_, true)) {
+        context_.devicePools.forgetPools();
+    }
+    context_.lightPassCandidate_ = false;
+    context_.retainObject(&commands_);
+    context_.addToKernelList(commands_.buffer().res().info,
+                             kUsageIndirectCommands | kUsageIndirect | kUsageFragmentRead);
+    if (range_.inBuffer) {
+        context_.listDrawBuffer(range_.inBuffer->buffer, kUsageIndirectArguments);
+    }
+    if (const RenderPipeline* pipeline = inheritedPipeline()) {
+        pipeline->bindResources(context_.resourceList);
+    }
+    for (const RenderStage which : stages_) {
+        // An earlier hardware pass may have bound these.
+        for (const uint32_t index : {kBufferViewMappings, kBufferPipelineMetadata, kBufferEmulationTable}) {
+            bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
+        }
+        if (inheritsBuffers() && context_.generation == InterfaceGeneration::Classic) {
+            listInheritedBuffers(bindingsOf(which));
+        }
+    }
+}
+
+void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings) {
+    constexpr ResourceUsage kUsage = kUsageRead | kUsageFragmentRead;
+    for (uint32_t index = 0; index < kCommandBuffers; ++index) {
+        if (const NYQResource* resource = bindings.resourceAt(index)) {
+            bindings.bindBufferResource(index, false, NullResources::Skip);
+            context_.addToKernelList(resource->res().info, kUsage);
+            if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
+                table->bindResources(context_.apiResourceList, &context_.resourceList, kUsage);
+            }
+        }
+    }
+}
+
+void IndirectRenderExecution::allowForAnyPipeline() {
+    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
+    auto& [tiling, render] = *context_.renderCommandRec_;
+    context_.passProgramFlag_ |= needs.secondCommandFlag;
+    tiling.secondProgramFlag = 1;
+    tiling.writesTextures |= context_.writesCompressedTexture;
+    render.common.writesTextures |= context_.writesCompressedTexture;
+    if (hasMeshDraws()) {
+        tiling.usesObjectPayload |= needs.hasObjectPayload;
+        render.common.fragmentFlag |= needs.setsFragmentFeature;
+    }
+
+    const auto raise = [this](PassSide& side, const SpillInfoGen3& largest) {
+        if (side.spill.config.mergeFrom(largest.config)) {
+            context_.bindUSCSpillBuffer(side);
+        }
+    };
+    needs.with([&](const IndirectPipelineNeeds::Figures& figures) {
+        if (hasVertexDraws() || !hasMeshDraws()) {
+            raise(context_.geometrySide_, figures.vertex);
+        }
+        if (hasMeshDraws()) {
+            raise(context_.geometrySide_, figures.objectAndMesh);
+        }
+        raise(context_.fragmentSide_, figures.fragment);
+    });
+}
+
+void IndirectRenderExecution::allowForRayTracing() {
+    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
+    needs.with([this](const IndirectPipelineNeeds::Figures& figures) {
+        context_.geometrySide_.rayPayload.merge(figures.geometryPayload);
+        context_.fragmentSide_.rayPayload.merge(figures.fragmentPayload);
+    });
+    if (!inheritsPipeline() && context_.tracesRays() && needs.ifbEmulationInUse) {
+        context_.bindEmulationTable(RenderStage::Vertex);
+        context_.bindEmulationTable(RenderStage::Fragment);
+    }
+}
+
+/// The batch's draws replace the fixed-function state, and the commands start programs of their own.
+bool IndirectRenderExecution::flush() {
+    constexpr uint64_t kProgramBits = RenderStateBit::kEmitVertex | kVertexDirtyBits.argumentsChanged() |
+                                      RenderStateBit::kEmitFragment | kFragmentDirtyBits.argumentsChanged() |
+                                      RenderStateBit::kVertexOutput;
+    context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);
+    uint64_t& bits = context_.dirty.renderStateBits;
+    bits = (bits | RenderStateBit::kAfterTileDispatch) & ~kProgramBits;
+    if (inheritsPipeline()) {
+        bits |= RenderStateBit::kVertexProgram | RenderStateBit::kVertexOutput;
+    }
+    return inheritsMeshPipeline() ? context_.geometry_->emitICBRenderState()
+                                  : context_.encodeAndEmitRenderState(/*indirectExecution=*/true, !inheritsPipeline());
+}
+
+bool IndirectRenderExecution::reserve() {
+    constexpr size_t kStreamBytes = 128;
+    constexpr size_t kBlocksOfStage = 4;
+    constexpr size_t kStageBytes = kPassBufferBytes + kCommandBuffers * sizeof(GpuAddress) +
+                                   kUserBufferSlots * sizeof(uint32_t) + kPipelineResourceBytes +
+                                   kBlocksOfStage * (kBlockAlignment - 1);
+    const size_t programBytes = prologueBytes() + RenderUSCStateLoader::kProgramAlignment - 1;
+
+    size_t geometryBytes = sizeof(RenderPatchUpParameters) + alignof(RenderPatchUpParameters) - 1;
+    for (const RenderStage which : stages_) {
+        geometryBytes += isFragmentSide(which) ? 0 : kStageBytes + driverTableOf(which).size();
+    }
+    DataBufferAllocator& pools = context_.pools;
+    return pools.tryReserve(Pool::Arguments, geometryBytes) &&
+           pools.tryReserve(Pool::StateLoad, (stages_.size() - 1) * programBytes) &&
+           pools.tryReserve(Pool::FragmentArguments, kStageBytes + sizeof(FragmentDriverArgumentTable)) &&
+           pools.tryReserve(Pool::FragmentStateLoad, programBytes) &&
+           pools.tryReserve(Pool::RenderState, sizeof(FragmentStateWords)) &&
+           reserveDrawStream(pools, Pool::DrawStream, kStreamBytes);
+}
+
+// The second half
+
+void IndirectRenderExecution::emit() {
+    const GpuAddress target = appendToBatch(emitPatchUpParameters());
+    PerRenderStage<GpuAddress> prologues{};
+    for (const RenderStage which : stages_) {
+        prologues[which] = emitPrologue(which);
+    }
+    if (!inheritsPipeline()) {
+        emitPrologueWords(prologues);
+    } else if (context_.pipeline_) {
+        emitInheritedPipelineWords(*context_.pipeline_, prologues);
+    }
+    context_.stream().put(VDM::Link::call(target));
+}
+
+/// Returns what the main stream calls.
+GpuAddress IndirectRenderExecution::appendToBatch(GpuAddress parameters) {
+    RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
+    if (range_.inBuffer) {
+        return batch.appendRangeInBuffer(commands_.gpuAddress(), parameters, range_.inBuffer->address);
+    }
+    batch.appendDirectRange(commands_.gpuAddress(), parameters, range_.count);
+    const auto entry = static_cast<uint32_t>(commands_.renderLayout().entries.offsetOf(range_.first));
+    return commands_.gpuAddress() + entry - VDM::kProgramAddressBias;
+}
+
+GpuAddress IndirectRenderExecution::emitPatchUpParameters() {
+    using Parameters = RenderPatchUpParameters;
+    const auto record = context_.pools[Pool::Arguments].take<Parameters>(sizeof(Parameters), alignof(Parameters));
+    const uint32_t last = range_.first + range_.count - 1;
+    record->isDirectRange = !range_.inBuffer;
+    record->range = range_.inBuffer ? range_.inBuffer->address : range_.first | uint64_t{last} << 32;
+    record->inheritsBuffers = inheritsBuffers();
+    record->zero44 = 0;
+    record->zero48 = record->zero64 = 0;
+    record->vertexStateBytes = sizeof(VertexShaderWords);
+    record->pipeline = inheritsPipeline() ? Parameters::Pipeline::Inherited : Parameters::Pipeline::Own;
+    record->colorAttachmentMap = context_.colorAttachmentMap_;
+    record->drawBuffers = context_.framebuffer.drawBufferState;
+    record->blendColor = context_.fragmentTable_.blendColor;
+    if (const RenderPipeline* pipeline = inheritedPipeline()) {
+        describeInheritedPipeline(record->inherited, *pipeline);
+    }
+
+    if (const MeshProgramVariant* mesh = context_.pipeline_ ? context_.pipeline_->mesh_variant() : nullptr) {
+        const ObjectProgramVariant& object = *context_.pipeline_->object_variant();
+        const NYQPrimitiveType topology{mesh->isp_primitive_type};
+        record->meshSizeWord = mesh->mesh_size_word;
+        record->meshOutputState = mesh->output_state;
+        record->meshThreadgroupBytes = mesh->threadgroup_memory_words * uint32_t{sizeof(uint32_t)};
+        record->meshPrimitiveType = static_cast<uint8_t>(VDM::meshPrimitiveOf(topology));
+        record->meshObjectType = static_cast<uint8_t>(meshObjectTypeOf(topology));
+        record->objectIsPassThrough = object.isPassThrough;
+        record->objectThreadgroupBytes = object.threadgroup_memory_words * uint32_t{sizeof(uint32_t)};
+    }
+    return record.gpu;
+}
+
+void IndirectRenderExecution::describeInheritedPipeline(RenderPatchUpParameters::InheritedPipeline& record,
+                                                        const RenderPipeline& pipeline) {
+    record.isp = context_.fixedFunction.fragment;
+    if (const VertexProgramVariant* vertex = pipeline.vertex_variant()) {
+        record.vertex = RenderExecuteIndirectRecord::VertexState::of(vertex->shaderWords(/*rasterizes=*/true));
+        ZQVUvraInstruction_B_0{vertex->esl_state.indirectProgramAddress()}.emit(record.vertexBranch);
+    }
+    if (const FragmentProgramVariant* fragment = pipeline.fragment_variant()) {
+        record.fragment = fragment->fragmentStateWords.withAddresses(pipeline.varyingTable().blockAddress(0), 0);
+        fragment->view().indirectLoadShader.emit(record.fragmentLoadShader);
+        ZQVUvraInstruction_B_0{fragment->esl_state.indirectProgramAddress()}.emit(record.fragmentBranch);
+    }
+}
+
+ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
+    const StageBindings& bindings = bindingsOf(which);
+    DataBuffer& pool = context_.pools[bindings.pool()];
+    const auto copy = [&](std::span<const std::byte> bytes, size_t size, size_t alignment) {
+        const auto block = pool.take<std::byte>(size, alignment);
+        std::ranges::copy(bytes, block.cpu);
+        return block.gpu;
+    };
+    const auto append = [&](std::span<const std::byte> bytes, size_t alignment = 1) {
+        return copy(bytes, bytes.size(), alignment);
+    };
+    const std::span<const std::byte> driverBuffers = std::as_bytes(bindings.driverBuffers());
+
+    ABIBufferAddresses addresses;
+    addresses.inheritedArguments = append(driverBuffers.last(kPassBufferBytes), kBlockAlignment);
+    append(driverTableOf(which));
+    if (inheritsBuffers()) {
+        const std::span<const GpuAddress> buffers = bindings.userBuffers();
+        addresses.bufferTable = copy(std::as_bytes(buffers), kUserBufferSlots * sizeof(GpuAddress), kBlockAlignment);
+        append(driverBuffers.first(driverBuffers.size() - kPassBufferBytes));
+        if (which == RenderStage::Vertex && buffers.data()) {
+            addresses.attributeStrides = append(std::as_bytes(bindings.attributeStrides()), kBlockAlignment);
+        }
+    }
+    if (inheritsPipeline() && (isFragmentSide(which) || (which != RenderStage::Vertex) == inheritsMeshPipeline())) {
+        const IndirectPipelineResources resources{bindings.driverBuffer(kBufferGlobalOffsetTable),
+                                                  bindings.driverBuffer(kBufferConstructorTable),
+                                                  bindings.driverBuffer(kBufferScsConfigTable)};
+        addresses.pipelineResources =
+            copy(std::as_bytes(std::span(&resources, 1)), kPipelineResourceBytes, kBlockAlignment);
+    }
+    return addresses;
+}
+
+/// With an inherited pipeline this prologue calls the command's and goes on to the pipeline's program. Otherwise the
+/// command's does that with this one.
+GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {
+    using Common = IndirectExecutionCommonGen4;
+    constexpr uint64_t kNoFragmentProgram = kNoContinuation - 1;
+    const bool isFragment = which == RenderStage::Fragment;
+    uint64_t continuation = kNoContinuation;
+    if (inheritsPipeline() && context_.variants_[which]) {
+        continuation = context_.variants_[which]->esl_state.indirectProgramAddress();
+    } else if (inheritsPipeline() && isFragment) {
+        continuation = kNoFragmentProgram;
+    }
+
+    const Framebuffer& tile = context_.framebuffer;
+    SpecLM tileMemory;
+    tileMemory.setLocalMemory(tile.threadgroupMemoryLength)
+        .setImageBlock(tile.bytesPerPixel / 4, tile.storageSampleCount, tile.tileWidth, tile.tileHeight);
+    const ABIBufferAddresses addresses = copyArguments(which);
+    const auto program =
+        context_.pools[poolsOf(which).program].take(prologueBytes(), RenderUSCStateLoader::kProgramAlignment);
+    Common::emitABIStateLoadProgram(inheritsPipeline() ? Common::ABI::WithCall : Common::ABI::Plain, program.cpu,
+                                    addresses, isFragment ? &tileMemory : nullptr, continuation);
+    return program.gpu;
+}
+
+void IndirectRenderExecution::emitInheritedPipelineWords(const RenderPipeline& pipeline,
+                                                         const PerRenderStage<GpuAddress>& prologues) {
+    using Record = RenderExecuteIndirectRecord;
+    DataBuffer& stream = context_.stream();
+    const uint32_t views = context_.vertexTable_.amplificationCount;
+    const VertexProgramVariant* vertex = pipeline.vertex_variant();
+    if (vertex && hasVertexDraws()) {
+        VertexShaderWords words = RenderUSCStateLoader::vertexWordsOfDraw(
+            vertex->shaderWords(pipeline.rasterization_enabled), prologues[RenderStage::Vertex], views);
+        words.program = Record::forIndirectExecution(words.program);
+        stream.put(words);
+    }
+    if (pipeline.mesh_variant() && hasMeshDraws()) {
+        auto state =
+            VDM::GeometryState::make(pipeline.object_variant()->stageWords, pipeline.mesh_variant()->mesh_load_record,
+                                     pipeline.rasterization_enabled, pipeline.geometry_pipeline_state.payload_size);
+        state.amplification = VDM::amplificationField(views);
+        state.objectProgram =
+            Record::forIndirectExecution(state.objectProgram).withAddress(prologues[RenderStage::Object]);
+        state.meshProgram = Record::forIndirectExecution(state.meshProgram).withAddress(prologues[RenderStage::Mesh]);
+        stream.put(state);
+    }
+    if (const FragmentProgramVariant* fragment = pipeline.fragment_variant()) {
+        emitStateRecord(context_.pools, fragment->fragmentStateWords.withAddresses(
+                                            pipeline.varyingTable().blockAddress(0), prologues[RenderStage::Fragment]));
+    }
+    if (vertex && vertex->tessellation.postTessellation) {
+        stream.put(VDM::TessellationState::make(pipeline.tessellationSettings()));
+    }
+}
+
+void IndirectRenderExecution::emitPrologueWords(const PerRenderStage<GpuAddress>& prologues) {
+    const auto wordsOf = [&](RenderStage which) { return StageProgramWords{}.withAddress(prologues[which]); };
+    const uint32_t amplification = VDM::amplificationField(context_.vertexTable_.amplificationCount);
+    DataBuffer& stream = context_.stream();
+    stream.put(VDM::AmplificationState{.countLessOne = amplification});
+    if (hasVertexDraws()) {
+        stream.put(VDM::VertexProgramAddressState{.program = wordsOf(RenderStage::Vertex)});
+    }
+    if (hasMeshDraws()) {
+        stream.put(
+            VDM::MeshProgramAddressState{.object = wordsOf(RenderStage::Object), .mesh = wordsOf(RenderStage::Mesh)});
+    }
+    emitStateRecord(context_.pools,
+                    IndirectInheritedPipelineState::Fragment{.program = wordsOf(RenderStage::Fragment)});
+    emitStateRecord(context_.pools, AmplificationRecord{.countLessOne = amplification});
+}
+
+/// The commands may have left any state behind.
+void IndirectRenderExecution::restoreEncoderState() {
+    uint64_t& bits = context_.dirty.renderStateBits;
+    const uint64_t staleDepthRanges = bits & RenderStateBit::kDepthRanges;
+    context_.markAllStateDirty();
+    bits = (bits & ~RenderStateBit::kDepthRanges) | staleDepthRanges;
+    if (context_.tessellation_) {
+        context_.tessellation_->forgetWords();
+    }
+    if (!inheritsPipeline()) {
+        context_.updateVirtualMapping();
+        context_.bindStatelessPsoMetadataArgumentBuffer(/*forAnyProgram=*/false);
+    }
+}
+
+}  // namespace ZQV
