@@ -8,8 +8,10 @@ namespace nyxel {
 
 class NYQ4ComputeCommandEncoder;
 class NYQ4MachineLearningCommandEncoder;
+class NYQ4RenderCommandEncoder;
 
 struct NYQ4BufferRange;
+struct NYQRenderPassDescriptor;
 
 struct NYQ4CommandAllocatorDescriptor {
     std::string label{};
@@ -27,6 +29,11 @@ struct NYQ4CommandBufferOptions {
     uint32_t protectionOptions = 0;
 };
 
+/// One pass may run through several command buffers, each with one such encoder, that are committed in one call.
+using NYQ4RenderEncoderOptions = uint64_t;
+inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;  ///< A later encoder continues it.
+inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionResuming = 2;    ///< It continues an earlier one.
+
 class NYQ4CommandBuffer : public NYQDeviceObject {
 public:
     virtual void beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
@@ -34,6 +41,8 @@ public:
     virtual void endCommandBuffer() = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
+    /// Empty for a pass without a size, and when there is no memory.
+    virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;
     virtual Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() = 0;
     /// Taken when all that has been encoded so far has run.
@@ -46,7 +55,8 @@ public:
 
     // For tools and the framework.
 
-    /// It has no use for a program-information buffer, and reports one.
+    // These two have no use for a program-information buffer, and report one.
+    virtual Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer = nullptr, uint32_t capacity = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer = nullptr,
                                                                         uint32_t capacity = 0) = 0;
     /// Memory that the programs of later passes can reach without a binding.

@@ -2,17 +2,13 @@
 #pragma once
 
 #include <nyxel/attribute_format.h>
+#include <nyxel/command_buffer4.h>
 #include <nyxel/counters.h>
 #include <nyxel/render_commands.h>
 
 namespace nyxel {
 
 class NYQ4ArgumentTable;
-
-/// One pass may run through several command buffers, each with one such encoder, that are committed in one call.
-using NYQ4RenderEncoderOptions = uint64_t;
-inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;  ///< A later encoder continues it.
-inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionResuming = 2;    ///< It continues an earlier one.
 
 class NYQ4RenderCommandEncoder : public NYQRenderCommands<NYQ4CommandEncoder> {
 public:

@@ -21,6 +21,10 @@ Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... a
 
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
 public:
+    // zqva_render_chain_factories.cpp
+    Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor) override;
+    Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) override;
+
     // zqva_blit_encoder_factories.cpp
     Ref<NYQBlitCommandEncoder> blitCommandEncoder() override;
     Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor& descriptor) override;
@@ -57,6 +61,11 @@ public:
 
 class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {
 public:
+    // zqva_render_chain_factories.cpp
+    Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options) override;
+    Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) override;
+    void commitEncoder() override;
+
     // zqva_blit_encoder_factories.cpp
     void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, const NYQ4BufferRange& destination,
                             NYQFence* waitFence, NYQFence* updateFence) override;
@@ -71,6 +80,7 @@ public:
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
     Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() override;
+    void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) override;
     void writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) override;
 };
 
@@ -81,6 +91,7 @@ protected:
 
 class ZQVQ7TCommandQueue_nyqnext final : public ZQVQ7TFamilyCommandQueue_nyqnext {
 public:
+    void commit(std::span<NYQ4CommandBuffer* const> commandBuffers, const NYQ4CommitOptions* options) override;
     void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) override;
     void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,

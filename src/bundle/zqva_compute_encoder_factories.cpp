@@ -73,7 +73,7 @@ Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderW
     config.cloneIntersectionFunctionTables = clonesIntersectionFunctionTablesPerDispatch();
     return continueOrCreateComputeEncoder<ZQVQ7TFamilySampledComputeContext>(
         *this, config, descriptor.allowCommandEncoderCoalescing,
-        ZQVQ7TFamilySampledComputeContext::ProgramInfoRing{programInfoBuffer, capacity});
+        ProgramInfoRing{programInfoBuffer, capacity});
 }
 
 // The newer generation
@@ -90,6 +90,10 @@ Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledComputeComman
 
 Ref<NYQ4MachineLearningCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::machineLearningCommandEncoder() {
     return newEncoder<ZQVQ7TFamilyMLContext>(*this);
+}
+
+void ZQVQ7TCommandBuffer_nyqnext::encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) {
+    ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(*this, backFacing, frontFacing);
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) {

@@ -30,11 +30,7 @@ void ProgramAddressCapture::appendDriverIntersectionTable() {
 }
 
 Ref<_NYQProgramAddressTable> ProgramAddressCapture::newProgramAddressTable() const {
-    auto table = makeRef<_NYQProgramAddressTable>();
-    table->encoderMappings = encoderMappings_;
-    table->perInvocationMappings = perInvocationMappings_;
-    table->internalMappings = internalMappings_;
-    return table;
+    return makeRef<_NYQProgramAddressTable>(encoderMappings_, perInvocationMappings_, internalMappings_);
 }
 
 void ProgramAddressCapture::openScope(std::string_view scopeLabel) {

@@ -10,7 +10,19 @@ struct ProgramInfoRecord {
     /// The encoder's identifier, and `second` the invocation's number. The other way round for a tool that samples
     /// on its own.
     static constexpr BitField<8, 24> kFirst{};
-    static constexpr uint32_t kKernelTag = 3;
+    /// In place of an invocation's number.
+    static constexpr uint32_t kWholePass = UINT32_MAX;
+
+    enum class Tag : uint32_t {
+        Vertex = 1,
+        Fragment = 2,
+        Kernel = 3,  ///< Of a dispatch or a tile dispatch.
+        Mesh = 7,
+        Object = 8,
+        Background = 'd',
+        EndOfTile = 'e',
+        FastClear = 'f',
+    };
 
     uint32_t word;
     uint32_t second;

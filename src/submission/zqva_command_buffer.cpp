@@ -1,6 +1,7 @@
 #include "submission/zqva_command_buffer.h"
 
 #include "platform/system/host.h"
+#include "submission/zqva_sideband_buffer.h"
 #include "submission/zqva_submission_objects.h"
 #include "submission/zqvs_encoder_status.h"
 #include "submission/zqvs_render_chaining.h"
@@ -60,6 +61,13 @@ void ZQVQ7TFamilyCommandBuffer::configure(const NYQCommandBufferDescriptor& desc
     configWithCommandBufferDescriptor(descriptor);
 }
 
+NYQCommandBufferDescriptor ZQVQ7TFamilyCommandBuffer::descriptor() const {
+    NYQCommandBufferDescriptor descriptor = TravikNyxelCommandBuffer::descriptor();
+    descriptor.captureProgramAddressTable = _captureProgramAddressTable;
+    descriptor.cloneIntersectionFunctionTablesPerDispatch = _cloneIntersectionFunctionTablesPerDispatch;
+    return descriptor;
+}
+
 ZQVQ7TFamilyCommandBuffer::~ZQVQ7TFamilyCommandBuffer() {
     if (!_impl) {
         return;
@@ -88,6 +96,30 @@ void ZQVQ7TFamilyCommandBuffer::commitEncoder() {
 void ZQVQ7TFamilyCommandBuffer::endPreviousRenderCommandEncoder(const NYQRenderPassDescriptor* nextPass) {
     if (previousRender_) {
         std::exchange(previousRender_, nullptr)->deferredEndEncoding(nextPass);
+    }
+}
+
+void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer) {
+    TravikNyxelCommandBufferStorage& source = subCommandBuffer.commandBufferStorage();
+    TravikNyxelCommandBufferStorage& storage = commandBufferStorage();
+    storage.residencySets.add(source.residencySets);
+
+    uint32_t sidebandBase = 0;
+    if (const std::span records = source.sideband.contents(); !records.empty()) {
+        const auto block = SidebandBufferAllocator(storage).allocate(static_cast<uint32_t>(records.size()), sizeof(uint64_t));
+        std::ranges::copy(records, block.bytes);
+        sidebandBase = block.offset;
+    }
+
+    for (const TravikSegmentInfo& segment : source.segments()) {
+        uint8_t* copy = reserveKernelCommandBufferSpace(segment.size);
+        beginSegment(copy);
+        std::memcpy(copy, source.kernelCommands.start + segment.offset, segment.size);
+        ZQVStreamHardwareCommandRec& command = reinterpret_cast<SegmentHead*>(copy)->command;
+        command.skip |= !TravikResourceListMerge(storage.resourceList, source.resourceList, source.resourcesOf(segment));
+        command.flags = command.skip ? 0 : _impl->takeCommandFlags();
+        storage.currentSegment().sidebandBase = sidebandBase;
+        endCurrentSegment();
     }
 }
 

@@ -58,6 +58,9 @@ public:
     /// `encoderKind` is "Render" or "Compute".
     void checkCanBeginSampledEncoder(const char* encoderKind) const;
 
+    /// Copies the segments of one of a parallel encoder's command buffers, and keeps its memory until they have run.
+    void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);
+
     Ref<NYQDebugCommandEncoder> debugCommandEncoder() final;
 
     // Resource groups.
@@ -85,6 +88,8 @@ public:
 
 protected:
     ~ZQVQ7TFamilyCommandBuffer() override;
+
+    NYQCommandBufferDescriptor descriptor() const final;
 
 private:
     ZQVQ7TFamilyCommandQueue& queue() const { return *static_cast<ZQVQ7TFamilyCommandQueue*>(commandQueue()); }

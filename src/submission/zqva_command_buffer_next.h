@@ -26,7 +26,7 @@ public:
     void beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
                                          const NYQ4CommandBufferOptions& options = {}) final;
     void endCommandBuffer() final;
-    void commitEncoder() final;
+    void commitEncoder() override;
 
     ZQVQ7TFamilyCommandAllocator_nyqnext& allocator() const {
         return *static_cast<ZQVQ7TFamilyCommandAllocator_nyqnext*>(commandAllocator());
@@ -41,6 +41,9 @@ public:
     void releaseMergeableRender();
     void* mergeableRender() const { return _mergeable_render.get(); }
     void* mergeableFramebuffer() const { return _mergeable_framebuffer.get(); }
+
+    /// A pass of its own that orders the work before it against the work after it, through aliases too.
+    virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;
 
     /// What the sampled encoders' factories do with a program-information buffer.
     static void checkNoProgramInfoBuffer(const void* buffer, uint64_t capacity);

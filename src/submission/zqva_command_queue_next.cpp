@@ -18,11 +18,6 @@ bool ZQVQ7TFamilyCommandQueue_nyqnext::initWithDevice(Device& device, const NYQ4
     return TravikNyxel4CommandQueue::initWithDevice(device.deviceRef, descriptor, args);
 }
 
-void ZQVQ7TFamilyCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
-                                              const NYQ4CommitOptions* options) {
-    noMergeCommit(commandBuffers, preCommit(options).get());
-}
-
 bool ZQVQ7TFamilyCommandQueue_nyqnext::noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                                      TravikCommitFeedback* feedback) {
     if (!isDriverInternal_) {

@@ -13,8 +13,6 @@ public:
     /// The driver-internal queue is the one that carries the device's own sparse mappings.
     bool initWithDevice(Device& device, const NYQ4CommandQueueDescriptor& descriptor, bool isDriverInternal = false);
 
-    void commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
-                const NYQ4CommitOptions* options = nullptr) override;
     /// Submits the command buffers as they are.
     bool noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 

@@ -1,6 +1,8 @@
 #include "submission/zqva_context.h"
 
+#include "device/zqvs_device.h"
 #include "platform/travik/command_queue.h"
+#include "submission/zqva_nyq_counters.h"
 #include "support/zqvs_diagnostics.h"
 
 #include <nyxel/command_encoder.h>
@@ -14,6 +16,10 @@ uint32_t CommandBuffer::takeCommandFlags() {
     }
     firstKernelCommandPending = false;
     return ZQVStreamHardwareCommandRec::kFirstCommand;
+}
+
+ZQVTimestampEntry ZQVTimestampEntry::in(const NYQ4CounterHeap& heap, uint64_t index) {
+    return {static_cast<const ZQVTimestampCounterHeap&>(heap).buffer(), static_cast<uint32_t>(index)};
 }
 
 ContextCommon::ContextCommon(const EncoderLinks& links, const DataBufferConfigs& poolConfigs)
@@ -178,6 +184,13 @@ void ContextCommon::finalizeScsParameters(ScsPerKickParameters& record, const Ra
               .reserved28 = {},
               .payloadsSize = layout.getSectionEnd(ScsSection::DriverPayloads) - stacksEnd,
               .leafPointersSize = layout.getSectionSize(ScsSection::LeafPointers)};
+}
+
+void ContextCommon::takeSamplingIdentifier() {
+    if (!device.shaderSampling.isEmptyMapping()) {
+        encoderIdentifier = device.shaderSampling.nextIdentifier();
+        hasSamplingIdentifier = true;
+    }
 }
 
 bool ContextCommon::userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax) {

@@ -13,6 +13,8 @@ namespace ZQV {
 
 /// Asks the kernel for a timestamp in one sample of a counter buffer.
 struct ZQVTimestampEntry {
+    static ZQVTimestampEntry in(const NYQ4CounterHeap& heap, uint64_t index);
+
     const TravikNyxelBuffer* buffer;
     uint32_t sampleIndex;
 
@@ -113,6 +115,8 @@ public:
 
     // Tools.
 
+    /// Makes the GPU's samples name this encoder, unless the tool samples on its own.
+    void takeSamplingIdentifier();
     /// The tokens of the user commands since the last call. False when there are none.
     bool userDrawTokenIndex(uint32_t* tokenIndexMin, uint32_t* tokenIndexMax);
     /// Emits an event that carries both trace identifiers, while a trace is being recorded.

@@ -12,10 +12,6 @@ constexpr eZQVBarrierVisibility visibilityOf(bool alias) {
     return alias ? eZQVBarrierVisibility::ResourceAlias : eZQVBarrierVisibility::Device;
 }
 
-ZQVTimestampEntry timestampIn(const NYQ4CounterHeap& heap, uint64_t index) {
-    return {static_cast<const ZQVTimestampCounterHeap&>(heap).buffer(), static_cast<uint32_t>(index)};
-}
-
 }  // namespace
 
 // Life
@@ -232,7 +228,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
     if (index >= heap->count()) {
         return;
     }
-    (hasDispatched_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(timestampIn(*heap, index));
+    (hasDispatched_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(ZQVTimestampEntry::in(*heap, index));
     if (hasDispatched_ && granularity == NYQ4TimestampGranularity::Precise) {
         _impl->suspendComputePass();
         _impl->resumeComputePass();
@@ -242,7 +238,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
 void ZQVQ7TFamilyComputeContext_nyqnext::encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index) {
     // The marker gives the pass something to finish.
     _impl->issueProgressMarkerDispatch(globalTraceObjectID(), globalTraceObjectID());
-    _impl->endTimestamps.push_back(timestampIn(heap, index));
+    _impl->endTimestamps.push_back(ZQVTimestampEntry::in(heap, index));
     _impl->record().hasTimestamps = 1;
 }
 

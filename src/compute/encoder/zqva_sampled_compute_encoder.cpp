@@ -1,7 +1,5 @@
 #include "compute/encoder/zqva_sampled_compute_encoder.h"
 
-#include "hardware/zqvs_program_info_record.h"
-
 namespace ZQV {
 
 bool ZQVQ7TFamilySampledComputeContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
@@ -11,10 +9,7 @@ bool ZQVQ7TFamilySampledComputeContext::initWithCommandBuffer(ZQVQ7TFamilyComman
         return false;
     }
     ring_ = ring;
-    if (ShaderSampling& sampling = context().device.shaderSampling; !sampling.isEmptyMapping()) {
-        context().encoderIdentifier = sampling.nextIdentifier();
-        context().hasSamplingIdentifier = true;
-    }
+    context().takeSamplingIdentifier();
     return true;
 }
 
@@ -52,26 +47,8 @@ void ZQVQ7TFamilySampledComputeContext::sample(NYQSize threadsPerThreadgroup, sy
     }
     const UserCommandScope scope(context().capture());
     if (dispatch()) {
-        writeProgramInfo();
-        ++sequence_;
+        ring_.write(context().device, ProgramInfoRecord::Tag::Kernel, context().pipeline()->variant(), context().encoderIdentifier, sequence_++);
     }
-}
-
-void ZQVQ7TFamilySampledComputeContext::writeProgramInfo() {
-    if (!ring_.records || ring_.capacity == 0) {
-        return;
-    }
-    uint32_t first = context().encoderIdentifier;
-    uint32_t second = sequence_;
-    if (context().device.shaderSampling.isEmptyMapping()) {
-        std::swap(first, second);
-    }
-    const ProgramBlock& code = context().pipeline()->variant().code();
-    const ProgramInfoRecord record{
-        ProgramInfoRecord::kTag(ProgramInfoRecord::kKernelTag) | ProgramInfoRecord::kFirst(first), second,
-        code.address(), code.address() + code.size()};
-    storeUnaligned(static_cast<std::byte*>(ring_.records) + ring_.index * sizeof record, record);
-    ring_.index = (ring_.index + 1) % ring_.capacity;
 }
 
 }  // namespace ZQV

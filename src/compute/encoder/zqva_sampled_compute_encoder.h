@@ -2,18 +2,12 @@
 #pragma once
 
 #include "compute/encoder/zqva_compute_encoder.h"
+#include "programs/zqvs_program_info_ring.h"
 
 namespace ZQV {
 
 class ZQVQ7TFamilySampledComputeContext final : public ZQVQ7TFamilyComputeContext {
 public:
-    /// The tool's memory, for `capacity` records.
-    struct ProgramInfoRing {
-        void* records = nullptr;
-        uint32_t capacity = 0;
-        uint32_t index = 0;
-    };
-
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config,
                                ProgramInfoRing ring);
     void reInitWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config,
@@ -27,7 +21,6 @@ public:
 
 private:
     void sample(NYQSize threadsPerThreadgroup, sys::FunctionRef<bool()> dispatch);
-    void writeProgramInfo();
 
     ProgramInfoRing ring_;
     uint32_t sequence_ = 0;

@@ -49,6 +49,17 @@ void TravikNyxelCommandBuffer::configWithCommandBufferDescriptor(const NYQComman
     protectionOptions_ = descriptor.protectionOptions;
 }
 
+Ref<TravikNyxelCommandBuffer> TravikNyxelCommandBuffer::newSubCommandBuffer() const {
+    auto sub = staticRefCast<TravikNyxelCommandBuffer>(queue_->commandBufferWithDescriptor(descriptor()));
+    if (sub) {
+        sub->setOwnedByParallelEncoder();
+        sub->setSkipRender(skipRender());
+        sub->storage_->privateData = storage_->privateData;
+        sub->storage_->privateDataOffset = storage_->privateDataOffset;
+    }
+    return sub;
+}
+
 void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation) {
     if (currentCommandEncoder()) {
         sys::reportFailure("An event cannot be encoded while a command encoder is encoding");

@@ -69,6 +69,8 @@ public:
     /// True for the command buffer of a parallel encoder's sub-encoder, which is never committed itself.
     bool ownedByParallelEncoder() const { return ownedByParallelEncoder_; }
     void setOwnedByParallelEncoder() { ownedByParallelEncoder_ = true; }
+    /// Such a command buffer, which encodes as this one does. Empty when there is no memory for it.
+    Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
 
     void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
     void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) override;
@@ -100,6 +102,10 @@ protected:
     ~TravikNyxelCommandBuffer() override;
 
     bool initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences);
+    /// An override adds what the driver has taken from the descriptor.
+    virtual NYQCommandBufferDescriptor descriptor() const {
+        return {.retainedReferences = retainedReferences_, .errorOptions = errorOptions_, .protectionOptions = protectionOptions_};
+    }
 
 private:
     void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);

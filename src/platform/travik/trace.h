@@ -19,7 +19,8 @@ inline bool TravikTraceEnabled() {
     return globalGPUCommPage.traceWord.load(std::memory_order_relaxed) != 0;
 }
 
-/// The class of the driver's events.
+/// The classes of events.
+inline constexpr uint32_t kTravikTraceClassPlatform = 0;
 inline constexpr uint32_t kTravikTraceClassDriver = 0x80;
 
 /// Callers test TravikTraceEnabled() first. The device may be null.

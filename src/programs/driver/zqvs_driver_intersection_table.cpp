@@ -69,9 +69,7 @@ void DriverIntersectionFunctionTableGen1::appendProgramAddressTables(NYQMappedBi
         const ProgramVariant& variant = *pipeline++->variant;
         const std::string name =
             sys::format("driver-intersection-%u-%u", driverTableRow(info.function).value_or(kNoRow), info.entry);
-        const std::span code = variant.code().bytes();
-        binaries[name].push_back({std::make_shared<const std::vector<uint8_t>>(code.begin(), code.end()),
-                                  variant.unique_id, variant.function_id});
+        binaries[name].push_back(binaryWithCodeOf(variant));
         tables.push_back(mappingOf(variant, name));
     }
 }

@@ -33,6 +33,11 @@ _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant) {
     return {dataOrNull(variant.debug_image), variant.unique_id, variant.function_id};
 }
 
+_NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant) {
+    const std::span code = variant.code().bytes();
+    return {std::make_shared<const std::vector<uint8_t>>(code.begin(), code.end()), variant.unique_id, variant.function_id};
+}
+
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type) {
     return {variant.program_address(), variant.code().size(), variant.unique_id, std::string(type)};
 }

@@ -124,6 +124,8 @@ private:
 
 /// What tools are told of a variant.
 _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant);
+/// For the driver's own programs, which keep no image.
+_NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant);
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type);
 
 /// The code of a visible function that has been compiled on its own; empty for any other.

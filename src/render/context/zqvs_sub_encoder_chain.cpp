@@ -2,6 +2,19 @@
 
 namespace ZQV {
 
+void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain) {
+    for (size_t head = 0; head < members.size();) {
+        SubEncoderChainingContext chain(*members[head]);
+        size_t next = head + 1;
+        while (next < members.size() && chain.appendSubEncoderToChain(*members[next])) {
+            ++next;
+        }
+        chain.end(endsPass && next == members.size());
+        didEndChain(head, next - head);
+        head = next;
+    }
+}
+
 SubEncoderChainingContext::SubEncoderChainingContext(RenderContext& head) : head_(head) {
     head.closeSequences();
 }
@@ -114,8 +127,9 @@ void SubEncoderChainingContext::end(bool endsPass) {
         member->finalizeScsParametersFrom(head_);
     }
     // Memoryless attachments cannot be stored for the next chain anyway.
-    head_.role.forceStoreActions = endsPass || head_.framebuffer.anyMemoryless();
+    last.role.forceStoreActions = head_.role.forceStoreActions = endsPass || head_.framebuffer.anyMemoryless();
     if (head_.role.passStores()) {
+        head_.framebuffer.finalizeStoreActions();
         head_.framebuffer.updateDepthStoreEnable(head_.passProgramFlag_);
     } else {
         head_.storeAsPartialRender();

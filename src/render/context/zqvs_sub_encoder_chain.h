@@ -8,6 +8,13 @@ namespace ZQV {
 
 class SubEncoderChainingContext {
 public:
+    using DidEndChain = sys::FunctionRef<void(size_t head, size_t count)>;
+
+    /// Makes as few hardware passes of the members as their tables and lists allow. `didEndChain` may destroy the
+    /// chain's members. Unless `endsPass`, even the last chain leaves the store actions to a later one.
+    static void chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain);
+
+private:
     explicit SubEncoderChainingContext(RenderContext& head);
 
     /// False, with the member as it was, when it must begin a hardware pass of its own.
@@ -15,7 +22,6 @@ public:
     /// Ends and commits the head's pass. Unless the chain ends the whole pass, it stores as a split does.
     void end(bool endsPass);
 
-private:
     bool makeRoomFor(RenderContext& member);
     void foldState(RenderContext& member);
     void foldSide(PassSide& into, const PassSide& from);

@@ -50,11 +50,15 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
     if (descriptor.compatibilityMode) {
         core.telemetry.disableTelemetry();
     }
-    if (framebuffer || createFramebuffer(commandBuffer, descriptor)) {
+    if (!framebuffer) {
+        _framebuffer = newFramebuffer(core.blocks.framebuffers, commandBuffer, descriptor, core.options.loadStorePatchMode());
+        framebuffer = _framebuffer.get();
+    }
+    if (framebuffer) {
         const bool isSubEncoder = commandBuffer.ownedByParallelEncoder();
         const RenderContextConfig config{
             InterfaceGeneration::Classic,
-            framebuffer ? *framebuffer : *_framebuffer,
+            *framebuffer,
             descriptor,
             {.isParallelSubEncoder = isSubEncoder, .isFirstSubEncoder = isSubEncoder && subEncoderIndex == 0},
             commandBuffer.capturesProgramAddressTable()};
@@ -65,19 +69,6 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
         endEncoding();
     }
     return _impl != nullptr;
-}
-
-bool ZQVQ7TFamilyRenderContext::createFramebuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
-                                                  const NYQRenderPassDescriptor& descriptor) {
-    Device& core = commandBuffer.core();
-    uint64_t width = 0;
-    uint64_t height = 0;
-    if (descriptor.validate(core.object, width, height)) {
-        const FramebufferDriverConfig config(descriptor, core.options.loadStorePatchMode());
-        _framebuffer = core.blocks.framebuffers.make<Framebuffer>(core, commandBuffer.impl(), config, narrow(width),
-                                                                  narrow(height));
-    }
-    return _framebuffer != nullptr;
 }
 
 void ZQVQ7TFamilyRenderContext::endEncoding() {

@@ -129,7 +129,6 @@ private:
     void setIntersectionFunctionTables(Stage stage, Many<NYQIntersectionFunctionTable> tables, uint64_t first) final;
     void setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure, uint64_t index) final;
 
-    bool createFramebuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor);
     void settleStoreActions(const NYQRenderPassDescriptor* nextPass);
     void setResolveTexture(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
 

@@ -1,0 +1,99 @@
+#include "render/encoder/zqva_parallel_render_encoder.h"
+
+#include "render/context/zqvs_sub_encoder_chain.h"
+#include "render/encoder/zqva_sampled_render_encoder.h"
+
+namespace ZQV {
+
+bool ZQVQ7TFamilyThreadedRenderPass::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer,
+                                                           const NYQRenderPassDescriptor& descriptor) {
+    constexpr size_t kUsualSubEncoderCount = 16;
+    if (!TravikNyxelParallelRenderCommandEncoder::initWithCommandBuffer(commandBuffer, descriptor)) {
+        return false;
+    }
+    dispatchQueue = sys::WorkQueue::serial("org.nyxel.ParallelRenderCommandEncoder");
+    _subRenderCommandEncoders.reserve(kUsualSubEncoderCount);
+    _subRenderCommandEncoderObjects.reserve(kUsualSubEncoderCount);
+    framebuffer_ = newFramebuffer(commandBuffer.core().blocks.framebuffers, commandBuffer, descriptor, /*patchMode=*/0);
+    return dispatchQueue && framebuffer_;
+}
+
+template <class Encoder, class... Arguments>
+Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const Arguments&... arguments) {
+    return dispatchQueue->sync([&]() -> Ref<NYQRenderCommandEncoder> {
+        auto* subCommandBuffer = static_cast<ZQVQ7TFamilyCommandBuffer*>(_renderCommandEncoderCommon());
+        if (!subCommandBuffer) {
+            return nullptr;
+        }
+        if constexpr (std::same_as<Encoder, ZQVQ7TFamilySampledRenderContext>) {
+            subCommandBuffer->checkCanBeginSampledEncoder("Render");
+        }
+        const auto encoder = makeRef<Encoder>();
+        if (!encoder->initWithCommandBuffer(*subCommandBuffer, descriptor_, subCommandBuffers_.size() - 1,
+                                            framebuffer_.get(), arguments...)) {
+            subCommandBuffers_.pop_back();
+            return nullptr;
+        }
+        traceSubEncoder(*encoder);
+        _subRenderCommandEncoders.push_back(encoder->getImpl());
+        _subRenderCommandEncoderObjects.push_back(encoder);
+        return holdingDevice(encoder);
+    });
+}
+
+Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::renderCommandEncoder() {
+    return newSubEncoder<ZQVQ7TFamilyRenderContext>();
+}
+
+Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::sampledRenderCommandEncoderWithProgramInfoBuffer(
+    void* programInfoBuffer, uint64_t capacity) {
+    return newSubEncoder<ZQVQ7TFamilySampledRenderContext>(ProgramInfoRing{programInfoBuffer, static_cast<uint32_t>(capacity)});
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
+    if (framebuffer_) {
+        if (subCommandBuffers_.empty()) {
+            // The attachments must still be loaded and stored.
+            if (const Ref<NYQRenderCommandEncoder> encoder = renderCommandEncoder()) {
+                encoder->endEncoding();
+            }
+        }
+        framebuffer_->device.telemetry.merge(usage_);
+        dispatchQueue->sync([this] { commit(); });
+        destroyImpl();
+    }
+    TravikNyxelParallelRenderCommandEncoder::endEncoding();
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::commit() {
+    auto& parent = *static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
+    SubEncoderChainingContext::chain(_subRenderCommandEncoders, /*endsPass=*/true,
+                     [&](size_t head, size_t) { parent.appendCommandsOf(*subCommandBuffers_[head]); });
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
+    // The application may keep a sub-encoder, but its context cannot outlive the framebuffer.
+    for (const auto& encoder : _subRenderCommandEncoderObjects) {
+        encoder->destroyImpl();
+    }
+    _subRenderCommandEncoders.clear();
+    _subRenderCommandEncoderObjects.clear();
+    subCommandBuffers_.clear();
+    framebuffer_.reset();
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::setColorStoreAction(NYQStoreAction action, uint64_t index) {
+    if (index < kColorAttachmentCount) {
+        setLateStoreAction(*framebuffer_, usage_, static_cast<uint32_t>(index), action);
+    }
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::setDepthStoreAction(NYQStoreAction action) {
+    setLateStoreAction(*framebuffer_, usage_, kDepthAttachment, action);
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::setStencilStoreAction(NYQStoreAction action) {
+    setLateStoreAction(*framebuffer_, usage_, kStencilAttachment, action);
+}
+
+}  // namespace ZQV

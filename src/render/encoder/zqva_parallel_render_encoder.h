@@ -1,0 +1,50 @@
+// Lets several threads encode one pass. Each has a sub-encoder with a command buffer of its own; the end joins their
+// passes and copies the resulting commands into the application's command buffer.
+#pragma once
+
+#include "platform/system/work_queue.h"
+#include "platform/travik/parallel_render_encoder.h"
+#include "render/encoder/zqva_render_encoder.h"
+
+namespace ZQV {
+
+class ZQVQ7TFamilyThreadedRenderPass final : public TravikNyxelParallelRenderCommandEncoder {
+public:
+    ~ZQVQ7TFamilyThreadedRenderPass() override { destroyImpl(); }
+
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor);
+
+    Ref<NYQRenderCommandEncoder> renderCommandEncoder() override;
+    Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithProgramInfoBuffer(void* programInfoBuffer,
+                                                                                  uint64_t capacity) override;
+    void endEncoding() override;
+
+    void setColorStoreAction(NYQStoreAction action, uint64_t index) override;
+    void setDepthStoreAction(NYQStoreAction action) override;
+    void setStencilStoreAction(NYQStoreAction action) override;
+    bool isMemorylessRender() const override { return framebuffer_->anyMemoryless(); }
+
+    bool separateCommits() const override { return _separateCommits; }
+    void setSeparateCommits(bool separate) override { _separateCommits = separate; }
+
+    // These count only on a sub-encoder.
+    void barrierAfterQueueStages(NYQStages, NYQStages) override {}
+    void filterCounterRangeWithFirstBatch(uint32_t, uint32_t, uint32_t) override {}
+    bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t) override { return false; }
+
+private:
+    template <class Encoder, class... Arguments>
+    Ref<NYQRenderCommandEncoder> newSubEncoder(const Arguments&... arguments);
+    void commit();
+    void destroyImpl();
+
+    Ref<sys::WorkQueue> dispatchQueue;
+    Pooled<Framebuffer> framebuffer_;  ///< Shared by the sub-encoders.
+    UsageWords usage_{Usage::ParallelRender};
+    // Both run parallel to the sub command buffers, and change only on the queue.
+    std::vector<RenderContext*> _subRenderCommandEncoders;
+    std::vector<Ref<ZQVQ7TFamilyRenderContext>> _subRenderCommandEncoderObjects;
+    bool _separateCommits = false;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,108 @@
+#include "render/encoder/zqva_render_encoder_next.h"
+
+namespace ZQV {
+namespace {
+
+PassRole roleOf(NYQ4RenderEncoderOptions options) {
+    const bool suspends = options & NYQ4RenderEncoderOptionSuspending;
+    const bool resumes = options & NYQ4RenderEncoderOptionResuming;
+    return {.isParallelSubEncoder = suspends || resumes,
+            .isFirstSubEncoder = suspends && !resumes,
+            .isLastSubEncoder = resumes && !suspends};
+}
+
+}  // namespace
+
+bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
+                                                              const NYQRenderPassDescriptor& descriptor,
+                                                              NYQ4RenderEncoderOptions options, bool captureProgramAddressTable) {
+    commandBuffer.commitEncoder();
+    if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
+        return false;
+    }
+    const PassRole role = roleOf(options);
+    _mergeable = role.isParallelSubEncoder;
+
+    ZQVQ7TFamilyCommandAllocator_nyqnext& allocator = commandBuffer.allocator();
+    _framebuffer_wrapper = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
+                                          descriptor, commandBuffer.core().options.loadStorePatchMode());
+    if (!_framebuffer_wrapper) {
+        return false;
+    }
+    const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer_wrapper, descriptor, role, captureProgramAddressTable};
+    _impl_wrapper = (_mergeable ? allocator.renderChunks : allocator.encoderBlock).make<RenderContext>(commandBuffer.linksFor(*this), config);
+    context_ = _impl_wrapper.get();
+    if (context_ && _mergeable) {
+        commandBuffer.keepMergeableRender(std::move(_impl_wrapper), std::move(_framebuffer_wrapper));
+    }
+    return context_ != nullptr;
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
+    if (!context_) {
+        return TravikCommandEncoder::endEncoding();
+    }
+    const Ref owner(static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer()));
+    context_->barriers.foldAliasBarriers();
+    StageBarrier owed{};
+    if (!_mergeable) {
+        context_->endRenderPass();
+        owed = context_->barriers.aliasFrontFacing;
+    }
+    _user_draw_token_offset = context_->linkPatchCount();
+    destroyImpl();
+    TravikCommandEncoder::endEncoding();
+
+    // Later work cannot be made to invalidate its caches, so a pass in between does that.
+    if (!owed.empty()) {
+        owner->encodeSyncCompute(owed, owed);
+    }
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::destroyImpl() {
+    RenderContext* context = std::exchange(context_, nullptr);
+    if (context && static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer())->mergeableRender() == context) {
+        context->detachFromEncoder();
+    }
+    _impl_wrapper.reset();
+    _framebuffer_wrapper.reset();
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) {
+    for (const unsigned stage : SetBits(stages & kAllRenderStages)) {
+        context_->stage(static_cast<RenderStage>(stage)).setArgumentTable(table);
+    }
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) {
+    invoke([&] { context_->drawPrimitives(type, DrawBuffer{indirectBuffer}); });
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType,
+                                                              uint64_t indexBuffer, uint64_t indexBufferLength,
+                                                              uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance) {
+    encodeIndexedDraw(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength), indexCount, instanceCount, baseVertex, baseInstance);
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, uint64_t indexBuffer,
+                                                              uint64_t indexBufferLength, uint64_t indirectBuffer) {
+    invoke([&] {
+        context_->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength), DrawBuffer{indirectBuffer});
+    });
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup,
+                                                                               NYQSize meshGroup) {
+    invokeMesh([&](HWGeometryPipelineContext& geometry) {
+        geometry.drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer{indirectBuffer}, objectGroup, meshGroup);
+    });
+}
+
+void ZQVQ7TFamilyRenderContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity, NYQRenderStages afterStage,
+                                                                      NYQ4CounterHeap& heap, uint64_t index) {
+    if (index <= UINT32_MAX && index < heap.count()) {
+        context_->writeTimestamp(afterStage, ZQVTimestampEntry::in(heap, index));
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,61 @@
+// The newer interface's render encoder. Its pass ends with its encoding, unless it is one part of a pass that runs
+// through several command buffers: its command buffer then owns its state, and keeps that open until the commit.
+#pragma once
+
+#include "render/encoder/zqva_render_commands.h"
+#include "submission/zqva_command_buffer_next.h"
+
+#include <nyxel/render_encoder4.h>
+
+namespace ZQV {
+
+class ZQVQ7TFamilyRenderContext_nyqnext : public RenderCommands<TravikNyxel4CommandEncoder<NYQ4RenderCommandEncoder>> {
+public:
+    ~ZQVQ7TFamilyRenderContext_nyqnext() override { ZQVQ7TFamilyRenderContext_nyqnext::destroyImpl(); }
+
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, const NYQRenderPassDescriptor& descriptor,
+                               NYQ4RenderEncoderOptions options, bool captureProgramAddressTable = false);
+
+    void endEncoding() final;
+    bool isMergeable() const final { return _mergeable; }
+
+    void setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) final;
+
+    // Draws.
+
+    using RenderCommands::drawPrimitives;
+    void drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) final;
+    void drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType, uint64_t indexBuffer,
+                               uint64_t indexBufferLength, uint64_t instanceCount, int64_t baseVertex,
+                               uint64_t baseInstance) final;
+    void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, uint64_t indexBuffer,
+                               uint64_t indexBufferLength, uint64_t indirectBuffer) final;
+    void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup, NYQSize meshGroup) final;
+
+    // Ordering.
+
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages, NYQ4VisibilityOptions options) final {
+        context_->barrierAfterQueueStages(afterQueueStages, beforeStages, options);
+    }
+    void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {
+        context_->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
+    }
+    void barrierAfterEncoderStages(NYQStages afterStages, NYQStages beforeStages, NYQ4VisibilityOptions options) final {
+        context_->memoryBarrier(afterStages, beforeStages, options);
+    }
+    void updateFence(NYQFence* fence, NYQStages afterStages) final { context_->updateFence(fence, afterStages); }
+    void waitForFence(NYQFence* fence, NYQStages beforeStages) final { context_->waitForFence(fence, beforeStages); }
+    void writeTimestampWithGranularity(NYQ4TimestampGranularity, NYQRenderStages afterStage, NYQ4CounterHeap& heap,
+                                       uint64_t index) final;
+
+protected:
+    /// Gives back the state blocks that are still its own. Later calls do nothing.
+    virtual void destroyImpl();
+
+private:
+    Lent<Framebuffer> _framebuffer_wrapper;
+    Lent<RenderContext> _impl_wrapper;
+    bool _mergeable = false;
+};
+
+}  // namespace ZQV

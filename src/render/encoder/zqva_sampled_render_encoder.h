@@ -1,0 +1,65 @@
+// The render encoders for profiling tools. They encode as the plain ones do, and report the programs of each draw.
+#pragma once
+
+#include "render/encoder/zqva_render_encoder.h"
+#include "render/encoder/zqva_render_encoder_next.h"
+#include "render/encoder/zqvs_sampled_render_context.h"
+
+namespace ZQV {
+
+/// `Encoder` is the plain encoder of one generation.
+template <class Encoder>
+class SampledRenderEncoder : public Encoder {
+public:
+    void setRenderPipelineState(NYQRenderPipelineState* pipeline) final {
+        _sampled_impl->pipeline = &ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
+        Encoder::setRenderPipelineState(pipeline);
+    }
+
+    Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final {
+        this->endEncoding();
+        return _sampled_impl->newProgramAddressTable();
+    }
+
+    void destroyImpl() final {
+        if (this->context_) {
+            _sampled_impl->finish();
+        }
+        Encoder::destroyImpl();
+    }
+
+protected:
+    void beginSampling(ProgramInfoRing ring, bool clonesIntersectionTables) {
+        this->observer_ = &_sampled_impl.emplace(*this->context_, ring, clonesIntersectionTables);
+    }
+
+private:
+    std::optional<SampledRenderContext> _sampled_impl;
+};
+
+class ZQVQ7TFamilySampledRenderContext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext> {
+public:
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
+                               uint64_t subEncoderIndex, Framebuffer* framebuffer, ProgramInfoRing ring) {
+        if (!ZQVQ7TFamilyRenderContext::initWithCommandBuffer(commandBuffer, descriptor, subEncoderIndex, framebuffer)) {
+            return false;
+        }
+        beginSampling(ring, commandBuffer.clonesIntersectionFunctionTablesPerDispatch());
+        return true;
+    }
+};
+
+/// It has no ring, and always captures.
+class ZQVQ7TFamilySampledRenderContext_nyqnext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext_nyqnext> {
+public:
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, const NYQRenderPassDescriptor& descriptor,
+                               NYQ4RenderEncoderOptions options) {
+        if (!ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(commandBuffer, descriptor, options, /*captureProgramAddressTable=*/true)) {
+            return false;
+        }
+        beginSampling({}, /*clonesIntersectionTables=*/false);
+        return true;
+    }
+};
+
+}  // namespace ZQV

@@ -1,0 +1,87 @@
+#include "render/encoder/zqvs_sampled_render_context.h"
+
+#include "programs/driver/zqvs_driver_intersection_table.h"
+#include "programs/tables/zqvs_function_table_set.h"
+
+namespace ZQV {
+
+SampledRenderContext::SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables)
+    : context_(context), ring_(ring), clonesIntersectionTables_(clonesIntersectionTables) {
+    context.takeSamplingIdentifier();
+    const Framebuffer& framebuffer = context.framebuffer;
+    recordPassProgram(Tag::Background, framebuffer.getBGOProgramVariant(Framebuffer::ProgramType::Main), "bgo");
+    recordPassProgram(Tag::EndOfTile, framebuffer.getEOTProgramVariant(Framebuffer::ProgramType::Main), "eot");
+    if (StateLoaderProgramsTracker* tracker = context.tracker()) {
+        tracker->appendProgramAddressTables(encoderMappings_, internalMappings_);
+        context.device.profileControl().appendProgramAddressTables(encoderMappings_, internalMappings_);
+    }
+}
+
+void SampledRenderContext::beforeInvocation() {
+    if (pipeline) {
+        duplicateShaderAddresses();
+    }
+    ++invocation_;
+}
+
+void SampledRenderContext::afterInvocation() {
+    if (StateLoaderProgramsTracker* tracker = context_.tracker()) {
+        NYQMappedBinaries& mappings = perInvocationMappings_.emplace_back();
+        if (pipeline) {
+            pipeline->appendProgramAddressTables(mappings);
+        }
+        tracker->appendProgramAddressTables(mappings, internalMappings_);
+    }
+}
+
+/// Each invocation gets state-load programs of its own, so that their addresses tell it from the others.
+void SampledRenderContext::duplicateShaderAddresses() {
+    constexpr std::pair<RenderStage, Tag> kTags[] = {{RenderStage::Tile, Tag::Kernel},
+                                                     {RenderStage::Vertex, Tag::Vertex},
+                                                     {RenderStage::Object, Tag::Object},
+                                                     {RenderStage::Mesh, Tag::Mesh},
+                                                     {RenderStage::Fragment, Tag::Fragment}};
+    if (clonesIntersectionTables_) {
+        const Ref<ClonedFunctionTables> clones = pipeline->function_tables->cloneIFTs(
+            context_.device, context_.tracker(), &context_.storage.objectList, &context_.resourceList);
+        context_.devicePools.substituteIntersectionTables(clones->heap());
+    }
+    for (const auto& [which, tag] : kTags) {
+        if (const ProgramVariant* program = pipeline->variant(which)) {
+            context_.dirty.renderStateBits |= RenderStateBit::programOf(which);
+            writeRecord(tag, *program, invocation_);
+        }
+    }
+}
+
+void SampledRenderContext::finish() {
+    StateLoaderProgramsTracker* tracker = context_.tracker();
+    if (!tracker) {
+        return;
+    }
+    for (const ProgramVariant* program : context_.fastClearPrograms()) {
+        recordPassProgram(Tag::FastClear, *program, "blit-vertex-fast-clear");
+    }
+    if (context_.tracesRays()) {
+        setupDriverIntersectionTableIfNeeded(context_.device).appendProgramAddressTables(encoderMappings_, internalMappings_);
+    }
+    tracker->appendProgramAddressTables(encoderMappings_, internalMappings_);
+}
+
+Ref<_NYQProgramAddressTable> SampledRenderContext::newProgramAddressTable() const {
+    return makeRef<_NYQProgramAddressTable>(encoderMappings_, perInvocationMappings_, internalMappings_);
+}
+
+void SampledRenderContext::recordPassProgram(Tag tag, const ProgramVariant& program, std::string_view type) {
+    writeRecord(tag, program, ProgramInfoRecord::kWholePass);
+    if (context_.tracker()) {
+        internalMappings_[std::string(type)].push_back(binaryWithCodeOf(program));
+        encoderMappings_.push_back(mappingOf(program, type));
+    }
+}
+
+void SampledRenderContext::writeRecord(Tag tag, const ProgramVariant& program, uint32_t invocation) {
+    ring_.write(context_.device, tag, program, context_.encoderIdentifier, invocation);
+}
+
+}  // namespace ZQV

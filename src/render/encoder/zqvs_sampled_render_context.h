@@ -1,0 +1,42 @@
+// Tells a profiling tool which programs a pass and each of its draws run, so that samples of the program counter can
+// be attributed to them: through the tool's ring, and in a table of addresses and code if the context captures.
+#pragma once
+
+#include "programs/zqvs_program_info_ring.h"
+#include "render/encoder/zqva_render_commands.h"
+
+#include <nyxel/program_address_table.h>
+
+namespace ZQV {
+
+class SampledRenderContext final : public InvocationObserver {
+public:
+    /// Records the programs that load and store the pass's tiles.
+    SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables);
+
+    void beforeInvocation() override;
+    void afterInvocation() override;
+    /// Records what the end of the pass has added. The context may go afterwards.
+    void finish();
+    Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
+
+    /// The one that was set last, for tiles or not.
+    const RenderPipeline* pipeline = nullptr;
+
+private:
+    using Tag = ProgramInfoRecord::Tag;
+
+    void duplicateShaderAddresses();
+    void recordPassProgram(Tag tag, const ProgramVariant& program, std::string_view type);
+    void writeRecord(Tag tag, const ProgramVariant& program, uint32_t invocation);
+
+    RenderContext& context_;
+    ProgramInfoRing ring_;
+    const bool clonesIntersectionTables_;
+    uint32_t invocation_ = 0;
+    NYQMappedBinaries encoderMappings_;
+    std::vector<NYQMappedBinaries> perInvocationMappings_;
+    NYQPipelineBinaries internalMappings_;
+};
+
+}  // namespace ZQV
