@@ -66,7 +66,8 @@ public:
 
     /// Empty for a pass without a size, and when there is no memory.
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
-    virtual Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
+    virtual Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
+        const NYQRenderPassDescriptor&) = 0;
 
     // Compute encoders. Each is empty when there is no memory for it.
 
@@ -119,7 +120,9 @@ public:
     virtual void setPrivateData(NYQBuffer* buffer, uint64_t offset) = 0;
 
     // Each dispatch of these writes a 24-byte record into the buffer, which is a ring of `capacity` records.
-    virtual Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&, void* programInfoBuffer, uint32_t capacity) = 0;
+    virtual Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&,
+                                                                                   void* programInfoBuffer,
+                                                                                   uint32_t capacity) = 0;
     virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithProgramInfoBuffer(void* programInfoBuffer,
                                                                                             uint32_t capacity) = 0;
     virtual Ref<NYQComputeCommandEncoder> sampledComputeCommandEncoderWithDispatchType(NYQDispatchType type,

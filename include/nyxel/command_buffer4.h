@@ -42,7 +42,8 @@ public:
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
     /// Empty for a pass without a size, and when there is no memory.
-    virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options = 0) = 0;
+    virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
+                                                                             NYQ4RenderEncoderOptions options = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;
     virtual Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() = 0;
     /// Taken when all that has been encoded so far has run.
@@ -56,7 +57,8 @@ public:
     // For tools and the framework.
 
     // These two have no use for a program-information buffer, and report one.
-    virtual Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer = nullptr, uint32_t capacity = 0) = 0;
+    virtual Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
+        const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer = nullptr, uint32_t capacity = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer = nullptr,
                                                                         uint32_t capacity = 0) = 0;
     /// Memory that the programs of later passes can reach without a binding.

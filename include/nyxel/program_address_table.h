@@ -9,8 +9,11 @@ namespace nyxel {
 class _NYQProgramAddressTable final : public NYQObject {
 public:
     _NYQProgramAddressTable() = default;
-    _NYQProgramAddressTable(NYQMappedBinaries encoder, std::vector<NYQMappedBinaries> perInvocation, NYQPipelineBinaries internal)
-        : encoderMappings(std::move(encoder)), perInvocationMappings(std::move(perInvocation)), internalMappings(std::move(internal)) {}
+    _NYQProgramAddressTable(NYQMappedBinaries encoder, std::vector<NYQMappedBinaries> perInvocation,
+                            NYQPipelineBinaries internal)
+        : encoderMappings(std::move(encoder)),
+          perInvocationMappings(std::move(perInvocation)),
+          internalMappings(std::move(internal)) {}
 
     /// The programs that belong to no single call.
     NYQMappedBinaries encoderMappings;

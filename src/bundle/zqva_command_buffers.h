@@ -22,8 +22,11 @@ Ref<Encoder> newEncoder(CommandBufferClass& commandBuffer, const Arguments&... a
 class ZQVQ7TCommandBuffer final : public ZQVQ7TFamilyCommandBuffer {
 public:
     // zqva_render_chain_factories.cpp
-    Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor) override;
-    Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) override;
+    Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
+        const NYQRenderPassDescriptor& descriptor) override;
+    Ref<NYQRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
+                                                                           void* programInfoBuffer,
+                                                                           uint32_t capacity) override;
 
     // zqva_blit_encoder_factories.cpp
     Ref<NYQBlitCommandEncoder> blitCommandEncoder() override;
@@ -62,8 +65,11 @@ public:
 class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {
 public:
     // zqva_render_chain_factories.cpp
-    Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options) override;
-    Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) override;
+    Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
+                                                                     NYQ4RenderEncoderOptions options) override;
+    Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
+                                                                            void* programInfoBuffer,
+                                                                            uint32_t capacity) override;
     void commitEncoder() override;
 
     // zqva_blit_encoder_factories.cpp

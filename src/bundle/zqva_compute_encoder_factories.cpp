@@ -72,8 +72,7 @@ Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderW
     config.captureProgramAddressTable = capturesProgramAddressTable();
     config.cloneIntersectionFunctionTables = clonesIntersectionFunctionTablesPerDispatch();
     return continueOrCreateComputeEncoder<ZQVQ7TFamilySampledComputeContext>(
-        *this, config, descriptor.allowCommandEncoderCoalescing,
-        ProgramInfoRing{programInfoBuffer, capacity});
+        *this, config, descriptor.allowCommandEncoderCoalescing, ProgramInfoRing{programInfoBuffer, capacity});
 }
 
 // The newer generation

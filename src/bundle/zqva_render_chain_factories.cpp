@@ -19,7 +19,8 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TCommandBuffer::sampledRenderCommandEncoderWit
     const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) {
     checkCanBeginSampledEncoder("Render");
     commitEncoder();
-    return newEncoder<ZQVQ7TFamilySampledRenderContext>(*this, descriptor, /*subEncoderIndex=*/0u, /*framebuffer=*/nullptr,
+    return newEncoder<ZQVQ7TFamilySampledRenderContext>(*this, descriptor, /*subEncoderIndex=*/0u,
+                                                        /*framebuffer=*/nullptr,
                                                         ProgramInfoRing{programInfoBuffer, capacity});
 }
 
@@ -41,7 +42,8 @@ void ZQVQ7TCommandBuffer_nyqnext::commitEncoder() {
     ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();
 }
 
-void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers, const NYQ4CommitOptions* options) {
+void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
+                                        const NYQ4CommitOptions* options) {
     mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
 }
 

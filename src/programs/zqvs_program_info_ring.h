@@ -9,16 +9,16 @@ namespace ZQV {
 
 struct ProgramInfoRing {
     /// Overwrites the oldest record. A ring without room takes none.
-    void write(const Device& device, ProgramInfoRecord::Tag tag, const ProgramVariant& program, uint32_t encoderIdentifier,
-               uint32_t invocation) {
+    void write(const Device& device, ProgramInfoRecord::Tag tag, const ProgramVariant& program,
+               uint32_t encoderIdentifier, uint32_t invocation) {
         if (!records || capacity == 0) {
             return;
         }
         const auto [first, second] = device.shaderSampling.isEmptyMapping() ? std::pair(invocation, encoderIdentifier)
                                                                             : std::pair(encoderIdentifier, invocation);
         const ProgramBlock& code = program.code();
-        const ProgramInfoRecord record{ProgramInfoRecord::kTag(toUnderlying(tag)) | ProgramInfoRecord::kFirst(first), second,
-                                       code.address(), code.address() + code.size()};
+        const ProgramInfoRecord record{ProgramInfoRecord::kTag(toUnderlying(tag)) | ProgramInfoRecord::kFirst(first),
+                                       second, code.address(), code.address() + code.size()};
         storeUnaligned(static_cast<std::byte*>(records) + index * sizeof record, record);
         index = (index + 1) % capacity;
     }

@@ -106,7 +106,8 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
 
     uint32_t sidebandBase = 0;
     if (const std::span records = source.sideband.contents(); !records.empty()) {
-        const auto block = SidebandBufferAllocator(storage).allocate(static_cast<uint32_t>(records.size()), sizeof(uint64_t));
+        const auto block =
+            SidebandBufferAllocator(storage).allocate(static_cast<uint32_t>(records.size()), sizeof(uint64_t));
         std::ranges::copy(records, block.bytes);
         sidebandBase = block.offset;
     }
@@ -116,7 +117,8 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
         beginSegment(copy);
         std::memcpy(copy, source.kernelCommands.start + segment.offset, segment.size);
         ZQVStreamHardwareCommandRec& command = reinterpret_cast<SegmentHead*>(copy)->command;
-        command.skip |= !TravikResourceListMerge(storage.resourceList, source.resourceList, source.resourcesOf(segment));
+        command.skip |=
+            !TravikResourceListMerge(storage.resourceList, source.resourceList, source.resourcesOf(segment));
         command.flags = command.skip ? 0 : _impl->takeCommandFlags();
         storage.currentSegment().sidebandBase = sidebandBase;
         endCurrentSegment();

@@ -104,7 +104,9 @@ protected:
     bool initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences);
     /// An override adds what the driver has taken from the descriptor.
     virtual NYQCommandBufferDescriptor descriptor() const {
-        return {.retainedReferences = retainedReferences_, .errorOptions = errorOptions_, .protectionOptions = protectionOptions_};
+        return {.retainedReferences = retainedReferences_,
+                .errorOptions = errorOptions_,
+                .protectionOptions = protectionOptions_};
     }
 
 private:

@@ -35,7 +35,8 @@ _NYQPipelineStateBinary binaryOf(const ProgramVariant& variant) {
 
 _NYQPipelineStateBinary binaryWithCodeOf(const ProgramVariant& variant) {
     const std::span code = variant.code().bytes();
-    return {std::make_shared<const std::vector<uint8_t>>(code.begin(), code.end()), variant.unique_id, variant.function_id};
+    return {std::make_shared<const std::vector<uint8_t>>(code.begin(), code.end()), variant.unique_id,
+            variant.function_id};
 }
 
 _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std::string_view type) {

@@ -47,7 +47,8 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::renderCommandEncode
 
 Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::sampledRenderCommandEncoderWithProgramInfoBuffer(
     void* programInfoBuffer, uint64_t capacity) {
-    return newSubEncoder<ZQVQ7TFamilySampledRenderContext>(ProgramInfoRing{programInfoBuffer, static_cast<uint32_t>(capacity)});
+    return newSubEncoder<ZQVQ7TFamilySampledRenderContext>(
+        ProgramInfoRing{programInfoBuffer, static_cast<uint32_t>(capacity)});
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
@@ -68,7 +69,7 @@ void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
 void ZQVQ7TFamilyThreadedRenderPass::commit() {
     auto& parent = *static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
     SubEncoderChainingContext::chain(_subRenderCommandEncoders, /*endsPass=*/true,
-                     [&](size_t head, size_t) { parent.appendCommandsOf(*subCommandBuffers_[head]); });
+                                     [&](size_t head, size_t) { parent.appendCommandsOf(*subCommandBuffers_[head]); });
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {

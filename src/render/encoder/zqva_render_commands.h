@@ -10,12 +10,14 @@ namespace ZQV {
 
 /// In one of `blocks`. Null for a pass without a size, and when there is no memory.
 template <class Blocks, class Owner>
-auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor, eZQVLoadStorePatchMode patchMode) {
+auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor,
+                    eZQVLoadStorePatchMode patchMode) {
     Device& core = commandBuffer.core();
     uint64_t width = 0;
     uint64_t height = 0;
     return descriptor.validate(core.object, width, height)
-               ? blocks.template make<Framebuffer>(core, commandBuffer.impl(), FramebufferDriverConfig(descriptor, patchMode),
+               ? blocks.template make<Framebuffer>(core, commandBuffer.impl(),
+                                                   FramebufferDriverConfig(descriptor, patchMode),
                                                    static_cast<uint32_t>(width), static_cast<uint32_t>(height))
                : nullptr;
 }

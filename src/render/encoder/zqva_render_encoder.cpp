@@ -51,7 +51,8 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
         core.telemetry.disableTelemetry();
     }
     if (!framebuffer) {
-        _framebuffer = newFramebuffer(core.blocks.framebuffers, commandBuffer, descriptor, core.options.loadStorePatchMode());
+        _framebuffer =
+            newFramebuffer(core.blocks.framebuffers, commandBuffer, descriptor, core.options.loadStorePatchMode());
         framebuffer = _framebuffer.get();
     }
     if (framebuffer) {

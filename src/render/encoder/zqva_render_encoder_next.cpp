@@ -15,7 +15,8 @@ PassRole roleOf(NYQ4RenderEncoderOptions options) {
 
 bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                                               const NYQRenderPassDescriptor& descriptor,
-                                                              NYQ4RenderEncoderOptions options, bool captureProgramAddressTable) {
+                                                              NYQ4RenderEncoderOptions options,
+                                                              bool captureProgramAddressTable) {
     commandBuffer.commitEncoder();
     if (!TravikCommandEncoder::initWithCommandBuffer(commandBuffer)) {
         return false;
@@ -24,13 +25,15 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     _mergeable = role.isParallelSubEncoder;
 
     ZQVQ7TFamilyCommandAllocator_nyqnext& allocator = commandBuffer.allocator();
-    _framebuffer_wrapper = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
-                                          descriptor, commandBuffer.core().options.loadStorePatchMode());
+    _framebuffer_wrapper = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock,
+                                          commandBuffer, descriptor, commandBuffer.core().options.loadStorePatchMode());
     if (!_framebuffer_wrapper) {
         return false;
     }
-    const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer_wrapper, descriptor, role, captureProgramAddressTable};
-    _impl_wrapper = (_mergeable ? allocator.renderChunks : allocator.encoderBlock).make<RenderContext>(commandBuffer.linksFor(*this), config);
+    const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer_wrapper, descriptor, role,
+                                     captureProgramAddressTable};
+    _impl_wrapper = (_mergeable ? allocator.renderChunks : allocator.encoderBlock)
+                        .make<RenderContext>(commandBuffer.linksFor(*this), config);
     context_ = _impl_wrapper.get();
     if (context_ && _mergeable) {
         commandBuffer.keepMergeableRender(std::move(_impl_wrapper), std::move(_framebuffer_wrapper));
@@ -78,28 +81,33 @@ void ZQVQ7TFamilyRenderContext_nyqnext::drawPrimitives(NYQPrimitiveType type, ui
     invoke([&] { context_->drawPrimitives(type, DrawBuffer{indirectBuffer}); });
 }
 
-void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount, NYQIndexType indexType,
-                                                              uint64_t indexBuffer, uint64_t indexBufferLength,
-                                                              uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance) {
-    encodeIndexedDraw(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength), indexCount, instanceCount, baseVertex, baseInstance);
+void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
+                                                              NYQIndexType indexType, uint64_t indexBuffer,
+                                                              uint64_t indexBufferLength, uint64_t instanceCount,
+                                                              int64_t baseVertex, uint64_t baseInstance) {
+    encodeIndexedDraw(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength), indexCount, instanceCount,
+                      baseVertex, baseInstance);
 }
 
-void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, uint64_t indexBuffer,
-                                                              uint64_t indexBufferLength, uint64_t indirectBuffer) {
+void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType,
+                                                              uint64_t indexBuffer, uint64_t indexBufferLength,
+                                                              uint64_t indirectBuffer) {
     invoke([&] {
-        context_->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength), DrawBuffer{indirectBuffer});
+        context_->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength),
+                                        DrawBuffer{indirectBuffer});
     });
 }
 
-void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup,
-                                                                               NYQSize meshGroup) {
+void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer,
+                                                                               NYQSize objectGroup, NYQSize meshGroup) {
     invokeMesh([&](HWGeometryPipelineContext& geometry) {
         geometry.drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer{indirectBuffer}, objectGroup, meshGroup);
     });
 }
 
-void ZQVQ7TFamilyRenderContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity, NYQRenderStages afterStage,
-                                                                      NYQ4CounterHeap& heap, uint64_t index) {
+void ZQVQ7TFamilyRenderContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity,
+                                                                      NYQRenderStages afterStage, NYQ4CounterHeap& heap,
+                                                                      uint64_t index) {
     if (index <= UINT32_MAX && index < heap.count()) {
         context_->writeTimestamp(afterStage, ZQVTimestampEntry::in(heap, index));
     }

@@ -13,8 +13,9 @@ class ZQVQ7TFamilyRenderContext_nyqnext : public RenderCommands<TravikNyxel4Comm
 public:
     ~ZQVQ7TFamilyRenderContext_nyqnext() override { ZQVQ7TFamilyRenderContext_nyqnext::destroyImpl(); }
 
-    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, const NYQRenderPassDescriptor& descriptor,
-                               NYQ4RenderEncoderOptions options, bool captureProgramAddressTable = false);
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
+                               const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options,
+                               bool captureProgramAddressTable = false);
 
     void endEncoding() final;
     bool isMergeable() const final { return _mergeable; }
@@ -34,7 +35,8 @@ public:
 
     // Ordering.
 
-    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages, NYQ4VisibilityOptions options) final {
+    void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
+                                 NYQ4VisibilityOptions options) final {
         context_->barrierAfterQueueStages(afterQueueStages, beforeStages, options);
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {

@@ -31,9 +31,12 @@ std::vector<RenderContext*> leadingMembersOf(CommandBuffers commandBuffers) {
 /// Each attachment gets the last action that any member has set. Every member may come to store.
 void settleStoreActions(std::span<RenderContext* const> members) {
     for (uint32_t attachment = 0; attachment < kAttachmentCount; ++attachment) {
-        const auto actionOf = [=](RenderContext* member) { return member->framebuffer.attachment(attachment).storeAction; };
-        const auto last = std::find_if(members.rbegin(), members.rend(),
-                                       [&](RenderContext* member) { return actionOf(member) != NYQStoreAction::Unknown; });
+        const auto actionOf = [=](RenderContext* member) {
+            return member->framebuffer.attachment(attachment).storeAction;
+        };
+        const auto last = std::find_if(members.rbegin(), members.rend(), [&](RenderContext* member) {
+            return actionOf(member) != NYQStoreAction::Unknown;
+        });
         if (last != members.rend()) {
             const NYQStoreAction action = actionOf(*last);
             for (RenderContext* member : members) {
@@ -84,7 +87,8 @@ bool mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
 
 void endMergeableRender(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {
     if (RenderContext* member = mergeableRenderOf(&commandBuffer)) {
-        SubEncoderChainingContext::chain({&member, 1}, member->role.passStores(), [&](size_t, size_t) { commandBuffer.releaseMergeableRender(); });
+        SubEncoderChainingContext::chain({&member, 1}, member->role.passStores(),
+                                         [&](size_t, size_t) { commandBuffer.releaseMergeableRender(); });
     }
 }
 

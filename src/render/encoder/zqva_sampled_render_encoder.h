@@ -41,7 +41,8 @@ class ZQVQ7TFamilySampledRenderContext final : public SampledRenderEncoder<ZQVQ7
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                                uint64_t subEncoderIndex, Framebuffer* framebuffer, ProgramInfoRing ring) {
-        if (!ZQVQ7TFamilyRenderContext::initWithCommandBuffer(commandBuffer, descriptor, subEncoderIndex, framebuffer)) {
+        if (!ZQVQ7TFamilyRenderContext::initWithCommandBuffer(commandBuffer, descriptor, subEncoderIndex,
+                                                              framebuffer)) {
             return false;
         }
         beginSampling(ring, commandBuffer.clonesIntersectionFunctionTablesPerDispatch());
@@ -52,9 +53,10 @@ public:
 /// It has no ring, and always captures.
 class ZQVQ7TFamilySampledRenderContext_nyqnext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext_nyqnext> {
 public:
-    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer, const NYQRenderPassDescriptor& descriptor,
-                               NYQ4RenderEncoderOptions options) {
-        if (!ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(commandBuffer, descriptor, options, /*captureProgramAddressTable=*/true)) {
+    bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
+                               const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options) {
+        if (!ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(commandBuffer, descriptor, options,
+                                                                      /*captureProgramAddressTable=*/true)) {
             return false;
         }
         beginSampling({}, /*clonesIntersectionTables=*/false);

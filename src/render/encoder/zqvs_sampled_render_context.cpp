@@ -63,7 +63,8 @@ void SampledRenderContext::finish() {
         recordPassProgram(Tag::FastClear, *program, "blit-vertex-fast-clear");
     }
     if (context_.tracesRays()) {
-        setupDriverIntersectionTableIfNeeded(context_.device).appendProgramAddressTables(encoderMappings_, internalMappings_);
+        setupDriverIntersectionTableIfNeeded(context_.device)
+            .appendProgramAddressTables(encoderMappings_, internalMappings_);
     }
     tracker->appendProgramAddressTables(encoderMappings_, internalMappings_);
 }
