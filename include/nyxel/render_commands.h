@@ -85,6 +85,10 @@ public:
 
     virtual uint64_t tileWidth() const = 0;
     virtual uint64_t tileHeight() const = 0;
+    /// Nothing happens when the tile function cannot have that many threads. A region grows to whole tiles.
+    virtual void dispatchThreadsPerTile(NYQSize threadsPerTile) = 0;
+    virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region) = 0;
+    virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex) = 0;
 
     // For tools and the framework.
 

@@ -17,6 +17,8 @@ inline constexpr NYQRenderSplitReasons NYQRenderSplitDepthBiasTableFull = 4;
 inline constexpr NYQRenderSplitReasons NYQRenderSplitRequested = 8;
 inline constexpr NYQRenderSplitReasons NYQRenderSplitMemoryBarrier = 16;
 
+enum class NYQTileCondition : uint32_t { None };
+
 class NYQRenderCommandEncoder : public NYQRenderBindingCommands {
 public:
     // Resources that programs reach without a binding. Without stages, they are used on both sides of the rasteriser.
@@ -33,6 +35,7 @@ public:
 
     // Draws.
 
+    using NYQRenderBindingCommands::dispatchThreadsPerTile;
     using NYQRenderBindingCommands::drawMeshThreadgroups;
     using NYQRenderBindingCommands::drawPrimitives;
     virtual void drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) = 0;
@@ -127,6 +130,12 @@ public:
     /// Withdrawn: it is reported and fails.
     virtual bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t startIndex,
                                                        uint32_t endIndex, uint32_t dataMaster) = 0;
+
+    /// This GPU has no tile conditions: a dispatch always runs.
+    virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition condition) = 0;
+    virtual void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex,
+                                        NYQTileCondition condition) = 0;
+    void resetTileCondition() {}
 };
 
 /// The GPU runs the sub-encoders' commands in the order of their creation. Any thread may ask for one; all must have

@@ -11,6 +11,7 @@
 #include "render/pass/zqvs_pass_tables.h"
 #include "render/pass/zqvs_render_state_loader.h"
 #include "render/pass/zqvs_stage_bindings.h"
+#include "render/pass/zqvs_tile_dispatch.h"
 #include "submission/zqva_nyq_counters.h"
 
 #include <nyxel/render_encoder.h>
@@ -169,6 +170,15 @@ public:
     HWTessellationContext& tessellation();
     HWGeometryPipelineContext* geometryIfCreated() const { return geometry_.get(); }
 
+    // Tile dispatches.
+
+    /// Over the whole framebuffer, whatever its rate map.
+    void dispatchThreadsPerTile(NYQSize threadsPerTile);
+    /// The region is in screen pixels. Without a layer, all layers.
+    void dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegion& region, std::optional<uint32_t> layer);
+    /// The last thing in the stream of a pass that stores. It may split the pass.
+    void emitSWEndOfTileIfNeeded();
+
     // Ordering.
 
     void memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options = 0);
@@ -268,6 +278,7 @@ private:
     const FragmentProgramVariant* fragmentVariant() const {
         return variantOf<FragmentProgramVariant>(RenderStage::Fragment);
     }
+    const TileProgramVariant* tileVariant() const { return variantOf<TileProgramVariant>(RenderStage::Tile); }
     bool rasterizes() const { return !pipeline_ || pipeline_->rasterization_enabled; }
     /// What the bound pipeline's link has made of a stage's needs.
     ShaderAllocation allocationOf(RenderStage which) const {
@@ -409,6 +420,12 @@ private:
         lightPassCandidate_ = false;
     }
 
+    // zqvs_render_tile_dispatch.cpp
+    void dispatchThreadsImpl(const TileDispatch& dispatch);
+    /// Both are false when the pass must be split first.
+    bool encodeTileDispatch(const TileDispatch& dispatch);
+    bool bindTilePipelineResources();
+
     // zqvs_render_sync.cpp
     void emitBarrierWord(uint32_t word);
     template <class Visit>
@@ -475,6 +492,7 @@ private:
     ClipRectContextGen3 clipRects_;
     PassSide geometrySide_{device};
     PassSide fragmentSide_{device};
+    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, geometrySide_.spill, fragmentSide_.spill};
     Pooled<HWGeometryPipelineContext> geometry_;
     Pooled<HWTessellationContext> tessellation_;
 

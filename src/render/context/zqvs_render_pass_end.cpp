@@ -12,9 +12,13 @@ void RenderContext::endRenderPass() {
 
 void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
     closeSequences();
+    const bool storesAlone = end == PassEnd::Alone && role.passStores() && !role.suspendsPass && !command().skip;
+    const bool onlyClears =
+        storesAlone && !passHasWork_ && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
+    if (storesAlone && !onlyClears) {
+        emitSWEndOfTileIfNeeded();  // Before the depth stores are final, as it may split the pass.
+    }
     if (!command().skip) {
-        const bool onlyClears = end == PassEnd::Alone && !passHasWork_ && role.passLoads() && role.passStores() &&
-                                framebuffer.isFastClearConversionAllowedForEmptyRender();
         if (onlyClears) {
             convertToFastClear();
         } else {

@@ -128,6 +128,15 @@ public:
 
     uint64_t tileWidth() const final { return context_->framebuffer.tileWidth; }
     uint64_t tileHeight() const final { return context_->framebuffer.tileHeight; }
+    void dispatchThreadsPerTile(NYQSize threadsPerTile) final {
+        invoke([&] { context_->dispatchThreadsPerTile(threadsPerTile); });
+    }
+    void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region) final {
+        invoke([&] { context_->dispatchWarpedThreads(threadsPerTile, region, std::nullopt); });
+    }
+    void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex) final {
+        invoke([&] { context_->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
+    }
 
     // For tools.
 

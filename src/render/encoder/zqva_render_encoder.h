@@ -63,6 +63,7 @@ public:
 
     // Draws.
 
+    using RenderCommands::dispatchThreadsPerTile;
     using RenderCommands::drawMeshThreadgroups;
     using RenderCommands::drawPrimitives;
     using RenderCommands::executeCommandsInBuffer;
@@ -113,6 +114,15 @@ public:
                context_->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
+
+    // These two take no draw tokens.
+    void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition) final {
+        context_->dispatchThreadsPerTile(threadsPerTile);
+    }
+    void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex,
+                                NYQTileCondition) final {
+        context_->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex);
+    }
 
 private:
     StageBindings& bindings(Stage stage) const { return context_->stage(static_cast<RenderStage>(stage)); }

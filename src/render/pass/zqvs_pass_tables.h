@@ -60,7 +60,7 @@ private:
     bool canHold(Pool pool, uint32_t more) const {
         const DataBuffer& table = pools_[pool];
         const size_t bytes = static_cast<size_t>(table.cursor - table.base) + more * sizeof(Entry);
-        return bytes <= kMaxTableEntries * sizeof(Entry) && bytes <= table.resource->res().length;
+        return bytes <= kMaxTableEntries * sizeof(Entry) && bytes <= table.resource->length();
     }
     template <class Entry>
     uint16_t append(Pool pool, const Entry& entry) {

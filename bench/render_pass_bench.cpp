@@ -1,0 +1,49 @@
+#include "bench/loaded_device.h"
+#include "bench/yardstick.h"
+#include "platform/system/work_queue.h"
+
+#include <nyxel/command_queue.h>
+#include <nyxel/render_encoder.h>
+#include <nyxel/render_pass.h>
+
+namespace bench {
+namespace {
+
+using namespace nyxel;
+
+/// Not compressed, so that a pass which clears it takes the ordinary end.
+NYQRenderPassAttachmentDescriptor clearedAttachment(NYQDevice& device, NYQPixelFormat format) {
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, 1920, 1080, false);
+    descriptor.usage = NYQTextureUsageRenderTarget;
+    descriptor.allowGPUOptimizedContents = false;
+    return {.texture = device.newTextureWithDescriptor(descriptor),
+            .loadAction = NYQLoadAction::Clear,
+            .storeAction = NYQStoreAction::Store};
+}
+
+/// Begins and ends passes with a colour and a depth attachment. Command buffers are replaced outside the timed part.
+void emptyPass(benchmark::State& state) {
+    constexpr int kPassesPerBuffer = 64;
+    const auto device = loadDevice();
+    const auto queue = device->newCommandQueue();
+    const NYQRenderPassDescriptor pass{.colorAttachments = {{{clearedAttachment(*device, NYQPixelFormat::RGBA8)}}},
+                                       .depthAttachment = {clearedAttachment(*device, NYQPixelFormat::D16)}};
+    auto commandBuffer = queue->commandBuffer();
+    commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+    sys::waitUntilIdle();  // For the pass's own programs.
+
+    for (auto _ : state) {
+        state.PauseTiming();
+        commandBuffer->commit();
+        commandBuffer = queue->commandBuffer();
+        state.ResumeTiming();
+        for (int index = 0; index < kPassesPerBuffer; ++index) {
+            commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+        }
+    }
+    reportCostInMemcpyBytes(state, kPassesPerBuffer);
+}
+BENCHMARK(emptyPass)->Name("render/empty_pass");
+
+}  // namespace
+}  // namespace bench

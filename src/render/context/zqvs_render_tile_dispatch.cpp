@@ -1,0 +1,141 @@
+// Tile dispatches of a render context: the application's, with their regions mapped through a rate map, and the one
+// that stores what the hardware's end-of-tile program cannot.
+#include "render/context/zqvs_render_context.h"
+
+namespace ZQV {
+namespace {
+
+/// The region grows to whole physical pixels, except that an end which lies exactly halfway goes down.
+NYQRegion warpedRegion(const WarpFunction& rateMap, const NYQRegion& screen, uint32_t layer) {
+    const auto map = [&](uint64_t x, uint64_t y) {
+        return rateMap.toPhysical({static_cast<float>(x), static_cast<float>(y)}, layer);
+    };
+    const auto pixelOf = [](double value) {
+        return static_cast<uint32_t>(value > 0 ? std::min<double>(value, UINT32_MAX) : 0);
+    };
+    const auto endOf = [&](float value) {
+        return pixelOf(value - std::floor(value) == 0.5f ? value : std::ceil(value));
+    };
+    const NYQCoordinate2D start = map(screen.origin.x, screen.origin.y);
+    const NYQCoordinate2D end = map(screen.origin.x + screen.size.width, screen.origin.y + screen.size.height);
+    return {{pixelOf(start.x), pixelOf(start.y)}, {endOf(end.x) - pixelOf(start.x), endOf(end.y) - pixelOf(start.y)}};
+}
+
+TileDispatch dispatchOf(NYQSize threadsPerTile, std::span<const NYQRegion> regions,
+                        std::optional<uint32_t> layer = {}) {
+    return {static_cast<uint32_t>(threadsPerTile.width), static_cast<uint32_t>(threadsPerTile.height), regions, layer};
+}
+
+VRRPatchRecord patchOf(const TileDispatch& dispatch, GpuAddress regionBlock, const Framebuffer& framebuffer) {
+    const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
+    const auto& [origin, size] = dispatch.regions.front();
+    return {.kind = VRRPatchRecord::Kind::TileDispatch,
+            .layerCount = low(dispatch.regions.size()),
+            .target = regionBlock,
+            .dispatch = {dispatch.threadsWidth, dispatch.threadsHeight, framebuffer.tileWidth, framebuffer.tileHeight,
+                         low(origin.x), low(origin.y), low(size.width), low(size.height),
+                         dispatch.layer.value_or(UINT32_MAX)}};
+}
+
+}  // namespace
+
+void RenderContext::dispatchThreadsPerTile(NYQSize threadsPerTile) {
+    const NYQRegion whole{{}, {framebuffer.width, framebuffer.height, 1}};
+    dispatchThreadsImpl(dispatchOf(threadsPerTile, {&whole, 1}));
+}
+
+void RenderContext::dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegion& region,
+                                          std::optional<uint32_t> layer) {
+    const WarpFunction* rateMap = framebuffer.rateMap;
+    if (!rateMap) {
+        return dispatchThreadsImpl(dispatchOf(threadsPerTile, {&region, 1}, layer));
+    }
+    StaticVector<NYQRegion, kMaxWarpLayers> regions;
+    for (uint32_t index = 0; index < (layer ? 1 : rateMap->layerCount()); ++index) {
+        regions.push_back(rateMap->isMutable() ? region : warpedRegion(*rateMap, region, layer.value_or(index)));
+    }
+    TileDispatch dispatch = dispatchOf(threadsPerTile, regions, layer);
+    dispatch.isIndirect = rateMap->isMutable();
+    dispatchThreadsImpl(dispatch);
+}
+
+void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
+    passHasWork_ = true;
+    usage.set(Usage::TileDispatch);
+    barriers.stages.work |= kStageTile;
+    barriers.stages.pass |= kStageTile;
+    tileTable_.dispatch.threadsPerTileWidth = dispatch.threadsWidth;
+    tileTable_.dispatch.threadsPerTileHeight = dispatch.threadsHeight;
+
+    const TileProgramVariant* variant = tileVariant();
+    if (!variant || dispatch.threadsWidth * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {
+        withRoom([&] { return encodeTileDispatch(dispatch); });
+    }
+    // The dispatch has replaced every state record, and the programs of a pipeline that draws.
+    const uint64_t pending = dirty.renderStateBits;
+    markAllStateDirty();
+    dirty.renderStateBits |= pending;
+}
+
+bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
+    if (!passIsSetUp_ || (dispatch.isIndirect && !reserveRatePatches(1)) || !bindTilePipelineResources()) {
+        return false;
+    }
+    std::optional<TileProgram> program;
+    if (tileVariant()) {
+        const TileProgramVariant& variant = *tileVariant();
+        const SpillBytes linked = pipeline_->stage(RenderStage::Tile).spillBytes();
+        program.emplace(variant, variant.fragmentStateWords, tile_.sections(),
+                        loader_.fragmentLoadTransform(ShaderAllocation{linked.linked, linked.ipr}),
+                        StateLoaderProgramsTracker::kTile);
+    }
+
+    const auto draw = tileDispatch_.dispatchThreads(*renderCommandRec_, program ? &*program : nullptr, dispatch);
+    if (draw) {
+        countDraw(draw->primitives);
+        if (dispatch.isIndirect) {
+            addRatePatch(patchOf(dispatch, draw->regionBlock, framebuffer));
+        }
+    }
+    return draw.has_value();
+}
+
+/// The tile stage has no marks, so each dispatch lists all that its program uses.
+bool RenderContext::bindTilePipelineResources() {
+    if (!devicePools.isCurrent()) {
+        bindDevicePools();
+    }
+    if (!tileVariant()) {
+        return true;
+    }
+    if (tile_.usesBuffer(kBufferToolsRecord)) {
+        const auto parameters = pools.tryAllocate<TileDispatchParameters>(Pool::FragmentState);
+        if (!parameters) {
+            return false;
+        }
+        *parameters.cpu = tileTable_.dispatch;
+        tile_.setDriverBuffer(kBufferToolsRecord, parameters.gpu, pools[Pool::FragmentState].resource);
+    }
+    tile_.pollArgumentTable();
+    tile_.makeAllResident(NullResources::Skip);
+    const bool writesDeclaredTexture =
+        writesCompressedTexture && pipeline_->stage(RenderStage::Tile).loader_runtime_state.has_texture_stores;
+    renderCommandRec_->render.common.writesTextures |= tile_.writesCompressedTexture() || writesDeclaredTexture;
+    return true;
+}
+
+void RenderContext::emitSWEndOfTileIfNeeded() {
+    if (const SWEndOfTileProgramVariant* variant = framebuffer.neededSoftwareEndOfTile()) {
+        withRoom([&] {
+            const auto draw =
+                passIsSetUp_ ? tileDispatch_.dispatchSoftwareEndOfTile(*renderCommandRec_, *variant) : std::nullopt;
+            if (draw && draw->primitives != 0) {
+                countDraw(draw->primitives);
+            }
+            return draw.has_value();
+        });
+        closeSequences();  // Of the new pass, if there was a split.
+    }
+}
+
+}  // namespace ZQV
