@@ -65,11 +65,15 @@ std::optional<uint32_t> KernelCommand::usageOf(const NYQResource& resource) cons
 }
 
 const TravikMappedRange* KernelCommand::rangeAt(uint64_t gpuAddress) const {
+    if (const auto known = reached_.upper_bound(gpuAddress);
+        known != reached_.end() && known->second->contains(gpuAddress)) {
+        return known->second;
+    }
     for (const TravikMappedRange& range : submission_->memory) {
         if (range.contains(gpuAddress) &&
             (usageOf(range.resourceID) ||
              std::ranges::binary_search(submission_->residentResources, range.resourceID))) {
-            return &range;
+            return reached_[range.gpuAddress + range.size] = &range;
         }
     }
     return nullptr;

@@ -7,6 +7,7 @@
 #include "support/zqvs_bits.h"
 
 #include <deque>
+#include <map>
 #include <stdexcept>
 
 namespace nyxel::test {
@@ -92,6 +93,7 @@ private:
     const TravikSubmission* submission_;
     const TravikSubmission::Segment* bracket_;
     std::span<const uint8_t> bytes_;
+    mutable std::map<uint64_t, const TravikMappedRange*> reached_;  ///< By end address.
 };
 
 std::vector<KernelCommand> commandsOf(const TravikSubmission& submission);

@@ -36,7 +36,19 @@ void bindEach(StageBindings& bindings, void (StageBindings::*set)(const Object*,
     }
 }
 
+/// It belongs to the process, since an encoder may take the last reference to its device with it.
+std::atomic<void*> spareEncoderMemory = nullptr;
+
 }  // namespace
+
+void* ZQVQ7TFamilyRenderContext::operator new(size_t size) {
+    void* spare = size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory.exchange(nullptr) : nullptr;
+    return spare ? spare : ::operator new(size);
+}
+
+void ZQVQ7TFamilyRenderContext::operator delete(void* memory, size_t size) {
+    ::operator delete(size == sizeof(ZQVQ7TFamilyRenderContext) ? spareEncoderMemory.exchange(memory) : memory);
+}
 
 // Life
 

@@ -10,6 +10,10 @@ namespace ZQV {
 class ZQVQ7TFamilyRenderContext : public RenderCommands<TravikNyxelCommandEncoder<NYQRenderCommandEncoder>>,
                                   public DeferringRenderEncoder {
 public:
+    /// Encoders follow each other closely, so each leaves its memory to the next.
+    static void* operator new(size_t size);
+    static void operator delete(void* memory, size_t size);
+
     /// A sub-encoder of a parallel encoder is given that encoder's framebuffer.
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                                uint64_t subEncoderIndex = 0, Framebuffer* framebuffer = nullptr);

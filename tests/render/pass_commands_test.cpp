@@ -1,0 +1,325 @@
+// What the kernel receives of a pass as a whole: its load and store programs, and its tile dispatches.
+#include "device/zqva_rasterization_rate_map.h"
+#include "platform/compiler_service/probe.h"
+#include "platform/system/work_queue.h"
+#include "platform/travik/control.h"
+#include "programs/variants/zqvs_driver_variants.h"
+#include "tests/render/pass_fixture.h"
+#include "tests/support/allocation_counter.h"
+#include "tests/support/compiled_function.h"
+#include "tests/support/render_stream_walker.h"
+#include "tests/support/state_load_decoder.h"
+
+#include <nyxel/render_encoder.h>
+#include <nyxel/render_pipeline.h>
+
+namespace ZQV {
+namespace {
+
+using test::KernelCommand;
+using test::RenderSteps;
+using testing::ElementsAre;
+using Format = NYQPixelFormat;
+using Load = NYQLoadAction;
+using Action = NYQStoreAction;
+using Encoder = NYQRenderCommandEncoder;
+
+constexpr uint32_t kTileDraw = 0x61C40D00;
+
+class PassCommands : public PassTest {
+public:
+    std::vector<KernelCommand> encode(const NYQRenderPassDescriptor& pass,
+                                      const std::function<void(Encoder&)>& body = {}) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass);
+        if (body) {
+            body(*encoder);
+        }
+        encoder->endEncoding();
+        buffer->commit();
+        return test::segmentsOf(recorder.last());
+    }
+
+    Ref<NYQRenderPipelineState> tilePipeline(const std::string& fields = "") {
+        NYQTileRenderPipelineDescriptor descriptor;
+        descriptor.tileFunction = test::newFunction("{name: \"tile\", " + fields + "}", device.get());
+        descriptor.colorAttachments[0].pixelFormat = Format::RGBA8;
+        return device->newRenderPipelineStateWithTileDescriptor(descriptor, nullptr);
+    }
+
+    static test::StateLoadTrace run(const KernelCommand& command, GpuAddress program) {
+        return test::traceStateLoad(command.memoryFrom(program),
+                                    {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
+    }
+    /// What a program has in its registers when it starts.
+    static std::vector<uint32_t> uniformsOf(const KernelCommand& command, GpuAddress program) {
+        std::vector<uint32_t> words;
+        for (const auto& [uniform, word] : run(command, program).uniforms) {
+            words.push_back(word.value);
+        }
+        return words;
+    }
+    static std::vector<uint32_t> uniformsOf(const KernelCommand& command, TileProgramWords words) {
+        return uniformsOf(command, words.program & TileProgramWords::kAddressDiv64.mask);
+    }
+    /// The one that follows the back-end state and the layer among the end-of-tile program's constants.
+    static uint32_t storeMaskOf(const KernelCommand& command, GpuAddress program) {
+        constexpr size_t kStoreMaskRegister = 22;
+        return uniformsOf(command, program & TileProgramWords::kAddressDiv64.mask).at(kStoreMaskRegister);
+    }
+    /// The extents and the tile counts of both regions, as the draw's vertex program gets them.
+    static std::pair<std::array<float, 4>, std::array<uint32_t, 4>> regionsOf(const KernelCommand& command,
+                                                                              const test::RenderStep& draw) {
+        const std::vector<uint32_t> words = uniformsOf(command, draw.state->vertexProgram());
+        return {loadUnaligned<std::array<float, 4>>(&words.at(1)),
+                loadUnaligned<std::array<uint32_t, 4>>(&words.at(5))};
+    }
+    static ScissorBits scissorOf(const KernelCommand& command, const test::RenderStep& draw) {
+        return command.read<ScissorBits>(command.record<ZQVRenderCommandRec>().render.common.scissorTable +
+                                         draw.state->record<TableIndexRecord>().scissor * sizeof(ScissorBits));
+    }
+};
+
+template <class Words>
+bool holdsRun(const std::vector<uint32_t>& uniforms, const Words& value) {
+    return !std::ranges::search(uniforms, test::wordsIn(value)).empty();
+}
+
+TEST_F(PassCommands, ProgramsFindTheAttachmentsAndALateStoreDecision) {
+    NYQRenderPassDescriptor pass = passWith(0, {.samples = 4}, Load::Clear, Action::Unknown);
+    attach(pass, 2, {Format::RGBA16F, 4}, Load::Load, Action::DontCare);
+    pass.colorAttachments[0].clearColor = {0.25, 0.5, 0.75, 1};
+    const TextureWords backEnd =
+        framebufferOf(pass)->endOfTileArguments(Framebuffer::ProgramType::Main).backEndStates[0];
+    EXPECT_EQ(SurfaceWords::kAddress.get(backEnd[1]) * 16, impl(pass.colorAttachments[0].texture).gpuAddress());
+
+    const auto commands = encode(pass, [](Encoder& encoder) {
+        encoder.insertSplit();
+        encoder.setColorStoreAction(Action::MultisampleResolve, 0);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    const ZQV3DCommandRec first = commands[0].record<ZQVRenderCommandRec>().render;
+    const ZQV3DCommandRec last = commands[1].record<ZQVRenderCommandRec>().render;
+    EXPECT_TRUE(
+        holdsRun(uniformsOf(commands[0], first.common.background.program), std::array{0.25f, 0.5f, 0.75f, 1.0f}));
+    EXPECT_TRUE(holdsRun(uniformsOf(commands[1], last.common.endOfTile.program), backEnd));
+    EXPECT_NE(first.common.background.program.program, first.partialBackground.program.program);
+    EXPECT_EQ(last.common.background.program.program, last.partialBackground.program.program);
+
+    EXPECT_EQ(storeMaskOf(commands[0], first.common.endOfTile.program.program), 0b101u);
+    EXPECT_EQ(storeMaskOf(commands[1], last.partialEndOfTile.programCopy.program), 0b101u);
+    EXPECT_EQ(storeMaskOf(commands[1], last.common.endOfTile.programCopy.program), 0x100u);
+    EXPECT_EQ(last.common.tileWord, 0x40010u);
+    EXPECT_EQ(run(commands[1], last.common.endOfTile.program.program).localMemory->encode(),
+              LdShdrTransformFragment(16, 4, 32, 16, 0).specLM);
+}
+
+TEST_F(PassCommands, APassThatLoadsAndStoresEverythingHasOnePairOfPrograms) {
+    const auto record = encode(passWith(0, {}, Load::Load)).at(0).record<ZQVRenderCommandRec>().render;
+    EXPECT_EQ(test::wordsIn(record.common.background), test::wordsIn(record.partialBackground));
+    EXPECT_EQ(test::wordsIn(record.common.endOfTile), test::wordsIn(record.partialEndOfTile));
+}
+
+TEST_F(PassCommands, ALayeredResolveHasABitForEachLayer) {
+    NYQRenderPassDescriptor pass = passWith(0, {.samples = 2, .layers = 70}, Load::Clear, Action::MultisampleResolve);
+    pass.renderTargetArrayLength = 70;
+    const KernelCommand command = encode(pass).at(0);
+    EXPECT_EQ((command.read<std::array<uint64_t, 32>>(command.record<ZQVRenderCommandRec>().render.common.layerMask)),
+              (std::array<uint64_t, 32>{UINT64_MAX, 63}));
+}
+
+TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
+    const auto pipeline = tilePipeline("buffers: [3, 62]");
+    const auto buffer = device->newBufferWithLength(65536, 0);
+    const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
+                                      encoder.setRenderPipelineState(pipeline.get());
+                                      encoder.setTileBuffer(buffer.get(), 16, 3);
+                                      encoder.dispatchThreadsPerTile({8, 8});
+                                      encoder.dispatchThreadsPerTile({encoder.tileWidth(), encoder.tileHeight()});
+                                      encoder.dispatchThreadsPerTile({64, 32});  // Too many threads.
+                                      encoder.dispatchThreadsPerTile({8, 4}, {{40, 31}, {8, 2}}, 0);
+                                  }).at(0);
+    const RenderSteps draws = test::drawsOf(command);
+    ASSERT_EQ(draws.size(), 3u);
+    EXPECT_THAT(draws[0].words, ElementsAre(kTileDraw, 24, 1, 0));
+    EXPECT_THAT(draws[1].words, ElementsAre(kTileDraw, 3, 1, 0));
+    EXPECT_THAT(draws[2].words, ElementsAre(kTileDraw, 6, 1, 0));
+    EXPECT_THAT(regionsOf(command, draws[1]).first, ElementsAre(127.99609375f, 0, 63.99609375f, 0));
+    EXPECT_THAT(regionsOf(command, draws[2]).first, ElementsAre(7.99609375f, 0, 3.99609375f, 0));
+    EXPECT_THAT(regionsOf(command, draws[2]).second, ElementsAre(1, 0, 2, 0));
+    EXPECT_EQ(scissorOf(command, draws[0]), (ScissorBits{128, 64, {0, 1}}));
+
+    const test::StateLoadTrace tile = run(command, draws[2].state->fragmentProgram());
+    EXPECT_EQ(tile.pointer(0), buffer->gpuAddress() + 16);
+    EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0, 0, 0, 0, 8, 4));
+    EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentRead);
+}
+
+TEST_F(PassCommands, ATileDispatchKeepsTheSpillOfEarlierDraws) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.vertexFunction = test::newFunction(
+        R"({name: "v", type: Vertex, program: {spill_bytes: 4096, base_spill_bytes: 4096}})", device.get());
+    const auto drawPipeline = device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
+    const auto pipeline = tilePipeline();
+    const auto spillOf = [&](bool draws, bool dispatches) {
+        const auto body = [&](Encoder& encoder) {
+            if (draws) {
+                encoder.setRenderPipelineState(drawPipeline.get());
+                encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
+            }
+            if (dispatches) {
+                encoder.setRenderPipelineState(pipeline.get());
+                encoder.dispatchThreadsPerTile({8, 8});
+            }
+        };
+        return encode(passWith(0, {}), body).at(0).record<ZQVRenderCommandRec>().tiling.spill.idealPoolBytes;
+    };
+    EXPECT_GT(spillOf(true, false), spillOf(false, true));
+    EXPECT_EQ(spillOf(true, true), spillOf(true, false));
+}
+
+TEST_F(PassCommands, AFullScissorTableSplitsTileDispatches) {
+    const auto pipeline = tilePipeline();
+    const auto commands = encode(passWith(0, {}), [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        for (int index = 0; index < 70'000; ++index) {
+            encoder.dispatchThreadsPerTile({32, 32});
+        }
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    size_t total = 0;
+    for (const KernelCommand& command : commands) {
+        uint32_t index = 0;
+        for (const test::RenderStep& draw : test::drawsOf(command)) {
+            ASSERT_EQ(draw.state->record<TableIndexRecord>().scissor, ++index);
+            ASSERT_EQ(scissorOf(command, draw).x, 128u);
+        }
+        total += index;
+    }
+    EXPECT_EQ(total, 70'000u);
+}
+
+TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
+    NYQRasterizationRateMapDescriptor rates{.screenSize = {kWidth, kHeight}, .layers = {{{1}, {1}}, {{0.5f}, {1}}}};
+    NYQRenderPassDescriptor pass = passWith(0, {.layers = 2});
+    pass.renderTargetArrayLength = 2;
+    const auto body = [](Encoder& encoder) { encoder.dispatchThreadsPerTile({32, 32}, {{0, 0}, {65, 8}}); };
+
+    pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(rates);
+    KernelCommand command = encode(pass, body).at(0);
+    EXPECT_THAT(test::drawsOf(command).back().words, ElementsAre(kTileDraw, 3, 2, 0));
+    EXPECT_THAT(regionsOf(command, test::drawsOf(command).back()).second, ElementsAre(3, 2, 1, 1));
+    const ZQVRenderCommandRec record = command.record<ZQVRenderCommandRec>();
+    EXPECT_EQ(record.tiling.rateTables[1] + bit(36), record.render.rateTables[1]);
+    EXPECT_TRUE(command.canReach(record.render.rateTables[0]));
+    EXPECT_EQ(command.read<uint64_t>(record.tiling.rateData) & command.read<uint64_t>(record.render.rateData), 2u);
+
+    rates.mutability = NYQRasterizationRateMapMutability::Mutable;
+    pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(rates);
+    command = encode(pass, body).at(0);
+    const RenderSteps draws = test::drawsOf(command);
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[0].words[1], 1u);
+    const auto patch = command.read<VRRPatchRecord>(run(command, draws[0].state->vertexProgram()).pointer(0));
+    EXPECT_THAT(test::wordsIn(patch.dispatch), ElementsAre(32, 32, 32, 32, 0, 0, 65, 8, UINT32_MAX));
+    EXPECT_EQ(std::pair(patch.kind, patch.layerCount), std::pair(VRRPatchRecord::Kind::TileDispatch, 2u));
+    EXPECT_EQ(run(command, draws[1].state->vertexProgram()).pointer(1), patch.target);
+    EXPECT_THAT(command.read<TileRegionBlock>(patch.target).xExtent, ElementsAre(96, 96));
+}
+
+TEST_F(PassCommands, OnlyAnIntegerResolveEndsWithTheSoftwareProgram) {
+    const std::tuple<Format, Action, Action, bool> cases[] = {
+        {Format::RGBA8UI, Action::MultisampleResolve, Action::Store, true},
+        {Format::RGBA8UI, Action::Unknown, Action::MultisampleResolve, true},
+        {Format::RGBA8UI, Action::Unknown, Action::Store, false},
+        {Format::RGBA8UI, Action::Store, Action::Store, false},
+        {Format::RGBA8, Action::MultisampleResolve, Action::Store, false},
+    };
+    for (const auto& [format, action, late, isInSoftware] : cases) {
+        const auto decide = [&](Encoder& encoder) { encoder.setColorStoreAction(late, 0); };
+        const KernelCommand command = encode(passWith(0, {format, 4}, Load::Clear, action), decide).at(0);
+        const RenderSteps draws = test::drawsOf(command);
+        ASSERT_EQ(draws.size(), isInSoftware);
+        if (isInSoftware) {
+            EXPECT_THAT(draws[0].words, ElementsAre(kTileDraw, 3, 1, 0));
+            EXPECT_EQ(
+                storeMaskOf(command, command.record<ZQVRenderCommandRec>().render.common.endOfTile.program.program),
+                0u);
+        }
+    }
+}
+
+TEST(PassRefusals, AListThatFillsAnywhereSplitsOrSkips) {
+    runWithOptions<PassCommands>(bit(DeviceOption::enableZLSStall), [](PassCommands& fixture) {
+        constexpr size_t kDispatches = 400;
+        const auto pipeline = fixture.tilePipeline();
+        const auto pass = fixture.passWith(0, {Format::RGBA8UI, 4}, Load::Clear, Action::MultisampleResolve);
+        const auto body = [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            for (size_t index = 0; index < kDispatches; ++index) {
+                encoder.dispatchThreadsPerTile({8, 8});
+            }
+        };
+        travikControl().poolBufferSize.fill(16384);
+        bool hasSplit = false;
+        bool hasSkipped = false;
+        // Below the number of pools that every command sets up, a refusal is fatal.
+        for (uint32_t capacity = 40; capacity >= 16; --capacity) {
+            travikControl().resourceListCapacity = capacity;
+            const auto commands = fixture.encode(pass, body);
+            size_t draws = 0;
+            bool skips = false;
+            for (const KernelCommand& command : commands) {
+                skips |= command.head().skip != 0;
+                draws += command.head().skip ? 0 : test::drawsOf(command).size();
+            }
+            EXPECT_TRUE(skips || draws == kDispatches + 1) << capacity;
+            hasSplit |= !skips && commands.size() > 1;
+            hasSkipped |= skips;
+        }
+        EXPECT_TRUE(hasSplit && hasSkipped);
+    });
+}
+
+TEST_F(TextureTest, ThreadsBuildPassesOnOneDevice) {
+    const auto queue = device->newCommandQueue();
+    test::runOnThreads(8, [&](unsigned thread) {
+        for (uint32_t round = 0; round < 20; ++round) {
+            NYQRenderPassDescriptor pass;
+            pass.colorAttachments[(thread + round) % 8] = {
+                {.texture = device->newTextureWithDescriptor(plainTexture(Format::RGBA8, 64, 64)),
+                 .loadAction = Load::Clear}};
+            const auto buffer = queue->commandBuffer();
+            const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass);
+            encoder->dispatchThreadsPerTile({8, 8});
+            encoder->endEncoding();
+            buffer->commit();
+        }
+    });
+}
+
+TEST_F(PassCommands, AnEmptyPassNeedsNoCompileAndNoAllocation) {
+    travikControl().submissionObservers.clear();  // What they keep cannot be used again.
+    NYQRenderPassDescriptor pass = passWith(0, {});
+    attach(pass, kDepthAttachment, {Format::D16});
+    const auto allocationsOfPasses = [&] {
+        const auto buffer = queue->commandBuffer();
+        const test::AllocationCounter allocations;
+        for (int index = 0; index < 16; ++index) {
+            buffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+        }
+        const uint64_t count = allocations.count();
+        buffer->commit();
+        sys::waitUntilIdle();
+        return count;
+    };
+    for (int warmUp = 0; warmUp < 3; ++warmUp) {
+        allocationsOfPasses();
+    }
+    const CompilerProbe probe;
+    EXPECT_EQ(allocationsOfPasses(), 0u);
+    EXPECT_TRUE(probe.requests().empty());
+}
+
+}  // namespace
+}  // namespace ZQV
