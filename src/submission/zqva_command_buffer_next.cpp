@@ -34,7 +34,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
 }
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::endCommandBuffer() {
-    commitEncoder();
+    ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();  // A mergeable pass stays open.
     sparseMappingEncoder_.reset();
     if (commandAllocator()) {
         // The texture heap may have become sparse while this command buffer was being encoded.

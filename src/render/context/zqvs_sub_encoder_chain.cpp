@@ -3,6 +3,11 @@
 namespace ZQV {
 
 void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain) {
+    if (endsPass && !members.empty()) {
+        // First, since it may split the member or add to its list.
+        members.back()->closeSequences();
+        members.back()->emitSWEndOfTileIfNeeded();
+    }
     for (size_t head = 0; head < members.size();) {
         SubEncoderChainingContext chain(*members[head]);
         size_t next = head + 1;

@@ -1,0 +1,534 @@
+// Passes that are encoded in parts, by sub-encoders or over several command buffers, and the newer and sampled encoders.
+#include "platform/travik/sync.h"
+#include "render/encoder/zqva_sampled_render_encoder.h"
+#include "tests/render/render_fixture.h"
+
+#include <gmock/gmock.h>
+#include <nyxel/argument_table.h>
+#include <nyxel/command_queue4.h>
+#include <nyxel/indirect_command.h>
+#include <nyxel/render_encoder4.h>
+#include <nyxel/residency_set.h>
+
+#include <thread>
+
+namespace ZQV {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+constexpr NYQ4RenderEncoderOptions kSuspending = NYQ4RenderEncoderOptionSuspending;
+constexpr NYQ4RenderEncoderOptions kResuming = NYQ4RenderEncoderOptionResuming;
+
+RenderContext& contextOf(NYQRenderCommandEncoder& encoder) {
+    return *static_cast<ZQVQ7TFamilyRenderContext&>(encoder).getImpl();
+}
+RenderContext& contextOf(NYQ4RenderCommandEncoder& encoder) {
+    return *static_cast<ZQVQ7TFamilyRenderContext_nyqnext&>(encoder).getImpl();
+}
+
+class ChainTest : public RenderTest {
+public:
+    /// A draw is known by its first vertex.
+    void drawNumber(auto& encoder, uint32_t number) {
+        encoder.setRenderPipelineState(plain.get());
+        encoder.drawPrimitives(NYQPrimitiveType::Triangle, number, 3);
+    }
+
+    static std::vector<Words> drawNumbersOf(const Commands& commands) {
+        std::vector<Words> passes;
+        for (const KernelCommand& command : commands) {
+            Words& numbers = passes.emplace_back();
+            if (command.head().kind == SegmentKind::Render) {
+                for (const RenderStep& draw : test::drawsOf(command)) {
+                    numbers.push_back(draw.as<VDM::Draw>().vertexStart);
+                }
+            }
+        }
+        return passes;
+    }
+
+    /// Adds a newer command buffer to the next commit.
+    void addBuffer(sys::FunctionRef<void(NYQ4CommandBuffer&)> body) {
+        NYQ4CommandBuffer& buffer = *pending.emplace_back(device->newCommandBuffer());
+        buffer.beginCommandBufferWithAllocator(allocator.get());
+        body(buffer);
+        buffer.endCommandBuffer();
+    }
+
+    void drawPart(NYQ4CommandBuffer& buffer, NYQ4RenderEncoderOptions options, uint32_t number) {
+        const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass, options);
+        EXPECT_EQ(encoder->isMergeable(), options != 0);
+        drawNumber(*encoder, number);
+        encoder->endEncoding();
+    }
+    void addPart(NYQ4RenderEncoderOptions options, uint32_t number) {
+        addBuffer([&](NYQ4CommandBuffer& buffer) { drawPart(buffer, options, number); });
+    }
+
+    Commands commitPending() {
+        std::vector<NYQ4CommandBuffer*> buffers;
+        std::ranges::transform(pending, std::back_inserter(buffers), [](const auto& buffer) { return buffer.get(); });
+        const size_t earlier = recorder.all().size();
+        newerQueue->commit(buffers);
+        pending.clear();
+        Commands commands;
+        for (size_t index = earlier; index < recorder.all().size(); ++index) {
+            std::ranges::copy(test::segmentsOf(recorder.all()[index]), std::back_inserter(commands));
+        }
+        return commands;
+    }
+
+    Commands encodeMerged(uint32_t count, auto body) {
+        for (uint32_t member = 0; member < count; ++member) {
+            addBuffer([&](NYQ4CommandBuffer& buffer) {
+                const auto encoder = buffer.renderCommandEncoderWithDescriptor(
+                    pass, (member != 0 ? kResuming : 0) | (member + 1 != count ? kSuspending : 0));
+                body(*encoder, member);
+                encoder->endEncoding();
+            });
+        }
+        return commitPending();
+    }
+
+    /// The sub-encoders are used in reverse, as their order is that of their creation.
+    Commands encodeParallel(uint32_t count, auto body) {
+        const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+        std::vector<Ref<Encoder>> encoders(count);
+        std::ranges::generate(encoders, [&] { return parallel->renderCommandEncoder(); });
+        for (uint32_t member = count; member-- > 0;) {
+            body(*encoders[member], member);
+            encoders[member]->endEncoding();
+        }
+        parallel->endEncoding();
+        return submit();
+    }
+
+    NYQRenderPassDescriptor pass = plainPass();
+    Pipeline plain = pipeline();
+    Ref<NYQ4CommandAllocator> allocator = device->newCommandAllocator();
+    Ref<NYQ4CommandQueue> newerQueue = device->newNYQ4CommandQueue();
+    std::vector<Ref<NYQ4CommandBuffer>> pending;
+};
+
+// Both ways to encode a pass in parts
+
+class Chains : public ChainTest, public testing::WithParamInterface<std::string> {
+public:
+    Commands encodeMembers(uint32_t count, auto body) {
+        return GetParam() == "Merged" ? encodeMerged(count, body) : encodeParallel(count, body);
+    }
+
+    static NYQScissorRect scissorNumber(uint32_t number) { return {1 + number % 100, 1 + number / 100 % 100, 7, 7}; }
+
+    /// Each draw takes a scissor entry.
+    void drawScissored(auto& encoder, uint32_t first, uint32_t count) {
+        for (uint32_t number = first; number < first + count; ++number) {
+            encoder.setScissorRect(scissorNumber(number));
+            drawNumber(encoder, number);
+        }
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, Chains, testing::Values("Parallel", "Merged"), [](const auto& info) { return info.param; });
+
+TEST_P(Chains, ThreeMembersBecomeOneCommandWithAllTheirFences) {
+    const std::array fences{device->newFence(), device->newFence(), device->newFence()};
+    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+        encoder.waitForFence(fences[0].get(), NYQRenderStageVertex);
+        drawNumber(encoder, 10 * member);
+        drawNumber(encoder, 10 * member + 1);
+        encoder.updateFence(fences[member].get(), NYQRenderStageFragment);
+    });
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0, 1, 10, 11, 20, 21)));
+    EXPECT_TRUE(recordOf(commands[0]).render.loadsAndStores);
+    EXPECT_EQ(commands[0].head().flags, ZQVStreamHardwareCommandRec::kFirstCommand);
+
+    const auto id = [&](size_t index) { return TravikFenceIndex(*fences[index]); };
+    EXPECT_THAT(commands[0].fences(), ElementsAre(ElementsAre(id(0)), IsEmpty(), IsEmpty(), UnorderedElementsAre(id(0), id(1), id(2))));
+}
+
+TEST_P(Chains, EveryDrawKeepsItsScissorAndDepthBias) {
+    constexpr uint32_t kFirsts[] = {0, 3, 5003, 5006};
+    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+        encoder.setDepthBias(float(member + 1), 0, 0);
+        drawScissored(encoder, kFirsts[member], kFirsts[member + 1] - kFirsts[member]);
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    const GpuAddress biases = recordOf(commands[0]).render.common.depthBiasTable;
+    uint32_t number = 0;
+    for (const RenderStep& draw : test::drawsOf(commands[0])) {
+        const ScissorBits scissor = scissorOf(commands[0], draw);
+        ASSERT_EQ(ScissorBits::kMin.get(scissor.x), scissorNumber(number).x) << number;
+        ASSERT_EQ(ScissorBits::kMin.get(scissor.y), scissorNumber(number).y) << number;
+        const GpuAddress bias = biases + draw.state->record<TableIndexRecord>().depthBias * sizeof(DepthBiasBits);
+        ASSERT_EQ(commands[0].read<DepthBiasBits>(bias).constant, 1 + (number >= 3) + (number >= 5003)) << number;
+        ++number;
+    }
+    EXPECT_EQ(number, 5006u);
+}
+
+TEST_P(Chains, TheScissorTableTakes65535Entries) {
+    // Each member also has the entry of the whole target.
+    for (const uint32_t total : {65535u, 65536u}) {
+        const Commands commands = encodeMembers(2, [&](auto& encoder, uint32_t member) {
+            drawScissored(encoder, 0, member == 0 ? 30000 : total - 30002);
+        });
+        EXPECT_EQ(commands.size(), total == 65535 ? 1u : 2u);
+    }
+}
+
+TEST_P(Chains, ACutStoresEverythingAndOnlyTheLastGroupTakesTheStoreActions) {
+    for (const NYQStoreAction depthAction : {NYQStoreAction::DontCare, NYQStoreAction::MultisampleResolve}) {
+        pass = passWith(0, {.samples = 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
+        attach(pass, kDepthAttachment, {NYQPixelFormat::D16, 4}, NYQLoadAction::Clear, depthAction);
+        const auto writesDepth = device->newDepthStencilStateWithDescriptor({.depthWriteEnabled = true});
+        const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+            encoder.setDepthStencilState(writesDepth.get());
+            drawNumber(encoder, member);
+            if (member == 0) {
+                travikControl().fault(TravikFailure::ResidencySetMerge).failNth(2);
+            }
+        });
+        ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0, 1), ElementsAre(2)));
+
+        const ZQV3DCommandRec cut = recordOf(commands[0]).render;
+        const ZQV3DCommandRec last = recordOf(commands[1]).render;
+        const auto storesDepth = [](const ZQV3DCommandRec& record) { return bool(record.common.depthStencil.control & kDepthStencilAspects[0].store); };
+        const DepthStencilWords::Aspect& cutDepth = cut.common.depthStencil.aspects[0];
+        EXPECT_TRUE(cut.hasClears && cut.common.isContinued && storesDepth(cut));
+        EXPECT_EQ(cutDepth.store.address, cutDepth.load.address);
+        EXPECT_EQ(cut.common.endOfTile.program.program, cut.partialEndOfTile.program.program);
+        EXPECT_TRUE(!last.hasClears && !last.common.isContinued);
+        EXPECT_NE(last.common.endOfTile.program.program, last.partialEndOfTile.program.program);
+        EXPECT_EQ(storesDepth(last), depthAction != NYQStoreAction::DontCare);
+    }
+}
+
+TEST_P(Chains, ASplitMemberBeginsAGroup) {
+    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+        drawNumber(encoder, member);
+        if (member == 1) {
+            contextOf(encoder).trySplit();
+            drawNumber(encoder, 11);
+        }
+    });
+    EXPECT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0), ElementsAre(1), ElementsAre(11, 2)));
+}
+
+TEST_P(Chains, AnIndirectExecutionInTheMiddleIsFollowedAndReturns) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.supportIndirectCommandBuffers = true;
+    plain = pipeline("", "", descriptor);
+    const auto indirect = device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeDraw, .inheritPipelineState = true, .inheritBuffers = true}, 1);
+    indirect->indirectRenderCommandAtIndex(0)->drawPrimitives(NYQPrimitiveType::Triangle, 77, 3, 1, 0);
+    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+        drawNumber(encoder, member + 1);
+        if (member == 1) {
+            encoder.executeCommandsInBuffer(*indirect, NYQRange{0, 1});
+        }
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    Words numbers = drawNumbersOf(commands)[0];
+    std::erase(numbers, 0);  // The driver's own draws.
+    EXPECT_THAT(numbers, ElementsAre(1, 2, 77, 3));
+}
+
+TEST_P(Chains, TheSoftwareEndOfTileFollowsTheLastMemberOnly) {
+    // The hardware cannot resolve integers.
+    attach(pass = passWith(0, {.samples = 4}), 7, {NYQPixelFormat::RGBA8UI, 4}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
+    const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
+        drawNumber(encoder, member + 1);
+        if (member == 0) {
+            encoder.setColorStoreAction(NYQStoreAction::MultisampleResolve, 7);
+        }
+    });
+    EXPECT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(1, 2, 3, 0)));
+}
+
+TEST_P(Chains, ASkippedMemberSkipsItsGroup) {
+    const Commands commands = encodeMembers(2, [&](auto& encoder, uint32_t member) {
+        drawNumber(encoder, member);
+        if (member == 1) {
+            contextOf(encoder).skipCommand();
+        }
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_TRUE(commands[0].head().skip);
+}
+
+// The parallel encoder
+
+using ParallelEncoder = ChainTest;
+
+TEST_F(ParallelEncoder, ItsPassRunsWithoutSubEncodersAndTakesLateStoreActions) {
+    pass.colorAttachments[0].storeAction = NYQStoreAction::Unknown;
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    parallel->setColorStoreAction(NYQStoreAction::Store, 0);
+    parallel->setColorStoreAction(NYQStoreAction::DontCare, 8);
+    parallel->endEncoding();
+    EXPECT_FALSE(commandBuffer->parallelRenderCommandEncoderWithDescriptor({}));
+
+    const Commands commands = submit();
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(IsEmpty()));
+    EXPECT_EQ(AttachmentActionsWord::kStored.get(recordOf(commands[0]).render.common.attachmentActions), 1u);
+}
+
+TEST_F(ParallelEncoder, ItsCommandsFollowEarlierOnesWithTheirOwnFences) {
+    travikControl().growTightly = true;
+    travikControl().kernelCommandBufferSize = travikControl().sidebandBufferSize = 8;
+    commandBuffer = queue->commandBuffer();
+    const std::array fences{device->newFence(), device->newFence()};
+    const auto earlier = commandBuffer->renderCommandEncoderWithDescriptor(pass);
+    drawNumber(*earlier, 7);
+    earlier->updateFence(fences[0].get(), NYQRenderStageVertex);
+    earlier->endEncoding();
+
+    const Commands commands = encodeParallel(2, [&](Encoder& encoder, uint32_t member) {
+        drawNumber(encoder, member);
+        encoder.updateFence(fences[1].get(), NYQRenderStageVertex);
+    });
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(7), ElementsAre(0, 1)));
+    EXPECT_THAT(commands[1].fences()[2], ElementsAre(TravikFenceIndex(*fences[1])));
+    EXPECT_EQ(commands[1].head().flags, 0u);
+}
+
+TEST_F(ParallelEncoder, AFailedSubEncoderTakesNoPlace) {
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    for (uint32_t member = 0; member < 2; ++member) {
+        for (const uint64_t failingInitialiser : {1, 2}) {  // The command buffer's, then the encoder's.
+            travikControl().fault(TravikFailure::BaseInit).failNth(failingInitialiser);
+            EXPECT_FALSE(parallel->renderCommandEncoder());
+        }
+        const auto encoder = parallel->renderCommandEncoder();
+        drawNumber(*encoder, member);
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    const Commands commands = submit();
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0, 1)));
+    EXPECT_TRUE(recordOf(commands[0]).render.hasClears);
+}
+
+TEST_F(ParallelEncoder, EightThreadsKeepTheirDrawsTogether) {
+    constexpr uint32_t kThreads = 8;
+    constexpr uint32_t kDraws = 500;
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    const auto vertices = newBuffer();
+    plain = pipeline("buffers: [0]");
+    {
+        std::vector<std::jthread> threads;
+        for (uint32_t thread = 0; thread < kThreads; ++thread) {
+            threads.emplace_back([&, thread] {
+                const auto encoder = parallel->renderCommandEncoder();
+                for (uint32_t draw = 0; draw < kDraws; ++draw) {
+                    encoder->setVertexBuffer(vertices.get(), 16 * draw, 0);
+                    drawNumber(*encoder, thread * kDraws + draw);
+                }
+                encoder->endEncoding();
+            });
+        }
+    }
+    parallel->endEncoding();
+
+    const std::vector<Words> passes = drawNumbersOf(submit());
+    ASSERT_EQ(passes.size(), 1u);
+    ASSERT_EQ(passes[0].size(), kThreads * kDraws);
+    for (uint32_t index = 0; index < passes[0].size(); ++index) {
+        ASSERT_EQ(passes[0][index], passes[0][index - index % kDraws] + index % kDraws);
+    }
+}
+
+// The newer encoder and its merge
+
+using NewerEncoder = ChainTest;
+
+TEST_F(NewerEncoder, DrawsTakeTheArgumentTableAsItThenIs) {
+    plain = pipeline("buffers: [0]");
+    const auto indices = newBuffer();
+    const auto resident = device->newResidencySetWithDescriptor({});
+    resident->addAllocation(indices.get());
+    resident->commit();
+    const auto table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
+    addBuffer([&](NYQ4CommandBuffer& buffer) {
+        EXPECT_FALSE(buffer.renderCommandEncoderWithDescriptor({}));
+        const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass);
+        encoder->setArgumentTable(table.get(), NYQRenderStageVertex | NYQRenderStageFragment);
+        for (const uint32_t address : {0x1234500, 0x6789A00}) {
+            table->setAddress(address, 0);
+            drawNumber(*encoder, 0);
+        }
+        encoder->drawIndexedPrimitives(NYQPrimitiveType::TriangleStrip, 6, NYQIndexType::UInt16, indices->gpuAddress() + 8, 992);
+        buffer.useResidencySet(resident.get());
+        encoder->endEncoding();
+    });
+    const Commands commands = commitPending();
+    const test::RenderSteps draws = test::drawsOf(commands.at(0));
+    ASSERT_EQ(draws.size(), 3u);
+    EXPECT_NE(draws[0].state->vertexProgram(), draws[1].state->vertexProgram());
+    EXPECT_THAT(draws[2].words, ElementsAre(0x61F30900 | indices->gpuAddress() >> 32, uint32_t(indices->gpuAddress() + 8), 6, 1, 0, 0xF7, 0));
+}
+
+TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
+    addBuffer([&](NYQ4CommandBuffer& buffer) {
+        const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass);
+        drawNumber(*encoder, 0);
+        encoder->barrierAfterStages(NYQStageFragment, NYQStageDispatch, NYQ4VisibilityOptionResourceAlias);
+        encoder->endEncoding();
+    });
+    const Commands commands = commitPending();
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[1].head().kind, SegmentKind::Compute);
+    EXPECT_EQ(commands[1].head().backFacingBarrier.source, kStageFragment);
+    EXPECT_EQ(commands[1].head().frontFacingBarrier.destination, kStageDispatch);
+}
+
+TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
+    pass = passWith(0, {}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
+    attach(pass, 1, {}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
+    const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 4});
+    const Commands commands = encodeMerged(3, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
+        drawNumber(encoder, member);
+        for (const uint32_t index : {0u, member + 1, 4u}) {
+            encoder.writeTimestampWithGranularity({}, NYQRenderStageFragment, *heap, index);
+        }
+        if (member == 0) {
+            encoder.setColorStoreAction(NYQStoreAction::Store, 0);
+        }
+        encoder.setColorStoreAction(member == 2 ? NYQStoreAction::Store : NYQStoreAction::DontCare, 1);
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_EQ(AttachmentActionsWord::kStored.get(recordOf(commands[0]).render.common.attachmentActions), 3u);
+    EXPECT_EQ(commands[0].timestamps()[3].size(), 4u);
+}
+
+TEST_F(NewerEncoder, OtherCommandBuffersKeepTheirPlaceAndStateBlocksAreReused) {
+    uint64_t sizeAfterFirstRound = 0;
+    for (int round = 0; round < 2; ++round) {
+        addPart(kSuspending, 1);
+        addPart(kResuming, 2);
+        addPart(0, 3);
+        addPart(kSuspending, 4);
+        addPart(kResuming, 5);
+        EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(1, 2), ElementsAre(3), ElementsAre(4, 5)));
+        allocator->reset();
+        EXPECT_EQ(allocator->allocatedSize(), round == 0 ? sizeAfterFirstRound = allocator->allocatedSize() : sizeAfterFirstRound);
+    }
+}
+
+TEST_F(NewerEncoder, APassThatIsStillOpenSubmitsNothing) {
+    addPart(0, 1);
+    addPart(kSuspending, 2);
+    EXPECT_THAT(commitPending(), IsEmpty());
+    addPart(kSuspending, 3);
+    EXPECT_THAT(commitPending(), IsEmpty());
+}
+
+TEST_F(NewerEncoder, WorkBesideAPartCutsThePassAndIsNotLost) {
+    addPart(kSuspending, 1);
+    addBuffer([&](NYQ4CommandBuffer& buffer) {
+        drawPart(buffer, kResuming, 2);
+        drawPart(buffer, kSuspending, 3);
+    });
+    addPart(kResuming, 4);
+    const Commands commands = commitPending();
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(1), ElementsAre(2), ElementsAre(3, 4)));
+    EXPECT_TRUE(recordOf(commands[0]).render.common.isContinued);
+    EXPECT_FALSE(recordOf(commands[1]).render.common.isContinued);
+}
+
+// Sampled encoders
+
+class SampledEncoder : public ChainTest {
+public:
+    SampledEncoder() { device->mapShaderSampleBufferWithBuffer({}); }
+    ~SampledEncoder() override { device->unmapShaderSampleBuffer(); }
+
+    Words tags() const {
+        Words result;
+        for (const ProgramInfoRecord& record : ring) {
+            result.push_back(ProgramInfoRecord::kTag.get(record.word));
+        }
+        return result;
+    }
+
+    static std::vector<std::string> typesOf(const NYQMappedBinaries& mappings) {
+        std::vector<std::string> types;
+        std::ranges::transform(mappings, std::back_inserter(types), &_NYQProgramAddressTableMappedBinary::type);
+        return types;
+    }
+
+    /// Every program whose code the table holds lies, byte for byte, where the table says.
+    static void expectCodeMatches(const _NYQProgramAddressTable& table, const KernelCommand& command) {
+        NYQMappedBinaries mappings = table.encoderMappings;
+        for (const NYQMappedBinaries& invocation : table.perInvocationMappings) {
+            mappings.insert(mappings.end(), invocation.begin(), invocation.end());
+        }
+        for (const auto& [type, binaries] : table.internalMappings) {
+            for (const _NYQPipelineStateBinary& binary : binaries) {
+                const auto mapping = std::ranges::find(mappings, binary.uniqueIdentifier, &_NYQProgramAddressTableMappedBinary::binaryUniqueId);
+                ASSERT_NE(mapping, mappings.end()) << type;
+                EXPECT_TRUE(std::ranges::equal(*binary.binary, command.memory(mapping->mappedAddress, mapping->mappedSize))) << type;
+            }
+        }
+    }
+
+    std::array<ProgramInfoRecord, 4> ring{};
+};
+
+TEST_F(SampledEncoder, TheRingWrapsAndEachDrawIsCaptured) {
+    commandBuffer = queue->commandBufferWithDescriptor({.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = true});
+    const auto encoder = commandBuffer->sampledRenderCommandEncoderWithDescriptor(pass, ring.data(), 4);
+    drawNumber(*encoder, 0);
+    EXPECT_THAT(tags(), ElementsAre('d', 'e', 1, 2));
+    drawNumber(*encoder, 1);
+    EXPECT_THAT(tags(), ElementsAre(1, 2, 1, 2));
+    uint32_t token = 0;
+    EXPECT_FALSE(encoder->commandBatchIdRangeMin(&token, &token));
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    const KernelCommand command = submit().at(0);
+
+    EXPECT_EQ(ring[0].word, 1u << 8 | 1);
+    EXPECT_EQ(ring[0].second, recordOf(command).render.trace.encoderTraceId);
+    EXPECT_THAT(typesOf(table->encoderMappings), testing::IsSupersetOf({"bgo", "eot", "bgo-sl", "eot-sl", "usc-profile-ctl-sl"}));
+    ASSERT_EQ(table->perInvocationMappings.size(), 2u);
+    EXPECT_THAT(typesOf(table->perInvocationMappings[1]), UnorderedElementsAre("vertex", "fragment", "vertex-sl", "fragment-sl"));
+    expectCodeMatches(*table, command);
+}
+
+TEST_F(SampledEncoder, AFastClearReportsItsPrograms) {
+    commandBuffer = queue->commandBufferWithDescriptor({.captureProgramAddressTable = true});
+    const auto table = commandBuffer->sampledRenderCommandEncoderWithDescriptor(passWith(0, {.compressed = true}), ring.data(), 4)
+                           ->endEncodingAndRetrieveProgramAddressTable();
+    EXPECT_THAT(tags(), ElementsAre('d', 'e', 'f', 'f'));
+    EXPECT_EQ(table->internalMappings.at("blit-vertex-fast-clear").size(), 2u);
+    expectCodeMatches(*table, submit().at(0));
+}
+
+TEST_F(SampledEncoder, ASubEncoderWithoutCaptureOnlyFillsItsRing) {
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    for (const uint32_t capacity : {0, 4}) {
+        const auto encoder = parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(ring.data(), capacity);
+        drawNumber(*encoder, capacity);
+        EXPECT_THAT(encoder->endEncodingAndRetrieveProgramAddressTable()->perInvocationMappings, IsEmpty());
+        EXPECT_EQ(tags(), capacity == 0 ? Words(4) : (Words{'d', 'e', 1, 2}));
+    }
+    parallel->endEncoding();
+    EXPECT_THAT(drawNumbersOf(submit()), ElementsAre(ElementsAre(0, 4)));
+}
+
+TEST_F(SampledEncoder, TheNewerOneAlwaysCaptures) {
+    Ref<_NYQProgramAddressTable> table;
+    addBuffer([&](NYQ4CommandBuffer& buffer) {
+        const auto encoder = buffer.sampledRenderCommandEncoderWithDescriptor(pass);
+        drawNumber(*encoder, 0);
+        table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    });
+    EXPECT_EQ(table->perInvocationMappings.size(), 1u);
+    expectCodeMatches(*table, commitPending().at(0));
+}
+
+}  // namespace
+}  // namespace ZQV
