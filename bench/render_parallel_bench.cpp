@@ -1,6 +1,5 @@
 #include "bench/loaded_device.h"
 
-
 #include <benchmark/benchmark.h>
 #include <nyxel/buffer.h>
 #include <nyxel/command_queue.h>

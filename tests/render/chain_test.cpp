@@ -1,4 +1,5 @@
-// Passes that are encoded in parts, by sub-encoders or over several command buffers, and the newer and sampled encoders.
+// Passes that are encoded in parts, by sub-encoders or over several command buffers, and the newer and sampled
+// encoders.
 #include "platform/travik/sync.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
 #include "tests/render/render_fixture.h"
@@ -146,7 +147,8 @@ TEST_P(Chains, ThreeMembersBecomeOneCommandWithAllTheirFences) {
     EXPECT_EQ(commands[0].head().flags, ZQVStreamHardwareCommandRec::kFirstCommand);
 
     const auto id = [&](size_t index) { return TravikFenceIndex(*fences[index]); };
-    EXPECT_THAT(commands[0].fences(), ElementsAre(ElementsAre(id(0)), IsEmpty(), IsEmpty(), UnorderedElementsAre(id(0), id(1), id(2))));
+    EXPECT_THAT(commands[0].fences(),
+                ElementsAre(ElementsAre(id(0)), IsEmpty(), IsEmpty(), UnorderedElementsAre(id(0), id(1), id(2))));
 }
 
 TEST_P(Chains, EveryDrawKeepsItsScissorAndDepthBias) {
@@ -172,9 +174,8 @@ TEST_P(Chains, EveryDrawKeepsItsScissorAndDepthBias) {
 TEST_P(Chains, TheScissorTableTakes65535Entries) {
     // Each member also has the entry of the whole target.
     for (const uint32_t total : {65535u, 65536u}) {
-        const Commands commands = encodeMembers(2, [&](auto& encoder, uint32_t member) {
-            drawScissored(encoder, 0, member == 0 ? 30000 : total - 30002);
-        });
+        const Commands commands = encodeMembers(
+            2, [&](auto& encoder, uint32_t member) { drawScissored(encoder, 0, member == 0 ? 30000 : total - 30002); });
         EXPECT_EQ(commands.size(), total == 65535 ? 1u : 2u);
     }
 }
@@ -195,7 +196,9 @@ TEST_P(Chains, ACutStoresEverythingAndOnlyTheLastGroupTakesTheStoreActions) {
 
         const ZQV3DCommandRec cut = recordOf(commands[0]).render;
         const ZQV3DCommandRec last = recordOf(commands[1]).render;
-        const auto storesDepth = [](const ZQV3DCommandRec& record) { return bool(record.common.depthStencil.control & kDepthStencilAspects[0].store); };
+        const auto storesDepth = [](const ZQV3DCommandRec& record) {
+            return bool(record.common.depthStencil.control & kDepthStencilAspects[0].store);
+        };
         const DepthStencilWords::Aspect& cutDepth = cut.common.depthStencil.aspects[0];
         EXPECT_TRUE(cut.hasClears && cut.common.isContinued && storesDepth(cut));
         EXPECT_EQ(cutDepth.store.address, cutDepth.load.address);
@@ -238,7 +241,8 @@ TEST_P(Chains, AnIndirectExecutionInTheMiddleIsFollowedAndReturns) {
 
 TEST_P(Chains, TheSoftwareEndOfTileFollowsTheLastMemberOnly) {
     // The hardware cannot resolve integers.
-    attach(pass = passWith(0, {.samples = 4}), 7, {NYQPixelFormat::RGBA8UI, 4}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
+    attach(pass = passWith(0, {.samples = 4}), 7, {NYQPixelFormat::RGBA8UI, 4}, NYQLoadAction::Clear,
+           NYQStoreAction::Unknown);
     const Commands commands = encodeMembers(3, [&](auto& encoder, uint32_t member) {
         drawNumber(encoder, member + 1);
         if (member == 0) {
@@ -360,7 +364,8 @@ TEST_F(NewerEncoder, DrawsTakeTheArgumentTableAsItThenIs) {
             table->setAddress(address, 0);
             drawNumber(*encoder, 0);
         }
-        encoder->drawIndexedPrimitives(NYQPrimitiveType::TriangleStrip, 6, NYQIndexType::UInt16, indices->gpuAddress() + 8, 992);
+        encoder->drawIndexedPrimitives(NYQPrimitiveType::TriangleStrip, 6, NYQIndexType::UInt16,
+                                       indices->gpuAddress() + 8, 992);
         buffer.useResidencySet(resident.get());
         encoder->endEncoding();
     });
@@ -368,7 +373,8 @@ TEST_F(NewerEncoder, DrawsTakeTheArgumentTableAsItThenIs) {
     const test::RenderSteps draws = test::drawsOf(commands.at(0));
     ASSERT_EQ(draws.size(), 3u);
     EXPECT_NE(draws[0].state->vertexProgram(), draws[1].state->vertexProgram());
-    EXPECT_THAT(draws[2].words, ElementsAre(0x61F30900 | indices->gpuAddress() >> 32, uint32_t(indices->gpuAddress() + 8), 6, 1, 0, 0xF7, 0));
+    EXPECT_THAT(draws[2].words, ElementsAre(0x61F30900 | indices->gpuAddress() >> 32,
+                                            uint32_t(indices->gpuAddress() + 8), 6, 1, 0, 0xF7, 0));
 }
 
 TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
@@ -414,7 +420,8 @@ TEST_F(NewerEncoder, OtherCommandBuffersKeepTheirPlaceAndStateBlocksAreReused) {
         addPart(kResuming, 5);
         EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(1, 2), ElementsAre(3), ElementsAre(4, 5)));
         allocator->reset();
-        EXPECT_EQ(allocator->allocatedSize(), round == 0 ? sizeAfterFirstRound = allocator->allocatedSize() : sizeAfterFirstRound);
+        EXPECT_EQ(allocator->allocatedSize(),
+                  round == 0 ? sizeAfterFirstRound = allocator->allocatedSize() : sizeAfterFirstRound);
     }
 }
 
@@ -468,9 +475,12 @@ public:
         }
         for (const auto& [type, binaries] : table.internalMappings) {
             for (const _NYQPipelineStateBinary& binary : binaries) {
-                const auto mapping = std::ranges::find(mappings, binary.uniqueIdentifier, &_NYQProgramAddressTableMappedBinary::binaryUniqueId);
+                const auto mapping = std::ranges::find(mappings, binary.uniqueIdentifier,
+                                                       &_NYQProgramAddressTableMappedBinary::binaryUniqueId);
                 ASSERT_NE(mapping, mappings.end()) << type;
-                EXPECT_TRUE(std::ranges::equal(*binary.binary, command.memory(mapping->mappedAddress, mapping->mappedSize))) << type;
+                EXPECT_TRUE(
+                    std::ranges::equal(*binary.binary, command.memory(mapping->mappedAddress, mapping->mappedSize)))
+                    << type;
             }
         }
     }
@@ -479,7 +489,8 @@ public:
 };
 
 TEST_F(SampledEncoder, TheRingWrapsAndEachDrawIsCaptured) {
-    commandBuffer = queue->commandBufferWithDescriptor({.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = true});
+    commandBuffer = queue->commandBufferWithDescriptor(
+        {.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = true});
     const auto encoder = commandBuffer->sampledRenderCommandEncoderWithDescriptor(pass, ring.data(), 4);
     drawNumber(*encoder, 0);
     EXPECT_THAT(tags(), ElementsAre('d', 'e', 1, 2));
@@ -492,16 +503,19 @@ TEST_F(SampledEncoder, TheRingWrapsAndEachDrawIsCaptured) {
 
     EXPECT_EQ(ring[0].word, 1u << 8 | 1);
     EXPECT_EQ(ring[0].second, recordOf(command).render.trace.encoderTraceId);
-    EXPECT_THAT(typesOf(table->encoderMappings), testing::IsSupersetOf({"bgo", "eot", "bgo-sl", "eot-sl", "usc-profile-ctl-sl"}));
+    EXPECT_THAT(typesOf(table->encoderMappings),
+                testing::IsSupersetOf({"bgo", "eot", "bgo-sl", "eot-sl", "usc-profile-ctl-sl"}));
     ASSERT_EQ(table->perInvocationMappings.size(), 2u);
-    EXPECT_THAT(typesOf(table->perInvocationMappings[1]), UnorderedElementsAre("vertex", "fragment", "vertex-sl", "fragment-sl"));
+    EXPECT_THAT(typesOf(table->perInvocationMappings[1]),
+                UnorderedElementsAre("vertex", "fragment", "vertex-sl", "fragment-sl"));
     expectCodeMatches(*table, command);
 }
 
 TEST_F(SampledEncoder, AFastClearReportsItsPrograms) {
     commandBuffer = queue->commandBufferWithDescriptor({.captureProgramAddressTable = true});
-    const auto table = commandBuffer->sampledRenderCommandEncoderWithDescriptor(passWith(0, {.compressed = true}), ring.data(), 4)
-                           ->endEncodingAndRetrieveProgramAddressTable();
+    const auto table =
+        commandBuffer->sampledRenderCommandEncoderWithDescriptor(passWith(0, {.compressed = true}), ring.data(), 4)
+            ->endEncodingAndRetrieveProgramAddressTable();
     EXPECT_THAT(tags(), ElementsAre('d', 'e', 'f', 'f'));
     EXPECT_EQ(table->internalMappings.at("blit-vertex-fast-clear").size(), 2u);
     expectCodeMatches(*table, submit().at(0));
