@@ -10,7 +10,10 @@
 #include "tests/support/render_stream_walker.h"
 #include "tests/support/state_load_decoder.h"
 
+#include <nyxel/argument_table.h>
+#include <nyxel/command_queue4.h>
 #include <nyxel/render_encoder.h>
+#include <nyxel/render_encoder4.h>
 #include <nyxel/render_pipeline.h>
 
 namespace ZQV {
@@ -155,6 +158,31 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentRead);
 }
 
+TEST_F(PassCommands, ATileDispatchTakesAnArgumentTableAsItIsThen) {
+    const auto pipeline = tilePipeline("buffers: [2, 0]");
+    const auto table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 3}, nullptr);
+    const auto pass = passWith(0, {});
+    const auto allocator = device->newCommandAllocator();
+    const auto buffer = device->newCommandBuffer();
+    buffer->beginCommandBufferWithAllocator(allocator.get());
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass, 0);
+    encoder->setRenderPipelineState(pipeline.get());
+    encoder->setArgumentTable(table.get(), NYQRenderStageTile);
+    table->setAddress(0x1000, 0);
+    for (const GpuAddress address : {0x2000, 0x3000}) {
+        table->setAddress(address, 2);
+        encoder->dispatchThreadsPerTile({8, 8});
+    }
+    encoder->endEncoding();
+    buffer->endCommandBuffer();
+    device->newNYQ4CommandQueue()->commit(std::array{buffer.get()});
+
+    const KernelCommand command = test::segmentsOf(recorder.last()).at(0);
+    const RenderSteps draws = test::drawsOf(command);
+    EXPECT_THAT(uniformsOf(command, draws.at(0).state->fragmentProgram()), ElementsAre(0x2000, 0, 0x1000, 0));
+    EXPECT_THAT(uniformsOf(command, draws.at(1).state->fragmentProgram()), ElementsAre(0x3000, 0, 0x1000, 0));
+}
+
 TEST_F(PassCommands, ATileDispatchKeepsTheSpillOfEarlierDraws) {
     NYQRenderPipelineDescriptor descriptor;
     descriptor.vertexFunction = test::newFunction(
@@ -264,7 +292,7 @@ TEST(PassRefusals, AListThatFillsAnywhereSplitsOrSkips) {
         bool hasSplit = false;
         bool hasSkipped = false;
         // Below the number of pools that every command sets up, a refusal is fatal.
-        for (uint32_t capacity = 40; capacity >= 16; --capacity) {
+        for (uint32_t capacity = 48; capacity >= 16; --capacity) {
             travikControl().resourceListCapacity = capacity;
             const auto commands = fixture.encode(pass, body);
             size_t draws = 0;

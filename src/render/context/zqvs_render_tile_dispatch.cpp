@@ -105,6 +105,12 @@ bool RenderContext::bindTilePipelineResources() {
     if (!devicePools.isCurrent()) {
         bindDevicePools();
     }
+    for (const RenderBufferIndex pool :
+         {kBufferTextureReadDescriptors, kBufferTextureWriteDescriptors, kBufferTextureExtraWords, kBufferSamplerHeap,
+          kBufferAccelerationStructures, kBufferVisibleFunctionTables, kBufferIntersectionFunctionTables,
+          kBufferTensors, kBufferIntersectionPipelineSets}) {
+        listDriverResource(tile_.resourceAt(pool));
+    }
     if (!tileVariant()) {
         return true;
     }

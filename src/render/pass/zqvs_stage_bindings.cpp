@@ -40,6 +40,13 @@ constexpr ArgumentMask kDriverOwnedBuffers =
 constexpr ArgumentMask kBuffersThatMayBeEmpty =
     kDriverOwnedBuffers | maskOfIndices({kBufferToolsRecord, kBufferToolsDispatch});
 
+/// The tile stage draws that line a little differently.
+constexpr ArgumentMask kTileDriverOwnedBuffers =
+    (kDriverOwnedBuffers | ArgumentMask::of(kBufferViewMappings)) &
+    ~maskOfIndices({kBufferAccelerationStructures, kBufferVisibleFunctionTables, kBufferIndirectionTable,
+                    kBufferIntersectionFunctionTables});
+static_assert((kTileDriverOwnedBuffers.low >> 47 | kTileDriverOwnedBuffers.high << 17) == 0x6C7833);
+
 uint64_t unlessTile(RenderStage stage, uint64_t bits) {
     return stage == RenderStage::Tile ? 0 : bits;
 }
@@ -262,7 +269,7 @@ void StageBindings::bindBufferResource(uint32_t index, bool written, NullResourc
         if (!skipped && device.nullTexture.buffer) {
             context_.addToKernelList(device.nullTexture.buffer->res().info, usage);
         }
-    } else if (kDriverOwnedBuffers.test(index)) {
+    } else if ((stage_ == RenderStage::Tile ? kTileDriverOwnedBuffers : kDriverOwnedBuffers).test(index)) {
         context_.addToKernelList(resource->res().info, kUsageDriver);
     } else {
         context_.resourceGroupUsage.bindResource(resource->res(), bufferType_, index, usage);
