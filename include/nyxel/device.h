@@ -13,10 +13,13 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <typeinfo>
 
 #include <functional>
 
 namespace nyxel {
+
+class NYQStatistics;
 
 using NYQComputePipelineHandler = std::function<void(Ref<NYQComputePipelineState>, Ref<NYQError>)>;
 using NYQComputePipelineReflectionHandler =
@@ -197,6 +200,8 @@ public:
                                                      const NYQComputePipelineDescriptor& computeDescriptor,
                                                      Ref<NYQError>* error) = 0;
     virtual Ref<NYQDynamicLibrary> newDynamicLibraryWithURL(const std::string& path, Ref<NYQError>* error) = 0;
+    virtual Ref<NYQDynamicLibrary> newDynamicLibraryWithURL(const std::string& path, NYQPipelineOptions options,
+                                                            Ref<NYQError>* error) = 0;
     virtual Ref<NYQDynamicLibrary> newDynamicLibraryWithDescriptor(const NYQDynamicLibraryDescriptor& descriptor,
                                                                    Ref<NYQError>* error) = 0;
 
@@ -348,6 +353,14 @@ public:
     virtual uint64_t deviceCreationFlags() const = 0;
     virtual NYQData indirectArgumentBufferDecodingData() const = 0;
     virtual void setIndirectArgumentBufferDecodingData(NYQData data) = 0;
+
+    // For the framework.
+    virtual const std::type_info& blitContextClass() const = 0;
+    virtual const std::type_info& renderContextClass() const = 0;
+    virtual const std::type_info& computeContextClass() const = 0;
+    virtual const std::type_info& threadedRenderPassClass() const = 0;
+    /// Adds the four times that the compiler service reports with a compile. Data that is too short adds nothing.
+    virtual void deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const = 0;
 
     // Settings for tools. They are not synchronised with the work that they affect.
 

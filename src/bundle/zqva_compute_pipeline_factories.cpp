@@ -116,6 +116,11 @@ Ref<NYQDynamicLibrary> ZQVQ7TFamilyDevice::newDynamicLibraryWithURL(const std::s
     return holdingDevice(ZQVQ7TFamilyDynamicLibrary::initWithURL(path, *this, error));
 }
 
+Ref<NYQDynamicLibrary> ZQVQ7TFamilyDevice::newDynamicLibraryWithURL(const std::string& path, NYQPipelineOptions options,
+                                                                    Ref<NYQError>* error) {
+    return newDynamicLibraryWithDescriptor({.library = nullptr, .url = path, .options = options}, error);
+}
+
 Ref<NYQDynamicLibrary> ZQVQ7TFamilyDevice::newDynamicLibraryWithDescriptor(
     const NYQDynamicLibraryDescriptor& descriptor, Ref<NYQError>* error) {
     return descriptor.library ? compileLibraryNow(*this, *descriptor.library, {}, descriptor.options, error)

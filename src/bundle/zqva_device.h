@@ -130,6 +130,8 @@ public:
     Ref<NYQDynamicLibrary> newDynamicLibrary(NYQLibrary& library, const NYQComputePipelineDescriptor& computeDescriptor,
                                              Ref<NYQError>* error) final;
     Ref<NYQDynamicLibrary> newDynamicLibraryWithURL(const std::string& path, Ref<NYQError>* error) final;
+    Ref<NYQDynamicLibrary> newDynamicLibraryWithURL(const std::string& path, NYQPipelineOptions options,
+                                                    Ref<NYQError>* error) final;
     Ref<NYQDynamicLibrary> newDynamicLibraryWithDescriptor(const NYQDynamicLibraryDescriptor& descriptor,
                                                            Ref<NYQError>* error) final;
 
@@ -225,6 +227,13 @@ public:
     /// This GPU's argument buffers are decoded without further data.
     NYQData indirectArgumentBufferDecodingData() const final { return makeData({}); }
     void setIndirectArgumentBufferDecodingData(NYQData) final {}
+
+    // For the framework.
+    const std::type_info& blitContextClass() const final;
+    const std::type_info& renderContextClass() const final;
+    const std::type_info& computeContextClass() const final;
+    const std::type_info& threadedRenderPassClass() const final;
+    void deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const final;
 
     // Settings for tools.
     bool shaderDebugInfoCaching() const final { return settings().shaderDebugInfoCaching; }

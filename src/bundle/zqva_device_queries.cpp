@@ -1,5 +1,10 @@
-// The device object's identity, and its services for tools.
+// The device object's identity, and its services for the framework and for tools.
+#include "blit/encoder/zqva_blit_encoder.h"
 #include "bundle/zqva_device.h"
+#include "compute/encoder/zqva_compute_encoder.h"
+#include "programs/factory/zqvs_compile_statistics.h"
+#include "render/encoder/zqva_parallel_render_encoder.h"
+#include "render/encoder/zqva_render_encoder.h"
 
 #include "platform/system/clock.h"
 
@@ -19,6 +24,26 @@ std::string ZQVQ7TFamilyDevice::gpuRevisionName() const {
     constexpr std::array kNames{"UnknownRev", "A0", "A1", "B0", "B1", "C0", "C1"};
     const uint32_t revision = toUnderlying(core().coreConfig.revision);
     return kNames[revision < kNames.size() ? revision : 0];
+}
+
+const std::type_info& ZQVQ7TFamilyDevice::blitContextClass() const {
+    return typeid(ZQVQ7TFamilyBlitContext);
+}
+
+const std::type_info& ZQVQ7TFamilyDevice::renderContextClass() const {
+    return typeid(ZQVQ7TFamilyRenderContext);
+}
+
+const std::type_info& ZQVQ7TFamilyDevice::computeContextClass() const {
+    return typeid(ZQVQ7TFamilyComputeContext);
+}
+
+const std::type_info& ZQVQ7TFamilyDevice::threadedRenderPassClass() const {
+    return typeid(ZQVQ7TFamilyThreadedRenderPass);
+}
+
+void ZQVQ7TFamilyDevice::deserializeCompileTimeStats(const NYQData& data, NYQStatistics& dictionary) const {
+    addCompileTimes(dictionary, data);
 }
 
 void ZQVQ7TFamilyDevice::sampleTimestamps(uint64_t& cpuTimestamp, uint64_t& gpuTimestamp) const {

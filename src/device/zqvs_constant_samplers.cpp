@@ -18,6 +18,9 @@ Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor&
     }
 
     const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
+    if (record->index() == 0) {
+        return nullptr;
+    }
     Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
     cached = {sampler, record};
     return sampler;
@@ -35,7 +38,8 @@ std::shared_ptr<SamplerGen3> SamplerTables::allocateBindlessConstantSampler(cons
     const std::lock_guard guard(lock_);
     std::weak_ptr<SamplerGen3>& cached = bindless_[key];
     std::shared_ptr<SamplerGen3> record = cached.lock();
-    if (!record) {
+    // A record that got no slot is not handed out again.
+    if (!record || record->index() == 0) {
         cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_);
     }
     return record;

@@ -38,7 +38,7 @@ class SamplerTables {
 public:
     SamplerTables(NYQDevice& device, Mempool& samplerHeap) : device_(device), heap_(samplerHeap) {}
 
-    /// `resourceIndex` counts only for a sampler that is new.
+    /// `resourceIndex` counts only for a sampler that is new. Empty when the sampler heap has no memory.
     Ref<NYQSamplerState> findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex = 0);
     Ref<NYQSamplerState> findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
                                                          float lodMaxClamp);

@@ -43,12 +43,23 @@ constexpr std::pair<const char*, uint32_t CompileStatistics::*> kCounts[] = {
 
 }  // namespace
 
-std::optional<NYQCompileTimes> compileTimesOf(const CompileFunctionReplyMetadata& metadata) {
-    const std::span<const uint8_t> bytes = bytesOf(metadata.compileTimeStatistics);
+std::optional<NYQCompileTimes> compileTimesOf(const NYQData& compileTimeStatistics) {
+    const std::span<const uint8_t> bytes = bytesOf(compileTimeStatistics);
     if (bytes.size() < sizeof(NYQCompileTimes)) {
         return std::nullopt;
     }
     return loadUnaligned<NYQCompileTimes>(bytes.data());
+}
+
+bool addCompileTimes(NYQStatistics& dictionary, const NYQData& compileTimeStatistics) {
+    const std::optional<NYQCompileTimes> times = compileTimesOf(compileTimeStatistics);
+    if (!times) {
+        return false;
+    }
+    for (const auto& [key, time] : kCompileTimes) {
+        dictionary.set(key, *times.*time);
+    }
+    return true;
 }
 
 void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const CompileFunctionReplyMetadata& metadata,
@@ -64,10 +75,7 @@ void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const
         dictionary.set(NYQCompileTimeStatisticsKeyNYQCompilerService, kNotKnown);
         return;
     }
-    if (const auto times = compileTimesOf(metadata)) {
-        for (const auto& [key, time] : kCompileTimes) {
-            dictionary.set(key, *times.*time);
-        }
+    if (addCompileTimes(dictionary, metadata.compileTimeStatistics)) {
         // An asynchronous request's time includes its wait in the service's queue.
         dictionary.set(NYQCompileTimeStatisticsKeyNYQCompilerService,
                        asynchronous ? NYQStatistics::Value(kNotKnown) : metadata.compileTime);

@@ -14,7 +14,9 @@ inline constexpr NYQPipelineOptions kBasicReflection =
     NYQPipelineOption::kBindingInfo | NYQPipelineOption::kBufferTypeInfo;
 
 /// Nothing for a reply that came from a cache or an archive.
-std::optional<NYQCompileTimes> compileTimesOf(const CompileFunctionReplyMetadata& metadata);
+std::optional<NYQCompileTimes> compileTimesOf(const NYQData& compileTimeStatistics);
+/// False, with nothing added, where compileTimesOf() gives nothing.
+bool addCompileTimes(NYQStatistics& dictionary, const NYQData& compileTimeStatistics);
 
 void fillCompilePerformanceStatisticsDictionary(NYQStatistics& dictionary, const CompileFunctionReplyMetadata& metadata,
                                                 const std::string& functionName, bool asynchronous);

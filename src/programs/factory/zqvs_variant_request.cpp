@@ -229,7 +229,7 @@ private:
     }
 
     void reportCompile(const ZQKDeserializedReply& reply, const Metadata& metadata) {
-        const NYQCompileTimes times = compileTimesOf(metadata).value_or(NYQCompileTimes{});
+        const NYQCompileTimes times = compileTimesOf(metadata.compileTimeStatistics).value_or(NYQCompileTimes{});
         uint64_t tracedTime = times.backend;
         if (isAnalysis()) {
             tracedTime += times.driverTotal + times.compilerTotal + times.translator;

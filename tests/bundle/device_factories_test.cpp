@@ -1,0 +1,217 @@
+// What holds across the device's factories, whichever family of object they make.
+#include "platform/compiler_service/probe.h"
+#include "platform/kernex/kernel.h"
+#include "platform/system/recorder.h"
+#include "platform/travik/control.h"
+#include "tests/support/compiled_function.h"
+#include "tests/support/device_fixture.h"
+
+#include <nyxel/acceleration_structure.h>
+#include <nyxel/acceleration_structure_encoder.h>
+#include <nyxel/blit_encoder.h>
+#include <nyxel/command_queue.h>
+#include <nyxel/command_queue4.h>
+#include <nyxel/compute_encoder.h>
+#include <nyxel/compute_pipeline.h>
+#include <nyxel/heap.h>
+#include <nyxel/indirect_command_buffer.h>
+#include <nyxel/pipeline_descriptor.h>
+#include <nyxel/render_encoder.h>
+#include <nyxel/render_pass.h>
+#include <nyxel/statistics.h>
+#include <nyxel/tensor.h>
+#include <nyxel/texture.h>
+#include <nyxel/texture_view_pool.h>
+
+namespace ZQV {
+namespace {
+
+Ref<NYQTexture> newRenderTarget(NYQDevice& device) {
+    NYQTextureDescriptor descriptor;
+    descriptor.pixelFormat = NYQPixelFormat::RGBA8;
+    descriptor.width = descriptor.height = 64;
+    descriptor.usage = NYQTextureUsageRenderTarget | NYQTextureUsageShaderRead;
+    return device.newTextureWithDescriptor(descriptor);
+}
+
+NYQComputePipelineDescriptor indirectKernel(NYQDevice& device) {
+    NYQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction = test::newFunction(R"({name: "kernel"})", &device);
+    descriptor.supportIndirectCommandBuffers = true;
+    return descriptor;
+}
+
+struct Factory {
+    const char* name;
+    bool runsDeferredSetup;
+    /// The pool from which the object takes an index, if any.
+    Mempool DeviceMemory::* pool;
+    Ref<NYQObject> (*make)(NYQDevice&);
+};
+
+using Object = Ref<NYQObject>;
+
+const Factory kFactories[] = {
+    {"queue", true, nullptr, [](NYQDevice& d) -> Object { return d.newCommandQueue(); }},
+    {"newer queue", true, nullptr, [](NYQDevice& d) -> Object { return d.newNYQ4CommandQueue(); }},
+    {"command buffer", true, nullptr, [](NYQDevice& d) -> Object { return d.newCommandBuffer(); }},
+    {"allocator", true, nullptr, [](NYQDevice& d) -> Object { return d.newCommandAllocator(); }},
+    {"aliased allocator", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newDevicePoolAliasedCommandAllocator(); }},
+    {"buffer", false, nullptr, [](NYQDevice& d) -> Object { return d.newBufferWithLength(64); }},
+    {"heap", false, nullptr, [](NYQDevice& d) -> Object { return d.newHeapWithDescriptor({.size = 1 * MiB}); }},
+    {"event", false, nullptr, [](NYQDevice& d) -> Object { return d.newLateEvalEvent(); }},
+    {"view pool", true, nullptr,
+     [](NYQDevice& d) -> Object { return d.newTextureViewPoolWithDescriptor({.resourceViewCount = 4}); }},
+    {"texture", true, &DeviceMemory::textureHeap, [](NYQDevice& d) -> Object { return newRenderTarget(d); }},
+    {"sampler", false, &DeviceMemory::samplerHeap,
+     [](NYQDevice& d) -> Object { return d.newSamplerStateWithDescriptor({}); }},
+    {"tensor", true, &DeviceMemory::tensorHeap, [](NYQDevice& d) -> Object { return d.newTensorWithDescriptor({}); }},
+    {"acceleration structure", false, &DeviceMemory::accelerationStructureStateHeap,
+     [](NYQDevice& d) -> Object { return d.newAccelerationStructureWithSize(1024); }},
+    {"indirect command buffer", true, &DeviceMemory::indirectCommandBufferTable,
+     [](NYQDevice& d) -> Object {
+         return d.newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeDraw}, 4);
+     }},
+    {"compute pipeline", false, &DeviceMemory::pipelineTable,
+     [](NYQDevice& d) -> Object { return d.newComputePipelineStateWithDescriptor(indirectKernel(d), nullptr); }},
+};
+
+TEST(DeviceFactories, EachObjectRunsTheDeferredSetupIfItMustAndTakesItsDeviceWithIt) {
+    for (const Factory& factory : kFactories) {
+        SCOPED_TRACE(factory.name);
+        auto device = newTestDevice();
+        Object object = factory.make(*device);
+        ASSERT_TRUE(object);
+        EXPECT_EQ(bool(Device::of(*device).nullTexture.buffer), factory.runsDeferredSetup);
+        device.reset();
+        EXPECT_EQ(kernel::openConnectionCount(), 1u);
+        object.reset();
+        sys::waitUntilIdle();
+        EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    }
+}
+
+TEST(DeviceFactories, APoolThatCannotGrowGivesNoObjectAndIsTriedAgain) {
+    for (const Factory& factory : kFactories) {
+        if (!factory.pool) {
+            continue;
+        }
+        SCOPED_TRACE(factory.name);
+        const auto device = newTestDevice();
+        device->setupDeferred();
+        // The first object leaves room in the heaps, whose exhaustion would end the process.
+        ASSERT_TRUE(factory.make(*device));
+
+        Mempool& pool = Device::of(*device).*factory.pool;
+        std::vector<Mempool::RangeAllocation> taken;
+        travikControl().fault(TravikFailure::SubAllocation).failAlways();
+        travikControl().fault(TravikFailure::Resource).failAlways();
+        while (taken.emplace_back(pool)) {
+        }
+        travikControl().reset();
+
+        // Whichever of its resources is refused, the object is either not made or has a new index.
+        const uint32_t highestTaken = pool.highestIndex();
+        Object object;
+        for (uint64_t nth = 1; !object && nth < 10; ++nth) {
+            travikControl().fault(TravikFailure::SubAllocation).failAlways();
+            travikControl().fault(TravikFailure::Resource).failNth(nth);
+            object = factory.make(*device);
+            travikControl().reset();
+        }
+        EXPECT_TRUE(object);
+        EXPECT_GT(pool.highestIndex(), highestTaken);
+    }
+}
+
+TEST(DeviceTeardown, ACompileOnAnotherThreadMayHoldTheLastReference) {
+    CompilerProbe probe;
+    auto device = newTestDevice();
+    device->setupDeferred();
+    bool made = false;
+    probe.hold("kernel");
+    device->newComputePipelineStateWithDescriptor(
+        indirectKernel(*device), [&](Ref<NYQComputePipelineState> pipeline, Ref<NYQError>) { made = bool(pipeline); });
+    device.reset();
+    probe.release();
+    sys::waitUntilIdle();
+    EXPECT_TRUE(made);
+    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+}
+
+TEST(DeviceTeardown, WorkOfEveryEncoderSurvivesAPurgeAndMayHoldTheLastReference) {
+    travikControl().holdCompletions();
+    for (const bool commits : {true, false}) {
+        const auto device = newTestDevice();
+        const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+        const auto viewPool = device->newTextureViewPoolWithDescriptor({.resourceViewCount = 4});
+        NYQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = newRenderTarget(*device);
+        pass.colorAttachments[0].loadAction = NYQLoadAction::Load;
+        pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
+        const auto finish = [&](const auto& encoder, const std::type_info& expectedClass) {
+            const NYQObject& object = *encoder;
+            EXPECT_EQ(typeid(object), expectedClass);
+            encoder->endEncoding();
+            device->_purgeDevice();
+        };
+
+        const auto blit = commandBuffer->blitCommandEncoder();
+        blit->fillBuffer(device->newBufferWithLength(1 * MiB).get(), {0, 1 * MiB}, 1);
+        finish(blit, device->blitContextClass());
+        const auto compute = commandBuffer->computeCommandEncoder();
+        compute->setComputePipelineState(
+            device->newComputePipelineStateWithDescriptor(indirectKernel(*device), nullptr).get());
+        compute->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+        finish(compute, device->computeContextClass());
+        finish(commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass), device->threadedRenderPassClass());
+        finish(commandBuffer->renderCommandEncoderWithDescriptor(pass), device->renderContextClass());
+        if (commits) {
+            commandBuffer->commit();
+        }
+    }
+    sys::waitUntilIdle();
+    EXPECT_EQ(kernel::openConnectionCount(), 1u);
+    travikControl().releaseCompletions();
+    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+}
+
+TEST(DeviceFactories, EveryEncoderFactoryReportsAnEncoderThatIsStillOpen) {
+    const auto device = newTestDevice();
+    NYQRenderPassDescriptor pass;
+    pass.colorAttachments[0].texture = newRenderTarget(*device);
+    using Encoder = Ref<NYQCommandEncoder>;
+    const std::function<Encoder(NYQCommandBuffer&)> factories[] = {
+        [](auto& buffer) -> Encoder { return buffer.blitCommandEncoder(); },
+        [](auto& buffer) -> Encoder { return buffer.resourceStateCommandEncoder(); },
+        [](auto& buffer) -> Encoder { return buffer.computeCommandEncoder(); },
+        [](auto& buffer) -> Encoder { return buffer.accelerationStructureCommandEncoder(); },
+        [&](auto& buffer) -> Encoder { return buffer.renderCommandEncoderWithDescriptor(pass); },
+        [&](auto& buffer) -> Encoder { return buffer.parallelRenderCommandEncoderWithDescriptor(pass); },
+    };
+    for (const auto& factory : factories) {
+        const sys::Recorder recorder;
+        const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+        const auto open = commandBuffer->debugCommandEncoder();
+        factory(*commandBuffer)->endEncoding();
+        EXPECT_EQ(recorder.failures().size(), 1u) << &factory - factories;
+    }
+    sys::waitUntilIdle();
+}
+
+TEST(DeviceFactories, CompileTimesAreReadInTheServicesOrder) {
+    const auto device = newTestDevice();
+    const auto dictionary = makeRef<NYQStatistics>();
+    const uint64_t times[] = {4, 3, 2, 1};
+    device->deserializeCompileTimeStats(makeData(times, sizeof times - 1), *dictionary);
+    EXPECT_TRUE(dictionary->entries().empty());
+    device->deserializeCompileTimeStats(makeData(times, sizeof times), *dictionary);
+    EXPECT_EQ(dictionary->entries(), (NYQStatistics::Entries{{NYQCompileTimeStatisticsKeyDriverTotal, times[0]},
+                                                             {NYQCompileTimeStatisticsKeyCompilerTotal, times[1]},
+                                                             {NYQCompileTimeStatisticsKeyTranslator, times[2]},
+                                                             {NYQCompileTimeStatisticsKeyBackend, times[3]}}));
+}
+
+}  // namespace
+}  // namespace ZQV
