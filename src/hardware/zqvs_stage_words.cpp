@@ -20,6 +20,7 @@ void readVertexOutputs(Config& config, const metadata::VertexInfo& vertex, const
     config.outputWords = vertex.output_words();
     config.output_count = vertex.output_count();
     config.amplifiedOutputWords = vertex.amplified_output_words();
+    // Vertex programs and kernels share one table, whose first two fields are named for what they mean to a kernel.
     config.flags = flagIf(vertex.writes_point_size(), Config::kWritesPointSize) |
                    flagIf(arch.imageblock_bytes_per_thread() != 0, Config::kWritesLayer) |
                    flagIf(arch.allows_threadgroup_size_optimization(), Config::kWritesViewport) |

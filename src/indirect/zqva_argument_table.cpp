@@ -78,8 +78,9 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     if (sys::hostAllocationFails()) {
         return false;
     }
-    _impl.storage_ = descriptor.initializeBindings ? std::make_unique<std::byte[]>(bytes)
-                                                   : std::make_unique_for_overwrite<std::byte[]>(bytes);
+    // A program may name any slot of its stage, whatever the table holds: its gather must not leave the block.
+    const SectionType longest = descriptor.maxTextureBindCount != 0 ? SectionType::Textures : SectionType::Samplers;
+    _impl.storage_ = std::make_unique<std::byte[]>(bytes + FixedLayoutSections::kSizes[toUnderlying(longest)]);
     std::byte* cursor = _impl.storage_.get();
     _impl.buffers_ = carveSection<GpuAddress>(cursor, descriptor.maxBufferBindCount);
     _impl.textures_ = carveSection<TextureArgument>(cursor, descriptor.maxTextureBindCount);

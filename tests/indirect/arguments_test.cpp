@@ -41,6 +41,16 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
     EXPECT_TRUE(device->newArgumentTableWithDescriptor({}));
 }
 
+TEST_F(ArgumentTable, TheLastSlotsOfAStageReadZeroInASmallTable) {
+    table->setAddress(0x1000, 24, 1);
+    const ArgumentSections sections = impl.sections(nullptr);
+    using enum SectionType;
+    for (const SectionType section : {Buffers, Textures, Samplers, AttributeStrides}) {
+        const uint32_t lastWord = FixedLayoutSections::kSizes[toUnderlying(section)] / 8 - 1;
+        EXPECT_EQ(sections.load<uint64_t>(DriverArgumentOffset::make(section, lastWord)), 0u);
+    }
+}
+
 TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
     using enum NYQPixelFormat;
     auto multisample = plainTexture(RGBA8, 64, 32);

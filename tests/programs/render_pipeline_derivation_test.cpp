@@ -9,6 +9,8 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 namespace ZQV {
 namespace {
 
@@ -346,6 +348,78 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     EXPECT_EQ(clone.pipelineBinaries()["vertex-dynamic-libraries"].size(), 1u);
     EXPECT_EQ(test::traceStateLoad(clone.executeIndirectRecord().fragmentLoadShader).shaderAddress,
               clone.fragment_variant()->program_address() + clone.fragment_variant()->esl_state.entryOffset());
+}
+
+/// The resources that a residency set should be told of, as a test lists them.
+struct ExpectedResources : std::vector<const NYQResource*> {
+    void addSlots(const ProgramVariant& variant) {
+        const size_t first = size();
+        for (unsigned slot = 0; slot < ProgramVariantESLState::kResourceSlots; ++slot) {
+            const NYQResource* resource = variant.esl_state.slotResource(slot);
+            if (resource && std::find(begin() + std::ptrdiff_t(first), end(), resource) == end()) {
+                push_back(resource);
+            }
+        }
+    }
+    void addLibrary(const DynamicLibrary& library) {
+        library.enumResources([&](NYQResource& resource) { push_back(&resource); });
+    }
+
+    void expectOf(const RenderPipeline& pipeline) const {
+        std::vector<const NYQResource*> reported;
+        pipeline.enumResources([&](NYQResource& resource) { reported.push_back(&resource); });
+        EXPECT_THAT(reported, testing::ElementsAreArray(data(), size()));
+    }
+};
+
+/// Gives a program a chunk of its own, by which its place in a list shows.
+const std::string kOwnChunk = "common_bytes: 65535";
+
+TEST_F(RenderPipelineDerivation, ResourcesAreReportedStageByStageAndThenThoseOfIndirectExecution) {
+    NYQRenderPipelineDescriptor descriptor = elaborate();
+    descriptor.vertexFunction = stageFunction(
+        "Vertex", (kOwnChunk + ", varyings: [{name: \"uv\"}], vertex: {amplified_varyings: {first_low: 4}}").c_str());
+    descriptor.fragmentFunction =
+        stageFunction("Fragment", (kOwnChunk + ", constant_samplers: [{}], " + kWritesTwoTargetsAndTracesRays).c_str());
+    descriptor.vertexLinkedFunctions.binaryFunctions = {visible("helper", kOwnChunk)};
+    const State state = make(descriptor);
+    const RenderPipeline& pipeline = impl(state);
+    const LinkedStage &vertex = pipeline.stage(RenderStage::Vertex), &fragment = pipeline.stage(RenderStage::Fragment);
+    const NYQResource* const indirectCode = pipeline.vertex_variant()->code().resource();
+
+    ASSERT_TRUE(fragment.loader_runtime_state.got);
+
+    ExpectedResources expected;
+    expected.push_back(pipeline.program_varying_table->resource());
+    expected.addSlots(*pipeline.vertex_variant());
+    expected.push_back(pipeline.vertex_variant()->esl_state.state_record_resource());
+    expected.addLibrary(*vertex.dylib_resources.at(0));
+    expected.push_back(indirectCode);  // The program of indirect execution.
+    expected.addSlots(*pipeline.fragment_variant());
+    expected.insert(expected.end(), 2, indirectCode);  // The data block, too.
+    for (const DynamicLibrary::Use& library : pipeline.specializableLinkerState->libraries) {
+        if (library) {
+            expected.addLibrary(*library);
+        }
+    }
+    for (const IntersectionPipeline& intersection : fragment.intersection_pipeline_sets.at(0)->pipelines()) {
+        expected.addSlots(*intersection.variant);
+    }
+    expected.insert(expected.end(), {indirectCode, fragment.loader_runtime_state.got->resource(),
+                                     fragment.scs_per_shader_config_table.resource()});
+    expected.expectOf(pipeline);
+}
+
+TEST_F(RenderPipelineDerivation, TheFragmentStagesResourcesComeBeforeThoseOfTheMeshStages) {
+    const State state = make(meshRender(kOwnChunk.c_str(), kOwnChunk.c_str(), kOwnChunk.c_str()));
+    const RenderPipeline& pipeline = impl(state);
+    ExpectedResources expected;
+    expected.addSlots(*pipeline.fragment_variant());
+    expected.addSlots(*pipeline.object_variant());
+    expected.addSlots(*pipeline.mesh_variant());
+    expected.push_back(pipeline.mesh_variant()->esl_state.state_record_resource());
+    expected.expectOf(pipeline);
+    EXPECT_EQ(std::set(expected.begin(), expected.end()).size(), 5u) << "code, state record and three of their own";
 }
 
 TEST_F(RenderPipelineDerivation, ThreadsDeriveFromOneSource) {

@@ -218,8 +218,7 @@ TEST(StateLoadEncoder, EndsWithItsConstantCalculation) {
     EXPECT_EQ(hexBytes(finished(266, false).bytes()), "AB AB AB AB");
     for (Encoder encoder : {finished(267, false), finished(0, false), finished(20, true)}) {
         EXPECT_EQ(hexBytes(encoder.bytes()), "0C 10 0F 00 54 0B 00 00 00 10 00 00");
-        encoder.retargetContinuation(0x2000);
-        EXPECT_EQ(run(encoder).branchTarget, 0x200Au);
+        EXPECT_EQ(run(encoder).branchTarget, 0x10'0000000Au);
     }
 }
 

@@ -147,7 +147,9 @@ TEST_F(VariantLifetime, DispatchesRaceWithUpdates) {
 }
 
 TEST_F(VariantLifetime, ACopyOutlivesItsSource) {
-    test::TestImage image("constants: [5, 0, 0, 0], loads: [{kind: 6, count: 1}]", R"(constant_samplers: [{}],
+    test::TestImage image(R"(constants: [5, 0, 0, 0], loads: [{kind: 6, count: 1}], constant_calculations: [{}],
+        constant_calculation_no_inline: true)",
+                          R"(constant_samplers: [{}], constant_calculation_offsets: [2],
         visible_functions: [{name: "helper", offset: 8}])");
     image.setSection(ReplySection::Constants, {1, 2, 3, 4});
     const uint32_t relocated = image.load(RelocationType::AddressLow, ReplySection::Constants, 2);
@@ -165,6 +167,7 @@ TEST_F(VariantLifetime, ACopyOutlivesItsSource) {
 
         for (const StateLoadTrace& loads : {trace(BoundProgram(copy)), traceIndirect(copy)}) {
             EXPECT_EQ(loads.shaderAddress, copy.program_address());
+            EXPECT_EQ(loads.branchTarget, copy.program_address() + 2);
             EXPECT_EQ(loads.uniforms.at(0).address, copy.esl_state.data().constantsAddress());
             EXPECT_EQ(loads.word(0), 5u);
         }

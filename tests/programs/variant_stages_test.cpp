@@ -17,8 +17,9 @@ TEST_F(VariantStages, Kernels) {
     const auto kernel = make<ComputeProgramVariant>(kComputeRow, reply, indirect);
     using enum CDM::DispatchKind;
     const CDM::CDMLaunchTemplate& launch = kernel->launchTemplate;
-    EXPECT_THAT((std::array{launch.headerFor(Threadgroups), launch.headerFor(IndirectThreads), launch.program}),
-                ElementsAre(0x00880030, 0x10880030, 0x50));
+    EXPECT_THAT((std::array{launch.headerFor(Threadgroups), launch.headerFor(Threads),
+                            launch.headerFor(IndirectThreadgroups), launch.headerFor(IndirectThreads), launch.program}),
+                ElementsAre(0x00880030, 0x00880030, 0x08880030, 0x10880030, 0x50));
     EXPECT_EQ(kernel->threadgroup_memory_words, 20u);
     EXPECT_EQ(kernel->static_threadgroup_memory_length, 48u);
     EXPECT_EQ(kernel->max_total_threads_per_threadgroup, 1024u);

@@ -89,7 +89,6 @@ void ESLStateLoadEncoderGen2::addGatherAddressLoad(Register reg) {
 
 void ESLStateLoadEncoderGen2::setConstantCalculationProgramInfo(uint32_t start, uint32_t end, uint64_t address,
                                                                 std::span<const uint8_t> code, bool neverInline) {
-    constCalcStart_ = start;
     if (end > start) {
         code = code.first(std::min<size_t>(end, code.size()));
     }
@@ -127,7 +126,6 @@ void ESLStateLoadEncoderGen2::appendEnding() {
         bytes_.insert(bytes_.end(), code.begin(), code.end());
     } else if (continuationAddress_ != kNoContinuation) {
         appendInstruction(LoadImmediate(Register::general(0), kContinuationArgument));
-        continuationOffset_ = size();
         appendInstruction(ZQVUvraInstruction_B_0{continuationAddress_});
     } else {
         appendInstruction(kStopInstruction);
@@ -146,16 +144,6 @@ void ESLStateLoadEncoderGen2::dropPatchesOutside(size_t bytesOfA, size_t bytesOf
 void ESLStateLoadEncoderGen2::reemitLoadShader() {
     if (finished_ && loadShaderOffset_) {
         loadShader.emit(loadShaderForm, bytes_.data() + *loadShaderOffset_);
-    }
-}
-
-void ESLStateLoadEncoderGen2::retargetContinuation(uint64_t codeAddress) {
-    if (continuationAddress_ == kNoContinuation) {
-        return;
-    }
-    continuationAddress_ = codeAddress + constCalcStart_;
-    if (continuationOffset_) {
-        ZQVUvraInstruction_B_0{continuationAddress_}.emit(bytes_.data() + *continuationOffset_);
     }
 }
 

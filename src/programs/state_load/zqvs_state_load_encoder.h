@@ -98,8 +98,6 @@ public:
     void dropPatchesOutside(size_t bytesOfA, size_t bytesOfB);
     /// Writes `loadShader` into its slot again, if `finish` has written it before.
     void reemitLoadShader();
-    /// Points the branch to the constant calculation, if there is one, into a copy of the code at `codeAddress`.
-    void retargetContinuation(uint64_t codeAddress);
 
     /// Writes the program of one draw or dispatch and returns its end. The patches of a null table are left out.
     uint8_t* emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* addressesA, const void* addressesB,
@@ -133,11 +131,9 @@ private:
     std::optional<uint32_t> loadShaderOffset_;
     uint32_t trailerOffset_ = 0;
 
-    uint32_t constCalcStart_ = 0;
     std::vector<uint8_t> inlineCode_;
     std::optional<uint32_t> inlineCodeOffset_;
     uint64_t continuationAddress_ = kNoContinuation;
-    std::optional<uint32_t> continuationOffset_;
 };
 
 }  // namespace ZQV
