@@ -4,6 +4,7 @@
 #include <nyxel/acceleration_structure_encoder.h>
 #include <nyxel/argument_table.h>
 #include <nyxel/blit_encoder.h>
+#include <nyxel/command_queue4.h>
 #include <nyxel/compute_encoder.h>
 #include <nyxel/pixel_format.h>
 
@@ -80,6 +81,20 @@ public:
                                                                  NYQGenericBVHDescriptor* into) = 0;
 
     // For tools and the framework.
+
+    // Mappings of tier-2 sparse textures. Each pointer is to as many values as the span beside it has.
+    virtual void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
+                                       std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) = 0;
+    virtual void updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions, const uint64_t* levels,
+                                       const uint64_t* slices, NYQHeap* heap,
+                                       const NYQSparseTextureMappingMode* rangeModes, const uint64_t* rangeOffsets) = 0;
+    virtual void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
+                                                std::span<const NYQ4CopySparseTextureMappingOperation> operations) = 0;
+    virtual void copyTextureMappingsFromTexture(NYQTexture* source, const uint64_t* sourceSlices,
+                                                const uint64_t* sourceLevels, const NYQOrigin* sourceOrigins,
+                                                std::span<const NYQSize> sourceSizes, NYQTexture* destination,
+                                                const uint64_t* destinationSlices, const uint64_t* destinationLevels,
+                                                const NYQOrigin* destinationOrigins) = 0;
 
     /// Residency sets have taken its place.
     void useResources(std::span<const NYQResource* const>, NYQResourceUsage) {}

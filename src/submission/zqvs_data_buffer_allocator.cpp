@@ -46,6 +46,12 @@ void DataBufferAllocator::endCommand() {
     }
 }
 
+void DataBufferAllocator::retire(Pool pool) {
+    if (std::exchange((*this)[pool], {}).resource) {
+        storage_.resourceInfo[storageIndexOf(pool)] = {};
+    }
+}
+
 bool DataBufferAllocator::listBuffer(Pool pool) {
     const TravikNyxelBuffer* buffer = storage_.resourceInfo[storageIndexOf(pool)].resource;
     return buffer && TravikResourceListAddResource(&storage_.resourceList, buffer->_res.info,

@@ -135,6 +135,9 @@ public:
     /// Like grow(), to a buffer twice as large. Every later buffer of the pool has that size too.
     [[nodiscard]] bool resize(Pool pool);
 
+    /// Between commands: leaves the pool's buffer for good, so that no later encoder shares it.
+    void retire(Pool pool);
+
     /// At the start of a command: sets up each pool that is not on demand, or has been used.
     void beginCommand();
     /// At its end: tells the storage how far each buffer is used.

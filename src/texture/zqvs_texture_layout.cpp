@@ -90,7 +90,8 @@ void TextureLayout::initTextureLayout() {
     }
     if (hardware.isInterchange()) {
         constexpr uint32_t kSmall = InterchangeTiledMemory::kSmallTileExtent;
-        const bool smallTiles = surface && interchangeTile().width == kSmall && interchangeTile().height == kSmall;
+        const bool smallTiles = (surface || interchangeTileFormat) && interchangeTile().width == kSmall &&
+                                interchangeTile().height == kSmall;
         format = &TextureFormatTable::chooseInterchangeFormat(pixelFormat, !smallTiles);
     }
 }
@@ -160,7 +161,7 @@ bool TextureLayout::validateTextureParams() const {
         return false;
     }
     if (hardware.isInterchange() && !surface) {
-        const auto plane = InterchangeTiledMemory::getPlaneInfo(0, pixelFormat, format->bytesPerPixel);
+        const auto plane = interchangePlane(0);
         return plane.macroblockBytes[toUnderlying(settings.footprint())] != 0;
     }
     return !(hardware.isLinear() && settings.isLossy());

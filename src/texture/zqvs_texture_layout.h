@@ -153,6 +153,10 @@ private:
     uint64_t sumLevelSizesPacked(uint32_t plane, uint32_t endLevel) const;
     uint64_t computeMipmapSize(uint32_t plane, View view) const;
 
+    InterchangeTiledMemory::PlaneInfo interchangePlane(uint32_t plane) const {
+        return InterchangeTiledMemory::getPlaneInfo(plane, interchangeTileFormat.value_or(pixelFormat),
+                                                    format->bytesPerPixel);
+    }
     uint64_t interchangeStride(uint32_t plane, Units units) const;
     uint64_t linearStride(uint32_t plane, View view) const;
     uint64_t roundToPage(uint64_t bytes) const { return isSparse() ? alignUp(bytes, sparsePageSize) : bytes; }

@@ -6,6 +6,8 @@
 #include <nyxel/forward.h>
 #include <nyxel/resource.h>
 
+#include <optional>
+
 namespace ZQV {
 
 enum class eZQVTextureMetadataType : uint8_t {
@@ -49,6 +51,8 @@ struct TextureParams {
     uint32_t surfaceSlice = 0;
     const PaneoSurface* bufferSurface = nullptr;  ///< Behind the buffer that the texture lies over.
 
+    /// A blit view keeps the interchange tiles of its parent's format.
+    std::optional<NYQPixelFormat> interchangeTileFormat{};
     bool allowNPOT = false;     ///< A twiddled texture may take the packed layout.
     bool twiddledOnly = false;  ///< Keeps the requested order: a blit view, or blocks over a surface or a buffer.
     bool heapOrBufferBacked = false;

@@ -11,7 +11,7 @@ BlockSize TextureLayout::planeExtent(uint32_t plane) const {
 }
 
 InterchangeTiledMemory::MacroblockInfo TextureLayout::interchangeTile(uint32_t plane) const {
-    auto tile = InterchangeTiledMemory::getPlaneInfo(plane, pixelFormat, format->bytesPerPixel).macroblock;
+    auto tile = interchangePlane(plane).macroblock;
     if (surface) {
         tile.width = static_cast<uint8_t>(PaneoGetCompressedTileWidthOfPlane(*surface, surfacePlane + plane));
         tile.height = static_cast<uint8_t>(PaneoGetCompressedTileHeightOfPlane(*surface, surfacePlane + plane));
@@ -29,7 +29,7 @@ uint64_t TextureLayout::interchangeStride(uint32_t plane, Units units) const {
         return units == Units::Hardware ? tiles
                                         : tiles * PaneoGetBytesPerTileDataOfPlane(*surface, surfacePlane + plane);
     }
-    const auto info = InterchangeTiledMemory::getPlaneInfo(plane, pixelFormat, format->bytesPerPixel);
+    const auto info = interchangePlane(plane);
     const uint64_t tiles = divideRoundingUp(planeExtent(plane).width, info.macroblock.width);
     // Without metadata the tiles are stored whole, whatever the footprint.
     const ZQVTextureFootprint footprint = hasMetadata() ? settings.footprint(plane) : ZQVTextureFootprint::Lossless;

@@ -37,6 +37,7 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     TextureParams view = inheritedParams(parent);
     view.requestedOrder = parent.hardware.order;
     view.twiddledOnly = true;
+    view.interchangeTileFormat = parent.pixelFormat;
     view.type = asked.type;
     view.pixelFormat = asked.pixelFormat;
     view.usage = asked.usage;
@@ -141,7 +142,9 @@ Texture Texture::createTextureViewForBlit(const BlitViewParams& params, Metadata
         view.residencyTexture->bind(nullptr, residencyTexture->getGPUVirtualAddress(params.slice));
     }
     if (view.hardware.is3D()) {
-        view.extraDepthSlicePitch = getOffset(View::GPU, 0, 0, 1, params.plane) - view.getOffset(View::GPU, 0, 0, 1, 0);
+        const uint64_t pitch =
+            getGPUVirtualAddress(0, 0, 1, params.plane) - getGPUVirtualAddress(0, 0, 0, params.plane);
+        view.extraDepthSlicePitch = pitch - view.getOffset(View::GPU, 0, 0, 1, 0);
     }
     const uint32_t level = view.isSparse() ? 0 : view.viewBaseLevel;
     view.bind(nullptr,

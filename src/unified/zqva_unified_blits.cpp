@@ -50,11 +50,15 @@ UnifiedBlitBackEnds& ZQVQ7TFamilyComputeContext_nyqnext::createBlitContextIfNeed
 
 void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork work) {
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
-    UnifiedBlitBackEnds& backEnds = createBlitContextIfNeeded();
     if (call.operation == BlitOperation::FillTexture ||
         !BlitUtil::requireLegacyBlit(CommandEncoding::Next, call.texture, call.otherTexture)) [[likely]] {
-        return work(backEnds.shader);
+        return work(createBlitContextIfNeeded().shader);
     }
+    runLegacyBlit(work);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work) {
+    UnifiedBlitBackEnds& backEnds = createBlitContextIfNeeded();
     prepareForSplit();
     _impl->suspendComputePass();
     _impl->drawTokens.beginUserCommand();
@@ -84,6 +88,48 @@ void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* textur
     std::array<uint8_t, 16> bytes{};
     const size_t length = NYQPackColor(pixelFormat.value_or(texture->pixelFormat()), color, bytes);
     fillTexture(texture, level, slice, region, bytes.data(), length);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
+                                                               SparseMapper::Updates operations) {
+    const UserCommandScope scope(_impl->capture(), "driver-update-texture-mappings");
+    runLegacyBlit([&](LegacyBlitContext& legacy) { legacy.commands.sparse.updatePlaced(*texture, heap, operations); });
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions,
+                                                               const uint64_t* levels, const uint64_t* slices,
+                                                               NYQHeap* heap,
+                                                               const NYQSparseTextureMappingMode* rangeModes,
+                                                               const uint64_t* rangeOffsets) {
+    std::vector<NYQ4UpdateSparseTextureMappingOperation> operations;
+    for (size_t i = 0; i < regions.size(); ++i) {
+        operations.push_back(
+            {static_cast<NYQSparseMappingMode>(rangeModes[i]), regions[i], levels[i], slices[i], rangeOffsets[i]});
+    }
+    updateTextureMappings(texture, heap, operations);
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
+                                                                        SparseMapper::Copies operations) {
+    const UserCommandScope scope(_impl->capture(), "driver-copy-texture-mappings");
+    runLegacyBlit(
+        [&](LegacyBlitContext& legacy) { legacy.commands.sparse.copyPlaced(*source, *destination, operations); });
+}
+
+void ZQVQ7TFamilyComputeContext_nyqnext::copyTextureMappingsFromTexture(
+    NYQTexture* source, const uint64_t* sourceSlices, const uint64_t* sourceLevels, const NYQOrigin* sourceOrigins,
+    std::span<const NYQSize> sourceSizes, NYQTexture* destination, const uint64_t* destinationSlices,
+    const uint64_t* destinationLevels, const NYQOrigin* destinationOrigins) {
+    std::vector<NYQ4CopySparseTextureMappingOperation> operations;
+    for (size_t i = 0; i < sourceSizes.size(); ++i) {
+        operations.push_back({{sourceOrigins[i], sourceSizes[i]},
+                              sourceLevels[i],
+                              sourceSlices[i],
+                              destinationOrigins[i],
+                              destinationLevels[i],
+                              destinationSlices[i]});
+    }
+    copyTextureMappingsFromTexture(source, destination, operations);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset,

@@ -70,6 +70,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::performEndEncoding() {
     _impl->barriers.foldAliasBarriers();
     _impl->endComputePass();
     _impl->traceEnd();
+    _impl->pools.retire(Pool::Proxy);
     _impl->device.telemetry.merge(_impl->telemetryUsage);
     TravikCommandEncoder::endEncoding();
 }

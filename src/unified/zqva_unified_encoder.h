@@ -60,10 +60,22 @@ public:
     /// Makes the whole pass one timestamp, behind all that the command buffer has so far.
     void encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index);
 
+    // zqva_unified_blits.cpp
     using BlitSelectors::copyFromTexture;
     void copyFromTexture(NYQTexture* source, NYQTexture* destination) final;
     void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
                               const NYQClearColor& color, std::optional<NYQPixelFormat> pixelFormat) final;
+    void updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
+                               std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) final;
+    void updateTextureMappings(NYQTexture* texture, std::span<const NYQRegion> regions, const uint64_t* levels,
+                               const uint64_t* slices, NYQHeap* heap, const NYQSparseTextureMappingMode* rangeModes,
+                               const uint64_t* rangeOffsets) final;
+    void copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
+                                        std::span<const NYQ4CopySparseTextureMappingOperation> operations) final;
+    void copyTextureMappingsFromTexture(NYQTexture* source, const uint64_t* sourceSlices, const uint64_t* sourceLevels,
+                                        const NYQOrigin* sourceOrigins, std::span<const NYQSize> sourceSizes,
+                                        NYQTexture* destination, const uint64_t* destinationSlices,
+                                        const uint64_t* destinationLevels, const NYQOrigin* destinationOrigins) final;
     /// The offset and the size count bytes.
     void internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset, uint64_t size,
                                     BufferPosition destination);
@@ -112,6 +124,7 @@ protected:
 private:
     [[nodiscard]] UserCommandScope beginUserCommand();
     void route(const BlitCall& call, BlitWork work) final;
+    void runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work);
     UnifiedBlitBackEnds& createBlitContextIfNeeded();
     [[nodiscard]] UserCommandScope beginBuilderOperation(std::string_view label);
     void clearOverlapTrackers();

@@ -2,6 +2,7 @@
 
 #include "platform/system/log.h"
 #include "tests/support/compute_stream_decoder.h"
+#include "tests/support/fast_render_decoder.h"
 #include "tests/support/render_stream_walker.h"
 
 namespace nyxel::test {
@@ -18,7 +19,7 @@ struct SegmentPrinter {
 
 constexpr SegmentPrinter kSegmentPrinters[] = {
     {SegmentKind::Render, "render", printRenderStream},
-    {SegmentKind::FastRender, "fast render", nullptr},
+    {SegmentKind::FastRender, "fast render", printFastRenderCommand},
     {SegmentKind::Compute, "compute", printComputeCommand},
     {SegmentKind::MachineLearning, "machine learning", nullptr},
 };

@@ -69,6 +69,7 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
         return;
     }
     encodingLegacyBlit ? _impl->legacy.commands.commit() : _impl->context.endComputePass();
+    _impl->context.pools.retire(Pool::Proxy);
     // The last command has its own share.
     _impl->context.device.telemetry.merge(_impl->legacy.commands.telemetryUsage);
     _impl.reset();

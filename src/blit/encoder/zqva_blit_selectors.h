@@ -158,7 +158,7 @@ private:
         const CommandBlit blit{Commands::of(destination).buffer(),  static_cast<uint32_t>(index),
                                source ? &model.buffer() : nullptr,  static_cast<uint32_t>(range.location),
                                static_cast<uint32_t>(range.length), model.type() == Commands::Type::Compute};
-        route({operation}, [&](BlitBackEnd& backEnd) { backEnd.blitICB(blit); });
+        route({operation}, [&](BlitBackEnd& backEnd) { backEnd.blitICBCommon(blit); });
     }
 };
 

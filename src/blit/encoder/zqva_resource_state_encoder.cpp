@@ -26,6 +26,7 @@ bool ZQVQ7TFamilyResourceStateContext::initWithCommandBuffer(ZQVQ7TFamilyCommand
 void ZQVQ7TFamilyResourceStateContext::endEncoding() {
     if (_impl) {
         _impl->commands.commit();
+        _impl->context.pools.retire(Pool::Proxy);
         _impl->context.device.telemetry.merge(_impl->commands.telemetryUsage);
         _impl.reset();
     }
@@ -55,26 +56,6 @@ std::unique_ptr<QueueSparseMappingEncoder> QueueSparseMappingEncoder::create(
     }
     impl->context.detachFromEncoder();
     return std::unique_ptr<QueueSparseMappingEncoder>(new QueueSparseMappingEncoder(std::move(impl)));
-}
-
-void QueueSparseMappingEncoder::updateTextureMappings(
-    NYQTexture& texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) {
-    for (const auto& [mode, region, level, slice, heapOffset] : operations) {
-        const auto request =
-            SparseRequest::update(texture, static_cast<NYQSparseTextureMappingMode>(mode), region, level, slice);
-        _impl->commands.sparse.sparseTexture(request.placedIn(heap, heapOffset));
-    }
-}
-
-void QueueSparseMappingEncoder::copyTextureMappings(NYQTexture& source, NYQTexture& destination,
-                                                    std::span<const NYQ4CopySparseTextureMappingOperation> operations) {
-    for (const NYQ4CopySparseTextureMappingOperation& copy : operations) {
-        _impl->commands.sparse.sparseTexture(
-            {.source = {&source, copy.sourceRegion.origin, copy.sourceLevel, copy.sourceSlice},
-             .size = copy.sourceRegion.size,
-             .destination = {&destination, copy.destinationOrigin, copy.destinationLevel, copy.destinationSlice},
-             .isPlaced = true});
-    }
 }
 
 }  // namespace ZQV

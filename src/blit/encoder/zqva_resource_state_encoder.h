@@ -49,10 +49,12 @@ public:
     /// Null when there is no memory for it.
     static std::unique_ptr<QueueSparseMappingEncoder> create(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer);
 
-    void updateTextureMappings(NYQTexture& texture, NYQHeap* heap,
-                               std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) override;
-    void copyTextureMappings(NYQTexture& source, NYQTexture& destination,
-                             std::span<const NYQ4CopySparseTextureMappingOperation> operations) override;
+    void updateTextureMappings(NYQTexture& texture, NYQHeap* heap, SparseMapper::Updates operations) override {
+        _impl->commands.sparse.updatePlaced(texture, heap, operations);
+    }
+    void copyTextureMappings(NYQTexture& source, NYQTexture& destination, SparseMapper::Copies operations) override {
+        _impl->commands.sparse.copyPlaced(source, destination, operations);
+    }
     void endPendingCommand() override { _impl->commands.commit(); }
 
 private:

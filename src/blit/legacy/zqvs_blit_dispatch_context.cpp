@@ -138,7 +138,7 @@ void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usag
     context.addResource(*side.main, usage);
 }
 
-/// Every command writes it, so the kernel runs them in order even where nothing else is tracked.
+/// Every command of an encoder writes it, so the kernel runs them in order even where nothing else is tracked.
 void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
     constexpr size_t kProxyBytes = 16;
     if (!context.pools[Pool::Proxy].resource && !context.pools.tryAllocate(Pool::Proxy, kProxyBytes)) {
@@ -165,7 +165,7 @@ void BlitDispatchContext::beginComputePass() {
     contextSwitcher.setupComputeCommand(record, context.pools);
 }
 
-bool BlitDispatchContext::enterComputePass(sys::FunctionRef<void()> bind, bool keepSparseBatch) {
+bool BlitDispatchContext::beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch) {
     if (!keepSparseBatch) {
         sparse.dispatchCoalescedSparseTextureShaderBatch();
     }

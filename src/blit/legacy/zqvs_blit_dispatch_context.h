@@ -72,7 +72,7 @@ public:
     void beginComputePass();
     /// Goes on in the open pass, or opens one, and has `bind` list resources. If they leave no room in the list, it
     /// does so again in a new pass. False when that is skipped for the same reason.
-    bool enterComputePass(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
+    bool beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
     /// The pass is open and lists the program. An empty grid is not launched.
     void emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch);
     void writeStreamWord(uint32_t word) {

@@ -81,7 +81,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
             }
         }
     };
-    if (!commands.enterComputePass(bind)) {
+    if (!commands.beginComputePassIfNeeded(bind)) {
         return;
     }
     if (commands.tracker.checkDependentBlits({source.address, isFill ? 0 : length}, {destination.address, length})) {
@@ -125,7 +125,7 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
         commands.bindResources(blit.destination.resources(), blit.source.resources(), kKernelBlitUsages);
         commands.bindProgramResources(program);
     };
-    if (!commands.enterComputePass(bind)) {
+    if (!commands.beginComputePassIfNeeded(bind)) {
         return;
     }
     const bool readsSparse = from && from->view.isSparse();
@@ -194,7 +194,7 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
     return launch;
 }
 
-void LegacyBlitContext::copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
+void LegacyBlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
     const BlitTraceScope trace(context_);
     const uint32_t word = plainMemoryKey(KernelKey::kBuffer, ByteSplit::kWidestElement) |
                           KernelKey::kSourceInTail(source.offsetInPage != 0) |
@@ -206,7 +206,7 @@ void LegacyBlitContext::copyMiptail(const MiptailLocation& destination, const Mi
         commands.bindResources(destination.resources, source.resources, kKernelBlitUsages);
         commands.bindProgramResources(program);
     };
-    if (!commands.enterComputePass(bind)) {
+    if (!commands.beginComputePassIfNeeded(bind)) {
         return;
     }
     commands.sparse.setupSparseStateForCompute(source.isSparse || destination.isSparse);
@@ -229,7 +229,7 @@ void LegacyBlitContext::fastClear(const FastClear& clear) {
         commands.bindProgramResources(texels);
         commands.bindProgramResources(headers);
     };
-    if (!commands.enterComputePass(bind)) {
+    if (!commands.beginComputePassIfNeeded(bind)) {
         return;
     }
     const GpuAddress record = context_.pools.put(Pool::Arguments, clear.arguments, 16);

@@ -44,7 +44,7 @@ bool foldRowsToFit(Blit3DConfig& config, auto fits) {
 
 }  // namespace
 
-void LegacyBlitContext::blitICB(const CommandBlit& blit) {
+void LegacyBlitContext::blitICBCommon(const CommandBlit& blit) {
     blitICBWithTA(commands, blit);
 }
 

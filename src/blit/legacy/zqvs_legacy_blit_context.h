@@ -12,7 +12,7 @@ public:
     LegacyBlitContext(ContextCommon& context, const BlitCounterSamplingContextGen1& samples)
         : BlitBackEnd(context), commands(context, samples, kStageBlit) {}
 
-    void blitICB(const CommandBlit& blit) override;
+    void blitICBCommon(const CommandBlit& blit) override;
 
     BlitDispatchContext commands;
 
@@ -60,7 +60,7 @@ private:
                        std::span<const std::byte> pattern);
     void blitCDM(const KernelBlit& blit);
     BlitKernelLaunch launchOf(const KernelBlit& blit, const BlitRegion& region, const TextureDispatchSize& size);
-    void copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) override;
+    void blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) override;
     void barrierBeforeFastClear() override { commands.waitForTrackedBlits(); }
     void fastClear(const FastClear& clear) override;
 };

@@ -7,6 +7,7 @@
 #include "memory/zqvs_pooled_allocator.h"
 
 #include <nyxel/blit_encoder.h>
+#include <nyxel/command_queue4.h>
 
 namespace ZQV {
 
@@ -54,10 +55,16 @@ struct SparseRequest {
 
 class SparseMapper {
 public:
+    using Updates = std::span<const NYQ4UpdateSparseTextureMappingOperation>;
+    using Copies = std::span<const NYQ4CopySparseTextureMappingOperation>;
+
     explicit SparseMapper(BlitDispatchContext& commands) : commands_(commands) {}
 
     void sparseTexture(const SparseRequest& request);
     void sparseTextureIndirect(const NYQTexture& texture, BufferPosition arguments, eZQVSparseTextureMappingMode mode);
+    // The newer interface's requests, which are always placed.
+    void updatePlaced(const NYQTexture& texture, NYQHeap* heap, Updates operations);
+    void copyPlaced(const NYQTexture& source, const NYQTexture& destination, Copies operations);
 
     void dispatchCoalescedSparseTextureShaderBatch();
     /// Before a blit of textures: makes it see the mappings that were changed before it.

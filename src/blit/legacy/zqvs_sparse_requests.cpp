@@ -104,6 +104,24 @@ DispatchType SparseRequest::type() const {
     return mode == eZQVSparseTextureMappingMode::Unmap ? DispatchType::Unmap : DispatchType::Map;
 }
 
+void SparseMapper::updatePlaced(const NYQTexture& texture, NYQHeap* heap, Updates operations) {
+    for (const auto& [mode, region, level, slice, heapOffset] : operations) {
+        const auto request =
+            SparseRequest::update(texture, static_cast<NYQSparseTextureMappingMode>(mode), region, level, slice);
+        sparseTexture(request.placedIn(heap, heapOffset));
+    }
+}
+
+void SparseMapper::copyPlaced(const NYQTexture& source, const NYQTexture& destination, Copies operations) {
+    for (const NYQ4CopySparseTextureMappingOperation& copy : operations) {
+        sparseTexture(
+            {.source = {&source, copy.sourceRegion.origin, copy.sourceLevel, copy.sourceSlice},
+             .size = copy.sourceRegion.size,
+             .destination = {&destination, copy.destinationOrigin, copy.destinationLevel, copy.destinationSlice},
+             .isPlaced = true});
+    }
+}
+
 /// The interface's tail begins at the first level that is thinner than a tile. The hardware's may begin later, and the
 /// levels between them are reached only through requests for that first one.
 void SparseMapper::sparseTexture(const SparseRequest& given) {
@@ -185,7 +203,7 @@ void SparseMapper::sparseTextureImpl(SparseRequest& request) {
         bindSparseTexturePerSubDispatchResources(request);
         commands_.bindProgramResources(program);
     };
-    if (!commands_.enterComputePass(bind, !request.isPlaced)) {
+    if (!commands_.beginComputePassIfNeeded(bind, !request.isPlaced)) {
         return;
     }
     sparseStateActive_ = true;
@@ -273,7 +291,7 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request) {
             bindSparseTexturePerSubDispatchResources(request);
             commands_.bindProgramResources(program);
         };
-        if (!toLevel.isCompressed() || !commands_.enterComputePass(bind, true)) {
+        if (!toLevel.isCompressed() || !commands_.beginComputePassIfNeeded(bind, true)) {
             return;
         }
 
@@ -321,7 +339,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
         context.addResource(*arguments.resource, kUsageRead);
         commands_.bindProgramResources(program);
     };
-    if (!texture.isSparse() || !commands_.enterComputePass(bind)) {
+    if (!texture.isSparse() || !commands_.beginComputePassIfNeeded(bind)) {
         return;
     }
     const SparseGeometry geometry = texture.sparseGeometry();

@@ -82,7 +82,7 @@ public:
     void optimizeContentsForUncompressedAccess(const Subresource& subresource);
     void invalidateCompressedTexture(const Subresource& subresource);
 
-    virtual void blitICB(const CommandBlit& blit) = 0;
+    virtual void blitICBCommon(const CommandBlit& blit) = 0;
 
 protected:
     enum class Direction : bool { ToTexture, ToBuffer };
@@ -115,7 +115,7 @@ protected:
                            BlitFilter filter = BlitFilter::None) = 0;
     /// For rows over which no plain linear texture can be laid.
     virtual void copyRows(const RowCopy& copy) = 0;
-    virtual void copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) = 0;
+    virtual void blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) = 0;
 
     virtual void fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
                            const FillValue& value, FillPart part) = 0;

@@ -56,7 +56,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     if (subresource.texture.isSparse()) {
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
         const MiptailLocation plain{*buffer.first.resource, buffer.first.address};
-        return copyMiptail(toTexture ? tail : plain, toTexture ? plain : tail);
+        return blitCDMSparseMiptail(toTexture ? tail : plain, toTexture ? plain : tail);
     }
     for (uint64_t i = 0; i < depth; ++i) {
         const BufferPosition block = subresource.position(firstZ + i);

@@ -110,8 +110,8 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
 void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin,
                                    const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
     if (destination.texture.isSparse() || source.texture.isSparse()) {
-        copyMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
-                    BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
+        blitCDMSparseMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
+                             BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
     } else if (isPastFirstBlock(destination, destinationOrigin)) {
         copyBufferImages(Direction::ToTexture, destination, destinationOrigin, {1, 1, size.depth},
                          onlyBlocksOf(source, sourceOrigin.z));

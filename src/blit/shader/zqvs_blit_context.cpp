@@ -57,7 +57,7 @@ void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition sourc
     });
 }
 
-void BlitContext::copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
+void BlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::SparseMiptail));
     bindMemory(Slots::kSource, {source.resources.main, source.address});
     bindMemory(Slots::kDestination, {destination.resources.main, destination.address});
@@ -67,7 +67,7 @@ void BlitContext::copyMiptail(const MiptailLocation& destination, const MiptailL
     compute_.encodeBarrier();
 }
 
-void BlitContext::blitICB(const CommandBlit& blit) {
+void BlitContext::blitICBCommon(const CommandBlit& blit) {
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::IndirectCommands));
     bindMemory(Slots::kDestinationCommands, BufferPosition::in(blit.destination, 0));
     bindMemory(Slots::kSourceCommands, blit.source ? BufferPosition::in(*blit.source, 0) : BufferPosition{});

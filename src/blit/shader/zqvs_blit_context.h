@@ -13,7 +13,7 @@ public:
     BlitContext(ComputeContext& compute, CommandEncoding encoding)
         : BlitBackEnd(compute), compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
 
-    void blitICB(const CommandBlit& blit) override;
+    void blitICBCommon(const CommandBlit& blit) override;
     void copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
                     const NYQTensorSlice& sourceSlice);
 
@@ -35,7 +35,7 @@ private:
     void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
                    BlitFilter filter) override;
     void copyRows(const RowCopy& copy) override;
-    void copyMiptail(const MiptailLocation& destination, const MiptailLocation& source) override;
+    void blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) override;
     void fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
                    const FillValue& value, FillPart part) override;
     void barrierBeforeFastClear() override { barrier(); }

@@ -7,6 +7,7 @@
 
 #include "compiler/keys/zqvs_program_key.h"
 #include "hardware/zqvs_driver_key_records.h"
+#include "hardware/zqvs_fast_clear.h"
 
 namespace ZQV {
 
@@ -49,7 +50,7 @@ struct FastClearWord {
     static constexpr uint32_t kCommon = kEnabled | kMetadataOnly;
     /// Copies the headers of sparse tiles that have moved.
     static constexpr uint32_t kHeaderCopy = kEnabled | 1u << 11;
-    static constexpr std::array<uint32_t, 6> kUsualTexelSizes = {1, 2, 4, 5, 8, 16};
+    static constexpr std::array kUsualTexelSizes = BlitDispatchParametersGen2_2::validTexelSize;
 
     static constexpr uint32_t forTexelSize(uint32_t bytes) { return bytes << kTexelSizeShift | kEnabled; }
 };

@@ -1,0 +1,75 @@
+// What it costs to encode one copy. That must not depend on its size, so each runs at two.
+#include "bench/loaded_device.h"
+#include "bench/yardstick.h"
+
+#include <nyxel/buffer.h>
+#include <nyxel/command_queue.h>
+#include <nyxel/command_queue4.h>
+#include <nyxel/compute_encoder4.h>
+#include <nyxel/texture.h>
+
+namespace bench {
+namespace {
+
+using namespace nyxel;
+
+constexpr int kCopiesPerCommandBuffer = 256;
+
+/// The classic encoder has the hardware back end, and the newer one the shader back end.
+void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
+    const auto encodeAll = [&](const auto& encoder) {
+        for (int i = 0; i < kCopiesPerCommandBuffer; ++i) {
+            copy(*encoder);
+        }
+        encoder->endEncoding();
+    };
+    if (state.range(0) == 0) {
+        const auto queue = device.newCommandQueue();
+        for (auto _ : state) {
+            const auto commandBuffer = queue->commandBuffer();
+            encodeAll(commandBuffer->blitCommandEncoder());
+            commandBuffer->commit();
+        }
+    } else {
+        const auto queue = device.newNYQ4CommandQueue();
+        const auto allocator = device.newCommandAllocator();
+        const auto commandBuffer = device.newCommandBuffer();
+        for (auto _ : state) {
+            commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+            encodeAll(commandBuffer->computeCommandEncoder());
+            commandBuffer->endCommandBuffer();
+            queue->commit(std::array{commandBuffer.get()});
+            allocator->reset();
+        }
+    }
+    reportCostInMemcpyBytes(state, kCopiesPerCommandBuffer);
+}
+
+void copyBuffer(benchmark::State& state) {
+    const auto device = loadDevice();
+    const auto size = static_cast<uint64_t>(state.range(1));
+    const auto from = device->newBufferWithLength(size, NYQResourceStorageModePrivate);
+    const auto to = device->newBufferWithLength(size, NYQResourceStorageModePrivate);
+    measureCopies(state, *device, [&](auto& encoder) { encoder.copyFromBuffer(from.get(), 0, to.get(), 0, size); });
+}
+BENCHMARK(copyBuffer)
+    ->Name("blit/copy_buffer")
+    ->ArgNames({"shader", "bytes"})
+    ->ArgsProduct({{0, 1}, {4 << 10, 256 << 20}});
+
+void copyTexture(benchmark::State& state) {
+    const auto device = loadDevice();
+    const auto side = static_cast<uint64_t>(state.range(1));
+    auto descriptor =
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, side, side, false);
+    descriptor.resourceOptions = NYQResourceStorageModePrivate;
+    const auto from = device->newTextureWithDescriptor(descriptor);
+    const auto to = device->newTextureWithDescriptor(descriptor);
+    measureCopies(state, *device, [&](auto& encoder) {
+        encoder.copyFromTexture(from.get(), 0, 0, {}, {side, side, 1}, to.get(), 0, 0, {});
+    });
+}
+BENCHMARK(copyTexture)->Name("blit/copy_texture")->ArgNames({"shader", "side"})->ArgsProduct({{0, 1}, {64, 4096}});
+
+}  // namespace
+}  // namespace bench

@@ -1,0 +1,252 @@
+// Sparse mappings, from the three places that can ask for them.
+#include "blit/zqvs_blit_types.h"
+#include "hardware/zqvs_compute_command.h"
+#include "tests/blit/blit_fixture.h"
+
+#include <nyxel/heap.h>
+
+namespace ZQV {
+namespace {
+
+using enum NYQSparseTextureMappingMode;
+using testing::ElementsAre;
+using Inputs = ZQVSparseTextureConstInputs;
+
+constexpr uint32_t kBarrier = 0x60000160;
+
+constexpr NYQRegion tiles(uint64_t x, uint64_t y, uint64_t width, uint64_t height) {
+    return {{x, y, 0}, {width, height, 1}};
+}
+
+std::vector<Inputs> requestsOf(const DecodedBlit& batch) {
+    return test::readArrayAt<Inputs>(batch.command.memoryFrom(batch.buffer(0)), 0, batch.grid[2]);
+}
+
+uint32_t batchSize(const DecodedBlit& batch) {
+    return batch.grid[2];
+}
+
+class SparseMappingTest : public BlitTest {
+protected:
+    Ref<NYQHeap> newSparseHeap() {
+        return device->newHeapWithDescriptor(
+            {.size = 4 * MiB, .type = NYQHeapType::Sparse, .sparsePageSize = NYQSparsePageSize::Size16K});
+    }
+    static NYQTextureDescriptor slices(uint64_t width, uint64_t height, NYQPixelFormat format = NYQPixelFormat::RGBA8) {
+        NYQTextureDescriptor descriptor = plainTexture(format, width, height, true);
+        descriptor.textureType = NYQTextureType::Type2DArray;
+        descriptor.arrayLength = 4;
+        descriptor.resourceOptions = NYQResourceStorageModePrivate;
+        return descriptor;
+    }
+    Ref<NYQTexture> newPlacementTexture(NYQTextureDescriptor descriptor) {
+        descriptor.placementSparsePageSize = NYQSparsePageSize::Size64K;
+        return newTexture(descriptor);
+    }
+
+    DecodedBlits resourceState(sys::FunctionRef<void(NYQResourceStateCommandEncoder&)> encode) {
+        const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+        const Ref<NYQResourceStateCommandEncoder> encoder = commandBuffer->resourceStateCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        commandBuffer->commit();
+        return decodeLast();
+    }
+
+    const Ref<NYQHeap> heap = newSparseHeap();
+    const Ref<NYQHeap> pages = device->newHeapWithDescriptor({.size = 4 * MiB, .type = NYQHeapType::Placement});
+    const Ref<NYQTexture> texture = heap->newTextureWithDescriptor(slices(1024, 1024));
+};
+
+TEST_F(SparseMappingTest, RequestsShareADispatchUntilTheyMeet) {
+    const Ref<NYQHeap> otherHeap = newSparseHeap();
+    const auto stranger = otherHeap->newTextureWithDescriptor(slices(256, 256));
+    const DecodedBlits blits = resourceState([&](auto& e) {
+        e.updateTextureMapping(texture.get(), Map, tiles(0, 0, 2, 3), 2, 3);
+        e.updateTextureMapping(texture.get(), Map, tiles(0, 0, 5, 2), 0, 1);
+        e.updateTextureMapping(texture.get(), Map, tiles(0, 0, 1, 1), 6, 0);  // Inside the tail.
+        e.updateTextureMapping(texture.get(), Map, tiles(1, 1, 1, 1), 0, 1);
+        e.updateTextureMapping(stranger.get(), Map, tiles(0, 0, 1, 1), 0, 0);
+        e.updateTextureMapping(stranger.get(), Unmap, tiles(1, 0, 1, 1), 0, 0);
+    });
+    ASSERT_THAT(each(blits, batchSize), ElementsAre(2, 1, 1, 1));
+    const std::vector<Inputs> first = requestsOf(blits[0]);
+    EXPECT_EQ(std::pair(first[0].pageIndexBase, get_pte_offset(first[0], 0, 0)), std::pair(1856u, 3648u));
+    EXPECT_EQ(
+        std::tuple(first[0].translationTableAddress, first[0].auxiliaryAddress, first[0].isMap, first[0].groupElements),
+        std::tuple(impl(texture).gpuAddress(), impl(texture).sparseHeap->pageQueueAddress, 1, 16));
+    EXPECT_EQ(blits[0].command.read<uint64_t>(first[0].tileTotalAddress), uint64_t{16} << 32 | UINT32_MAX);
+    EXPECT_EQ(first[1].tileTotalAddress, 0);
+    EXPECT_EQ(blits[0].recordAt<uint32_t>(1), 2);
+    EXPECT_THAT(blits[3].barriersAfter, ElementsAre(kBarrier, 0x6002C102));
+
+    const test::KernelCommand& command = blits[0].command;
+    EXPECT_EQ(command.usageOf(*impl(texture).companionResources()[1]), 3);
+    EXPECT_EQ(command.head().stages.work, kStageResourceState);
+    EXPECT_EQ(command.record<ZQVComputeCommandRec>().hasSparseWork, 1);
+    EXPECT_NE(command.record<ZQVComputeCommandRec>().spill.minimumPoolBytes, 0);
+}
+
+TEST_F(SparseMappingTest, ABatchsRecordsAreContiguousWhenThePoolGrows) {
+    const DecodedBlits blits = resourceState([&](auto& e) {
+        for (uint64_t index = 0; index < 1024; ++index) {
+            e.updateTextureMapping(texture.get(), Map, tiles(index % 16, index / 16 % 16, 1, 1), 0, index / 256);
+        }
+    });
+    uint32_t index = 0;
+    for (const DecodedBlit& batch : blits) {
+        for (const Inputs& request : requestsOf(batch)) {
+            ASSERT_EQ(std::tuple(request.firstTileX, request.firstTileY, request.pageIndexBase),
+                      std::tuple(index % 16, index / 16 % 16, index / 256 * 512));
+            ++index;
+        }
+    }
+    EXPECT_EQ(index, 1024);
+    EXPECT_LT(blits.size(), 64);
+}
+
+TEST_F(SparseMappingTest, TheTailReachesTheLevelsBehindIt) {
+    // Level 1 is thinner than a tile, and level 4 the first that is smaller than a page.
+    const auto thin = heap->newTextureWithDescriptor(slices(4096, 64));
+    const DecodedBlits mapped =
+        classic([&](NYQBlitCommandEncoder& e) { e.updateTextureMapping(thin.get(), Map, tiles(0, 0, 1, 1), 1, 0); });
+    std::vector<std::pair<uint32_t, bool>> levels;
+    for (const Inputs& request : requestsOf(mapped.at(0))) {
+        levels.emplace_back(request.tileCount(), request.isTailFollowUp);
+    }
+    EXPECT_THAT(levels, ElementsAre(std::pair(16, false), std::pair(4, true), std::pair(1, true), std::pair(1, true)));
+
+    const DecodedBlits counted = classic([&](NYQBlitCommandEncoder& e) {
+        e.getTextureAccessCounters(texture.get(), tiles(0, 0, 2, 5), 0, 0, true, buffer.get(), 64);
+        e.resetTextureAccessCounters(texture.get(), tiles(0, 0, 3, 1), 0, 1);
+        e.getTextureAccessCounters(texture.get(), tiles(0, 0, 1, 1), 0, 2, false, buffer.get(), 100);
+    });
+    ASSERT_THAT(each(counted, &DecodedBlit::grid), ElementsAre(CDM::Extent{3, 5, 2}, CDM::Extent{1, 1, 1}));
+    EXPECT_EQ(std::pair(counted[0].key, requestsOf(counted[0])[0].auxiliaryAddress), std::pair(2u, base + 64));
+    EXPECT_THAT(counted[0].barriersBefore, ElementsAre(0x60028102));
+    EXPECT_THAT(counted[1].barriersAfter, ElementsAre(kBarrier, 0x60028102));
+}
+
+TEST_F(SparseMappingTest, ABlitSeesTheMappingsBeforeIt) {
+    const DecodedBlits blits = classic([&](NYQBlitCommandEncoder& e) {
+        e.fillBuffer(buffer.get(), {0, 64}, 0);
+        e.updateTextureMapping(texture.get(), Map, tiles(0, 0, 1, 1), 0, 0);
+        e.updateTextureMapping(texture.get(), Unmap, buffer.get(), 48);
+        e.updateTextureMapping(texture.get(), Map, tiles(1, 0, 1, 1), 0, 0);
+        e.copyFromTexture(texture.get(), 0, 0, {}, {16, 16, 1}, buffer.get(), 0, 64, 0);
+    });
+    ASSERT_THAT(each(blits, &DecodedBlit::program),
+                ElementsAre(Program::BlitCompute, Program::BlitSparse, Program::BlitSparse, Program::BlitSparse,
+                            Program::BlitCompute));
+    EXPECT_THAT(blits[1].barriersBefore, ElementsAre(kBarrier));
+    EXPECT_EQ(std::tuple(blits[2].key, blits[2].grid, blits[2].buffer(2)),
+              std::tuple(1, CDM::Extent{32, 16, 1}, base + 48));
+    const auto info = blits[2].recordAt<SparseIndirectTextureInfo>(1);
+    EXPECT_EQ(std::tuple(info.levelCount, info.firstTailLevel, info.mappingMode, info.tailBytes),
+              std::tuple(11, 5, 1, 16384));
+    EXPECT_THAT(blits[4].barriersBefore, ElementsAre(kBarrier, 0x6002C102));
+    EXPECT_THAT(blits[4].barriersAfter, ElementsAre(kBarrier, 0x60028102));
+}
+
+TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
+    NYQTextureDescriptor descriptor = slices(256, 256);
+    descriptor.allowGPUOptimizedContents = true;
+    const auto from = heap->newTextureWithDescriptor(descriptor), to = heap->newTextureWithDescriptor(descriptor);
+    const DecodedBlits blits = resourceState([&](auto& e) {
+        e.moveTextureMappingsFromTexture(from.get(), 1, 0, {1, 0, 0}, {2, 1, 1}, to.get(), 2, 0, {2, 3, 0});
+        e.moveTextureMappingsFromTexture(texture.get(), 0, 0, {}, {1, 1, 1}, texture.get(), 1, 0, {});
+        e.moveTextureMappingsFromTexture(texture.get(), 1, 0, {}, {2, 1, 1}, texture.get(), 1, 0, {1, 0, 0});
+        e.moveTextureMappingsFromTexture(texture.get(), 2, 0, {}, {1, 1, 1}, texture.get(), 3, 0, {});
+    });
+    ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{8, 4, 1}, CDM::Extent{32, 32, 2},
+                                                             CDM::Extent{32, 32, 1}, CDM::Extent{32, 32, 1}));
+    EXPECT_THAT((blits[0].recordAt<std::array<uint32_t, 8>>(0)), ElementsAre(16, 16, 16, 16, 4, 0, 8, 12));
+    EXPECT_EQ(std::tuple(blits[0].key, blits[0].buffer(1), blits[0].buffer(2)),
+              std::tuple(2050, impl(to).getMetadataGPUAddress(2), impl(from).getMetadataGPUAddress(1)));
+    const Inputs move = requestsOf(blits[1])[0];
+    const auto target = blits[1].command.read<Inputs>(move.moveTargetAddress);
+    EXPECT_EQ(std::tuple(move.auxiliaryAddress, target.firstTileY, target.translationTableAddress),
+              std::tuple(impl(to).gpuAddress(), 3, 0));
+}
+
+TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
+    const auto thin = newPlacementTexture(slices(8192, 128));
+    const auto entryOf = [&](uint64_t page) {
+        return 0xC0000000 | (pages->backingResource()->res().gpuAddress + page * 65536) >> 14;
+    };
+    // The tail's levels have 16, 4, 1 and 1 pages.
+    const DecodedBlits blits = resourceState(
+        [&](auto& e) { e.updateTextureMapping(thin.get(), Map, tiles(14, 0, 5, 1), 1, 0, pages.get(), 3); });
+    const auto summary = [](const DecodedBlit& blit) {
+        const auto request = blit.recordAt<Inputs>(0);
+        return std::tuple<uint32_t, uint32_t, uint32_t, uint64_t>(blit.key, request.firstTileX, blit.grid[0],
+                                                                  request.heapPageEntry);
+    };
+    EXPECT_THAT(each(blits, summary), ElementsAre(std::tuple(4, 14, 2, entryOf(3)), std::tuple(4, 0, 3, entryOf(5))));
+}
+
+TEST_F(SparseMappingTest, TheNewerQueueMapsTier2TexturesOnTheGPU) {
+    const auto placed = newPlacementTexture(slices(1024, 1024));
+    NYQTextureDescriptor writable = slices(256, 256);
+    writable.usage = NYQTextureUsageShaderWrite;
+    const auto tier1 = newPlacementTexture(writable);
+    const NYQ4UpdateSparseTextureMappingOperation map[] = {{NYQSparseMappingMode::Map, tiles(0, 0, 2, 1), 0, 0, 1}};
+    const NYQ4CopySparseTextureMappingOperation shift[] = {
+        {.sourceRegion = tiles(0, 0, 2, 2), .destinationOrigin = {1, 0, 0}}};
+
+    newerQueue->updateTextureMappings(placed.get(), pages.get(), map);
+    newerQueue->updateTextureMappings(tier1.get(), pages.get(), map);
+    newerQueue->copyTextureMappingsFromTexture(placed.get(), placed.get(), shift);
+    newerQueue->signalEvent(device->newSharedEvent().get(), 1);
+
+    using enum KernelCommandType;
+    std::vector<KernelCommandType> types;
+    const std::vector<test::KernelCommand> commands = test::commandsOf(submissions.all().front());
+    std::ranges::transform(commands, std::back_inserter(types), &test::KernelCommand::type);
+    EXPECT_THAT(types, ElementsAre(Segment, UpdateSparseMappings, EndSparseMappings, Segment));
+    const DecodedBlits blits = decode(submissions.all().front());
+    ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{2, 1, 1}, CDM::Extent{32, 32, 1}));
+    EXPECT_EQ(blits[0].recordAt<Inputs>(0).pageSizeIn16K, 4);
+    EXPECT_EQ(blits[1].recordAt<Inputs>(0).overlapOrder, SparseOverlapOrder::StartsInside);
+}
+
+TEST_F(SparseMappingTest, TheNewerEncoderMakesWayForMappings) {
+    const auto placed = newPlacementTexture(slices(1024, 1024));
+    const uint64_t zero = 0, one = 1;
+    const NYQOrigin origin{};
+    const DecodedBlits blits = newer([&](NYQ4ComputeCommandEncoder& e) {
+        e.fillBuffer(buffer.get(), {0, 16}, 0);
+        e.updateTextureMappings(placed.get(), std::array{tiles(1, 0, 3, 2)}, &zero, &one, nullptr,
+                                std::array{Unmap}.data(), &zero);
+        e.copyTextureMappingsFromTexture(placed.get(), &zero, &one, &origin, std::array{NYQSize{2, 1, 1}}, placed.get(),
+                                         &one, &one, &origin);
+        e.fillBuffer(buffer.get(), {0, 16}, 0);
+    });
+    ASSERT_THAT(each(blits, &DecodedBlit::key), ElementsAre(0, 4, 4, 0));
+    EXPECT_EQ(std::tuple(blits[1].grid, blits[1].recordAt<Inputs>(0).pageIndexBase),
+              std::tuple(CDM::Extent{3, 2, 1}, 256));
+    EXPECT_EQ(blits[2].recordAt<Inputs>(0).pageIndexBase, 64);
+}
+
+TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
+    const auto strip = heap->newTextureWithDescriptor(slices(16384, 4, NYQPixelFormat::BC7_RGBA_UNORM));
+    const auto locate = [&](uint32_t slice, uint32_t level) {
+        const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams({*strip, slice, level});
+        return std::pair((tail.address - impl(strip).gpuAddress()) / 4, tail.offsetInPage);
+    };
+    EXPECT_EQ(locate(0, 5), std::pair(7ul, 12288u));
+    EXPECT_EQ(locate(1, 11), std::pair(512ul + 8, 0u));
+
+    const auto plain = newTexture(slices(16, 16, NYQPixelFormat::BC7_RGBA_UNORM));
+    const auto encode = [&](auto& e) { e.copyFromTexture(plain.get(), 3, 4, {}, {1, 1, 1}, strip.get(), 0, 14, {}); };
+    const DecodedBlit kernel = classic(encode).at(0);
+    const auto table = kernel.driver<BlitComputeDriverTable>();
+    EXPECT_EQ(std::tuple(kernel.key, table.sourceAddress, table.offsetInPage),
+              std::tuple(0x200F05, impl(plain).getGPUVirtualAddress(3, 4), 384));
+    const DecodedBlit shader = newer(encode).at(0);
+    EXPECT_EQ(std::tuple(shader.key, shader.buffer(1), shader.recordAt<MiptailBlitRecord>(2).destinationOffsetInPage),
+              std::tuple(5, table.destinationAddress, 384));
+}
+
+}  // namespace
+}  // namespace ZQV

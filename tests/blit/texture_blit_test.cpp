@@ -1,0 +1,465 @@
+// Copies, fills, mipmaps and compression state of textures.
+#include "blit/operations/zqvs_blit_back_end.h"
+#include "programs/zqvs_user_argument_table.h"
+#include "tests/blit/blit_fixture.h"
+#include "tests/support/process.h"
+
+#include <nyxel/render_pass.h>
+
+namespace ZQV {
+namespace {
+
+using enum NYQPixelFormat;
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Key = BlitComputeKey;
+
+GpuAddress addressIn(const TextureWords& words) {
+    return SurfaceWords::kAddress.get(words[1]) << SurfaceWords::kAddressShift;
+}
+
+Blit3DMode modeOf(const DecodedBlit& blit) {
+    return BlitFragmentKey::kMode.get<Blit3DMode>(blit.key);
+}
+
+/// What a blit into a texture writes, whichever kind of program it runs.
+Rect writtenRect(const DecodedBlit& blit) {
+    if (blit.program == Program::UberBlit) {
+        const auto record = blit.recordAt<TextureBlitRecord>(1);
+        return {record.destinationX, record.destinationY, record.width, record.height};
+    }
+    if (blit.program == Program::BlitFragment) {
+        const auto [left, top] = blit.primitive.vertices.front();
+        const auto [right, bottom] = blit.primitive.vertices.back();
+        return {left, top, right - left, bottom - top};
+    }
+    const auto table = blit.driver<BlitComputeDriverTable>();
+    return {table.destinationOrigin.x, table.destinationOrigin.y, table.regionExtent.x, table.regionExtent.y};
+}
+
+class TextureBlitTest : public BlitTest {
+protected:
+    static constexpr Generation kGenerations[] = {Generation::Classic, Generation::Newer};
+
+    Ref<NYQTexture> newArray(NYQTextureDescriptor descriptor, uint64_t length) {
+        descriptor.textureType = NYQTextureType::Type2DArray;
+        descriptor.arrayLength = length;
+        return newTexture(descriptor);
+    }
+    Ref<NYQTexture> newVolume(NYQTextureDescriptor descriptor, uint64_t depth) {
+        descriptor.textureType = NYQTextureType::Type3D;
+        descriptor.depth = depth;
+        return newTexture(descriptor);
+    }
+
+    static void expectViewsCoincide(const NYQTexture& object) {
+        forEachSubresource(object, [&](const Subresource& first) {
+            const Texture& texture = first.texture;
+            for (uint32_t plane = 0; first.allowsView() && plane < texture.planeCount(); ++plane) {
+                const Subresource subresource = first.inPlane(plane);
+                const BlitViewFormat format = depthAwareViewFormatOf(subresource);
+                if (format.code == _BlitTextureFormat::None) {
+                    continue;
+                }
+                SCOPED_TRACE(testing::Message() << "level " << first.level << ", plane " << plane);
+                const BlitImage image(subresource, format);
+                const uint32_t level = subresource.storageLevel(), z = subresource.extent().depth - 1;
+                ASSERT_TRUE(image);
+                EXPECT_EQ(image.view.hardware.order, texture.hardware.order);
+                EXPECT_EQ(image.dataRange(z).start, subresource.position(z).address);
+                EXPECT_EQ(image.headerRange(z).start, subresource.isCompressed() ? subresource.headerAddress(z) : 0);
+                EXPECT_EQ(image.view.getStride(), texture.getStride(plane));
+                EXPECT_GE(image.view.bindState.width, texture.levelSizeInBlocks(level).width);
+            }
+        });
+    }
+};
+
+TEST_F(TextureBlitTest, AViewLiesExactlyOverItsSubresource) {
+    using Footprint = NYQTextureCompressionFootprint;
+    for (uint32_t value = 0; value < 700; ++value) {
+        for (const auto& [type, footprint, levels] : {std::tuple(NYQTextureType::Type2DArray, Footprint::Lossless, 8),
+                                                      {NYQTextureType::Type3D, Footprint::Lossless, 3},
+                                                      {NYQTextureType::Type2D, Footprint::Percent50, 1},
+                                                      {NYQTextureType::Type2D, Footprint::Percent75, 1},
+                                                      {NYQTextureType::Type2DArray, Footprint::Percent50, 1},
+                                                      {NYQTextureType::Type2DMultisample, Footprint::Lossless, 1}}) {
+            const NYQTextureDescriptor descriptor{.textureType = type,
+                                                  .pixelFormat = NYQPixelFormat(value),
+                                                  .width = 200,
+                                                  .height = 72,
+                                                  .depth = type == NYQTextureType::Type3D ? 4u : 1,
+                                                  .mipmapLevelCount = uint64_t(levels),
+                                                  .sampleCount = isMultisampleType(type) ? 4u : 1,
+                                                  .arrayLength = isArrayType(type) ? 2u : 1,
+                                                  .resourceOptions = NYQResourceStorageModePrivate,
+                                                  .swizzle = {},
+                                                  .compressionFootprint = footprint};
+            if (!formatForPixelFormat(descriptor.pixelFormat).isSupported() ||
+                !descriptor.validateWithDevice(*device)) {
+                continue;
+            }
+            if (const Ref<NYQTexture> texture = newTexture(descriptor)) {
+                SCOPED_TRACE(testing::Message()
+                             << "format " << value << ", type " << int(type) << ", footprint " << int(footprint));
+                expectViewsCoincide(*texture);
+            }
+        }
+    }
+}
+
+TEST_F(TextureBlitTest, ARegionIsCopiedInBlocksAndByDepthSlice) {
+    const auto from = newVolume(plainTexture(BC1_RGBA_UNORM, 64, 64), 8),
+               to = newVolume(plainTexture(BC1_RGBA_UNORM, 32, 32), 8);
+    const auto encode = [&](auto& e) {
+        e.copyFromTexture(from.get(), 0, 0, {6, 8, 1}, {10, 4, 2}, to.get(), 0, 0, {4, 12, 5});
+    };
+
+    const DecodedBlits kernels = classic(encode);
+    ASSERT_THAT(each(kernels, writtenRect), ElementsAre(Rect{1, 3, 3, 1}, Rect{1, 3, 3, 1}));
+    EXPECT_EQ(kernels[1].key, 0x1038050);
+    EXPECT_EQ(kernels[1].driver<BlitComputeDriverTable>().sourceOrigin, PackedPair::of(1, 2));
+    EXPECT_EQ(addressIn(kernels[1].arguments<BlitComputeArgumentTable>().source),
+              impl(from).getGPUVirtualAddress(0, 0, 2));
+    EXPECT_EQ(addressIn(kernels[1].arguments<BlitComputeArgumentTable>().destination),
+              impl(to).getGPUVirtualAddress(0, 0, 6));
+    EXPECT_THAT(kernels[1].barriersBefore, IsEmpty());
+
+    const DecodedBlits shaders = newer(encode);
+    ASSERT_THAT(each(shaders, writtenRect), ElementsAre(Rect{1, 3, 3, 1}, Rect{1, 3, 3, 1}));
+    const auto record = shaders[1].recordAt<TextureBlitRecord>(1);
+    EXPECT_EQ(std::tuple(shaders[1].key, record.sourceSlice, record.destinationSlice, record.destinationIs3D),
+              std::tuple(3, 2, 6, 1));
+    const auto slots =
+        test::readAt<std::array<TextureArgument, 4>>(shaders[1].tables[toUnderlying(SectionType::Textures)], 0);
+    EXPECT_EQ(addressIn(slots[1].writeDescriptor), impl(to).getGPUVirtualAddress(0, 0, 6));
+    EXPECT_EQ(addressIn(slots[3].readDescriptor), impl(from).getGPUVirtualAddress(0, 0, 2));
+}
+
+TEST_F(TextureBlitTest, ACompressedDestinationIsCoveredInWholeMacroblocks) {
+    const auto from = newTexture(compressedTexture(100, 50)), to = newTexture(compressedTexture(100, 50));
+    for (const Generation generation : kGenerations) {
+        const DecodedBlits blits = on(generation, [&](auto& e) {
+            e.copyFromTexture(from.get(), 0, 0, {}, {20, 10, 1}, to.get(), 0, 0, {5, 7, 0});
+            e.copyFromTexture(to.get(), 0, 0, {}, {20, 10, 1}, from.get(), 0, 0, {});
+        });
+        ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{32, 32, 1}, CDM::Extent{32, 16, 1}));
+        EXPECT_EQ(blits[1].barriersBefore.size(), 1);
+    }
+}
+
+TEST_F(TextureBlitTest, ThePitchDecidesWhetherABufferPassesForATexture) {
+    const auto color = newTexture(plainTexture(RGBA8, 12, 12));
+    NYQTextureDescriptor depthStencil = plainTexture(D32FS8_2PLANE, 12, 12);
+    depthStencil.resourceOptions = NYQResourceStorageModePrivate;
+    const auto stencil = newTexture(depthStencil);
+    const struct {
+        NYQTexture* texture;
+        uint64_t offset, pitch;
+        bool fastUp, fastDown;
+    } cases[] = {{color.get(), 0, 48, true, false},
+                 {color.get(), 0, 64, true, true},
+                 {color.get(), 0, 100, false, false},
+                 {color.get(), 4, 64, false, false},
+                 {stencil.get(), 0, 16, true, true}};
+    for (const Generation generation : kGenerations) {
+        for (const auto& c : cases) {
+            const DecodedBlits blits = on(generation, [&](auto& e) {
+                e.copyFromBuffer(buffer.get(), c.offset, c.pitch, 0, {12, 12, 1}, c.texture, 0, 0, {},
+                                 NYQBlitOptionStencilFromDepthStencil);
+                e.copyFromTexture(c.texture, 0, 0, {}, {12, 12, 1}, buffer.get(), c.offset, c.pitch, 0,
+                                  NYQBlitOptionStencilFromDepthStencil);
+            });
+            const auto isFast = [](const DecodedBlit& blit) {
+                return blit.isPipeline ? blit.key == 3 : Key::kFormat.get(blit.key) == 0;
+            };
+            ASSERT_THAT(each(blits, isFast), ElementsAre(c.fastUp, c.fastDown)) << c.pitch;
+            EXPECT_EQ(blits[1].barriersBefore.size(), 1);
+            if (!c.fastDown && generation == Generation::Newer) {
+                EXPECT_EQ(blits[1].buffer(1), base + c.offset);
+                EXPECT_EQ(blits[1].recordAt<TextureToBufferRecord>(2).bytesPerRow, c.pitch);
+            } else if (generation == Generation::Classic && c.texture == stencil.get()) {
+                const auto tables = blits[1].arguments<BlitComputeArgumentTable>();
+                EXPECT_EQ(addressIn(tables.source), impl(stencil).getGPUVirtualAddress(0, 0, 0, 1));
+                EXPECT_EQ(addressIn(tables.destination), base);
+            }
+        }
+    }
+}
+
+TEST(TextureBlit, Depth24AlwaysGoesByAddress) {
+    struct Process : BlitTest {
+        void TestBody() override {
+            NYQTextureDescriptor descriptor = plainTexture(D24S8, 16, 16);
+            descriptor.resourceOptions = NYQResourceStorageModePrivate;
+            const auto texture = newTexture(descriptor);
+            const auto encode = [&](auto& e) {
+                e.copyFromBuffer(buffer.get(), 0, 64, 0, {16, 16, 1}, texture.get(), 0, 0, {});
+            };
+            EXPECT_EQ(Key::kFormat.get(classic(encode).at(0).key), 24);
+            const DecodedBlit blit = newer(encode).at(0);
+            EXPECT_EQ(std::pair(blit.key, blit.recordAt<TextureBlitRecord>(1).formatCode), std::pair(2u, 33u));
+        }
+    };
+    test::runInChildProcess([] {
+        const test::ScopedEnvironment support("ZQV_SUPPORT_D24_S8", "1");
+        Process().TestBody();
+    });
+}
+
+TEST_F(TextureBlitTest, MultisampledRowsAreDrawn) {
+    const auto texture = newMultisampled(RGBA8, 4, true);
+    const auto copyWith = [&](Generation generation, uint64_t offset, uint64_t pitch) {
+        return on(generation, [&](auto& e) {
+            e.copyFromBuffer(buffer.get(), offset, pitch, 0, {6, 5, 1}, texture.get(), 0, 0, {2, 3, 0});
+            e.copyFromTexture(texture.get(), 0, 0, {2, 3, 0}, {6, 5, 1}, buffer.get(), offset, pitch, 0);
+        });
+    };
+    for (const Generation generation : kGenerations) {
+        const DecodedBlits direct = copyWith(generation, 0, 128);
+        ASSERT_THAT(each(direct, modeOf), ElementsAre(Blit3DMode::FromLinearView, Blit3DMode::ToLinearView));
+        EXPECT_THAT(each(direct, writtenRect), ElementsAre(Rect{2, 3, 6, 5}, Rect{0, 0, 24, 5}));
+        EXPECT_EQ(direct[0].command.usageOf(*texture), 0xC);
+        EXPECT_EQ(direct[0].command.usageOf(*buffer), 4);
+    }
+    const DecodedBlits byAddress = copyWith(Generation::Classic, 4, 128);
+    EXPECT_EQ(modeOf(byAddress.at(0)), Blit3DMode::FromAddress);
+    EXPECT_EQ(byAddress[0].arguments<BlitFragmentArgumentTable>().buffer, base + 4);
+    EXPECT_EQ(std::tuple(byAddress.at(1).program, byAddress[1].grid),
+              std::tuple(Program::BlitVertex, CDM::Extent{6, 5, 1}));
+    EXPECT_EQ(byAddress[1].driver<BlitVertexDriverTable>().destinationAddress, base + 4);
+
+    NYQTextureDescriptor descriptor = texture->descriptor();
+    descriptor.width = 4096;
+    const auto wide = newTexture(descriptor);
+    const DecodedBlit folded = classic([&](auto& e) {
+                                   e.copyFromTexture(wide.get(), 0, 0, {}, {4096, 3, 1}, buffer.get(), 0, 65536, 0);
+                               }).at(0);
+    EXPECT_EQ(writtenRect(folded), (Rect{0, 0, 8192, 6}));
+    EXPECT_EQ(folded.driver<BlitFragmentDriverTable>().divisor, 12);
+}
+
+TEST_F(TextureBlitTest, ADrawnCopyHasTheHardwaresWords) {
+    const auto from = newMultisampled(RGBA8, 4, true), to = newMultisampled(RGBA8, 4, true);
+    const DecodedBlit blit =
+        classic([&](auto& e) {
+            e.copyFromTexture(from.get(), 0, 0, {16, 0, 0}, {16, 32, 1}, to.get(), 0, 0, {1, 2, 0});
+        }).at(0);
+    const auto words = [&](int64_t first, uint64_t count) {
+        return test::readArrayAt<uint32_t>(blit.command.memoryFrom(blit.primitive.stateStart + 4 * first), 0, count);
+    };
+    EXPECT_THAT(words(-5, 8), ElementsAre(0x7F000000, 0x7E000000, 0x7E000000, 0x7E000000, 0x7F000000, 0x88888888,
+                                          0x88888888, 0x88888888));
+    EXPECT_THAT(words(9, 18), ElementsAre(0x07200F00, 0x0E000000, testing::_, 0x00600014, 0x88888888, 0x14388,  //
+                                          0x00100100, 0x1002, 0x01000000, 0x10220010, 0, 0x00101100, 0x1002, 0x11000000,
+                                          0x10220010, 0, 0x41414140, 0x4141));
+    const auto record = blit.command.record<ZQVFastRenderCommandRec>();
+    EXPECT_EQ(std::tuple(record.target.originX, record.target.height, record.common.clearStencil, record.isBlitPass,
+                         blit.key),
+              std::tuple(1, 32, 0x300, 1, 0x40));
+    EXPECT_EQ(blit.command.head().stages, (StageSummary{kStageBlit, kStageBlit}));
+    EXPECT_TRUE(blit.command.canReach(record.common.contextSwitchArea));
+}
+
+TEST_F(TextureBlitTest, WholeSubresourcesMoveAsBytesOnlyWhereTheyOverlap) {
+    NYQTextureDescriptor rows = plainTexture(RGBA8, 64, 16);
+    rows.textureType = NYQTextureType::Type2DArray;
+    rows.arrayLength = 4;
+    const auto linear = buffer->newTextureWithDescriptor(rows, 0, 256);
+    const auto array = newArray(compressedTexture(64, 64), 4);
+    ASSERT_TRUE(linear);
+    for (const Generation generation : kGenerations) {
+        const auto copy = [&](NYQTexture* texture, uint64_t to, uint64_t count) {
+            return on(generation, [&](auto& e) { e.copyFromTexture(texture, 0, 0, texture, to, 0, count, 1); });
+        };
+        EXPECT_THAT(each(copy(linear.get(), 1, 1), writtenRect), ElementsAre(Rect{0, 0, 64, 16}));
+        EXPECT_THAT(copy(array.get(), 0, 2), IsEmpty());
+
+        // Slice 1 goes to slice 2 first. Then slice 0 may overwrite it: its headers, and its texels.
+        const DecodedBlits shifted = copy(array.get(), 1, 2);
+        ASSERT_EQ(shifted.size(), 3);
+        const auto target = [](const DecodedBlit& blit) {
+            return blit.isPipeline ? blit.buffer(1) : blit.driver<BlitComputeDriverTable>().destinationAddress;
+        };
+        EXPECT_EQ(target(shifted[1]), impl(array).getMetadataGPUAddress(1));
+        EXPECT_EQ(target(shifted[2]), impl(array).getGPUVirtualAddress(1));
+        EXPECT_EQ(shifted[2].grid[0], 64 * 64 * 4 / 16);
+        EXPECT_EQ(shifted[1].barriersBefore.size() + shifted[2].barriersBefore.size(),
+                  generation == Generation::Newer ? 2 : 1);
+    }
+}
+
+TEST_F(TextureBlitTest, ALevelWithoutAViewIsOneBlockOfMemory) {
+    const auto small = newTexture(plainTexture(BC1_RGBA_UNORM, 16, 16, true)),
+               large = newTexture(plainTexture(BC1_RGBA_UNORM, 64, 64));
+    const DecodedBlits blits = classic([&](auto& e) {
+        e.copyFromTexture(small.get(), 0, 4, {}, {1, 1, 1}, large.get(), 0, 0, {});
+        e.copyFromTexture(small.get(), 0, 4, {}, {1, 1, 1}, large.get(), 0, 0, {8, 4, 0});
+    });
+    ASSERT_EQ(blits.size(), 2);
+    const auto table = blits[0].driver<BlitComputeDriverTable>();
+    EXPECT_EQ(std::tuple(table.sourceAddress, table.destinationAddress, blits[0].grid[0] * table.bytesPerElement),
+              std::tuple(impl(small).getGPUVirtualAddress(0, 4), impl(large).gpuAddress(), 8));
+    EXPECT_EQ(writtenRect(blits[1]), (Rect{2, 1, 1, 1}));
+}
+
+TEST_F(TextureBlitTest, TheNewerEncoderMatchesLevelsBySizeAndPacksColours) {
+    const auto large = newTexture(plainTexture(RGBA8, 256, 256, true)),
+               small = newTexture(plainTexture(RGBA8, 64, 64, true));
+    const DecodedBlits blits = newer([&](NYQ4ComputeCommandEncoder& e) {
+        e.copyFromTexture(large.get(), small.get());
+        e.fillTextureWithColor(small.get(), 6, 0, {{}, {1, 1, 1}}, {1, 0, 0, 1});
+        EXPECT_EQ(e.stages(), NYQStageBlit);
+    });
+    ASSERT_THAT(each(blits, [](auto& blit) { return blit.grid[0]; }), ElementsAre(64, 32, 16, 8, 4, 2, 1, 1));
+    EXPECT_EQ(blits.back().recordAt<uint32_t>(0), 0xFF0000FF);
+}
+
+TEST_F(TextureBlitTest, ACompressedFillIsStripsAroundAFastClear) {
+    const auto texture = newTexture(compressedTexture(100, 50));
+    const auto fill = [&](Generation generation, Rect box) {
+        return on(generation, [&](auto& e) {
+            e.fillTexture(texture.get(), 0, 0, {{box.x, box.y, 0}, {box.width, box.height, 1}}, "x", 1);
+        });
+    };
+    for (const Generation generation : kGenerations) {
+        DecodedBlits blits = fill(generation, {5, 7, 60, 40});
+        ASSERT_EQ(blits.size(), 6);
+        EXPECT_EQ(std::tuple(blits[4].key, blits[4].grid, blits[4].buffer(1)),
+                  std::tuple(6, CDM::Extent{3, 1, 1}, impl(texture).getMetadataGPUAddress()));
+        EXPECT_EQ(std::tuple(blits[5].key, blits[5].grid, blits[5].buffer(1)),
+                  std::tuple(34, CDM::Extent{6, 1, 1}, impl(texture).gpuAddress()));
+        EXPECT_EQ(blits[5].recordAt<uint32_t>(0), 0x78787878);
+        EXPECT_THAT(blits[5].barriersAfter, testing::Not(IsEmpty()));
+        blits.erase(blits.begin() + 4, blits.end());
+        EXPECT_THAT(each(blits, writtenRect),
+                    ElementsAre(Rect{5, 7, 60, 9}, Rect{5, 32, 60, 15}, Rect{5, 16, 11, 16}, Rect{64, 16, 1, 16}));
+
+        std::minstd_rand random(3);
+        for (int round = 0; round < 60; ++round) {
+            const auto upTo = [&](uint32_t limit) { return std::min(uint32_t(random() % (limit + 20)), limit); };
+            Rect box{uint32_t(random() % 100) & (round % 2 ? ~15u : ~0u), uint32_t(random() % 50)};
+            box.width = 1 + upTo(99 - box.x);
+            box.height = 1 + upTo(49 - box.y);
+            std::vector<int> writes(100 * 50);
+            const auto add = [&](Rect area, int count) {
+                for (uint32_t y = area.y; y < std::min(area.y + area.height, 50u); ++y) {
+                    for (uint32_t x = area.x; x < std::min(area.x + area.width, 100u); ++x) {
+                        writes[100 * y + x] += count;
+                    }
+                }
+            };
+            add(box, -1);
+            for (const DecodedBlit& blit : fill(generation, box)) {
+                if (blit.program != Program::BlitFastClear) {
+                    add(writtenRect(blit), 1);
+                } else if (const auto record = blit.recordAt<FastClearArguments>(0); blit.key == 6) {
+                    add({16 * record.originX, 16 * record.originY, 16 * blit.grid[0], 16 * blit.grid[1]}, 1);
+                }
+            }
+            ASSERT_EQ(std::ranges::count(writes, 0), 100 * 50) << round;
+        }
+    }
+}
+
+TEST_F(TextureBlitTest, OtherFillsDependOnTheSamples) {
+    const auto plain = newTexture(plainTexture(RGBA32F, 8, 8));
+    const auto folded = newMultisampled(RGBA8, 4, false), compressed = newMultisampled(RGBA8, 4, true);
+    const DecodedBlits blits = classic([&](auto& e) {
+        for (NYQTexture* texture : {plain.get(), folded.get(), compressed.get()}) {
+            e.fillTexture(texture, 0, 0, {{1, 2, 0}, {3, 4, 9}}, "abcd", 4);
+        }
+    });
+    ASSERT_THAT(each(blits, writtenRect), ElementsAre(Rect{1, 2, 3, 4}, Rect{1, 2, 3, 4}, Rect{2, 4, 6, 8}));
+    using Texel = std::array<uint32_t, 4>;
+    EXPECT_THAT(blits[0].command.read<Texel>(blits[0].driver<BlitComputeDriverTable>().sourceAddress),
+                Each(0x64636261));
+    EXPECT_THAT(blits[1].command.read<Texel>(blits[1].arguments<BlitFragmentArgumentTable>().buffer), Each(0x64636261));
+    EXPECT_EQ(blits[2].program, Program::BlitCompute);
+}
+
+TEST_F(TextureBlitTest, DownsamplingWritesEachLevelOnce) {
+    const auto passesOf = [&](const NYQTextureDescriptor& descriptor) {
+        const auto texture = newTexture(descriptor);
+        return each(classic([&](auto& e) { e.generateMipmapsForTexture(texture.get()); }), [](const DecodedBlit& blit) {
+            const auto table = blit.driver<BlitFragmentDriverTable>();
+            return std::array{uint32_t(modeOf(blit)), table.destinationLevel - 1, table.furtherLevels};
+        });
+    };
+    EXPECT_THAT(passesOf(plainTexture(RGBA8, 1024, 1024, true)),
+                ElementsAre(ElementsAre(7, 0, 5), ElementsAre(7, 6, 3)));
+    EXPECT_THAT(passesOf(plainTexture(RGBA8, 256, 4, true)), ElementsAre(ElementsAre(6, 0, 5), ElementsAre(6, 6, 1)));
+    EXPECT_THAT(passesOf(plainTexture(A8, 96, 64, true)), ElementsAre(ElementsAre(7, 0, 4), ElementsAre(7, 5, 0)));
+    EXPECT_THAT(passesOf(compressedTexture(256, 256, true)), ElementsAre(ElementsAre(7, 0, 1), ElementsAre(7, 2, 5)));
+    std::minstd_rand random(4);
+    for (int round = 0; round < 40; ++round) {
+        NYQTextureDescriptor descriptor = compressedTexture(1 + random() % 700, 1 + random() % 700, true);
+        descriptor.allowGPUOptimizedContents = round % 2;
+        uint32_t made = 0;
+        for (const auto [mode, source, further] : passesOf(descriptor)) {
+            ASSERT_EQ(source, made);
+            made += 1 + further;
+        }
+        ASSERT_EQ(made, descriptor.mipmapLevelCount - 1);
+    }
+}
+
+TEST_F(TextureBlitTest, AVolumeIsFilteredByDepthSlice) {
+    NYQTextureDescriptor descriptor = plainTexture(RGBA8, 8, 8, true);
+    const auto volume = newVolume(descriptor, 8);
+    for (const Generation generation : kGenerations) {
+        const DecodedBlits blits = on(generation, [&](auto& e) { e.generateMipmapsForTexture(volume.get()); });
+        ASSERT_THAT(each(blits, [](auto& blit) { return writtenRect(blit).width; }), ElementsAre(4, 4, 4, 4, 2, 2, 1));
+        if (generation == Generation::Newer) {
+            EXPECT_THAT(blits[4].recordAt<TextureBlitRecord>(1).scale, Each(2));
+            EXPECT_EQ(blits[4].barriersBefore.size(), 1);
+        }
+    }
+}
+
+TEST_F(TextureBlitTest, CompressionStateChangesOnlyWhereItMay) {
+    NYQTextureDescriptor descriptor = compressedTexture(64, 64, true);
+    const auto lossless = newTexture(descriptor);
+    descriptor.resourceOptions = NYQResourceStorageModePrivate;
+    const auto unreachable = newTexture(descriptor);
+    descriptor.compressionFootprint = NYQTextureCompressionFootprint::Percent50;
+    const auto lossy = newTexture(descriptor);
+    for (const Generation generation : kGenerations) {
+        EXPECT_THAT(on(generation,
+                       [&](auto& e) {
+                           for (NYQTexture* texture : {unreachable.get(), lossy.get()}) {
+                               e.optimizeContentsForCPUAccess(texture);
+                               e.optimizeContentsForGPUAccess(texture);
+                           }
+                       }),
+                    IsEmpty());
+        EXPECT_EQ(on(generation, [&](auto& e) { e.optimizeContentsForGPUAccess(lossless.get()); }).size(), 3);
+    }
+
+    const DecodedBlits drawn = classic([&](NYQBlitCommandEncoder& e) {
+        e.optimizeContentsForTexture(lossless.get(), NYQReadAccessPattern::Coherent, NYQReadAccessor::CPU, 0, 1);
+    });
+    ASSERT_THAT(each(drawn, &DecodedBlit::program), ElementsAre(Program::BlitCompute, Program::End));
+    const auto tables = drawn[0].arguments<BlitComputeArgumentTable>();
+    EXPECT_EQ(std::tuple(SurfaceWords::kHasMetadata.get(tables.source[0]),
+                         SurfaceWords::kHasMetadata.get(tables.destination[0]),
+                         SurfaceWords::kHasLevels.get(tables.source[0]), addressIn(tables.destination)),
+              std::tuple(1, 0, 1, impl(lossless).gpuAddress()));
+
+    const DecodedBlits dispatched = newer([&](auto& e) { e.optimizeContentsForCPUAccess(lossless.get(), 0, 1); });
+    ASSERT_THAT(each(dispatched, writtenRect), ElementsAre(Rect{0, 0, 32, 32}, Rect{0, 0, 2, 2}));
+    EXPECT_EQ(dispatched[1].barriersBefore.size(), 1);
+    EXPECT_EQ(dispatched[1].recordAt<uint16_t>(0), impl(lossless).metadata->getMetadataUncompressedValue());
+
+    // The view's level 1 is the texture's last compressed one.
+    const auto view = lossy->newTextureViewWithDescriptor({RGBA8, NYQTextureType::Type2D, {1, 4}, {0, 1}, {}});
+    const auto cleared = [](const DecodedBlit& blit) {
+        return addressIn(blit.arguments<BlitComputeArgumentTable>().destination);
+    };
+    EXPECT_THAT(each(classic([&](NYQBlitCommandEncoder& e) { e.invalidateCompressedTexture(view.get()); }), cleared),
+                ElementsAre(impl(lossy).getMetadataGPUAddress(0, 1), impl(lossy).getMetadataGPUAddress(0, 2)));
+}
+
+}  // namespace
+}  // namespace ZQV

@@ -1,0 +1,46 @@
+#include "tests/support/fast_render_decoder.h"
+
+#include "hardware/zqvs_blit_primitive.h"
+
+namespace nyxel::test {
+
+std::optional<FastRenderPrimitive> decodeFastRender(const KernelCommand& command) {
+    using namespace ZQV;
+    constexpr uint32_t kPadding = 0x88888888;
+    const GpuAddress address = command.record<ZQVFastRenderCommandRec>().controlStream;
+    if (address == 0) {
+        return std::nullopt;
+    }
+    const auto stream = command.read<FastRenderControlStream>(address);
+    if (stream.end != 0xA8 || address % 128 != 0) {
+        failDecoding("no control stream at 0x%lx", address);
+    }
+
+    FastRenderPrimitive primitive{.stateStart = 4 * FastRenderControlStream::kLocation.get(stream.primitive)};
+    const GpuAddress state =
+        primitive.stateStart + (command.read<uint32_t>(primitive.stateStart + 4) == kPadding ? 12 : 4);
+    primitive.stateLoadProgram = command.read<StageProgramWords>(state + 12).address();
+    const uint32_t lastVertex = ISPPFEncoderGen2::PrimitiveBlock::kLastVertex.get(command.read<uint64_t>(state + 40));
+    for (uint32_t index = 0; index <= lastVertex; ++index) {
+        const auto packed = command.read<uint64_t>(state + 48 + 10 * index);
+        primitive.vertices.push_back({BitField<8, 16>::get(packed) - 4096, BitField<32, 16>::get(packed) - 4096});
+    }
+    return primitive;
+}
+
+void printFastRenderCommand(const WordPrinter& printer, const KernelCommand& command) {
+    const ZQV::RenderTargetRec target = command.record<ZQV::ZQVFastRenderCommandRec>().target;
+    printer.line("target", {{"x", target.originX},
+                            {"y", target.originY},
+                            {"width", target.width},
+                            {"height", target.height},
+                            {"samples", target.sampleCount}});
+    if (const std::optional<FastRenderPrimitive> primitive = decodeFastRender(command)) {
+        printer.line("primitive", {{"program", primitive->stateLoadProgram}});
+        for (const auto [x, y] : primitive->vertices) {
+            printer.nested().line("vertex", {{"x", x}, {"y", y}});
+        }
+    }
+}
+
+}  // namespace nyxel::test
