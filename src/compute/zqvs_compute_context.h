@@ -9,6 +9,7 @@
 #include "compute/zqvs_program_address_capture.h"
 #include "compute/zqvs_virtual_substreams.h"
 #include "hardware/zqvs_compute_command.h"
+#include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
 #include "programs/zqvs_configurable_argument_table.h"
 #include "programs/zqvs_device_pool_bindings.h"
@@ -446,10 +447,6 @@ inline CDMLinkStyle ComputeContext::linkStyleOf(Pool stream) const {
         return {.withCpuPointer = true};
     }
     return {.substream = usesSubstreams() ? substreams_.current : CDM::kNoSubstream};
-}
-
-constexpr CDM::Extent toExtent(NYQSize size) {
-    return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
 }
 
 }  // namespace ZQV

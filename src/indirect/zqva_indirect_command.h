@@ -1,6 +1,7 @@
 // What the compute and the render commands of an indirect command buffer share.
 #pragma once
 
+#include "hardware/zqvs_extent.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 
 #include <nyxel/indirect_command.h>
@@ -15,10 +16,6 @@ public:
         : buffer_(&buffer), layout_(layout), command_(buffer.command(index)) {}
 
 protected:
-    static CDM::Extent extentOf(NYQSize size) {
-        return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height),
-                static_cast<uint32_t>(size.depth)};
-    }
     static NYQSize sizeOf(const CDM::Extent& extent) { return {extent[0], extent[1], extent[2]}; }
     static CDM::Extent threadsOf(const CDM::Extent& groups, const CDM::Extent& groupSize) {
         return {groups[0] * groupSize[0], groups[1] * groupSize[1], groups[2] * groupSize[2]};

@@ -44,8 +44,8 @@ void ZQVQ7TFamilyIndirectComputeCommand::setThreadgroupMemoryLength(uint32_t len
 
 void ZQVQ7TFamilyIndirectComputeCommand::setStageInRegion(const NYQRegion& region) {
     IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
-    arguments.stageInOrigin = extentOf({region.origin.x, region.origin.y, region.origin.z});
-    arguments.stageInSize = extentOf(region.size);
+    arguments.stageInOrigin = toExtent({region.origin.x, region.origin.y, region.origin.z});
+    arguments.stageInSize = toExtent(region.size);
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::setImageblockWidth(uint32_t width, uint32_t height) {
@@ -74,18 +74,18 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
 
 void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreadgroups(NYQSize threadgroupsPerGrid,
                                                                         NYQSize threadsPerThreadgroup) {
-    encodeDispatch(extentOf(threadgroupsPerGrid), extentOf(threadsPerThreadgroup), threadsPerThreadgroup, false);
+    encodeDispatch(toExtent(threadgroupsPerGrid), toExtent(threadsPerThreadgroup), threadsPerThreadgroup, false);
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreads(NYQSize threadsPerGrid,
                                                                    NYQSize threadsPerThreadgroup) {
-    encodeDispatch(extentOf(threadsPerGrid), {1, 1, 1}, threadsPerThreadgroup, true);
+    encodeDispatch(toExtent(threadsPerGrid), {1, 1, 1}, threadsPerThreadgroup, true);
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::encodeDispatch(const CDM::Extent& groups, const CDM::Extent& groupSize,
                                                         NYQSize launchedGroupSize, bool byThreads) {
     entry().threadsPerGrid = threadsOf(groups, groupSize);
-    std::ranges::transform(extentOf(launchedGroupSize), entry().threadsPerThreadgroup.begin(), CDM::kThreadgroupExtent);
+    std::ranges::transform(toExtent(launchedGroupSize), entry().threadsPerThreadgroup.begin(), CDM::kThreadgroupExtent);
     IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     dispatch.threadgroupsPerGrid = groups;
     dispatch.threadsPerThreadgroup = groupSize;
@@ -131,7 +131,7 @@ NYQIndirectDispatchThreadsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatch
 
 NYQIndirectDispatchThreadgroupsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatchThreadgroupsArguments() const {
     const NYQSize groupSize = dispatchThreadsArguments().threadsPerThreadgroup;
-    return {sizeOf(groupsOf(entry().threadsPerGrid, extentOf(groupSize))), groupSize};
+    return {sizeOf(groupsOf(entry().threadsPerGrid, toExtent(groupSize))), groupSize};
 }
 
 }  // namespace ZQV

@@ -179,9 +179,9 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGro
 
     IndirectMeshDispatch& dispatch = command_.at(layout_.meshDispatches);
     dispatch.drawsThreads = byThreads;
-    dispatch.grid = extentOf(grid);
-    dispatch.threadsPerObjectThreadgroup = byThreads ? CDM::Extent{1, 1, 1} : extentOf(objectGroupSize);
-    dispatch.threadsPerMeshThreadgroup = extentOf(meshGroupSize);
+    dispatch.grid = toExtent(grid);
+    dispatch.threadsPerObjectThreadgroup = byThreads ? CDM::Extent{1, 1, 1} : toExtent(objectGroupSize);
+    dispatch.threadsPerMeshThreadgroup = toExtent(meshGroupSize);
     dispatch.meshThreadgroups = byThreads ? groupsOf(dispatch.grid, dispatch.threadsPerMeshThreadgroup) : dispatch.grid;
 
     IndirectStageArguments& arguments = command_.at(layout_.objectArguments);
@@ -190,7 +190,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGro
         arguments.gridAddress + offsetof(IndirectMeshDispatch, threadsPerObjectThreadgroup);
     finishDraw(state,
                VDM::MeshDraw{VDM::MeshDraw::kForm, threadsOf(dispatch.grid, dispatch.threadsPerObjectThreadgroup),
-                             extentOf(objectGroupSize)});
+                             toExtent(objectGroupSize)});
 }
 
 NYQIndirectCommandType ZQVQ7TFamilyIndirectRenderCommand::getCommandType() const {

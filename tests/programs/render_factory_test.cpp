@@ -252,6 +252,21 @@ TEST_F(RenderFactoryTest, MeshLimits) {
     EXPECT_THAT(impl(make(descriptor)).geometry_pipeline_state.max_mesh_tgs, ElementsAre(4, 1, 1));
 }
 
+TEST_F(RenderFactoryTest, ThreadgroupSizesAreTheDescriptorsOrElseTheFunctions) {
+    auto descriptor = meshRender("object: {threads_per_threadgroup: {x: 4, y: 2, z: 1}}",
+                                 "mesh: {threads_per_threadgroup: {x: 32, y: 1, z: 1}}");
+    const auto sizes = [&] {
+        const GeometryPipelineState state = impl(make(descriptor)).geometry_pipeline_state;
+        return std::pair(state.object_tg_dims, state.mesh_tg_dims);
+    };
+    EXPECT_THAT(sizes(), testing::Pair(ElementsAre(4, 2, 1), ElementsAre(32, 1, 1)));
+    descriptor.requiredThreadsPerObjectThreadgroup = {8, 1, 1};
+    descriptor.requiredThreadsPerMeshThreadgroup = {16, 4, 1};
+    EXPECT_THAT(sizes(), testing::Pair(ElementsAre(8, 1, 1), ElementsAre(16, 4, 1)));
+    descriptor.objectFunction = nullptr;
+    EXPECT_THAT(sizes(), testing::Pair(ElementsAre(1, 1, 1), ElementsAre(16, 4, 1)));
+}
+
 TEST_F(RenderFactoryTest, TileKeysAndThreadLimits) {
     auto descriptor = tile();
     for (const auto& [asked, usable] : {std::pair{1000u, 960u}, {31u, 28u}, {3u, 0u}}) {

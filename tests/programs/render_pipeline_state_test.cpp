@@ -244,6 +244,10 @@ TEST_F(RenderPipelineWords, Queries) {
     for (const NYQRenderStages stage : {0, 2, 3, 4, 32}) {
         EXPECT_FALSE(state->functionHandleWithName("shade", stage)) << stage;
     }
+    for (const NYQRenderStages stage : {3, 32}) {
+        EXPECT_FALSE(state->newVisibleFunctionTableWithDescriptor({{1}}, stage)) << stage;
+        EXPECT_FALSE(state->newIntersectionFunctionTableWithDescriptor({{1}}, stage)) << stage;
+    }
 
     const State tiles = make(tile("arch: {tile: {imageblock_sample_bytes: 8, max_threads_per_threadgroup: 256}}"));
     EXPECT_EQ(tiles->imageblockSampleLength(), 8u);

@@ -1,6 +1,7 @@
 #include "programs/factory/zqvs_mesh_limits.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/zqvs_extent.h"
 #include "programs/factory/zqvs_render_stages.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "support/zqvs_diagnostics.h"
@@ -36,6 +37,10 @@ NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallba
     return std::nullopt;
 }
 
+GridSize threadgroupSizeOf(NYQSize required, const GridSize& declared) {
+    return isGiven(toExtent(required)) ? toExtent(required) : declared;
+}
+
 NYQRefusal refuseAbove(const char* name, uint32_t value, uint32_t limit) {
     return value > limit ? NYQRefusal(sys::format("%s > %u", name, limit)) : std::nullopt;
 }
@@ -55,6 +60,12 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
         return fails(agreeOn(name, wanted, declared, maxThreads, chosen)) ||
                fails(refuseAbove(name, chosen, maxThreads));
     };
+
+    // What a descriptor asks of an object function does not hold for a program of the driver's.
+    state.object_tg_dims =
+        threadgroupSizeOf(descriptor.objectFunction ? descriptor.requiredThreadsPerObjectThreadgroup : NYQSize{},
+                          object.threadsPerThreadgroup);
+    state.mesh_tg_dims = threadgroupSizeOf(descriptor.requiredThreadsPerMeshThreadgroup, mesh.threadgroup_size);
 
     const uint32_t payloadLength = classic ? classic->pipelineMemoryLength : descriptor.payloadLength();
     state.payload_size = payloadLength != 0 ? payloadLength : object.payloadBytes;

@@ -1,6 +1,7 @@
 #include "render/context/zqvs_geometry_context.h"
 
 #include "hardware/isa/zqvs_state_instructions.h"
+#include "hardware/zqvs_extent.h"
 #include "platform/system/log.h"
 
 namespace ZQV {
@@ -11,10 +12,6 @@ constexpr uint64_t kEmitGeometry = RenderStateBit::kObjectProgram | RenderStateB
 
 [[noreturn]] void reportMissingOverride(const char* operation) {
     sys::crash("GeometryPipelineContext::%s() unsupported, this should have been overridden by child class", operation);
-}
-
-VDM::Extent extentOf(NYQSize size) {
-    return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
 }
 
 uint32_t threadsIn(const VDM::Extent& extent) {
@@ -89,11 +86,11 @@ void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid) {
 }
 
 void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
-    if (accepts(objectGroup, meshGroup) && bindExtent(kBufferMeshGrid, extentOf(grid)) &&
-        bindExtent(kBufferMeshGridScale, extentOf(objectGroup))) {
+    if (accepts(objectGroup, meshGroup) && bindExtent(kBufferMeshGrid, toExtent(grid)) &&
+        bindExtent(kBufferMeshGridScale, toExtent(objectGroup))) {
         const NYQSize threads{grid.width * objectGroup.width, grid.height * objectGroup.height,
                               grid.depth * objectGroup.depth};
-        drawDirect(extentOf(threads), extentOf(objectGroup), extentOf(meshGroup));
+        drawDirect(toExtent(threads), toExtent(objectGroup), toExtent(meshGroup));
     }
 }
 
@@ -101,8 +98,8 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
     if (!accepts(objectGroup, meshGroup)) {
         return;
     }
-    Extent record = extentOf(grid);
-    const Extent meshThreads = extentOf(meshGroup);
+    Extent record = toExtent(grid);
+    const Extent meshThreads = toExtent(meshGroup);
     if (!hasObjectStage()) {
         if (std::ranges::count(meshThreads, 0u) != 0) {
             return;
@@ -110,7 +107,7 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
         std::ranges::transform(record, meshThreads, record.begin(), std::divides());
     }
     if (bindExtent(kBufferMeshGrid, record) && bindExtent(kBufferMeshGridScale, {1, 1, 1})) {
-        drawDirect(extentOf(grid), extentOf(objectGroup), meshThreads);
+        drawDirect(toExtent(grid), toExtent(objectGroup), meshThreads);
     }
 }
 
@@ -126,16 +123,16 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(DrawBuffe
     } else {
         object_.setDriverBuffer(kBufferMeshGrid, indirect.address, nullptr);
     }
-    if (!bindExtent(kBufferMeshGridScale, extentOf(objectGroup))) {
+    if (!bindExtent(kBufferMeshGridScale, toExtent(objectGroup))) {
         return;
     }
     if (!hasObjectStage()) {
-        return drawDirect({}, {}, extentOf(meshGroup));  // The program reads the counts itself.
+        return drawDirect({}, {}, toExtent(meshGroup));  // The program reads the counts itself.
     }
     context_.useDrawBuffer(indirect.buffer, context_.lastIndirectBuffer_, kUsageIndirectArguments);
-    if (beginDraw(extentOf(objectGroup), extentOf(meshGroup))) {
+    if (beginDraw(toExtent(objectGroup), toExtent(meshGroup))) {
         context_.stream().put(
-            VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address, extentOf(objectGroup)));
+            VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address, toExtent(objectGroup)));
     }
 }
 

@@ -244,9 +244,11 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithName(std::s
 
 Ref<NYQVisibleFunctionTable> ZQVQ7TFamilyRenderPipeline::newVisibleFunctionTableWithDescriptor(
     const NYQVisibleFunctionTableDescriptor& descriptor, NYQRenderStages stage) {
-    // Without a stage's bit, the table is like a compute pipeline's.
-    const auto code = static_cast<FunctionTableStage>(std::bit_width(stage));
-    return std::popcount(stage) <= 1 ? _impl.function_tables->newVisibleTable(*this, descriptor, code) : nullptr;
+    if (stage == 0) {
+        return _impl.function_tables->newVisibleTable(*this, descriptor, FunctionTableStage::Compute);
+    }
+    const std::optional<RenderStage> which = renderStageOf(stage);
+    return which ? _impl.function_tables->newVisibleTable(*this, descriptor, functionTableStageOf(*which)) : nullptr;
 }
 
 Ref<NYQIntersectionFunctionTable> ZQVQ7TFamilyRenderPipeline::newIntersectionFunctionTableWithDescriptor(

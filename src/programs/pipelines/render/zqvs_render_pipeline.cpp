@@ -25,7 +25,7 @@ uint32_t threadsOf(const GeometryPipelineState::Size& size) {
     return size[0] * size[1] * size[2];
 }
 
-/// The largest threadgroups that an indirect command can give the two stages.
+/// Allows for the largest threadgroups that an indirect command can give the two stages, unless their size is fixed.
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
     constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;

@@ -21,8 +21,10 @@ namespace ZQV {
 struct GeometryPipelineState {
     using Size = std::array<uint32_t, 3>;
 
+    // For draws that name no threadgroup sizes. Zeros when neither the descriptor nor the function fixes one.
     Size object_tg_dims{};
     Size mesh_tg_dims{};
+
     Size max_mesh_tgs{};
     uint32_t payload_size = 0;
     uint32_t object_max_threads_per_tg = 0;
@@ -61,7 +63,6 @@ struct RenderPipelineState {
     uint32_t tess_factor_format = 0;
     uint32_t max_tessellation_factor = 0;
     bool tessellation_factor_scale_enabled = false;
-    NYQBuffer* tessellation_tables = nullptr;  ///< The device's.
 
     GeometryPipelineState geometry_pipeline_state;
 
