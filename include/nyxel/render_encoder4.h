@@ -24,6 +24,9 @@ public:
                                        uint64_t indexBufferLength, uint64_t indirectBuffer) = 0;
     virtual void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize threadsPerObjectThreadgroup,
                                                         NYQSize threadsPerMeshThreadgroup) = 0;
+    using NYQRenderCommands::executeCommandsInBuffer;
+    /// The range is a NYQIndirectCommandBufferExecutionRange.
+    virtual void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t indirectRangeBuffer) = 0;
 
     /// The time at which the pass's stages have begun or, once something has been drawn, finished.
     virtual void writeTimestampWithGranularity(NYQ4TimestampGranularity granularity, NYQRenderStages afterStage,

@@ -107,7 +107,6 @@ public:
 
     Ref<NYQError> error;
 
-private:
     Pipeline made(Pipeline state) const {
         if (!state) {
             throw std::runtime_error("no pipeline: " + error->localizedDescription());

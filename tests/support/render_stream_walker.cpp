@@ -110,6 +110,11 @@ private:
             requireListed(step_.as<VDM::GeometryState>().objectProgram.address());
             requireListed(step_.as<VDM::GeometryState>().meshProgram.address());
         }
+        for (const auto item : {VDM::kVertexProgramAddress, VDM::kMeshProgramAddresses}) {
+            for (size_t word = 0; (items & item) && word < state_->items[item].size(); word += 2) {
+                requireListed(StageProgramWords{state_->items[item][word], state_->items[item][word + 1]}.address());
+            }
+        }
         return Step::State;
     }
 
@@ -123,6 +128,8 @@ private:
         require(!returnPoints_.empty());
         next_ = returnPoints_.back();
         returnPoints_.pop_back();
+        // Indirect commands may change any state, so nothing that follows them may rely on it.
+        state_ = std::make_shared<RenderStreamState>();
         return Step::Return;
     }
 

@@ -130,7 +130,8 @@ bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
     allRegionsFullTarget_ = true;
     anyRegionPartial_ = false;
     allRegionsTileAligned_ = hasDefaultDepthRanges();
-    bool changed = false;
+    // The table has no entry for a further viewport, even if its region is what it once was.
+    bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
         const ClipRect region = intersect(viewportRects_[entry], scissorRects_[entry]);
         const uint64_t words = TileClipWords::make(region);

@@ -65,6 +65,7 @@ private:
     ClipRect firstScissor_;  ///< The last scissor that was set alone, on the screen.
     uint32_t viewportCount_ = 0;
     uint32_t scissorCount_ = 0;
+    uint32_t regionCount_ = 1;  ///< At the last update.
     bool allRegionsFullTarget_ = true;
     bool anyRegionPartial_ = false;
     bool allRegionsTileAligned_ = true;

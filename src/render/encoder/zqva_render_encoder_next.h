@@ -32,6 +32,10 @@ public:
     void drawIndexedPrimitives(NYQPrimitiveType type, NYQIndexType indexType, uint64_t indexBuffer,
                                uint64_t indexBufferLength, uint64_t indirectBuffer) final;
     void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup, NYQSize meshGroup) final;
+    using RenderCommands::executeCommandsInBuffer;
+    void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t range) final {
+        context_->executeCommandsInBufferCommon(commands, {.inBuffer = DrawBuffer{range}});
+    }
 
     // Ordering.
 

@@ -1,0 +1,310 @@
+#include "hardware/zqvs_indirect_render_execution.h"
+#include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "tests/indirect/command_fixture.h"
+#include "tests/render/render_fixture.h"
+
+#include <nyxel/argument_table.h>
+#include <nyxel/command_queue4.h>
+#include <nyxel/render_encoder4.h>
+
+namespace ZQV {
+namespace {
+
+using test::RenderSteps;
+using testing::ElementsAre;
+
+class IndirectExecution : public RenderTest {
+public:
+    static constexpr GpuAddress kAperture = GpuAddress{1} << 36;
+
+    template <class Descriptor>
+    static Descriptor forCommands() {
+        Descriptor descriptor;
+        descriptor.supportIndirectCommandBuffers = true;
+        return descriptor;
+    }
+    Pipeline commandPipeline(Fields vertex = "", Fields fragment = "") {
+        return pipeline(vertex, fragment, forCommands<NYQRenderPipelineDescriptor>());
+    }
+
+    /// Command i draws a triangle from vertex 10 i.
+    ZQV::Commands triangles(uint32_t shape, NYQIndirectCommandType types = NYQIndirectCommandTypeDraw) {
+        const ZQV::Commands commands = newCommands(*device, types, shape);
+        for (uint32_t index = 0; index < commands->commandCount(); ++index) {
+            const auto command = commands->indirectRenderCommandAtIndex(index);
+            command->setRenderPipelineState(*state);
+            command->drawPrimitives(NYQPrimitiveType::Triangle, 10 * index, 3, 1, 0);
+        }
+        return commands;
+    }
+
+    /// The steps outside the commands: r a range draw or p a patch-up draw, d the application's, | a barrier, c a call.
+    static std::string outlineOf(const KernelCommand& command) {
+        std::string outline;
+        bool called = false;
+        for (const RenderStep& step : test::walkRenderStream(command)) {
+            using enum RenderStep::Kind;
+            if (step.kind == Call || step.kind == Return) {
+                called = step.kind == Call;
+                outline += called ? "c" : "";
+            } else if (!called && step.kind == Barrier) {
+                outline += '|';
+            } else if (!called && step.isDraw()) {
+                const bool isDrivers = VDM::DrawWord::kPrimitive.get(step.words[0]) == 0;
+                outline += !isDrivers ? 'd' : argumentOf(command, step, 1) ? 'p' : 'r';
+            }
+        }
+        return outline;
+    }
+    static GpuAddress argumentOf(const KernelCommand& command, const RenderStep& draw, uint32_t buffer) {
+        return registersAt(command, draw.state->vertexProgram()).pointer(2 * buffer);
+    }
+    static RenderSteps stepsOf(const KernelCommand& command, RenderStep::Kind kind) {
+        return test::stepsOfKind(test::walkRenderStream(command), kind);
+    }
+    /// What stands between the last state record of the flush and the first call.
+    static RenderSteps stepsBeforeCall(const KernelCommand& command) {
+        RenderSteps steps = test::walkRenderStream(command);
+        steps.erase(std::ranges::find(steps, RenderStep::Kind::Call, &RenderStep::kind), steps.end());
+        while (steps[0].record.empty() || steps[0].record[0] != TableIndexRecord::kHeader) {
+            steps.erase(steps.begin());
+        }
+        steps.erase(steps.begin());
+        return steps;
+    }
+
+    const Pipeline state = commandPipeline("buffers: [0]", "buffers: [0]");
+    const Ref<NYQBuffer> range = newBuffer();
+};
+
+TEST_F(IndirectExecution, DirectRangesShareOneBatchUntilABarrier) {
+    const auto commands = triangles(kOwnState);
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+                                      encoder.executeCommandsInBuffer(*commands, {0, 0});
+                                      drawTriangle(encoder);
+                                      encoder.executeCommandsInBuffer(*commands, {0, 3});
+                                      drawTriangle(encoder);
+                                      encoder.executeCommandsInBuffer(*commands, {1, 2});
+                                      encoder.memoryBarrierWithScope({}, NYQRenderStageVertex, NYQRenderStageVertex);
+                                      encoder.executeCommandsInBuffer(*commands, {2, 1});
+                                  }).at(0);
+
+    EXPECT_EQ(outlineOf(command), "dpp|cdc|p|c");
+    EXPECT_EQ(recordOf(command).tiling.barrierCount, 3);
+    EXPECT_EQ(command.usageOf(commands->buffer()), 0x244);
+    const RenderSteps calls = stepsOf(command, RenderStep::Kind::Call);
+    EXPECT_EQ(calls[1].target, commands->gpuAddress() - kAperture + 380 + commands->renderLayout().entries.stride);
+
+    const RenderStep patchUp = test::drawsOf(command)[2];
+    EXPECT_THAT(patchUp.words, ElementsAre(0x61C40000, 2, 1, 0));
+    EXPECT_THAT(patchUp.state->recordWords(0x02000048), ElementsAre(0x02000048, 0x00200200, 0x17E00000, 0x17E00000, 0));
+    EXPECT_EQ(argumentOf(command, patchUp, 0), commands->gpuAddress());
+    const auto parameters = command.read<RenderPatchUpParameters>(argumentOf(command, patchUp, 1));
+    EXPECT_EQ(parameters.isDirectRange, 1);
+    EXPECT_EQ(parameters.range, 0x2'00000001);
+    EXPECT_EQ(toUnderlying(parameters.pipeline), 2);
+}
+
+TEST_F(IndirectExecution, ARangeInABufferAddsTheRangeStream) {
+    const auto commands = triangles(kOwnState);
+    const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+                                      encoder.executeCommandsInBuffer(*commands, {0, 3});
+                                      encoder.executeCommandsInBuffer(*commands, *range, 8);
+                                      encoder.executeCommandsInBuffer(*commands, *range, 16);
+                                  }).at(0);
+
+    EXPECT_EQ(outlineOf(command), "r|ppp|ccc");
+    EXPECT_EQ(recordOf(command).tiling.barrierCount, 2);
+    const RenderSteps barriers = stepsOf(command, RenderStep::Kind::Barrier);
+    EXPECT_THAT((Words{barriers[0].words[0], barriers[1].words[0]}), ElementsAre(0x21000160, 0x21000960));
+    EXPECT_EQ(command.usageOf(*range), 0x41);
+
+    const RenderSteps draws = test::drawsOf(command);
+    EXPECT_THAT(draws[0].words, ElementsAre(0x61C40000, 2, 1, 0));
+    const auto record = command.read<RenderRangeRecord>(argumentOf(command, draws[0], 0) + sizeof(RenderRangeRecord));
+    EXPECT_EQ(record.commands, commands->gpuAddress());
+    EXPECT_EQ(record.range, range->gpuAddress() + 16);
+    EXPECT_EQ(record.callSlot, stepsOf(command, RenderStep::Kind::Call)[2].target + kAperture);
+    EXPECT_EQ(command.read<uint32_t>(record.callSlot), 0x28000000);
+    EXPECT_EQ(record.patchUpDrawArguments, draws[3].as<VDM::IndirectDraw>().arguments.address());
+    EXPECT_THAT((command.read<std::array<uint32_t, 4>>(record.patchUpDrawArguments)), ElementsAre(0, 1, 0, 0));
+}
+
+TEST_F(IndirectExecution, EachBufferOfRangeRecordsHasItsOwnDraw) {
+    constexpr uint32_t kExecutions = 200;
+    for (const Pool pool : {Pool::IndirectRender, Pool::IndirectDrawStream, Pool::IndirectDrawSideStream}) {
+        travikControl().poolBufferSize[toUnderlying(pool)] = 4096;
+    }
+    const auto commands = triangles(kOwnState);
+    const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+                                      for (uint32_t index = 0; index < kExecutions; ++index) {
+                                          encoder.executeCommandsInBuffer(*commands, *range, 8 * index);
+                                      }
+                                  }).at(0);
+
+    const size_t rangeDraws = outlineOf(command).find('|');
+    EXPECT_GT(rangeDraws, 1);
+    GpuAddress next = range->gpuAddress();
+    const RenderSteps draws = test::drawsOf(command);
+    for (const RenderStep& draw : std::span(draws).first(rangeDraws)) {
+        const auto records = command.memoryFrom(argumentOf(command, draw, 0));
+        for (const auto& record : test::readArrayAt<RenderRangeRecord>(records, 0, draw.words[1])) {
+            ASSERT_EQ(record.range, std::exchange(next, next + 8));
+        }
+    }
+    EXPECT_EQ(next, range->gpuAddress() + 8 * kExecutions);
+}
+
+TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
+    const auto commands = triangles(kInheritBuffers, kEveryDrawType);
+    const Ref<NYQBuffer> vertices = newBuffer(), meshlets = newBuffer();
+    const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+                                      encoder.setVertexBuffer(vertices.get(), 16, 12, 30);
+                                      encoder.setMeshBuffer(meshlets.get(), 0, 1);
+                                      encoder.setVertexAmplificationCount(2, nullptr);
+                                      encoder.executeCommandsInBuffer(*commands, *range, 0);
+                                  }).at(0);
+    EXPECT_EQ(command.usageOf(*vertices), 5);
+    EXPECT_EQ(command.usageOf(*meshlets), 5);
+
+    const RenderSteps steps = stepsBeforeCall(command);
+    ASSERT_EQ(steps.size(), 5);
+    EXPECT_THAT(steps[0].words, ElementsAre(0x40000020, 1));
+    EXPECT_THAT((Words{steps[1].words[0], steps[2].words[0], steps[3].record[0]}),
+                ElementsAre(0x40000040, 0x40000200, 0x00100000));
+    EXPECT_THAT(steps[4].record, ElementsAre(0x04000000, 1));
+
+    const auto vertex = registersAt(command, steps[1].as<VDM::VertexProgramAddressState>().program.address());
+    EXPECT_EQ(vertex.ending, test::StateLoadTrace::Ending::Return);
+    EXPECT_EQ(command.read<GpuAddress>(vertex.abiBuffers.at(6) + 8 * 30), vertices->gpuAddress() + 16);
+    EXPECT_EQ(command.read<uint32_t>(vertex.abiBuffers.at(14) + 4 * 30), 12);
+    EXPECT_FALSE(vertex.abiBuffers.contains(8));
+    // The snapshot starts at buffer 35, and the whole table follows. Buffer 52 is the samplers' heap.
+    const GpuAddress samplers = recordOf(command).render.common.samplerHeap;
+    EXPECT_TRUE(command.canReach(samplers));
+    EXPECT_EQ(command.read<GpuAddress>(vertex.abiBuffers.at(4) + 8 * (52 - 35)), samplers);
+    EXPECT_EQ(command.read<GpuAddress>(vertex.abiBuffers.at(4) + 280 + 8 * 26), samplers);
+
+    const auto mesh = registersAt(command, steps[2].as<VDM::MeshProgramAddressState>().mesh.address());
+    EXPECT_EQ(command.read<GpuAddress>(mesh.abiBuffers.at(6) + 8), meshlets->gpuAddress());
+    const auto fragment = test::fromWords<IndirectInheritedPipelineState::Fragment>(steps[3].record);
+    EXPECT_TRUE(registersAt(command, fragment.program.address()).localMemory.value().flagI);
+}
+
+TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
+    const Pipeline mesh = meshPipeline("", "", forCommands<NYQMeshRenderPipelineDescriptor>());
+    const auto commands = newCommands(*device, kEveryDrawType, kInheritPipeline);
+    for (const Pipeline& bound : {state, mesh}) {
+        const auto& expected = ZQVQ7TFamilyRenderPipeline::implOf(*bound).executeIndirectRecord();
+        const KernelCommand command =
+            encode(bound, [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }).at(0);
+        const RenderSteps steps = stepsBeforeCall(command);
+        ASSERT_EQ(steps.size(), 2);
+
+        const StageProgramWords program =
+            bound == mesh ? steps[0].as<VDM::GeometryState>().meshProgram : steps[0].as<VertexShaderWords>().program;
+        EXPECT_EQ(test::wordsIn(program.withAddress(0)),
+                  test::wordsIn(bound == mesh ? expected.mesh.meshProgram : expected.vertex.program));
+        const auto& branch = bound == mesh ? expected.meshBranch : expected.vertexBranch;
+        EXPECT_FALSE(std::ranges::search(command.memory(program.address(), 156), branch).empty());
+
+        auto fragment = test::fromWords<FragmentStateWords>(steps[1].record);
+        fragment.program = fragment.program.withAddress(0);
+        EXPECT_EQ(test::wordsIn(fragment), test::wordsIn(expected.fragment));
+        const auto parameters =
+            command.read<RenderPatchUpParameters>(argumentOf(command, test::drawsOf(command)[0], 1));
+        EXPECT_EQ(test::wordsIn(parameters.inherited.fragment), test::wordsIn(expected.fragment));
+        EXPECT_THAT(parameters.inherited.fragmentBranch, testing::ElementsAreArray(expected.fragmentBranch));
+    }
+}
+
+TEST_F(IndirectExecution, OwnPipelinesGetTheSpillMemoryOfTheLargest) {
+    const auto commands = triangles(kOwnState);
+    const auto spillPages = [&] {
+        const auto record = recordOf(
+            encode(plainPass(), [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }).at(0));
+        return std::pair(record.tiling.spill.idealPagesRequired, record.render.common.spill.idealPagesRequired);
+    };
+    const auto before = spillPages();
+    constexpr char kSpills[] = "program: {base_spill_bytes: 4096, spill_bytes: 4096}";
+    commandPipeline(kSpills, kSpills);
+    const auto after = spillPages();
+    EXPECT_GT(after.first, before.first);
+    EXPECT_GT(after.second, before.second);
+}
+
+TEST_F(IndirectExecution, StartsOverInANewPassWhereverTheListRefuses) {
+    const auto commands = triangles(kInheritBuffers);
+    const Ref<NYQBuffer> vertices = newBuffer();
+    sys::FaultTrigger& refusal = travikControl().fault(TravikFailure::ResourceListAdd);
+    for (uint64_t nth = 1;; ++nth) {
+        bool refused = false;
+        const Commands passes = encode(state, [&](Encoder& encoder) {
+            encoder.setVertexBuffer(vertices.get(), 0, 5);
+            refusal.failNth(nth);
+            encoder.executeCommandsInBuffer(*commands, {0, 3});
+            refused = !refusal.armed();
+            refusal.disarm();
+        });
+        if (!refused) {
+            EXPECT_GT(nth, 3);
+            break;
+        }
+        ASSERT_EQ(passes.size(), 2) << nth;
+        EXPECT_EQ(outlineOf(passes[0]), "") << nth;
+        EXPECT_EQ(outlineOf(passes[1]), "p|c") << nth;
+        EXPECT_EQ(passes[1].usageOf(*vertices), 5) << nth;
+    }
+}
+
+TEST_F(IndirectExecution, TheNewerEncoderTakesAddresses) {
+    const auto commands = triangles(kInheritBuffers);
+    const auto table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 2}, nullptr);
+    table->setAddress(0x1234'0000, 1);
+    const auto allocator = device->newCommandAllocator();
+    const auto newer = device->newCommandBuffer();
+    const NYQRenderPassDescriptor pass = plainPass();
+    newer->beginCommandBufferWithAllocator(allocator.get());
+    const auto encoder = newer->renderCommandEncoderWithDescriptor(pass);
+    encoder->setArgumentTable(table.get(), NYQRenderStageVertex);
+    encoder->executeCommandsInBuffer(*commands, range->gpuAddress());
+    encoder->endEncoding();
+    newer->endCommandBuffer();
+    NYQ4CommandBuffer* const buffers[] = {newer.get()};
+    device->newNYQ4CommandQueue()->commit(buffers);
+
+    const KernelCommand command = test::segmentsOf(recorder.last()).at(0);
+    EXPECT_EQ(outlineOf(command), "r|p|c");
+    EXPECT_FALSE(command.usageOf(*range));
+    const auto prologue = stepsBeforeCall(command).at(1).as<VDM::VertexProgramAddressState>().program.address();
+    EXPECT_EQ(command.read<GpuAddress>(registersAt(command, prologue).abiBuffers.at(6) + 8), 0x1234'0000);
+}
+
+using IndirectExecutionDeathTest = IndirectExecution;
+
+TEST_F(IndirectExecutionDeathTest, TheFirstBufferOfRangeRecordsMustBeListed) {
+    const auto commands = triangles(kOwnState);
+    const auto refuseIt = [&](Encoder& encoder) {
+        encoder.useResource(range.get(), NYQResourceUsageRead);
+        encoder.executeCommandsInBuffer(*commands, {0, 1});
+        travikControl().fault(TravikFailure::ResourceListAdd).failNth(1);
+        encoder.executeCommandsInBuffer(*commands, *range, 0);
+    };
+    EXPECT_DEATH(encode(plainPass(), refuseIt), "pool 17");
+}
+
+TEST(IndirectExecutionPrograms, ASecondDeviceWorksAfterTheFirstHasGone) {
+    for (int round = 0; round < 2; ++round) {
+        struct : IndirectExecution {
+            void TestBody() override {}
+        } fixture;
+        const auto commands = fixture.triangles(kOwnState);
+        const auto passes = fixture.encode(fixture.plainPass(), [&](NYQRenderCommandEncoder& encoder) {
+            encoder.executeCommandsInBuffer(*commands, *fixture.range, 0);
+        });
+        EXPECT_EQ(fixture.outlineOf(passes.at(0)), "r|p|c");
+    }
+}
+
+}  // namespace
+}  // namespace ZQV
