@@ -15,6 +15,8 @@ using enum ComponentType;
 /// The eight values of each component. A shorter list repeats.
 using Values = std::vector<std::vector<uint32_t>>;
 
+constexpr bool kFallback = true;
+
 ON_EVERY_TARGET(LossyCodec);
 
 QuarterSamples quarterOf(const Values& values) {
@@ -48,15 +50,15 @@ QuarterSamples decode(const LossyFormat& format, ComponentType type, Quarter qua
 }
 
 TEST_P(LossyCodec, KnownQuarters) {
-    constexpr bool kFallback = true;
     const struct {
         CodecClass pixelClass;
         ZQVTextureFootprint footprint;
         Values values;
-        const char* bytes;
+        const char* bytes;    ///< Null where only the values matter.
         Values decoded = {};  ///< Empty if exact.
         bool isFallback = false;
         ComponentType type = Unorm;
+        uint8_t covered = 0xFF;
     } cases[] = {
         {R8, Percent50, {{10, 12, 11, 13, 10, 14, 12, 15}}, "52 00 40 88", {{10, 11, 11, 13, 11, 15, 11, 15}}},
         {R8, Percent50, {{0}}, "00 00 00 00"},
@@ -74,6 +76,18 @@ TEST_P(LossyCodec, KnownQuarters) {
          Sint},
         {R8, Percent50, {{0, 255}}, "F0 F0 F0 F0", {}, kFallback},
         {R8, Percent50, {{0xFF, 0x3F}}, "3F 3F 3F 3F", {{0xF0, 0x30}}, kFallback, Float},
+        {R8, Percent50, {{10, 16, 12, 16, 12, 16, 12, 10}}, nullptr, {{10, 15, 11, 15, 11, 15, 11, 11}}},
+        {R8, Percent75, {{0, 5, 8, 24, 100, 200, 250, 255}}, "07 00 04 C1 F0 FF", {{0, 0, 12, 20, 100, 196, 255, 255}}},
+        {R8, Percent75, {{0x8F}}, "88 88 88 88 00 00", {{0x80}}, kFallback, Float},
+        {R8, Percent75, {{100, 3}}, nullptr, {{100}}, false, Unorm, 0x01},
+        {R10, Percent75, {{0}}, "10 40 00 00 00 00 00 00", {}, false, Sint},
+        {R10,
+         Percent75,
+         {{961, 64, 1000, 20, 961, 961, 961, 961}},
+         nullptr,
+         {{961, 65, 1001, 21, 961, 961, 961, 961}},
+         false,
+         Sint},
         {R10, Percent75, {{100, 101, 102, 100, 103, 104, 105, 107}}, "98 0C 40 20 00 03 51 1C"},
         {R10,
          Percent75,
@@ -89,6 +103,16 @@ TEST_P(LossyCodec, KnownQuarters) {
         {R10, Percent50, {{1023}}, "08 00 00 00 00"},
         {R10, Percent50, {{300}}, "90 25 00 00 00"},
         {R10, Percent50, {{0, 2, 4, 6, 8, 10, 12, 14}}, "01 00 88 44 DA", {{0, 3, 5, 5, 9, 9, 13, 13}}},
+        {R10, Percent50, {{0, 5, 1023, 3, 0, 1, 2, 1022}}, nullptr, {}, false, Sint},
+        {R10, Percent50, {{15, 135, 135, 135, 135, 135, 135, 135}}, nullptr, {{0, 136, 136, 136, 136, 136, 136, 136}}},
+        {R10,
+         Percent50,
+         {{525, 686, 907, 998}},
+         nullptr,
+         {{520, 688, 912, 1023, 528, 528, 528, 528}},
+         false,
+         Unorm,
+         0x0F},
         {R12,
          Percent75,
          {{1000, 1003, 1016, 1100, 1200, 1300, 1400, 1511}},
@@ -117,6 +141,17 @@ TEST_P(LossyCodec, KnownQuarters) {
          {{0, 100, 200, 300, 400, 500, 600, 700}},
          "09 00 80 C1 48 D8 57 AE",
          {{0, 104, 200, 296, 392, 504, 600, 696}}},
+        {R16,
+         Percent50,
+         {{0, 0xFFFF, 0x1234, 0x1334}},
+         "00 FF 12 13 00 FF 12 13",
+         {{0, 0xFFFF, 0x1280, 0x137F}},
+         kFallback},
+        {R16,
+         Percent75,
+         {{100, 102, 104, 103, 1125, 103, 103, 103}},
+         nullptr,
+         {{100, 101, 105, 103, 1125, 103, 103, 103}}},
         {RG8,
          Percent75,
          {{0, 5, 8, 24, 100, 200, 250, 255}, {7}},
@@ -124,20 +159,100 @@ TEST_P(LossyCodec, KnownQuarters) {
          {{0, 5, 9, 25, 101, 201, 249, 255}, {7}}},
         {RG8, Percent62, {{10, 13}, {20, 23}}, "89 02 05 E0 81 07 1E 78"},
         {RG8, Percent50, {{10, 13}, {20, 23}}, "89 02 05 E0 81 07 1E 78"},
+        {RG10, Percent75, {{100, 140, 180, 220, 260, 300, 340, 1000}, {500}}, nullptr},
+        {RG10,
+         Percent75,
+         {{200, 230, 260, 290, 320, 350, 380, 455}, {600, 610, 620, 630, 640, 650, 660, 700}},
+         nullptr,
+         {{201, 229, 261, 289, 321, 349, 381, 455}, {600, 610, 620, 630, 640, 650, 660, 700}}},
+        {RG10, Percent62, {{0}, {1023}}, "00 01 00 00 00 00 00 00 00 00 00 00"},
+        {RG10, Percent50, {{103, 100, 107, 101, 105, 102, 106, 104}, {0}}, "C0 90 11 0C 70 40 00 05 08 60 00 01"},
+        {RG16,
+         Percent75,
+         {{10000, 10007, 10008, 12345, 15000, 10001, 14999, 11111}, {500, 3000, 2999, 1234, 600, 501, 2000, 2500}},
+         "BC 10 27 F4 01 00 00 00 9C 00 C0 59 D2 2D 70 62 00 00 00 70 DA A5 08 7D",
+         {{10000, 10004, 10004, 12348, 14996, 10004, 14996, 11108}, {500, 2998, 2998, 1234, 598, 502, 1998, 2502}}},
+        // The constant that gives its bits away is left with a step of 2.
+        {RGBA32, Percent50, {{7}, {7}, {7}, {7}}, nullptr, {{7, 8, 8, 8, 8, 8, 8, 8}, {7}, {7}, {7}}},
+        {RGB10A2, Percent50, {{5}, {6}, {7}, {0, 3, 1}}, nullptr},
         {RGB10A2,
          Percent50,
          {{200, 210, 220, 230, 240, 250, 205, 215}, {100}, {0}, {1}},
          "03 08 32 64 04 A0 00 14 E0 01 28 20 03 05 F0 00"},
     };
     for (const auto& known : cases) {
-        SCOPED_TRACE(known.bytes);
+        SCOPED_TRACE(testing::PrintToString(known.values));
         const LossyFormat& format = *LossyFormat::find(known.pixelClass, known.footprint);
-        const Quarter quarter = encode(format, known.type, known.values);
-        EXPECT_EQ(quarter.bytes, fromHex(known.bytes));
+        const Quarter quarter = encode(format, known.type, known.values, known.covered);
+        if (known.bytes) {
+            EXPECT_EQ(quarter.bytes, fromHex(known.bytes));
+        }
         EXPECT_EQ(quarter.isFallback, known.isFallback);
-        EXPECT_EQ(decode(format, known.type, {fromHex(known.bytes), known.isFallback}),
-                  quarterOf(known.decoded.empty() ? known.values : known.decoded));
+        EXPECT_EQ(decode(format, known.type, quarter), quarterOf(known.decoded.empty() ? known.values : known.decoded));
     }
+}
+
+/// The GPU may store what the encoder would not.
+TEST_P(LossyCodec, KnownStoredQuarters) {
+    const struct {
+        CodecClass pixelClass;
+        ZQVTextureFootprint footprint;
+        const char* bytes;  ///< Zeros follow.
+        std::vector<Components> firstSamples;
+        bool isFallback = false;
+        ComponentType type = Unorm;
+    } cases[] = {
+        {R8, Percent62, "A5 00 F5", {{82}, {82}, {102}, {142}}},
+        {R8, Percent62, "95 FF 0E", {{255}, {255}, {202}}},
+        {R8, Percent62, "E5 40 05", {{114 ^ 128}, {0}, {6}}, false, Sint},
+        {R16, Percent62, "E0 FF 0F 07", {{65534}, {65535}, {65534}}},
+        {RG10, Percent62, "3F 0E 07 88 01", {{452 ^ 512, 452 ^ 512}, {0, 48}}, false, Sint},
+        {RGB10A2, Percent50, "DB 20 03 00 00 00 28", {{200}, {244}}},
+        {RGBA16, Percent62, "00", {{0x8000, 0x8000, 0x8000, 0x8000}}, false, Sint},
+        {R8, Percent50, "21 43 65 87", {{23}, {40}, {55}, {72}, {87}, {104}, {119}, {136}}, kFallback},
+        {R8, Percent62, "A9 CB ED 0F FF", {{151}, {168}, {183}, {200}, {215}, {232}, {255}, {0}}, kFallback},
+        {R32, Percent50, "FF FF 01", {{0xFFFFFFFF}, {0x17FFF}}, kFallback},
+        {RGBA8, Percent62, "FE 07 01", {{244, 255, 11, 20}}, kFallback},
+        {RGBA16, Percent62, "01 08 00 E0 FF", {{95, 160, 32800, 65535}}, kFallback},
+        {RGB10A2, Percent50, "07 BD", {{239, 272, 1023, 2}}, kFallback},
+        {RGB10A2, Percent75, "FF FF FF 0F", {{1022, 1022, 1020, 3}}, kFallback, Float},
+    };
+    for (const auto& known : cases) {
+        const QuarterSamples samples = decode(*LossyFormat::find(known.pixelClass, known.footprint), known.type,
+                                              {fromHex(known.bytes), known.isFallback});
+        EXPECT_EQ(std::vector(samples.begin(), samples.begin() + known.firstSamples.size()), known.firstSamples)
+            << known.bytes;
+    }
+}
+
+TEST_P(LossyCodec, AWideComponentAvoidsTheFallbackOnlyWithBitsFromOthers) {
+    const struct {
+        CodecClass pixelClass;
+        ZQVTextureFootprint footprint;
+        Values staysDQuad, fallsBack;
+    } cases[] = {
+        {RG8, Percent75, {{0, 255}, {0, 7}}, {{0, 255}, {0, 8}}},
+        {RG12, Percent75, {{0, 4095}, {9}}, {{0, 4095}, {9, 10}}},
+        {RG16, Percent62, {{0, 65535}, {0, 511}}, {{0, 65535}, {0, 512}}},
+        {RG32, Percent50, {{0, ~0u}, {0, 0x3FFFF}}, {{0, ~0u}, {0, 0x40000}}},
+        {RGBA8, Percent62, {{255}, {0, 255}, {0, 255}, {0, 255}}, {{254}, {0, 255}, {0, 255}, {0, 255}}},
+        {RGB10A2, Percent50, {{0, 511}, {0, 511}, {0, 1023}, {0}}, {{0, 1023}, {0, 1023}, {0, 1023}, {0}}},
+    };
+    for (const auto& known : cases) {
+        SCOPED_TRACE(testing::PrintToString(known.fallsBack));
+        const LossyFormat& format = *LossyFormat::find(known.pixelClass, known.footprint);
+        EXPECT_FALSE(encode(format, Unorm, known.staysDQuad).isFallback);
+        EXPECT_TRUE(encode(format, Unorm, known.fallsBack).isFallback);
+    }
+}
+
+TEST(DQuadLayout, TheModeRisesWhenTheShortenedBaseWidensTheRange) {
+    const LossyFormat& format = *LossyFormat::find(RGB10A2, Percent50);
+    EXPECT_EQ(chooseDquadMode(format, 0, 300, 550, false), 8u);
+    EXPECT_EQ(chooseDquadMode(format, 0, 300, 540, false), 7u);
+    EXPECT_EQ(chooseDquadMode(format, 0, 481, 544, true), 6u);
+    EXPECT_EQ(chooseDquadMode(format, 0, 481, 543, true), 5u);
+    EXPECT_EQ(chooseDquadMode(*LossyFormat::find(R32, Percent50), 0, 0xFFFF, 0x8000FFFE, false), 15u);
 }
 
 TEST_P(LossyCodec, SignedAndFloatingPointCorners) {
@@ -195,6 +310,7 @@ TEST(DQuadLayout, SharesBits) {
         DQuadModes modes;
         PerComponent<int> baseBits, codeBits;
         unsigned slotBits, paddingBits;
+        ZQVTextureFootprint footprint = Percent50;
     } cases[] = {
         {RGBA16, {5, 5, 5, 5}, {15, 15, 15, 15}, {6, 6, 6, 6}, 24, 0},
         {RGBA16, {0, 15, 15, 15}, {16, 10, 9, 10}, {0, 9, 8, 9}, 26, 4},
@@ -202,9 +318,27 @@ TEST(DQuadLayout, SharesBits) {
         {RG8, {0, 5}, {0, 8}, {0, 5}, 6, 3},
         {RGB10A2, {5, 5, 5, 0}, {10, 10, 10, 2}, {3, 3, 3, 0}, 11, 0},
         {RGBA32, {0, 15, 15, 15}, {32, 20, 19, 19}, {1, 19, 18, 18}, 56, 2},
+        {RGBA32, {0, 0, 0, 15}, {32, 32, 32, 32}, {1, 1, 2, 32}, 50, 6},
+        {RG16, {2, 12}, {16, 16}, {2, 9}, 11, 5},
+        {RGB10A2, {9, 9, 1, 0}, {7, 8, 10, 2}, {5, 6, 0, 0}, 11, 6},
+        {RGBA10XR, {2, 2, 2, 9}, {10, 10, 10, 9}, {2, 2, 2, 7}, 17, 4},
+        {R8, {2}, {8}, {2}, 3, 3, Percent62},
+        {R12, {10}, {9}, {7}, 7, 0, Percent62},
+        {R16, {0}, {16}, {3}, 8, 1, Percent62},
+        {RG10, {2, 9}, {10, 8}, {3, 6}, 9, 1, Percent62},
+        {RG12, {0, 10}, {0, 12}, {0, 12}, 15, 0, Percent62},
+        {RG16, {0, 15}, {16, 15}, {2, 14}, 16, 3, Percent62},
+        {RGBA8, {9, 9, 9, 9}, {6, 6, 6, 6}, {4, 4, 4, 4}, 16, 0, Percent62},
+        {RGB10A2, {1, 1, 1, 1}, {10, 10, 10, 2}, {0, 0, 0, 2}, 15, 4, Percent62},
+        {RGBA16, {0, 0, 0, 0}, {16, 16, 16, 16}, {2, 5, 4, 5}, 32, 4, Percent62},
+        {RGBA10XR, {9, 9, 9, 9}, {7, 7, 7, 7}, {5, 5, 5, 5}, 20, 0, Percent62},
+        {RG12, {7, 7}, {10, 10}, {8, 8}, 18, 2, Percent75},
+        {RG16, {14, 0}, {16, 16}, {16, 4}, 20, 6, Percent75},
+        {RGBA8, {9, 9, 9, 0}, {8, 8, 8, 0}, {6, 6, 6, 0}, 20, 5, Percent75},
     };
     for (const auto& known : cases) {
-        const LossyFormat& format = *LossyFormat::find(known.pixelClass, Percent50);
+        SCOPED_TRACE(testing::PrintToString(known.modes));
+        const LossyFormat& format = *LossyFormat::find(known.pixelClass, known.footprint);
         const DQuadLayout layout = DQuadLayout::of(format, known.modes);
         for (unsigned c = 0; c < kMaxComponents; ++c) {
             EXPECT_EQ(format.compBits[c] - layout.baseShift[c], known.baseBits[c]);
@@ -266,6 +400,19 @@ TEST_P(LossyCodec, EveryConfigurationKeepsItsFootprintAndItsErrorBound) {
     }
 }
 
+TEST_P(LossyCodec, PixelsBeyondTheValidPartChangeNoByte) {
+    std::mt19937 random(6);
+    for (const CompressorConfig& config : allConfigs()) {
+        if (config.footprint == Lossless) {
+            continue;
+        }
+        Pixels pixels(config, subblockOf(config));
+        std::ranges::generate(pixels.bytes, std::ref(random));
+        pixels.extent = {pixels.extent.width - 1, pixels.extent.height - 1};
+        EXPECT_EQ(compress(pixels), compress(pixels.cropped(pixels.extent))) << describe(config);
+    }
+}
+
 TEST_P(LossyCodec, AStreamThatFillsTheFootprintExactlyStaysLossless) {
     // Widths of 4, 4, 3 and 3 bits cost 32 times each with their offsets: 448 bits. Reducing one component's region 0
     // saves 7 bits and takes 8.
@@ -302,6 +449,19 @@ TEST_P(LossyCodec, SampleCountAndOrderOnlyPlaceTheSamples) {
         // Empty quarters are fallbacks. Two samples are transposed.
         EXPECT_EQ(compress(pixels.cropped({subblock.width / 2, subblock.height})).headers[0],
                   config.samples == 2 ? 0xFA : 0xFC);
+    }
+}
+
+TEST_P(LossyCodec, ARejectedStreamGetsTheErrorColourAtEverySampleCountAndOrder) {
+    constexpr uint8_t kWrongLength = 30;
+    const auto errorColour = [](unsigned, unsigned, unsigned) { return Components{~0u, 0, ~0u, ~0u}; };
+    for (const CompressorConfig& config : allConfigs()) {
+        const Extent subblock = subblockOf(config);
+        size_t used = 1;
+        EXPECT_EQ(decompress(config, {kWrongLength}, {}, Unorm, &used).cropped(subblock).bytes,
+                  Pixels(config, subblock, errorColour).bytes)
+            << describe(config);
+        EXPECT_EQ(used, 0u);
     }
 }
 
