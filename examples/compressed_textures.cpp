@@ -1,11 +1,16 @@
-// The CPU writes a picture into a lossless and a lossy texture, and reads it back.
+// The CPU writes a picture into a lossless and a lossy texture, reads it back, and saves what it read.
 #include <nyxel/device.h>
 #include <nyxel/texture.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <string>
 #include <vector>
+
+#define STB_IMAGE_WRITE_IMPLEMENTATION
+#include <stb/stb_image_write.h>
 
 using namespace nyxel;
 
@@ -34,6 +39,10 @@ int roundTrip(NYQDevice& device, const std::vector<uint8_t>& picture, NYQTexture
     }
     std::printf("A %s texture stores %zu bytes of pixels in %lu, and the largest error is %d.\n", kind, picture.size(),
                 texture->allocatedSize(), largestError);
+    const std::string file = std::string(kind) + ".png";
+    if (stbi_write_png(file.c_str(), kSize, kSize, 4, readBack.data(), kBytesPerRow)) {
+        std::printf("It reads back as %s.\n", std::filesystem::absolute(file).c_str());
+    }
     return largestError;
 }
 

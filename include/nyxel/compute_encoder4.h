@@ -8,6 +8,10 @@
 #include <nyxel/compute_encoder.h>
 #include <nyxel/pixel_format.h>
 
+#include <optional>
+
+#include <optional>
+
 namespace nyxel {
 
 struct NYQClearColor;
