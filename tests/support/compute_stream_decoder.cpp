@@ -180,8 +180,7 @@ void printStep(const WordPrinter& printer, const ComputeStep& step) {
     switch (step.kind) {
         case Kind::Launch: return printLaunch(printer, step.launch);
         case Kind::StateLoadLaunch: return printer.line("load state", {{"program", step.launch.stateLoadProgram}});
-        case Kind::Barrier:
-            return word == BarrierWord::kEmpty ? printer.line("empty") : printer.line("barrier", {{"word", word}});
+        case Kind::Barrier: return printer.line("barrier", {{"word", word}});
         case Kind::Substream: return printer.line("select substream", {{"word", word}});
         case Kind::Jump: return printer.line("jump", {{"target", step.target}});
         case Kind::ConditionalJump:
@@ -217,7 +216,15 @@ ComputeSteps launchesOf(const ComputeSteps& steps) {
 void printComputeCommand(const WordPrinter& printer, const KernelCommand& command) {
     const auto record = command.record<ZQVComputeCommandRec>();
     printer.line("spill pool", {{"least", record.spill.minimumPoolBytes}, {"ideal", record.spill.idealPoolBytes}});
+    uint64_t emptyWords = 0;
     for (const ComputeStep& step : decodeComputeStream(command)) {
+        if (step.kind == Kind::Barrier && step.words[0] == BarrierWord::kEmpty) {
+            ++emptyWords;
+            continue;
+        }
+        if (emptyWords != 0) {
+            printer.line("empty", {{"words", std::exchange(emptyWords, 0)}});
+        }
         printStep(printer, step);
     }
 }
