@@ -137,7 +137,9 @@ public:
     void setStageInRegion(const NYQRegion& region);
     /// Binds memory that the GPU itself reads on behalf of a dispatch.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
-    void useResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
+    /// What these two declare holds for the rest of the encoder, in whichever commands that goes on.
+    void declareResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
+    void declareHeap(const NYQHeap& heap);
 
     // The newer generation's table, which must outlive its last dispatch. It may be null.
 
@@ -247,6 +249,15 @@ private:
         const std::byte* cpuBase;
     };
 
+    /// Memory that kernels reach without a slot: a resource, or else a heap.
+    struct Declaration {
+        const TravikNyxelResource* resource;
+        const NYQHeap* heap;
+        ResourceUsage usage;
+
+        auto operator<=>(const Declaration&) const = default;
+    };
+
     /// What a dispatch needs of a core's own memory.
     struct LocalMemory {
         uint32_t threadgroupBytes = 0;
@@ -303,6 +314,9 @@ private:
     void bindBufferResourceToCommand(uint32_t slot, bool written);
     void bindTextureResourceToCommand(uint32_t slot, bool written);
     void listResource(const TravikNyxelResource& resource, ResourceUsage usage);
+    void listDeclaration(const Declaration& declaration);
+    void relistDeclarations();
+    void retagBoundResources();
     void requireFlush();
     ArgumentSections argumentSections();
 
@@ -396,6 +410,7 @@ private:
     std::array<BufferSlot, kComputeSlotCount> slots_{};
     std::array<const TravikNyxelResource*, FixedArgumentTable::kTextures> textures_{};
     std::optional<FixedArgumentTable> userTable_;  ///< In the newer generation, only once a driver kernel needs it.
+    std::vector<Declaration> declarations_;        ///< Of the current encoder, the latest last.
 
     SubstreamProgress substreams_;
     std::map<uint32_t, ProgressPoint> progressPoints_;

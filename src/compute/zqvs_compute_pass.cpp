@@ -45,6 +45,9 @@ void ComputeContext::beginComputePass(bool restart) {
     if (restart) {
         traceEvent(kTracePassRestart);
         traceBegin();
+        retagBoundResources();
+        // The signals of the last command have all happened, and this one will never repeat them.
+        ++substreams_.epoch;
     }
     passEmpty_ = true;
     restartPending_ = false;
@@ -74,6 +77,7 @@ void ComputeContext::beginComputePass(bool restart) {
     restartsBlocked_ = wasBlocked;
 
     listCounterSampleBuffer();
+    relistDeclarations();
     if (usedForRaytracingEmulation_) {
         barriers.stages.work |= kStageAccelerationStructure;
     }

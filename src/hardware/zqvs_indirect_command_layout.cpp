@@ -1,6 +1,7 @@
 #include "hardware/zqvs_indirect_command_layout.h"
 
 #include "hardware/isa/zqvs_abi_state_load.h"
+#include "hardware/zqvs_stream_prefetch.h"
 #include "support/zqvs_math.h"
 
 #include <algorithm>
@@ -171,8 +172,6 @@ void placeRenderSections(RenderIndirectLayout& layout, SectionCursor& cursor) {
 
 std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const IndirectDescriptor& descriptor,
                                                                         uint64_t commandCount) {
-    // The control stream is fetched ahead of the return word.
-    constexpr uint64_t kPrefetchBytes = 512;
     const IndirectLayoutFlags flags = layoutFlagsOf(descriptor, true);
     const bool ownPipeline = !flags.inheritsPipeline();
 
@@ -206,7 +205,7 @@ std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const In
     if (!cursor.fits()) {
         return std::nullopt;
     }
-    return {{layout, std::max(streamEnd + kPrefetchBytes, cursor.end())}};
+    return {{layout, std::max(streamEnd + kComputePrefetchBytes, cursor.end())}};
 }
 
 std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const IndirectDescriptor& descriptor,

@@ -2,6 +2,7 @@
 
 #include "device/zqvs_device.h"
 #include "hardware/isa/zqvs_abi_state_load.h"
+#include "hardware/zqvs_stream_prefetch.h"
 #include "indirect/zqva_indirect_compute_command.h"
 #include "indirect/zqva_indirect_render_command.h"
 #include "platform/system/fault.h"
@@ -128,10 +129,8 @@ bool ZQVQ7TFamilyIndirectCommandBuffer::layOut(Device& device, const NYQIndirect
 
     const auto layout = layOutRenderCommands(descriptor, commandCount);
     if (layout) {
-        // The least size allows for what all cores fetch ahead in the control stream.
-        constexpr uint64_t kBytesPerCore = 256, kFixedBytes = 128;
         renderLayout_ = layout->record;
-        backingSize_ = std::max(layout->size, device.coreConfig.gpuCoreCount * kBytesPerCore + kFixedBytes);
+        backingSize_ = std::max(layout->size, drawPrefetchBytes(device.coreConfig));
     }
     if (renderLayout_.ownStateMask != 0) {
         device.telemetry.mark(Usage::ExtendedIndirectCommandBufferInheritance);

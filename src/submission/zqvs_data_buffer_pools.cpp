@@ -1,7 +1,7 @@
 #include "submission/zqvs_data_buffer_pools.h"
 
 #include "hardware/zqvs_context_switch.h"
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/zqvs_stream_prefetch.h"
 #include "submission/zqvs_resource_usage.h"
 
 #include <initializer_list>
@@ -12,7 +12,6 @@ namespace {
 using enum eZQVDataBufferPools;
 
 constexpr uint64_t kMinimumBytes = 8192;
-constexpr uint64_t kComputePrefetchBytes = 512;
 
 // Pools that every command sets up, though nothing writes to them on this GPU.
 constexpr Pool kIdleLinked{13};
@@ -28,10 +27,6 @@ constexpr DataBufferConfig kTracked{kMinimumBytes, 0, 0, kUsageRead | kUsageFrag
 
 constexpr DataBufferConfig linked(uint64_t linkBytes, uint64_t prefetchBytes = 0) {
     return {kMinimumBytes, prefetchBytes, linkBytes, kUsageRead};
-}
-
-uint64_t drawPrefetchBytes(const ZQVGPUCoreConfig& core) {
-    return uint32_t{core.corePairCount * 256 + 128};
 }
 
 struct Row {

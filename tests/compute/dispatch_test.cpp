@@ -117,6 +117,18 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14)}), ElementsAre(1 << 20, 48, 8));
 }
 
+TEST_F(Dispatch, KernelsFindTheCommandBuffersPrivateData) {
+    NYQBuffer* data = newBuffer();
+    commandBuffer->setPrivateData(data, 128);
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("buffers: [49]"));
+        encoder.dispatchThreads(kOne, kOne);
+    })[0];
+    const GpuAddress tables = registersOf(command, launchesIn(command)[0]).pointer(0);
+    EXPECT_EQ(command.read<uint64_t>(tables + 80), data->gpuAddress() + 128);
+    EXPECT_EQ(command.usageOf(*data), kUsageDriver);
+}
+
 TEST_F(Dispatch, ANewPipelineListsWhatWasBoundBeforeIt) {
     NYQBuffer *first = newBuffer(), *second = newBuffer();
     const auto command = encode([&](Encoder& encoder) {

@@ -3,6 +3,8 @@
 
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
+#include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "tests/support/compute_fixture.h"
@@ -156,6 +158,44 @@ TEST_F(IndirectExecution, AFullResourceListNeverPartsTheKernelsFromTheCall) {
     }
 }
 
+TEST(IndirectExecutionKernels, BelongToEachDevice) {
+    struct OnNewDevice : IndirectExecution {
+        void TestBody() override {
+            const auto command = encode([&](Encoder& encoder) {
+                encoder.executeCommandsInBuffer(commands, {5, 5});
+                encoder.executeCommandsInBuffer(commands, newBuffer(), 0);
+            })[0];
+            ASSERT_EQ(passOutline(command), "LBScBLBIBScB");
+            for (const ComputePipeline* kernel :
+                 {&computeRangeExecutionPipeline(core), &computePatchExecutionPipeline(core)}) {
+                EXPECT_TRUE(command.canReach(kernel->variant().program_address()));
+            }
+        }
+    };
+    OnNewDevice().TestBody();
+    OnNewDevice().TestBody();
+}
+
+TEST_F(IndirectExecution, AFunctionTableThatIsOnlyDeclaredBringsItsBufferSlotsAlong) {
+    auto* pipeline = kernel();
+    auto* table = static_cast<ZQVQ7TFamilyUserIntersectionFunctionTable*>(
+        keep(pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 2}})));
+    const auto dispatch = [&](auto& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.dispatchThreads(kOne, kOne);
+    };
+    const auto declared = encode([&](Encoder& encoder) {
+        encoder.useResource(table, NYQResourceUsageRead);
+        encoder.insertSplit();
+        dispatch(encoder);
+    })[1];
+    residency->addAllocation(table);
+    for (const test::KernelCommand& command : {declared, encode4(dispatch)[0]}) {
+        EXPECT_TRUE(command.canReach(table->slotsAddress()));
+        EXPECT_TRUE(command.canReach(table->bufferBlock().gpuAddress()));
+    }
+}
+
 TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) {
     auto* pipeline = kernel(
         "buffers: [0, 1, 50], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
@@ -192,6 +232,20 @@ TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) 
     EXPECT_GT(sampled->endEncodingAndRetrieveProgramAddressTable()->encoderMappings.size(), 200u);
     EXPECT_NE(tableOf(commit()[1]), intersection->uniqueIdentifier());
     device->unmapShaderSampleBuffer();
+}
+
+TEST_F(IndirectExecution, AKernelWithIntersectionFunctionBuffersGetsTheEmulationTable) {
+    auto* pipeline = kernel(
+        "buffers: [66], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
+        "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, ifb_payload_variants: 1}");
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.insertSplit();
+        encoder.dispatchThreads(kOne, kOne);
+    })[1];
+    const ZQVBuffer& table = *getOrCreateIFBEmulationIFTable(core).allocateBuffer();
+    EXPECT_EQ(registersOf(command, launchesIn(command)[0]).pointer(0), static_cast<uint32_t>(table.gpuAddress()) >> 7);
+    EXPECT_EQ(command.usageOf(table), kUsageDriver);
 }
 
 }  // namespace

@@ -2,6 +2,9 @@
 #include "compute/encoder/zqva_compute_encoder.h"
 #include "tests/support/compute_fixture.h"
 
+#include <nyxel/heap.h>
+#include <nyxel/resource_group.h>
+
 namespace ZQV {
 namespace {
 
@@ -252,6 +255,63 @@ TEST_F(Restarts, LinksBetweenStreamBuffersChangeNothing) {
     }
 }
 
+TEST_F(Ordering, DeclarationsHoldInEveryCommandOfTheirEncoderAndNoLonger) {
+    NYQHeap* heap = keep(device->newHeapWithDescriptor({.size = 1 << 20}));
+    addEncoder({}, [&](Encoder& encoder) {
+        encoder.useResource(buffer, NYQResourceUsageWrite);
+        encoder.useHeap(heap);
+        encoder.setComputePipelineState(reader);
+        mark(encoder, 1);
+        encoder.encodeStartIf(newBuffer(), 0, NYQCompareFunction::Equal, 0);
+        mark(encoder, 2);
+        encoder.encodeEndIf();
+    });
+    addEncoder({}, [&](Encoder& encoder) { encoder.insertSplit(), mark(encoder, 3); });
+    const auto commands = commit();
+    ASSERT_EQ(commands.size(), 3u);
+    EXPECT_EQ(commands[1].usageOf(*buffer), 3u);
+    EXPECT_EQ(commands[1].usageOf(*heap->backingResource()), 1u);
+    EXPECT_EQ(commands[1].writeRanges().size(), 1u);
+    EXPECT_EQ(commands[2].usageOf(*buffer), std::nullopt);
+}
+
+TEST_F(Ordering, MoreDeclarationsThanAListHoldsLeaveEachDispatchTheLatest) {
+    std::vector<NYQBuffer*> declared(60);
+    std::ranges::generate(declared, [this] { return newBuffer(); });
+    travikControl().resourceListCapacity = 32;
+    commandBuffer = queue->commandBuffer();
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(reader);
+        for (uint32_t index = 0; index < declared.size(); ++index) {
+            encoder.useResource(declared[index], NYQResourceUsageRead);
+            mark(encoder, index + 1);
+        }
+    });
+    EXPECT_GT(commands.size(), 2u);
+    for (const test::KernelCommand& command : commands) {
+        EXPECT_FALSE(command.head().skip);
+        for (const uint32_t number : marksOf(test::decodeComputeStream(command))) {
+            EXPECT_EQ(command.usageOf(*declared[number - 1]), 1u);
+        }
+    }
+}
+
+TEST_F(Ordering, AWriteToABoundMemberOfAGroupIsReportedAfterARestartToo) {
+    NYQResource* member = buffer;
+    NYQResourceGroup* group = keep(device->newResourceGroupFromResources({&member, 1}));
+    commandBuffer->setResourceGroups({&group, 1});
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(writer);
+        encoder.setBuffer(buffer, 0, 0);
+        mark(encoder, 1);
+        encoder.insertSplit();
+        mark(encoder, 2);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[0].writeRanges().size(), 1u);
+    EXPECT_EQ(commands[1].writeRanges().size(), 1u);
+}
+
 // Control flow
 
 TEST_F(Ordering, NestedBlocksRunAsTheSameProgramDoesOnTheCPU) {
@@ -388,6 +448,18 @@ TEST_F(Ordering, SubstreamsWaitForEachOthersProgress) {
     EXPECT_EQ(Words(words.begin() + 255, words.end()),
               (Words{0x7FE00060, 0x60000100, 0xA0000001, 0x60A80200, 0xA0000002, 0xA0000000, 0x60000300, 0xA0000002,
                      0x60200060, 0xA0000000, 0x40000000}));
+}
+
+TEST_F(Ordering, NoCommandWaitsForASignalOfTheOneBefore) {
+    const auto commands = encode(
+        [&](Encoder& encoder) {
+            encoder.setSubstream(1);
+            encoder.signalProgress(7);
+            encoder.insertSplit();
+            encoder.waitForProgress(7);
+        },
+        {.dispatchType = Concurrent, .substreamCount = 2});
+    EXPECT_THAT(wordsIn(commands.at(1)), ElementsAre(0xA0000000, 0x40000000));
 }
 
 }  // namespace

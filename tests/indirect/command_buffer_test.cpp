@@ -144,6 +144,12 @@ TEST(IndirectLayout, SectionsLieWhereTheGpuExpectsThem) {
     }
 }
 
+TEST_F(IndirectCommands, AnEmptyBufferStillHoldsWhatTheGPUFetchesAhead) {
+    EXPECT_EQ(newCommands(*device, NYQIndirectCommandTypeConcurrentDispatch, kOwnState, 0)->size(), 620u);
+    EXPECT_EQ(newCommands(*device, NYQIndirectCommandTypeDraw, kOwnState, 0)->size(),
+              core.coreConfig.corePairCount * 256 + 128);
+}
+
 TEST_F(IndirectCommands, EveryShapeKeepsItsCommandsApart) {
     const Pipeline pipeline = indirectKernel();
     for (NYQIndirectCommandType kinds = 0; kinds <= 32; ++kinds) {

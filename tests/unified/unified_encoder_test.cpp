@@ -4,6 +4,8 @@
 #include "unified/zqva_machine_learning_encoder.h"
 #include "unified/zqva_unified_encoder.h"
 
+#include <nyxel/acceleration_structure.h>
+#include <nyxel/indirect_command_buffer.h>
 #include <nyxel/texture.h>
 
 namespace ZQV {
@@ -129,6 +131,70 @@ TEST_F(Unified, ASampledEncoderGivesOneRecordForEachCall) {
         EXPECT_THAT(table->perInvocationMappings, ElementsAre(testing::SizeIs(2), testing::IsEmpty()));
         EXPECT_EQ(table->encoderMappings.back().type, "driver-tg-opt-sl");
     });
+}
+
+TEST_F(Unified, ASampledEncoderLabelsItsBlits) {
+    NYQBuffer *from = newBuffer(), *to = newBuffer();
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, true)));
+    NYQIndirectCommandBuffer* commands = keep(device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch}, 4, 0));
+    residency->addAllocation(texture);
+    residency->addAllocation(commands);
+    std::vector<std::string> labels;
+    submit4([&](NYQ4CommandBuffer& newer) {
+        const auto encoder = newer.sampledComputeCommandEncoder();
+        encoder->copyFromBuffer(from, 1, to, 1, 1000);
+        encoder->fillBuffer(to, {0, 64}, 7);
+        encoder->generateMipmapsForTexture(texture);
+        encoder->resetCommandsInBuffer(commands, {0, 4});
+        encoder->optimizeIndirectCommandBuffer(commands, {0, 4});
+        const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+        for (const NYQMappedBinaries& record : table->perInvocationMappings) {
+            labels.push_back(record.empty() ? "" : record[0].type);
+        }
+    });
+    EXPECT_THAT(labels, ElementsAre("driver-copy-from-buffer-to-buffer", "driver-fill-buffer",
+                                    "driver-generate-mipmaps-for-texture", "driver-reset-commands-in-buffer", ""));
+}
+
+TEST_F(Unified, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false);
+    descriptor.textureType = NYQTextureType::Type2DMultisample;
+    descriptor.sampleCount = 4;
+    NYQTexture* from = keep(device->newTextureWithDescriptor(descriptor));
+    NYQTexture* to = keep(device->newTextureWithDescriptor(descriptor));
+    const auto commands = encode4([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel());
+        encoder.dispatchThreads(kOne, kOne);
+        encoder.copyFromTexture(from, to);
+        encoder.dispatchThreads(kOne, kOne);
+    });
+    ASSERT_EQ(commands.size(), 3u);
+    EXPECT_EQ(outlineOf(commands[0]), kBlankOptimizer + "L");
+    EXPECT_EQ(outlineOf(commands[2]), kBlankOptimizer + "L");
+    const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);
+    ASSERT_NE(proxy, commands[0].resources().end());
+    EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 3u);
+    EXPECT_EQ(commands[2].usageOf(proxy->resourceID), 1u);
+}
+
+TEST_F(Unified, ABarrierAfterTheBuildersWorkIsWrittenOnceAndOnlyForAStageThatItNames) {
+    auto* structure = keep(device->newAccelerationStructureWithSize(4096));
+    NYQBuffer* buffer = newBuffer();
+    for (const int fills : {0, 2}) {
+        const auto command = encode4([&](Encoder& encoder) {
+            encoder.writeCompactedAccelerationStructureSize(*structure, {buffer->gpuAddress(), 8});
+            encoder.barrierAfterEncoderStages(NYQStageAccelerationStructure, NYQStageBlit, kAlias);
+            encoder.setComputePipelineState(kernel());
+            encoder.dispatchThreads(kOne, kOne);
+            for (int fill = 0; fill < fills; ++fill) {
+                encoder.fillBuffer(buffer, {0, 64}, 0);
+            }
+        })[0];
+        EXPECT_EQ(std::ranges::count(wordsIn(command), 0x600201FEu), fills != 0);
+        EXPECT_EQ(outlineOf(command).ends_with("B" + kBlankOptimizer + "LL"), fills != 0) << outlineOf(command);
+    }
 }
 
 TEST_F(Unified, AMachineLearningCommandCarriesFencesBarriersAndEvents) {

@@ -168,7 +168,15 @@ void ZQVQ7TFamilyComputeContext::setThreadgroupDistributionModeWithClusterGroupI
 void ZQVQ7TFamilyComputeContext::useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) {
     for (const NYQResource* resource : resources) {
         if (resource) {
-            _impl->useResource(*resource, usage);
+            _impl->declareResource(*resource, usage);
+        }
+    }
+}
+
+void ZQVQ7TFamilyComputeContext::useHeaps(std::span<const NYQHeap* const> heaps) {
+    for (const NYQHeap* heap : heaps) {
+        if (heap) {
+            _impl->declareHeap(*heap);
         }
     }
 }

@@ -96,7 +96,7 @@ public:
     void useResource(const NYQResource* resource, NYQResourceUsage usage) final { useResources({&resource, 1}, usage); }
     void useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) final;
     void useHeap(const NYQHeap* heap) final { useHeaps({&heap, 1}); }
-    void useHeaps(std::span<const NYQHeap* const> heaps) final { _impl->useHeaps(heaps, kUsageRead); }
+    void useHeaps(std::span<const NYQHeap* const> heaps) final;
     void useResidencySet(NYQResidencySet* set) final { useResidencySets({&set, 1}); }
     void useResidencySets(std::span<NYQResidencySet* const> sets) final;
 
