@@ -39,8 +39,18 @@ Components ramp(unsigned x, unsigned, unsigned) {
     return {10 + x};
 }
 
+constexpr std::array<unsigned, 3> kLastOfTwo{3, 3, 1}, kLastOfFour{3, 1, 3};
+
+/// The stream gives these pixels under its own header, and is rejected under the next one.
+void expectDecodes(const Pixels& pixels, uint8_t header, const Bytes& data, size_t bytes) {
+    size_t used = 0;
+    EXPECT_EQ(firstSubblock(pixels.config, header, data, &used), pixels.bytes);
+    EXPECT_EQ(used, bytes);
+    EXPECT_EQ(firstSubblock(pixels.config, header + 1, data, &used), errorFill(pixels.config.pixelClass));
+    EXPECT_EQ(used, 0u);
+}
+
 TEST_P(LosslessCodec, KnownStreams) {
-    constexpr std::array<unsigned, 3> kLastOfTwo{3, 3, 1}, kLastOfFour{3, 1, 3};
     const struct {
         CodecClass pixelClass;
         unsigned samples;
@@ -54,6 +64,14 @@ TEST_P(LosslessCodec, KnownStreams) {
         {R8, 4, allBut({10}, kLastOfFour, {12}), 0x84, "A3 A0 A2 AA 0A"},
         {R10, 1, allBut({0}, {0, 0, 0}, {1023}), 67, "01 00 54 40"},
         {R12, 1, allBut({0}, {0, 0, 0}, {4095}), 68, "01 00 50 01 01"},
+        {R16, 1, [](unsigned x, unsigned y, unsigned) { return Components{1000 + 3 * x - 2 * y}; }, 133,
+         "01 FA 40 D5 80 3F"},
+        {RG10, 1, [](unsigned x, unsigned, unsigned) { return Components{x}; }, 11,
+         "65 04 0C 00 40 C1 FB A3 AA AA A8 0A"},
+        {RG12, 1, [](unsigned x, unsigned, unsigned) { return Components{x}; }, 12,
+         "65 04 0C 00 00 14 BC 3F AA AA 8A AA 00"},
+        {RG10, 1, allBut({}, {1, 0, 0}, {1023, 1023}), 6, "93 00 00 00 00 55 00"},
+        {RG12, 1, allBut({}, {1, 0, 0}, {4095, 4095}), 7, "93 00 00 00 00 50 05 00"},
         {RG8, 4,
          [](unsigned x, unsigned y, unsigned s) {
              const uint32_t v = 100 + 4 * x + s + 16 * y;
@@ -92,6 +110,8 @@ TEST_P(LosslessCodec, KnownStreams) {
          "33 0C 06 41 05 6B 07 FF 3F E9 5B FF EF 5F 4B C9 B2 2C 49 A2 2C 4B B2 84"},
         {RGBA10XR, 4, twoRampsAndAlpha(1023, 1018), 25,
          "33 0C 06 02 52 C0 1A 07 FC FF 93 BE F5 FF FE B5 94 2C CB 92 24 CA B2 24 4B 08"},
+        {RGBA32, 1, [](unsigned x, unsigned, unsigned) { return Components{5 - x % 2}; }, 12,
+         "60 8C 01 00 00 05 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 55 55 55 55 00"},
         {RGBA32, 2, allBut({60, 50, 200, 255}, kLastOfTwo, {61, 51, 200, 255}), 12,
          "93 8D 01 00 00 0A 00 00 00 32 00 00 00 C8 00 00 00 FF 00 00 00 11 01 FF 00 00"},
     };
@@ -105,35 +125,54 @@ TEST_P(LosslessCodec, KnownStreams) {
             const StoredMacroblock stored = compress(pixels);
             EXPECT_EQ(stored.headers[0], known.header);
             EXPECT_EQ(stored.data(), fromHex(known.data));
-
-            size_t used = 0;
-            EXPECT_EQ(firstSubblock(config, known.header, fromHex(known.data), &used), pixels.bytes);
-            EXPECT_EQ(used, stored.used);
-            EXPECT_EQ(firstSubblock(config, known.header + 1, fromHex(known.data), &used), errorFill(known.pixelClass));
-            EXPECT_EQ(used, 0u);
+            expectDecodes(pixels, known.header, fromHex(known.data), stored.used);
+            if (config.footprint == ZQVTextureFootprint::Lossless) {
+                const auto rest =
+                    std::span(stored.slot).first(pixelFormatInfo(known.pixelClass).rawBytes).subspan(stored.used);
+                EXPECT_EQ(std::ranges::count(rest, 0), std::ssize(rest));
+            }
         }
     }
 }
 
 TEST_P(LosslessCodec, FormsThatOnlyTheGpuWrites) {
+    constexpr unsigned kAnySamples = 0;
     const auto everywhere = [](Components value) { return allBut(value, {}, value); };
     const struct {
         CodecClass pixelClass;
         uint8_t header;
-        const char* data;
+        const char* data;  ///< Zeros follow
         Content content;
+        unsigned samples = kAnySamples;
     } cases[] = {
-        // A head alone.
+        // A head alone, with any padding set.
         {R8, 0x61, "70 03", everywhere({0x37})},
+        {R8, 0x61, "50 FA", everywhere({0xA5})},
+        {R16, 194, "00 8D 04", everywhere({0x1234})},
         {RG8, 0xC3, "18 80 04 0D", everywhere({0x12, 0x34})},
+        {RGB565, 4, "63 0C 00 11 1D", everywhere({17, 40, 3})},
+        {RGBA4, 5, "63 8C 01 00 21 84", everywhere({1, 2, 4, 8})},
+        {RGB5A1, 5, "63 8C 01 C0 51 8C", everywhere({17, 2, 3, 1})},
+        {RGB10A2, 7, "63 8C 01 00 58 0A 30 80", everywhere({600, 2, 3, 2})},
+        {RGBA10XR, 9, "63 8C 01 00 80 A5 00 03 FC 0F", everywhere({600, 2, 3, 1023})},
+        {RGBA32, 10, "73 8C 01 00 00 FF FF FF FF 07 00 00 00 03 00 00 00 04 00 00 00 00", everywhere({6, 7, 3, 4})},
+        // A narrower component adds the top bits of its reference, down to a single one.
+        {RG11B10, 7, "73 4C 00 F8 05 E0 EE 01", everywhere({1505, 1500, 757})},
+        {RGB9E5, 8, "63 8C 09 00 18 00 F2 00 01", everywhere({1, 400, 3, 27})},
+        {A1RGB5, 5, "73 8C 01 00 04 24", everywhere({1, 2, 16, 4})},
+        // Wider fields than the pixels need, up to a stream as long as the raw form.
+        {RG8, 0x0B, "18 01 19 32 00 00 00 00 00 00 00 04", allBut({100, 200}, kLastOfTwo, {101, 200}), 2},
+        {RG8, 0x13, "00 09 19 72 03", allBut({100, 200}, {0, 0, 1}, {101, 199}), 2},
+        {RG8, 0xCB, "04 88 82 0C 00 00 00 00 00 00 00 04", allBut({60, 50}, kLastOfTwo, {61, 51}), 2},
+        {R8, 0x9F, "7E 03 08", everywhere({0x37})},
         // One component has no reference to add.
         {R32, 5, "13 14 00 00 00 00", everywhere({5})},
         // A flagged reference moves in RGBA8 and adds itself elsewhere.
         {RGBA8, 0x07, "73 8E 09 00 05 06 64 09", everywhere({105, 6, 100, 109})},
         {RGBA16, 0x0C, "73 8E 09 00 50 00 60 00 40 06 90 00 00", everywhere({17, 12, 100, 21})},
         // Component 0 is a plane with slopes 2 and -1.
-        {RG8, 0x85, "19 00 C5 41 95 3C",
-         [](unsigned x, unsigned y, unsigned) { return Components{20 + 2 * x - y, 7}; }},
+        {RG8, 0x85, "19 00 C5 41 95 3C", [](unsigned x, unsigned y, unsigned) { return Components{20 + 2 * x - y, 7}; },
+         1},
         // Component 0 is a decorrelated tree without residuals: each level adds the reference again.
         {RG8, 0x44, "1D 00 45 40 15",
          [](unsigned x, unsigned y, unsigned) {
@@ -142,14 +181,20 @@ TEST_P(LosslessCodec, FormsThatOnlyTheGpuWrites) {
                  ++value;
              }
              return Components{value, 1};
-         }},
+         },
+         1},
         // Fields of 8 bits for a 5-bit component, all zero but the first, 0x23.
-        {RGB565, 35, "60 8C 03 01 00 23", allBut({1}, {1, 0, 0}, {4})},
+        {RGB565, 35, "60 8C 03 01 00 23", allBut({1}, {1, 0, 0}, {4}), 1},
     };
     for (const auto& known : cases) {
-        const CompressorConfig config = configOf(known.pixelClass);
-        EXPECT_EQ(firstSubblock(config, known.header, fromHex(known.data)), Pixels(config, {8, 4}, known.content).bytes)
-            << known.data;
+        for (const CompressorConfig& config : allConfigs()) {
+            if (config.pixelClass == known.pixelClass && config.footprint == ZQVTextureFootprint::Lossless &&
+                (known.samples == kAnySamples || known.samples == config.samples)) {
+                SCOPED_TRACE(describe(config) + ": " + known.data);
+                expectDecodes(Pixels(config, subblockOf(config), known.content), known.header, fromHex(known.data),
+                              pixelFormatInfo(known.pixelClass).losslessBytes(known.header));
+            }
+        }
     }
 }
 
@@ -219,6 +264,7 @@ TEST_P(LosslessCodec, CodesSizesAndErrorColours) {
             const StoredMacroblock constant = compress(Pixels(config, {8, 4}, allBut({}, {}, {})));
             EXPECT_EQ(constant.headers[0], row.constantCode);
             EXPECT_EQ(constant.data(), Bytes(row.constantBytes, 0));
+            EXPECT_NE(constant.slot[row.constantBytes], 0) << "a constant clears nothing behind itself";
             config.storeUncompressed = true;
             const StoredMacroblock raw = compress(Pixels(config, {1, 1}, allBut({}, {}, {})));
             EXPECT_EQ(raw.headers[0], row.rawCode);
@@ -285,6 +331,14 @@ TEST_P(LosslessCodec, OnlyTheVerbatimCodeKeepsTheLowBitsOfWords) {
     Pixels pixels(config, {2, 1});
     pixels.bytes = fromHex("FF FF 00 80 40 00 3F 00  C0 FF 11 80 7F 00 00 00");
     EXPECT_EQ(compress(pixels).data(), fromHex("FF 03 18 00 00"));
+
+    pixels.config.storeUncompressed = true;
+    pixels.bytes = fromHex("7F 00 80 00 C0 00 C0 FF  00 00 00 00 00 00 00 00");
+    Bytes packed = fromHex("01 08 30 C0 FF");
+    packed.resize(160);
+    EXPECT_EQ(compress(pixels).data(), packed);
+    // The spare bits of a constant are ignored.
+    EXPECT_EQ(firstSubblock(configOf(R10), 1, ones), repeated(fromHex("C0 FF")));
 }
 
 TEST_P(LosslessCodec, AStreamIsKeptUpToOneUnitBelowTheRawSize) {

@@ -77,5 +77,35 @@ TEST(CodecYardstick, EveryHeaderDecodesAlikeOverRandomPayloads) {
     }
 }
 
+/// Mixes of the forms that no encoder here writes need many payloads, so the faster coder finds each one's header.
+TEST(CodecYardstick, RandomValidStreamsDecodeAlike) {
+    std::mt19937 random(3);
+    for (uint8_t index = 0; index < kPixelClassCount; ++index) {
+        const CompressorConfig config = configOf(CodecClass{index});
+        SCOPED_TRACE(describe(config));
+        const Compressor codec = *Compressor::find(config);
+        const PixelFormatInfo& info = pixelFormatInfo(config.pixelClass);
+        Pixels scratch(config, {codec.macroblockWidth(), codec.macroblockHeight()});
+        Bytes headers(codec.headerBytes()), slot(codec.slotBytes());
+        unsigned accepted = 0;
+        for (unsigned round = 0; round < 1000 && accepted < 40 && !HasFailure(); ++round) {
+            std::generate_n(slot.begin(), info.rawBytes, std::ref(random));
+            for (unsigned next = 0; next < 256;) {
+                std::ranges::generate(headers, [&] {
+                    const unsigned header = next++;
+                    return header == info.constantCode || header == info.rawCode || header == info.verbatimCode()
+                               ? 0
+                               : header;
+                });
+                if (codec.decompressMacroblock(scratch.bytes.data(), scratch.stride, headers, slot, {}) != 0) {
+                    expectSameDecoding(config, headers, slot, {});
+                    ++accepted;
+                }
+            }
+        }
+        EXPECT_GE(accepted, 40u);
+    }
+}
+
 }  // namespace
 }  // namespace ZQV::VantorCompressionGen2
