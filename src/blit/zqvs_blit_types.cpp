@@ -1,6 +1,6 @@
 #include "blit/zqvs_blit_types.h"
 
-#include "hardware/zqvs_sampler_descriptor.h"
+#include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {

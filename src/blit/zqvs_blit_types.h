@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blit/zqvs_range_tree.h"
-#include "hardware/zqvs_blit_format.h"
+#include "hardware/blit/zqvs_blit_format.h"
 #include "submission/zqva_context.h"
 #include "texture/zqva_family_texture.h"
 

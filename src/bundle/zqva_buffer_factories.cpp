@@ -1,6 +1,6 @@
 // Buffers, residency sets and resource groups.
 #include "bundle/zqva_device.h"
-#include "device/zqva_resource_group.h"
+#include "device/objects/zqva_resource_group.h"
 #include "memory/zqva_residency_set.h"
 #include "platform/system/host.h"
 

@@ -1,7 +1,7 @@
 // What this GPU generation can do: the fixed answers of the device object.
 #pragma once
 
-#include "hardware/zqvs_warp_tables.h"
+#include "hardware/raster/zqvs_warp_tables.h"
 #include "memory/zqvs_device_memory.h"
 #include "support/zqvs_util.h"
 

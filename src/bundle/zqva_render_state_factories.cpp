@@ -1,7 +1,7 @@
 // Depth-stencil states and rasterization-rate maps.
 #include "bundle/zqva_device.h"
-#include "device/zqva_depth_stencil_state.h"
-#include "device/zqva_rasterization_rate_map.h"
+#include "device/objects/zqva_depth_stencil_state.h"
+#include "device/objects/zqva_rasterization_rate_map.h"
 
 namespace ZQV {
 

@@ -1,6 +1,6 @@
 // Tensors.
 #include "bundle/zqva_device.h"
-#include "device/zqva_tensor.h"
+#include "device/objects/zqva_tensor.h"
 
 namespace ZQV {
 namespace {

@@ -7,8 +7,8 @@
 #include <optional>
 #include <span>
 
-#include "hardware/zqvs_hardware_texture_layout.h"
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_hardware_texture_layout.h"
+#include "hardware/texture/zqvs_texture_format.h"
 
 namespace ZQV::VantorCompressionGen2 {
 

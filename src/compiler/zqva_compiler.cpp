@@ -2,7 +2,7 @@
 
 #include "compiler/keys/zqvs_vertex_format.h"
 #include "compiler/reply/zqvs_compiler_reply.h"
-#include "device/zqva_telemetry.h"
+#include "device/profiling/zqva_telemetry.h"
 #include "platform/system/clock.h"
 #include "platform/system/work_queue.h"
 #include "support/zqvs_diagnostics.h"

@@ -2,7 +2,7 @@
 // the earlier ones, the barrier between them can go.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_cdm_words.h"
 #include "platform/nyxel/key_index.h"
 #include "submission/zqvs_resource_usage.h"
 

@@ -2,7 +2,7 @@
 // they and the dispatch's sizes are gathered, and the small records that some of the slots point to.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_cdm_words.h"
 #include "hardware/zqvs_fast_division.h"
 #include "programs/state_load/zqvs_program_row.h"
 

@@ -8,7 +8,7 @@
 #include "compute/zqvs_indirect_execution.h"
 #include "compute/zqvs_program_address_capture.h"
 #include "compute/zqvs_virtual_substreams.h"
-#include "hardware/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
 #include "programs/zqvs_configurable_argument_table.h"

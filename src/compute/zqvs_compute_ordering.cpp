@@ -1,6 +1,6 @@
 // What orders the dispatches of a pass: barriers, fences, substreams, and the seam between two encoders.
 #include "compute/zqvs_compute_context.h"
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/sync.h"
 
 namespace ZQV {
 

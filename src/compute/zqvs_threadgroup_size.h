@@ -2,7 +2,7 @@
 // for kernels that cannot tell: the threads of the grid stay the same.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_cdm_words.h"
 
 namespace ZQV {
 

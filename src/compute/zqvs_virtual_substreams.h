@@ -2,7 +2,7 @@
 // While the section is open its launches are only listed; closing it writes them out in rounds between barriers.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_cdm_words.h"
 
 #include <span>
 #include <vector>

@@ -2,7 +2,7 @@
 // every hardware word that must follow the kernel's sampler notification.
 #pragma once
 
-#include "device/zqva_sampler.h"
+#include "device/objects/zqva_sampler.h"
 
 #include <list>
 #include <map>

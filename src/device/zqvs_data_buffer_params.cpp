@@ -1,6 +1,6 @@
 #include "device/zqvs_data_buffer_params.h"
 
-#include "hardware/zqvs_context_switch.h"
+#include "hardware/commands/zqvs_context_switch.h"
 #include "platform/system/host.h"
 #include "support/zqvs_bits.h"
 #include "support/zqvs_diagnostics.h"

@@ -2,8 +2,8 @@
 // asked for them.
 #pragma once
 
-#include "hardware/zqvs_kernel_methods.h"
-#include "platform/travik/resource_pool.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
+#include "platform/travik/memory/resource_pool.h"
 #include "support/zqvs_base.h"
 
 namespace ZQV {

@@ -2,18 +2,18 @@
 // those keep per device sits in its slots. The device object in the bundle owns it.
 #pragma once
 
-#include "device/zqva_performance_state.h"
-#include "device/zqva_pipeline_state_list.h"
-#include "device/zqva_telemetry.h"
+#include "device/profiling/zqva_performance_state.h"
+#include "device/profiling/zqva_pipeline_state_list.h"
+#include "device/profiling/zqva_telemetry.h"
+#include "device/profiling/zqvs_profile_control_loader.h"
+#include "device/profiling/zqvs_shader_sampling.h"
+#include "device/profiling/zqvs_variant_events.h"
 #include "device/zqvs_constant_samplers.h"
 #include "device/zqvs_device_options.h"
 #include "device/zqvs_device_slots.h"
 #include "device/zqvs_device_switches.h"
 #include "device/zqvs_pool_decay.h"
-#include "device/zqvs_profile_control_loader.h"
-#include "device/zqvs_shader_sampling.h"
-#include "device/zqvs_variant_events.h"
-#include "hardware/zqvs_spill_info.h"
+#include "hardware/shader/zqvs_spill_info.h"
 #include "memory/zqvs_device_memory.h"
 
 namespace ZQV {

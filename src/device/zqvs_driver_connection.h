@@ -1,7 +1,7 @@
 // The exchanges with the kernel-mode driver by which a device starts. Each logs its own failure.
 #pragma once
 
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
 #include "platform/kernex/kernex.h"
 #include "support/zqvs_base.h"
 

@@ -1,7 +1,7 @@
 #include "device/zqvs_shared_tables.h"
 
 #include "platform/nyxel/resource_list.h"
-#include "platform/travik/resource_list.h"
+#include "platform/travik/memory/resource_list.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 // Reading the metadata of a compiler reply, where an absent table, list or string counts as empty.
 #pragma once
 
-#include "hardware/zqvs_argument_mask.h"
-#include "hardware/zqvs_program_bindings.h"
+#include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_program_bindings.h"
 #include "hardware/zqvs_reply_metadata_generated.h"
 
 #include <span>

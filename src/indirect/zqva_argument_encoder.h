@@ -2,7 +2,7 @@
 // device's table of its kind.
 #pragma once
 
-#include "hardware/zqvs_argument_layout.h"
+#include "hardware/shader/zqvs_argument_layout.h"
 #include "memory/zqvs_device_memory.h"
 
 #include <nyxel/argument_encoder.h>

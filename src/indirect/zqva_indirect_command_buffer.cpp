@@ -1,8 +1,8 @@
 #include "indirect/zqva_indirect_command_buffer.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/commands/zqvs_stream_prefetch.h"
 #include "hardware/isa/zqvs_abi_state_load.h"
-#include "hardware/zqvs_stream_prefetch.h"
 #include "indirect/zqva_indirect_compute_command.h"
 #include "indirect/zqva_indirect_render_command.h"
 #include "platform/system/fault.h"

@@ -2,7 +2,7 @@
 // Encoders and blits read it through its layout record.
 #pragma once
 
-#include "hardware/zqvs_indirect_command_layout.h"
+#include "hardware/indirect/zqvs_indirect_command_layout.h"
 #include "memory/zqva_buffer.h"
 #include "memory/zqva_mempool.h"
 

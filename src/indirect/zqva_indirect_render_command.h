@@ -2,7 +2,7 @@
 // records, a block of state and a block for the draw; padding words fill what a command leaves of them.
 #pragma once
 
-#include "hardware/zqvs_indirect_render_state.h"
+#include "hardware/indirect/zqvs_indirect_render_state.h"
 #include "indirect/zqva_indirect_command.h"
 
 namespace ZQV {

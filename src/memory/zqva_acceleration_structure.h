@@ -3,7 +3,7 @@
 #pragma once
 
 #include "memory/zqva_mempool.h"
-#include "platform/travik/acceleration_structure.h"
+#include "platform/travik/resources/acceleration_structure.h"
 
 namespace ZQV {
 

@@ -3,7 +3,7 @@
 #include "memory/zqvs_device_memory.h"
 #include "memory/zqvs_resource_signpost.h"
 #include "platform/system/host.h"
-#include "platform/travik/arena.h"
+#include "platform/travik/memory/arena.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV {

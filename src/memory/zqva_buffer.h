@@ -2,7 +2,7 @@
 // from, fills in its part of the resource record, and announces the buffer to traces.
 #pragma once
 
-#include "platform/travik/buffer.h"
+#include "platform/travik/resources/buffer.h"
 #include "support/zqvs_bits.h"
 
 namespace ZQV {

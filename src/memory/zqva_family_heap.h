@@ -2,7 +2,7 @@
 #pragma once
 
 #include "memory/zqva_buffer.h"
-#include "platform/travik/heap.h"
+#include "platform/travik/resources/heap.h"
 
 #include <optional>
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/system/callable.h"
-#include "platform/travik/residency_set.h"
+#include "platform/travik/memory/residency_set.h"
 #include "support/zqvs_base.h"
 
 #include <unordered_map>

@@ -4,7 +4,7 @@
 
 #include "memory/zqvs_atomic_version.h"
 #include "platform/system/work_queue.h"
-#include "platform/travik/buffer.h"
+#include "platform/travik/resources/buffer.h"
 #include "support/zqvs_base.h"
 
 #include <list>

@@ -2,7 +2,7 @@
 
 #include "memory/zqva_buffer.h"
 #include "memory/zqva_residency_set.h"
-#include "platform/travik/command_queue4.h"
+#include "platform/travik/commands/command_queue4.h"
 #include "support/zqvs_math.h"
 #include "support/zqvs_static_vector.h"
 

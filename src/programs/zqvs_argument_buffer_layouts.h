@@ -1,7 +1,7 @@
 // The layouts of a function's argument buffers, by bind point, as its reflection describes them.
 #pragma once
 
-#include "hardware/zqvs_argument_layout.h"
+#include "hardware/shader/zqvs_argument_layout.h"
 
 #include <nyxel/data.h>
 

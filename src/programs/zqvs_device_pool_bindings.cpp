@@ -1,6 +1,6 @@
 #include "programs/zqvs_device_pool_bindings.h"
 
-#include "platform/travik/resource_list.h"
+#include "platform/travik/memory/resource_list.h"
 #include "submission/zqvs_resource_usage.h"
 
 namespace ZQV {

@@ -2,7 +2,7 @@
 // same layout, which is what lets a program compiled for the one run in the other.
 #pragma once
 
-#include "hardware/zqvs_key_records.h"
+#include "hardware/shader/zqvs_key_records.h"
 
 #include <span>
 

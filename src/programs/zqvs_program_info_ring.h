@@ -2,7 +2,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_program_info_record.h"
+#include "hardware/shader/zqvs_program_info_record.h"
 #include "programs/variants/zqvs_program_variant.h"
 
 namespace ZQV {

@@ -2,7 +2,7 @@
 // specialised. Blend factors, operations and write masks are kept in the compiler's codes.
 #pragma once
 
-#include "hardware/zqvs_key_records.h"
+#include "hardware/shader/zqvs_key_records.h"
 #include "programs/zqvs_framebuffer_compiler_config.h"
 
 #include <nyxel/pipeline_descriptor4.h>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_argument_mask.h"
 #include "programs/zqvs_argument_assembly.h"
 #include "texture/zqvs_texture.h"
 

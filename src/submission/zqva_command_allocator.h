@@ -2,7 +2,7 @@
 // encoders, and it counts as activity of the device from its first command buffer until its reset.
 #pragma once
 
-#include "platform/travik/command_queue4.h"
+#include "platform/travik/commands/command_queue4.h"
 #include "support/zqvs_base.h"
 
 #include <memory>

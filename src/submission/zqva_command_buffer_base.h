@@ -2,7 +2,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
-#include "platform/travik/storage.h"
+#include "platform/travik/memory/storage.h"
 #include "submission/zqvs_command_buffer_state.h"
 
 namespace ZQV {

@@ -2,8 +2,8 @@
 // telemetry who is using the GPU.
 #pragma once
 
-#include "device/zqva_telemetry.h"
-#include "platform/travik/command_queue.h"
+#include "device/profiling/zqva_telemetry.h"
+#include "platform/travik/commands/command_queue.h"
 
 namespace ZQV {
 

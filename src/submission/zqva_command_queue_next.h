@@ -1,7 +1,7 @@
 // The newer interface's command queue.
 #pragma once
 
-#include "platform/travik/command_queue4.h"
+#include "platform/travik/commands/command_queue4.h"
 #include "support/zqvs_base.h"
 
 namespace ZQV {

@@ -2,7 +2,7 @@
 // pools, and lists the resources that each command uses.
 #pragma once
 
-#include "hardware/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 #include "platform/travik/trace.h"
 #include "submission/zqva_sideband_buffer.h"
 #include "submission/zqvs_barrier_tracker.h"

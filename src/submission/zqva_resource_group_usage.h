@@ -2,7 +2,7 @@
 // were written. Without declared groups it reports the largest written resources instead.
 #pragma once
 
-#include "hardware/zqvs_kernel_command.h"
+#include "hardware/commands/zqvs_kernel_command.h"
 #include "memory/zqvs_pooled_allocator.h"
 #include "platform/nyxel/key_index.h"
 #include "submission/zqvs_resource_usage.h"

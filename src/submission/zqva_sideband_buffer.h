@@ -1,8 +1,8 @@
 // The sideband buffer holds the records of a kernel command that vary in length: its fences and its timestamps.
 #pragma once
 
-#include "hardware/zqvs_kernel_command.h"
-#include "platform/travik/storage.h"
+#include "hardware/commands/zqvs_kernel_command.h"
+#include "platform/travik/memory/storage.h"
 
 namespace ZQV {
 

@@ -1,6 +1,6 @@
 #include "submission/zqva_submission_objects.h"
 
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
 #include "platform/system/fault.h"
 
 namespace ZQV {

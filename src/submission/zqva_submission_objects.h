@@ -1,8 +1,8 @@
 // Three small objects around submission: deadline profiles, the debug encoder and late-evaluated events.
 #pragma once
 
-#include "platform/travik/command_encoder.h"
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/command_encoder.h"
+#include "platform/travik/commands/sync.h"
 
 #include <nyxel/debug_encoder.h>
 

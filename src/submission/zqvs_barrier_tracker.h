@@ -1,7 +1,7 @@
 // Collects an encoder's queue barriers, in the GPU's stage masks, until its kernel command ends.
 #pragma once
 
-#include "hardware/zqvs_kernel_command.h"
+#include "hardware/commands/zqvs_kernel_command.h"
 
 #include <nyxel/sync.h>
 

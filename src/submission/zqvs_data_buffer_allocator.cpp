@@ -1,7 +1,7 @@
 #include "submission/zqvs_data_buffer_allocator.h"
 
-#include "hardware/zqvs_compute_command.h"
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/commands/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
 #include "platform/system/lock.h"
 #include "support/zqvs_diagnostics.h"
 

@@ -2,9 +2,9 @@
 // compare and an add, and then takes from the pool without further checks.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
-#include "hardware/zqvs_context_switch.h"
-#include "platform/travik/storage.h"
+#include "hardware/commands/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_context_switch.h"
+#include "platform/travik/memory/storage.h"
 #include "submission/zqvs_data_buffer_pools.h"
 
 namespace ZQV {

@@ -1,7 +1,7 @@
 #include "submission/zqvs_data_buffer_pools.h"
 
-#include "hardware/zqvs_context_switch.h"
-#include "hardware/zqvs_stream_prefetch.h"
+#include "hardware/commands/zqvs_context_switch.h"
+#include "hardware/commands/zqvs_stream_prefetch.h"
 #include "submission/zqvs_resource_usage.h"
 
 #include <initializer_list>

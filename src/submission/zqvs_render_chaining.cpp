@@ -1,7 +1,7 @@
 #include "submission/zqvs_render_chaining.h"
 
-#include "hardware/zqvs_kernel_command.h"
-#include "hardware/zqvs_render_command.h"
+#include "hardware/commands/zqvs_kernel_command.h"
+#include "hardware/commands/zqvs_render_command.h"
 
 namespace ZQV {
 namespace {

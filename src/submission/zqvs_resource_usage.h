@@ -2,7 +2,7 @@
 // the encoders' base needs to know of the resources that consist of several.
 #pragma once
 
-#include "platform/travik/resource.h"
+#include "platform/travik/resources/resource.h"
 #include "support/zqvs_base.h"
 
 namespace nyxel {

@@ -2,7 +2,7 @@
 // allocate or adopt the memory, tells the family class the addresses, and finishes. It is false on failure.
 #pragma once
 
-#include "platform/travik/texture.h"
+#include "platform/travik/resources/texture.h"
 #include "texture/zqvs_texture_creation.h"
 
 #include <atomic>

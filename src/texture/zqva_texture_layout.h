@@ -1,7 +1,7 @@
 // The API's texture layout: an internal texture without memory, which is pointed at the caller's for each call.
 #pragma once
 
-#include "platform/travik/texture_layout.h"
+#include "platform/travik/resources/texture_layout.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {

@@ -2,7 +2,7 @@
 // size that it asked for; the kernel counts in 16 KiB pages, of which such a tile has 1, 2 x 2 or 4 x 4.
 #pragma once
 
-#include "hardware/zqvs_kernel_command.h"
+#include "hardware/commands/zqvs_kernel_command.h"
 #include "texture/zqvs_texture_layout.h"
 
 #include <nyxel/command_queue4.h>

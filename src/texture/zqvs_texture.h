@@ -2,7 +2,7 @@
 // heap and its companions. API textures, views and the temporaries of blits are all one of these.
 #pragma once
 
-#include "hardware/zqvs_texture_words.h"
+#include "hardware/texture/zqvs_texture_words.h"
 #include "memory/zqva_mempool.h"
 #include "memory/zqvs_sparse_heap_link.h"
 #include "texture/copy/zqvs_twiddle.h"

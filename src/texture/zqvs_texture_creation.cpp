@@ -1,7 +1,7 @@
 #include "texture/zqvs_texture_creation.h"
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_format.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/log.h"
 

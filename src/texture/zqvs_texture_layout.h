@@ -2,11 +2,11 @@
 // the GPU share it, so each rounding here is part of the format.
 #pragma once
 
-#include "hardware/zqvs_fast_clear.h"
-#include "hardware/zqvs_interchange.h"
-#include "hardware/zqvs_morton.h"
-#include "hardware/zqvs_sparse_geometry.h"
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_fast_clear.h"
+#include "hardware/texture/zqvs_interchange.h"
+#include "hardware/texture/zqvs_morton.h"
+#include "hardware/texture/zqvs_sparse_geometry.h"
+#include "hardware/texture/zqvs_texture_format.h"
 #include "texture/zqvs_texture_params.h"
 
 namespace ZQV {

@@ -1,7 +1,7 @@
 // Everything from which a texture's layout follows. Creation, views, pools, blits and size queries all fill one.
 #pragma once
 
-#include "hardware/zqvs_hardware_texture_layout.h"
+#include "hardware/texture/zqvs_hardware_texture_layout.h"
 
 #include <nyxel/forward.h>
 #include <nyxel/resource.h>

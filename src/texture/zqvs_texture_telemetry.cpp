@@ -1,4 +1,4 @@
-#include "device/zqva_telemetry.h"
+#include "device/profiling/zqva_telemetry.h"
 #include "support/zqvs_diagnostics.h"
 #include "texture/zqvs_texture_layout.h"
 #include "texture/zqvs_texture_reports.h"

@@ -2,7 +2,7 @@
 // orders it against the GPU's, with its fences, barriers and two events.
 #pragma once
 
-#include "platform/travik/compute_encoder.h"
+#include "platform/travik/commands/compute_encoder.h"
 #include "submission/zqva_command_buffer_next.h"
 #include "submission/zqva_context.h"
 

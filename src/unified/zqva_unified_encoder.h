@@ -5,7 +5,7 @@
 #include "blit/encoder/zqva_blit_selectors.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "compute/encoder/zqva_compute_commands.h"
-#include "platform/travik/compute_encoder.h"
+#include "platform/travik/commands/compute_encoder.h"
 #include "raytracing/zqvs_gpu_builder.h"
 #include "submission/zqva_command_buffer_next.h"
 

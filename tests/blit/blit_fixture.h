@@ -2,8 +2,8 @@
 // its key, its grid and the tables that its arguments were gathered from.
 #pragma once
 
-#include "hardware/zqvs_blit_programs.h"
-#include "hardware/zqvs_blit_records.h"
+#include "hardware/blit/zqvs_blit_programs.h"
+#include "hardware/blit/zqvs_blit_records.h"
 #include "platform/compiler_service/probe.h"
 #include "programs/variants/zqvs_program_variant.h"
 #include "tests/support/fast_render_decoder.h"

@@ -1,6 +1,6 @@
 // Sparse mappings, from the three places that can ask for them.
 #include "blit/zqvs_blit_types.h"
-#include "hardware/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_compute_command.h"
 #include "tests/blit/blit_fixture.h"
 
 #include <nyxel/heap.h>

@@ -1,7 +1,7 @@
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "compiler/keys/zqvs_user_keys.h"
 #include "compiler/zqva_compiler_target.h"
-#include "hardware/zqvs_constant_sampler.h"
+#include "hardware/texture/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/compiler_service/function_reflection.h"
 #include "platform/compiler_service/probe.h"

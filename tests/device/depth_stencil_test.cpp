@@ -1,4 +1,4 @@
-#include "device/zqva_depth_stencil_state.h"
+#include "device/objects/zqva_depth_stencil_state.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 

@@ -1,4 +1,4 @@
-#include "device/zqva_performance_state.h"
+#include "device/profiling/zqva_performance_state.h"
 #include "platform/kernex/kernel.h"
 #include "tests/support/process.h"
 

@@ -1,5 +1,5 @@
-#include "device/zqva_rasterization_rate_map.h"
-#include "platform/travik/address_space.h"
+#include "device/objects/zqva_rasterization_rate_map.h"
+#include "platform/travik/memory/address_space.h"
 #include "tests/support/device_fixture.h"
 
 #include <random>

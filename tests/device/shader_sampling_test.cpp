@@ -1,5 +1,5 @@
-#include "device/zqvs_sample_records.h"
-#include "device/zqvs_shader_sampling.h"
+#include "device/profiling/zqvs_sample_records.h"
+#include "device/profiling/zqvs_shader_sampling.h"
 #include "platform/nyxel/raw_counters.h"
 #include "platform/system/recorder.h"
 

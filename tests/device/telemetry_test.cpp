@@ -1,4 +1,4 @@
-#include "device/zqva_telemetry.h"
+#include "device/profiling/zqva_telemetry.h"
 #include "platform/kernex/kernel.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"

@@ -1,4 +1,4 @@
-#include "device/zqva_tensor.h"
+#include "device/objects/zqva_tensor.h"
 
 #include "tests/support/device_fixture.h"
 

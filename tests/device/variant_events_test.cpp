@@ -1,4 +1,4 @@
-#include "device/zqvs_variant_events.h"
+#include "device/profiling/zqvs_variant_events.h"
 
 #include "platform/system/event_source.h"
 #include "platform/system/recorder.h"

@@ -1,5 +1,5 @@
-#include "hardware/zqvs_blit_format.h"
-#include "hardware/zqvs_fast_clear.h"
+#include "hardware/blit/zqvs_blit_format.h"
+#include "hardware/texture/zqvs_fast_clear.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "hardware/zqvs_cdm_words.h"
-#include "hardware/zqvs_context_switch.h"
+#include "hardware/commands/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_context_switch.h"
 #include "hardware/zqvs_fast_division.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
 
 namespace ZQV {
 namespace {

@@ -1,6 +1,6 @@
-#include "hardware/zqvs_clear_color.h"
-#include "hardware/zqvs_primitive_block.h"
-#include "hardware/zqvs_raster_token.h"
+#include "hardware/raster/zqvs_primitive_block.h"
+#include "hardware/raster/zqvs_raster_token.h"
+#include "hardware/texture/zqvs_clear_color.h"
 
 #include <nyxel/render_pass.h>
 

@@ -1,4 +1,4 @@
-#include "hardware/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "hardware/zqvs_sampler_descriptor.h"
+#include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "support/zqvs_half.h"
 
 #include <gtest/gtest.h>

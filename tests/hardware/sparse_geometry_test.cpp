@@ -1,4 +1,4 @@
-#include "hardware/zqvs_sparse_geometry.h"
+#include "hardware/texture/zqvs_sparse_geometry.h"
 
 #include <gtest/gtest.h>
 

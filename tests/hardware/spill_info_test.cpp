@@ -1,4 +1,4 @@
-#include "hardware/zqvs_spill_info.h"
+#include "hardware/shader/zqvs_spill_info.h"
 
 #include <gtest/gtest.h>
 

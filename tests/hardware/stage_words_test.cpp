@@ -1,6 +1,6 @@
-#include "hardware/zqvs_argument_mask.h"
-#include "hardware/zqvs_pass_info.h"
-#include "hardware/zqvs_stage_words.h"
+#include "hardware/raster/zqvs_pass_info.h"
+#include "hardware/raster/zqvs_stage_words.h"
+#include "hardware/shader/zqvs_argument_mask.h"
 
 #include <gtest/gtest.h>
 

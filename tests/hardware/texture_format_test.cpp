@@ -1,7 +1,7 @@
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_format.h"
 
-#include "hardware/zqvs_interchange.h"
-#include "hardware/zqvs_texture_words.h"
+#include "hardware/texture/zqvs_interchange.h"
+#include "hardware/texture/zqvs_texture_words.h"
 
 #include <gtest/gtest.h>
 

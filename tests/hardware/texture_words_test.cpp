@@ -1,4 +1,4 @@
-#include "hardware/zqvs_texture_words.h"
+#include "hardware/texture/zqvs_texture_words.h"
 
 #include <gtest/gtest.h>
 

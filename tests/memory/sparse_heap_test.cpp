@@ -1,7 +1,7 @@
 #include "bundle/zqva_command_buffers.h"
 #include "platform/nyxel/resource_list.h"
-#include "platform/travik/address_space.h"
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/sync.h"
+#include "platform/travik/memory/address_space.h"
 #include "tests/support/device_fixture.h"
 
 #include <nyxel/command_queue.h>

@@ -1,6 +1,6 @@
-#include "platform/travik/address_space.h"
-#include "platform/travik/arena.h"
 #include "platform/travik/device.h"
+#include "platform/travik/memory/address_space.h"
+#include "platform/travik/memory/arena.h"
 #include "support/zqvs_math.h"
 
 #include <gmock/gmock.h>

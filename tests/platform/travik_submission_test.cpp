@@ -1,6 +1,6 @@
-#include "platform/travik/channel.h"
+#include "platform/travik/commands/channel.h"
+#include "platform/travik/commands/sync.h"
 #include "platform/travik/device.h"
-#include "platform/travik/sync.h"
 #include "tests/support/process.h"
 #include "tests/support/submission_decoder.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "hardware/zqvs_reply_metadata.h"
-#include "platform/travik/address_space.h"
+#include "platform/travik/memory/address_space.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "programs/variants/zqvs_geometry_variants.h"
 #include "tests/support/compiled_function.h"

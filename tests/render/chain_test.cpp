@@ -1,6 +1,6 @@
 // Passes that are encoded in parts, by sub-encoders or over several command buffers, and the newer and sampled
 // encoders.
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/sync.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
 #include "tests/render/render_fixture.h"
 

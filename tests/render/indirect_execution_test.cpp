@@ -1,4 +1,4 @@
-#include "hardware/zqvs_indirect_render_execution.h"
+#include "hardware/indirect/zqvs_indirect_render_execution.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/render/render_fixture.h"

@@ -1,5 +1,5 @@
 // What the kernel receives of a pass as a whole: its load and store programs, and its tile dispatches.
-#include "device/zqva_rasterization_rate_map.h"
+#include "device/objects/zqva_rasterization_rate_map.h"
 #include "platform/compiler_service/probe.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"

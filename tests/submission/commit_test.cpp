@@ -1,4 +1,4 @@
-#include "hardware/zqvs_render_command.h"
+#include "hardware/commands/zqvs_render_command.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
 #include "submission/zqva_submission_objects.h"

@@ -1,4 +1,4 @@
-#include "hardware/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_compute_command.h"
 #include "platform/system/recorder.h"
 #include "tests/submission/submission_fixture.h"
 

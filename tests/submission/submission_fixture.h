@@ -1,7 +1,7 @@
 // A queue on a real device, and an encoder that writes nothing of its own, so that tests can drive the encoders' base.
 #pragma once
 
-#include "platform/travik/command_encoder.h"
+#include "platform/travik/commands/command_encoder.h"
 #include "submission/zqva_command_buffer.h"
 #include "submission/zqva_command_buffer_next.h"
 #include "submission/zqva_context.h"

@@ -2,8 +2,8 @@
 // It fails on an unknown word, a target that was never patched, and an address that the command does not list.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
-#include "hardware/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_compute_command.h"
 #include "tests/support/submission_printer.h"
 
 namespace nyxel::test {

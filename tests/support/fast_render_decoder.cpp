@@ -1,6 +1,6 @@
 #include "tests/support/fast_render_decoder.h"
 
-#include "hardware/zqvs_blit_primitive.h"
+#include "hardware/blit/zqvs_blit_primitive.h"
 
 namespace nyxel::test {
 

@@ -1,7 +1,7 @@
 // Follows a fast render command's control stream to the one primitive that a blit draws.
 #pragma once
 
-#include "hardware/zqvs_render_command.h"
+#include "hardware/commands/zqvs_render_command.h"
 #include "tests/support/submission_printer.h"
 
 namespace nyxel::test {

@@ -2,8 +2,8 @@
 // the GPU memory that it may touch. Whatever is malformed throws DecodeError, which fails the running test.
 #pragma once
 
-#include "hardware/zqvs_kernel_command.h"
-#include "platform/travik/submission.h"
+#include "hardware/commands/zqvs_kernel_command.h"
+#include "platform/travik/commands/submission.h"
 #include "support/zqvs_bits.h"
 
 #include <deque>

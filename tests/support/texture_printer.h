@@ -1,7 +1,7 @@
 // Prints the fields of a texture's image-read descriptor.
 #pragma once
 
-#include "hardware/zqvs_texture_words.h"
+#include "hardware/texture/zqvs_texture_words.h"
 #include "tests/support/submission_printer.h"
 
 namespace nyxel::test {

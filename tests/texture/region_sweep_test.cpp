@@ -1,5 +1,5 @@
 // Every order, element size and block shape against an address formula that goes bit by bit.
-#include "hardware/zqvs_sparse_geometry.h"
+#include "hardware/texture/zqvs_sparse_geometry.h"
 #include "tests/support/texture_fixture.h"
 #include "texture/copy/zqvs_sparse_copy.h"
 

@@ -4,7 +4,7 @@
 
 #include "blit/encoder/zqva_blit_selectors.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
-#include "platform/travik/command_encoder.h"
+#include "platform/travik/commands/command_encoder.h"
 #include "submission/zqva_command_buffer.h"
 
 namespace ZQV {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blit/encoder/zqva_blit_selectors.h"
-#include "platform/travik/command_encoder.h"
+#include "platform/travik/commands/command_encoder.h"
 #include "submission/zqva_command_buffer.h"
 #include "submission/zqva_command_buffer_next.h"
 

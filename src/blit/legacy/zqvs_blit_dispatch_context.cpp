@@ -1,7 +1,7 @@
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 
 #include "device/zqvs_device.h"
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/sync.h"
 #include "programs/variants/zqvs_compute_variant.h"
 #include "programs/zqvs_programs_tracker.h"
 

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "blit/legacy/zqvs_sparse_mapper.h"
-#include "device/zqvs_telemetry_keys.h"
-#include "hardware/zqvs_compute_command.h"
-#include "hardware/zqvs_render_command.h"
+#include "device/profiling/zqvs_telemetry_keys.h"
+#include "hardware/commands/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_render_command.h"
 #include "memory/zqvs_fence_list.h"
 #include "submission/zqva_nyq_counters.h"
 

@@ -2,7 +2,7 @@
 #include "blit/legacy/zqvs_blit_framebuffer.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "blit/legacy/zqvs_render_blits.h"
-#include "hardware/zqvs_blit_primitive.h"
+#include "hardware/blit/zqvs_blit_primitive.h"
 #include "programs/driver/zqvs_driver_programs.h"
 
 namespace ZQV {

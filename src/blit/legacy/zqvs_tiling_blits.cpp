@@ -2,8 +2,8 @@
 #include "blit/legacy/zqvs_blit_framebuffer.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "blit/legacy/zqvs_render_blits.h"
-#include "hardware/zqvs_raster_token.h"
-#include "hardware/zqvs_vdm_words.h"
+#include "hardware/commands/zqvs_vdm_words.h"
+#include "hardware/raster/zqvs_raster_token.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/zqvs_device_pool_bindings.h"
 

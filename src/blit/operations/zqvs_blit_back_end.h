@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blit/zqvs_blit_types.h"
-#include "hardware/zqvs_blit_records.h"
+#include "hardware/blit/zqvs_blit_records.h"
 
 #include <nyxel/blit_encoder.h>
 

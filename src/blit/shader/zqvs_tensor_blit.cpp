@@ -1,6 +1,6 @@
 // Copies a slice of one tensor into a slice of another, which may have another shape.
 #include "blit/shader/zqvs_blit_context.h"
-#include "device/zqva_tensor.h"
+#include "device/objects/zqva_tensor.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 
 namespace ZQV {

@@ -4,8 +4,8 @@
 
 #include "compiler/bindings/zqvs_bind_points.h"
 #include "compiler/reply/zqvs_compiler_reply.h"
-#include "hardware/zqvs_argument_layout.h"
-#include "hardware/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_argument_layout.h"
+#include "hardware/shader/zqvs_argument_mask.h"
 
 namespace ZQV {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "compiler/reply/zqvs_compiler_reply.h"
-#include "hardware/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_argument_mask.h"
 #include "support/zqvs_string_map.h"
 
 namespace ZQV {

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "compiler/keys/zqvs_program_key.h"
-#include "hardware/zqvs_driver_key_records.h"
-#include "hardware/zqvs_fast_clear.h"
+#include "hardware/shader/zqvs_driver_key_records.h"
+#include "hardware/texture/zqvs_fast_clear.h"
 
 namespace ZQV {
 

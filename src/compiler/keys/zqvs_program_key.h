@@ -8,7 +8,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "hardware/zqvs_key_stream.h"
+#include "hardware/shader/zqvs_key_stream.h"
 #include "platform/system/digest.h"
 #include "support/zqvs_base.h"
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "compiler/keys/zqvs_program_key.h"
-#include "hardware/zqvs_key_records.h"
+#include "hardware/shader/zqvs_key_records.h"
 
 namespace ZQV {
 

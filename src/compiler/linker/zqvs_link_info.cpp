@@ -3,7 +3,7 @@
 #include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "device/zqvs_device.h"
 #include "hardware/isa/zqvs_move_instructions.h"
-#include "hardware/zqvs_constant_sampler.h"
+#include "hardware/texture/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/system/log.h"
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "compiler/reply/zqvs_relocation_kinds.h"
-#include "hardware/zqvs_argument_mask.h"
-#include "hardware/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 #include "support/zqvs_math.h"
 #include "support/zqvs_string_map.h"
 

@@ -2,8 +2,8 @@
 // tables that the linked code reads at run time.
 #pragma once
 
-#include "hardware/zqvs_argument_mask.h"
-#include "hardware/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 #include "memory/zqvs_heap.h"
 
 #include <array>

@@ -3,7 +3,7 @@
 // The image must begin at a multiple of 8 and outlive whatever was parsed from it.
 #pragma once
 
-#include "hardware/zqvs_object_image.h"
+#include "hardware/shader/zqvs_object_image.h"
 #include "support/zqvs_string_map.h"
 
 #include <map>

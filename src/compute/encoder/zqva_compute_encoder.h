@@ -3,7 +3,7 @@
 #pragma once
 
 #include "compute/encoder/zqva_compute_commands.h"
-#include "platform/travik/compute_encoder.h"
+#include "platform/travik/commands/compute_encoder.h"
 #include "submission/zqva_command_buffer.h"
 
 namespace ZQV {

@@ -5,7 +5,7 @@
 // one of the two configuration entries that follow the last core's.
 #pragma once
 
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
 
 #include <array>
 #include <cstddef>

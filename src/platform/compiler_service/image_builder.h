@@ -1,7 +1,7 @@
 // Writes the object images that a compiler hands to the driver. It checks nothing, so tests can make bad images too.
 #pragma once
 
-#include "hardware/zqvs_object_image.h"
+#include "hardware/shader/zqvs_object_image.h"
 
 #include <string>
 #include <unordered_map>

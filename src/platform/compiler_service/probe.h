@@ -1,7 +1,7 @@
 // Lets a test see the requests that reach the compiler service, and decide what becomes of them.
 #pragma once
 
-#include "hardware/zqvs_key_stream.h"
+#include "hardware/shader/zqvs_key_stream.h"
 #include "platform/compiler_service/backend.h"
 
 #include <functional>

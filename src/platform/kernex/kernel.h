@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "hardware/zqvs_kernel_methods.h"
+#include "hardware/commands/zqvs_kernel_methods.h"
 #include "platform/kernex/kernex.h"
 
 namespace nyxel::kernel {

@@ -1,5 +1,5 @@
 // One pixel of a colour, in any format that a pass can render to in a single plane.
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_format.h"
 #include "support/zqvs_half.h"
 
 #include <nyxel/render_pass.h>

@@ -1,5 +1,5 @@
 // The validation of tensor descriptors, and tensors over buffers.
-#include "hardware/zqvs_tensor_state.h"
+#include "hardware/texture/zqvs_tensor_state.h"
 #include "support/zqvs_math.h"
 
 #include <nyxel/buffer.h>

@@ -1,5 +1,5 @@
 // The framework's checks of texture, view and heap descriptors.
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_format.h"
 #include "support/zqvs_math.h"
 
 #include <nyxel/heap.h>

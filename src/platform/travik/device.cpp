@@ -4,10 +4,10 @@
 #include "platform/nyxel/library.h"
 #include "platform/system/host.h"
 #include "platform/system/work_queue.h"
-#include "platform/travik/address_space.h"
-#include "platform/travik/arena.h"
-#include "platform/travik/storage.h"
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/sync.h"
+#include "platform/travik/memory/address_space.h"
+#include "platform/travik/memory/arena.h"
+#include "platform/travik/memory/storage.h"
 #include "platform/travik/trace.h"
 
 #include <nyxel/io_command_queue.h>

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "platform/kernex/kernex.h"
-#include "platform/travik/memory_info.h"
-#include "platform/travik/resource_pool.h"
+#include "platform/travik/memory/memory_info.h"
+#include "platform/travik/memory/resource_pool.h"
 
 #include <nyxel/device.h>
 

@@ -4,9 +4,9 @@
 
 #include "compiler/keys/zqvs_program_key.h"
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_dispatch_entry.h"
-#include "hardware/zqvs_driver_intersection_functions.h"
-#include "hardware/zqvs_spill_info.h"
+#include "hardware/shader/zqvs_dispatch_entry.h"
+#include "hardware/shader/zqvs_driver_intersection_functions.h"
+#include "hardware/shader/zqvs_spill_info.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
 #include <nyxel/pipeline_binaries.h>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_dispatch_entry.h"
+#include "hardware/shader/zqvs_dispatch_entry.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
 namespace ZQV {

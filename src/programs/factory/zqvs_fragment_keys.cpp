@@ -1,7 +1,7 @@
 #include "programs/factory/zqvs_fragment_keys.h"
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_format.h"
 #include "programs/zqvs_framebuffer_compiler_config.h"
 #include "programs/zqvs_specializable_state.h"
 

@@ -1,7 +1,7 @@
 // What tells the stages' compile requests apart, as one table row each.
 #pragma once
 
-#include "device/zqvs_telemetry_keys.h"
+#include "device/profiling/zqvs_telemetry_keys.h"
 
 #include <nyxel/library.h>
 

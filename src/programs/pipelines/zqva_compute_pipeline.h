@@ -1,7 +1,7 @@
 // The object behind an application's compute pipeline.
 #pragma once
 
-#include "device/zqva_pipeline_state_list.h"
+#include "device/profiling/zqva_pipeline_state_list.h"
 #include "platform/nyxel/library.h"
 #include "programs/pipelines/zqva_binary_function.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"

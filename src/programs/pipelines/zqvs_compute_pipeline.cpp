@@ -1,7 +1,7 @@
 #include "programs/pipelines/zqvs_compute_pipeline.h"
 
 #include "hardware/isa/zqvs_flow_instructions.h"
-#include "platform/travik/resource_list.h"
+#include "platform/travik/memory/resource_list.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "submission/zqvs_resource_usage.h"
 #include "support/zqvs_math.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 
 namespace ZQV {
 

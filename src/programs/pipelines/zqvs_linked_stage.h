@@ -3,7 +3,7 @@
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
-#include "hardware/zqvs_spill_info.h"
+#include "hardware/shader/zqvs_spill_info.h"
 #include "memory/zqva_residency_set.h"
 #include "programs/pipelines/zqva_function_handle.h"
 #include "programs/tables/zqvs_function_table_set.h"

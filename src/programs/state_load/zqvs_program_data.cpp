@@ -2,7 +2,7 @@
 
 #include "compiler/bindings/zqvs_binding_remap.h"
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_constant_sampler.h"
+#include "hardware/texture/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "support/zqvs_math.h"
 

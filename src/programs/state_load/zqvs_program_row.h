@@ -2,8 +2,8 @@
 // tables that its encoder fills, and which bind points the driver manages for it.
 #pragma once
 
-#include "hardware/zqvs_argument_mask.h"
-#include "hardware/zqvs_program_bindings.h"
+#include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_program_bindings.h"
 #include "programs/state_load/zqvs_state_load_encoder.h"
 #include "programs/zqvs_argument_assembly.h"
 

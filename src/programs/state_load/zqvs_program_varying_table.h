@@ -2,7 +2,7 @@
 // the table of the second list lies in front of the first list's.
 #pragma once
 
-#include "hardware/zqvs_varying_entries.h"
+#include "hardware/raster/zqvs_varying_entries.h"
 #include "programs/state_load/zqvs_program_block.h"
 
 #include <memory>

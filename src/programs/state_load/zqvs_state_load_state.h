@@ -3,8 +3,8 @@
 // the commands of indirect command buffers run. A copy owns copies of all its memory.
 #pragma once
 
-#include "hardware/zqvs_argument_layout.h"
-#include "hardware/zqvs_stage_words.h"
+#include "hardware/raster/zqvs_stage_words.h"
+#include "hardware/shader/zqvs_argument_layout.h"
 #include "programs/state_load/zqvs_program_data.h"
 #include "programs/state_load/zqvs_program_varying_table.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "memory/zqva_mempool.h"
-#include "platform/travik/resource.h"
+#include "platform/travik/resources/resource.h"
 #include "programs/tables/zqvs_function_table_set.h"
 
 #include <nyxel/function_table.h>

@@ -2,8 +2,8 @@
 // function. The table has its own copy of each function's pipeline set, whose programs load this table's buffers.
 #pragma once
 
-#include "hardware/zqvs_dispatch_entry.h"
-#include "hardware/zqvs_driver_intersection_functions.h"
+#include "hardware/shader/zqvs_dispatch_entry.h"
+#include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "memory/zqva_buffer.h"
 #include "memory/zqva_residency_set.h"
 #include "memory/zqvs_heap.h"

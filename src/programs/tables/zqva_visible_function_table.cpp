@@ -3,7 +3,7 @@
 #include "device/zqvs_device.h"
 #include "memory/zqva_buffer.h"
 #include "platform/system/host.h"
-#include "platform/travik/arena.h"
+#include "platform/travik/memory/arena.h"
 #include "programs/pipelines/zqva_function_handle.h"
 #include "support/zqvs_math.h"
 

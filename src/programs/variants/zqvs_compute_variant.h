@@ -1,7 +1,7 @@
 // The variants of kernels: an application's or the driver's, and the blit programs that run as kernels.
 #pragma once
 
-#include "hardware/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_cdm_words.h"
 #include "programs/variants/zqvs_linked_variant.h"
 
 namespace ZQV {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
-#include "hardware/zqvs_pass_info.h"
+#include "hardware/raster/zqvs_pass_info.h"
 #include "programs/variants/zqvs_linked_variant.h"
 
 namespace ZQV {

@@ -1,9 +1,9 @@
 // What the compiler says about a program, whatever its stage: identity, sizes, side effects and statistics.
 #pragma once
 
-#include "hardware/zqvs_argument_mask.h"
-#include "hardware/zqvs_ray_payload.h"
-#include "hardware/zqvs_spill_info.h"
+#include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_spill_info.h"
 
 #include <string>
 #include <vector>

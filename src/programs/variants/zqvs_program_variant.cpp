@@ -1,7 +1,7 @@
 #include "programs/variants/zqvs_program_variant.h"
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_constant_sampler.h"
+#include "hardware/texture/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"
 
 namespace ZQV {

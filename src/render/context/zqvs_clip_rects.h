@@ -2,9 +2,9 @@
 // one entry for each of the map's layers, in physical pixels; a mutable map leaves that mapping to the GPU.
 #pragma once
 
-#include "device/zqva_rasterization_rate_map.h"
-#include "hardware/zqvs_ppp_records.h"
-#include "hardware/zqvs_raster_token.h"
+#include "device/objects/zqva_rasterization_rate_map.h"
+#include "hardware/raster/zqvs_ppp_records.h"
+#include "hardware/raster/zqvs_raster_token.h"
 
 namespace ZQV {
 

@@ -3,7 +3,7 @@
 // buffers, a barrier, the draws that patch the commands up, and another barrier.
 #pragma once
 
-#include "hardware/zqvs_indirect_render_execution.h"
+#include "hardware/indirect/zqvs_indirect_render_execution.h"
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "submission/zqvs_data_buffer_allocator.h"
 

@@ -1,6 +1,6 @@
 // A pass that draws nothing and only clears compressed attachments touches no tile. Vertex programs write the
 // macroblocks' headers and then their texels.
-#include "hardware/zqvs_fast_clear.h"
+#include "hardware/texture/zqvs_fast_clear.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "render/context/zqvs_render_context.h"
 #include "render/context/zqvs_render_trace.h"

@@ -1,5 +1,5 @@
 // Barriers, fences, timestamps and counter samples.
-#include "platform/travik/sync.h"
+#include "platform/travik/commands/sync.h"
 #include "render/context/zqvs_render_context.h"
 
 namespace ZQV {

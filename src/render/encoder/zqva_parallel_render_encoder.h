@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/system/work_queue.h"
-#include "platform/travik/parallel_render_encoder.h"
+#include "platform/travik/commands/parallel_render_encoder.h"
 #include "render/encoder/zqva_render_encoder.h"
 
 namespace ZQV {

@@ -1,8 +1,8 @@
 // The selectors that the render encoders of both generations share. Each forwards to the render context.
 #pragma once
 
-#include "device/zqva_depth_stencil_state.h"
-#include "platform/travik/command_encoder.h"
+#include "device/objects/zqva_depth_stencil_state.h"
+#include "platform/travik/commands/command_encoder.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "render/context/zqvs_geometry_context.h"
 

@@ -2,8 +2,8 @@
 // but a program's gather entries name their words by number, so the offsets are fixed.
 #pragma once
 
-#include "hardware/zqvs_driver_key_records.h"
-#include "hardware/zqvs_texture_words.h"
+#include "hardware/shader/zqvs_driver_key_records.h"
+#include "hardware/texture/zqvs_texture_words.h"
 #include "programs/state_load/zqvs_program_row.h"
 
 namespace ZQV {

@@ -4,8 +4,8 @@
 #pragma once
 
 #include "compiler/keys/zqvs_driver_keys.h"
-#include "device/zqvs_telemetry_keys.h"
-#include "hardware/zqvs_depth_stencil_words.h"
+#include "device/profiling/zqvs_telemetry_keys.h"
+#include "hardware/raster/zqvs_depth_stencil_words.h"
 #include "memory/zqva_buffer.h"
 #include "render/pass/zqvs_driver_tables.h"
 #include "render/pass/zqvs_framebuffer_config.h"

@@ -1,6 +1,6 @@
 #include "render/pass/zqvs_framebuffer_config.h"
 
-#include "device/zqva_rasterization_rate_map.h"
+#include "device/objects/zqva_rasterization_rate_map.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {

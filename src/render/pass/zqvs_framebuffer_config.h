@@ -2,8 +2,8 @@
 // the command buffer or the application keeps alive.
 #pragma once
 
-#include "hardware/zqvs_clear_color.h"
-#include "hardware/zqvs_render_command.h"
+#include "hardware/commands/zqvs_render_command.h"
+#include "hardware/texture/zqvs_clear_color.h"
 #include "programs/zqvs_framebuffer_compiler_config.h"
 
 #include <nyxel/render_pass.h>

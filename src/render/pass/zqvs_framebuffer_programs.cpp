@@ -1,7 +1,7 @@
 // Choosing the programs that load and store a framebuffer's tiles. A key holds formats and actions, never a clear
 // value or an address, so passes of one shape share their programs.
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_sampler_descriptor.h"
+#include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "render/pass/zqvs_framebuffer.h"

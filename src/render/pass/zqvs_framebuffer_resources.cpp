@@ -1,5 +1,5 @@
 // The memory that a framebuffer's commands use, and the fields of their records that name it.
-#include "device/zqva_rasterization_rate_map.h"
+#include "device/objects/zqva_rasterization_rate_map.h"
 #include "platform/nyxel/resource_list.h"
 #include "platform/travik/trace.h"
 #include "render/pass/zqvs_framebuffer.h"

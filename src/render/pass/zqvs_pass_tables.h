@@ -2,8 +2,8 @@
 // their entries. A table is one run of memory: when its pool moves, the entries move with it.
 #pragma once
 
-#include "hardware/zqvs_ppp_records.h"
-#include "hardware/zqvs_render_command.h"
+#include "hardware/commands/zqvs_render_command.h"
+#include "hardware/raster/zqvs_ppp_records.h"
 #include "submission/zqvs_data_buffer_allocator.h"
 
 namespace ZQV {

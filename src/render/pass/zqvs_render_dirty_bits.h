@@ -1,7 +1,7 @@
 // What a render encoder has changed since the last draw. Setters mark; the draw emits what is marked, and clears it.
 #pragma once
 
-#include "hardware/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_argument_mask.h"
 #include "programs/zqvs_render_stage.h"
 
 namespace ZQV {

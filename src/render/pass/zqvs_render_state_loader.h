@@ -3,7 +3,7 @@
 // false has written nothing more, because the resource list refused a fresh buffer.
 #pragma once
 
-#include "hardware/zqvs_ppp_records.h"
+#include "hardware/raster/zqvs_ppp_records.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "programs/variants/zqvs_geometry_variants.h"
 #include "programs/zqvs_programs_tracker.h"

@@ -1,6 +1,6 @@
 #include "render/pass/zqvs_tile_dispatch.h"
 
-#include "hardware/zqvs_raster_token.h"
+#include "hardware/raster/zqvs_raster_token.h"
 #include "programs/driver/zqvs_driver_programs.h"
 
 namespace ZQV {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "codec/zqvs_compressor.h"
-#include "hardware/zqvs_morton.h"
+#include "hardware/texture/zqvs_morton.h"
 
 namespace ZQV {
 

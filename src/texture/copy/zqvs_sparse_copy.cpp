@@ -1,6 +1,6 @@
 #include "texture/copy/zqvs_sparse_copy.h"
 
-#include "hardware/zqvs_sparse_geometry.h"
+#include "hardware/texture/zqvs_sparse_geometry.h"
 
 namespace ZQV {
 

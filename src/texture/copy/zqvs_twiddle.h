@@ -3,8 +3,8 @@
 // format, or a pixel with all its samples.
 #pragma once
 
-#include "hardware/zqvs_interchange.h"
-#include "hardware/zqvs_morton.h"
+#include "hardware/texture/zqvs_interchange.h"
+#include "hardware/texture/zqvs_morton.h"
 
 namespace ZQV {
 

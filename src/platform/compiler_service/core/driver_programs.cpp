@@ -1,6 +1,6 @@
 #include "platform/compiler_service/core/driver_programs.h"
 
-#include "hardware/zqvs_blit_records.h"
+#include "hardware/blit/zqvs_blit_records.h"
 #include "platform/system/log.h"
 
 namespace nyxel::core {

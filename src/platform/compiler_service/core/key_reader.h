@@ -1,8 +1,8 @@
 // The back end's reader of serialized program keys. It shares the record layouts with the driver, but not its writer.
 #pragma once
 
-#include "hardware/zqvs_driver_key_records.h"
-#include "hardware/zqvs_key_stream.h"
+#include "hardware/shader/zqvs_driver_key_records.h"
+#include "hardware/shader/zqvs_key_stream.h"
 
 #include <cstring>
 #include <map>

@@ -2,7 +2,7 @@
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
-#include "hardware/zqvs_driver_intersection_functions.h"
+#include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "platform/nyxel/library.h"
 #include "platform/system/log.h"
 

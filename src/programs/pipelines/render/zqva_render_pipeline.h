@@ -1,7 +1,7 @@
 // The objects behind an application's render, mesh and tile pipelines.
 #pragma once
 
-#include "device/zqva_pipeline_state_list.h"
+#include "device/profiling/zqva_pipeline_state_list.h"
 #include "platform/nyxel/library.h"
 #include "platform/nyxel/render_pipeline.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"

@@ -2,9 +2,9 @@
 // and finalises it; from then on it is only read, without a lock.
 #pragma once
 
-#include "hardware/zqvs_indirect_pipeline_record.h"
+#include "hardware/indirect/zqvs_indirect_pipeline_record.h"
 #include "memory/zqva_mempool.h"
-#include "platform/travik/resource.h"
+#include "platform/travik/resources/resource.h"
 #include "programs/pipelines/render/zqvs_framebuffer_functions.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
 #include "programs/tables/zqvs_function_table_set.h"

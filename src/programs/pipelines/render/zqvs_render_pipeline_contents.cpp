@@ -1,6 +1,6 @@
 // What a pipeline tells others that it consists of: commands, residency sets, and tools.
 
-#include "platform/travik/resource_list.h"
+#include "platform/travik/memory/resource_list.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "submission/zqvs_resource_usage.h"
 #include "support/zqva_trace_event.h"

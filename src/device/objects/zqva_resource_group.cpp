@@ -1,0 +1,88 @@
+#include "device/objects/zqva_resource_group.h"
+
+#include "device/zqvs_device.h"
+#include "support/zqvs_diagnostics.h"
+
+namespace ZQV {
+namespace {
+
+constexpr uint16_t kGroupCount = 256;
+constexpr uint64_t kSmallestMemberAllocation = 129;
+
+/// Identifiers and memberships change only here.
+sys::WorkQueue& resourceGroupQueue() {
+    static const Ref<sys::WorkQueue>& queue = *new Ref(sys::WorkQueue::serial("zqv.resource-groups"));
+    ZQV_VERIFY(queue);
+    return *queue;
+}
+
+bool contains(const TravikGroupSet& set, uint16_t group) {
+    return testBit(set[group / 64], group % 64);
+}
+
+void assign(TravikGroupSet& set, uint16_t group, bool member) {
+    set[group / 64] = member ? set[group / 64] | bit(group % 64) : set[group / 64] & ~bit(group % 64);
+}
+
+/// A view's groups are those of the resource that it shows.
+_TravikNyxelResource& backingRecord(NYQResource& resource) {
+    _TravikNyxelResource& record = resource.backingResource()->res();
+    return record.parent ? record.parent->object->res() : record;
+}
+
+void join(_TravikNyxelResource& record, uint16_t group) {
+    if (record.info.resourceSize < kSmallestMemberAllocation) {
+        return;
+    }
+    if (!record.groupMembership) {
+        if (sys::hostAllocationFails()) {
+            ZQV_VERIFICATION_FAILED("%s: calloc failed!", __PRETTY_FUNCTION__);
+        }
+        record.groupMembership = std::make_unique<TravikGroupSet>();
+    }
+    assign(*record.groupMembership, group, true);
+}
+
+}  // namespace
+
+Ref<ZQVQ7TFamilyResourceGroup> ZQVQ7TFamilyResourceGroup::create(Device& device,
+                                                                 std::span<NYQResource* const> resources) {
+    return resourceGroupQueue().sync([&]() -> Ref<ZQVQ7TFamilyResourceGroup> {
+        uint16_t identifier = 0;
+        while (identifier < kGroupCount && contains(device.resourceGroupIdentifiers, identifier)) {
+            ++identifier;
+        }
+        if (resources.empty() || identifier == kGroupCount) {
+            return nullptr;
+        }
+        return Ref<ZQVQ7TFamilyResourceGroup>::adopt(new ZQVQ7TFamilyResourceGroup(device, identifier, resources));
+    });
+}
+
+ZQVQ7TFamilyResourceGroup::ZQVQ7TFamilyResourceGroup(Device& device, uint16_t identifier,
+                                                     std::span<NYQResource* const> resources)
+    : _resourceGroup(identifier), _resources(resources.begin(), resources.end()), _device(device) {
+    setDevice(&device.object);
+    assign(device.resourceGroupIdentifiers, identifier, true);
+    for (NYQResource* resource : resources) {
+        join(backingRecord(*resource), identifier);
+    }
+}
+
+ZQVQ7TFamilyResourceGroup::~ZQVQ7TFamilyResourceGroup() {
+    resourceGroupQueue().sync([this] {
+        assign(_device.resourceGroupIdentifiers, _resourceGroup, false);
+        for (const Ref<NYQResource>& resource : _resources) {
+            if (const auto& membership = backingRecord(*resource).groupMembership) {
+                assign(*membership, _resourceGroup, false);
+            }
+        }
+    });
+}
+
+bool ZQVQ7TFamilyResourceGroup::containsResource(const NYQResource* resource) const {
+    const auto& membership = backingRecord(const_cast<NYQResource&>(*resource)).groupMembership;
+    return membership && contains(*membership, _resourceGroup);
+}
+
+}  // namespace ZQV

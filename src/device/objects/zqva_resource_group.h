@@ -1,0 +1,33 @@
+// Resource groups. Each owns one of its device's 256 identifiers, and every member carries that bit in its record.
+#pragma once
+
+#include "platform/travik/resources/resource.h"
+#include "support/zqvs_base.h"
+
+#include <nyxel/resource_group.h>
+
+#include <optional>
+#include <vector>
+
+namespace ZQV {
+
+class Device;
+
+class ZQVQ7TFamilyResourceGroup final : public NYQResourceGroup {
+public:
+    /// Empty without resources, or when every identifier is in use.
+    static Ref<ZQVQ7TFamilyResourceGroup> create(Device& device, std::span<NYQResource* const> resources);
+
+    uint16_t groupIndex() const override { return _resourceGroup; }
+    bool containsResource(const NYQResource* resource) const override;
+
+private:
+    ZQVQ7TFamilyResourceGroup(Device& device, uint16_t identifier, std::span<NYQResource* const> resources);
+    ~ZQVQ7TFamilyResourceGroup() override;
+
+    const uint16_t _resourceGroup;
+    const std::vector<Ref<NYQResource>> _resources;
+    Device& _device;
+};
+
+}  // namespace ZQV

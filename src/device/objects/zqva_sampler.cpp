@@ -1,0 +1,32 @@
+#include "device/objects/zqva_sampler.h"
+
+namespace ZQV {
+
+using SamplerStateEncoderGen4::SamplerStateFields;
+
+SamplerGen3::SamplerGen3(Mempool& samplerHeap, const SamplerDescriptor& descriptor, uint32_t qosOverride,
+                         uint32_t resourceIndex)
+    : descriptor_(descriptor),
+      word_(SamplerStateFields::withQosOverride(SamplerStateFields(descriptor).word, qosOverride)),
+      borderColor_(SamplerStateEncoderGen4::encodeBorderColor(descriptor)),
+      slot_(samplerHeap, 1, resourceIndex) {
+    if (slot_) {
+        slot_.write(word());
+    }
+}
+
+void SamplerGen3::setQosOverride(uint32_t notification) {
+    word_.store(SamplerStateFields::withQosOverride(word(), notification), std::memory_order_relaxed);
+}
+
+ZQVQ7TFamilySampler::ZQVQ7TFamilySampler(NYQDevice& device, std::shared_ptr<SamplerGen3> impl)
+    : _impl(std::move(impl)) {
+    setDevice(&device);
+    setLabel(_impl->descriptor().label);
+}
+
+uint64_t ZQVQ7TFamilySampler::uniqueIdentifier() const {
+    return _impl->index() != 0 ? _impl->index() : reinterpret_cast<uintptr_t>(_impl.get());
+}
+
+}  // namespace ZQV

@@ -1,0 +1,73 @@
+// Tensors. Each publishes its state record in the device's tensor heap, where shaders find it by its resource index.
+#pragma once
+
+#include "hardware/texture/zqvs_tensor_state.h"
+#include "memory/zqva_mempool.h"
+#include "platform/travik/resources/tensor.h"
+
+namespace ZQV {
+
+class Device;
+
+/// Where a tensor's elements are. Strides and the offset count elements.
+struct Tensor {
+    /// The layout of a tensor with memory of its own, not yet placed. The descriptor is valid.
+    static Tensor dense(const NYQTensorDescriptor& descriptor);
+
+    unsigned bitsPerElement() const { return TensorStateFields::bitSize(dataType); }
+    uint64_t elementIndex(const NYQTensorExtents& position) const;
+    /// A scalar is one element whatever the slice says.
+    std::span<const uint64_t> boxOf(const NYQTensorSlice& slice) const {
+        return dimensions.rank() != 0 ? slice.dimensions.extents() : dimensions.extents();
+    }
+    /// Up to the end of the outermost dimension.
+    uint64_t sizeInBytes() const;
+
+    ZQVTensorDataType dataType;
+    NYQTensorExtents dimensions;
+    NYQTensorExtents strides;
+    uint64_t offset = 0;
+    GpuAddress gpuAddress = 0;  ///< Of the storage; the first element lies `offset` further on.
+    std::byte* cpuAddress = nullptr;
+};
+
+class ZQVQ7TFamilyTensor final : public TravikNyxelTensor {
+public:
+    // The descriptors are valid. Empty when there is no memory.
+    static Ref<ZQVQ7TFamilyTensor> create(Device& device, const NYQTensorDescriptor& descriptor);
+    static Ref<ZQVQ7TFamilyTensor> create(Device& device, NYQBuffer& buffer, const NYQTensorDescriptor& descriptor,
+                                          uint64_t byteOffset);
+    /// Empty when no live tensor has that index.
+    static Ref<NYQTensor> find(Device& device, uint64_t resourceIndex);
+    static NYQSizeAndAlign sizeAndAlign(const NYQTensorDescriptor& descriptor);
+
+    const Tensor& impl() const { return _impl; }
+
+    NYQTensorExtents dimensions() const override { return _impl.dimensions; }
+    NYQTensorDataType dataType() const override { return interfaceDataTypeOf(_impl.dataType); }
+    NYQTensorUsage usage() const override { return _usage; }
+    uint32_t resourceIndex() const override { return slot_.first(); }
+    std::optional<NYQTensorExtents> strides() const override;
+    NYQBuffer* buffer() const override { return ownsStorage_ ? nullptr : storage(); }
+    NYQBuffer* internalNYQBuffer() const override { return ownsStorage_ ? storage() : nullptr; }
+    uint64_t bufferOffset() const override { return TensorStateFields::byteOffset(_impl.dataType, _impl.offset); }
+
+    void replaceSlice(const NYQTensorSlice& slice, const void* bytes, const NYQTensorExtents& strides) override;
+    void getBytes(void* bytes, const NYQTensorExtents& strides, const NYQTensorSlice& slice) const override;
+
+private:
+    ZQVQ7TFamilyTensor(const Tensor& layout, NYQTensorUsage usage, bool ownsStorage)
+        : _impl(layout), _usage(usage), ownsStorage_(ownsStorage) {}
+    ~ZQVQ7TFamilyTensor() override;
+
+    bool publish(Device& device, NYQBuffer& storage, uint32_t resourceIndex);
+    bool isReachableFromCPU() const;
+
+    Tensor _impl;
+    const NYQTensorUsage _usage;
+    const bool ownsStorage_;
+    Mempool::RangeAllocation slot_;
+    WeakRef<NYQTensor> self_{this};  ///< What the slot's shadow points to.
+};
+
+}  // namespace ZQV

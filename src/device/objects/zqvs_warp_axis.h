@@ -1,0 +1,52 @@
+// One axis of a rasterization-rate map: from the application's rate samples to physical tiles, from those to the
+// tables, and the conversions that read the tables.
+#pragma once
+
+#include "hardware/raster/zqvs_warp_tables.h"
+
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace ZQV {
+
+enum class WarpSampleMode {
+    Interpolated,  ///< The samples are spread evenly over the axis.
+    PerPixel,      ///< One sample for each screen pixel.
+    PerTile,       ///< One sample for each physical tile.
+};
+
+/// No rate is taken as lower than this.
+inline constexpr float kMinimumWarpRate = 0.01f;
+
+class WarpAxis {
+public:
+    /// Where several layers share the axis, the highest of their rates applies. Empty when the axis needs more tiles
+    /// than the tables hold, or the samples leave a tile without pixels.
+    static std::optional<WarpAxis> make(std::span<const std::span<const float>> layers, uint32_t screenSize,
+                                        WarpSampleMode mode);
+
+    uint32_t tileCount() const { return static_cast<uint32_t>(factors_.size()); }
+    uint32_t physicalSize() const { return physicalSize_; }
+    /// In physical pixels per screen pixel, and at most 1.
+    double smallestScale() const;
+
+    void buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const;
+    void buildParameterTables(WarpInverseTable& inverse, WarpForwardTable& forward) const;
+
+private:
+    void cutAtSamples(std::span<const std::span<const float>> layers, uint32_t screenSize);
+    void groupPixels(std::span<const float> rates, WarpSampleMode mode);
+    void locateTiles();
+    GpuFunctionLutEntry function(uint32_t tile) const;
+
+    std::vector<double> factors_;  ///< Screen pixels per physical pixel, by physical tile.
+    std::vector<double> starts_;   ///< On the screen, by physical tile.
+    uint32_t physicalSize_ = 0;
+    uint32_t screenTiles_ = 0;
+};
+
+float warpToPhysical(const WarpForwardTable& table, uint32_t screenTiles, float screen);
+float warpToScreen(const WarpInverseTable& table, uint32_t physicalTiles, float physical);
+
+}  // namespace ZQV

@@ -1,0 +1,54 @@
+// The device's two ways of holding a performance level: assertion objects, and the kernel's consistent mode.
+#pragma once
+
+#include "hardware/commands/zqvs_kernel_methods.h"
+#include "platform/kernex/kernex.h"
+#include "platform/system/lock.h"
+#include "support/zqvs_base.h"
+
+#include <nyxel/error.h>
+#include <nyxel/performance_state.h>
+
+#include <optional>
+
+namespace ZQV {
+
+class ZQVQ7TFamilyPerformanceStateAssertion;
+
+class PerformanceState {
+public:
+    /// Assertions keep `device`, the owner of this object, alive.
+    PerformanceState(NYQObject& device, KernexConnect kernel) : device_(device), kernel_(kernel) {}
+
+    /// Requests for the level that is held share its assertion; those for another level fail.
+    Ref<NYQPerformanceStateAssertion> newPerformanceStateAssertion(NYQDevicePerformanceState level,
+                                                                   Ref<NYQError>* error);
+    NYQDevicePerformanceState currentPerformanceState();
+
+    bool enableConsistentPerfState(NYQDevicePerformanceState level);
+    void disableConsistentPerfState();
+    std::optional<NYQPerformanceStateInfo> getConsistentPerfStateInfoAndReset(bool reset);
+    std::optional<NYQPerformanceStateInfo> getConsistentPerfStateMappingTable();
+
+private:
+    friend class ZQVQ7TFamilyPerformanceStateAssertion;
+    using Operation = KernelPerformanceRequest::Operation;
+
+    void removePerformanceStateAssertion(const NYQPerformanceStateAssertion& assertion);
+    KernexReturn sendAssertion(uint8_t level);
+    template <class Answer = KernelPerformanceState>
+    std::optional<Answer> request(Operation operation, uint8_t argument);
+
+    NYQObject& device_;
+    const KernexConnect kernel_;
+
+    sys::UnfairLock assertionLock_;
+    WeakRef<NYQPerformanceStateAssertion> assertion_;
+    /// The same object, which still speaks for the kernel's assertion while it is being destroyed.
+    const NYQPerformanceStateAssertion* holder_ = nullptr;
+
+    sys::UnfairLock consistentModeLock_;
+    bool consistentModeOn_ = false;
+};
+
+}  // namespace ZQV

@@ -1,0 +1,116 @@
+#include "hardware/blit/zqvs_blit_primitive.h"
+
+namespace ZQV {
+namespace {
+
+using ISPPFEncoderGen2::PrimitiveBlock;
+
+/// Two coordinates in 1/256 of a pixel, counted from the corner of the guard band. The depth behind them stays 0.
+struct PackedVertex {
+    static constexpr size_t kBytes = 10;
+    static constexpr BitField<0, 24> kX{};
+    static constexpr BitField<24, 24> kY{};
+
+    static constexpr uint64_t at(uint32_t x, uint32_t y) {
+        constexpr uint32_t kGuardBand = 4096;
+        return kX((x + kGuardBand) << 8) | kY((y + kGuardBand) << 8);
+    }
+};
+
+/// These follow the vertices, three for each triangle.
+constexpr std::array<uint8_t, 6> kRectangleInterpolation{0x40, 0x41, 0x41, 0x41, 0x41, 0x41};
+constexpr std::array<uint8_t, 3> kTriangleInterpolation{0x40, 0x41, 0x42};
+
+}  // namespace
+
+BlitPrimitive BlitPrimitive::rectangle(Rect area) {
+    BlitPrimitive primitive;
+    for (const uint32_t x : {area.x, area.x + area.width}) {
+        for (const uint32_t y : {area.y, area.y + area.height}) {
+            primitive.vertices_.push_back({x, y});
+            primitive.varyings_.push_back(1);
+        }
+    }
+    return primitive;
+}
+
+BlitPrimitive BlitPrimitive::rectangle(Rect area, const Coordinates& coordinates) {
+    BlitPrimitive primitive = rectangle(area);
+    primitive.varyings_.clear();
+    primitive.varyingsPerVertex_ = 5;
+    for (const float u : {coordinates.left, coordinates.right}) {
+        for (const float v : {coordinates.top, coordinates.bottom}) {
+            for (const float value : {1.0f, u, v, coordinates.depth, 1.0f}) {
+                primitive.varyings_.push_back(value);
+            }
+        }
+    }
+    return primitive;
+}
+
+BlitPrimitive BlitPrimitive::coveringTriangle(uint32_t width, uint32_t height) {
+    BlitPrimitive primitive = rectangle({});
+    primitive.vertices_.clear();
+    for (const Vertex vertex : {Vertex{0, 0}, Vertex{width, 0}, Vertex{0, height}}) {
+        primitive.vertices_.push_back(vertex);
+    }
+    return primitive;
+}
+
+PrimitiveBlock BlitPrimitive::block() const {
+    constexpr uint32_t kAlwaysPasses = 0x07200F00;
+    constexpr uint32_t kKeepsStencil = 0x0E000000;
+    constexpr uint32_t kStoresByItself = 0x800000;
+    constexpr uint64_t kFormatBits = 0x0000408888888888;
+    const auto vertexCount = static_cast<uint32_t>(vertices_.size());
+    const uint32_t vertexBytes = vertexCount * PackedVertex::kBytes + 3 * (vertexCount - 2);
+    return {.flags = PrimitiveBlock::kHasFaceWord(1) | PrimitiveBlock::kKind(PrimitiveBlock::kKindWithExtraWord) |
+                     (isTriangle() ? kStoresByItself : 0),
+            .secondStateWord = kAlwaysPasses,
+            .faceWord = kKeepsStencil,
+            .backWord = kAlwaysPasses,
+            .backFaceWord = kKeepsStencil,
+            .layout = PrimitiveBlock::kVaryingWords(varyingsPerVertex_) |
+                      PrimitiveBlock::kPaddingWords(varyingsPerVertex_ == 1 ? 1 : 3),
+            .format = kFormatBits | PrimitiveBlock::kLastVertex(vertexCount - 1),
+            .vertexWordCount = divideRoundingUp(vertexBytes, 3u)};
+}
+
+size_t BlitPrimitive::byteSize() const {
+    constexpr size_t kStateBytes = 48;
+    const PrimitiveBlock state = block();
+    const size_t words = varyingsPerVertex_ * vertices_.size() + PrimitiveBlock::kPaddingWords.get(state.layout);
+    return sizeof(uint32_t) * words + kStateBytes + alignUp(3 * state.vertexWordCount, 4u);
+}
+
+IPFEncoderGen4::CSPrimitive BlitPrimitive::emit(uint8_t* destination, GpuAddress address,
+                                                const FragmentStateWords& program, uint64_t passWord,
+                                                bool isMultisampled) const {
+    constexpr uint32_t kPassBits = 0xE6600000;
+    constexpr BitField<32, 17> kPassMask{};
+    constexpr BitField<48> kMultisampled{};
+    const auto programWords = std::bit_cast<std::array<uint32_t, 2>>(program.program);
+
+    PrimitiveBlock state = block();
+    state.leadingWords = {program.varyingCounts, program.varyingAddress, program.sizes, programWords[0]};
+    state.firstStateWord = programWords[1];
+    state.flags |= static_cast<uint32_t>(passWord) & kPassBits;
+    state.extraWord = kPassMask.get(passWord);
+    state.format |= kMultisampled(isMultisampled);
+    ISPPFEncoderGen2::VertexEncoder out;
+    const IPFEncoderGen4::CSPrimitive reference = state.emit(destination, address, out);
+
+    for (const float varying : varyings_) {
+        storeUnaligned(out.varyings, std::rotl(std::bit_cast<uint32_t>(varying), 1));
+        out.varyings += sizeof varying;
+    }
+    for (const Vertex vertex : vertices_) {
+        storeUnaligned(out.vertices, PackedVertex::at(vertex.x, vertex.y));
+        out.vertices += PackedVertex::kBytes;
+    }
+    isTriangle() ? storeUnaligned(out.vertices, kTriangleInterpolation)
+                 : storeUnaligned(out.vertices, kRectangleInterpolation);
+    return reference;
+}
+
+}  // namespace ZQV

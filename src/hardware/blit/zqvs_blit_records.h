@@ -1,0 +1,133 @@
+// The records that the uber blit program and the tensor blit program read, and the slots at which they find them.
+#pragma once
+
+#include "hardware/blit/zqvs_blit_format.h"
+#include "hardware/texture/zqvs_hardware_texture_layout.h"
+
+#include <array>
+
+namespace ZQV {
+
+/// Whether a linear texture can have this extent. `offsets` is its address, ORed with its row pitch.
+constexpr bool fitsLinearTexture(uint64_t width, uint64_t height, uint64_t offsets) {
+    return (width | height) < kTextureBufferWidth && offsets % kLinearStrideUnit == 0;
+}
+
+/// The word of the uber blit program's key.
+enum class UberBlitKind : uint32_t {
+    ToBuffer,
+    BufferToIntegerTexture,
+    BufferToFloatTexture,
+    TextureToTexture,
+    ScaledTextureToTexture,
+    SparseMiptail,
+    IndirectCommands,
+};
+
+struct UberBlitSlots {
+    // Buffers, when the destination is plain memory.
+    static constexpr uint32_t kSource = 0;
+    static constexpr uint32_t kDestination = 1;
+    static constexpr uint32_t kRecord = 2;
+    /// When it is a texture.
+    static constexpr uint32_t kTextureRecord = 1;
+    // When it is an indirect command buffer.
+    static constexpr uint32_t kDestinationCommands = 0;
+    static constexpr uint32_t kSourceCommands = 1;
+    static constexpr uint32_t kBuffers = 3;
+
+    // Textures. A 3D texture takes the slot after each.
+    static constexpr uint32_t kDestinationTexture = 0;
+    static constexpr uint32_t kSourceTexture = 2;
+    /// Of a copy into a buffer, whose other sources are at kSourceTexture.
+    static constexpr uint32_t kIntegerSourceTexture = 0;
+    static constexpr uint32_t kTextures = 4;
+};
+
+/// One thread moves one element.
+struct BufferBlitRecord {
+    uint32_t sourceOffset = 0;
+    uint32_t destinationOffset = 0;
+    uint32_t reserved8 = 0;
+    uint32_t elementBytes = 0;
+    uint32_t patternBytes = 0;  ///< 0 for a copy.
+    uint32_t reserved20 = 0;
+    uint8_t sourceIsBuffer = 1;
+    std::array<uint8_t, 7> reserved25{};
+};
+static_assert(offsetof(BufferBlitRecord, sourceIsBuffer) == 24 && sizeof(BufferBlitRecord) == 32);
+
+/// The same program reads this in place of a BufferBlitRecord, and tells them apart by `sourceIsBuffer`.
+struct TextureToBufferRecord {
+    uint32_t sourceX = 0;
+    uint32_t sourceY = 0;
+    uint32_t sourceSlice = 0;
+    uint32_t bytesPerTexel = 0;
+    uint32_t bytesPerRow = 0;
+    uint32_t formatCode = 0;
+    uint8_t sourceIsBuffer = 0;
+    uint8_t sourceIs3D = 0;
+    std::array<uint8_t, 6> reserved26{};
+};
+static_assert(offsetof(TextureToBufferRecord, sourceIsBuffer) == 24 && sizeof(TextureToBufferRecord) == 32);
+
+struct TextureBlitRecord {
+    uint32_t sourceX = 0;
+    uint32_t sourceY = 0;
+    uint32_t destinationX = 0;
+    uint32_t destinationY = 0;
+    uint32_t offsetX = 0;  ///< Of the region in the grid.
+    uint32_t offsetY = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t alignedThreadgroupWidth = 0;
+    uint32_t alignedThreadgroupHeight = 0;
+    uint32_t sourceSlice = 0;
+    uint32_t destinationSlice = 0;
+    std::array<float, 3> scale{};  ///< The source's extents over the destination's.
+    uint32_t bytesPerTexel = 0;    ///< Both 0 make every thread read the same texel.
+    uint32_t bytesPerRow = 0;
+    uint32_t formatCode = 0;
+    uint8_t sourceIsBuffer = 0;
+    uint8_t sourceIs3D = 0;
+    uint8_t destinationIs3D = 0;
+    uint8_t isScaled = 0;
+    uint32_t reserved76 = 0;
+};
+static_assert(offsetof(TextureBlitRecord, scale) == 48 && offsetof(TextureBlitRecord, sourceIsBuffer) == 72);
+static_assert(sizeof(TextureBlitRecord) == 80);
+
+struct MiptailBlitRecord {
+    uint32_t sourceOffsetInPage = 0;
+    uint32_t destinationOffsetInPage = 0;
+    uint64_t reserved8 = 0;
+};
+static_assert(sizeof(MiptailBlitRecord) == 16);
+
+enum class ICBBlitOpType : uint32_t { Copy, Reset };
+
+struct ICBBlitRecord {
+    uint32_t destinationIndex = 0;
+    uint32_t sourceIndex = 0;
+    uint32_t isCompute = 0;
+    ICBBlitOpType operation = ICBBlitOpType::Copy;
+};
+static_assert(sizeof(ICBBlitRecord) == 16);
+
+struct TensorBlitRecord {
+    /// The source's, then the destination's.
+    template <class T>
+    using BothSides = std::array<T, 2>;
+    using PerDimension = std::array<uint64_t, 16>;
+
+    BothSides<PerDimension> origins{};
+    BothSides<PerDimension> byteStrides{};
+    BothSides<PerDimension> unitsUpTo{};  ///< The units in the slice's dimensions up to and with each.
+    uint32_t unitBytes = 0;               ///< An element, or a group of packed ones. One thread moves one unit.
+    uint32_t largerRank = 0;
+    BothSides<uint32_t> ranks{};
+};
+static_assert(offsetof(TensorBlitRecord, byteStrides) == 256 && offsetof(TensorBlitRecord, unitBytes) == 768);
+static_assert(sizeof(TensorBlitRecord) == 784);
+
+}  // namespace ZQV

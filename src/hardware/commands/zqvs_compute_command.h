@@ -1,0 +1,69 @@
+// The part of a compute command that follows the common head: what the kernel needs to start, switch and finish one
+// compute pass. It is zeroed when the pass begins.
+#pragma once
+
+#include "hardware/shader/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_spill_info.h"
+
+namespace ZQV {
+
+struct ZQVComputeCommandRec {
+    static constexpr uint32_t kNoCounterSample = UINT32_MAX;
+    static constexpr uint32_t kComputeConfiguration = 28;
+
+    GpuAddress controlStream;
+    uint8_t reserved8[80];
+    GpuAddress contextSwitchArea;
+    GpuAddress controlStreamEnd;  ///< of the closing word
+    uint64_t reserved104;
+    GpuAddress contextSwitchSlots[4];
+    uint32_t contextSwitchSlotsValid;
+    uint32_t reserved148;
+    GpuAddress samplerHeap;
+    uint32_t samplerCount;  ///< one more than the heap holds, or 0 for an empty heap
+    uint32_t configuration;
+    uint64_t reserved168;
+    uint32_t indirectExecutionCount;
+    uint32_t reserved180;
+    GpuAddress indirectExecutionAddress;
+    uint32_t encoderTraceId;
+    uint8_t sampled;
+    uint8_t reserved197[3];
+    uint32_t firstCounterBatch;
+    uint32_t lastCounterBatch;
+    uint8_t reserved208[128];
+    ZQVUMADescRec spill;
+    uint8_t reserved408[92];
+    uint8_t usesSubstreams;
+    uint8_t reserved501[3];
+    ZQVRayTracingStackRec rayTracing;
+    uint8_t reserved576[10];
+    uint8_t needsFlush;  ///< some dispatch wrote memory that a barrier must flush
+    uint8_t hasFlaggedTextureBlit;
+    uint8_t isBlitPass;
+    uint8_t reserved589;
+    uint8_t hasSparseWork;
+    uint8_t isBuilderPass;  ///< it was opened by an acceleration-structure encoder
+    uint8_t reserved592;
+    uint8_t hasTimestamps;
+    uint8_t resolvesCounters;
+    uint8_t reserved595;
+    uint32_t counterBufferId;
+    uint32_t counterStartIndex;
+    uint32_t counterEndIndex;
+    uint8_t reserved608[8];
+};
+static_assert(offsetof(ZQVComputeCommandRec, contextSwitchArea) == 88);
+static_assert(offsetof(ZQVComputeCommandRec, contextSwitchSlotsValid) == 144);
+static_assert(offsetof(ZQVComputeCommandRec, configuration) == 164);
+static_assert(offsetof(ZQVComputeCommandRec, indirectExecutionCount) == 176);
+static_assert(offsetof(ZQVComputeCommandRec, encoderTraceId) == 192);
+static_assert(offsetof(ZQVComputeCommandRec, spill) == 336);
+static_assert(offsetof(ZQVComputeCommandRec, usesSubstreams) == 500);
+static_assert(offsetof(ZQVComputeCommandRec, rayTracing) == 504);
+static_assert(offsetof(ZQVComputeCommandRec, needsFlush) == 586);
+static_assert(offsetof(ZQVComputeCommandRec, hasTimestamps) == 593);
+static_assert(offsetof(ZQVComputeCommandRec, counterBufferId) == 596);
+static_assert(sizeof(ZQVComputeCommandRec) == 616);
+
+}  // namespace ZQV

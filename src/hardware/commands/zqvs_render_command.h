@@ -1,0 +1,360 @@
+// The records that follow the common head of a render command and of a fast render command: what the kernel needs to
+// run one hardware render pass. A render command has a tiling part and a 3D part; a fast one only draws tiles. All
+// are zeroed when the pass begins.
+#pragma once
+
+#include "hardware/raster/zqvs_stage_words.h"
+#include "hardware/shader/zqvs_ray_payload.h"
+#include "hardware/shader/zqvs_spill_info.h"
+
+namespace ZQV {
+
+/// Bits 0 to 7 are the colour attachments.
+using AttachmentMask = uint32_t;
+inline constexpr uint32_t kColorAttachmentCount = 8;
+inline constexpr uint32_t kDepthAttachment = 8;
+inline constexpr uint32_t kStencilAttachment = 9;
+inline constexpr uint32_t kAttachmentCount = 10;
+inline constexpr AttachmentMask kColorAttachmentMask = 0xFF;
+
+constexpr AttachmentMask attachmentBit(uint32_t attachment) {
+    return AttachmentMask{1} << attachment;
+}
+
+/// A pass's actions, as five attachment masks.
+struct AttachmentActionsWord {
+    static constexpr BitField<0, 10> kCleared{};
+    static constexpr BitField<10, 10> kLoaded{};
+    static constexpr BitField<20, 10> kStored{};
+    static constexpr BitField<30, 10> kDiscarded{};
+    static constexpr BitField<40, 10> kResolved{};
+};
+
+/// Where a side of a pass puts its two timestamps. All ones when it takes none.
+struct CounterSampleRec {
+    static constexpr uint32_t kNone = UINT32_MAX;
+
+    uint32_t bufferId;
+    uint32_t startIndex;
+    uint32_t endIndex;
+
+    static constexpr CounterSampleRec none() { return {kNone, kNone, kNone}; }
+};
+
+/// How a side of a pass uses memory beside its attachments. Of two passes that are joined, the larger value holds.
+enum class PassMemoryUse : uint32_t { None, Programs, DepthStencil };
+
+/// One direction, load or store, of a depth or stencil surface.
+struct DepthStencilSurfaceWords {
+    static constexpr uint64_t kAddressMask = BitField<7, 41>::mask;
+    /// Fields of `layerStride`. The count is stored less one.
+    static constexpr BitField<0> kLargeUnits{};
+    static constexpr BitField<14, 20> kLayerUnits{};
+    static constexpr BitField<14, 18> kMetadataLayerUnits{};
+
+    GpuAddress address;
+    uint64_t levelOffset;  ///< Of a sparse texture, whose address is that of level 0.
+    uint64_t layerStride;
+    GpuAddress metadataAddress;
+    uint64_t metadataLayerStride;
+};
+
+/// How the depth and stencil unit loads and stores its tiles.
+struct DepthStencilWords {
+    /// Bits of `control`. Those that depth and stencil each have are in kDepthStencilAspects.
+    static constexpr BitField<0> kSkipsCleanDepth{};
+    static constexpr BitField<26> kDepthIsUnorm16{};
+    static constexpr BitField<56, 2> kStencilResolveFilter{};
+    static constexpr BitField<58, 2> kDepthResolveFilter{};
+    /// Of `size`; both less one.
+    static constexpr BitField<0, 14> kWidth{};
+    static constexpr BitField<15, 14> kHeight{};
+    /// Of `sparseDefaults`.
+    static constexpr BitField<0, 32> kDefaultDepth{};
+    static constexpr BitField<32, 8> kDefaultStencil{};
+
+    struct Aspect {
+        DepthStencilSurfaceWords load;
+        DepthStencilSurfaceWords store;
+    };
+
+    uint64_t control;
+    uint64_t sparseControl;
+    uint64_t sparseDefaults;  ///< What unmapped pages read as.
+    uint64_t size;
+    Aspect aspects[2];  ///< Depth, then stencil.
+};
+static_assert(sizeof(DepthStencilWords) == 24 * 8);
+
+/// The bits of DepthStencilWords that depth and stencil each have their own of.
+struct DepthStencilAspectBits {
+    // In `control`.
+    uint64_t load;
+    uint64_t store;
+    uint64_t compressedLoad;
+    uint64_t compressedStore;
+    uint64_t sparse;
+    // In `sparseControl`.
+    uint64_t sparseEnable;
+    uint64_t sparseFirstLoad;
+    uint64_t sparsePageCodeFactor;  ///< The code stands in two places.
+};
+inline constexpr DepthStencilAspectBits kDepthStencilAspects[] = {
+    {bit(15), bit(19), bit(2), bit(6), bit(1) | bit(5), bit(0) | bit(4) | bit(5) | bit(16), bit(6), bit(2) | bit(18)},
+    {bit(14), bit(18), bit(4), bit(8), bit(3) | bit(7), bit(8) | bit(12) | bit(13) | bit(24), bit(14),
+     bit(10) | bit(26)},
+};
+
+/// Where a tile that a partial render has stored is loaded from again. Each pair is depth, then stencil.
+struct DepthStencilReloadWords {
+    struct {
+        GpuAddress address;
+        uint64_t levelOffset;
+    } surfaces[2];
+    GpuAddress metadataAddresses[2];
+};
+
+struct BackgroundRec {
+    uint8_t reserved0[32];
+    TileProgramWords program;
+};
+
+struct EndOfTileRec {
+    uint8_t reserved0[16];
+    TileProgramWords program;
+    TileProgramWords programCopy;
+
+    void setProgram(TileProgramWords words) { program = programCopy = words; }
+};
+
+/// The kernel's part of how tiles are stored. A pass that is split takes its partial renders'.
+using TileStoreRec = std::array<uint8_t, 128>;
+
+/// The memory of a tile.
+struct PassTileWord {
+    static constexpr BitField<0, 6> kMemoryUnits{};  ///< Of 2 KiB.
+    static constexpr BitField<6, 5> kTileProgramUnits{};
+    static constexpr BitField<16, 5> kMultisampleUnits{};
+};
+
+struct PassFlagsWord {
+    static constexpr uint64_t kLightPass = bit(0);
+    static constexpr uint64_t kAlwaysSet = bit(14);
+    static constexpr uint64_t kNoRateMap = bit(15);
+    static constexpr uint64_t kHasFeedback = bit(16);
+    static constexpr uint64_t kDepthIsUnorm16 = bit(18);
+};
+
+struct RenderAreaWord {
+    static constexpr BitField<0, 16> kMaxX{};
+    static constexpr BitField<16, 16> kMinX{};
+    static constexpr BitField<32, 16> kMaxY{};
+    static constexpr BitField<48, 16> kMinY{};
+};
+
+struct ClearStencilWord {
+    static constexpr BitField<0, 8> kValue{};
+    static constexpr uint32_t kValid = 1 << 8;
+    static constexpr uint32_t kRunsBackground = 1 << 9;
+};
+
+/// In sixteenths of a pixel.
+struct SamplePositionRec {
+    uint32_t x;
+    uint32_t y;
+};
+
+/// The pixels that a command draws, and their samples.
+struct RenderTargetRec {
+    uint32_t originX;
+    uint32_t originY;
+    uint32_t width;
+    uint32_t height;
+    uint32_t sampleCount;
+    std::array<SamplePositionRec, 8> samplePositions;
+    uint32_t bytesPerPixel;
+    uint32_t tileWidth;
+    uint32_t tileHeight;
+};
+static_assert(sizeof(RenderTargetRec) == 96);
+
+/// How a profiler tells which encoder a command came from.
+struct CommandTraceRec {
+    uint32_t encoderTraceId;
+    uint8_t sampled;
+    uint8_t reserved5[3];
+    uint32_t firstCounterBatch;
+    uint32_t lastCounterBatch;
+};
+
+struct ZQVTACommandRec {
+    static constexpr uint64_t kTilingConfiguration = 0x003A0012006B0003;
+    /// The tiler sees the rate map's tables this much lower than everything else does.
+    static constexpr uint64_t kRateTableBias = uint64_t{1} << 36;
+
+    GpuAddress controlStream;
+    uint8_t reserved8[88];
+    GpuAddress contextSwitchUpperArea;
+    GpuAddress contextSwitchArea;
+    uint8_t reserved112[72];
+    uint64_t tilingConfiguration;
+    uint32_t tilingConfigurationValid;
+    uint8_t reserved196[124];
+    ZQVUMADescRec spill;
+    uint8_t reserved392[104];
+    GpuAddress rateTables[2];
+    GpuAddress rateTileTables[2];
+    GpuAddress rateData;
+    uint64_t reserved536;
+    uint64_t rateMapControl;
+    GpuAddress scratchBlock;  ///< 32 bytes.
+    uint32_t scratchBlockCount;
+    uint32_t barrierCount;
+    uint32_t kickSlotFlags;
+    uint8_t skipRender;
+    uint8_t reserved573[2];
+    uint8_t firstProgramFlag;  ///< Of any geometry program, as is the second.
+    uint8_t cannotSplit;
+    uint8_t reserved577;
+    uint8_t secondProgramFlag;
+    uint8_t hasUntrackedAttachments;
+    uint8_t writesTextures;
+    uint8_t hasFlaggedTextureBlit;
+    uint8_t reserved582[2];
+    uint8_t usesObjectPayload;
+    uint8_t isFastClear;
+    uint8_t isBlitPass;
+    uint8_t reserved587;
+    CounterSampleRec counters;
+    PassMemoryUse memoryUse;
+    // At commit, consecutive passes with one signature are marked as a chain.
+    uint8_t mayChain;
+    uint8_t continuesPrevious;
+    uint8_t continuedByNext;
+    std::array<uint8_t, 32> attachmentSignature;
+    uint8_t reserved639;
+    ZQVRayTracingStackRec rayTracing;
+    uint64_t reserved712;
+};
+static_assert(offsetof(ZQVTACommandRec, contextSwitchUpperArea) == 96);
+static_assert(offsetof(ZQVTACommandRec, tilingConfiguration) == 184 && offsetof(ZQVTACommandRec, spill) == 320);
+static_assert(offsetof(ZQVTACommandRec, rateTables) == 496 && offsetof(ZQVTACommandRec, scratchBlock) == 552);
+static_assert(offsetof(ZQVTACommandRec, cannotSplit) == 576 && offsetof(ZQVTACommandRec, isFastClear) == 585);
+static_assert(offsetof(ZQVTACommandRec, mayChain) == 604 && offsetof(ZQVTACommandRec, rayTracing) == 640);
+static_assert(sizeof(ZQVTACommandRec) == 720);
+
+/// The head of both records that draw tiles.
+struct ZQV3DCommandCommonRec {
+    static constexpr uint64_t kSplittable = 0x100000;  ///< Values of `splitControl`.
+    static constexpr uint64_t kNotSplittable = 0x11FFFF;
+
+    TileStoreRec tileStore;
+    BackgroundRec background;
+    EndOfTileRec endOfTile;
+    GpuAddress scissorTable;
+    GpuAddress depthBiasTable;
+    GpuAddress layerMask;
+    DepthStencilWords depthStencil;
+    uint64_t tileWord;    ///< PassTileWord.
+    uint64_t passFlags;   ///< PassFlagsWord.
+    uint64_t renderArea;  ///< RenderAreaWord.
+    uint64_t splitControl;
+    GpuAddress contextSwitchArea;
+    GpuAddress samplerHeap;
+    uint32_t samplerCount;  ///< One more than the heap holds, or 0 for an empty heap.
+    uint8_t reserved492[148];
+    ZQVUMADescRec spill;
+    uint8_t reserved712[160];
+    uint32_t clearDepth;    ///< A float's bits, or the integer of a 16-bit format.
+    uint32_t clearStencil;  ///< ClearStencilWord.
+    uint32_t firstSegmentWord;
+    uint8_t reserved884;
+    uint8_t readsMemory;  ///< The result depends on what memory held before the command.
+    uint8_t skipRender;
+    uint8_t reserved887;
+    uint8_t firstProgramFlag;  ///< Of any fragment program.
+    uint8_t reserved889[2];
+    uint8_t isContinued;  ///< Another command finishes the pass.
+    uint8_t writesTextures;
+    uint8_t hasFlaggedTextureBlit;
+    uint8_t depthIsUnorm16;
+    uint8_t reserved895;
+    uint8_t fragmentFlag;
+    uint8_t reserved897[3];
+    PassMemoryUse memoryUse;
+    CounterSampleRec counters;
+    uint32_t reserved916;
+    uint64_t attachmentActions;  ///< AttachmentActionsWord.
+    ZQVRayTracingStackRec rayTracing;
+    uint64_t reserved1000;
+};
+static_assert(offsetof(ZQV3DCommandCommonRec, background.program) == 160);
+static_assert(offsetof(ZQV3DCommandCommonRec, endOfTile.program) == 192);
+static_assert(offsetof(ZQV3DCommandCommonRec, depthStencil) == 248 && offsetof(ZQV3DCommandCommonRec, tileWord) == 440);
+static_assert(offsetof(ZQV3DCommandCommonRec, spill) == 640 && offsetof(ZQV3DCommandCommonRec, clearDepth) == 872);
+static_assert(offsetof(ZQV3DCommandCommonRec, isContinued) == 891 && offsetof(ZQV3DCommandCommonRec, memoryUse) == 900);
+static_assert(offsetof(ZQV3DCommandCommonRec, rayTracing) == 928 && sizeof(ZQV3DCommandCommonRec) == 1008);
+
+struct ZQV3DCommandRec {
+    static constexpr uint64_t kVisibilityAddressMask = lowBits(43);
+    static constexpr uint8_t kLinearTexturesOnly = 2;  ///< A value of `textureCacheHints`.
+
+    ZQV3DCommandCommonRec common;
+    GpuAddress visibilityBuffer;
+    // When the tiler runs out of memory, tiles are stored and loaded again with these.
+    BackgroundRec partialBackground;
+    EndOfTileRec partialEndOfTile;
+    TileStoreRec partialTileStore;
+    DepthStencilReloadWords partialDepthStencil;
+    uint8_t hasClears;
+    uint8_t needsResolve;
+    uint8_t reserved1290[5];
+    uint8_t tracesSpill;
+    uint8_t cannotSplit;
+    uint8_t reserved1297[7];
+    GpuAddress rateTables[2];
+    GpuAddress rateData;
+    uint64_t reserved1328;
+    uint32_t kickSlotFlags;
+    uint32_t reserved1340;
+    CommandTraceRec trace;
+    uint8_t processesEmptyTiles;
+    uint8_t textureCacheHints[2];
+    uint8_t reserved1363[21];
+    RenderTargetRec target;
+    uint32_t layerCount;
+    uint32_t physicalWidth;  ///< These three describe a pass with a rate map.
+    uint32_t physicalHeight;
+    uint8_t hasPhysicalSize;
+    uint8_t reserved1493[11];
+    uint8_t loadsAndStores;
+    uint8_t reserved1505[287];
+};
+
+struct ZQVRenderCommandRec {
+    ZQVTACommandRec tiling;
+    ZQV3DCommandRec render;
+};
+static_assert(offsetof(ZQVRenderCommandRec, render.common.attachmentActions) == 1640);
+static_assert(offsetof(ZQVRenderCommandRec, render.partialBackground.program) == 1768);
+static_assert(offsetof(ZQVRenderCommandRec, render.partialEndOfTile.program) == 1800);
+static_assert(offsetof(ZQVRenderCommandRec, render.partialDepthStencil) == 1960);
+static_assert(offsetof(ZQVRenderCommandRec, render.cannotSplit) == 2016);
+static_assert(offsetof(ZQVRenderCommandRec, render.rateTables) == 2024);
+static_assert(offsetof(ZQVRenderCommandRec, render.processesEmptyTiles) == 2080);
+static_assert(offsetof(ZQVRenderCommandRec, render.target.width) == 2112);
+static_assert(offsetof(ZQVRenderCommandRec, render.loadsAndStores) == 2224 && sizeof(ZQVRenderCommandRec) == 2512);
+
+struct ZQVFastRenderCommandRec {
+    ZQV3DCommandCommonRec common;
+    GpuAddress controlStream;
+    CommandTraceRec trace;
+    uint8_t reserved1032[32];
+    RenderTargetRec target;
+    uint32_t isDepthStencilCopy;
+    uint8_t isBlitPass;
+    uint8_t reserved1165[3];
+};
+static_assert(offsetof(ZQVFastRenderCommandRec, target) == 1064 && sizeof(ZQVFastRenderCommandRec) == 1168);
+
+}  // namespace ZQV

@@ -1,0 +1,14 @@
+// The GPU fetches a control stream ahead of the word that it runs, so that much memory must lie behind a stream's end.
+#pragma once
+
+#include "hardware/commands/zqvs_kernel_methods.h"
+
+namespace ZQV {
+
+inline constexpr uint64_t kComputePrefetchBytes = 512;
+
+constexpr uint64_t drawPrefetchBytes(const ZQVGPUCoreConfig& core) {
+    return uint32_t{core.corePairCount * 256 + 128};
+}
+
+}  // namespace ZQV

@@ -1,0 +1,86 @@
+// What a render pass writes for the two programs that prepare an indirect command buffer's commands on the GPU, and for
+// the commands themselves.
+#pragma once
+
+#include "hardware/indirect/zqvs_indirect_render_state.h"
+#include "hardware/raster/zqvs_draw_buffer_state.h"
+
+namespace ZQV {
+
+/// One invocation of the range program reads the range, and from it fills in the draw's count and the call slot.
+struct RenderRangeRecord {
+    GpuAddress commands;
+    GpuAddress range;
+    GpuAddress patchUpDrawArguments;
+    GpuAddress callSlot;  ///< As programs see it.
+};
+static_assert(sizeof(RenderRangeRecord) == 32);
+
+/// What the main stream calls for a range that lies in a buffer. The range program makes a jump of it.
+struct RenderCallSlot {
+    uint32_t returnWord;
+    uint32_t targetLow;
+};
+
+/// For the patch-up program, which runs once for each command of a range. What does not apply stays unwritten.
+struct RenderPatchUpParameters {
+    enum class Pipeline : uint8_t { Inherited = 1, Own = 2 };
+
+    /// The encoder's pipeline, for commands that inherit it.
+    struct InheritedPipeline {
+        RenderExecuteIndirectRecord::VertexState vertex;
+        FragmentStateWords fragment;
+        ISPFragmentRecord isp;
+        uint8_t reserved148[28];
+        uint8_t fragmentLoadShader[32];
+        RenderExecuteIndirectRecord::Branch vertexBranch, fragmentBranch;
+    };
+
+    uint32_t isDirectRange;
+    uint32_t reserved4;
+    uint64_t range;  ///< The first and the last index, or else the range's address.
+    uint8_t reserved16[24];
+    uint8_t inheritsBuffers;
+    uint32_t zero44;
+    uint64_t zero48;
+    uint32_t vertexStateBytes;
+    uint64_t zero64;
+    Pipeline pipeline;
+    InheritedPipeline inherited;
+    uint8_t reserved228[24];
+
+    // Of a bound mesh pipeline.
+    uint32_t meshSizeWord;
+    uint64_t meshOutputState;
+    uint32_t meshThreadgroupBytes;
+    uint8_t meshPrimitiveType;  ///< As a draw's words name it.
+    uint8_t meshObjectType;     ///< As the ISP's do.
+    uint8_t objectIsPassThrough;
+    uint32_t objectThreadgroupBytes;
+
+    std::array<uint8_t, kMaxDrawBuffers> colorAttachmentMap;
+    uint32_t reserved284;
+    _ZQKDrawBufferState drawBuffers;
+    std::array<float, 4> blendColor;
+    uint8_t reserved344[392];
+};
+static_assert(offsetof(RenderPatchUpParameters, inheritsBuffers) == 0x28);
+static_assert(offsetof(RenderPatchUpParameters, vertexStateBytes) == 0x38);
+static_assert(offsetof(RenderPatchUpParameters, inherited.vertex) == 0x4C);
+static_assert(offsetof(RenderPatchUpParameters, inherited.isp) == 0x80);
+static_assert(offsetof(RenderPatchUpParameters, inherited.fragmentLoadShader) == 0xB0);
+static_assert(offsetof(RenderPatchUpParameters, inherited.fragmentBranch) == 0xDA);
+static_assert(offsetof(RenderPatchUpParameters, meshSizeWord) == 0xFC);
+static_assert(offsetof(RenderPatchUpParameters, colorAttachmentMap) == 0x114);
+static_assert(offsetof(RenderPatchUpParameters, drawBuffers) == 0x120);
+static_assert(offsetof(RenderPatchUpParameters, blendColor) == 0x148 && sizeof(RenderPatchUpParameters) == 736);
+
+/// The amplification word of a VertexOutputRecord on its own: commands with a pipeline set all the others.
+struct AmplificationRecord {
+    static constexpr uint32_t kHeader = RenderExecuteIndirectRecord::PppState::PresVsAmplifyCtrl(1);
+
+    uint32_t header = kHeader;
+    uint32_t countLessOne = 0;
+};
+
+}  // namespace ZQV

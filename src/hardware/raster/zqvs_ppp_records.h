@@ -1,0 +1,337 @@
+// The fixed-function state that a control stream points to: the records of the primitive processor (PPP) and of the
+// depth and stencil unit (ISP), the entries of a pass's scissor and depth-bias tables, and the records by which the GPU
+// corrects them for a mutable rate map. A state record's first word says what it holds; defaults are an encoder's
+// initial state.
+#pragma once
+
+#include "hardware/commands/zqvs_vdm_words.h"
+#include "hardware/raster/zqvs_depth_stencil_words.h"
+
+namespace ZQV {
+
+struct VertexOutputRecord {
+    static constexpr uint32_t kHeader = 0x0C0A0000;
+    /// The bits of `outputs` that the fragment program decides.
+    static constexpr uint32_t kFragmentInputBits = 0x00E10000;
+
+    uint32_t header = kHeader;
+    uint32_t outputs = 0;
+    uint32_t meshSizes = 0;
+    uint32_t amplification = 0;
+    uint32_t outputSizes = 0;
+
+    /// `outputState` is a geometry program's OutputState; a mesh program also has a MeshSizeWord.
+    constexpr void setGeometry(uint64_t outputState, uint32_t amplificationCount = 1, uint32_t meshSizeWord = 0) {
+        outputs = (outputs & ~OutputState::kGeometryBits) | (outputState & OutputState::kGeometryBits);
+        meshSizes = meshSizeWord;
+        amplification = VDM::amplificationField(amplificationCount);
+        outputSizes = static_cast<uint32_t>(outputState >> 32);
+    }
+    constexpr void setFragmentInputs(uint32_t bits) {
+        outputs = (outputs & ~kFragmentInputBits) | (bits & kFragmentInputBits);
+    }
+    static constexpr VertexOutputRecord of(uint64_t outputState) {
+        VertexOutputRecord record;
+        record.setGeometry(outputState);
+        return record;
+    }
+};
+
+/// The control word of both ISP records, beside the fields of DepthStencilISPBits and FragmentControlBits.
+struct ISPControlWord {
+    static constexpr BitField<9> kEnable{};
+    static constexpr BitField<14> Visbool{};
+    static constexpr BitField<15> Vistest{};
+    static constexpr BitField<16> kScissorEnable{};
+    static constexpr BitField<17> kDepthBiasEnable{};
+    static constexpr BitField<21> kNoFragmentProgram{};
+    static constexpr BitField<23> kClearedByDraws{};
+    static constexpr BitField<26> kTriMergeDisable{};
+    static constexpr BitField<28> kIndirectExecution{};
+    /// What a fragment program decides.
+    static constexpr uint32_t kProgramBits = 0xE6600000;
+};
+
+enum class ISPObjectType : uint32_t {
+    Triangle = 0,
+    Line = 1,
+    FlippedPoint = 2,
+    Point = 4,
+    LineTriangle = 5,
+    PointTriangle = 6,
+};
+
+constexpr bool isTriangle(ISPObjectType type) {
+    using enum ISPObjectType;
+    return type == Triangle || type == LineTriangle || type == PointTriangle;
+}
+
+/// The word that both ISP records have for each face, beside the fields of DepthStencilISPBits.
+struct ISPFaceWord {
+    static constexpr BitField<0, 8> Sref{};
+    static constexpr BitField<8, 10> kWidthLessOne{};  ///< Of lines or points, in sixteenths of a pixel.
+    static constexpr BitField<18, 2> FillModeOverride{};
+    static constexpr BitField<22, 2> FsDepthDirQual{};
+    static constexpr BitField<28, 4> Objtype{};
+
+    static constexpr uint32_t kNoDepthTest =
+        DepthStencilISPBits::Dcmpmode(NYQCompareFunction::Always) | DepthStencilISPBits::Dwritedisable(1);
+    static constexpr uint32_t kUnitWidth = kWidthLessOne(15);
+    /// The depth direction when there is no fragment program.
+    static constexpr uint32_t kDepthUnchanged = 3;
+    /// What the encoder decides in the fragment record; a pipeline decides the rest.
+    static constexpr uint32_t kEncoderBits =
+        Objtype.mask | DepthStencilISPBits::Dcmpmode.mask | DepthStencilISPBits::Dwritedisable.mask;
+
+    static constexpr float kMaxLineSixteenths = 256;
+    static constexpr float kMaxPointSixteenths = 1023.5f;
+    static constexpr uint32_t widthField(float pixels, float maxSixteenths) {
+        const float sixteenths = pixels * 16 > maxSixteenths ? maxSixteenths : pixels * 16;
+        return sixteenths >= 1 ? static_cast<uint32_t>(sixteenths) - 1 : 0;
+    }
+};
+
+struct ISPMainRecord {
+    static constexpr uint32_t kHeader = 0x010000B4;
+    static constexpr BitField<17, 15> VisQueryIndex{};
+
+    uint32_t header = kHeader;
+    uint32_t control = ISPControlWord::kEnable(1);
+    uint32_t frontFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
+    uint32_t frontStencil = StencilISPBits::kDisabledFace;
+    uint32_t backFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
+    uint32_t backStencil = StencilISPBits::kDisabledFace;
+    uint32_t visibility = 0;
+
+    template <class Field, class T>
+    constexpr void setFaces(Field field, T value) {
+        field.set(frontFace, value);
+        field.set(backFace, value);
+    }
+};
+
+struct ISPFragmentRecord {
+    static constexpr uint32_t kHeader = 0x02000048;
+    static constexpr BitField<0, 17> kPassMask{};
+
+    uint32_t header = kHeader;
+    uint32_t control = ISPControlWord::kEnable(1);
+    uint32_t frontFace = ISPFaceWord::kNoDepthTest;
+    uint32_t backFace = ISPFaceWord::kNoDepthTest;
+    uint32_t passMask = 0;
+
+    template <class Field, class T>
+    constexpr void setFaces(Field field, T value) {
+        field.set(frontFace, value);
+        field.set(backFace, value);
+    }
+    /// `controlBits` are a fragment program's FragmentControlBits.
+    constexpr void setProgram(uint64_t controlBits) {
+        control = (control & ~ISPControlWord::kProgramBits) | (controlBits & ISPControlWord::kProgramBits);
+        kPassMask.set(passMask, controlBits >> 32);
+    }
+    constexpr void setNoProgram() {
+        setProgram(ISPControlWord::kNoFragmentProgram(1));
+        setFaces(ISPFaceWord::FsDepthDirQual, ISPFaceWord::kDepthUnchanged);
+    }
+    /// Takes a pipeline's words, but for the bits that are the encoder's.
+    constexpr void takePipelineWords(const ISPFragmentRecord& pipeline) {
+        constexpr uint32_t kKept = ISPFaceWord::kEncoderBits;
+        *this = {pipeline.header, pipeline.control, (pipeline.frontFace & ~kKept) | (frontFace & kKept),
+                 (pipeline.backFace & ~kKept) | (backFace & kKept), pipeline.passMask};
+    }
+
+    bool operator==(const ISPFragmentRecord&) const = default;
+};
+
+/// A pipeline's part of the primitive processor's control.
+struct PipelineRasterRecord {
+    static constexpr uint32_t kHeader = 0x00410000;
+    static constexpr BitField<7> kEnable{};
+    static constexpr BitField<12> PrimitiveIdPres{};
+    static constexpr BitField<13> MsFsBufferNeeded{};
+    static constexpr BitField<17> kRasterizerDiscard{};
+
+    uint32_t header = kHeader;
+    float clampW = 0;
+    uint32_t control = kEnable(1);
+
+    bool operator==(const PipelineRasterRecord&) const = default;
+};
+
+/// The encoder's part.
+struct WindingRecord {
+    static constexpr uint32_t kHeader = 0x00200000;
+    static constexpr BitField<0, 2> Cullmode{};
+    static constexpr BitField<6> Pretransform{};
+    static constexpr BitField<7, 2> FlatshadeVtx{};  ///< The provoking-vertex code plus one.
+    static constexpr BitField<10, 2> ClipMode{};     ///< One bit for each depth clip mode.
+    static constexpr BitField<16> FrontFaceDir{};
+
+    uint32_t header = kHeader;
+    uint32_t control = FlatshadeVtx(1) | ClipMode(1);
+};
+
+/// Selects the entries of the pass's two tables. The first scissor is that of viewport 0; the others follow it.
+struct TableIndexRecord {
+    static constexpr uint32_t kHeader = 0x100;
+
+    uint32_t header = kHeader;
+    uint16_t scissor = 0;
+    uint16_t depthBias = 0;
+};
+
+static_assert(sizeof(VertexOutputRecord) == 20 && sizeof(ISPMainRecord) == 28 && sizeof(ISPFragmentRecord) == 20);
+static_assert(sizeof(PipelineRasterRecord) == 12 && sizeof(WindingRecord) == 8 && sizeof(TableIndexRecord) == 8);
+
+/// The state of a draw that the driver makes only for what its vertex program writes to memory, in stream order.
+struct DriverDrawRecords {
+    static constexpr size_t kPointerBytes = 5 * sizeof(uint64_t);
+
+    ISPFragmentRecord fragment;
+    ISPMainRecord main;
+    VertexOutputRecord outputs;
+    PipelineRasterRecord raster;
+    WindingRecord winding;
+
+    static constexpr DriverDrawRecords make(uint64_t outputState, ISPObjectType objects, uint32_t depthDirection) {
+        DriverDrawRecords records{.outputs = VertexOutputRecord::of(outputState)};
+        records.fragment.setNoProgram();
+        records.fragment.setFaces(ISPFaceWord::Objtype, objects);
+        records.fragment.setFaces(ISPFaceWord::FsDepthDirQual, depthDirection);
+        records.main.control |= DepthStencilISPBits::FaceStencilPres(1);
+        records.main.setFaces(ISPFaceWord::FsDepthDirQual, ISPFaceWord::kDepthUnchanged);
+        records.raster.control |= PipelineRasterRecord::kRasterizerDiscard(1);
+        return records;
+    }
+    static constexpr DriverDrawRecords forVisibilityClear(uint64_t outputState) {
+        return make(outputState, ISPObjectType::Line, 0);
+    }
+    /// For the programs that patch rate-map rectangles and indirect commands.
+    static constexpr DriverDrawRecords forPatching(uint64_t outputState) {
+        return make(outputState, ISPObjectType::Line, ISPFaceWord::kDepthUnchanged);
+    }
+    static constexpr DriverDrawRecords forFastClear() { return make(0, ISPObjectType::Point, 0); }
+
+    template <class Visit>
+    constexpr void forEach(Visit&& visit) const {
+        visit(fragment);
+        visit(main);
+        visit(outputs);
+        visit(raster);
+        visit(winding);
+    }
+};
+static_assert(sizeof(DriverDrawRecords) == 88);
+
+// The pass's tables
+
+constexpr uint32_t kMaxViewports = 16;
+constexpr uint32_t kMaxTableEntries = UINT16_MAX;
+
+/// In pixels; the maxima are exclusive.
+struct ClipRect {
+    uint32_t minX = 0;
+    uint32_t maxX = 0;
+    uint32_t minY = 0;
+    uint32_t maxY = 0;
+
+    bool operator==(const ClipRect&) const = default;
+    constexpr bool empty() const { return minX == maxX || minY == maxY; }
+};
+
+struct DepthRange {
+    float nearDepth = 0;
+    float farDepth = 1;
+
+    bool operator==(const DepthRange&) const = default;
+};
+
+struct ScissorBits {
+    static constexpr BitField<0, 16> kMax{};
+    static constexpr BitField<16, 16> kMin{};
+
+    uint32_t x = 0;
+    uint32_t y = 0;
+    DepthRange depth;
+
+    bool operator==(const ScissorBits&) const = default;
+    static constexpr ScissorBits make(const ClipRect& rect, DepthRange depth = {}) {
+        return {kMin(rect.minX) | kMax(rect.maxX), kMin(rect.minY) | kMax(rect.maxY), depth};
+    }
+};
+
+struct DepthBiasBits {
+    float constant = 0;
+    float slopeScale = 0;
+    float clamp = 0;
+
+    bool operator==(const DepthBiasBits&) const = default;
+
+    /// The constant counts steps of the depth format, and is rounded away from zero by one of them.
+    constexpr DepthBiasBits forUnorm16Depth() const {
+        constexpr float kStep = 1.0f / UINT16_MAX;
+        return {constant * kStep + (std::bit_cast<int32_t>(constant) < 0 ? -kStep : kStep), slopeScale, clamp};
+    }
+};
+static_assert(sizeof(ScissorBits) == 16 && sizeof(DepthBiasBits) == 12);
+
+/// A viewport's two words in the raster token: the tiles that it may touch.
+struct TileClipWords {
+    static constexpr uint32_t kTilePixels = 32;
+    static constexpr BitField<0, 9> kLastTile{};
+    static constexpr BitField<16, 9> kFirstTile{};
+    static constexpr BitField<31> kEnable{};
+
+    /// The columns are the low half.
+    static constexpr uint64_t make(const ClipRect& region) {
+        const auto span = [](uint32_t min, uint32_t max) {
+            return kFirstTile(min / kTilePixels) | kLastTile((max - 1) / kTilePixels);
+        };
+        return region.empty()
+                   ? kEnable(1)
+                   : kEnable(1) | span(region.minX, region.maxX) | uint64_t{span(region.minY, region.maxY)} << 32;
+    }
+};
+
+/// What a fragment program reads to clamp the depth that it writes.
+struct DepthRangesRecord {
+    uint32_t viewportCount;
+    std::array<DepthRange, kMaxViewports> ranges;  ///< Ascending; all ones while depth is clipped.
+};
+static_assert(sizeof(DepthRangesRecord) == 132);
+
+/// Asks the pass's patch draw to map a rectangle through the rate map, as that is when the pass runs.
+struct VRRPatchRecord {
+    enum class Kind : uint32_t { Scissor, Viewport, TileDispatch };
+
+    struct Rectangle {
+        uint32_t minX, minY, maxX, maxY;
+        uint32_t viewport;
+    };
+    struct Dispatch {
+        uint32_t threadsWidth, threadsHeight;
+        uint32_t tileWidth, tileHeight;
+        uint32_t x, y, width, height;
+        uint32_t layer;  ///< All ones for every layer.
+    };
+
+    Kind kind;
+    uint32_t layerCount;
+    GpuAddress target;
+    union {
+        Dispatch dispatch;
+        Rectangle rectangle;
+    };
+
+    static constexpr VRRPatchRecord forRectangle(Kind kind, uint32_t layerCount, GpuAddress target,
+                                                 const ClipRect& rect, uint32_t viewport) {
+        return {.kind = kind,
+                .layerCount = layerCount,
+                .target = target,
+                .rectangle = {rect.minX, rect.minY, rect.maxX, rect.maxY, viewport}};
+    }
+};
+static_assert(sizeof(VRRPatchRecord) == 56 && offsetof(VRRPatchRecord, rectangle.viewport) == 32);
+
+}  // namespace ZQV

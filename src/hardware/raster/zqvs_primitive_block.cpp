@@ -1,0 +1,58 @@
+#include "hardware/raster/zqvs_primitive_block.h"
+
+#include "support/zqvs_math.h"
+
+namespace ZQV::ISPPFEncoderGen2 {
+
+IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddress address,
+                                                 VertexEncoder& encoder) const {
+    using IPFEncoderGen4::CSPrimitive;
+    constexpr uint32_t kPaddingWord = 0x88888888;
+    constexpr unsigned kPageShift = 15;
+
+    const bool hasFaceWord = kHasFaceWord.get(flags);
+    const bool isTwoSided = kIsTwoSided.get(flags);
+    const bool hasIndices = kScissorAndBias.get(flags) != 0;
+    const bool hasExtraWord = kKind.get(flags) == kKindWithExtraWord;
+
+    const uint32_t start =
+        alignUp(kVaryingBytes.get(layout) * (kLastVertex.get(format) + 1) + kExtraBytes.get(layout), 4u);
+    size_t end = start;
+    const auto append = [&](const auto& value, bool isPresent = true) {
+        if (isPresent && destination) {
+            storeUnaligned(destination + end, value);
+        }
+        end += isPresent ? sizeof value : 0;
+    };
+    for (uint32_t word = 0; word < kPaddingWords.get(layout); ++word) {
+        append(kPaddingWord);
+    }
+    append(leadingWords);
+    append(std::array{firstStateWord, flags, secondStateWord});
+    append(faceWord, hasFaceWord);
+    append(backWord, isTwoSided);
+    append(backFaceWord, isTwoSided && hasFaceWord);
+    append(indexWord, (isTwoSided && hasFaceWord) || hasIndices);
+    append(extraWord, hasExtraWord);
+    append(layout);
+    append(format);
+    const size_t vertices = end;
+    for (uint32_t word = 0; word < (vertexWordCount * 3 + 3) / 4; ++word) {
+        append(uint32_t{0});
+    }
+    if (destination) {
+        encoder = {kVaryingWords.get(layout), destination, destination + vertices, destination + end};
+    }
+
+    const uint32_t optionalWords = uint32_t{hasExtraWord} - uint32_t{!hasIndices} + (1u << (isTwoSided + hasFaceWord));
+    const uint32_t lastVertexWord = CSPrimitive::kLastVertexWord(vertexWordCount - 1);
+    const uint64_t endPage = (address + end) >> kPageShift;
+    const bool crossesPage = (address + start) >> kPageShift != endPage;
+    return {
+        (crossesPage ? CSPrimitive::kTwoPages : CSPrimitive::kOnePage) | CSPrimitive::kOptionalWords(optionalWords) |
+            lastVertexWord | CSPrimitive::kParity(std::popcount(lastVertexWord)),
+        CSPrimitive::kAddressDiv4((address + start) / 4) | CSPrimitive::kSecondPage(crossesPage ? endPage : 0),
+    };
+}
+
+}  // namespace ZQV::ISPPFEncoderGen2

@@ -1,0 +1,47 @@
+// The state record that gives the primitive processor its viewports, and the tiles that each may touch.
+#pragma once
+
+#include "hardware/raster/zqvs_ppp_records.h"
+
+#include <nyxel/render_types.h>
+
+#include <array>
+#include <span>
+
+namespace ZQV::PPPEncoderGen6 {
+
+struct ViewportTransform {
+    float centerX = 0;
+    float halfWidth = 0;
+    float centerY = 0;
+    float negatedHalfHeight = 0;
+    float nearDepth = 0;
+    float depthRange = 0;
+};
+
+struct RasterToken {
+    static constexpr uint32_t kHeader = 0xC00;
+    static constexpr BitField<12, 4> kLastViewport{};
+    static constexpr BitField<0> kViewportsOverlap{};  ///< Of `flags`.
+
+    /// The emitted size with this many viewports.
+    static constexpr size_t byteSizeFor(uint32_t count) {
+        return 2 * sizeof(uint32_t) + count * (sizeof(uint64_t) + sizeof(ViewportTransform));
+    }
+    /// One viewport over a whole render target, as the driver's own draws use.
+    static RasterToken wholeTarget(uint32_t width, uint32_t height);
+
+    /// At most kMaxViewports. The clip words are the owner's.
+    void setViewports(std::span<const NYQViewport> viewports);
+    uint32_t viewportCount() const { return kLastViewport.get(header) + 1; }
+    size_t byteSize() const { return byteSizeFor(viewportCount()); }
+    /// Returns the position behind the token.
+    uint32_t* emit(uint32_t* out) const;
+
+    uint32_t header = kHeader;
+    std::array<uint64_t, kMaxViewports> clipWords{};  ///< TileClipWords.
+    uint32_t flags = 0;
+    std::array<ViewportTransform, kMaxViewports> transforms{};
+};
+
+}  // namespace ZQV::PPPEncoderGen6

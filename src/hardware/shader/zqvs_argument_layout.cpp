@@ -1,0 +1,108 @@
+#include "hardware/shader/zqvs_argument_layout.h"
+
+#include "support/zqvs_math.h"
+
+#include <algorithm>
+
+namespace ZQV {
+namespace {
+
+/// The data types that say all there is to say, without an argument beside them.
+bool isCompleteAsMember(NYQDataType type) {
+    return type == NYQDataType::RenderPipeline || type == NYQDataType::ComputePipeline ||
+           type == NYQDataType::DepthStencilState;
+}
+
+bool isCompleteAsElement(NYQDataType type) {
+    using enum NYQDataType;
+    return (type >= Texture && type <= Pointer) || (type >= RenderPipeline && type <= IndirectCommandBuffer) ||
+           (type >= VisibleFunctionTable && type <= InstanceAccelerationStructure) || type == DepthStencilState ||
+           type == Tensor;
+}
+
+}  // namespace
+
+IndirectArgumentLayoutGen2::IndirectArgumentLayoutGen2(const NYQStructType& type) {
+    ParseInfo state;
+    parseStruct(type, state);
+    alignment_ = state.alignment;
+    encodedLength_ = roundUp(state.offset, state.alignment);
+}
+
+std::optional<IndirectArgumentLayoutGen2::Field> IndirectArgumentLayoutGen2::find(uint32_t id) const {
+    const auto found = fields_.find(id);
+    return found == fields_.end() ? std::nullopt : std::optional(found->second);
+}
+
+void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInfo& state) {
+    const ParseInfo start = state;
+    for (const NYQStructMember& member : type.members) {
+        state.id = start.id + member.indirectArgumentIndex;
+        state.offset = start.offset + member.offset;
+        parseMember(member.type, state);
+    }
+}
+
+void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {
+    const uint64_t start = state.offset;
+    for (uint32_t i = 0; i < static_cast<uint32_t>(type.arrayLength); ++i) {
+        state.offset = start + type.stride * i;
+        if (isCompleteAsElement(type.element.dataType)) {
+            addToMap(type.element.dataType, state);
+        } else {
+            parseMember(type.element, state);
+        }
+    }
+}
+
+const NYQStructType* IndirectArgumentLayoutGen2::pointeeOf(uint32_t id) const {
+    const auto pointee = pointees_.find(id);
+    return pointee != pointees_.end() ? pointee->second.get() : nullptr;
+}
+
+void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, ParseInfo& state) {
+    if (type.dataType == NYQDataType::Pointer && type.structType) {
+        pointees_[state.id] = type.structType;
+    }
+    if (isCompleteAsMember(type.dataType)) {
+        addToMap(type.dataType, state);
+    } else if (type.dataType == NYQDataType::Struct) {
+        if (type.structType) {
+            parseStruct(*type.structType, state);
+        }
+    } else if (type.dataType == NYQDataType::Array) {
+        if (type.arrayType) {
+            parseArray(*type.arrayType, state);
+        }
+    } else {
+        parseIndirectArgument(type.indirectArgumentType, state);
+    }
+}
+
+void IndirectArgumentLayoutGen2::parseIndirectArgument(const NYQIndirectArgument& argument, ParseInfo& state) {
+    using enum NYQArgumentType;
+    switch (argument.type) {
+        case Buffer:
+        case FunctionPointer:
+        case VisibleFunctionTable:
+        case PrimitiveAccelerationStructure:
+        case InstanceAccelerationStructure:
+        case IntersectionFunctionTable: return addToMap(NYQDataType::Pointer, state);
+        case Texture: return addToMap(NYQDataType::Texture, state);
+        case Sampler: return addToMap(NYQDataType::Sampler, state);
+        case IndirectCommandBuffer: return addToMap(NYQDataType::IndirectCommandBuffer, state);
+        case Tensor: return addToMap(NYQDataType::Tensor, state);
+        case ConstantData:
+            return addToMap(argument.indirectConstantDataType, state, argument.indirectConstantDataSize,
+                            argument.indirectConstantAlignment);
+        default: return;
+    }
+}
+
+void IndirectArgumentLayoutGen2::addToMap(NYQDataType type, ParseInfo& state, uint64_t size, uint64_t alignment) {
+    fields_.insert_or_assign(state.id++, Field{state.offset, type});
+    state.offset += size;
+    state.alignment = std::max(state.alignment, alignment);
+}
+
+}  // namespace ZQV

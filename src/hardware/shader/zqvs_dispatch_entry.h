@@ -1,0 +1,48 @@
+// One entry of an intersection function table: the state-load program that the ray-tracing unit starts for a hit.
+#pragma once
+
+#include "hardware/raster/zqvs_stage_words.h"
+
+namespace ZQV {
+
+struct IntersectionDispatchEntry {
+    static constexpr BitField<6, 42> kProgramDiv64{};
+    static constexpr BitField<48, 16> kFirstSizeLow{};
+    uint64_t low = 0;
+
+    static constexpr BitField<0, 2> kFirstSizeHigh{};
+    static constexpr BitField<2, 12> kSecondSize{};
+    // What the three bit fields and the flag select is the compiler's business.
+    static constexpr BitField<32, 3> kFirstField{};
+    static constexpr BitField<35, 3> kSecondField{};
+    static constexpr BitField<38> kHasSecondField{};
+    static constexpr BitField<39> kFlag{};
+    static constexpr BitField<40> kAlwaysSet{};
+    static constexpr BitField<63> kValid{};
+    uint64_t high = 0;
+
+    struct Fields {
+        uint32_t first = 0;
+        int32_t second = 0;
+        bool flag = true;
+        /// Clear only in a table's default entry.
+        bool valid = true;
+    };
+
+    static constexpr IntersectionDispatchEntry make(GpuAddress stateLoad, InvariantSizes sizes, const Fields& fields) {
+        return {kProgramDiv64(stateLoad / 64) | kFirstSizeLow(sizes.firstCount),
+                uint64_t{kFirstSizeHigh(sizes.firstCount >> 16) | kSecondSize(sizes.secondCount)} |
+                    kFirstField(fields.first) | kSecondField(fields.second) | kHasSecondField(fields.second > 0) |
+                    kFlag(fields.flag) | kAlwaysSet(true) | kValid(fields.valid)};
+    }
+
+    bool operator==(const IntersectionDispatchEntry&) const = default;
+};
+static_assert(sizeof(IntersectionDispatchEntry) == 16);
+
+/// How a program names the table whose entries begin at that address.
+constexpr uint32_t intersectionTableHandle(GpuAddress entries) {
+    return static_cast<uint32_t>(entries) >> 7;
+}
+
+}  // namespace ZQV

@@ -1,0 +1,104 @@
+#include "hardware/texture/zqvs_fast_clear.h"
+
+#include "hardware/blit/zqvs_blit_format.h"
+#include "hardware/texture/zqvs_morton.h"
+
+namespace ZQV::BlitDispatchParametersGen2_2 {
+namespace {
+
+constexpr uint32_t kPixelsPerWideTexel = 4;
+constexpr uint32_t kTenBitTexelSize = 5;
+
+bool hasFourTenBitChannels(NYQPixelFormat format) {
+    using enum NYQPixelFormat;
+    return format == ARGBV16_XR10 || format == sARGBV16_XR10 || (format >= RGBA10UI_PACKED && format <= pqARGB10_UNORM);
+}
+
+FastClearCompression compressionCode(const FastClearTarget& target) {
+    switch (target.footprint) {
+        case ZQVTextureFootprint::Percent50: return FastClearCompression::Percent50;
+        case ZQVTextureFootprint::Percent62: return FastClearCompression::Percent62;
+        case ZQVTextureFootprint::Percent75:
+            return losslessViewFormat(target.pixelFormat, 0).pixelFormat == NYQPixelFormat::RGB10_A2UI
+                       ? FastClearCompression::Percent75RGB10A2
+                       : FastClearCompression::Percent75;
+        default: return FastClearCompression::NotLossy;
+    }
+}
+
+void storeValue(FastClearArguments& out, const std::byte* value, uint32_t elementBytes, uint32_t texelSize) {
+    constexpr uint32_t kWordBytes = 4;
+    if (texelSize == kTenBitTexelSize && !out.wideTexels) {
+        uint64_t packed = 0;
+        for (uint32_t channel = 0; channel < 4; ++channel) {
+            packed |= uint64_t{loadUnaligned<uint16_t>(value + 2 * channel)} >> 6 << 10 * channel;
+        }
+        std::memcpy(&out.value[0], &packed, kTenBitTexelSize);
+        std::memcpy(&out.value[kTenBitTexelSize], &packed, kTenBitTexelSize);
+    } else if (texelSize != 0) {
+        const size_t bytes = texelSize < kWordBytes ? roundUp(kWordBytes, texelSize) : alignDown(texelSize, kWordBytes);
+        for (size_t i = 0; i < std::min(bytes, out.value.size()); ++i) {
+            out.value[i] = value[i % elementBytes];
+        }
+    }
+}
+
+/// The bytes that a sample takes up in the level's tiles.
+uint32_t storedBytes(const FastClearArguments& out, uint32_t elementBytes, uint32_t texelSize) {
+    if (out.wideTexels) {
+        return kPixelsPerWideTexel * elementBytes;
+    }
+    if (texelSize == kTenBitTexelSize) {
+        return out.compression == FastClearCompression::Percent75 ? 4 : elementBytes;
+    }
+    return out.compression == FastClearCompression::Percent50 ? std::max(elementBytes, 2u) / 2 : elementBytes;
+}
+
+uint32_t elementsPerTileRow(const FastClearArguments& out, const FastClearTarget& target, uint32_t texelSize) {
+    const uint32_t bytes = storedBytes(out, target.bytesPerElement, texelSize) * target.sampleCount;
+    const TileShape tile = standardTile(kTileBytes >> floorLog2(bytes));
+    const bool halfBytes = out.compression == FastClearCompression::Percent50 && texelSize == 1;
+    return tile.height() * target.sampleCount * alignUp(target.levelWidth, halfBytes ? 256u : tile.width());
+}
+
+uint8_t componentSizeCode(uint32_t componentBytes, uint32_t elementBytes) {
+    constexpr uint8_t kOneByte = 0x60;
+    constexpr uint8_t kSixteenBytes = 7;
+    return componentBytes == 1 ? kOneByte : elementBytes == 16 ? kSixteenBytes : uint8_t(componentBytes - 1);
+}
+
+}  // namespace
+
+uint32_t getFastClearShaderTexelSize(const FastClearTarget& target) {
+    if (hasFourTenBitChannels(target.pixelFormat)) {
+        return kTenBitTexelSize;
+    }
+    return target.bytesPerElement * (target.hasLargeTiles ? kPixelsPerWideTexel : 1);
+}
+
+uint32_t setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
+                                 uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight) {
+    const uint32_t texelSize = getFastClearShaderTexelSize(target);
+    const uint32_t componentBytes = target.hasLargeTiles ? texelSize / kPixelsPerWideTexel : texelSize;
+    out = {.componentSizeCodes = 0x01010101u * componentSizeCode(componentBytes, target.bytesPerElement),
+           .levelWidth = levelWidth,
+           .levelHeight = levelHeight,
+           .originX = originX,
+           .originY = originY,
+           .sampleCount = target.sampleCount,
+           .compression = compressionCode(target),
+           .wideTexels = target.hasLargeTiles,
+           .tiled = target.order == ZQVHardwareTextureMemoryOrder::Tiled};
+    if (target.order == ZQVHardwareTextureMemoryOrder::Interchange &&
+        target.rotation == eZQVTextureRotation::Rotate90Mirrored) {
+        std::swap(out.levelWidth, out.levelHeight);
+        std::swap(out.originX, out.originY);
+    }
+    storeValue(out, static_cast<const std::byte*>(value), target.bytesPerElement, texelSize);
+    if (out.tiled) {
+        out.elementsPerTileRow = elementsPerTileRow(out, target, texelSize);
+    }
+    return (texelSize + 1) / 2;
+}
+
+}  // namespace ZQV::BlitDispatchParametersGen2_2

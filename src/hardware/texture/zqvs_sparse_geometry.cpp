@@ -1,0 +1,117 @@
+#include "hardware/texture/zqvs_sparse_geometry.h"
+
+namespace ZQV {
+namespace {
+
+TileShape ownShape(const SparseGeometry& g, uint32_t level) {
+    return TileShape::covering(levelExtentInBlocks(g.width, level, g.blockWidth),
+                               levelExtentInBlocks(g.height, level, g.blockHeight));
+}
+
+TileShape levelShape(const SparseGeometry& g, uint32_t level, bool padded) {
+    return padded ? ownShape(g, 0).atLevel(level) : ownShape(g, level);
+}
+
+uint64_t tailBytesBefore(const SparseGeometry& g, uint32_t endLevel, bool padded) {
+    uint64_t bytes = 0;
+    for (uint32_t level = g.firstTailLevel; level < endLevel; ++level) {
+        bytes += alignUp(g.bytesPerPixel * levelShape(g, level, padded).elements(), kLevelAlignment);
+    }
+    return bytes;
+}
+
+bool tailTakesTwoPages(const SparseGeometry& g) {
+    return g.levelCount >= 2 && tailBytesBefore(g, g.levelCount, true) > g.pageSize;
+}
+
+uint32_t pagesBefore(const SparseGeometry& g, uint32_t endLevel) {
+    const uint64_t elementsPerPage = sparseTile(g.pageSize, g.bytesPerPixel).elements();
+    uint64_t pages = 0;
+    for (uint32_t level = 0; level < endLevel; ++level) {
+        pages += divideRoundingUp(levelShape(g, level, true).elements(), elementsPerPage);
+    }
+    return static_cast<uint32_t>(pages);
+}
+
+uint32_t entriesPerSlice(const SparseGeometry& g) {
+    const uint32_t pages = pagesBefore(g, g.levelCount >= 2 ? g.firstTailLevel + 1 : 1) + tailTakesTwoPages(g);
+    return alignUp(pages, SparsePageTable::kGroupEntries);
+}
+
+struct LevelTiles {
+    TileShape tile;
+    Rect whole;
+    bool isSmall;  ///< The caller's region does not apply.
+    bool spills;
+};
+
+/// Fills every field but the range.
+LevelTiles describeLevel(const SparseGeometry& g, uint32_t slice, uint32_t level, ZQVSparseTextureConstInputs& out) {
+    const bool spills = level >= g.firstTailLevel && tailTakesTwoPages(g);
+    level = std::min(level, g.firstTailLevel);
+    const TileShape shape = levelShape(g, level, g.paddedAddressing);
+    const TileShape tile = reshapeTile(sparseTile(g.pageSize, g.bytesPerPixel), shape);
+    const TileShape inTile = shape.clampedTo(tile);
+
+    out.tileBitsX = shape.widthLog2 - inTile.widthLog2 + spills;
+    out.tileBitsY = shape.heightLog2 - inTile.heightLog2;
+    out.sparseTileWidthLog2 = tile.widthLog2;
+    out.sparseTileHeightLog2 = tile.heightLog2;
+    out.squareTile = tile.widthLog2 == tile.heightLog2;
+    out.pageIndexBase = entriesPerSlice(g) * slice + pagesBefore(g, level);
+    out.elementBytes = static_cast<uint8_t>(g.bytesPerPixel);
+
+    const uint32_t columns = g.paddedAddressing ? shape.width() : levelExtentInBlocks(g.width, level, g.blockWidth);
+    const uint32_t rows = g.paddedAddressing ? shape.height() : levelExtentInBlocks(g.height, level, g.blockHeight);
+    const Rect whole{0, 0, divideRoundingUp(columns, tile.width()), divideRoundingUp(rows, tile.height())};
+    return {tile, whole, level >= g.firstTailLevelAlt, spills};
+}
+
+/// The tiles that a region touches, where one unit of the region is `unit` elements and one tile is `tile` units.
+Rect touchedTiles(Rect region, TileShape unit, uint32_t tileWidth, uint32_t tileHeight) {
+    const uint32_t x = (region.x << unit.widthLog2) / tileWidth;
+    const uint32_t y = (region.y << unit.heightLog2) / tileHeight;
+    return {x, y, divideRoundingUp((region.x + region.width) << unit.widthLog2, tileWidth) - x,
+            divideRoundingUp((region.y + region.height) << unit.heightLog2, tileHeight) - y};
+}
+
+Rect clampTo(Rect range, Rect whole) {
+    const uint32_t x = std::min(range.x, whole.width);
+    const uint32_t y = std::min(range.y, whole.height);
+    return {x, y, std::min(range.x + range.width, whole.width) - x, std::min(range.y + range.height, whole.height) - y};
+}
+
+void storeRange(Rect range, bool withSecondTailPage, ZQVSparseTextureConstInputs& out) {
+    out.firstTileX = range.x;
+    out.firstTileY = range.y;
+    out.tileCountX = range.width + withSecondTailPage;
+    out.tileCountY = range.height;
+}
+
+}  // namespace
+
+void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect tiles,
+                         ZQVSparseTextureConstInputs& out, bool wholeSmallLevels) {
+    const LevelTiles grid = describeLevel(geometry, slice, level, out);
+    if (!grid.isSmall) {
+        const TileShape standard = sparseTile(geometry.pageSize, geometry.bytesPerPixel);
+        tiles = clampTo(touchedTiles(tiles, standard, grid.tile.width(), grid.tile.height()), grid.whole);
+    } else if (wholeSmallLevels) {
+        tiles = grid.whole;
+    }
+    storeRange(tiles, grid.spills && wholeSmallLevels, out);
+}
+
+void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect pixels,
+                         ZQVSparseTextureConstInputs& out) {
+    const LevelTiles grid = describeLevel(geometry, slice, level, out);
+    const uint32_t tileWidth = grid.tile.width() * geometry.blockWidth;
+    const uint32_t tileHeight = grid.tile.height() * geometry.blockHeight;
+    storeRange(grid.isSmall ? grid.whole : touchedTiles(pixels, {}, tileWidth, tileHeight), grid.spills, out);
+}
+
+uint64_t get_level_offset_within_tail(const SparseGeometry& geometry, uint32_t level) {
+    return tailBytesBefore(geometry, level, geometry.paddedAddressing);
+}
+
+}  // namespace ZQV

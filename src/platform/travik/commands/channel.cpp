@@ -1,0 +1,114 @@
+#include "platform/travik/commands/channel.h"
+
+#include "platform/travik/commands/sync.h"
+
+namespace nyxel {
+
+Ref<TravikChannel> TravikChannel::create(const TravikQueueArgs& args) {
+    if (travikControl().shouldFail(TravikFailure::QueueCreation)) {
+        return nullptr;
+    }
+    return Ref<TravikChannel>::adopt(new TravikChannel(args.flags));
+}
+
+void TravikChannel::addResidencySet(NYQResidencySet* set) {
+    const std::lock_guard guard(lock_);
+    residencySets_.add(set);
+}
+
+void TravikChannel::removeResidencySet(const NYQResidencySet* set) {
+    const std::lock_guard guard(lock_);
+    residencySets_.remove(set);
+}
+
+void TravikChannel::inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args) {
+    const TravikControl& control = travikControl();
+    if (control.checkSubmissions) {
+        TravikCheckSubmission(storage);
+    }
+    if (control.submissionObservers.empty()) {
+        return;
+    }
+    {
+        const std::lock_guard guard(lock_);
+        storage.residencySets.add(residencySets_);
+    }
+    storage.disownPoolBuffers();
+    TravikSubmission submission = TravikCopySubmission(storage);
+    submission.args = args;
+    submission.queueFlags = flags_;
+
+    static std::recursive_mutex oneAtATime;
+    const std::lock_guard guard(oneAtATime);
+    for (const auto& observer : control.submissionObservers) {
+        observer(submission);
+    }
+}
+
+void TravikChannel::submit(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
+                           TravikCompletion completion) {
+    if (!storage.markSubmitted()) {
+        travikControl().reportViolation("a command buffer is committed twice");
+        return;
+    }
+    inspect(storage, args);
+
+    std::unique_lock guard(lock_);
+    for (const TravikEventOperation& operation : storage.eventOperations) {
+        pending_.push_back({operation, {}});
+    }
+    pending_.push_back({{}, std::move(completion)});
+    run(std::move(guard));
+}
+
+void TravikChannel::enqueue(TravikEventOperation operation) {
+    std::unique_lock guard(lock_);
+    pending_.push_back({std::move(operation), {}});
+    run(std::move(guard));
+}
+
+void TravikChannel::enqueue(TravikCompletion completion) {
+    std::unique_lock guard(lock_);
+    pending_.push_back({{}, std::move(completion)});
+    run(std::move(guard));
+}
+
+bool TravikChannel::mustWait(const Work& work) {
+    const auto resume = [this] {
+        return [self = Ref(this)] {
+            std::unique_lock guard(self->lock_);
+            self->busy_ = false;
+            self->run(std::move(guard));
+        };
+    };
+    if (const TravikEventOperation& wait = work.operation; wait.isWait) {
+        return wait.event->signaledValue() < wait.value && wait.event->deferUnlessReached(wait.value, resume());
+    }
+    return work.completion.run && travikControl().holdsCompletions() && travikControl().deferUntilRelease(resume());
+}
+
+void TravikChannel::run(std::unique_lock<std::mutex> guard) {
+    if (std::exchange(busy_, true)) {
+        return;
+    }
+    while (next_ < pending_.size()) {
+        if (mustWait(pending_[next_])) {
+            return;
+        }
+        {
+            const Work work = std::move(pending_[next_++]);
+            guard.unlock();
+            if (work.completion.run) {
+                work.completion.run(*work.completion.target);
+            } else if (!work.operation.isWait) {
+                work.operation.event->setSignaledValue(work.operation.value);
+            }
+        }
+        guard.lock();
+    }
+    pending_.clear();
+    next_ = 0;
+    busy_ = false;
+}
+
+}  // namespace nyxel

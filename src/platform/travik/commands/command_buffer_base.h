@@ -1,0 +1,61 @@
+// What the command buffers of both interfaces share: the window on their kernel commands and their open encoder.
+#pragma once
+
+#include "platform/travik/commands/submission.h"
+
+#include <nyxel/command_encoder.h>
+
+namespace nyxel {
+
+/// `Interface` is NYQCommandBuffer or NYQ4CommandBuffer.
+template <class Interface>
+class TravikCommandBufferBase : public Interface {
+public:
+    TravikNyxelCommandBufferStorage& commandBufferStorage() const { return *storage_; }
+    TravikResourceList& kernelResourceList() const { return storage_->resourceList; }
+    uint64_t globalTraceObjectID() const { return globalTraceObjectID_; }
+
+    uint32_t protectionOptions() const { return protectionOptions_; }
+    bool skipRender() const { return skipRender_; }
+    void setSkipRender(bool skip) final { skipRender_ = skip; }
+
+    void setPrivateData(NYQBuffer* buffer, uint64_t offset) final {
+        storage_->objectList.add(buffer);
+        storage_->privateData = buffer;
+        storage_->privateDataOffset = offset;
+    }
+
+    NYQCommandEncoder* currentCommandEncoder() const { return currentEncoder_; }
+    void setCurrentCommandEncoder(NYQCommandEncoder* encoder) { currentEncoder_ = encoder; }
+
+    void useResidencySet(NYQResidencySet* set) final { storage_->residencySets.add(set); }
+    void useInternalResidencySet(NYQResidencySet* set) { storage_->residencySets.add(set); }
+
+    /// The kernel command buffer: its start, current position and end.
+    TravikSharedBuffer& kernelCommandWindow() const { return storage_->kernelCommands; }
+    void growKernelCommandBuffer(size_t bytes) {
+        TravikNyxelCommandBufferStorageGrowKernelCommandBuffer(*storage_, bytes);
+    }
+    void beginSegment(const void* segment) { TravikNyxelCommandBufferStorageBeginSegment(*storage_, segment); }
+    void endCurrentSegment() { TravikNyxelCommandBufferStorageEndSegment(*storage_); }
+
+    /// Ends whatever the driver has left open. The platform calls it before it writes a command of its own.
+    virtual void commitEncoder() = 0;
+
+    /// An override writes the driver's fields, then calls this.
+    virtual void fillCommandBufferArgs(TravikCommandBufferArgs& args) const {
+        args.protectionOptions = protectionOptions_;
+        args.globalTraceObjectID = globalTraceObjectID_;
+    }
+
+protected:
+    Ref<TravikNyxelCommandBufferStorage> storage_;
+    uint64_t globalTraceObjectID_ = 0;
+    uint32_t protectionOptions_ = 0;
+
+private:
+    NYQCommandEncoder* currentEncoder_ = nullptr;
+    bool skipRender_ = false;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,75 @@
+// The base of every encoder: its link to the command buffer, from the beginning of encoding to its end.
+#pragma once
+
+#include "platform/system/log.h"
+#include "platform/travik/commands/command_queue4.h"
+#include "platform/travik/trace.h"
+
+namespace nyxel {
+
+/// `Interface` is an encoder interface, and `CommandBuffer` the platform's command buffer of the same generation.
+template <class Interface, class CommandBuffer>
+class TravikCommandEncoder : public Interface {
+public:
+    /// Null once encoding has ended.
+    CommandBuffer* commandBuffer() const { return commandBuffer_.get(); }
+
+    uint64_t globalTraceObjectID() const final { return globalTraceObjectID_; }
+    bool skipRender() const final { return commandBuffer_ ? commandBuffer_->skipRender() : skippedRender_; }
+
+    /// An override calls this last: it may drop the last reference to the command buffer.
+    void endEncoding() override {
+        if (!commandBuffer_) {
+            sys::reportFailure("endEncoding has already been called");
+            return;
+        }
+        if constexpr (std::same_as<CommandBuffer, TravikNyxelCommandBuffer>) {
+            commandBuffer_->didEndEncoder(*this);
+        }
+        leaveCommandBuffer();
+    }
+
+protected:
+    ~TravikCommandEncoder() override {
+        if (commandBuffer_) {
+            leaveCommandBuffer();
+        }
+    }
+
+    bool initWithCommandBuffer(CommandBuffer& commandBuffer) {
+        if (travikControl().shouldFail(TravikFailure::BaseInit)) {
+            return false;
+        }
+        this->setDevice(commandBuffer.device());
+        globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
+        setCommandBuffer(commandBuffer);
+        return true;
+    }
+
+    /// Makes this the command buffer's current encoder, for the first time or again.
+    void setCommandBuffer(CommandBuffer& commandBuffer) {
+        commandBuffer_ = &commandBuffer;
+        commandBuffer.setCurrentCommandEncoder(this);
+    }
+
+    /// Lets go of the command buffer without reporting an end of encoding.
+    void leaveCommandBuffer() {
+        skippedRender_ = commandBuffer_->skipRender();
+        if (commandBuffer_->currentCommandEncoder() == this) {
+            commandBuffer_->setCurrentCommandEncoder(nullptr);
+        }
+        commandBuffer_.reset();
+    }
+
+private:
+    Ref<CommandBuffer> commandBuffer_;
+    uint64_t globalTraceObjectID_ = 0;
+    bool skippedRender_ = false;
+};
+
+template <class Interface>
+using TravikNyxelCommandEncoder = TravikCommandEncoder<Interface, TravikNyxelCommandBuffer>;
+template <class Interface>
+using TravikNyxel4CommandEncoder = TravikCommandEncoder<Interface, TravikNyxel4CommandBuffer>;
+
+}  // namespace nyxel

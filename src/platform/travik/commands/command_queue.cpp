@@ -1,0 +1,155 @@
+#include "platform/travik/commands/command_queue.h"
+
+#include "platform/system/log.h"
+#include "platform/travik/commands/sync.h"
+#include "platform/travik/trace.h"
+
+#include <algorithm>
+
+namespace nyxel {
+namespace {
+
+constexpr uint32_t kPriorityCount = 6;
+
+constexpr ZQV::EventCommand emptyEventCommand() {
+    return {{{}, sizeof(ZQV::EventCommand)}, {}};
+}
+
+}  // namespace
+
+bool TravikNyxelCommandQueue::setGPUPriority(uint32_t priority, uint16_t offset) {
+    if (priority >= kPriorityCount) {
+        return false;
+    }
+    priority_ = priority;
+    priorityOffset_ = offset;
+    return true;
+}
+
+bool TravikNyxelCommandBuffer::initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences) {
+    if (travikControl().shouldFail(TravikFailure::BaseInit)) {
+        return false;
+    }
+    queue_ = &queue;
+    setDevice(queue.device());
+    retainedReferences_ = retainedReferences;
+    globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
+    storage_ = queue.deviceRef().takeStorage();
+    storage_->begin(queue.deviceRef().hwResourcePools(), retainedReferences);
+    return true;
+}
+
+TravikNyxelCommandBuffer::~TravikNyxelCommandBuffer() {
+    if (storage_) {
+        queue_->deviceRef().recycleStorage(std::move(storage_));
+    }
+}
+
+void TravikNyxelCommandBuffer::configWithCommandBufferDescriptor(const NYQCommandBufferDescriptor& descriptor) {
+    protectionOptions_ = descriptor.protectionOptions;
+}
+
+Ref<TravikNyxelCommandBuffer> TravikNyxelCommandBuffer::newSubCommandBuffer() const {
+    auto sub = staticRefCast<TravikNyxelCommandBuffer>(queue_->commandBufferWithDescriptor(descriptor()));
+    if (sub) {
+        sub->setOwnedByParallelEncoder();
+        sub->setSkipRender(skipRender());
+        sub->storage_->privateData = storage_->privateData;
+        sub->storage_->privateDataOffset = storage_->privateDataOffset;
+    }
+    return sub;
+}
+
+void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation) {
+    if (currentCommandEncoder()) {
+        sys::reportFailure("An event cannot be encoded while a command encoder is encoding");
+        return;
+    }
+    commitEncoder();
+    storage_->appendKernelCommand(command);
+    storage_->eventOperations.push_back(std::move(operation));
+}
+
+void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value) {
+    auto* signaled = static_cast<TravikNyxelEvent*>(event);
+    ZQV::EventCommand command = emptyEventCommand();
+    command.header.type = signaled->_encodeTravikKernelSignalEventCommandArgs(command.args, value);
+    encodeEvent(command, {signaled, value, false});
+}
+
+void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) {
+    auto* signaled = static_cast<TravikNyxelEvent*>(event);
+    ZQV::EventCommand command = emptyEventCommand();
+    command.header.type = signaled->_encodeTravikKernelSignalEventAgentCommandArgs(command.args, value, agentMask);
+    encodeEvent(command, {signaled, value, false});
+}
+
+void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t value) {
+    TravikNyxelCommandBuffer::encodeWaitForEvent(event, value, 0);
+}
+
+void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) {
+    auto* awaited = static_cast<TravikNyxelEvent*>(event);
+    ZQV::EventCommand command = emptyEventCommand();
+    command.header.type = awaited->_encodeTravikKernelWaitEventCommandArgs(command.args, value, timeout);
+    encodeEvent(command, {awaited, value, true});
+}
+
+void TravikNyxelCommandBuffer::didEndEncoder(const NYQCommandEncoder& encoder) {
+    if (errorOptions_ & NYQCommandBufferErrorOptionEncoderExecutionStatus) {
+        encoderInfos_.push_back({.label = encoder.label(), .uniqueID = encoder.getDriverUniqueID()});
+    }
+}
+
+bool TravikNyxelCommandBuffer::validateForCommit() const {
+    if (status_ != NYQCommandBufferStatus::NotEnqueued) {
+        travikControl().reportViolation("a command buffer is committed twice");
+        return false;
+    }
+    if (currentCommandEncoder()) {
+        sys::reportFailure("A command buffer is committed while a command encoder is encoding");
+    }
+    return true;
+}
+
+void TravikNyxelCommandBuffer::commit() {
+    status_.store(NYQCommandBufferStatus::Committed, std::memory_order_release);
+    TravikCommandBufferArgs args;
+    fillCommandBufferArgs(args);
+    const auto completeSelf = [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).complete(); };
+    queue_->channel().submit(*storage_, args, {.target = this, .run = completeSelf});
+}
+
+void TravikNyxelCommandBuffer::complete() {
+    if (!encoderInfos_.empty()) {
+        getDriverEncoderInfoData(encoderInfos_);
+    }
+    status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
+    for (const Handler& handler : std::exchange(completedHandlers_, {})) {
+        handler(*this);
+    }
+    storage_->releaseResources();
+    handlersDone_ = true;
+    handlersDone_.notify_all();
+}
+
+void TravikNyxelCommandBuffer::waitUntilCompleted() {
+    handlersDone_.wait(false);
+}
+
+void TravikNyxelCommandBuffer::allocDebugBuffer() {
+    if (!storage_->debugBuffer.start) {
+        storage_->debugBuffer.allocate(travikControl().debugBufferSize);
+        std::ranges::fill(getDebugBuffer(), 0);
+    }
+}
+
+void TravikNyxelCommandBuffer::growDebugBuffer(size_t bytes) {
+    if (!travikControl().shouldFail(TravikFailure::DebugBufferGrowth)) {
+        const size_t oldSize = storage_->debugBuffer.size();
+        storage_->debugBuffer.growBy(bytes);
+        std::ranges::fill(getDebugBuffer().subspan(oldSize), 0);
+    }
+}
+
+}  // namespace nyxel

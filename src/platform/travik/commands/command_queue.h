@@ -1,0 +1,126 @@
+// The bases of the classic interface's queues and command buffers.
+#pragma once
+
+#include "hardware/commands/zqvs_kernel_command.h"
+#include "platform/travik/commands/channel.h"
+#include "platform/travik/commands/command_buffer_base.h"
+#include "platform/travik/device.h"
+
+#include <nyxel/command_queue.h>
+
+namespace nyxel {
+
+/// What the queues of both interfaces share. `Interface` is NYQCommandQueue or NYQ4CommandQueue.
+template <class Interface>
+class TravikCommandQueueBase : public Interface {
+public:
+    TravikDevice& deviceRef() const { return *deviceRef_; }
+    TravikChannel& channel() const { return *channel_; }
+
+    void addResidencySet(NYQResidencySet* set) final { channel_->addResidencySet(set); }
+    void removeResidencySet(NYQResidencySet* set) final { channel_->removeResidencySet(set); }
+    void addInternalResidencySet(NYQResidencySet* set) { channel_->addResidencySet(set); }
+
+protected:
+    ~TravikCommandQueueBase() override {
+        if (channel_ && deviceRef_->object()) {
+            deviceRef_->object()->_decrementCommandQueueCount();
+        }
+    }
+
+    bool initWithDevice(TravikDevice& device, const TravikQueueArgs& args) {
+        deviceRef_ = &device;
+        this->setDevice(device.object());
+        channel_ = TravikChannel::create(args);
+        if (channel_ && device.object()) {
+            device.object()->_incrementCommandQueueCount();
+        }
+        return bool(channel_);
+    }
+
+private:
+    TravikDevice* deviceRef_ = nullptr;
+    Ref<TravikChannel> channel_;
+};
+
+class TravikNyxelCommandQueue : public TravikCommandQueueBase<NYQCommandQueue> {
+public:
+    bool setGPUPriority(uint32_t priority) override { return TravikNyxelCommandQueue::setGPUPriority(priority, 0); }
+    bool setGPUPriority(uint32_t priority, uint16_t offset) override;
+
+    /// What the kernel was last told.
+    uint32_t kernelPriority() const { return priority_; }
+    uint16_t kernelPriorityOffset() const { return priorityOffset_; }
+
+private:
+    uint32_t priority_ = 0;
+    uint16_t priorityOffset_ = 0;
+};
+
+class TravikNyxelCommandBuffer : public TravikCommandBufferBase<NYQCommandBuffer> {
+public:
+    NYQCommandQueue* commandQueue() const final { return queue_.get(); }
+    bool retainedReferences() const final { return retainedReferences_; }
+    NYQCommandBufferErrorOptions errorOptions() const final { return errorOptions_; }
+    void setErrorOptions(NYQCommandBufferErrorOptions options) { errorOptions_ = options; }
+    void setProtectionOptions(uint32_t options) final { protectionOptions_ = options; }
+    void configWithCommandBufferDescriptor(const NYQCommandBufferDescriptor& descriptor);
+
+    /// True for the command buffer of a parallel encoder's sub-encoder, which is never committed itself.
+    bool ownedByParallelEncoder() const { return ownedByParallelEncoder_; }
+    void setOwnedByParallelEncoder() { ownedByParallelEncoder_ = true; }
+    /// Such a command buffer, which encodes as this one does. Empty when there is no memory for it.
+    Ref<TravikNyxelCommandBuffer> newSubCommandBuffer() const;
+
+    void encodeSignalEvent(NYQEvent* event, uint64_t value) override;
+    void encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) override;
+    void encodeWaitForEvent(NYQEvent* event, uint64_t value) override;
+    /// The kernel stand-in passes the time-out on in the command, and itself waits without limit.
+    void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) override;
+
+    void addCompletedHandler(Handler handler) final { completedHandlers_.push_back(std::move(handler)); }
+    void commit() override;
+    void waitUntilCompleted() final;
+    NYQCommandBufferStatus status() const final { return status_; }
+    std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
+
+    /// Reports what stands in the way of a commit. False when the command buffer was committed before.
+    bool validateForCommit() const;
+    /// Notes an encoder for encoderInfos().
+    void didEndEncoder(const NYQCommandEncoder& encoder);
+    /// Fills in each encoder's error state from the debug buffer, at completion.
+    virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
+
+    /// The buffer in which the GPU reports each encoder's status. It starts out zeroed.
+    void allocDebugBuffer();
+    /// On failure the buffer stays as it was.
+    void growDebugBuffer(size_t bytes);
+    /// Empty before allocDebugBuffer().
+    std::span<uint8_t> getDebugBuffer() const { return {storage_->debugBuffer.start, storage_->debugBuffer.end}; }
+
+protected:
+    ~TravikNyxelCommandBuffer() override;
+
+    bool initWithQueue(TravikNyxelCommandQueue& queue, bool retainedReferences);
+    /// An override adds what the driver has taken from the descriptor.
+    virtual NYQCommandBufferDescriptor descriptor() const {
+        return {.retainedReferences = retainedReferences_,
+                .errorOptions = errorOptions_,
+                .protectionOptions = protectionOptions_};
+    }
+
+private:
+    void encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation);
+    void complete();
+
+    Ref<TravikNyxelCommandQueue> queue_;
+    bool retainedReferences_ = true;
+    bool ownedByParallelEncoder_ = false;
+    NYQCommandBufferErrorOptions errorOptions_ = 0;
+    std::atomic<NYQCommandBufferStatus> status_ = NYQCommandBufferStatus::NotEnqueued;
+    std::atomic<bool> handlersDone_ = false;
+    std::vector<Handler> completedHandlers_;
+    std::vector<NYQCommandBufferEncoderInfo> encoderInfos_;
+};
+
+}  // namespace nyxel

@@ -1,0 +1,192 @@
+#include "platform/travik/commands/command_queue4.h"
+
+#include "platform/system/log.h"
+#include "platform/travik/commands/sync.h"
+#include "platform/travik/trace.h"
+
+#include <nyxel/heap.h>
+
+namespace nyxel {
+
+bool TravikNyxel4CommandAllocator::initWithDevice(TravikDevice& device,
+                                                  const NYQ4CommandAllocatorDescriptor& descriptor) {
+    deviceRef_ = &device;
+    setDevice(device.object());
+    setLabel(descriptor.label);
+    return !travikControl().shouldFail(TravikFailure::BaseInit);
+}
+
+bool TravikNyxel4CommandAllocator::initWithDeviceAndAliasToDevicePools(TravikDevice& device) {
+    aliasesDevicePools_ = true;
+    return initWithDevice(device);
+}
+
+Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage() {
+    if (storagesInUse_ == storages_.size()) {
+        storages_.push_back(makeRef<TravikNyxelCommandBufferStorage>(*deviceRef_));
+    }
+    const Ref<TravikNyxelCommandBufferStorage>& storage = storages_[storagesInUse_++];
+    storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, false);
+    return storage;
+}
+
+void TravikNyxel4CommandAllocator::reset() {
+    // A storage that has yet to run is left to whoever else holds it.
+    std::erase_if(storages_, [](const auto& storage) { return storage->retainCount() != 1; });
+    for (const auto& storage : storages_) {
+        storage->releaseResources();
+    }
+    storagesInUse_ = 0;
+}
+
+uint64_t TravikNyxel4CommandAllocator::allocatedSize() const {
+    uint64_t size = 0;
+    for (const auto& storage : storages_) {
+        size += storage->allocatedSize();
+    }
+    return size;
+}
+
+bool TravikNyxel4CommandBuffer::initWithDevice(TravikDevice& device) {
+    setDevice(device.object());
+    return !travikControl().shouldFail(TravikFailure::BaseInit);
+}
+
+void TravikNyxel4CommandBuffer::beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
+                                                                const NYQ4CommandBufferOptions& options) {
+    if (encoding_) {
+        sys::reportFailure("The command buffer has already begun");
+    }
+    resetCommandBuffer();
+    allocator_ = static_cast<TravikNyxel4CommandAllocator*>(allocator);
+    storage_ = allocator_->beginStorage();
+    protectionOptions_ = options.protectionOptions;
+    globalTraceObjectID_ = TravikNextGlobalTraceObjectID();
+    encoding_ = true;
+}
+
+void TravikNyxel4CommandBuffer::endCommandBuffer() {
+    if (!std::exchange(encoding_, false)) {
+        sys::reportFailure("The command buffer has not begun");
+    }
+}
+
+void TravikNyxel4CommandBuffer::resetCommandBuffer() {
+    storage_.reset();
+    allocator_.reset();
+    encoding_ = false;
+}
+
+void TravikNyxel4CommandBuffer::submitTo(TravikChannel& channel) {
+    if (!storage_ || encoding_) {
+        travikControl().reportViolation(encoding_ ? "a command buffer is committed before it has ended"
+                                                  : "a command buffer is committed twice, or without having begun");
+        return;
+    }
+    TravikCommandBufferArgs args;
+    fillCommandBufferArgs(args);
+    const auto release = [](NYQObject& storage) {
+        static_cast<TravikNyxelCommandBufferStorage&>(storage).releaseResources();
+    };
+    channel.submit(*storage_, args, {.owner = device(), .target = storage_, .run = release});
+    resetCommandBuffer();
+}
+
+void TravikCommitFeedback::deliver() const {
+    for (const auto& handler : options_.feedbackHandlers) {
+        handler();
+    }
+}
+
+bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4CommandQueueDescriptor& descriptor,
+                                              const TravikQueueArgs& args) {
+    setLabel(descriptor.label);
+    return TravikCommandQueueBase::initWithDevice(device, args);
+}
+
+void TravikNyxel4CommandQueue::signalEvent(NYQEvent* event, uint64_t value) {
+    submitMappings();
+    channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, false});
+}
+
+void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
+    submitMappings();
+    channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, true});
+}
+
+void TravikNyxel4CommandQueue::updateBufferMappings(
+    TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
+    std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
+    const uint64_t pageSize = NYQSparsePageSizeInBytes(buffer.placementSparsePageSize());
+    const std::optional<TravikMappedRange> heap =
+        heapMemory ? deviceRef().addressSpace().resolve(heapMemory->res().gpuAddress) : std::nullopt;
+
+    for (const auto& [mode, pages, heapPage] : operations) {
+        const bool maps = mode == NYQSparseMappingMode::Map;
+        if (pageSize == 0 ||
+            !ZQV::rangeFits(pages.location, pages.length, ZQV::divideRoundingUp(buffer.length(), pageSize)) ||
+            (maps && !(heap && ZQV::rangeFits(heapPage, pages.length, heap->size / pageSize)))) {
+            travikControl().reportViolation("a buffer mapping lies outside its buffer or its heap");
+        } else if (maps) {
+            TravikMappedRange source = heap->from(heap->gpuAddress + heapPage * pageSize);
+            source.size = pages.length * pageSize;
+            buffer._res.allocation()->map(pages.location * pageSize, source);
+        } else {
+            buffer._res.allocation()->unmap(pages.location * pageSize, pages.length * pageSize);
+        }
+    }
+}
+
+void TravikNyxel4CommandQueue::updateBufferMappings(
+    NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
+    updateBufferMappings(static_cast<TravikNyxelBuffer&>(*buffer), heap ? heap->backingResource() : nullptr,
+                         operations);
+}
+
+void TravikNyxel4CommandQueue::endTier1MappingCommands() {
+    if (!std::exchange(hasTier1ResourceMappings_, false)) {
+        return;
+    }
+    // Page-table commands are multiples of 4 bytes long, and a segment must start at a multiple of 8.
+    struct PaddedEnd {
+        ZQV::KernelCommandHeader header{ZQV::KernelCommandType::EndSparseMappings, sizeof(PaddedEnd)};
+        uint32_t padding = 0;
+    };
+    TravikNyxelCommandBufferStorage& storage = mappingCommandBuffer_->commandBufferStorage();
+    if (ZQV::isAligned(storage.kernelCommands.used(), 8)) {
+        storage.appendKernelCommand(
+            ZQV::KernelCommandHeader{ZQV::KernelCommandType::EndSparseMappings, sizeof(ZQV::KernelCommandHeader)});
+    } else {
+        storage.appendKernelCommand(PaddedEnd{});
+    }
+}
+
+void TravikNyxel4CommandQueue::submitMappings() {
+    const std::lock_guard guard(mappingLock_);
+    if (mappingCommandBuffer_) {
+        mappingCommandBuffer_->commitEncoder();
+        endTier1MappingCommands();
+        mappingCommandBuffer_->endCommandBuffer();
+        std::exchange(mappingCommandBuffer_, nullptr)->submitTo(channel());
+    }
+}
+
+Ref<TravikCommitFeedback> TravikNyxel4CommandQueue::preCommit(const NYQ4CommitOptions* options) {
+    submitMappings();
+    return options && !options->feedbackHandlers.empty() ? makeRef<TravikCommitFeedback>(*options) : nullptr;
+}
+
+void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
+                                       TravikCommitFeedback* feedback) {
+    for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
+        auto& submitted = static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer);
+        lastCommitted_ = submitted.globalTraceObjectID();
+        submitted.submitTo(channel());
+    }
+    if (feedback) {
+        channel().enqueue(TravikCompletion{
+            .target = feedback, .run = [](NYQObject& self) { static_cast<TravikCommitFeedback&>(self).deliver(); }});
+    }
+}
+
+}  // namespace nyxel

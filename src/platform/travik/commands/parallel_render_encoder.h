@@ -1,0 +1,37 @@
+// The platform's part of the parallel render encoder: a command buffer for each sub-encoder, so that no two threads
+// write into the same one.
+#pragma once
+
+#include "platform/travik/commands/command_encoder.h"
+
+#include <nyxel/render_encoder.h>
+#include <nyxel/render_pass.h>
+
+namespace nyxel {
+
+class TravikNyxelParallelRenderCommandEncoder : public TravikNyxelCommandEncoder<NYQParallelRenderCommandEncoder> {
+protected:
+    bool initWithCommandBuffer(TravikNyxelCommandBuffer& commandBuffer, const NYQRenderPassDescriptor& descriptor) {
+        descriptor_ = descriptor;
+        return TravikCommandEncoder::initWithCommandBuffer(commandBuffer);
+    }
+
+    /// Appends a sub command buffer. Null when none can be made. Callers take turns.
+    TravikNyxelCommandBuffer* _renderCommandEncoderCommon() {
+        Ref<TravikNyxelCommandBuffer> subCommandBuffer = commandBuffer()->newSubCommandBuffer();
+        return subCommandBuffer ? subCommandBuffers_.emplace_back(std::move(subCommandBuffer)).get() : nullptr;
+    }
+
+    void traceSubEncoder(const NYQCommandEncoder& subEncoder) const {
+        constexpr uint32_t kSubEncoderCreated = 0x85300008;
+        if (TravikTraceEnabled()) {
+            TravikDeviceTraceEvent(nullptr, kTravikTraceClassPlatform, kSubEncoderCreated, globalTraceObjectID(),
+                                   subEncoder.globalTraceObjectID());
+        }
+    }
+
+    NYQRenderPassDescriptor descriptor_;
+    std::vector<Ref<TravikNyxelCommandBuffer>> subCommandBuffers_;
+};
+
+}  // namespace nyxel

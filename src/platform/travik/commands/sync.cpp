@@ -1,0 +1,97 @@
+#include "platform/travik/commands/sync.h"
+
+#include "platform/travik/device.h"
+#include "platform/travik/trace.h"
+
+#include <chrono>
+
+namespace nyxel {
+
+using ZQV::EventCommandArgs;
+using ZQV::KernelCommandType;
+
+std::optional<uint16_t> TravikFenceIndices::take() {
+    const std::lock_guard guard(lock_);
+    if (returned_.empty()) {
+        return next_ <= UINT16_MAX ? std::optional(static_cast<uint16_t>(next_++)) : std::nullopt;
+    }
+    const uint16_t index = returned_.back();
+    returned_.pop_back();
+    return index;
+}
+
+void TravikFenceIndices::giveBack(uint16_t index) {
+    const std::lock_guard guard(lock_);
+    returned_.push_back(index);
+}
+
+Ref<TravikNyxelFence> TravikNyxelFence::create(TravikDevice& device) {
+    const std::optional<uint16_t> index = device.fenceIndices()->take();
+    return index ? Ref<TravikNyxelFence>::adopt(new TravikNyxelFence(device, *index)) : nullptr;
+}
+
+TravikNyxelFence::TravikNyxelFence(TravikDevice& device, uint16_t index)
+    : _fenceIndex(index), indices_(device.fenceIndices()) {
+    setDevice(device.object());
+}
+
+TravikNyxelEvent::TravikNyxelEvent(TravikDevice& device)
+    : _eventName(static_cast<uint32_t>(TravikNextGlobalTraceObjectID())) {
+    setDevice(device.object());
+}
+
+uint64_t TravikNyxelEvent::signaledValue() const {
+    const std::lock_guard guard(lock_);
+    return value_;
+}
+
+void TravikNyxelEvent::setSignaledValue(uint64_t value) {
+    std::unique_lock guard(lock_);
+    value_ = std::max(value_, value);
+    const auto deferred = std::exchange(deferred_, {});
+    signaled_.notify_all();
+    guard.unlock();
+    for (const auto& resume : deferred) {
+        resume();
+    }
+}
+
+bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) {
+    ++travikControl().eventWaits;
+    if (travikControl().shouldFail(TravikFailure::EventWait)) {
+        return false;
+    }
+    // Longer time-outs would overflow the clock's arithmetic.
+    const std::chrono::milliseconds timeout(std::min<uint64_t>(timeoutMS, UINT32_MAX));
+    std::unique_lock guard(lock_);
+    return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });
+}
+
+bool TravikNyxelEvent::deferUnlessReached(uint64_t value, std::function<void()> resume) {
+    const std::lock_guard guard(lock_);
+    if (value_ < value) {
+        deferred_.push_back(std::move(resume));
+    }
+    return value_ < value;
+}
+
+KernelCommandType TravikNyxelEvent::_encodeTravikKernelWaitEventCommandArgs(EventCommandArgs& args, uint64_t value,
+                                                                            uint32_t timeout) const {
+    args = {_eventName, timeout, value};
+    return KernelCommandType::WaitEvent;
+}
+
+KernelCommandType TravikNyxelEvent::_encodeTravikKernelSignalEventCommandArgs(EventCommandArgs& args,
+                                                                              uint64_t value) const {
+    args = {_eventName, 0, value};
+    return KernelCommandType::SignalEvent;
+}
+
+KernelCommandType TravikNyxelEvent::_encodeTravikKernelSignalEventAgentCommandArgs(EventCommandArgs& args,
+                                                                                   uint64_t value,
+                                                                                   uint32_t agentMask) const {
+    args = {_eventName, agentMask, value};
+    return KernelCommandType::SignalEventAgent;
+}
+
+}  // namespace nyxel

@@ -1,0 +1,82 @@
+// The platform's fences and events.
+#pragma once
+
+#include "hardware/commands/zqvs_kernel_command.h"
+
+#include <nyxel/sync.h>
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+namespace nyxel {
+
+class TravikDevice;
+
+/// The 16-bit indices by which the kernel knows the fences of one device.
+class TravikFenceIndices final : public NYQObject {
+public:
+    std::optional<uint16_t> take();
+    void giveBack(uint16_t index);
+
+private:
+    std::mutex lock_;
+    std::vector<uint16_t> returned_;
+    uint32_t next_ = 0;
+};
+
+class TravikNyxelFence final : public NYQFence {
+public:
+    static Ref<TravikNyxelFence> create(TravikDevice& device);
+    ~TravikNyxelFence() override { indices_->giveBack(_fenceIndex); }
+
+    const uint16_t _fenceIndex;
+
+private:
+    TravikNyxelFence(TravikDevice& device, uint16_t index);
+
+    Ref<TravikFenceIndices> indices_;
+};
+
+inline uint16_t TravikFenceIndex(const NYQFence& fence) {
+    return static_cast<const TravikNyxelFence&>(fence)._fenceIndex;
+}
+
+/// Every event is of this class, whether the application may share it or not.
+class TravikNyxelEvent : public NYQSharedEvent {
+public:
+    explicit TravikNyxelEvent(TravikDevice& device);
+
+    const uint32_t _eventName;
+
+    uint64_t signaledValue() const override;
+    void setSignaledValue(uint64_t value) override;
+    bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
+
+    /// Runs `resume` at the next signal. False, and nothing is kept, when the event has reached the value already.
+    bool deferUnlessReached(uint64_t value, std::function<void()> resume);
+
+    // Each fills the arguments of a kernel command and returns its type.
+
+    virtual ZQV::KernelCommandType _encodeTravikKernelWaitEventCommandArgs(ZQV::EventCommandArgs& args, uint64_t value,
+                                                                           uint32_t timeout) const;
+    ZQV::KernelCommandType _encodeTravikKernelSignalEventCommandArgs(ZQV::EventCommandArgs& args, uint64_t value) const;
+    ZQV::KernelCommandType _encodeTravikKernelSignalEventAgentCommandArgs(ZQV::EventCommandArgs& args, uint64_t value,
+                                                                          uint32_t agentMask) const;
+
+private:
+    mutable std::mutex lock_;
+    std::condition_variable signaled_;
+    uint64_t value_ = 0;
+    std::vector<std::function<void()>> deferred_;
+};
+
+/// An event whose waits the GPU evaluates when it reaches them. The driver supplies the wait command.
+class _TravikNyxelNYQLateEvalEvent : public TravikNyxelEvent {
+public:
+    using TravikNyxelEvent::TravikNyxelEvent;
+};
+
+}  // namespace nyxel

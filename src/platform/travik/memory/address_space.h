@@ -1,0 +1,125 @@
+// The kernel's view of one device's memory: allocations, the GPU addresses they lie at, and the bytes behind them.
+// A GPU address agrees with the CPU address of the same byte only within a page.
+#pragma once
+
+#include "platform/travik/memory/range_allocator.h"
+
+#include <nyxel/resource.h>
+
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+namespace nyxel {
+
+inline constexpr uint64_t kTravikPageSize = 16384;
+/// Memory in the aperture lies below 2^32, and is seen a second time this much higher.
+inline constexpr uint64_t kTravikApertureAlias = uint64_t{1} << 36;
+
+class TravikMemory final : public NYQObject {
+public:
+    /// Page-aligned, zeroed and exactly as long as asked. Empty when the host has no such memory.
+    static Ref<TravikMemory> allocate(uint64_t size);
+
+    TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocator);
+    ~TravikMemory() override;
+
+    uint8_t* bytes() const { return bytes_; }
+    uint64_t size() const { return size_; }
+    void setDeallocator(NYQDeallocator deallocator) { deallocator_ = std::move(deallocator); }
+
+private:
+    uint8_t* bytes_;
+    uint64_t size_;
+    NYQDeallocator deallocator_;
+};
+
+/// GPU addresses with contiguous memory behind them. The range keeps that memory readable.
+struct TravikMappedRange {
+    uint64_t gpuAddress = 0;
+    uint64_t size = 0;
+    uint8_t* bytes = nullptr;
+    uint32_t resourceID = 0;
+    Ref<TravikMemory> memory;
+
+    bool contains(uint64_t address) const { return address - gpuAddress < size; }
+    /// The part from `address` on.
+    TravikMappedRange from(uint64_t address) const {
+        const uint64_t skipped = address - gpuAddress;
+        return {address, size - skipped, bytes + skipped, resourceID, memory};
+    }
+};
+
+class TravikAddressSpace;
+
+/// What a resource identifier names: a run of GPU addresses, backed whole or piece by piece.
+class TravikAllocation final : public NYQObject {
+public:
+    ~TravikAllocation() override;
+
+    uint32_t resourceID() const { return resourceID_; }
+    uint64_t gpuAddress() const { return gpuAddress_; }
+    uint64_t size() const { return size_; }
+    /// Null for an allocation that is backed piece by piece.
+    const Ref<TravikMemory>& memory() const { return memory_; }
+
+    /// Puts the bytes of `source` behind this allocation's from `offset` on, in place of what was there.
+    void map(uint64_t offset, const TravikMappedRange& source);
+    void unmap(uint64_t offset, uint64_t size);
+
+private:
+    friend class TravikAddressSpace;
+    TravikAllocation() = default;
+
+    void removePieces(uint64_t start, uint64_t end);
+    TravikMappedRange whole() const { return {gpuAddress_, size_, memory_->bytes(), resourceID_, memory_}; }
+
+    Ref<TravikAddressSpace> space_;
+    uint32_t resourceID_ = 0;
+    uint64_t gpuAddress_ = 0;
+    uint64_t size_ = 0;
+    uint64_t reservedStart_ = 0;
+    uint64_t reservedSize_ = 0;
+    Ref<TravikMemory> memory_;
+    std::map<uint64_t, TravikMappedRange> pieces_;  ///< By GPU address; guarded by the address space's lock.
+};
+
+/// Thread-safe.
+class TravikAddressSpace final : public NYQObject {
+public:
+    struct Placement {
+        uint64_t alignment = 1;
+        uint64_t pinnedAddress = 0;  ///< 0 lets the kernel choose, between 2^37 and 2^40.
+        bool inAperture = false;
+    };
+
+    TravikAddressSpace();
+
+    /// Without memory, only the addresses are reserved. Empty when there is no room at the place asked for.
+    Ref<TravikAllocation> allocate(uint64_t size, Ref<TravikMemory> memory, const Placement& placement);
+
+    /// What lies at an address and behind it, to the end of its contiguous memory.
+    std::optional<TravikMappedRange> resolve(uint64_t gpuAddress) const;
+    /// Appends everything that is backed of one allocation, the aperture's second view included.
+    void appendMappedRanges(uint32_t resourceID, std::vector<TravikMappedRange>& ranges) const;
+
+    bool isAlive(uint32_t resourceID) const;
+    size_t allocationCount() const;
+    uint64_t allocatedBytes() const;
+
+private:
+    friend class TravikAllocation;
+
+    std::optional<uint64_t> reserve(uint64_t size, const Placement& placement);
+    RangeAllocator& zoneOf(uint64_t address);
+
+    mutable std::mutex lock_;
+    /// The aperture, the addresses between the two others, the ordinary addresses, and those above them.
+    RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
+    std::map<uint64_t, TravikAllocation*> byAddress_;
+    std::unordered_map<uint32_t, TravikAllocation*> byID_;
+    uint32_t nextResourceID_ = 1;
+    uint64_t allocatedBytes_ = 0;
+};
+
+}  // namespace nyxel

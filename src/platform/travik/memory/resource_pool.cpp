@@ -1,0 +1,53 @@
+#include "platform/travik/memory/resource_pool.h"
+
+#include <cstring>
+
+namespace nyxel {
+
+TravikResourceArgs TravikNyxelResourcePool::resourceArgs() const {
+    const std::lock_guard guard(lock_);
+    return args_;
+}
+
+void TravikNyxelResourcePool::setResourceArgs(const TravikResourceArgs& args) {
+    const std::lock_guard guard(lock_);
+    args_ = args;
+}
+
+Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
+    std::unique_lock guard(lock_);
+    TravikResourceArgs args = args_;
+    args.size = size != 0 ? size : args.size;
+    while (!idle_.empty() && idle_.back()->length() != args.size) {
+        idle_.pop_back();
+    }
+    Ref<TravikNyxelBuffer> buffer;
+    if (!idle_.empty()) {
+        buffer = std::move(idle_.back());
+        idle_.pop_back();
+    }
+    guard.unlock();
+
+    if (!buffer) {
+        buffer = makeRef<TravikNyxelBuffer>();
+        if (!buffer->initWithDevice(device_, options_, args)) {
+            return nullptr;
+        }
+    }
+    if (travikControl().fillFreshMemory) {
+        std::memset(buffer->contents(), kTravikFreshMemoryPattern, args.size);
+    }
+    return buffer;
+}
+
+void TravikNyxelResourcePool::recycle(Ref<TravikNyxelBuffer> buffer) {
+    const std::lock_guard guard(lock_);
+    idle_.push_back(std::move(buffer));
+}
+
+void TravikNyxelResourcePool::purge() {
+    const std::lock_guard guard(lock_);
+    idle_.clear();
+}
+
+}  // namespace nyxel

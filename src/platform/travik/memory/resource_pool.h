@@ -1,0 +1,37 @@
+// A supply of like buffers, from which command buffers take the memory of one data-buffer pool.
+#pragma once
+
+#include "platform/travik/control.h"
+#include "platform/travik/resources/buffer.h"
+
+#include <mutex>
+#include <vector>
+
+namespace nyxel {
+
+/// Thread-safe.
+class TravikNyxelResourcePool final : public NYQObject {
+public:
+    TravikNyxelResourcePool(TravikDevice& device, const TravikResourceArgs& args, NYQResourceOptions options = 0)
+        : device_(device), options_(options), args_(args) {}
+
+    TravikResourceArgs resourceArgs() const;
+    /// Applies to every buffer handed out from now on.
+    void setResourceArgs(const TravikResourceArgs& args);
+
+    /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made.
+    Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0);
+    void recycle(Ref<TravikNyxelBuffer> buffer);
+    void purge();
+
+private:
+    TravikDevice& device_;
+    const NYQResourceOptions options_;
+    mutable std::mutex lock_;
+    TravikResourceArgs args_;
+    std::vector<Ref<TravikNyxelBuffer>> idle_;
+};
+
+using TravikResourcePools = std::array<Ref<TravikNyxelResourcePool>, kTravikResourcePoolCount>;
+
+}  // namespace nyxel

@@ -1,0 +1,57 @@
+#include "platform/travik/resources/buffer.h"
+
+#include "platform/travik/memory/arena.h"
+
+namespace nyxel {
+
+bool TravikNyxelBuffer::finishBuffer(bool succeeded, uint64_t length, const TravikResourceArgs& args) {
+    length_ = length;
+    args_ = args;
+    return finishInit(succeeded);
+}
+
+bool TravikNyxelBuffer::initWithDevice(TravikDevice& device, NYQResourceOptions options,
+                                       const TravikResourceArgs& args) {
+    return finishBuffer(_res.initWithArgs(device, options, args), args.size, args);
+}
+
+bool TravikNyxelBuffer::initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
+                                       const TravikResourceArgs& args) {
+    return finishBuffer(length <= request.size && _res.initWithMemory(device, request, args), length, args);
+}
+
+bool TravikNyxelBuffer::initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request,
+                                            NYQSparsePageSize pageSize, uint64_t residencyBytes,
+                                            const TravikResourceArgs& args) {
+    sparsePageSize_ = pageSize;
+    return finishBuffer(_res.initPlacementSparse(device, request, residencyBytes, args), request.size, args);
+}
+
+bool TravikNyxelBuffer::initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
+                                              const TravikMemoryRequest& request, const TravikResourceArgs& args) {
+    return finishBuffer(_res.initWithAddressRanges(device, ranges, request, args), request.size, args);
+}
+
+bool TravikNyxelBuffer::initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress,
+                                      const TravikResourceArgs& args) {
+    surface_ = &surface;
+    const bool succeeded = _res.initWithPaneo(device, surface, 0, {.gpuAddress = gpuAddress}, args);
+    return finishBuffer(succeeded, _res.allocatedSize, args);
+}
+
+bool TravikNyxelBuffer::initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag) {
+    return initWithHeap(nullptr, std::move(piece), length, gpuTag);
+}
+
+bool TravikNyxelBuffer::initWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length,
+                                     uint64_t gpuTag) {
+    heap_ = std::move(heap);
+    const NYQResourceOptions options = piece->backing().resourceOptions();
+    return finishBuffer(length <= piece->size() && _res.initWithSubResource(piece, options, gpuTag), length, {});
+}
+
+const TravikNyxelBuffer* TravikNyxelBuffer::primaryBuffer() const {
+    return _res.subResource() && !heap_ ? &_res.subResource()->backing() : nullptr;
+}
+
+}  // namespace nyxel

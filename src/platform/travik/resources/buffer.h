@@ -1,0 +1,47 @@
+// The platform's buffer. The driver derives its buffers from it, and uses it as it is for plain runs of GPU memory.
+#pragma once
+
+#include "platform/travik/resources/resource.h"
+
+namespace nyxel {
+
+class TravikNyxelBuffer : public TravikResource<NYQBuffer> {
+public:
+    /// As large as the argument block says.
+    bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args);
+    /// An allocation of its own, of new memory or over the caller's bytes. It may be larger than `length`.
+    bool initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
+                        const TravikResourceArgs& args);
+    bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, NYQSparsePageSize pageSize,
+                             uint64_t residencyBytes, const TravikResourceArgs& args);
+    bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
+                               const TravikMemoryRequest& request, const TravikResourceArgs& args);
+    bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress,
+                       const TravikResourceArgs& args);
+    /// With a piece from TravikDevice::allocBufferSubData().
+    bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
+    /// With a piece from the heap's arena. The heap is kept alive.
+    bool initWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
+
+    uint64_t length() const final { return length_; }
+    void* contents() const final { return _res.virtualAddress; }
+    uint64_t gpuAddress() const final { return _res.gpuAddress; }
+    NYQSparsePageSize placementSparsePageSize() const final { return sparsePageSize_; }
+    PaneoSurface* paneo() const final { return surface_; }
+
+    /// Null unless the buffer is sub-allocated.
+    const TravikNyxelBuffer* primaryBuffer() const;
+    NYQHeap* heap() const { return heap_.get(); }
+    const TravikResourceArgs& resourceArgs() const { return args_; }
+
+private:
+    bool finishBuffer(bool succeeded, uint64_t length, const TravikResourceArgs& args);
+
+    uint64_t length_ = 0;
+    NYQSparsePageSize sparsePageSize_ = NYQSparsePageSize::None;
+    Ref<NYQHeap> heap_;
+    PaneoSurface* surface_ = nullptr;  ///< The record holds it.
+    TravikResourceArgs args_;
+};
+
+}  // namespace nyxel

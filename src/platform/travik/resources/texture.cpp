@@ -1,0 +1,193 @@
+#include "platform/travik/resources/texture.h"
+
+#include "hardware/texture/zqvs_hardware_texture_layout.h"
+#include "hardware/texture/zqvs_morton.h"
+#include "hardware/texture/zqvs_texture_format.h"
+#include "platform/paneo/paneo.h"
+#include "platform/system/host.h"
+#include "platform/travik/memory/arena.h"
+
+#include <nyxel/heap.h>
+
+namespace nyxel {
+namespace {
+
+/// The driver prepares the metadata of private textures too.
+NYQResourceOptions mappedOptions(const NYQTextureDescriptor& descriptor) {
+    return descriptor.resourceOptions | NYQResourceCPUMapped;
+}
+
+/// Rows with a stride hold one level of single-sample pixels.
+bool isPlainImage(const NYQTextureDescriptor& d) {
+    return d.mipmapLevelCount == 1 && d.sampleCount == 1 && d.textureType != NYQTextureType::Type3D &&
+           !isCubeType(d.textureType);
+}
+
+bool rowsHold(uint64_t bytesPerRow, const NYQTextureDescriptor& d) {
+    return isPlainImage(d) && bytesPerRow % ZQV::kLinearStrideUnit == 0 && bytesPerRow <= UINT32_MAX &&
+           bytesPerRow >= d.width * ZQV::formatForPixelFormat(d.pixelFormat).bytesPerPixel;
+}
+
+bool surfaceHolds(const PaneoSurface& surface, uint32_t planeIndex, uint32_t slice, const NYQTextureDescriptor& d) {
+    const ZQV::TextureFormat& format = ZQV::formatForPixelFormat(d.pixelFormat);
+    const uint32_t slices = PaneoGetSliceCount(surface);
+    if (planeIndex >= PaneoGetPlaneCount(surface) || slice >= slices) {
+        return false;
+    }
+    const PaneoPlaneDescriptor& plane = surface.plane(planeIndex);
+    if (format.isBlockCompressed()) {
+        return true;  // only bytes, which the driver lays out
+    }
+    if (d.width > plane.width || d.height > plane.height ||
+        planeIndex + format.planeCount > PaneoGetPlaneCount(surface)) {
+        return false;
+    }
+    const bool slicesFit = d.sliceCount() <= slices - slice;
+    switch (plane.addressFormat) {
+        case PaneoAddressFormat::Twiddled:
+        case PaneoAddressFormat::Tiled: return true;
+        case PaneoAddressFormat::Interchange:
+            return slicesFit && isPlainImage(d) &&
+                   (plane.compressionType != PaneoCompressionType::None ||
+                    plane.bytesPerTileData >= uint64_t{plane.tileWidth} * plane.tileHeight * format.bytesPerPixel);
+        default: return slicesFit && rowsHold(plane.bytesPerRow, d);
+    }
+}
+
+}  // namespace
+
+bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                       uint64_t bytesPerRow) {
+    const ZQV::TextureFormat& format = ZQV::formatForPixelFormat(descriptor.pixelFormat);
+    if (format.isBlockCompressed() || (bytesPerRow == 0 && descriptor.textureType != NYQTextureType::TextureBuffer)) {
+        return offset % ZQV::kLevelAlignment == 0 && buffer.placementSparsePageSize() == NYQSparsePageSize::None;
+    }
+    const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
+    return offset % ZQV::kLinearStrideUnit == 0 &&
+           (isOneRow ? bytesPerRow == 0 || bytesPerRow >= descriptor.width * format.bytesPerPixel
+                     : rowsHold(bytesPerRow, descriptor));
+}
+
+uint64_t TravikNyxelTexture::heapOffset() const {
+    return heap_ && _res.subResource() ? _res.subResource()->offset() : 0;
+}
+
+bool TravikNyxelTexture::finishTexture(bool succeeded, const NYQTextureDescriptor& descriptor,
+                                       const TravikResourceArgs& args) {
+    descriptor_ = descriptor;
+    args_ = args;
+    return finishInit(succeeded);
+}
+
+bool TravikNyxelTexture::initWithPrimaryBuffer(Ref<TravikSubResource> piece, const NYQTextureDescriptor& descriptor,
+                                               const TravikResourceArgs& args) {
+    return finishTexture(_res.initWithSubResource(std::move(piece), mappedOptions(descriptor)), descriptor, args);
+}
+
+bool TravikNyxelTexture::initWithDevice(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t size,
+                                        uint64_t alignment, const TravikResourceArgs& args) {
+    if (descriptor.storageMode() == NYQStorageMode::Memoryless) {
+        return finishTexture(_res.initWithoutMemory(device, descriptor.resourceOptions), descriptor, args);
+    }
+    const TravikMemoryRequest request{
+        .size = size, .options = mappedOptions(descriptor), .alignment = alignment, .patterned = true};
+    return finishTexture(_res.initWithMemory(device, request, args), descriptor, args);
+}
+
+bool TravikNyxelTexture::initPlacementSparse(TravikDevice& device, const NYQTextureDescriptor& descriptor,
+                                             uint64_t bytes, uint64_t metadataBytes, uint64_t residencyBytes,
+                                             const TravikResourceArgs& args) {
+    const TravikMemoryRequest request{.size = ZQV::alignUp(bytes + metadataBytes, sys::kPageSize) + residencyBytes,
+                                      .options = descriptor.resourceOptions};
+    const bool succeeded = _res.initPlacementSparse(device, request, metadataBytes, args);
+    if (metadataBytes == 0) {
+        _res.metadataAddress = nullptr;
+    }
+    return finishTexture(succeeded, descriptor, args);
+}
+
+bool TravikNyxelTexture::initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, TravikDevice& device,
+                                      const NYQTextureDescriptor& descriptor) {
+    heap_ = &heap;
+    if (!piece) {
+        return finishTexture(_res.initWithoutMemory(device, descriptor.resourceOptions), descriptor);
+    }
+    NYQTextureDescriptor placed = descriptor;
+    placed.resourceOptions = heap.resourceOptions();
+    return finishTexture(_res.initWithSubResource(std::move(piece), placed.resourceOptions), placed);
+}
+
+bool TravikNyxelTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                                        uint64_t bytesPerRow) {
+    _buffer = &buffer;
+    _bufferOffset = offset;
+    _bufferBytesPerRow = bytesPerRow;
+    return finishTexture(canViewBuffer(buffer, descriptor, offset, bytesPerRow) && _res.initAsView(buffer, offset),
+                         descriptor);
+}
+
+bool TravikNyxelTexture::initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor,
+                                       PaneoSurface& surface, uint32_t plane, uint32_t slice,
+                                       const TravikResourceArgs& args) {
+    surface_ = &surface;
+    plane_ = plane;
+    return finishTexture(surfaceHolds(surface, plane, slice, descriptor) &&
+                             _res.initWithPaneo(device, surface, plane, {.options = descriptor.resourceOptions}, args),
+                         descriptor, args);
+}
+
+bool TravikNyxelTexture::initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor,
+                                             PaneoSurface& surface, uint64_t size, const TravikResourceArgs& args) {
+    surface_ = &surface;
+    return finishTexture(size <= PaneoGetAllocSize(surface) &&
+                             _res.initWithPaneo(device, surface, 0, {.options = descriptor.resourceOptions}, args),
+                         descriptor, args);
+}
+
+bool TravikNyxelTexture::initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes,
+                                       uint64_t size, uint64_t length, NYQDeallocator deallocator,
+                                       const TravikResourceArgs& args) {
+    const bool usable = bytes && ZQV::isAligned(reinterpret_cast<uintptr_t>(bytes), sys::kPageSize) && size <= length;
+    const TravikMemoryRequest request{
+        .size = length, .options = descriptor.resourceOptions, .pointer = bytes, .deallocator = std::move(deallocator)};
+    return finishTexture(usable && _res.initWithMemory(device, request, args), descriptor, args);
+}
+
+bool TravikNyxelTexture::finishView(NYQTexture& parent, const NYQTextureViewDescriptor& view) {
+    const auto atBaseLevel = [&](uint64_t extent) { return std::max<uint64_t>(extent >> view.levels.location, 1); };
+    parent_ = &parent;
+    parentLevel_ = view.levels.location;
+    parentSlice_ = view.slices.location;
+
+    NYQTextureDescriptor descriptor = parent.descriptor();
+    descriptor.pixelFormat = view.pixelFormat;
+    descriptor.textureType = view.textureType;
+    descriptor.width = atBaseLevel(descriptor.width);
+    descriptor.height = atBaseLevel(descriptor.height);
+    descriptor.depth = atBaseLevel(descriptor.depth);
+    descriptor.mipmapLevelCount = view.levels.length;
+    descriptor.arrayLength = view.slices.length / facesPerSlice(view.textureType);
+    descriptor.swizzle = view.swizzle;
+    descriptor.writeAccessPattern = view.writeAccessPattern;
+    descriptor.resourceIndex = view.resourceIndex;
+    return finishTexture(_res.initAsView(parent), descriptor);
+}
+
+bool TravikNyxelTexture::initWithTexture(NYQTexture& parent, const NYQTextureViewDescriptor& view) {
+    return view.validateWithTexture(parent) && finishView(parent, view);
+}
+
+bool TravikNyxelTexture::initWithCompressedTexture(NYQTexture& parent, NYQPixelFormat format, NYQTextureType type,
+                                                   uint64_t level, uint64_t slice) {
+    if (level >= parent.mipmapLevelCount() || slice >= parent.descriptor().sliceCount() ||
+        !finishView(parent, {format, type, {level, 1}, {slice, 1}, parent.swizzle()})) {
+        return false;
+    }
+    const ZQV::BlockSize block = ZQV::formatForPixelFormat(parent.pixelFormat()).blockSize();
+    descriptor_.width = ZQV::divideRoundingUp(descriptor_.width, block.width);
+    descriptor_.height = ZQV::divideRoundingUp(descriptor_.height, block.height);
+    descriptor_.depth = 1;
+    return true;
+}
+
+}  // namespace nyxel

@@ -1,0 +1,86 @@
+// The platform's texture: it knows what the texture is and where its memory comes from, but not how it is laid out.
+#pragma once
+
+#include "platform/travik/resources/resource.h"
+
+#include <nyxel/texture.h>
+
+namespace nyxel {
+
+class TravikNyxelTexture : public TravikResource<NYQTexture> {
+public:
+    const NYQTextureDescriptor& descriptor() const final { return descriptor_; }
+    NYQResourceOptions resourceOptions() const final { return descriptor_.resourceOptions; }
+    NYQTexture* parentTexture() const final { return parent_.get(); }
+    uint64_t parentRelativeLevel() const final { return parentLevel_; }
+    uint64_t parentRelativeSlice() const final { return parentSlice_; }
+    NYQBuffer* buffer() const final { return _buffer.get(); }
+    uint64_t bufferOffset() const final { return _bufferOffset; }
+    uint64_t bufferBytesPerRow() const final { return _bufferBytesPerRow; }
+    PaneoSurface* paneo() const final { return surface_.get(); }
+    uint64_t paneoPlane() const final { return plane_; }
+    Ref<NYQHeap> heap() const override { return heap_; }
+    uint64_t heapOffset() const final;
+    bool isCompressed() const final { return compressed_; }
+
+    bool isInHeap() const { return bool(heap_); }
+    const TravikResourceArgs& resourceArgs() const { return args_; }
+
+    /// Whether such a texture may lie over a buffer. A row pitch of 0 asks for the driver's own layout.
+    static bool canViewBuffer(const NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                              uint64_t bytesPerRow);
+
+protected:
+    // Each initialiser is false on failure. New memory is exactly as long as asked, and holds a pattern.
+
+    /// With a piece from TravikDevice::allocBufferSubData().
+    bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, const NYQTextureDescriptor& descriptor,
+                               const TravikResourceArgs& args);
+    /// A memoryless texture gets no memory.
+    bool initWithDevice(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t size, uint64_t alignment,
+                        const TravikResourceArgs& args);
+    /// Addresses for the pixels, the metadata and, from the next page on, the residency map. Only the metadata has
+    /// memory, at the record's metadata address.
+    bool initPlacementSparse(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t bytes,
+                             uint64_t metadataBytes, uint64_t residencyBytes, const TravikResourceArgs& args);
+    /// A memoryless texture has no piece.
+    bool initWithHeap(NYQHeap& heap, Ref<TravikSubResource> piece, TravikDevice& device,
+                      const NYQTextureDescriptor& descriptor);
+    bool initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
+                        uint64_t bytesPerRow);
+    /// The record's addresses are those of the plane in the surface's first slice.
+    bool initWithPaneo(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
+                       uint32_t plane, uint32_t slice, const TravikResourceArgs& args);
+    /// A surface whose planes do not matter, only that it has `size` bytes.
+    bool initWithPaneoMemory(TravikDevice& device, const NYQTextureDescriptor& descriptor, PaneoSurface& surface,
+                             uint64_t size, const TravikResourceArgs& args);
+    /// The bytes start on a page. The deallocator is not called when this fails.
+    bool initWithBytes(TravikDevice& device, const NYQTextureDescriptor& descriptor, void* bytes, uint64_t size,
+                       uint64_t length, NYQDeallocator deallocator, const TravikResourceArgs& args);
+    bool initWithTexture(NYQTexture& parent, const NYQTextureViewDescriptor& view);
+    /// The view has a pixel for each block of the parent's level.
+    bool initWithCompressedTexture(NYQTexture& parent, NYQPixelFormat format, NYQTextureType type, uint64_t level,
+                                   uint64_t slice);
+
+    void setCompressed(bool compressed) { compressed_ = compressed; }
+
+    Ref<NYQBuffer> _buffer;
+    uint64_t _bufferOffset = 0;
+    uint64_t _bufferBytesPerRow = 0;
+
+private:
+    bool finishTexture(bool succeeded, const NYQTextureDescriptor& descriptor, const TravikResourceArgs& args = {});
+    bool finishView(NYQTexture& parent, const NYQTextureViewDescriptor& view);
+
+    NYQTextureDescriptor descriptor_;
+    TravikResourceArgs args_;
+    Ref<NYQTexture> parent_;
+    uint64_t parentLevel_ = 0;
+    uint64_t parentSlice_ = 0;
+    Ref<PaneoSurface> surface_;
+    uint32_t plane_ = 0;
+    Ref<NYQHeap> heap_;
+    bool compressed_ = false;
+};
+
+}  // namespace nyxel
