@@ -9,8 +9,7 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TCommandBuffer::renderCommandEncoderWithDescri
     checkNoCurrentEncoder();
     endPreviousRenderCommandEncoder(&descriptor);
     commitEncoder();
-    auto encoder = makeRef<ZQVQ7TFamilyRenderContext>();
-    return encoder->initWithCommandBuffer(*this, descriptor) ? holdingDevice(std::move(encoder)) : nullptr;
+    return newEncoder<ZQVQ7TFamilyRenderContext>(*this, descriptor);
 }
 
 }  // namespace ZQV

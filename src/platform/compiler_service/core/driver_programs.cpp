@@ -72,7 +72,7 @@ const std::map<Token, std::string> kSources = {
     {RateMapPatchVertex, R"({name: "rate_map_patch", type: Vertex, buffers: [0, 1]})"},
     {RenderPatchExecution, R"({name: "render_patch_execution", type: Vertex, buffers: [0, 1, 2, 3]})"},
     {RenderRangeExecution, R"({name: "render_range_execution", type: Vertex, buffers: [0, 1, 2, 3]})"},
-    {PassthroughObject, R"({name: "passthrough_object", type: Object,
+    {PassthroughObject, R"({name: "passthrough_object", type: Object, buffers: [35],
                             object: {threads_per_threadgroup: {x: 1, y: 1, z: 1}}})"},
     {TessellationObject, R"({name: "tessellation_object", type: Object})"},
 

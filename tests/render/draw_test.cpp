@@ -1,0 +1,509 @@
+// Draws, bindings and fixed-function state of the classic encoder.
+#include "tests/render/render_fixture.h"
+#include "tests/support/allocation_counter.h"
+
+#include <nyxel/depth_stencil.h>
+#include <nyxel/sampler.h>
+
+namespace ZQV {
+namespace {
+
+using enum NYQPrimitiveType;
+using test::drawsOf;
+using test::wordsIn;
+using RenderDraws = RenderTest;
+
+uint32_t low(GpuAddress address) {
+    return static_cast<uint32_t>(address);
+}
+uint32_t high(GpuAddress address) {
+    return static_cast<uint32_t>(address >> 32);
+}
+uint32_t restartIndexOf(const RenderStep& draw) {
+    return draw.state->items.at(VDM::kRestartIndex)[0];
+}
+/// The bytes of the stream between the end of one draw and the end of the next.
+GpuAddress bytesBetween(const RenderStep& first, const RenderStep& second) {
+    return second.address + 4 * second.words.size() - first.address - 4 * first.words.size();
+}
+
+TEST_F(RenderDraws, EveryFormHasItsWords) {
+    const auto indices = newBuffer(1000);
+    const auto arguments = newBuffer();
+    const GpuAddress index = indices->gpuAddress() + 8;
+    const GpuAddress indirect = arguments->gpuAddress() + 32;
+    const Commands commands = encode(pipeline(), [&](Encoder& encoder) {
+        encoder.drawPrimitives(Triangle, 5, 3, 2);
+        encoder.drawPrimitives(Triangle, 5, 3, 2);
+        encoder.drawIndexedPrimitives(TriangleStrip, 6, NYQIndexType::UInt16, *indices, 8);
+        encoder.drawIndexedPrimitives(Line, 6, NYQIndexType::UInt32, *indices, 8, 4, -1, 9);
+        encoder.drawPrimitives(Point, *arguments, 32);
+        encoder.drawIndexedPrimitives(LineStrip, NYQIndexType::UInt32, *indices, 8, *arguments, 32);
+        uint32_t first = 0;
+        uint32_t last = 0;
+        EXPECT_TRUE(encoder.commandBatchIdRangeMin(&first, &last));
+        EXPECT_EQ(std::pair(first, last), std::pair(6u, 6u));
+        EXPECT_FALSE(encoder.commandBatchIdRangeMin(&first, &last));
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    const auto draws = drawsOf(commands[0]);
+    const Words expected[] = {
+        {0x61C40600, 3, 2, 5},
+        {0x61C40600, 3, 2, 5},
+        {0x61F30900 | (high(index) & 0xFF), low(index), 6, 1, 0, 0xF7, high(index) >> 8},
+        {0x61F40100 | (high(index) & 0xFF), low(index), 6, 4, UINT32_MAX, 0xF7, high(index) >> 8},
+        {0x64040000, high(indirect), low(indirect)},
+        {0x64350300 | (high(index) & 0xFF), low(index), high(indirect), low(indirect), 0xF7, high(index) >> 8},
+    };
+    ASSERT_EQ(draws.size(), std::size(expected));
+    for (size_t draw = 0; draw < draws.size(); ++draw) {
+        EXPECT_EQ(draws[draw].words, expected[draw]) << draw;
+    }
+    EXPECT_EQ(restartIndexOf(draws[2]), 0xFFFFu);
+    EXPECT_EQ(restartIndexOf(draws[3]), 0xFFFFFFFFu);
+    EXPECT_EQ(bytesBetween(draws[0], draws[1]), 16u);
+    EXPECT_EQ(commands[0].usageOf(*arguments), kUsageIndirectArguments);
+
+    const auto steps = test::walkRenderStream(commands[0]);
+    EXPECT_EQ(steps[0].words.size(), 7u);
+    EXPECT_EQ(steps[1].record[0], VaryingStateRecord{}.header);
+    EXPECT_FALSE(recordOf(commands[0]).render.common.passFlags & PassFlagsWord::kLightPass);
+}
+
+TEST_F(RenderDraws, TheCommandRecordDescribesThePass) {
+    const KernelCommand command = encode(pipeline(), [](Encoder& encoder) { drawTriangle(encoder); })[0];
+    const auto at = [&]<class T>(size_t offset, T) {
+        return test::readAt<T>(command.bytes(), sizeof(SegmentHead) + offset);
+    };
+    EXPECT_EQ(at(0x0B8, 0ul), 0x003A0012006B0003u);
+    EXPECT_EQ(at(0x238, 0u), 28u);
+    EXPECT_EQ(at(0x808, 0u), 28u);
+    EXPECT_EQ(at(0x24C, 0u), UINT32_MAX);
+    EXPECT_EQ(at(0x2BC, 0u), 8u);
+    EXPECT_EQ(at(0x490, 0ul), 0xC001u);
+    EXPECT_EQ(at(0x498, 0ul), 0x010000000100u);
+    EXPECT_EQ(at(0x4A0, 0ul), 0x100000u);
+    EXPECT_EQ(at(0x8B0, uint8_t{}), 1);
+    EXPECT_TRUE(command.canReach(at(0x228, 0ul)));
+    EXPECT_EQ(command.head().stages, (StageSummary{kStageVertex, kStageFragment}));
+}
+
+TEST_F(RenderDraws, ProgramsGetWhatIsBoundAndOnlyThatIsListed) {
+    const auto first = newBuffer();
+    const auto second = newBuffer();
+    const auto written = newBuffer();
+    const auto unused = newBuffer();
+    const auto texture = device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 512, 512));
+    const auto sampler = device->newSamplerStateWithDescriptor({});
+    const auto state =
+        pipeline("buffers: [0, 2]", "buffers: [1], written_buffers: [1], textures: [{slot: 3}], samplers: [0]");
+    const uint8_t bytes[] = {1, 2, 3, 4, 5};
+
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+        encoder.setVertexBuffer(first.get(), 256, 0);
+        encoder.setVertexBuffer(unused.get(), 0, 7);
+        encoder.setVertexBytes(std::as_bytes(std::span(bytes)), 2);
+        encoder.setFragmentBuffer(written.get(), 16, 1);
+        encoder.setFragmentTexture(texture.get(), 3);
+        encoder.setFragmentSamplerState(sampler.get(), 0.5f, 2.0f, 0);
+        drawTriangle(encoder);
+        encoder.setVertexBufferOffset(64, 0);
+        drawTriangle(encoder);
+        encoder.setVertexBuffer(second.get(), 0, 0);
+        drawTriangle(encoder);
+        encoder.setVertexBuffer(unused.get(), 0, 8);
+        encoder.setTileBuffer(unused.get(), 0, 0);
+        drawTriangle(encoder);
+    })[0];
+
+    const auto draws = drawsOf(command);
+    const GpuAddress expected[] = {first->gpuAddress() + 256, first->gpuAddress() + 64, second->gpuAddress()};
+    for (size_t draw = 0; draw < std::size(expected); ++draw) {
+        const auto vertex = registersAt(command, draws[draw].state->vertexProgram());
+        EXPECT_EQ(vertex.pointer(0), expected[draw]);
+        EXPECT_EQ(command.read<uint32_t>(vertex.pointer(2)), 0x04030201u);
+        EXPECT_EQ(draws[draw].state->fragmentProgram(), draws[0].state->fragmentProgram());
+    }
+    EXPECT_EQ(registersAt(command, draws[0].state->fragmentProgram()).pointer(0), written->gpuAddress() + 16);
+    EXPECT_EQ(bytesBetween(draws[2], draws[3]), 16u);
+
+    EXPECT_EQ(command.usageOf(*second), kUsageRead);
+    EXPECT_EQ(command.usageOf(*written), kUsageFragmentReadWrite);
+    EXPECT_EQ(command.usageOf(*texture), kUsageFragmentRead);
+    EXPECT_EQ(command.usageOf(*unused), std::nullopt);
+    EXPECT_TRUE(recordOf(command).render.common.readsMemory);
+}
+
+TEST_F(RenderDraws, ALaterPipelineListsWhatWasBoundBeforeIt) {
+    const auto buffer = newBuffer();
+    const auto writer = pipeline("buffers: [4], written_buffers: [4]", nullptr);
+    const KernelCommand command = encode(pipeline(), [&](Encoder& encoder) {
+        encoder.setVertexBuffer(buffer.get(), 0, 4);
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(writer.get());
+        drawTriangle(encoder);
+    })[0];
+    EXPECT_EQ(command.usageOf(*buffer), kUsageReadWrite);
+    const auto draws = drawsOf(command);
+    EXPECT_FALSE(ISPControlWord::kNoFragmentProgram.get(draws[0].state->record<ISPFragmentRecord>().control));
+    EXPECT_EQ(wordsIn(draws[1].state->record<ISPFragmentRecord>()),
+              (Words{0x02000048, 0x00200200, 0x07E00000, 0x07E00000, 0}));
+}
+
+TEST_F(RenderDraws, DeclaredResourcesAreListedForTheirStages) {
+    constexpr NYQRenderStages kBoth = NYQRenderStageVertex | NYQRenderStageFragment;
+    const std::tuple<NYQResourceUsage, NYQRenderStages, uint32_t> cases[] = {
+        {NYQResourceUsageRead, kBoth, 5},
+        {NYQResourceUsageWrite, kBoth, 13},
+        {NYQResourceUsageWrite, NYQRenderStageMesh, 3},
+        {NYQResourceUsageSample, NYQRenderStageTile, 4},
+    };
+    const auto buffer = newBuffer();
+    for (const auto& [usage, stages, listed] : cases) {
+        EXPECT_EQ(
+            encode(plainPass(), [&](Encoder& e) { e.useResource(buffer.get(), usage, stages); })[0].usageOf(*buffer),
+            listed);
+    }
+    EXPECT_EQ(encode(plainPass(), [&](Encoder& e) { e.useResource(buffer.get(), NYQResourceUsageWrite); })[0].usageOf(
+                  *buffer),
+              5u);
+}
+
+TEST_F(RenderDraws, VertexProgramsReadTheirDrawArguments) {
+    const auto arguments = newBuffer();
+    const KernelCommand command = encode(pipeline("buffers: [44, 45]"), [&](Encoder& encoder) {
+        encoder.drawPrimitives(Triangle, 5, 3, 1, 7);
+        encoder.drawIndexedPrimitives(Triangle, 3, NYQIndexType::UInt16, *arguments, 0, 1, 11, 13);
+        encoder.drawPrimitives(Triangle, *arguments, 64);
+        encoder.drawIndexedPrimitives(Triangle, NYQIndexType::UInt16, *arguments, 0, *arguments, 64);
+    })[0];
+    auto* words = static_cast<uint32_t*>(arguments->contents()) + 16;
+    std::iota(words, words + 5, 100);
+
+    Words values;
+    for (const RenderStep& draw : drawsOf(command)) {
+        const auto registers = registersAt(command, draw.state->vertexProgram());
+        values.insert(values.end(),
+                      {command.read<uint32_t>(registers.pointer(0)), command.read<uint32_t>(registers.pointer(2))});
+    }
+    EXPECT_EQ(values, (Words{5, 7, 11, 13, 102, 103, 103, 104}));
+}
+
+TEST_F(RenderDraws, SettersChangeTheirRecords) {
+    NYQDepthStencilDescriptor depth{.depthCompareFunction = NYQCompareFunction::Less, .depthWriteEnabled = true};
+    const auto depthState = device->newDepthStencilStateWithDescriptor(depth);
+    const auto draws = drawsOf(encode(pipeline(), [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.setDepthStencilState(depthState.get());
+        encoder.setStencilFrontReferenceValue(300, 2);
+        encoder.setCullMode(NYQCullMode::Back);
+        encoder.setFrontFacingWinding(NYQWinding::CounterClockwise);
+        encoder.setDepthClipMode(NYQDepthClipMode::Clamp);
+        encoder.setProvokingVertexMode(NYQProvokingVertexMode::Last);
+        encoder.setDepthBias(1, 0, 0);
+        drawTriangle(encoder);
+        encoder.setLineWidth(2);
+        encoder.drawPrimitives(Line, 0, 2);
+        drawTriangle(encoder);
+        encoder.setDepthBias(0, 0, 5);
+        drawTriangle(encoder);
+        encoder.setDepthStencilState(nullptr);
+        encoder.setTriangleFillMode(NYQTriangleFillMode::Lines);
+        drawTriangle(encoder);
+    })[0]);
+
+    // The main record's control word and front face, the fragment record's front face, and the winding word.
+    const Words expected[] = {
+        {0x00000200, 0x07200F00, 0x07200000, 0x00000480}, {0x00020200, 0x01000FFF, 0x07200000, 0x00010902},
+        {0x04000200, 0x01001FFF, 0x17200000, 0x00000902}, {0x00020200, 0x01001FFF, 0x07200000, 0x00010902},
+        {0x00000200, 0x01001FFF, 0x07200000, 0x00010902}, {0x04000200, 0x07241FFF, 0x57240000, 0x00010902},
+    };
+    for (size_t draw = 0; draw < std::size(expected); ++draw) {
+        const auto& state = *draws[draw].state;
+        const auto main = state.record<ISPMainRecord>();
+        const uint32_t face = ISPFaceWord::FsDepthDirQual.with(state.record<ISPFragmentRecord>().frontFace, 0);
+        EXPECT_EQ((Words{main.control, main.frontFace, face, state.record<WindingRecord>().control}), expected[draw])
+            << draw;
+    }
+}
+
+TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.maxVertexAmplificationCount = 2;
+    const NYQVertexAmplificationViewMapping mappings[] = {{1, 2}, {3, 4}};
+    const KernelCommand command = encode(pipeline("buffers: [58]", "", descriptor), [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.setVertexAmplificationCount(2, mappings);
+        drawTriangle(encoder);
+    })[0];
+    const auto draws = drawsOf(command);
+    const auto mappingsOf = [&](const RenderStep& draw) {
+        return registersAt(command, draw.state->vertexProgram()).pointer(0);
+    };
+    EXPECT_EQ(command.read<uint64_t>(mappingsOf(draws[0])), 0u);
+    EXPECT_EQ(command.read<uint32_t>(mappingsOf(draws[1]) + 12), 4u);
+    EXPECT_EQ(draws[0].state->record<VertexOutputRecord>().amplification, 0u);
+    EXPECT_EQ(draws[1].state->record<VertexOutputRecord>().amplification, 1u);
+}
+
+// Clipping
+
+TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
+    const KernelCommand command = encode(pipeline(), [&](Encoder& encoder) {
+        encoder.setScissorRect({32, 64, 64, 32});
+        drawTriangle(encoder);
+        encoder.setScissorRect({10, 20, 100, 50});
+        drawTriangle(encoder);
+        // The one scissor serves all; a mirrored viewport covers the same pixels; one that is no number covers none.
+        const NYQViewport viewports[] = {{0, 0, 50.5, 256}, {256, 256, -200, -200}, {NAN, 0, 10, 10}};
+        encoder.setViewports(viewports);
+        drawTriangle(encoder);
+    })[0];
+    const auto draws = drawsOf(command);
+    const auto testsScissor = [](const RenderStep& draw) {
+        return ISPControlWord::kScissorEnable.get(draw.state->record<ISPMainRecord>().control);
+    };
+    const auto clipWordsOf = [](const RenderStep& draw) {
+        const Words& token = draw.state->recordWords(test::RenderStreamState::kRasterToken);
+        return Words{token[1], token[2]};
+    };
+    EXPECT_FALSE(testsScissor(draws[0]));
+    EXPECT_EQ(clipWordsOf(draws[0]), (Words{0x80010002, 0x00020002}));
+    EXPECT_TRUE(testsScissor(draws[1]));
+    EXPECT_EQ(draws[1].state->record<TableIndexRecord>().scissor, 1);
+    EXPECT_EQ(wordsIn(scissorOf(command, draws[1])), (Words{0x000A006E, 0x00140046, 0, 0x3F800000}));
+    EXPECT_EQ(clipWordsOf(draws[1]), (Words{0x80000003, 2}));
+    EXPECT_EQ(scissorOf(command, draws[2], 0), ScissorBits::make({10, 51, 20, 70}));
+    EXPECT_EQ(scissorOf(command, draws[2], 1), ScissorBits::make({56, 110, 56, 70}));
+    EXPECT_EQ(scissorOf(command, draws[2], 2), ScissorBits::make({}));
+}
+
+TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {
+    const auto state = pipeline();
+    const KernelCommand command = encode(passWith(kDepthAttachment, {NYQPixelFormat::D16}), [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        drawTriangle(encoder);
+        encoder.setDepthBias(2, 3, 4);
+        drawTriangle(encoder);
+    })[0];
+    EXPECT_EQ(drawsOf(command)[1].state->record<TableIndexRecord>().depthBias, 1);
+    EXPECT_EQ(
+        wordsIn(command.read<DepthBiasBits>(recordOf(command).render.common.depthBiasTable + sizeof(DepthBiasBits))),
+        (Words{0x384000C0, 0x40400000, 0x40800000}));
+}
+
+TEST_F(RenderDraws, DepthRangesFollowAViewportThatAnotherProgramSawFirst) {
+    const auto reader = pipeline("", "buffers: [35], fragment_link: {uses_depth_ranges: true}");
+    const auto other = pipeline();
+    const KernelCommand command = encode(reader, [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(other.get());
+        encoder.setDepthClipMode(NYQDepthClipMode::Clamp);
+        encoder.setViewport({0, 0, kSize, kSize, 0.75, 0.25});
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(reader.get());
+        drawTriangle(encoder);
+        encoder.setViewport({0, 0, kSize, kSize, 0, 0.5});
+        drawTriangle(encoder);
+    })[0];
+    const auto draws = drawsOf(command);
+    const auto rangeOf = [&](const RenderStep& draw) {
+        return command.read<DepthRangesRecord>(registersAt(command, draw.state->fragmentProgram()).pointer(0))
+            .ranges[0];
+    };
+    EXPECT_EQ(wordsIn(rangeOf(draws[0])), (Words{UINT32_MAX, UINT32_MAX}));
+    EXPECT_EQ(rangeOf(draws[2]), (DepthRange{0.25, 0.75}));
+    EXPECT_EQ(rangeOf(draws[3]), (DepthRange{0, 0.5}));
+    EXPECT_EQ(scissorOf(command, draws[2]).depth, (DepthRange{0.75, 0.25}));
+}
+
+class RenderRateMaps : public RenderTest {
+public:
+    NYQRenderPassDescriptor passWithMap(NYQRasterizationRateMapMutability mutability) {
+        NYQRenderPassDescriptor pass = plainPass();
+        pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(
+            {.screenSize = {kSize, kSize, 1}, .layers = {{{0.5f}, {0.5f}}}, .mutability = mutability});
+        return pass;
+    }
+};
+
+TEST_F(RenderRateMaps, AFixedMapMovesScissorsToTheNearestPhysicalPixels) {
+    const auto state = pipeline();
+    const KernelCommand command =
+        encode(passWithMap(NYQRasterizationRateMapMutability::Immutable), [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            encoder.setScissorRect({21, 10, 100, 50});
+            drawTriangle(encoder);
+        })[0];
+    EXPECT_EQ(scissorOf(command, drawsOf(command).back()), ScissorBits::make({11, 61, 5, 30}));  // At 32/63.
+    EXPECT_EQ(recordOf(command).render.common.renderArea, 0u);
+}
+
+TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) {
+    constexpr uint32_t kRounds = 12;
+    travikControl().poolBufferSize[toUnderlying(Pool::TileDispatch)] = 8256;
+    const auto state = pipeline();
+    const Commands commands = encode(passWithMap(NYQRasterizationRateMapMutability::Mutable), [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        for (uint32_t round = 0; round < kRounds; ++round) {
+            encoder.setViewports(std::vector(kMaxViewports, NYQViewport{0, 0, kSize, kSize}));
+            encoder.setScissorRect({1 + round, 1, 50, 50});
+            drawTriangle(encoder);
+        }
+        encoder.insertSplit();
+        drawTriangle(encoder);
+    });
+
+    for (const auto& [command, rounds] : {std::pair(commands[0], kRounds), std::pair(commands[1], 1u)}) {
+        uint32_t records = 0;
+        for (const RenderStep& draw : drawsOf(command)) {
+            const auto words = draw.as<VDM::Draw>();
+            if (words.header != VDM::Draw::make(VDM::Primitive::Point, 0).header) {
+                EXPECT_FALSE(
+                    PipelineRasterRecord::kRasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control));
+                continue;
+            }
+            const GpuAddress first = registersAt(command, draw.state->vertexProgram()).pointer(0);
+            for (uint32_t index = 0; index < words.vertexCount; ++index, ++records) {
+                const auto patch = command.read<VRRPatchRecord>(first + index * sizeof(VRRPatchRecord));
+                const auto& [minX, minY, maxX, maxY, viewport] = patch.rectangle;
+                EXPECT_EQ(viewport, index % kMaxViewports);
+                if (patch.kind == VRRPatchRecord::Kind::Scissor) {
+                    EXPECT_EQ(command.read<ScissorBits>(patch.target), ScissorBits::make({minX, maxX, minY, maxY}));
+                } else {
+                    EXPECT_EQ(command.read<uint64_t>(patch.target - bit(36)),
+                              TileClipWords::make({minX, maxX, minY, maxY}));
+                }
+            }
+        }
+        EXPECT_EQ(records, rounds * 2 * kMaxViewports);
+    }
+}
+
+// Meshes and patches
+
+TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
+    NYQMeshRenderPipelineDescriptor descriptor;
+    descriptor.maxTotalThreadsPerObjectThreadgroup = descriptor.maxTotalThreadsPerMeshThreadgroup = 64;
+    const auto arguments = newBuffer();
+    const auto buffer = newBuffer();
+    const KernelCommand command =
+        encode(meshPipeline("buffers: [35, 36]", "buffers: [0]", descriptor), [&](Encoder& encoder) {
+            encoder.setMeshBuffer(buffer.get(), 8, 0);
+            encoder.drawMeshThreadgroups({2, 3, 1}, {8, 8, 1}, {32, 1, 1});
+            encoder.drawMeshThreadgroups({1, 1, 1}, {65, 1, 1}, {32, 1, 1});
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {65, 1, 1});
+            encoder.drawMeshThreads({100, 1, 1}, {4, 1, 1}, {16, 2, 1});
+            encoder.drawMeshThreadgroupsWithIndirectBuffer(*arguments, 16, {4, 1, 1}, {16, 2, 1});
+        })[0];
+
+    const auto draws = drawsOf(command);
+    ASSERT_EQ(draws.size(), 3u);
+    const uint32_t primitive = draws[0].words[0] & 0xF00;
+    const GpuAddress indirect = arguments->gpuAddress() + 16;
+    EXPECT_EQ(draws[0].words, (Words{0x70000000 | primitive, 16, 24, 1, 8, 8, 1}));
+    EXPECT_EQ(draws[1].words, (Words{0x70000000 | primitive, 100, 1, 1, 4, 1, 1}));
+    EXPECT_EQ(draws[2].words, (Words{0x72000000 | primitive, high(indirect), low(indirect), 4, 1, 1}));
+
+    const auto states = test::stepsOfKind(test::walkRenderStream(command), RenderStep::Kind::State);
+    const auto objectRegisters = [&](size_t draw) {
+        return registersAt(command, states[draw].as<VDM::GeometryState>().objectProgram.address());
+    };
+    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(0).pointer(0)), (VDM::Extent{2, 3, 1}));
+    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(0).pointer(2)), (VDM::Extent{8, 8, 1}));
+    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(1).pointer(2)), (VDM::Extent{1, 1, 1}));
+    EXPECT_EQ(objectRegisters(2).pointer(0), indirect);
+    const auto second = states[1].as<VDM::GeometryState>();
+    EXPECT_EQ(second.threads, 16u | 2 << 11 | 1 << 22);
+    EXPECT_EQ(registersAt(command, second.meshProgram.address()).pointer(0), buffer->gpuAddress() + 8);
+    EXPECT_EQ(command.usageOf(*buffer), kUsageRead);
+}
+
+TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {
+    const auto vertex = pipeline();
+    const KernelCommand command = encode(meshPipeline(nullptr), [&](Encoder& encoder) {
+        encoder.drawMeshThreads({100, 1, 1}, {}, {0, 1, 1});
+        encoder.drawMeshThreads({100, 1, 1}, {5000, 1, 1}, {32, 1, 1});
+        encoder.setRenderPipelineState(vertex.get());
+        encoder.drawMeshThreads({100, 1, 1}, {}, {32, 1, 1});
+        drawTriangle(encoder);
+    })[0];
+    const auto steps = test::walkRenderStream(command);
+    const auto draws = drawsOf(command);
+    ASSERT_EQ(draws.size(), 2u);
+    const auto draw = draws[0].as<VDM::MeshDraw>();
+    EXPECT_EQ(draw.objectThreads, draw.objectThreadgroupSize);
+    const auto registers = registersAt(command, steps[0].as<VDM::GeometryState>().objectProgram.address());
+    EXPECT_EQ(command.read<VDM::Extent>(registers.pointer(0)), (VDM::Extent{3, 1, 1}));
+    EXPECT_TRUE(command.canReach(draws[1].state->vertexProgram()));
+}
+
+TEST_F(RenderDraws, TessellationWordsAreSentOnAChangeAndAfterASplit) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.tessellationPartitionMode = 2;
+    descriptor.tessellationOutputWindingOrder = 1;
+    descriptor.maxTessellationFactor = 64;
+    descriptor.tessellationFactorStepFunction = 1;
+    descriptor.isTessellationFactorScaleEnabled = true;
+    const auto state = pipeline("buffers: [39], tessellation: {post_tessellation: 1, patch_type: 1}", "", descriptor);
+    const auto factors = newBuffer();
+    const auto arguments = newBuffer();
+    const Commands commands = encode(state, [&](Encoder& encoder) {
+        encoder.setTessellationFactorBuffer(factors.get(), 16, 48);
+        encoder.setTessellationFactorScale(1);
+        encoder.drawPatches(4, 1, 2, nullptr, 0, 3, 4);
+        encoder.drawPatches(4, 1, 2, nullptr, 0, 3, 4);
+        encoder.setTessellationFactorScale(0.5f);
+        encoder.drawPatches(4, nullptr, 0, *arguments, 32);
+        encoder.insertSplit();
+        encoder.drawPatches(4, nullptr, 0, *arguments, 32);
+    });
+
+    const auto tessellationWords = [](const KernelCommand& command) {
+        std::vector<Words> found;
+        for (const RenderStep& step : test::walkRenderStream(command)) {
+            if (step.words[0] == 0x40000090) {
+                found.push_back(step.words);
+            }
+        }
+        return found;
+    };
+    EXPECT_EQ(tessellationWords(commands[0]),
+              (std::vector<Words>{{0x40000090, 0xBF320000, 0x3C00}, {0x40000090, 0xBF320000, 0x3800}}));
+    EXPECT_EQ(tessellationWords(commands[1]), (std::vector<Words>{{0x40000090, 0xBF320000, 0x3800}}));
+    const GpuAddress address = factors->gpuAddress() + 16;
+    const RenderStep draw = drawsOf(commands[0])[0];
+    EXPECT_EQ(draw.words, (Words{0xB2F00C00 | (high(address) & 0xFF), low(address), 2, 3, 1, 4, 12, (1 << 18) - 1,
+                                 high(address) >> 8}));
+    EXPECT_EQ(registersAt(commands[0], draw.state->vertexProgram()).pointer(0), factors->gpuAddress());
+    EXPECT_EQ(commands[1].usageOf(*factors), kUsageRead);
+}
+
+TEST_F(RenderDraws, SteadyDrawsAllocateNothing) {
+    const std::array buffers{newBuffer(), newBuffer()};
+    const auto state = pipeline("buffers: [0]");
+    const auto pass = plainPass();
+    travikControl().submissionObservers.clear();
+    uint64_t allocations = 0;
+    // The first rounds fill the device's caches of pool buffers and lists.
+    for (int round = 0; round < 3; ++round) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass);
+        encoder->setRenderPipelineState(state.get());
+        const test::AllocationCounter counter;
+        for (uint32_t draw = 0; draw < 100'000; ++draw) {
+            if (draw % 2 == 0) {
+                encoder->setVertexBuffer(buffers[draw / 2 % 2].get(), 0, 0);
+            }
+            drawTriangle(*encoder);
+        }
+        allocations = counter.count();
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+    }
+    EXPECT_EQ(allocations, 0u);
+}
+
+}  // namespace
+}  // namespace ZQV

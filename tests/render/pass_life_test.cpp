@@ -1,0 +1,313 @@
+// How the classic encoder's hardware passes begin, split and end.
+#include "platform/system/recorder.h"
+#include "platform/travik/commands/sync.h"
+#include "tests/render/render_fixture.h"
+#include "texture/zqva_family_texture.h"
+
+namespace ZQV {
+namespace {
+
+using test::drawsOf;
+using RenderPassLife = RenderTest;
+using Reasons = std::vector<NYQRenderSplitReasons>;
+
+void recordSplits(NYQRenderCommandEncoder& encoder, Reasons& reasons) {
+    encoder.addSplitHandler([&](NYQRenderCommandEncoder&, NYQRenderSplitReasons reason) { reasons.push_back(reason); });
+}
+
+bool storesDepth(const KernelCommand& command) {
+    return recordOf(command).render.common.depthStencil.control & kDepthStencilAspects[0].store;
+}
+
+// Splits
+
+TEST_F(RenderPassLife, AFullScissorTableSplitsThePass) {
+    const auto state = pipeline();
+    const auto buffer = newBuffer();
+    for (const uint32_t viewports : {1, 2}) {
+        Reasons reasons;
+        const Commands commands = encode(state, [&](Encoder& encoder) {
+            recordSplits(encoder, reasons);
+            encoder.setMeshBuffer(buffer.get(), 0, 0);
+            encoder.setViewports(std::vector(viewports, NYQViewport{0, 0, kSize, kSize}));
+            for (uint32_t draw = 0; draw < 70'000; ++draw) {
+                encoder.setScissorRect({1 + draw % 2, 1, 50, 50});
+                drawTriangle(encoder, draw);
+            }
+        });
+        EXPECT_EQ(reasons, Reasons(viewports, NYQRenderSplitScissorTableFull));
+        const RenderStep first = drawsOf(commands.back())[0];
+        const uint32_t start = first.as<VDM::Draw>().vertexStart;
+        EXPECT_EQ(start, 65'534u);
+        EXPECT_EQ(first.state->record<TableIndexRecord>().scissor, 1);
+        EXPECT_EQ(scissorOf(commands.back(), first), ScissorBits::make({1, 51, 1, 51}));
+    }
+}
+
+TEST_F(RenderPassLife, ASplitKeepsAllStateAndStoresForTheContinuation) {
+    const auto buffer = newBuffer();
+    const auto indices = newBuffer();
+    const uint32_t bytes[] = {0x600D};
+    std::string order;
+    const Commands commands = encode(pipeline("buffers: [0]", "buffers: [1]"), [&](Encoder& encoder) {
+        encoder.addSplitHandler(
+            [&](Encoder&, NYQRenderSplitReasons reasons) { order += "first" + std::to_string(reasons); });
+        encoder.addSplitHandler(
+            [&](Encoder& given, NYQRenderSplitReasons) { order += &given == &encoder ? "second " : "?"; });
+        encoder.setVertexBuffer(buffer.get(), 4, 0);
+        encoder.setFragmentBytes(std::as_bytes(std::span(bytes)), 1);
+        encoder.setCullMode(NYQCullMode::Front);
+        encoder.setScissorRect({3, 3, 9, 9});
+        encoder.drawIndexedPrimitives(NYQPrimitiveType::Triangle, 3, NYQIndexType::UInt16, *indices, 0);
+        encoder.insertSplit();
+        encoder.drawIndexedPrimitives(NYQPrimitiveType::Triangle, 3, NYQIndexType::UInt16, *indices, 0);
+    });
+    EXPECT_EQ(order, "second first8");
+    ASSERT_EQ(commands.size(), 2u);
+
+    const RenderStep before = drawsOf(commands[0])[0];
+    const RenderStep after = drawsOf(commands[1])[0];
+    for (const auto& [header, words] : before.state->records) {
+        if (header != FragmentStateWords::kHeader) {
+            EXPECT_EQ(after.state->recordWords(header), words);
+        }
+    }
+    EXPECT_EQ(registersAt(commands[1], after.state->vertexProgram()).pointer(0), buffer->gpuAddress() + 4);
+    EXPECT_EQ(commands[1].read<uint32_t>(registersAt(commands[1], after.state->fragmentProgram()).pointer(0)), 0x600Du);
+    EXPECT_EQ(commands[1].usageOf(*buffer), kUsageRead);
+
+    const auto first = recordOf(commands[0]).render;
+    const auto second = recordOf(commands[1]).render;
+    EXPECT_EQ(first.common.endOfTile.program.program, first.partialEndOfTile.program.program);
+    EXPECT_TRUE(first.common.isContinued && !first.loadsAndStores && first.hasClears);
+    EXPECT_TRUE(!second.common.isContinued && second.common.readsMemory && !second.hasClears);
+}
+
+TEST_F(RenderPassLife, TinyListsAndPoolsLoseNoDrawAndNoResource) {
+    constexpr uint32_t kDraws = 600;
+    std::vector<Ref<NYQBuffer>> buffers(40);
+    std::ranges::generate(buffers, [&] { return newBuffer(); });
+    const auto state = pipeline("buffers: [0, 1]");
+    const size_t leastEntries = encode(state, [](Encoder& encoder) { drawTriangle(encoder); })[0].resources().size();
+
+    travikControl().resourceListCapacity = static_cast<uint32_t>(leastEntries + 8);
+    for (const Pool pool : {Pool::DrawStream, Pool::Arguments, Pool::StateLoad, Pool::Scissor, Pool::TableIndices}) {
+        travikControl().poolBufferSize[toUnderlying(pool)] = 16384;
+    }
+    commandBuffer = queue->commandBuffer();
+    const Commands commands = encode(state, [&](Encoder& encoder) {
+        for (uint32_t draw = 0; draw < kDraws; ++draw) {
+            const std::vector<uint32_t> bytes(250, draw);
+            encoder.setVertexBytes(std::as_bytes(std::span(bytes)), 1);
+            encoder.setVertexBuffer(buffers[draw / 4 % buffers.size()].get(), 0, 0);
+            encoder.setScissorRect({1 + draw % 20, 1, 5, 5});
+            drawTriangle(encoder, draw);
+        }
+    });
+
+    EXPECT_GT(commands.size(), 10u);
+    uint32_t next = 0;
+    for (const KernelCommand& command : commands) {
+        ASSERT_FALSE(command.head().skip);
+        for (const RenderStep& draw : drawsOf(command)) {
+            const auto registers = registersAt(command, draw.state->vertexProgram());
+            ASSERT_EQ(draw.as<VDM::Draw>().vertexStart, next);
+            ASSERT_EQ(command.read<uint32_t>(registers.pointer(2) + 996), next);
+            ASSERT_EQ(command.usageOf(*buffers[next / 4 % buffers.size()]), kUsageRead);
+            ASSERT_EQ(scissorOf(command, draw), ScissorBits::make({1 + next % 20, 6 + next % 20, 1, 6}));
+            ++next;
+        }
+    }
+    EXPECT_EQ(next, kDraws);
+}
+
+TEST_F(RenderPassLife, AListTooSmallForAnyPassGivesOnlySkippedCommands) {
+    const auto state = pipeline("buffers: [0]");
+    const auto pass = plainPass();
+    encode(state, [](Encoder& encoder) { drawTriangle(encoder); });
+    travikControl().resourceListCapacity = 4;
+    commandBuffer = queue->commandBuffer();
+    const uint32_t bytes[] = {1};
+    for (const KernelCommand& command : encode(pass, [&](Encoder& encoder) {
+             encoder.setRenderPipelineState(state.get());
+             encoder.setVertexBytes(std::as_bytes(std::span(bytes)), 0);
+             drawTriangle(encoder);
+         })) {
+        EXPECT_TRUE(command.head().skip);
+    }
+}
+
+// Ordering
+
+TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
+    struct Case {
+        NYQRenderStages after, before;
+        Words words;
+        Reasons splits;
+    };
+    const Case cases[] = {
+        {NYQRenderStageVertex, NYQRenderStageMesh, {0x21000960}, {}},
+        {NYQRenderStageObject, NYQRenderStageFragment, {}, {}},
+        {NYQRenderStageTile | NYQRenderStageVertex, NYQRenderStageVertex, {}, {16}},
+        {NYQRenderStageFragment, 32, {}, {}},
+    };
+    for (const Case& each : cases) {
+        Reasons splits;
+        const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+            recordSplits(encoder, splits);
+            encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers, each.after, each.before);
+        })[0];
+        Words words;
+        for (const RenderStep& step : test::stepsOfKind(test::walkRenderStream(command), RenderStep::Kind::Barrier)) {
+            words.push_back(step.words[0]);
+        }
+        EXPECT_EQ(words, each.words);
+        EXPECT_EQ(recordOf(command).tiling.barrierCount, words.size());
+        EXPECT_EQ(splits, each.splits);
+    }
+
+    const Commands memoryless =
+        encode(passWith(0, {.memoryless = true}, NYQLoadAction::Clear, NYQStoreAction::DontCare),
+               [](Encoder& encoder) { encoder.textureBarrier(); });
+    ASSERT_EQ(memoryless.size(), 1u);
+    EXPECT_TRUE(memoryless[0].head().skip);
+}
+
+TEST_F(RenderPassLife, ASeparateResolveTakesTheFragmentFencesAndTheEndSample) {
+    const std::array fences{device->newFence(), device->newFence()};
+    const std::vector<uint16_t> waited{TravikFenceIndex(*fences[0])};
+    const std::vector<uint16_t> updated{TravikFenceIndex(*fences[1])};
+    const auto samples = device->newCounterSampleBufferWithLength(32, "", nullptr);
+    const auto pass = passWith(kDepthAttachment, {NYQPixelFormat::D32, 4}, NYQLoadAction::Clear,
+                               NYQStoreAction::StoreAndMultisampleResolve);
+    const Commands commands = encode(pass, [&](Encoder& encoder) {
+        encoder.waitForFence(fences[0].get(), NYQRenderStageTile);
+        encoder.updateFence(fences[1].get(), NYQRenderStageVertex | NYQRenderStageFragment);
+        EXPECT_FALSE(encoder.setNYQCounterSampleLocationWithBuffer(samples.get(), ~0u, ~0u, ~0u, ~0u));
+        EXPECT_TRUE(encoder.setNYQCounterSampleLocationWithBuffer(samples.get(), ~0u, ~0u, 2, 3));
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    using Lists = std::array<std::vector<uint16_t>, 4>;
+    EXPECT_EQ(commands[0].fences(), (Lists{{{}, waited, updated, {}}}));
+    EXPECT_EQ(commands[1].fences(), (Lists{{{}, {}, {}, updated}}));
+    EXPECT_EQ(recordOf(commands[0]).tiling.counters.bufferId, UINT32_MAX);
+    EXPECT_EQ(recordOf(commands[0]).render.common.counters.startIndex, 2u);
+    const CounterSampleRec resolve = commands[1].record<ZQVFastRenderCommandRec>().common.counters;
+    EXPECT_EQ(std::pair(resolve.startIndex, resolve.endIndex), std::pair(UINT32_MAX, 3u));
+}
+
+// The end
+
+TEST(RenderDeferredEnd, UndecidedDepthIsStoredOnlyForAPassThatUsesIt) {
+    runWithOptions<RenderTest>(DeviceOptions::kLoadStorePatchMode(LoadStorePatch::kStoreIfUsedNext), [](RenderTest& t) {
+        const auto pass =
+            t.passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Clear, NYQStoreAction::DontCare);
+        const auto other = t.passWith(kDepthAttachment, {NYQPixelFormat::D32});
+        for (const auto* next : {&pass, &other, &pass}) {
+            t.commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+            t.commandBuffer->renderCommandEncoderWithDescriptor(*next)->endEncoding();
+            const auto commands = t.submit();
+            EXPECT_EQ(storesDepth(commands[0]), next == &pass);
+            EXPECT_EQ(storesDepth(commands[1]), next == &other);
+        }
+    });
+}
+
+TEST_F(RenderPassLife, MisuseEndsNothingTwiceAndLeaksNoBlock) {
+    sys::Recorder system;
+    EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor({}));
+    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(plainPass());
+    encoder->endEncoding();
+    encoder->endEncoding();
+    EXPECT_EQ(submit().size(), 1u);
+    EXPECT_EQ(system.failures(), std::vector<std::string>{"endEncoding has already been called"});
+    EXPECT_EQ(core.blocks.contexts.cachedCount(), 1u);
+    EXPECT_EQ(core.blocks.framebuffers.cachedCount(), 1u);
+}
+
+TEST_F(RenderPassLife, AnEmptyPassThatClearsCompressedTargetsBecomesAFastClear) {
+    NYQRenderPassDescriptor pass = passWith(0, {.compressed = true});
+    attach(pass, 1, {NYQPixelFormat::R8, 1, 1, true});
+    const Commands commands = encode(pass, [](Encoder&) {});
+    EXPECT_TRUE(recordOf(commands[0]).tiling.isFastClear);
+
+    // The headers of both attachments, and then their texels by ascending size.
+    const auto draws = drawsOf(commands[0]);
+    ASSERT_EQ(draws.size(), 4u);
+    const Texture& first = ZQVQ7TFamilyTexture::implOf(*pass.colorAttachments[0].texture);
+    const Texture& second = ZQVQ7TFamilyTexture::implOf(*pass.colorAttachments[1].texture);
+    const GpuAddress destinations[] = {first.getMetadataGPUAddress(), second.getMetadataGPUAddress(),
+                                       second.getGPUVirtualAddress(), first.getGPUVirtualAddress()};
+    for (size_t draw = 0; draw < draws.size(); ++draw) {
+        EXPECT_EQ(registersAt(commands[0], draws[draw].state->vertexProgram()).pointer(0), destinations[draw]);
+    }
+    EXPECT_EQ(draws[0].words, (Words{0x61C40000, 8, 1, 0}));
+
+    for (const KernelCommand& half : encode(pass, [](Encoder& encoder) { encoder.insertSplit(); })) {
+        EXPECT_FALSE(recordOf(half).tiling.isFastClear);
+    }
+}
+
+TEST_F(RenderPassLife, OnlyTheVisibilityResultsInUseAreCleared) {
+    NYQRenderPassDescriptor pass = plainPass();
+    pass.visibilityResultBuffer = newBuffer();
+    const auto state = pipeline();
+
+    const auto idle = commandBuffer->renderCommandEncoderWithDescriptor(pass);
+    idle->endEncoding();
+    const KernelCommand unused = submit()[0];
+    EXPECT_TRUE(drawsOf(unused).empty());
+    EXPECT_EQ(idle->commandBatchIdOffset(), 1u);
+    EXPECT_EQ(recordOf(unused).render.visibilityBuffer, 0u);
+
+    // More slots than one buffer of the pool holds need a second draw.
+    travikControl().poolBufferSize[toUnderlying(Pool::Visibility)] = 8200;
+    for (const uint32_t slots : {1, 5000}) {
+        const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            for (uint32_t slot = 0; slot < slots; ++slot) {
+                encoder.setVisibilityResultMode(NYQVisibilityResultMode::Boolean, 8 * (slot + 3));
+                drawTriangle(encoder);
+            }
+        })[0];
+        std::set<uint32_t> cleared;
+        for (const RenderStep& draw : drawsOf(command)) {
+            if (draw.words.size() == 7) {
+                const auto clear = draw.as<VDM::IndexedDraw>();
+                EXPECT_GE(clear.indexCount, 2u);
+                const GpuAddress list =
+                    GpuAddress{clear.indicesHigh} << 40 | GpuAddress{clear.header & 0xFF} << 32 | clear.indicesLow;
+                std::ranges::copy(test::readArrayAt<uint16_t>(command.memoryFrom(list), 0, clear.indexCount),
+                                  std::inserter(cleared, cleared.end()));
+            } else {
+                const auto main = draw.state->record<ISPMainRecord>();
+                ASSERT_EQ(main.control, 0xC200u);
+                ASSERT_TRUE(cleared.contains(2 * ISPMainRecord::VisQueryIndex.get(main.visibility)));
+            }
+        }
+        EXPECT_EQ(cleared.size(), slots);
+        EXPECT_EQ(recordOf(command).render.visibilityBuffer, pass.visibilityResultBuffer->gpuAddress());
+        EXPECT_TRUE(command.usageOf(*pass.visibilityResultBuffer));
+    }
+}
+
+TEST(RenderWorkarounds, SamplingTheDepthAttachmentStallsAndStoresThroughTheBounceBuffer) {
+    runWithOptions<RenderTest>(bit(DeviceOption::enableZLSStall) | bit(DeviceOption::depthSnapshot), [](RenderTest& t) {
+        const auto pass = t.passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
+        const auto state = t.pipeline("", "textures: [{slot: 0}]");
+        for (const bool samples : {false, true}) {
+            const auto commands = t.encode(pass, [&](NYQRenderCommandEncoder& encoder) {
+                encoder.setRenderPipelineState(state.get());
+                encoder.setFragmentTexture(samples ? pass.depthAttachment.texture.get() : nullptr, 0);
+                RenderTest::drawTriangle(encoder);
+            });
+            const auto draws = drawsOf(commands[0]);
+            EXPECT_EQ(draws.back().words[0], samples ? 0x61C40900 : 0x61C40600);
+            EXPECT_EQ(draws.back().state->fragmentProgram() != draws[0].state->fragmentProgram(), samples);
+            EXPECT_EQ(commands.back().head().kind, samples ? SegmentKind::FastRender : SegmentKind::Render);
+        }
+    });
+}
+
+}  // namespace
+}  // namespace ZQV
