@@ -1,12 +1,9 @@
 // Any headers and slot decode inside their buffers and as the yardstick does; any pixels encode as it does.
-#include "support/zqvs_bits.h"
+#include "fuzz/fuzz_support.h"
 #include "tests/support/yardstick/codec_yardstick.h"
 
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-
 using namespace ZQV;
+using namespace ZQV::fuzz;
 using namespace ZQV::VantorCompressionGen2;
 
 namespace {
@@ -19,20 +16,6 @@ struct Choices {
 };
 
 const std::vector<CompressorConfig> kConfigs = allConfigs();
-
-void require(bool holds) {
-    if (!holds) {
-        std::abort();
-    }
-}
-
-/// The next `size` bytes of the input, filled up with zeros.
-Bytes take(std::span<const uint8_t>& input, size_t size) {
-    Bytes bytes(input.begin(), input.begin() + std::min(size, input.size()));
-    input = input.subspan(bytes.size());
-    bytes.resize(size);
-    return bytes;
-}
 
 void decode(const Compressor& codec, ComponentType type, std::span<const uint8_t> input) {
     const Bytes headers = take(input, codec.headerBytes());
@@ -55,25 +38,22 @@ void encode(const Compressor& codec, ComponentType type, Extent extent, std::spa
 
 /// Random bytes seldom pass the length check, so the first corpus directory is given a valid stream of each kind.
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
-    const std::span arguments(*argv, static_cast<size_t>(*argc));
-    const auto folder = std::ranges::find_if(arguments, [](char* path) { return std::filesystem::is_directory(path); });
+    SeedFolder seeds(*argc, *argv);
     std::mt19937 random(1);
-    for (uint16_t index = 0; folder != arguments.end() && index < kConfigs.size(); ++index) {
+    for (uint16_t index = 0; index < kConfigs.size(); ++index) {
         const CompressorConfig& config = kConfigs[index];
         const StoredMacroblock stored = compress(Pixels(config, {8, 4}, randomContent(config.pixelClass, random)));
-        Bytes seed(sizeof(Choices));
-        storeUnaligned(seed.data(), Choices{index, 0, 7, 3});
+        Bytes seed = inputOf(Choices{index, 0, 7, 3});
         seed.insert(seed.end(), stored.headers.begin(), stored.headers.end());
         seed.insert(seed.end(), stored.slot.begin(), stored.slot.begin() + stored.used);
-        std::ofstream(std::filesystem::path(*folder) / std::to_string(index), std::ios::binary)
-            .write(reinterpret_cast<const char*>(seed.data()), std::ssize(seed));
+        seeds.add(seed);
     }
     return 0;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::span input(data, size);
-    const auto choices = loadUnaligned<Choices>(take(input, sizeof(Choices)).data());
+    const auto choices = take<Choices>(input);
     const Compressor codec = *Compressor::find(kConfigs[choices.config % kConfigs.size()]);
     const auto type = static_cast<ComponentType>(choices.componentType % 7);
     decode(codec, type, input);

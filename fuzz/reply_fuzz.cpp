@@ -3,13 +3,11 @@
 #include "compiler/bindings/zqvs_binding_remap.h"
 #include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "compiler/linker/zqvs_dynamic_loader.h"
+#include "fuzz/fuzz_support.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/every_variant.h"
 #include "tests/support/placed_image.h"
 #include "tests/support/test_image.h"
-
-#include <filesystem>
-#include <fstream>
 
 using namespace ZQV;
 using namespace ZQV::DynamicLoader;
@@ -75,21 +73,12 @@ void useReply(std::span<const uint8_t> image) {
     bindEveryVariant(Device::of(**owner), reply);
 }
 
-void writeSeed(const std::filesystem::path& path, const std::vector<uint8_t>& image) {
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(image.data()), std::ssize(image));
-}
-
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
-    for (const std::filesystem::path directory : std::span(*argv, static_cast<size_t>(*argc))) {
-        if (!is_directory(directory)) {
-            continue;
-        }
-        writeSeed(directory / "image", test::completeTestImage());
-        writeSeed(directory / "array", ImageBuilder::buildArray({{"a", test::completeTestImage()}}));
-        break;
-    }
+    fuzz::SeedFolder seeds(*argc, *argv);
+    seeds.add(test::completeTestImage());
+    seeds.add(ImageBuilder::buildArray({{"a", test::completeTestImage()}}));
     return 0;
 }
 

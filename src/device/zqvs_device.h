@@ -72,7 +72,8 @@ public:
     Ref<ZQVBuffer> driverIntersectionTableBuffer;
     /// Compressed textures copy whole macroblocks on the first and merge partly covered ones on the second.
     const Ref<sys::WorkQueue> concurrentMacroblockQueue = sys::WorkQueue::concurrent("zqv.macroblocks.concurrent");
-    const Ref<sys::WorkQueue> serialMacroblockQueue = sys::WorkQueue::serial("zqv.macroblocks.serial");
+    const Ref<sys::WorkQueue> serialMacroblockQueue =
+        sys::WorkQueue::serial("zqv.CompressedTexturePartialMacroblockAccess");
 
     NullTexture nullTexture;
     /// The last that a pass chose for itself: the width, and from bit 16 up the height.

@@ -157,7 +157,7 @@ void ZQVQ7TFamilyTexture::publishRecord(uint64_t length) {
 bool ZQVQ7TFamilyTexture::validateBufferTextureWithSize(uint64_t size) const {
     using Watermark = NYQTextureLayout::Watermark;
     if (!_impl->twiddledOnly) {
-        return true;
+        return !_impl->surface || _impl->headersFit(size);
     }
     return rangeFits(_impl->cpuSize, sizeof(Watermark), size) &&
            (!_impl->cpuAddress() ||

@@ -94,6 +94,30 @@ std::byte* Texture::getMetadataCPUPtr(uint32_t slice, uint32_t level, uint32_t p
     return advanced(metadata->plane(plane).cpuAddress(), headerOffset(View::CPU, slice, level, 0, plane));
 }
 
+bool Texture::headersFit(uint64_t size) const {
+    // Where each plane's pixels and headers start, and their bytes.
+    std::vector<std::pair<uint64_t, uint64_t>> spans;
+    for (uint32_t plane = 0; metadata && plane < (format->hasStencilPlane() ? 2 : 1); ++plane) {
+        const auto headers = [&](uint32_t slice) {
+            return uint64_t(getMetadataCPUPtr(slice, 0, plane) - cpuAddress());
+        };
+        spans.emplace_back(headers(0),
+                           headers(sliceCount() - 1) - headers(0) + depth * metadata->plane(plane).getMipmapSize());
+        if (!hardware.hasRowStride()) {
+            spans.emplace_back(getOffset(View::CPU, 0, 0, 0, plane), getPlaneSize(plane, false, View::CPU));
+        }
+    }
+    std::ranges::sort(spans);
+    uint64_t end = 0;
+    for (const auto& [start, bytes] : spans) {
+        if (start < end || !rangeFits(start, bytes, size)) {
+            return false;
+        }
+        end = start + bytes;
+    }
+    return true;
+}
+
 void Texture::bind(std::byte* cpuAddress, GpuAddress gpuAddress) {
     cpuAddress_ = cpuAddress;
     bindState.gpuAddress = gpuAddress;
@@ -102,7 +126,8 @@ void Texture::bind(std::byte* cpuAddress, GpuAddress gpuAddress) {
 
 void Texture::bindMetadata(std::byte* cpuAddress, GpuAddress gpuAddress) {
     for (uint32_t plane = 0; metadata && plane < planeCount(); ++plane) {
-        metadata->plane(plane).bind(advanced(cpuAddress, plane * headerDistance), gpuAddress + plane * headerDistance);
+        metadata->plane(plane).bind(advanced(cpuAddress, plane * cpuHeaderDistance),
+                                    gpuAddress + plane * headerDistance);
     }
 }
 

@@ -99,6 +99,8 @@ public:
     GpuAddress getMetadataGPUAddress(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0,
                                      uint32_t plane = 0) const;
     std::byte* getMetadataCPUPtr(uint32_t slice = 0, uint32_t level = 0, uint32_t plane = 0) const;
+    /// Whether the headers, which a surface places itself, lie clear of the pixels and within `size` of cpuAddress().
+    bool headersFit(uint64_t size) const;
 
     // Binding. The companions come first, as the texture's words name them.
 

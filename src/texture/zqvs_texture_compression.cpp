@@ -127,7 +127,9 @@ uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
 }
 
 uint64_t TextureLayout::metadataOffset(View view) const {
-    return hasSurfaceSlices() ? surfaceHeaderOffset(0) : getPlaneSize(0, false, view);
+    // An interchange array has no size of its own for the headers to follow.
+    const bool placedBySurface = hasSurfaceSlices() || (surface && hardware.isInterchange() && hardware.isArray());
+    return placedBySurface ? surfaceHeaderOffset(0) : getPlaneSize(0, false, view);
 }
 
 }  // namespace ZQV

@@ -216,16 +216,25 @@ void TextureLayout::initSizes() {
         }
     }
     if (hasMetadata() && planeCount() > 1) {
-        const uint64_t secondHeaders = hasSurfaceSlices()
-                                           ? surfaceHeaderOffset(1)
-                                           : secondPlaneOffsets[toUnderlying(View::GPU)] + getPlaneSize(1, false);
-        headerDistance = secondHeaders - metadataOffset(View::GPU);
+        const auto distance = [&](View view) {
+            const uint64_t behindPixels = secondPlaneOffsets[toUnderlying(view)] + getPlaneSize(1, false, view);
+            return (hasSurfaceSlices() ? surfaceHeaderOffset(1) : behindPixels) - metadataOffset(view);
+        };
+        headerDistance = distance(View::GPU);
+        cpuHeaderDistance = distance(View::CPU);
     }
 }
 
 bool TextureLayout::storesLike(const TextureLayout& parent) const {
-    return hardware.order == parent.hardware.order && hasMetadata() == parent.hasMetadata() &&
-           (!hardware.isInterchange() || getStride() == parent.getStride());
+    if (hardware.order != parent.hardware.order || hasMetadata() != parent.hasMetadata()) {
+        return false;
+    }
+    if (hardware.isLinear() && hardware.isCube()) {
+        return false;  // its faces would all start at one address
+    }
+    const uint32_t plane = isStencilView(pixelFormat) && parent.format->hasStencilPlane() ? 1 : 0;
+    return getStride() == parent.getStride(plane) &&
+           (!hardware.isInterchange() || interchangeTile().height == parent.interchangeTile().height);
 }
 
 }  // namespace ZQV

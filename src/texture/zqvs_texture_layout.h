@@ -122,9 +122,10 @@ public:
     bool packedNPOT = false;
     std::array<zqvsTwiddledBlockInfo, kMaxPlanes> packedPlanes;
 
-    // A view of some of a texture's slices takes these three from its parent.
+    // A view of some of a texture's slices takes these from its parent.
     std::array<uint64_t, 2> secondPlaneOffsets{};  ///< By View.
     uint64_t headerDistance = 0;                   ///< From the first plane's headers to the second's.
+    uint64_t cpuHeaderDistance = 0;                ///< The same in the CPU view.
     uint64_t extraDepthSlicePitch = 0;
 
     /// All planes with their metadata.

@@ -34,7 +34,8 @@ std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
     const std::optional<TileGrid> grid = texture.levelGrid(source);
     const TileShape run = grid ? grid->tile : texture.addressingShape(source);
     const bool whole = texture.levelWidth(source) % run.width() == 0 && texture.levelHeight(source) % run.height() == 0;
-    return whole ? std::optional(run) : std::nullopt;
+    // A volume's levels go on below a single pixel, which has no neighbour.
+    return whole && run.elements() > 1 ? std::optional(run) : std::nullopt;
 }
 
 void downsampleRuns(const Texture& texture, uint32_t slice, uint32_t source, TileShape run) {

@@ -117,6 +117,8 @@ void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
         if (metadata) {
             headerDistance =
                 parent.getMetadataGPUAddress(firstSlice, 0, 0, 1) - parent.getMetadataGPUAddress(firstSlice);
+            cpuHeaderDistance = static_cast<uint64_t>(parent.getMetadataCPUPtr(firstSlice, 0, 1) -
+                                                      parent.getMetadataCPUPtr(firstSlice));
         }
     }
     if (metadata) {

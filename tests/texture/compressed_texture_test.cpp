@@ -1,6 +1,7 @@
 // CPU access to compressed textures through the interface.
 #include "platform/paneo/paneo.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/plain_level.h"
 #include "tests/support/process.h"
 #include "texture/compressed/zqvs_compressed_level.h"
 #include "texture/zqva_family_texture.h"
@@ -134,6 +135,68 @@ TEST_F(CompressedTexture, AMacroblockChangesOnlyItsHeadersAndItsSlot) {
                                  impl.format->compressionComponentType);
         EXPECT_TRUE(memoryOf(*texture) == expected);
     }
+}
+
+namespace codec = VantorCompressionGen2;
+
+/// The last format with a plain pixel that the codec serves.
+Format formatServedBy(const codec::CompressorConfig& config) {
+    const auto isListed = [&](const TextureFormat& format) {
+        if (config.order != codec::SubblockOrder::ZOrder) {
+            const bool largeTiles = config.order == codec::SubblockOrder::Tile;
+            return format.has(largeTiles ? TextureFormat::kCodecOrder2 : TextureFormat::kCodecOrder1);
+        }
+        return config.footprint != ZQVTextureFootprint::Percent50 || format.has(TextureFormat::kCodecLossy50);
+    };
+    for (uint32_t value = uint32_t(Format::RG10UI_1PLANE_PACKED); value != 0; --value) {
+        const TextureFormat& format = formatForPixelFormat(Format(value));
+        if (format.codecClass == config.pixelClass && format.planeCount == 1 && format.bytesPerPixel != 0 &&
+            isListed(format)) {
+            return Format(value);
+        }
+    }
+    return Format::Invalid;
+}
+
+TEST_F(CompressedTexture, EveryKeyIsReachedAndActsAsOnPlainMemory) {
+    using enum PaneoAddressFormat;
+    std::mt19937 random(1);
+    unsigned keys = 0;
+    const auto check = [&](const codec::CompressorConfig& config, PaneoAddressFormat order) {
+        SCOPED_TRACE(codec::describe(config) + " in order " + std::to_string(toUnderlying(order)));
+        codec::PlainLevel plain(config, {37, 35});
+        NYQTextureDescriptor descriptor = image(formatServedBy(config), 37, 35, config.samples);
+        descriptor.compressionType =
+            config.storeUncompressed ? NYQTextureCompressionType::Default : NYQTextureCompressionType::Always;
+        const uint32_t tile = order == Interchange ? plain.level.codec.macroblockWidth() : 16;
+        const Ref<NYQTexture> texture = overSurface(descriptor, {.addressFormat = order,
+                                                                 .compressionType = PaneoCompressionType::GPU,
+                                                                 .compressionFootprint = toUnderlying(config.footprint),
+                                                                 .tileWidth = tile,
+                                                                 .tileHeight = tile,
+                                                                 .bytesPerTileData = plain.level.codec.slotBytes()});
+        ASSERT_TRUE(texture);
+        const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
+        plain.level.componentType = impl.format->compressionComponentType;
+        for (const Rect r : {Rect{0, 0, 37, 35}, Rect{5, 3, 13, 7}}) {
+            const codec::Pixels pixels(config, {r.width, r.height}, codec::randomContent(config.pixelClass, random));
+            plain.write(pixels, r.x, r.y);
+            texture->replaceRegion({{r.x, r.y, 0}, {r.width, r.height, 1}}, 0, 0, pixels.bytes.data(), pixels.stride,
+                                   0);
+        }
+        EXPECT_TRUE(read(*texture, wholeLevel(*texture, 0)) == plain.read().bytes);
+        const Bytes headers = plain.headersOf(0, 0);
+        EXPECT_EQ(std::memcmp(impl.getMetadataCPUPtr(), headers.data(), headers.size()), 0);
+        ++keys;
+    };
+    for (const codec::CompressorConfig& config : codec::allConfigs()) {
+        const bool isInterchange = config.order != codec::SubblockOrder::ZOrder;
+        check(config, isInterchange ? Interchange : Tiled);
+        if (!isInterchange && config.footprint == ZQVTextureFootprint::Lossless) {
+            check(config, Twiddled);
+        }
+    }
+    EXPECT_EQ(keys, 307u);
 }
 
 TEST_F(CompressedTexture, LevelsSlicesAndViewsKeepTheirOwnPixels) {

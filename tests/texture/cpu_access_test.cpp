@@ -195,12 +195,38 @@ TEST_F(CPUAccess, MipmapsAreABoxFilterInEveryLayout) {
             }
         }
     }
+    const auto column = make({.textureType = Type::Type3D, .depth = 4, .mipmapLevelCount = 3});
+    const PixelBytes pixel = fillLevel(column);
+    column->generateMipmapLevel(1, 0);
+    EXPECT_EQ(readLevel(column, 1), pixel);
+
     const auto texture = make(plainTexture(F::R8, 4, 4, true));
     for (const auto& [level, slice] : {std::pair{0, 0}, {3, 0}, {1, 1}}) {
         EXPECT_THAT(refusalOf([&] { texture->generateMipmapLevel(level, slice); }), HasSubstr("No such"));
     }
     EXPECT_THAT(refusalOf([&] { make(plainTexture(F::R16, 4, 4, true))->generateMipmapLevel(1, 0); }),
                 HasSubstr("filter"));
+}
+
+TEST_F(CPUAccess, MipmapsOfCompressedLevelsAreWhatARegionWriteWouldStore) {
+    using enum NYQTextureCompressionFootprint;
+    for (const auto footprint : {Lossless, Percent50}) {
+        NYQTextureDescriptor descriptor{Type::Type2DArray, F::RGBA8, 150, 70, 1, 4, 1, 2};
+        descriptor.compressionType = NYQTextureCompressionType::Always;
+        descriptor.compressionFootprint = footprint;
+        const auto texture = make(descriptor);
+        const auto view = texture->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {1, 3}, {1, 1});
+        ASSERT_EQ(impl(texture).compressedLevelCount, 3u);
+        fillLevel(view);
+        for (const uint32_t level : {2, 3}) {
+            const PixelBytes means =
+                boxFilter(readLevel(texture, level - 1, 1), 150 >> (level - 1), 70 >> (level - 1), 4);
+            texture->replaceRegion({{}, {150u >> level, 70u >> level, 1}}, level, 0, means.data(), 4 * (150 >> level),
+                                   0);
+            view->generateMipmapLevel(level - 1, 0);
+            EXPECT_EQ(readLevel(texture, level, 1), readLevel(texture, level, 0));
+        }
+    }
 }
 
 }  // namespace

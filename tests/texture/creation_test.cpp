@@ -175,6 +175,44 @@ TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
     EXPECT_EQ(readLevel(array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {0, 1}, {1, 1})), pixels);
 }
 
+TEST_F(TextureCreation, ASurfaceTooSmallForWhatTheCpuWouldTouchIsRefused) {
+    const auto over = [&](std::vector<PaneoPlaneDescriptor> planes, F format = F::RGBA8, Type type = Type::Type2D) {
+        return device->newTextureWithDescriptor({type, format, 64, 64}, *PaneoCreate({std::move(planes)}), 0);
+    };
+    const PaneoPlaneDescriptor tiles = compressedSurface(0)->plane(0);
+    const Ref<NYQTexture> array = over({tiles}, F::RGBA8, Type::Type2DArray);
+    EXPECT_EQ(impl(array).getMetadataGPUAddress(), impl(array).gpuAddress() + 16384 + 640);
+
+    PaneoPlaneDescriptor fewHeaders = tiles, fewTiles = tiles;
+    --fewHeaders.headerBytes;
+    --fewTiles.dataBytes;
+    EXPECT_FALSE(over({fewHeaders}));
+    EXPECT_FALSE(over({fewTiles}));
+    EXPECT_FALSE(over({{.width = 64, .height = 64, .bytesPerRow = 256, .dataBytes = 16000}}));
+    EXPECT_TRUE(over({{64, 64, 256}, {64, 64, 64}}, F::D32FS8_2PLANE));
+    EXPECT_FALSE(over({{64, 64, 256}, {64, 32, 64}}, F::D32FS8_2PLANE));
+    EXPECT_FALSE(PaneoCreate({{{.tileWidth = 256}}}));
+
+    // These headers would lie among the pixels.
+    PaneoPlaneDescriptor twiddled = fewTiles;
+    twiddled.addressFormat = PaneoAddressFormat::Twiddled;
+    twiddled.headerGap = 0;
+    EXPECT_FALSE(over({twiddled, tiles}));
+}
+
+TEST_F(TextureCreation, PackedStencilHeadersFollowTheirPixelsInMemory) {
+    PaneoPlaneDescriptor depth{130, 130, 0, PaneoAddressFormat::Twiddled, PaneoCompressionType::GPU};
+    depth.headerBytes = 2048;
+    PaneoPlaneDescriptor stencil = depth;
+    depth.dataBytes = 9 * 16384;
+    stencil.dataBytes = 4 * 16384;
+    const auto surface = PaneoCreate({{depth, stencil}});
+    const auto texture = device->newTextureWithDescriptor({Type::Type2D, F::D32FS8_2PLANE, 130, 130}, *surface, 0);
+    ASSERT_TRUE(texture);
+    EXPECT_EQ(impl(texture->newTextureViewWithPixelFormat(F::S8OfD32FS8)).getMetadataCPUPtr(),
+              PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(*surface, 1));
+}
+
 TEST_F(TextureCreation, LayoutObjectPreparesMemoryForOtherPaths) {
     const auto blocks = plainTexture(F::BC1_RGBA_UNORM, 100, 60, true);
     const auto layout = device->newTextureLayoutWithDescriptor(blocks, true);

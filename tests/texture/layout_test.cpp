@@ -161,6 +161,20 @@ TEST(TextureLayout, SparseTails) {
     EXPECT_EQ(std::pair(volume.cpuSize, volume.getOffset(View::GPU, 0, 0, 3, 0)), std::pair(64 * 2048ul, 6144ul));
 }
 
+TEST(TextureLayout, SparseGeometryFindsASliceWhereTheLayoutPutsItsTable) {
+    for (const auto& [format, width, height] :
+         {std::tuple{F::RGBA8, 1024u, 1024u}, {F::R8, 8000, 100}, {F::ASTC8x5RGBA, 3000, 2000}}) {
+        const TextureLayout layout = with(params(format, width, height, 2, Order::Twiddled), [](auto& p) {
+            p.type = Type::Type2DArray, p.arrayLength = 4, p.requestedSparsePageSize = 16384;
+        });
+        ZQVSparseTextureConstInputs tiles{};
+        zqvCalcSparseInputs(layout.sparseGeometry(), 3, 2, {0, 0, 1, 1}, tiles, true);
+        EXPECT_EQ(tiles.pageIndexBase, layout.getOffset(View::GPU, 3, 0, 0, 0) / SparsePageTable::kBytesPerEntry +
+                                           layout.getLevelOffset(2) / 16384)
+            << width;
+    }
+}
+
 TEST(TextureLayout, VideoTakesItsConversionFromTheSurface) {
     using enum eZQVColorSpaceConversion;
     constexpr uint32_t kFull = 0x34323066, kVideo = 0x34323076;

@@ -1,4 +1,5 @@
 #include "platform/system/recorder.h"
+#include "submission/zqva_resource_group_usage.h"
 #include "tests/support/process.h"
 #include "tests/support/texture_fixture.h"
 
@@ -49,6 +50,40 @@ TEST_F(TextureViews, StencilViewTakesTheSecondPlaneAndItsHeaders) {
     EXPECT_EQ(impl(stencil).gpuAddress(), impl(both).getGPUVirtualAddress(0, 0, 0, 1));
     EXPECT_EQ(impl(stencil).getMetadataCPUPtr(), impl(both).getMetadataCPUPtr(0, 0, 1));
     EXPECT_EQ(*impl(stencil).getMetadataCPUPtr(), std::byte{0x1F});
+}
+
+TEST_F(TextureViews, OfRowsKeepTheirStrideAndTheirSlices) {
+    const auto buffer = device->newBufferWithLength(MiB);
+    const auto rows = [&](F format, uint64_t slices) {
+        return buffer->newTextureWithDescriptor({Type::Type2DArray, format, 16, 16, 1, 1, 1, slices}, 0, 4096);
+    };
+    EXPECT_TRUE(rows(F::RGBA8, 6)->newTextureViewWithPixelFormat(F::R32F));
+    EXPECT_FALSE(rows(F::RGBA8, 6)->newTextureViewWithPixelFormat(F::RGBA8, Type::Cube, {0, 1}, {0, 6}));
+    // This format takes its stride from its width, and the view would take the row pitch.
+    EXPECT_FALSE(rows(F::RGB10_PLANE_A8_PLANE, 1)->newTextureViewWithPixelFormat(F::RGBA8));
+}
+
+TEST_F(TextureViews, ARenderTargetIsTrackedAsTheLevelThatItWrites) {
+    const auto written = [&](const Ref<NYQTexture>& texture, uint32_t slice, uint32_t level) {
+        PooledAllocator blocks;
+        ResourceGroupUsage tracker(blocks);
+        impl(texture).trackRenderTarget(tracker, *texture, slice, level, 0);
+        const ResourceGroupReport report = tracker.getUsedResourceGroupsAndWriteRanges();
+        return report.rangeCount != 0 ? std::pair(report.ranges[0].address, 128ul * report.ranges[0].size)
+                                      : std::pair(0ul, 0ul);
+    };
+    // The levels take 65,536, 16,384 and 4,096 bytes and so on, and a slice 98,304.
+    const auto array = makeArray(F::RGBA8, 2);
+    const GpuAddress second = impl(array).gpuAddress() + 98304;
+    EXPECT_EQ(written(array, 1, 1), std::pair(second + 65536, 16384ul));
+    const auto view = array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {1, 2}, {1, 1});
+    EXPECT_EQ(written(view, 0, 1), std::pair(second + 81920, 4096ul));
+
+    const auto rows = device->newBufferWithLength(MiB)->newTextureWithDescriptor({.width = 32, .height = 4}, 256, 256);
+    EXPECT_EQ(written(rows, 0, 0), std::pair(impl(rows).gpuAddress(), 3 * 256ul + 128));
+    const auto sparse = device->newTextureWithDescriptor(
+        {.width = 64, .height = 64, .placementSparsePageSize = NYQSparsePageSize::Size16K});
+    EXPECT_EQ(written(sparse, 0, 0), std::pair(0ul, 0ul));
 }
 
 TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {

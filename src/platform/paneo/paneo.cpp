@@ -12,6 +12,10 @@ namespace {
 
 constexpr std::align_val_t kMemoryAlignment{sys::kPageSize};
 
+/// The users of a surface keep a tile's extent in a byte, and divide it by up to four.
+constexpr uint32_t kSmallestTileExtent = 4;
+constexpr uint32_t kLargestTileExtent = UINT8_MAX;
+
 uint64_t naturalDataBytes(const PaneoPlaneDescriptor& plane) {
     const uint64_t tiles = uint64_t{ZQV::divideRoundingUp(plane.width, plane.tileWidth)} *
                            ZQV::divideRoundingUp(plane.height, plane.tileHeight);
@@ -87,7 +91,8 @@ std::vector<PaneoLockEvent> PaneoSurface::takeLockEvents() {
 
 Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor) {
     const auto lacksTile = [](const PaneoPlaneDescriptor& plane) {
-        return plane.tileWidth == 0 || plane.tileHeight == 0;
+        return std::min(plane.tileWidth, plane.tileHeight) < kSmallestTileExtent ||
+               std::max(plane.tileWidth, plane.tileHeight) > kLargestTileExtent;
     };
     if (descriptor.sliceCount == 0 || std::ranges::any_of(descriptor.planes, lacksTile)) {
         return nullptr;

@@ -125,6 +125,7 @@ private:
     mutable std::optional<std::vector<PaneoLockEvent>> lockEvents_;
 };
 
+/// Empty without a slice, and for a tile of fewer than 4 or more than 255 pixels either way.
 Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor);
 
 /// The value rounded up to what the property requires.

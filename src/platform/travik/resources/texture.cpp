@@ -28,30 +28,40 @@ bool rowsHold(uint64_t bytesPerRow, const NYQTextureDescriptor& d) {
            bytesPerRow >= d.width * ZQV::formatForPixelFormat(d.pixelFormat).bytesPerPixel;
 }
 
-bool surfaceHolds(const PaneoSurface& surface, uint32_t planeIndex, uint32_t slice, const NYQTextureDescriptor& d) {
-    const ZQV::TextureFormat& format = ZQV::formatForPixelFormat(d.pixelFormat);
-    const uint32_t slices = PaneoGetSliceCount(surface);
-    if (planeIndex >= PaneoGetPlaneCount(surface) || slice >= slices) {
+/// The size of a twiddled or tiled plane is the driver's to check.
+bool planeHolds(const PaneoSurface& surface, uint32_t index, bool slicesFit, const NYQTextureDescriptor& d) {
+    const PaneoPlaneDescriptor& plane = surface.plane(index);
+    if (d.width > plane.width || d.height > plane.height) {
         return false;
     }
-    const PaneoPlaneDescriptor& plane = surface.plane(planeIndex);
-    if (format.isBlockCompressed()) {
-        return true;  // only bytes, which the driver lays out
-    }
-    if (d.width > plane.width || d.height > plane.height ||
-        planeIndex + format.planeCount > PaneoGetPlaneCount(surface)) {
-        return false;
-    }
-    const bool slicesFit = d.sliceCount() <= slices - slice;
+    const uint64_t tiles = uint64_t{PaneoGetWidthInCompressedTilesOfPlane(surface, index)} *
+                           PaneoGetHeightInCompressedTilesOfPlane(surface, index);
+    const uint64_t rawTileBytes =
+        uint64_t{plane.tileWidth} * plane.tileHeight * ZQV::formatForPixelFormat(d.pixelFormat).bytesPerPixel;
     switch (plane.addressFormat) {
         case PaneoAddressFormat::Twiddled:
         case PaneoAddressFormat::Tiled: return true;
         case PaneoAddressFormat::Interchange:
-            return slicesFit && isPlainImage(d) &&
-                   (plane.compressionType != PaneoCompressionType::None ||
-                    plane.bytesPerTileData >= uint64_t{plane.tileWidth} * plane.tileHeight * format.bytesPerPixel);
-        default: return slicesFit && rowsHold(plane.bytesPerRow, d);
+            return slicesFit && isPlainImage(d) && plane.bytesPerTileData <= plane.dataBytes / tiles &&
+                   (plane.compressionType != PaneoCompressionType::None || plane.bytesPerTileData >= rawTileBytes);
+        default: return slicesFit && rowsHold(plane.bytesPerRow, d) && plane.bytesPerRow <= plane.dataBytes / d.height;
     }
+}
+
+bool surfaceHolds(const PaneoSurface& surface, uint32_t plane, uint32_t slice, const NYQTextureDescriptor& d) {
+    const ZQV::TextureFormat& format = ZQV::formatForPixelFormat(d.pixelFormat);
+    const uint32_t slices = PaneoGetSliceCount(surface);
+    if (!ZQV::rangeFits(plane, format.planeCount, PaneoGetPlaneCount(surface)) || slice >= slices) {
+        return false;
+    }
+    if (format.isBlockCompressed()) {
+        return true;  // only bytes, which the driver lays out
+    }
+    const bool slicesFit = d.sliceCount() <= slices - slice;
+    NYQTextureDescriptor stencil = d;
+    stencil.pixelFormat = NYQPixelFormat::S8;
+    return planeHolds(surface, plane, slicesFit, d) &&
+           (!format.hasStencilPlane() || planeHolds(surface, plane + 1, slicesFit, stencil));
 }
 
 }  // namespace
