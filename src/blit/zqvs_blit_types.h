@@ -95,6 +95,16 @@ struct Subresource {
 
 enum class BlitFilter : bool { None, Linear };
 
+/// What a blit into a texture does besides moving elements. What the kernel does with its record's two marks is not
+/// known, so they are named for their use.
+struct BlitFlags {
+    BlitFilter filter = BlitFilter::None;
+    /// Marks the command as having a flagged blit. The shader back end also ends the blit with an alias barrier.
+    bool isFlagged = false;
+    /// Marks the command as having written textures that must be flushed. Only for the hardware back end.
+    bool flushesWrites = false;
+};
+
 /// The sampler of the blits that run as kernels.
 uint64_t blitSamplerWord(BlitFilter filter);
 

@@ -210,6 +210,27 @@ TEST_F(SparseMappingTest, TheNewerQueueMapsTier2TexturesOnTheGPU) {
     EXPECT_EQ(blits[1].recordAt<Inputs>(0).overlapOrder, SparseOverlapOrder::StartsInside);
 }
 
+TEST_F(SparseMappingTest, TheNewerQueueMapsATextureOverABufferOnTheGPU) {
+    const auto rows = device->newBufferWithLength(4 * MiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size16K);
+    NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::RGBA8, 256, 256);
+    descriptor.resourceOptions = NYQResourceStorageModePrivate;
+    descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    const auto sparse = rows->newTextureWithDescriptor(descriptor, 0, 1024);
+    const auto dense = buffer->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 256, 256), 0, 1024);
+    ASSERT_TRUE(sparse && dense);
+    const NYQ4UpdateSparseTextureMappingOperation map[] = {{NYQSparseMappingMode::Map, tiles(1, 0, 2, 1), 0, 0, 3}};
+
+    newerQueue->updateTextureMappings(dense.get(), pages.get(), map);
+    newerQueue->updateTextureMappings(sparse.get(), pages.get(), map);
+    newerQueue->signalEvent(device->newSharedEvent().get(), 1);
+
+    EXPECT_EQ(test::commandsOf(submissions.all().front()).size(), 1);
+    const DecodedBlits blits = decode(submissions.all().front());
+    ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{2, 1, 1}));
+    EXPECT_EQ(blits[0].recordAt<Inputs>(0).heapPageEntry,
+              0xC0000000 | (pages->backingResource()->res().gpuAddress / 16384 + 3));
+}
+
 TEST_F(SparseMappingTest, TheNewerEncoderMakesWayForMappings) {
     const auto placed = newPlacementTexture(slices(1024, 1024));
     const uint64_t zero = 0, one = 1;

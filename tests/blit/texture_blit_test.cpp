@@ -1,6 +1,8 @@
 // Copies, fills, mipmaps and compression state of textures.
-#include "blit/operations/zqvs_blit_back_end.h"
+#include "blit/legacy/zqvs_legacy_blit_context.h"
+#include "blit/shader/zqvs_blit_context.h"
 #include "programs/zqvs_user_argument_table.h"
+#include "submission/zqva_command_buffer.h"
 #include "tests/blit/blit_fixture.h"
 #include "tests/support/process.h"
 
@@ -147,6 +149,55 @@ TEST_F(TextureBlitTest, ACompressedDestinationIsCoveredInWholeMacroblocks) {
         ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{32, 32, 1}, CDM::Extent{32, 16, 1}));
         EXPECT_EQ(blits[1].barriersBefore.size(), 1);
     }
+}
+
+TEST_F(TextureBlitTest, OnlyASourceBehindLevelZeroKeepsItsLevels) {
+    const auto from = newTexture(plainTexture(RGBA8, 64, 64, true)), to = newTexture(plainTexture(RGBA8, 64, 64, true));
+    const DecodedBlits blits = classic([&](auto& e) { e.copyFromTexture(from.get(), 0, 0, to.get(), 0, 0, 1, 3); });
+    const auto levelRead = [](const DecodedBlit& blit) {
+        const TextureWords words = blit.arguments<BlitComputeArgumentTable>().source;
+        return SurfaceWords::kHasLevels.get(words[0]) ? int(SurfaceWords::kFirstLevel.get(words[2])) : -1;
+    };
+    EXPECT_THAT(each(blits, levelRead), ElementsAre(-1, 1, 2));
+}
+
+TEST_F(TextureBlitTest, FlagsMarkTheCommandOfEachBackEnd) {
+    const auto single = newTexture(plainTexture(RGBA8, 64, 64, true)), multi = newMultisampled(RGBA8, 4, true);
+    const auto copyWith = [](BlitBackEnd& backEnd, const Subresource& to, const Subresource& from) {
+        const BlitViewFormat format = depthAwareViewFormatOf(to);
+        backEnd.copyImage({to, format}, 0, {from, format}, nullptr, {.isFlagged = true, .flushesWrites = true});
+    };
+    const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+    const Ref<NYQBlitCommandEncoder> encoder = commandBuffer->blitCommandEncoder();
+    {
+        ComputeContext context(static_cast<ZQVQ7TFamilyCommandBuffer&>(*commandBuffer).linksFor(*encoder),
+                               blitDataBufferConfigs(core.coreConfig), {.dispatchType = NYQDispatchType::Concurrent});
+        LegacyBlitContext legacy(context, {});
+        copyWith(legacy, {*single, 0, 1}, {*single, 0, 0});
+        copyWith(legacy, {*multi, 0, 0}, {*multi, 0, 0});
+        legacy.commands.commit();
+
+        BlitContext shader(context, CommandEncoding::Classic);
+        context.beginComputePass();
+        copyWith(shader, {*single, 0, 1}, {*single, 0, 0});
+        shader.tracksDependentBlits = false;
+        shader.copyBufferToBuffer(BufferPosition::in(*buffer, 0), BufferPosition::in(*buffer, 64), 16);
+        shader.copyBufferToBuffer(BufferPosition::in(*buffer, 16), BufferPosition::in(*buffer, 64), 16);
+        context.endComputePass();
+    }
+    encoder->endEncoding();
+    commandBuffer->commit();
+
+    const DecodedBlits blits = decodeLast();
+    ASSERT_EQ(blits.size(), 5);
+    const auto kernel = blits[0].command.record<ZQVComputeCommandRec>();
+    const auto drawn = blits[1].command.record<ZQVFastRenderCommandRec>().common;
+    EXPECT_THAT(
+        (std::array{kernel.hasFlaggedTextureBlit, kernel.needsFlush, drawn.hasFlaggedTextureBlit, drawn.writesTextures,
+                    blits[2].command.record<ZQVComputeCommandRec>().hasFlaggedTextureBlit}),
+        Each(1));
+    EXPECT_EQ(blits[3].barriersBefore.size(), 1);
+    EXPECT_EQ(blits[4].barriersBefore.size(), 1);
 }
 
 TEST_F(TextureBlitTest, ThePitchDecidesWhetherABufferPassesForATexture) {

@@ -121,6 +121,23 @@ TEST_F(Unified, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
     EXPECT_EQ(outlineOf(commands[2]), kBlankOptimizer + "BLB");
 }
 
+TEST_F(Unified, ATextureBlitLeavesTheApplicationsImageBlockAlone) {
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false)));
+    residency->addAllocation(texture);
+    auto* pipeline = kernel("arch: {stage: {imageblock_bytes_per_thread: 8}}");
+    const auto command = encode4([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setImageblockWidth(4, 8);
+        encoder.copyFromTexture(texture, 0, 0, {}, {32, 32, 1}, texture, 0, 0, {32, 32, 0});
+        encoder.dispatchThreads(kOne, kOne);
+    })[0];
+    const test::ComputeSteps launches = launchesIn(command);
+    ASSERT_EQ(launches.size(), 2u);
+    const ImageBlockData block = registersOf(command, launches[1]).localMemory.value().imageBlock;
+    EXPECT_EQ(std::tuple(block.widthCode, block.heightCode, block.blockBytes), std::tuple(2u, 3u, 8u));
+}
+
 TEST_F(Unified, ASampledEncoderGivesOneRecordForEachCall) {
     submit4([&](NYQ4CommandBuffer& newer) {
         const auto encoder = newer.sampledComputeCommandEncoder();

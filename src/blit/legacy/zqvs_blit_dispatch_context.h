@@ -78,10 +78,13 @@ public:
     void writeStreamWord(uint32_t word) {
         zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, sizeof word).put(word);
     }
-    void encodeBarrier() { writeStreamWord(CDM::BarrierWord::kPlain); }
+    void encodeBarrier(bool flushesWrites = false) { writeStreamWord(CDM::BarrierWord::make(flushesWrites)); }
     /// Before work whose memory is not tracked.
     void waitForTrackedBlits();
-    bool isComputePassOpen() const { return computeRecord_ != nullptr; }
+    void markComputePass(BlitFlags flags) {
+        computeRecord_->hasFlaggedTextureBlit |= flags.isFlagged;
+        computeRecord_->needsFlush |= flags.flushesWrites;
+    }
 
     // Fences.
 

@@ -23,7 +23,7 @@ struct FragmentBlit {
 class FastRenderCommand {
 public:
     FastRenderCommand(BlitDispatchContext& commands, const FramebufferDriverConfig& config, BlockSize size,
-                      const BlitResources& destination, const BlitResources& source)
+                      const BlitResources& destination, const BlitResources& source, BlitFlags flags = {})
         : commands_(commands),
           context_(commands.context),
           trace_(context_),
@@ -38,6 +38,8 @@ public:
         record_.target = framebuffer().renderTargetRec();
         framebuffer().updateResourceGroupUsage(context_.resourceGroupUsage);
         framebuffer().assignClearRegisters(record_.common, true);
+        record_.common.hasFlaggedTextureBlit = flags.isFlagged;
+        record_.common.writesTextures = flags.flushesWrites;
         hasRoom_ = target_.setupBlitCommand(record_.common);
         commands.bindResources(destination, source, kFragmentBlitUsages);
     }
@@ -127,15 +129,16 @@ uint64_t drawSamplerWord(BlitFilter filter, NYQSamplerMipFilter mipFilter) {
 
 }  // namespace
 
-void renderClear(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, uint32_t value) {
+void renderClear(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, uint32_t value,
+                 BlitFlags flags) {
     const FastRenderCommand command(commands, targetConfig(destination, z, TileStart::Cleared, value),
-                                    levelSizeOf(destination), destination.resources, {});
+                                    levelSizeOf(destination), destination.resources, {}, flags);
 }
 
 void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, const BlitImage& source,
-                   const BlitRegion* region, BlitFilter filter) {
+                   const BlitRegion* region, BlitFlags flags) {
     FastRenderCommand command(commands, targetConfig(destination, z, region ? TileStart::Loaded : TileStart::Cleared),
-                              levelSizeOf(destination), destination.resources, source.resources);
+                              levelSizeOf(destination), destination.resources, source.resources, flags);
     const BlitRegion box = region ? *region : BlitRegion::whole(destination.view, z);
     const Rect drawn{box.destinationX, box.destinationY, box.width, box.height};
     const TextureBindState& extent = source.view.bindState;
@@ -151,18 +154,18 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
     }
     FragmentBlit blit{.key = BlitFragmentKey::kSourceIs3D(source.view.hardware.is3D()),
                       .arguments = {.source = sourceDescriptorOf(source, box.sourceZ),
-                                    .sampler = drawSamplerWord(filter, NYQSamplerMipFilter::Nearest)}};
+                                    .sampler = drawSamplerWord(flags.filter, NYQSamplerMipFilter::Nearest)}};
     command.draw(blit, BlitPrimitive::rectangle(drawn, coordinates));
 }
 
 void render3D(BlitDispatchContext& commands, const BlitImage& destination, const Blit3DSource& source,
-              const Blit3DConfig& config) {
+              const Blit3DConfig& config, BlitFlags flags) {
     using Key = BlitFragmentKey;
     const BlitResources sourceResources = source.image             ? source.image->resources
                                           : source.memory.resource ? BlitResources(*source.memory.resource)
                                                                    : BlitResources();
     FastRenderCommand command(commands, targetConfig(destination, config.destinationZ, TileStart::Loaded),
-                              levelSizeOf(destination), destination.resources, sourceResources);
+                              levelSizeOf(destination), destination.resources, sourceResources, flags);
     command.limitTo(config.drawn);
 
     const Rect& region = config.region;

@@ -41,6 +41,9 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
         SurfaceWords::kExtended.set(words[1], 1);
         SurfaceWords::kFirstLevel.set(words[2], samples);
         SurfaceWords::kLastLevel.set(words[2], samples);
+    } else if (image.view.viewBaseLevel == 0) {
+        // Without the bit the descriptor names level 0, so a view of any other level keeps it.
+        SurfaceWords::kHasLevels.set(words[0], 0);
     }
     return words;
 }
@@ -117,7 +120,7 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
         KernelKey::kSampleCountLog2(to ? ceilLog2(to->view.sampleCount) : 0) | KernelKey::kFormat(blit.format) |
         KernelKey::kHasRegion(blit.region != nullptr) | KernelKey::kHasSourceOrigin(region.hasSourceOrigin()) |
         KernelKey::kHasPartialBlocks(blit.region && size.grid != BlockSize{region.width, region.height}) |
-        KernelKey::kFilters(blit.filter) | KernelKey::kHasTexture(1);
+        KernelKey::kFilters(blit.flags.filter) | KernelKey::kHasTexture(1);
     const BlitComputeProgramVariant& program = findOrCreateBlitProgramVariant(
         context_.device, BlitComputeProgramKey(to ? drawBufferStateOf(to->view) : _ZQKDrawBufferState{}, word));
 
@@ -146,8 +149,9 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
     launch.threadgroupBytes = threadgroupBytesOf(program);
     commands.emitComputeProgramVariantArguments(program, launch);
     if (readsSparse) {
-        commands.encodeBarrier();
+        commands.encodeBarrier(blit.flags.flushesWrites);
     }
+    commands.markComputePass(blit.flags);
 }
 
 BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitRegion& region,
@@ -158,7 +162,7 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
     const BlockSize group{threadsFor(region.width, size.alignment.width),
                           threadsFor(region.height, size.alignment.height)};
     const uint32_t elementBytes = blit.image().bytesPerElement();
-    BlitKernelLaunch launch{.arguments = {.sampler = blitSamplerWord(blit.filter)},
+    BlitKernelLaunch launch{.arguments = {.sampler = blitSamplerWord(blit.flags.filter)},
                             .driver = {.threadsPerThreadgroup = {group.width, group.height, 1},
                                        .threadsPerGrid = {size.grid.width, size.grid.height, 1},
                                        .sourceOrigin = PackedPair::of(region.sourceX, region.sourceY),

@@ -49,15 +49,12 @@ void LegacyBlitContext::blitICBCommon(const CommandBlit& blit) {
 }
 
 void LegacyBlitContext::copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source,
-                                  const BlitRegion* region, BlitFilter filter) {
+                                  const BlitRegion* region, BlitFlags flags) {
     if (destination.storedSamples > 1) {
-        renderTexture(commands, destination, z, source, region, filter);
+        renderTexture(commands, destination, z, source, region, flags);
     } else {
-        blitCDM({.destination = {&destination},
-                 .source = {&source},
-                 .destinationZ = z,
-                 .region = region,
-                 .filter = filter});
+        blitCDM(
+            {.destination = {&destination}, .source = {&source}, .destinationZ = z, .region = region, .flags = flags});
     }
 }
 
@@ -145,7 +142,7 @@ bool LegacyBlitContext::drawMipmaps(const NYQTexture& object) {
         filterLevels(
             object, [&](const Subresource&) { return BlitViewFormat{texture.pixelFormat}; },
             [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
-                renderTexture(commands, to, z, from, nullptr, BlitFilter::Linear);
+                renderTexture(commands, to, z, from, nullptr, {BlitFilter::Linear});
             });
     } else if (texture.viewLevelCount > 1) {
         downsampleLevels(object);

@@ -30,7 +30,7 @@ private:
         uint32_t destinationZ = 0;
         const BlitRegion* region = nullptr;
         _ZQKBlitTextureFormat format = _ZQKBlitTextureFormat::None;
-        BlitFilter filter = BlitFilter::None;
+        BlitFlags flags{};
         const FillValue* value = nullptr;
         bool isTracked = true;
 
@@ -42,7 +42,7 @@ private:
 
     bool canDraw() const override { return true; }
     void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
-                   BlitFilter filter) override;
+                   BlitFlags flags) override;
     void copyRows(const RowCopy& copy) override;
     void copyMultisampledRows(const RowCopy& copy);
     void fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,

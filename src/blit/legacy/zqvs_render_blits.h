@@ -34,11 +34,12 @@ struct Blit3DSource {
 
 /// Without a region, all of the source's image becomes all of the destination's.
 void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, const BlitImage& source,
-                   const BlitRegion* region, BlitFilter filter);
+                   const BlitRegion* region, BlitFlags flags);
 /// Draws nothing: the tiles are cleared, with the value in every channel, and stored.
-void renderClear(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, uint32_t value);
+void renderClear(BlitDispatchContext& commands, const BlitImage& destination, uint32_t z, uint32_t value,
+                 BlitFlags flags = {});
 void render3D(BlitDispatchContext& commands, const BlitImage& destination, const Blit3DSource& source,
-              const Blit3DConfig& config);
+              const Blit3DConfig& config, BlitFlags flags = {});
 /// Makes the level after `sourceLevel`, and so many further ones, in every slice.
 void renderMRCDownsample(BlitDispatchContext& commands, const BlitImage& texture, Blit3DMode mode, uint32_t sourceLevel,
                          uint32_t furtherLevels, uint32_t sliceCount);

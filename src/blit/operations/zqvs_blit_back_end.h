@@ -83,6 +83,9 @@ public:
     void invalidateCompressedTexture(const Subresource& subresource);
 
     virtual void blitICBCommon(const CommandBlit& blit) = 0;
+    /// Without a region, all of the source's image becomes all of the destination's.
+    virtual void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
+                           BlitFlags flags = {}) = 0;
 
 protected:
     enum class Direction : bool { ToTexture, ToBuffer };
@@ -110,9 +113,6 @@ protected:
     /// The ranges do not overlap.
     virtual void copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) = 0;
     virtual void fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) = 0;
-    /// Without a region, all of the source's image becomes all of the destination's.
-    virtual void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
-                           BlitFilter filter = BlitFilter::None) = 0;
     /// For rows over which no plain linear texture can be laid.
     virtual void copyRows(const RowCopy& copy) = 0;
     virtual void blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) = 0;

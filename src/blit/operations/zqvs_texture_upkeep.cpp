@@ -17,7 +17,7 @@ void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
         return;
     }
     filterLevels(object, &depthAwareViewFormatOf, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
-        copyImage(to, z, from, nullptr, BlitFilter::Linear);
+        copyImage(to, z, from, nullptr, {BlitFilter::Linear});
     });
 }
 

@@ -40,8 +40,10 @@ void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition sourc
                                 uint32_t patternBytes) {
     const bool isFill = patternBytes != 0;
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::ToBuffer));
-    checkBarrierRequirement(footprintOf({source.address, isFill ? 0 : length}),
-                            footprintOf({destination.address, length}));
+    if (tracksDependentBlits) {
+        checkBarrierRequirement(footprintOf({source.address, isFill ? 0 : length}),
+                                footprintOf({destination.address, length}));
+    }
     bindMemory(Slots::kSource, source);
     bindMemory(Slots::kDestination, destination);
 
@@ -55,6 +57,9 @@ void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition sourc
                                                              .patternBytes = patternBytes});
         dispatchRow(count);
     });
+    if (isClassic_ && !tracksDependentBlits) {
+        compute_.encodeBarrier();
+    }
 }
 
 void BlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
@@ -80,13 +85,13 @@ void BlitContext::blitICBCommon(const CommandBlit& blit) {
 // Textures
 
 void BlitContext::copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* box,
-                            BlitFilter filter) {
+                            BlitFlags flags) {
     const BlitRegion region = box ? *box : BlitRegion::whole(destination.view, z);
-    const bool isScaled = filter == BlitFilter::Linear;
+    const bool isScaled = flags.filter == BlitFilter::Linear;
     const KernelScope scope(compute_);
     bindImage(Slots::kSourceTexture, source, region.sourceZ);
     if (isScaled) {
-        compute_.setSamplerWord(0, blitSamplerWord(filter));
+        compute_.setSamplerWord(0, blitSamplerWord(flags.filter));
     }
     dispatchToTexture(isScaled ? UberBlitKind::ScaledTextureToTexture : UberBlitKind::TextureToTexture, destination,
                       region,
@@ -97,7 +102,7 @@ void BlitContext::copyImage(const BlitImage& destination, uint32_t z, const Blit
                        .scale = isScaled ? source.scaleTo(destination) : std::array<float, 3>{},
                        .sourceIs3D = source.view.hardware.is3D(),
                        .isScaled = isScaled},
-                      footprintOf(source, region.sourceZ));
+                      footprintOf(source, region.sourceZ), isClassic_ && flags.isFlagged);
 }
 
 void BlitContext::copyRows(const RowCopy& copy) {
@@ -133,7 +138,8 @@ void BlitContext::blitCDMTextureToBuffer(const RowCopy& copy) {
 }
 
 void BlitContext::blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region,
-                                         _BlitTextureFormat code, const BufferImages& rows, uint32_t bytesPerTexel) {
+                                         _BlitTextureFormat code, const BufferImages& rows, uint32_t bytesPerTexel,
+                                         BlitFlags flags) {
     const KernelScope scope(compute_);
     bindMemory(Slots::kSource, rows.first);
     dispatchToTexture(takesIntegers(code, image.view.pixelFormat) ? UberBlitKind::BufferToIntegerTexture
@@ -144,11 +150,11 @@ void BlitContext::blitCDMBufferToTexture(const BlitImage& image, uint32_t z, con
                        .bytesPerRow = static_cast<uint32_t>(rows.bytesPerRow),
                        .formatCode = toUnderlying(code),
                        .sourceIsBuffer = 1},
-                      footprintOf(rows.rangeOf(region, bytesPerTexel)));
+                      footprintOf(rows.rangeOf(region, bytesPerTexel)), !isClassic_ && flags.isFlagged);
 }
 
 void BlitContext::dispatchToTexture(UberBlitKind kind, const BlitImage& image, const BlitRegion& region,
-                                    TextureBlitRecord record, const Footprint& source) {
+                                    TextureBlitRecord record, const Footprint& source, bool isFlagged) {
     const TextureDispatchSize size(&image.view, region);
     record.destinationX = region.destinationX;
     record.destinationY = region.destinationY;
@@ -166,7 +172,10 @@ void BlitContext::dispatchToTexture(UberBlitKind kind, const BlitImage& image, c
     compute_.bindRecord(Slots::kTextureRecord, record);
     bindImage(Slots::kDestinationTexture, image, record.destinationSlice);
     dispatch(size.grid, size.threadgroup);
-    if (needsBarrierAfter) {
+    if (isFlagged) {
+        compute_.record().hasFlaggedTextureBlit = 1;
+        barrier(eZQVBarrierVisibility::ResourceAlias);
+    } else if (needsBarrierAfter) {
         barrier();
     }
 }
@@ -227,8 +236,8 @@ bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footpri
     return isSparse;
 }
 
-void BlitContext::barrier() {
-    compute_.encodeBarrier();
+void BlitContext::barrier(eZQVBarrierVisibility visibility) {
+    compute_.encodeBarrier(visibility);
     tracker.clear();
 }
 

@@ -19,6 +19,8 @@ public:
 
     /// Its owner clears it at a barrier of its own, and when the pass ends.
     BlitUtil::ResourceOverlappingTracker tracker;
+    /// Without it, each classic blit of plain memory is followed by a barrier.
+    bool tracksDependentBlits = true;
 
 private:
     /// What one side of a blit touches.
@@ -33,7 +35,7 @@ private:
     void copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) override;
     void fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) override;
     void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
-                   BlitFilter filter) override;
+                   BlitFlags flags) override;
     void copyRows(const RowCopy& copy) override;
     void blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) override;
     void fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
@@ -47,17 +49,17 @@ private:
     void blitCDMTextureToBuffer(const RowCopy& copy);
     /// Rows of no bytes give every texel the one element at their start.
     void blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region, _BlitTextureFormat code,
-                                const BufferImages& rows, uint32_t bytesPerTexel);
+                                const BufferImages& rows, uint32_t bytesPerTexel, BlitFlags flags = {});
     void fillHeaders(const BlitImage& headers, uint32_t z, uint32_t word);
     /// The source is bound, and the record says what it is.
     void dispatchToTexture(UberBlitKind kind, const BlitImage& image, const BlitRegion& region,
-                           TextureBlitRecord record, const Footprint& source);
+                           TextureBlitRecord record, const Footprint& source, bool isFlagged);
 
     Footprint footprintOf(const BlitImage& image, uint32_t z) const;
     Footprint footprintOf(GPUVirtualAddressRange memory) const;
     /// Encodes the barrier that the blit needs before it. True when it needs one behind it too.
     bool checkBarrierRequirement(const Footprint& source, const Footprint& destination);
-    void barrier();
+    void barrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
     void barrierIfConcurrent();
 
     const ComputePipeline& uberPipeline(UberBlitKind kind) const;
