@@ -393,6 +393,8 @@ void ComputeContext::listDeclaration(const Declaration& declaration) {
     }
     if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
         table->bindResources(&storage.objectList, &resourceList, usage);
+        resourceGroupUsage.setAndBindResource(
+            static_cast<const ZQVQ7TFamilyUserIntersectionFunctionTable&>(*resource).bufferBlock(), usage);
     }
     useResourceCommon(*resource, usage, usage);
     listResource(*resource, usage);

@@ -63,7 +63,9 @@ public:
     void endComputePass(bool restart = false);
     /// Goes on in a new command, which the kernel runs after this one. All that is bound stays.
     void restartComputePass();
-    /// The same, around commands of another kind, which order themselves by writing to the proxy resource.
+    /// False, with nothing done, inside a control-flow block.
+    bool tryRestart();
+    /// A restart around commands of another kind, which order themselves by writing to the proxy resource.
     void suspendComputePass();
     void resumeComputePass();
     const TravikNyxelResource& getProxyResourceForRestart();
@@ -206,6 +208,7 @@ public:
 
     // ---- Encoders that share a pass ----
 
+    bool canBeContinued() const;
     /// The end of an encoder whose pass stays open.
     void eraseSeamUnlessNeeded();
     /// The beginning of the one that continues it.
@@ -291,7 +294,6 @@ private:
     void bindComputeUSCSpillBuffer();
     void suspendBefore(const TravikNyxelResource& proxy);
     void resumeAfter(const TravikNyxelResource& proxy);
-    bool tryRestart();
     template <class Prepare>
     void withRoomInList(Prepare prepare);
 

@@ -191,6 +191,11 @@ void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
 }
 
+bool ComputeContext::canBeContinued() const {
+    // A command that will be skipped must not take the next encoder's work with it.
+    return !hasUpdatedFence() && !usesSubstreams() && !restartPending_ && !controlFlow.hasOpenBlock();
+}
+
 void ComputeContext::continueWith(const ComputeContextConfig& next) {
     if (isConcurrent()) {
         insertBarrierForCoalescingImpl();

@@ -99,9 +99,9 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     withRoomInList([&] {
         prepareForIndirectCommands(buffer);
         listIndirectArguments({.resource = rangeResource});
-        computeRangeExecutionPipeline(device).bindResources(resourceList);
+        getComputeRangeExecutionShader(device).bindResources(resourceList);
         if (!commands) {
-            computePatchExecutionPipeline(device).bindResources(resourceList);
+            getComputePatchExecutionShader(device).bindResources(resourceList);
         }
     });
     const bool wasBlocked = std::exchange(restartsBlocked_, true);
@@ -178,7 +178,7 @@ void ComputeContext::listInheritedBuffers() {
 /// Returns the list that the pass must call.
 GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer,
                                                   const ExecutionRange& range) {
-    const ComputePipeline& rangeKernel = computeRangeExecutionPipeline(device);
+    const ComputePipeline& rangeKernel = getComputeRangeExecutionShader(device);
     const uint32_t maxThreads = rangeKernel.variant().max_total_threads_per_threadgroup;
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
     indirectExecution_.openRangeStream();
@@ -217,7 +217,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     const IndirectArguments rangeKernelSizes{sizes, dataBufferResource(/*alternatePool=*/true)};
 
     indirectExecution_.openPatchStream();
-    run(computePatchExecutionPipeline(device), 1, 1, Pool::IndirectPatchStream);
+    run(getComputePatchExecutionShader(device), 1, 1, Pool::IndirectPatchStream);
     executeKernelThreadsIndirectWithPipelineInternal(rangeKernel, rangeKernelSizes, Pool::IndirectRangeStream);
     return callStub;
 }

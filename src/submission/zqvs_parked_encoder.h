@@ -16,7 +16,7 @@ namespace ZQV {
 class CoalescingEncoder {
 public:
     virtual void deferredEndEncoding() = 0;
-    /// False when its pass is gone, has updated a fence or uses substreams.
+    /// False when its pass is gone or will be skipped, has updated a fence or uses substreams.
     virtual bool canBeContinued() const = 0;
     virtual EncoderCounterSamplingContext& counterSampling() = 0;
 

@@ -67,7 +67,6 @@ void ZQVQ7TFamilyComputeContext_nyqnext::performEndEncoding() {
     if (_bvh_builder) {
         _bvh_builder->flush();
     }
-    _impl->barriers.foldAliasBarriers();
     _impl->endComputePass();
     _impl->traceEnd();
     _impl->pools.retire(Pool::Proxy);

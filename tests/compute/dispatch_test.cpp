@@ -216,6 +216,27 @@ TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {
     EXPECT_EQ(poolFor({32, 1024}), poolFor({1024}));
 }
 
+TEST_F(Dispatch, TelemetryLearnsWhatEachEncoderUsed) {
+    using enum Usage;
+    const auto fence = device->newFence();
+    const auto reported = [&] {
+        std::vector usages{Compute, SequentialCompute, ConcurrentCompute, ComputeSpill, ComputeImageBlock, Fences};
+        std::erase_if(usages, [&](Usage usage) { return !core.telemetry.usage().has(usage); });
+        return usages;
+    };
+    encode([](Encoder&) {});
+    EXPECT_THAT(reported(), ElementsAre(Compute, SequentialCompute));
+    encode(
+        [&](Encoder& encoder) {
+            encoder.setComputePipelineState(kernel("program: {spill_bytes: 4096}"));
+            encoder.setImageblockWidth(8, 8);
+            encoder.waitForFence(fence.get());
+            encoder.dispatchThreadgroups(kOne, kSimdGroup);
+        },
+        {NYQDispatchType::Concurrent});
+    EXPECT_THAT(reported(), testing::SizeIs(6));
+}
+
 TEST(DispatchOptions, TheRowSplitCutsGridsIntoSlicesOf64Rows) {
     struct Slices : ComputeTest {
         void TestBody() override {

@@ -167,7 +167,7 @@ TEST(IndirectExecutionKernels, BelongToEachDevice) {
             })[0];
             ASSERT_EQ(passOutline(command), "LBScBLBIBScB");
             for (const ComputePipeline* kernel :
-                 {&computeRangeExecutionPipeline(core), &computePatchExecutionPipeline(core)}) {
+                 {&getComputeRangeExecutionShader(core), &getComputePatchExecutionShader(core)}) {
                 EXPECT_TRUE(command.canReach(kernel->variant().program_address()));
             }
         }

@@ -375,12 +375,31 @@ TEST_F(Ordering, BrokenControlFlowAnswersNoAndSkipsItsCommand) {
         [&](Encoder& encoder) { return encoder.encodeStartIf(buffer, 0, Less, 0), false; },
     };
     for (const auto& broken : cases) {
-        const auto commands = encode([&](Encoder& encoder) {
+        SCOPED_TRACE(&broken - cases);
+        addEncoder({}, [&](Encoder& encoder) {
             encoder.barrierAfterQueueStages(NYQStageAll, NYQStageAll);
             EXPECT_FALSE(broken(encoder));
         });
-        EXPECT_TRUE(commands[0].head().skip) << "case " << &broken - cases;
+        const auto commands = encode([&](Encoder& next) {
+            next.setComputePipelineState(reader);
+            mark(next, 1);
+        });
+        EXPECT_TRUE(commands.front().head().skip);
+        EXPECT_FALSE(commands.back().head().skip);
     }
+}
+
+TEST_F(Ordering, ASplitLeavesAnOpenBlockInOneCommand) {
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(reader);
+        encoder.encodeStartIf(buffer, 0, NYQCompareFunction::Equal, 0);
+        mark(encoder, 1);
+        encoder.insertSplit();
+        mark(encoder, 2);
+        EXPECT_TRUE(encoder.encodeEndIf());
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_EQ(outlineOf(commands[0]), "B?LBLB");
 }
 
 TEST_F(Ordering, AComparisonOfTwoBuffersRunsThePredicateProgram) {

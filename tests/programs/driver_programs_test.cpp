@@ -207,8 +207,8 @@ TEST_F(DriverPrograms, KernelsShareBySlotAndAreFoundWithoutALock) {
                         &findOrCreateUberBlitPipeline(core, UberBlitProgramKey(6)),
                         &findOrCreateTensorBlitPipeline(core, TensorBlitProgramKey()),
                         &createComputeProgressMarkerDriverShaderIfNeeded(core),
-                        &computePatchExecutionPipeline(core),
-                        &computeRangeExecutionPipeline(core)};
+                        &getComputePatchExecutionShader(core),
+                        &getComputeRangeExecutionShader(core)};
     };
     const auto first = findAll();
     EXPECT_EQ(first.size(), 10u);

@@ -6,6 +6,7 @@
 
 #include <nyxel/acceleration_structure.h>
 #include <nyxel/indirect_command_buffer.h>
+#include <nyxel/render_pass.h>
 #include <nyxel/texture.h>
 
 namespace ZQV {
@@ -89,6 +90,18 @@ TEST_F(Unified, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
     EXPECT_EQ(commands[1].head().frontFacingBarrier, after);
 }
 
+TEST_F(Unified, AnAliasBarrierHoldsThePassBackThoughItIsSplit) {
+    NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 1}, nullptr));
+    const auto commands = encode4([&](Encoder& encoder) {
+        encoder.barrierAfterQueueStages(NYQStageFragment, NYQStageDispatch, kAlias);
+        encoder.setComputePipelineState(kernel());
+        encoder.dispatchThreads(kOne, kOne);
+        encoder.writeTimestampWithGranularity(NYQ4TimestampGranularity::Precise, heap, 0);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[0].head().backFacingBarrier, (StageBarrier{kStageFragment, kStageDispatch}));
+}
+
 TEST_F(Unified, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
     using enum NYQ4TimestampGranularity;
     NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 8}, nullptr));
@@ -150,29 +163,53 @@ TEST_F(Unified, ASampledEncoderGivesOneRecordForEachCall) {
     });
 }
 
-TEST_F(Unified, ASampledEncoderLabelsItsBlits) {
+TEST_F(Unified, ASampledEncoderGivesEachOperationOfTheDriverOneRecordUnderItsLabel) {
     NYQBuffer *from = newBuffer(), *to = newBuffer();
-    NYQTexture* texture = keep(device->newTextureWithDescriptor(
-        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, true)));
+    const auto descriptor =
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, true);
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(descriptor));
+    NYQTexture* copy = keep(device->newTextureWithDescriptor(descriptor));
     NYQIndirectCommandBuffer* commands = keep(device->newIndirectCommandBufferWithDescriptor(
         {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch}, 4, 0));
-    residency->addAllocation(texture);
-    residency->addAllocation(commands);
-    std::vector<std::string> labels;
+    NYQAccelerationStructure& structure = *keep(device->newAccelerationStructureWithSize(4096));
+    const NYQ4BufferRange range{to->gpuAddress(), 4096};
+    const NYQSize size{8, 8, 1};
+    const std::pair<std::string, std::function<void(Encoder&)>> operations[] = {
+        {"copy-from-buffer-to-buffer", [&](Encoder& e) { e.copyFromBuffer(from, 1, to, 1, 1000); }},
+        {"copy-from-buffer-to-texture", [&](Encoder& e) { e.copyFromBuffer(from, 0, 32, 0, size, copy, 0, 0, {}); }},
+        {"copy-from-texture-to-buffer", [&](Encoder& e) { e.copyFromTexture(copy, 0, 0, {}, size, to, 0, 32, 0); }},
+        {"copy-from-texture-to-texture", [&](Encoder& e) { e.copyFromTexture(texture, copy); }},
+        {"fill-buffer", [&](Encoder& e) { e.fillBuffer(to, {0, 64}, 7); }},
+        {"fill-texture", [&](Encoder& e) { e.fillTextureWithColor(texture, 0, 0, {{}, size}, {}); }},
+        {"generate-mipmaps-for-texture", [&](Encoder& e) { e.generateMipmapsForTexture(texture); }},
+        {"reset-commands-in-buffer", [&](Encoder& e) { e.resetCommandsInBuffer(commands, {0, 4}); }},
+        {"copy-indirect-command-buffer",
+         [&](Encoder& e) { e.copyIndirectCommandBuffer(commands, {0, 2}, commands, 2); }},
+        {"serialize-primitive-acceleration-structure",
+         [&](Encoder& e) { e.serializePrimitiveAccelerationStructure(structure, range); }},
+        {"deserialize-primitive-acceleration-structure",
+         [&](Encoder& e) { e.deserializePrimitiveAccelerationStructure(structure, range); }},
+        {"write-serialized-acceleration-structure-size",
+         [&](Encoder& e) { e.writeSerializedAccelerationStructureSize(structure, range); }},
+        {"write-deserialized-acceleration-structure-size",
+         [&](Encoder& e) { e.writeDeserializedAccelerationStructureSize(range, range); }},
+        {"write-generic-bvh-structure-sizes-of-acceleration-structure",
+         [&](Encoder& e) { e.writeAccelerationStructureSerializationData(structure, range); }},
+    };
+    std::vector<NYQMappedBinaries> records;
     submit4([&](NYQ4CommandBuffer& newer) {
         const auto encoder = newer.sampledComputeCommandEncoder();
-        encoder->copyFromBuffer(from, 1, to, 1, 1000);
-        encoder->fillBuffer(to, {0, 64}, 7);
-        encoder->generateMipmapsForTexture(texture);
-        encoder->resetCommandsInBuffer(commands, {0, 4});
-        encoder->optimizeIndirectCommandBuffer(commands, {0, 4});
-        const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
-        for (const NYQMappedBinaries& record : table->perInvocationMappings) {
-            labels.push_back(record.empty() ? "" : record[0].type);
+        for (const auto& [label, operation] : operations) {
+            operation(*encoder);
         }
+        encoder->optimizeIndirectCommandBuffer(commands, {0, 4});
+        records = encoder->endEncodingAndRetrieveProgramAddressTable()->perInvocationMappings;
     });
-    EXPECT_THAT(labels, ElementsAre("driver-copy-from-buffer-to-buffer", "driver-fill-buffer",
-                                    "driver-generate-mipmaps-for-texture", "driver-reset-commands-in-buffer", ""));
+    ASSERT_EQ(records.size(), std::size(operations) + 1);
+    for (size_t index = 0; index < std::size(operations); ++index) {
+        EXPECT_EQ(records[index].at(0).type, "driver-" + operations[index].first);
+    }
+    EXPECT_TRUE(records.back().empty());
 }
 
 TEST_F(Unified, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {

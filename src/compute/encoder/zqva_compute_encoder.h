@@ -18,7 +18,7 @@ public:
     void endEncoding() final;
     Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final;
     void deferredEndEncoding() final;
-    bool canBeContinued() const final { return _impl && !_impl->hasUpdatedFence() && !_impl->usesSubstreams(); }
+    bool canBeContinued() const final { return _impl && _impl->canBeContinued(); }
     EncoderCounterSamplingContext& counterSampling() final { return _impl->counterSampling; }
     uint64_t getDriverUniqueID() const final { return _markerID; }
     NYQDispatchType dispatchType() const final;
@@ -108,7 +108,7 @@ public:
     void updateFence(const NYQFence* fence) final { _impl->updateFence(*fence); }
     void waitForFence(const NYQFence* fence) final { _impl->waitForFence(*fence); }
 
-    void insertSplit() final { _impl->restartComputePass(); }
+    void insertSplit() final { _impl->tryRestart(); }
     void insertCompressedTextureReinterpretationFlush() final {
         _impl->writeStreamWord(CDM::BarrierWord::kTextureReinterpretation);
     }

@@ -118,11 +118,11 @@ const ComputePipeline& createComputeProgressMarkerDriverShaderIfNeeded(Device& d
     return bareKernel(device, Token::ComputeProgressMarker);
 }
 
-const ComputePipeline& computePatchExecutionPipeline(Device& device) {
+const ComputePipeline& getComputePatchExecutionShader(Device& device) {
     return bareKernel(device, Token::ComputePatchExecution);
 }
 
-const ComputePipeline& computeRangeExecutionPipeline(Device& device) {
+const ComputePipeline& getComputeRangeExecutionShader(Device& device) {
     return bareKernel(device, Token::ComputeRangeExecution);
 }
 

@@ -16,8 +16,8 @@ const ComputePipeline& findOrCreateTensorBlitPipeline(Device& device, const Tens
 
 const ComputePipeline& createComputeProgressMarkerDriverShaderIfNeeded(Device& device);
 // The two kernels of indirect execution. Both generations of the interface share them.
-const ComputePipeline& computePatchExecutionPipeline(Device& device);
-const ComputePipeline& computeRangeExecutionPipeline(Device& device);
+const ComputePipeline& getComputePatchExecutionShader(Device& device);
+const ComputePipeline& getComputeRangeExecutionShader(Device& device);
 /// Makes the divide buffer too if the kernel reads it, and ends the process if it cannot.
 const ComputePipeline& createTGOptimizationDriverShaderAndBufferIfNeeded(Device& device);
 

@@ -120,6 +120,7 @@ void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResourc
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
     addToKernelList(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
+    barriers.foldAliasBarriers();
     role.suspendsPass = true;
     endRenderPassCommon(!role.forceStoreActions, PassEnd::Alone);
     role.suspendsPass = false;
