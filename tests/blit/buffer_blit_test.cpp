@@ -294,6 +294,7 @@ TEST_F(BufferBlitTest, FencesGoIntoTheListsOfTheCommandsKind) {
                 ElementsAre(1, 0, 0, 2));
     EXPECT_THAT(countsAround([](auto&) {}), ElementsAre(1, 0, 2, 0));
     EXPECT_THAT(test::wordsOf(test::decodeComputeStream(segments()[0])), ElementsAre(kBarrier, 0x40000000));
+    EXPECT_EQ(core.telemetry.usage().words[0] & 0x20, 0x20);
     EXPECT_EQ(core.telemetry.usage().words[1] & 0x40000, 0x40000);
 }
 

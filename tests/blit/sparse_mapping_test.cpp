@@ -148,6 +148,33 @@ TEST_F(SparseMappingTest, ABlitSeesTheMappingsBeforeIt) {
     EXPECT_THAT(blits[4].barriersAfter, ElementsAre(kBarrier, 0x60028102));
 }
 
+TEST_F(SparseMappingTest, EachPieceOfWorkIsTraced) {
+    const auto compressed = newTexture(compressedTexture(64, 64));
+    const auto small = heap->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 2, 2, true));
+    std::vector<uint32_t> events;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) {
+        if (event.code >= 0x43 && event.code <= 0x45) {
+            events.push_back(event.code);
+        }
+    };
+    const auto eventsOf = [&](auto work) {
+        classic([&](NYQBlitCommandEncoder& e) {
+            events.clear();
+            globalGPUCommPage.traceWord = 1;
+            work(e);
+            globalGPUCommPage.traceWord = 0;
+        });
+        return events;
+    };
+    EXPECT_THAT(eventsOf([&](auto& e) { e.fillBuffer(buffer.get(), {3, 100}, 0); }), ElementsAre(0x43, 0x44));
+    EXPECT_THAT(eventsOf([&](auto& e) { e.updateTextureMapping(texture.get(), Map, tiles(0, 0, 1, 1), 0, 0); }),
+                ElementsAre(0x43, 0x44));
+    EXPECT_THAT(eventsOf([&](auto& e) { e.generateMipmapsForTexture(small.get()); }), ElementsAre(0x45, 0x43, 0x44));
+    // One strip, and no whole macroblock.
+    EXPECT_THAT(eventsOf([&](auto& e) { e.fillTexture(compressed.get(), 0, 0, tiles(1, 1, 2, 2), "x", 1); }),
+                ElementsAre(0x43, 0x43, 0x44, 0x44));
+}
+
 TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
     NYQTextureDescriptor descriptor = slices(256, 256);
     descriptor.allowGPUOptimizedContents = true;
@@ -167,6 +194,16 @@ TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
     const auto target = blits[1].command.read<Inputs>(move.moveTargetAddress);
     EXPECT_EQ(std::tuple(move.auxiliaryAddress, target.firstTileY, target.translationTableAddress),
               std::tuple(impl(to).gpuAddress(), 3, 0));
+
+    // Each side has its own level, and the smaller texture has no headers at the source's.
+    descriptor.width = descriptor.height = 4096;
+    const auto large = heap->newTextureWithDescriptor(descriptor);
+    const DecodedBlit headers =
+        resourceState([&](auto& e) {
+            e.moveTextureMappingsFromTexture(large.get(), 0, 5, {}, {1, 1, 1}, to.get(), 0, 1, {});
+        }).at(0);
+    EXPECT_EQ(std::pair(headers.buffer(1), headers.buffer(2)),
+              std::pair(impl(to).getMetadataGPUAddress(0, 1), impl(large).getMetadataGPUAddress(0, 5)));
 }
 
 TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {

@@ -148,6 +148,8 @@ void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NY
                                                          NYQReadAccessor accessor) {
     if (const std::optional<bool> compress = readsFasterCompressed(pattern, accessor)) {
         *compress ? optimizeContentsForGPUAccess(texture) : optimizeContentsForCPUAccess(texture);
+    } else {
+        route({BlitOperation::Compress, texture}, [](BlitBackEnd&) {});
     }
 }
 
@@ -156,6 +158,8 @@ void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NY
     if (const std::optional<bool> compress = readsFasterCompressed(pattern, accessor)) {
         *compress ? optimizeContentsForGPUAccess(texture, slice, level)
                   : optimizeContentsForCPUAccess(texture, slice, level);
+    } else {
+        route({BlitOperation::Compress, texture}, [](BlitBackEnd&) {});
     }
 }
 
@@ -192,9 +196,13 @@ void ZQVQ7TFamilyBlitContext::waitForFence(NYQFence* fence) {
     encodingLegacyBlit ? _impl->legacy.commands.waitForFence(*fence) : _impl->context.waitForFence(*fence);
 }
 
-/// The classic interface cannot ask for visibility through aliases, the one kind that takes a word in the stream.
 void ZQVQ7TFamilyBlitContext::barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) {
-    _impl->context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+    ComputeContext& context = _impl->context;
+    const bool needsWord =
+        context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+    if (needsWord && !encodingLegacyBlit) {
+        context.writeStreamWord(CDM::BarrierWord::make(false, /*aliasVisibility=*/true));
+    }
 }
 
 // Counters

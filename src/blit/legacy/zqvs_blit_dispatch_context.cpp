@@ -11,8 +11,9 @@ namespace {
 static_assert(sizeof(BlitComputeDriverTable) >= kBlitComputeTables.driverTableBytes);
 static_assert(sizeof(BlitComputeArgumentTable) >= kBlitComputeTables.programTableBytes);
 
-/// Each pool that moves to a fresh buffer while a blit is encoded needs an entry in the list.
-constexpr uint32_t kEntriesForPools = 5;
+/// More than a blit adds to the list: its two sides, two programs, and the pools that move to a fresh buffer. The list
+/// must not fill up in an open pass, as ending the pass may take a fresh buffer too.
+constexpr uint32_t kMostEntriesOfABlit = 40;
 
 /// Also tells the program the size of its image block.
 LdShdrTransform localMemoryOf(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch) {
@@ -169,13 +170,9 @@ bool BlitDispatchContext::beginComputePassIfNeeded(sys::FunctionRef<void()> bind
     if (!keepSparseBatch) {
         sparse.dispatchCoalescedSparseTextureShaderBatch();
     }
-    if (computeRecord_) {
-        bind();
-        if (context.resourceList.remaining() >= kEntriesForPools) [[likely]] {
-            return true;
-        }
+    if (!computeRecord_ || context.resourceList.remaining() < kMostEntriesOfABlit) [[unlikely]] {
+        beginComputePass();
     }
-    beginComputePass();
     bind();
     willRun();
     return !context.resourceList.isFull();
@@ -215,7 +212,8 @@ void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputePr
     if (threads == 0) {
         return;
     }
-    checkSpill(variant.spillBytes(), {launch.threadgroupBytes, variant.imageblock_bytes_per_thread * threads, threads});
+    checkSpill(variant.spillBytes(), {std::max(launch.threadgroupBytes, variant.threadgroupBytes()),
+                                      variant.imageblock_bytes_per_thread * threads, threads});
     const LdShdrTransform transform = localMemoryOf(variant, launch);
 
     const ProgramView& view = variant.view();

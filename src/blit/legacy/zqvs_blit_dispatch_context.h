@@ -70,8 +70,8 @@ public:
     // The compute pass.
 
     void beginComputePass();
-    /// Goes on in the open pass, or opens one, and has `bind` list resources. If they leave no room in the list, it
-    /// does so again in a new pass. False when that is skipped for the same reason.
+    /// Goes on in the open pass while its list has room, or else opens one, and has `bind` list resources. False when
+    /// they fill even that list, so that the pass is skipped.
     bool beginComputePassIfNeeded(sys::FunctionRef<void()> bind, bool keepSparseBatch = false);
     /// The pass is open and lists the program. An empty grid is not launched.
     void emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant, BlitKernelLaunch& launch);

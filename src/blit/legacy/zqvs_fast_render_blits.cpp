@@ -69,26 +69,34 @@ public:
         setupSpillBuffer(variant, blit.usesTileMemory);
 
         DataBufferAllocator& pools = context_.pools;
-        constexpr size_t kStreamBytes = FastRenderControlStream::kAlignment;
         if (!hasRoom_ || !target_.loader.reserveProgram(variant.view(), kTileProgramPools) ||
             !pools.tryReserve(Pool::FastRender, BlitPrimitive::kMostBytes + 2 * kStreamBytes)) {
             return;
         }
+        const FragmentStateWords words = emitFragmentProgramVariantArguments(variant, blit);
+        const PoolRecord<> block = pools[Pool::FastRender].take(primitive.byteSize(), sizeof(uint32_t));
+        emitFast2DControlStream(
+            primitive.emit(block.cpu, block.gpu, words, variant.pass_word, framebuffer().rasterSampleCount > 1));
+    }
+
+private:
+    static constexpr size_t kStreamBytes = FastRenderControlStream::kAlignment;
+
+    FragmentStateWords emitFragmentProgramVariantArguments(const BlitFragmentProgramVariant& variant,
+                                                           FragmentBlit& blit) {
         FragmentStateWords words = variant.state_words;
         words.program = words.program.withAddress(target_.loader.emitProgram(
             variant, variant.view(), kTileProgramPools, ArgumentSections::twoTables(&blit.driver, &blit.arguments),
             target_.loader.fragmentLoadTransform(), ProgramVariantType::BlitFragment));
+        return words;
+    }
 
-        DataBuffer& pool = pools[Pool::FastRender];
-        const PoolRecord<> block = pool.take(primitive.byteSize(), sizeof(uint32_t));
-        const auto reference =
-            primitive.emit(block.cpu, block.gpu, words, variant.pass_word, framebuffer().rasterSampleCount > 1);
-        const PoolRecord<> stream = pool.take(kStreamBytes, kStreamBytes);
-        storeUnaligned(stream.cpu, FastRenderControlStream::of(reference));
+    void emitFast2DControlStream(IPFEncoderGen4::CSPrimitive primitive) {
+        const PoolRecord<> stream = context_.pools[Pool::FastRender].take(kStreamBytes, kStreamBytes);
+        storeUnaligned(stream.cpu, FastRenderControlStream::of(primitive));
         record_.controlStream = stream.gpu;
     }
 
-private:
     void setupSpillBuffer(const BlitFragmentProgramVariant& variant, bool withTile) {
         SpillInfoGen3& spill = target_.spill;
         const SpillParamsTile tile = framebuffer().tileSpillParams(spill);

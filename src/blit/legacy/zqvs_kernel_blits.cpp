@@ -28,10 +28,6 @@ _ZQKDrawBufferState drawBufferStateOf(const Texture& destination) {
     return config.drawBufferState;
 }
 
-uint32_t threadgroupBytesOf(const BlitComputeProgramVariant& variant) {
-    return variant.threadgroup_memory_words * sizeof(uint32_t);
-}
-
 }  // namespace
 
 TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
@@ -97,7 +93,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         BlitKernelLaunch launch{.driver = {.sourceAddress = isFill ? value : source.address + offset,
                                            .destinationAddress = destination.address + offset,
                                            .bytesPerElement = elementBytes},
-                                .threadgroupBytes = threadgroupBytesOf(program)};
+                                .threadgroupBytes = program.threadgroupBytes()};
         launch.setGrid({count, 1, 1}, {kThreadgroup, 1, 1});
         commands.emitComputeProgramVariantArguments(program, launch);
     });
@@ -146,7 +142,7 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
         commands.encodeBarrier();
     }
     BlitKernelLaunch launch = launchOf(blit, region, size);
-    launch.threadgroupBytes = threadgroupBytesOf(program);
+    launch.threadgroupBytes = program.threadgroupBytes();
     commands.emitComputeProgramVariantArguments(program, launch);
     if (readsSparse) {
         commands.encodeBarrier(blit.flags.flushesWrites);
@@ -219,7 +215,7 @@ void LegacyBlitContext::blitCDMSparseMiptail(const MiptailLocation& destination,
                    .sourceAddress = source.address,
                    .destinationAddress = destination.address,
                    .offsetInPage = source.offsetInPage != 0 ? source.offsetInPage : destination.offsetInPage},
-        .threadgroupBytes = threadgroupBytesOf(program)};
+        .threadgroupBytes = program.threadgroupBytes()};
     commands.emitComputeProgramVariantArguments(program, launch);
     commands.encodeBarrier();
 }

@@ -277,21 +277,23 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request) {
     const Texture& source = from.impl();
     const Texture& destination = to.impl();
     const bool isTail = from.level == destination.firstMipInTail(false);
-    const uint64_t endLevel = std::min<uint64_t>({isTail ? source.mipmapLevelCount : from.level + 1,
-                                                  source.compressedLevelCount, destination.compressedLevelCount});
+    const uint64_t endLevel = isTail ? source.mipmapLevelCount : from.level + 1;
     const BlockSize tile = destination.sparseTileSize;
     const BlockSize macroblock = destination.getMacroblockDimensions();
 
     for (uint64_t level = from.level; level < endLevel; ++level) {
         const Subresource fromLevel(*from.texture, from.slice, level);
         const Subresource toLevel(*to.texture, to.slice, to.level + (level - from.level));
+        if (!fromLevel.isCompressed() || !toLevel.isCompressed()) {
+            return;
+        }
         const auto& program = findOrCreateBlitProgramVariant(commands_.context.device,
                                                              BlitFastClearProgramKey(FastClearWord::kHeaderCopy));
         const auto bind = [&] {
             bindSparseTexturePerSubDispatchResources(request);
             commands_.bindProgramResources(program);
         };
-        if (!toLevel.isCompressed() || !commands_.beginComputePassIfNeeded(bind, true)) {
+        if (!commands_.beginComputePassIfNeeded(bind, true)) {
             return;
         }
 

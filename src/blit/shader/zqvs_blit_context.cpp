@@ -227,13 +227,16 @@ BlitContext::Footprint BlitContext::footprintOf(GPUVirtualAddressRange memory) c
 
 /// Nobody knows which pages a sparse texture has, so its blit runs alone.
 bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footprint& destination) {
-    const bool isSparse = source.isSparse || destination.isSparse;
-    if (isSparse && tracker.hasWrites()) {
-        barrier();
-    } else if (tracker.checkDependentBlits(source.data, destination.data, source.headers, destination.headers)) {
+    if (source.isSparse || destination.isSparse) {
+        if (tracker.hasWrites()) {
+            barrier();
+        }
+        return true;
+    }
+    if (tracker.checkDependentBlits(source.data, destination.data, source.headers, destination.headers)) {
         compute_.encodeBarrier();
     }
-    return isSparse;
+    return false;
 }
 
 void BlitContext::barrier(eZQVBarrierVisibility visibility) {

@@ -60,6 +60,8 @@ class BlitComputeProgramVariant final : public DriverProgramVariant, public Thre
 public:
     BlitComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap);
 
+    uint32_t threadgroupBytes() const { return threadgroup_memory_words * uint32_t{sizeof(uint32_t)}; }
+
     CDM::CDMLaunchTemplate launchTemplate;
     uint32_t imageblock_bytes_per_thread = 0;
 };
