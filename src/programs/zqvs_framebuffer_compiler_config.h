@@ -63,6 +63,5 @@ struct FramebufferCompilerConfig {
     uint32_t bytesPerPixel = 0;
     uint32_t spillBytesPerPixel = 0;
 };
-using FramebufferCompilerConfigGen3 = FramebufferCompilerConfig;
 
 }  // namespace ZQV

@@ -108,5 +108,16 @@ TEST(PackColor, RoundsAndEncodesAsTheFormatSays) {
     }
 }
 
+TEST(PackColor, OnlyVideoAndPixelsWithoutBytesOfTheirOwnAreRefused) {
+    for (uint32_t value = 1; value <= 645; ++value) {
+        const TextureFormat& format = formatForPixelFormat(NYQPixelFormat{value});
+        const bool isVideo = format.traits & (TextureFormat::kYUV | TextureFormat::kPQ | TextureFormat::kHLG);
+        if (format.drawBufferFormat != DrawBufferFormat::Invalid && format.planeCount == 1 && !isVideo) {
+            std::array<uint8_t, 16> bytes;
+            EXPECT_EQ(NYQPackColor(NYQPixelFormat{value}, {}, bytes), format.bytesPerPixel) << value;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace ZQV

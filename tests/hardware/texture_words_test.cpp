@@ -11,22 +11,59 @@ using PBE = PBEStateEncoderGen9::StateFields;
 
 SurfaceFields surfaceOf(NYQPixelFormat pixelFormat, Layout layout) {
     const TextureFormat& f = formatForPixelFormat(pixelFormat);
-    return {pixelFormat,
-            f.readFormat,
-            f.readComponentType,
-            f.gammaEncoding,
-            f.yuvType,
-            {},
-            {},
-            {},
-            layout,
-            0x12340,
-            0,
-            0,
-            0,
-            0,
-            256,
-            128};
+    return {.pixelFormat = pixelFormat,
+            .hardwareFormat = f.readFormat,
+            .componentType = f.readComponentType,
+            .gammaEncoding = f.gammaEncoding,
+            .yuvType = f.yuvType,
+            .layout = layout,
+            .address = 0x12340,
+            .width = 256,
+            .height = 128};
+}
+
+TEST(TextureWords, RenderTargetsOfEveryShape) {
+    using enum TextureDimension;
+    constexpr TextureWords kPlain{0x10DC77FE40A12, 0x12340000, 0, 0};
+    constexpr uint64_t kLayered = 2 ^ 3;
+    struct Case {
+        Layout layout;
+        PBE::Inputs inputs;
+        void (*change)(SurfaceFields&);
+        TextureWords difference;
+    };
+    const auto same = [](SurfaceFields&) {};
+    const Case cases[] = {
+        {{Order::Twiddled}, {}, same, {}},
+        {{Order::Twiddled}, {.swizzle = FormatSwizzle::kBGRA}, same, {(0xE4 ^ 0xC6) << 16}},
+        {{Order::Linear}, {.flipY = true}, [](auto& s) { s.rowStride = 480; }, {bit(53) | 0x10, 479ull << 44}},
+        {{Order::Twiddled, Two, Layout::kArray}, {.slice = 2}, [](auto& s) { s.arrayLength = 6; }, {0, bit(60)}},
+        {{Order::Twiddled, Two, Layout::kArray},
+         {.slice = 2, .renderTargetArrayLength = 2},
+         [](auto& s) { s.arrayLength = 6; },
+         {kLayered, bit(60) | 3ull << 44}},
+        {{Order::Twiddled, Cube}, {.renderTargetArrayLength = 6}, same, {kLayered, bit(60) | 5ull << 44}},
+        {{Order::Twiddled, Three}, {.depthPlane = 2}, [](auto& s) { s.depth = 8; }, {2 ^ 5, bit(60) | 5ull << 44}},
+        {{Order::Twiddled, Two, Layout::kMultisample}, {}, [](auto& s) { s.sampleCount = 4; }, {bit(56) | (2 ^ 4)}},
+        {{Order::Twiddled}, {}, [](auto& s) { s.mipmapLevelCount = 11; }, {bit(58), bit(63), 10ull << 48}},
+        {{Order::Twiddled}, {}, [](auto& s) { s.sparsePageSize = 256 * KiB; }, {7ull << 60}},
+        {{Order::Twiddled}, {}, [](auto& s) { s.metadataAddress = 0x60000; }, {bit(59), bit(63), 0x6000}},
+        {{Order::Twiddled, Two, Layout::kYUV},
+         {},
+         [](auto& s) { s.secondPlaneAddress = 0x50000, s.secondPlaneStride = 4; },
+         {0, bit(63), 3ull << 44 | 0x5000, bit(10)}},
+    };
+    for (const Case& c : cases) {
+        SurfaceFields s = surfaceOf(NYQPixelFormat::RGBA8, c.layout);
+        s.address = 0x123400000;
+        s.width = 1920;
+        s.height = 1080;
+        s.mipChainSize = 8 * MiB;
+        c.change(s);
+        TextureWords difference;
+        std::ranges::transform(PBE(s, c.inputs).words, kPlain, difference.begin(), std::bit_xor());
+        EXPECT_EQ(difference, c.difference) << &c - cases;
+    }
 }
 
 TEST(TextureWords, PlainSurfaceLeavesTheExtensionEmpty) {

@@ -2,9 +2,12 @@
 #include "platform/system/clock.h"
 #include "platform/system/recorder.h"
 #include "platform/system/work_queue.h"
+#include "platform/travik/control.h"
+#include "platform/travik/trace.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "tests/render/pass_fixture.h"
 
+#include <nyxel/heap.h>
 #include <nyxel/pipeline_descriptor.h>
 
 namespace ZQV {
@@ -278,6 +281,83 @@ TEST_F(Framebuffers, DepthAndStencilWordsLieWhereTheKernelReadsThem) {
     EXPECT_EQ(transfers(true, true, kReadsStencil | kWritesStencil), 0x30u);
 }
 
+TEST_F(Framebuffers, SparseAttachmentsNameTheirFirstLevelAndTheirPages) {
+    const auto heap = device->newHeapWithDescriptor(
+        {MiB, NYQHeapType::Sparse, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K});
+    NYQRenderPassDescriptor pass;
+    for (const auto& [index, format] : {std::pair{0u, Format::RGBA8}, {8, Format::D16}, {9, Format::S8}}) {
+        NYQTextureDescriptor descriptor = plainTexture(format, 1024, 512, true);
+        descriptor.usage = NYQTextureUsageRenderTarget;
+        descriptor.resourceOptions = NYQResourceStorageModePrivate;
+        descriptor.sparseSurfaceDefaultValue = 1;
+        attachmentOf(pass, index) = {
+            .texture = heap->newTextureWithDescriptor(descriptor), .level = 1, .loadAction = Load::Load};
+    }
+    const auto framebuffer = framebufferOf(pass);
+    const Texture& depth = impl(pass.depthAttachment.texture);
+
+    const DepthStencilWords words = recordOf(*framebuffer, true, true, kReadsDepth).render.common.depthStencil;
+    EXPECT_EQ(words.control, bit(26) | bit(15) | bit(14) | 0xAA);
+    EXPECT_EQ(words.sparseControl, 0x09097979u);
+    EXPECT_EQ(words.sparseDefaults, bit(32) | 65535);
+    EXPECT_EQ(words.aspects[0].load.address, depth.gpuAddress());
+    EXPECT_EQ(words.aspects[0].load.levelOffset, depth.getLevelOffset(1));
+    EXPECT_EQ(words.aspects[1].load.address, impl(pass.stencilAttachment.texture).gpuAddress());
+    EXPECT_EQ(recordOf(*framebuffer, false).render.common.depthStencil.sparseControl, 0x09093939u);
+
+    const EndOfTileDriverArgumentTable table = framebuffer->endOfTileArguments(Program::Main);
+    EXPECT_EQ(std::pair(table.baseAddresses[0], table.levelsAndSlices[0]),
+              std::pair(impl(pass.colorAttachments[0].texture).gpuAddress(), 1u));
+}
+
+TEST_F(Framebuffers, RotationFlipAndDitheringReachTheStoreProgram) {
+    using enum NYQTextureRotation;
+    const std::tuple<NYQTextureRotation, bool, Format, AttachmentTransform, uint64_t> cases[] = {
+        {None, false, Format::RGBA8, {1, 0, 0, 0, 1, 0}, 0},
+        {None, true, Format::RGB565, {1, 0, 0, 0, -1, kHeight}, bit(52)},
+        {Rotate90, false, Format::RGBA8, {0, -1, kHeight, 1, 0, 0}, bit(54)},
+        {Rotate180, true, Format::RGBA8, {-1, 0, kWidth, 0, 1, 0}, bit(55)},
+        {Rotate270, false, Format::RGBA8, {0, 1, 0, -1, 0, kWidth}, bit(54) | bit(55)},
+    };
+    for (const auto& [rotation, flips, format, transform, bits] : cases) {
+        NYQTextureDescriptor descriptor = plainTexture(format, kWidth, kHeight);
+        descriptor.rotation = rotation;
+        NYQRenderPassDescriptor pass{.ditherEnabled = true};
+        pass.colorAttachments[1].texture = device->newTextureWithDescriptor(descriptor);
+        pass.colorAttachments[1].yInvert = flips;
+        const EndOfTileDriverArgumentTable table = framebufferOf(pass)->endOfTileArguments(Program::Main);
+        EXPECT_EQ(table.transforms[1], transform);
+        EXPECT_EQ(table.backEndStates[1][0] & uint64_t{15} << 52, bits);
+    }
+}
+
+TEST_F(Framebuffers, TheTraceShowsLookupsAndActions) {
+    NYQRenderPassDescriptor pass = passWith(1, {Format::RGB10_A2UI});
+    attach(pass, 2, {}, Load::Load, Action::DontCare);
+    attach(pass, kStencilAttachment, {Format::S8}, Load::Load);
+    framebufferOf(pass);
+    sys::waitUntilIdle();
+
+    std::vector<std::array<uint64_t, 3>> events;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) {
+        events.push_back({event.code, event.words[2], event.words[3]});
+    };
+    globalGPUCommPage.traceWord = 1;
+    framebufferOf(pass)->traceFramebufferEvents(1, 2);
+    globalGPUCommPage.traceWord = 0;
+    EXPECT_EQ(events, (decltype(events){{548}, {549}, {550}, {551}, {323, 4, 2}, {324, 12}, {322, 2}}));
+}
+
+TEST_F(Framebuffers, UndecidedDepthIsResolvedOnlyIfItHasATarget) {
+    for (const uint32_t samples : {1, 4}) {
+        const auto framebuffer =
+            framebufferOf(passWith(kDepthAttachment, {Format::D32, samples}, Load::Clear, Action::Unknown));
+        framebuffer->finalizeStoreActions();
+        EXPECT_EQ(lettersOf(framebuffer->masks(), kDepthAttachment), "CSR");
+        EXPECT_EQ(recordOf(*framebuffer).render.needsResolve, samples > 1);
+    }
+}
+
 TEST_F(Framebuffers, DepthIsResolvedInThePassUnlessItIsAlsoStored) {
     for (const Action action : {Action::MultisampleResolve, Action::StoreAndMultisampleResolve}) {
         NYQRenderPassDescriptor pass = passWith(kDepthAttachment, {Format::D32, 4}, Load::Load, action);
@@ -373,6 +453,20 @@ TEST_F(Framebuffers, GenericProgramsStandInUntilThePassesOwnArrive) {
     framebufferOf(pass);
     EXPECT_EQ(std::ranges::count(probe.requests(), true, &CompilerRequestRecord::sync), 2) << "both were pruned";
     sys::waitUntilIdle();
+}
+
+TEST(BackgroundKey, OnlySomeRenderTargetVariantModesHaveProgramsOfTheirOwn) {
+    struct Fixture : PassTest {
+        void TestBody() override {}
+    };
+    for (const auto& [mode, pattern] : {std::pair{"backend", 0u}, {"collapsed", 4}, {"overlap-translator", 6}}) {
+        test::runInChildProcess([&] {
+            const test::ScopedEnvironment variable("ZQK_RTV", mode);
+            Fixture fixture;
+            EXPECT_EQ(fixture.framebufferOf(fixture.passWith(0, {}))->backgroundKey(true).config.samplePattern,
+                      pattern);
+        });
+    }
 }
 
 TEST_F(Framebuffers, AFailedBackgroundCompileFallsBackForGood) {

@@ -4,11 +4,8 @@
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
 #include "programs/variants/zqvs_driver_variants.h"
-#include "tests/render/pass_fixture.h"
+#include "tests/render/render_fixture.h"
 #include "tests/support/allocation_counter.h"
-#include "tests/support/compiled_function.h"
-#include "tests/support/render_stream_walker.h"
-#include "tests/support/state_load_decoder.h"
 
 #include <nyxel/argument_table.h>
 #include <nyxel/command_queue4.h>
@@ -19,30 +16,17 @@
 namespace ZQV {
 namespace {
 
-using test::KernelCommand;
 using test::RenderSteps;
 using testing::ElementsAre;
 using Format = NYQPixelFormat;
 using Load = NYQLoadAction;
 using Action = NYQStoreAction;
-using Encoder = NYQRenderCommandEncoder;
+using Encoder = RenderTest::Encoder;
 
 constexpr uint32_t kTileDraw = 0x61C40D00;
 
-class PassCommands : public PassTest {
+class PassCommands : public RenderTest {
 public:
-    std::vector<KernelCommand> encode(const NYQRenderPassDescriptor& pass,
-                                      const std::function<void(Encoder&)>& body = {}) {
-        const auto buffer = queue->commandBuffer();
-        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass);
-        if (body) {
-            body(*encoder);
-        }
-        encoder->endEncoding();
-        buffer->commit();
-        return test::segmentsOf(recorder.last());
-    }
-
     Ref<NYQRenderPipelineState> tilePipeline(const std::string& fields = "") {
         NYQTileRenderPipelineDescriptor descriptor;
         descriptor.tileFunction = test::newFunction("{name: \"tile\", " + fields + "}", device.get());
@@ -50,14 +34,22 @@ public:
         return device->newRenderPipelineStateWithTileDescriptor(descriptor, nullptr);
     }
 
-    static test::StateLoadTrace run(const KernelCommand& command, GpuAddress program) {
-        return test::traceStateLoad(command.memoryFrom(program),
-                                    {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
+    Commands encodeNewer(const NYQRenderPassDescriptor& pass, sys::FunctionRef<void(NYQ4RenderCommandEncoder&)> body) {
+        const auto allocator = device->newCommandAllocator();
+        const auto buffer = device->newCommandBuffer();
+        buffer->beginCommandBufferWithAllocator(allocator.get());
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass, 0);
+        body(*encoder);
+        encoder->endEncoding();
+        buffer->endCommandBuffer();
+        device->newNYQ4CommandQueue()->commit(std::array{buffer.get()});
+        return test::segmentsOf(recorder.last());
     }
+
     /// What a program has in its registers when it starts.
     static std::vector<uint32_t> uniformsOf(const KernelCommand& command, GpuAddress program) {
         std::vector<uint32_t> words;
-        for (const auto& [uniform, word] : run(command, program).uniforms) {
+        for (const auto& [uniform, word] : registersAt(command, program).uniforms) {
             words.push_back(word.value);
         }
         return words;
@@ -76,10 +68,6 @@ public:
         const std::vector<uint32_t> words = uniformsOf(command, draw.state->vertexProgram());
         return {loadUnaligned<std::array<float, 4>>(&words.at(1)),
                 loadUnaligned<std::array<uint32_t, 4>>(&words.at(5))};
-    }
-    static ScissorBits scissorOf(const KernelCommand& command, const test::RenderStep& draw) {
-        return command.read<ScissorBits>(command.record<ZQVRenderCommandRec>().render.common.scissorTable +
-                                         draw.state->record<TableIndexRecord>().scissor * sizeof(ScissorBits));
     }
 };
 
@@ -113,20 +101,48 @@ TEST_F(PassCommands, ProgramsFindTheAttachmentsAndALateStoreDecision) {
     EXPECT_EQ(storeMaskOf(commands[1], last.partialEndOfTile.programCopy.program), 0b101u);
     EXPECT_EQ(storeMaskOf(commands[1], last.common.endOfTile.programCopy.program), 0x100u);
     EXPECT_EQ(last.common.tileWord, 0x40010u);
-    EXPECT_EQ(run(commands[1], last.common.endOfTile.program.program).localMemory->encode(),
+    EXPECT_EQ(registersAt(commands[1], last.common.endOfTile.program.program).localMemory->encode(),
               LdShdrTransformFragment(16, 4, 32, 16, 0).specLM);
 }
 
 TEST_F(PassCommands, APassThatLoadsAndStoresEverythingHasOnePairOfPrograms) {
-    const auto record = encode(passWith(0, {}, Load::Load)).at(0).record<ZQVRenderCommandRec>().render;
+    const auto record = encode(passWith(0, {}, Load::Load), [](Encoder&) {}).at(0).record<ZQVRenderCommandRec>().render;
     EXPECT_EQ(test::wordsIn(record.common.background), test::wordsIn(record.partialBackground));
     EXPECT_EQ(test::wordsIn(record.common.endOfTile), test::wordsIn(record.partialEndOfTile));
+}
+
+TEST(DepthSnapshot, AllOfDepthGoesToTheBounceBufferAndComesBack) {
+    runWithOptions<PassCommands>(bit(DeviceOption::depthSnapshot), [](PassCommands& t) {
+        const auto state = t.pipeline("", "textures: [{slot: 0}]");
+        for (const auto& [samples, action] : {std::pair{1u, Action::Store}, {4, Action::MultisampleResolve}}) {
+            const auto pass = t.passWith(kDepthAttachment, {Format::D32, samples}, Load::Load, action);
+            const auto& depth = pass.depthAttachment;
+            const auto commands = t.encode(pass, [&](Encoder& encoder) {
+                encoder.setRenderPipelineState(state.get());
+                encoder.setFragmentTexture(depth.texture.get(), 0);
+                RenderTest::drawTriangle(encoder);
+            });
+            ASSERT_EQ(commands.size(), 2u);
+            const auto addressOf = [](const auto& texture) {
+                return ZQVQ7TFamilyTexture::implOf(*texture).gpuAddress();
+            };
+            const GpuAddress bounce = Device::of(*state->device()).depthBounceBuffer.getBufferInfo(1)->gpuAddress();
+            const DepthStencilWords drawn = recordOf(commands[0]).render.common.depthStencil;
+            const DepthStencilWords copied = commands[1].record<ZQVFastRenderCommandRec>().common.depthStencil;
+            EXPECT_EQ(drawn.control, bit(19) | bit(15));
+            EXPECT_EQ(drawn.aspects[0].load.address, addressOf(depth.texture));
+            EXPECT_EQ(std::pair(drawn.aspects[0].store.address, copied.aspects[0].load.address),
+                      std::pair(bounce, bounce));
+            EXPECT_EQ(copied.control, uint64_t{samples > 1} << 58 | bit(19) | bit(15));
+            EXPECT_EQ(copied.aspects[0].store.address, addressOf(samples > 1 ? depth.resolveTexture : depth.texture));
+        }
+    });
 }
 
 TEST_F(PassCommands, ALayeredResolveHasABitForEachLayer) {
     NYQRenderPassDescriptor pass = passWith(0, {.samples = 2, .layers = 70}, Load::Clear, Action::MultisampleResolve);
     pass.renderTargetArrayLength = 70;
-    const KernelCommand command = encode(pass).at(0);
+    const KernelCommand command = encode(pass, [](Encoder&) {}).at(0);
     EXPECT_EQ((command.read<std::array<uint64_t, 32>>(command.record<ZQVRenderCommandRec>().render.common.layerMask)),
               (std::array<uint64_t, 32>{UINT64_MAX, 63}));
 }
@@ -152,7 +168,7 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     EXPECT_THAT(regionsOf(command, draws[2]).second, ElementsAre(1, 0, 2, 0));
     EXPECT_EQ(scissorOf(command, draws[0]), (ScissorBits{128, 64, {0, 1}}));
 
-    const test::StateLoadTrace tile = run(command, draws[2].state->fragmentProgram());
+    const test::StateLoadTrace tile = registersAt(command, draws[2].state->fragmentProgram());
     EXPECT_EQ(tile.pointer(0), buffer->gpuAddress() + 16);
     EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0, 0, 0, 0, 8, 4));
     EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentRead);
@@ -161,26 +177,67 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
 TEST_F(PassCommands, ATileDispatchTakesAnArgumentTableAsItIsThen) {
     const auto pipeline = tilePipeline("buffers: [2, 0]");
     const auto table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 3}, nullptr);
-    const auto pass = passWith(0, {});
-    const auto allocator = device->newCommandAllocator();
-    const auto buffer = device->newCommandBuffer();
-    buffer->beginCommandBufferWithAllocator(allocator.get());
-    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass, 0);
-    encoder->setRenderPipelineState(pipeline.get());
-    encoder->setArgumentTable(table.get(), NYQRenderStageTile);
-    table->setAddress(0x1000, 0);
-    for (const GpuAddress address : {0x2000, 0x3000}) {
-        table->setAddress(address, 2);
-        encoder->dispatchThreadsPerTile({8, 8});
-    }
-    encoder->endEncoding();
-    buffer->endCommandBuffer();
-    device->newNYQ4CommandQueue()->commit(std::array{buffer.get()});
-
-    const KernelCommand command = test::segmentsOf(recorder.last()).at(0);
+    const auto body = [&](NYQ4RenderCommandEncoder& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        encoder.setArgumentTable(table.get(), NYQRenderStageTile);
+        table->setAddress(0x1000, 0);
+        for (const GpuAddress address : {0x2000, 0x3000}) {
+            table->setAddress(address, 2);
+            encoder.dispatchThreadsPerTile({8, 8});
+        }
+    };
+    const KernelCommand command = encodeNewer(passWith(0, {}), body).at(0);
     const RenderSteps draws = test::drawsOf(command);
     EXPECT_THAT(uniformsOf(command, draws.at(0).state->fragmentProgram()), ElementsAre(0x2000, 0, 0x1000, 0));
     EXPECT_THAT(uniformsOf(command, draws.at(1).state->fragmentProgram()), ElementsAre(0x3000, 0, 0x1000, 0));
+}
+
+TEST_F(PassCommands, EveryBindingArrivesWhereTheProgramWantsItFromBothKindsOfTable) {
+    constexpr uint32_t kSlots = 6;
+    const auto pipeline = tilePipeline("buffers: [5, 0, 3], textures: [{slot: 4}, {slot: 1}], samplers: [2, 5]");
+    const auto table = device->newArgumentTableWithDescriptor({kSlots, kSlots, kSlots}, nullptr);
+    std::vector<Ref<NYQBuffer>> buffers;
+    std::vector<Ref<NYQTexture>> textures;
+    std::vector<Ref<NYQSamplerState>> samplers;
+    for (uint32_t slot = 0; slot < kSlots; ++slot) {
+        buffers.push_back(newBuffer());
+        textures.push_back(device->newTextureWithDescriptor(plainTexture(Format::R8, 8 + slot, 8)));
+        samplers.push_back(
+            device->newSamplerStateWithDescriptor({.lodMinClamp = float(slot), .supportArgumentBuffers = true}));
+        table->setAddress(buffers[slot]->gpuAddress(), slot);
+        table->setTexture(textures[slot]->gpuResourceID(), slot);
+        table->setSamplerState(samplers[slot]->gpuResourceID(), slot);
+    }
+    const auto pass = passWith(0, {});
+    const auto classic = encode(pass, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        for (uint32_t slot = 0; slot < kSlots; ++slot) {
+            encoder.setTileBuffer(buffers[slot].get(), 0, slot);
+            encoder.setTileTexture(textures[slot].get(), slot);
+            encoder.setTileSamplerState(samplers[slot].get(), slot);
+        }
+        encoder.dispatchThreadsPerTile({8, 8});
+    });
+    const auto newer = encodeNewer(pass, [&](NYQ4RenderCommandEncoder& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        encoder.setArgumentTable(table.get(), NYQRenderStageTile);
+        encoder.dispatchThreadsPerTile({8, 8});
+    });
+
+    for (const KernelCommand& command : {classic.at(0), newer.at(0)}) {
+        const auto registers = registersAt(command, test::drawsOf(command).at(0).state->fragmentProgram());
+        EXPECT_THAT((std::array{registers.pointer(0), registers.pointer(2), registers.pointer(4)}),
+                    ElementsAre(buffers[5]->gpuAddress(), buffers[0]->gpuAddress(), buffers[3]->gpuAddress()));
+        // The descriptors lie in the table, before the addresses.
+        struct Descriptors {
+            TextureWords textures[2];
+            uint64_t samplers[2];
+        };
+        const auto found = command.read<Descriptors>(registers.uniforms.at(0).address - sizeof(Descriptors));
+        const auto wordOf = [](const auto& sampler) { return ZQVQ7TFamilySampler::implOf(*sampler).word(); };
+        EXPECT_THAT(found.textures, ElementsAre(impl(textures[4]).readDescriptor, impl(textures[1]).readDescriptor));
+        EXPECT_THAT(found.samplers, ElementsAre(wordOf(samplers[2]), wordOf(samplers[5])));
+    }
 }
 
 TEST_F(PassCommands, ATileDispatchKeepsTheSpillOfEarlierDraws) {
@@ -248,10 +305,10 @@ TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
     const RenderSteps draws = test::drawsOf(command);
     ASSERT_EQ(draws.size(), 2u);
     EXPECT_EQ(draws[0].words[1], 1u);
-    const auto patch = command.read<VRRPatchRecord>(run(command, draws[0].state->vertexProgram()).pointer(0));
+    const auto patch = command.read<VRRPatchRecord>(registersAt(command, draws[0].state->vertexProgram()).pointer(0));
     EXPECT_THAT(test::wordsIn(patch.dispatch), ElementsAre(32, 32, 32, 32, 0, 0, 65, 8, UINT32_MAX));
     EXPECT_EQ(std::pair(patch.kind, patch.layerCount), std::pair(VRRPatchRecord::Kind::TileDispatch, 2u));
-    EXPECT_EQ(run(command, draws[1].state->vertexProgram()).pointer(1), patch.target);
+    EXPECT_EQ(registersAt(command, draws[1].state->vertexProgram()).pointer(1), patch.target);
     EXPECT_THAT(command.read<TileRegionBlock>(patch.target).xExtent, ElementsAre(96, 96));
 }
 

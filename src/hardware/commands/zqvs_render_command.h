@@ -267,8 +267,7 @@ struct ZQV3DCommandCommonRec {
     uint8_t reserved712[160];
     uint32_t clearDepth;    ///< A float's bits, or the integer of a 16-bit format.
     uint32_t clearStencil;  ///< ClearStencilWord.
-    uint32_t firstSegmentWord;
-    uint8_t reserved884;
+    uint8_t reserved880[5];
     uint8_t readsMemory;  ///< The result depends on what memory held before the command.
     uint8_t skipRender;
     uint8_t reserved887;

@@ -184,6 +184,4 @@ private:
     CoreSet limited_;
 };
 
-using SpillInfo = SpillInfoGen3;
-
 }  // namespace ZQV

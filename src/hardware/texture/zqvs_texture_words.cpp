@@ -234,7 +234,7 @@ StateFields::StateFields(const SurfaceFields& s, const Inputs& inputs) {
 
     words = encodeSurface(s, kind, kCenter);
     words[0] |= kSwizzle(writeSwizzle(inputs.swizzle)) | kWidth(s.width - 1) | kHeight(s.height - 1) |
-                kAttachmentOption(inputs.attachmentOption) | kFlipY(inputs.flipY && s.layout.isLinear()) |
+                kDithers(inputs.dithers) | kFlipY(inputs.flipY && s.layout.isLinear()) |
                 kRotation(s.rotation == Rotate90Mirrored ? Rotate90 : s.rotation);
     words[1] |=
         kStrideOrDepth(writeStrideOrDepth(s, inputs, kind)) | kLargeLayers(hasLargeLayers(s)) | kTransfer(transfer);

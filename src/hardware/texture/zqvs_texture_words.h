@@ -141,7 +141,7 @@ struct StateFields : SurfaceWords {
     static constexpr BitField<16, 8> kSwizzle{};  ///< Two bits for each stored channel.
     static constexpr BitField<24, 14> kWidth{};   ///< Extents and strides are stored less one.
     static constexpr BitField<38, 14> kHeight{};
-    static constexpr BitField<52> kAttachmentOption{};
+    static constexpr BitField<52> kDithers{};
     static constexpr BitField<53> kFlipY{};
     static constexpr BitField<54, 2> kRotation{};
 
@@ -156,7 +156,7 @@ struct StateFields : SurfaceWords {
         uint32_t depthPlane = 0;
         uint32_t slice = 0;
         uint32_t renderTargetArrayLength = 1;  ///< Above 1 the pass is layered.
-        bool attachmentOption = false;
+        bool dithers = false;
         bool flipY = false;  ///< Only a linear surface is flipped.
     };
 

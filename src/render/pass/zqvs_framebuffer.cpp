@@ -211,7 +211,7 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
                                      .depthPlane = image.depthPlane,
                                      .slice = image.slice,
                                      .renderTargetArrayLength = layerCount,
-                                     .attachmentOption = ditherEnabled_,
+                                     .dithers = ditherEnabled_ && texture.format->isPacked16(),
                                      .flipY = flipY};
 
     const uint32_t slot = isResolveTarget ? resolveSlot(index) : index;

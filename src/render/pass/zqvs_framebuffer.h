@@ -95,7 +95,6 @@ public:
     /// Also packs the actions as an AttachmentActionsWord.
     const Attachments& getAttachmentInfo(uint64_t& actionsWord) const;
     bool anyMemoryless() const { return masks_.memorylessMask != 0; }
-    bool anyResolve() const { return masks_.resolveMask != 0; }
     bool depthIsUnorm16() const { return DepthStencilWords::kDepthIsUnorm16.get(depthStencil_.control); }
     /// Whether there is a depth attachment in memory.
     bool canStoreDepth() const { return allowedTransfers_ & DepthStencilTransfer::kDepthStore; }
@@ -133,13 +132,15 @@ public:
     /// `workaround` may be null.
     void assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render, bool firstSegment, bool lastSegment,
                                DepthReadWriteWAState* workaround) const;
-    /// `usedTransfers` are the access flags of the command's depth-stencil states.
+    /// `usedTransfers` are the access flags of the command's depth-stencil states. `fillsBounceBuffer` is for the
+    /// first command that stores depth there.
     void assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment, uint16_t usedTransfers,
-                             bool forceEmptyTiles) const;
-    /// The clear values, the depth format and the first-segment word.
+                             bool fillsBounceBuffer) const;
+    /// The clear values and the depth format.
     void assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const;
     void assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) const;
-    void assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& destination) const;
+    /// For the command that brings depth from the bounce buffer to where the pass would have stored it.
+    void assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& bounceBuffer) const;
     uint64_t getDepthRWBounceBufferSize() const;
     void traceFramebufferEvents(uint64_t commandBufferTraceID, uint64_t encoderTraceID) const;
 
@@ -204,8 +205,6 @@ public:
     uint32_t tileMemoryBytes = 0;
     uint32_t renderTargetSpillBytes = 0;
     uint32_t tilesInFlight = 0;
-
-    uint32_t firstSegmentWord = 0;  ///< The owner's.
 
 private:
     /// A record of the framebuffer's in a pool.

@@ -175,7 +175,6 @@ void Framebuffer::assignClearRegisters(ZQV3DCommandCommonRec& record, bool first
     constexpr uint32_t kFirstSDKWithoutBackground = 11;
     const bool runsBackground = !firstSegment || (masks_.clearMask | masks_.loadMask) != 0 ||
                                 device.switches.isPlatform2ProgramBefore(kFirstSDKWithoutBackground);
-    record.firstSegmentWord = firstSegment ? firstSegmentWord : 0;
     record.depthIsUnorm16 = depthIsUnorm16();
     record.clearDepth =
         depthWordOf(std::bit_cast<float>(attachments_[kDepthAttachment].clearValue[0]), depthIsUnorm16());
@@ -192,10 +191,12 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
         workaround && (workaround->state == Workaround::InUse || workaround->state == Workaround::CopyDue);
     if (bounces) {
         DepthStencilWords::Aspect& depth = words.aspects[aspectOf(kDepthAttachment)];
-        redirectDepth(depth.store, *workaround->buffer);
-        setStoreSurface(words, kDepthAttachment, depth.store);
+        Surface bounce = depth.load;
+        redirectDepth(bounce, *workaround->buffer);
+        setStoreSurface(words, kDepthAttachment, bounce);
+        DepthStencilWords::kDepthResolveFilter.set(words.control, 0);  // The copy resolves.
         if (workaround->state == Workaround::CopyDue) {
-            redirectDepth(depth.load, *workaround->buffer);
+            depth.load = bounce;
         }
         workaround->state = Workaround::CopyDue;
     }
@@ -218,15 +219,21 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
 }
 
 void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment,
-                                      uint16_t usedTransfers, bool forceEmptyTiles) const {
+                                      uint16_t usedTransfers, bool fillsBounceBuffer) const {
     ZQV3DCommandRec& render = record.render;
     render.hasClears = firstSegment && (masks_.clearMask != 0 || clearsDepthOrStencil_);
-    render.needsResolve = masks_.mayResolve() != 0;
+    // Depth or stencil that stayed undecided counts as resolved even without a target.
+    render.needsResolve = (masks_.mayResolve() & masks_.resolveMask) != 0;
     const bool storesEmptyTiles = lastSegment && (firstSegment ? mustProcessEmptyTiles() : render.needsResolve);
-    render.processesEmptyTiles = render.hasClears || storesEmptyTiles || forceEmptyTiles;
+    render.processesEmptyTiles = render.hasClears || storesEmptyTiles || fillsBounceBuffer;
     render.common.isContinued |= !lastSegment;
     getAttachmentInfo(render.common.attachmentActions);
 
+    if (fillsBounceBuffer) {
+        // All of the buffer is copied back, so it must get every tile, changed or not.
+        usedTransfers |= Transfer::both(kDepthAttachment);
+        DepthStencilWords::kSkipsCleanDepth.set(render.common.depthStencil.control, false);
+    }
     uint16_t transfers = enabledTransfers_ | (usedTransfers & allowedTransfers_);
     if (firstSegment) {
         transfers &= ~skippedFirstLoads_;
@@ -237,7 +244,9 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
         transfers = (transfers | finalStores_) & ~discardedTransfers_;
     }
     for (const uint32_t index : {kDepthAttachment, kStencilAttachment}) {
-        if ((transfers & Transfer::both(index)) == 0) {
+        // A sparse surface is loaded even when no draw uses it.
+        const bool isLoaded = render.common.depthStencil.control & kDepthStencilAspects[aspectOf(index)].load;
+        if ((transfers & Transfer::both(index)) == 0 && !isLoaded) {
             Surface& load = render.common.depthStencil.aspects[aspectOf(index)].load;
             load.address = load.levelOffset = load.metadataAddress = 0;
             render.partialDepthStencil.surfaces[aspectOf(index)] = {};
@@ -253,9 +262,9 @@ void Framebuffer::assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) co
     assignClearRegisters(record, false);
 }
 
-void Framebuffer::assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& destination) const {
+void Framebuffer::assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& bounceBuffer) const {
     record.depthStencil = depthStencil_;
-    redirectDepth(record.depthStencil.aspects[aspectOf(kDepthAttachment)].store, destination);
+    redirectDepth(record.depthStencil.aspects[aspectOf(kDepthAttachment)].load, bounceBuffer);
     DepthStencilWords::kSkipsCleanDepth.set(record.depthStencil.control, false);
     enableTransfers(record, Transfer::both(kDepthAttachment));
     assignClearRegisters(record, false);

@@ -22,6 +22,12 @@ struct EndOfTileKeyWord {
     static constexpr BitField<16, 9> kBytesPerPixel{};
 };
 
+/// The render-target variant modes that a background program tells apart.
+uint32_t samplePatternOf(RenderTargetVariantMode mode) {
+    using enum RenderTargetVariantMode;
+    return toUnderlying(mode < Collapsed ? Default : std::min(mode, Overlap));
+}
+
 }  // namespace
 
 void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program) {
@@ -33,7 +39,7 @@ void Framebuffer::selectBackgroundPrograms(CommandBuffer& commandBuffer, bool re
     backgroundKey_.ds = drawBufferState;
     backgroundKey_.config.clearMask = masks_.clearMask & kColorAttachmentMask;
     backgroundKey_.config.loadMask = masks_.loadMask & kColorAttachmentMask;
-    backgroundKey_.config.samplePattern = toUnderlying(device.switches.renderTargetVariants.mode);
+    backgroundKey_.config.samplePattern = samplePatternOf(device.switches.renderTargetVariants.mode);
     reloadKey_.ds = drawBufferState;
     reloadKey_.config = backgroundKey_.config;
     reloadKey_.config.clearMask = 0;
