@@ -73,6 +73,12 @@ TEST(HalfFloat, RoundsToNearestEven) {
     for (const auto& [value, half] : cases) {
         EXPECT_EQ(floatToHalf(value), half) << value;
     }
+
+    // Over the normal range, against the C library's rounding of the value in units of its last place.
+    for (float value = 0x1p-14f; value < 65520; value = std::bit_cast<float>(std::bit_cast<uint32_t>(value) + 0x400)) {
+        const float unit = std::ldexp(1.0f, std::ilogb(value) - 10);
+        ASSERT_EQ(halfToFloat(floatToHalf(value)), std::nearbyint(value / unit) * unit) << value;
+    }
 }
 
 }  // namespace

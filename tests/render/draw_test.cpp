@@ -2,7 +2,10 @@
 #include "tests/render/render_fixture.h"
 #include "tests/support/allocation_counter.h"
 
+#include <nyxel/command_queue4.h>
 #include <nyxel/depth_stencil.h>
+#include <nyxel/render_encoder4.h>
+#include <nyxel/residency_set.h>
 #include <nyxel/sampler.h>
 
 namespace ZQV {
@@ -32,7 +35,8 @@ TEST_F(RenderDraws, EveryFormHasItsWords) {
     const auto arguments = newBuffer();
     const GpuAddress index = indices->gpuAddress() + 8;
     const GpuAddress indirect = arguments->gpuAddress() + 32;
-    const Commands commands = encode(pipeline(), [&](Encoder& encoder) {
+    const auto state = pipeline();
+    const Commands commands = encode(state, [&](Encoder& encoder) {
         encoder.drawPrimitives(Triangle, 5, 3, 2);
         encoder.drawPrimitives(Triangle, 5, 3, 2);
         encoder.drawIndexedPrimitives(TriangleStrip, 6, NYQIndexType::UInt16, *indices, 8);
@@ -46,7 +50,28 @@ TEST_F(RenderDraws, EveryFormHasItsWords) {
         EXPECT_FALSE(encoder.commandBatchIdRangeMin(&first, &last));
     });
     ASSERT_EQ(commands.size(), 1u);
-    const auto draws = drawsOf(commands[0]);
+
+    const auto resident = device->newResidencySetWithDescriptor({});
+    resident->addAllocation(indices.get());
+    resident->addAllocation(arguments.get());
+    resident->commit();
+    const auto allocator = device->newCommandAllocator();
+    const auto newer = device->newCommandBuffer();
+    const NYQRenderPassDescriptor pass = plainPass();
+    newer->beginCommandBufferWithAllocator(allocator.get());
+    newer->useResidencySet(resident.get());
+    const auto encoder = newer->renderCommandEncoderWithDescriptor(pass);
+    encoder->setRenderPipelineState(state.get());
+    encoder->drawPrimitives(Triangle, 5, 3, 2);
+    encoder->drawPrimitives(Triangle, 5, 3, 2);
+    encoder->drawIndexedPrimitives(TriangleStrip, 6, NYQIndexType::UInt16, index, 992);
+    encoder->drawIndexedPrimitives(Line, 6, NYQIndexType::UInt32, index, 992, 4, -1, 9);
+    encoder->drawPrimitives(Point, indirect);
+    encoder->drawIndexedPrimitives(LineStrip, NYQIndexType::UInt32, index, 992, indirect);
+    encoder->endEncoding();
+    newer->endCommandBuffer();
+    device->newNYQ4CommandQueue()->commit(std::array{newer.get()});
+
     const Words expected[] = {
         {0x61C40600, 3, 2, 5},
         {0x61C40600, 3, 2, 5},
@@ -55,13 +80,16 @@ TEST_F(RenderDraws, EveryFormHasItsWords) {
         {0x64040000, high(indirect), low(indirect)},
         {0x64350300 | (high(index) & 0xFF), low(index), high(indirect), low(indirect), 0xF7, high(index) >> 8},
     };
-    ASSERT_EQ(draws.size(), std::size(expected));
-    for (size_t draw = 0; draw < draws.size(); ++draw) {
-        EXPECT_EQ(draws[draw].words, expected[draw]) << draw;
+    for (const KernelCommand& command : {commands[0], test::segmentsOf(recorder.last()).at(0)}) {
+        const auto draws = drawsOf(command);
+        ASSERT_EQ(draws.size(), std::size(expected));
+        for (size_t draw = 0; draw < draws.size(); ++draw) {
+            EXPECT_EQ(draws[draw].words, expected[draw]) << draw;
+        }
+        EXPECT_EQ(restartIndexOf(draws[2]), 0xFFFFu);
+        EXPECT_EQ(restartIndexOf(draws[3]), 0xFFFFFFFFu);
+        EXPECT_EQ(bytesBetween(draws[0], draws[1]), 16u);
     }
-    EXPECT_EQ(restartIndexOf(draws[2]), 0xFFFFu);
-    EXPECT_EQ(restartIndexOf(draws[3]), 0xFFFFFFFFu);
-    EXPECT_EQ(bytesBetween(draws[0], draws[1]), 16u);
     EXPECT_EQ(commands[0].usageOf(*arguments), kUsageIndirectArguments);
 
     const auto steps = test::walkRenderStream(commands[0]);
@@ -246,6 +274,24 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
     EXPECT_EQ(draws[1].state->record<VertexOutputRecord>().amplification, 1u);
 }
 
+TEST_F(RenderDraws, AToolsBufferReachesTheFirstProgramThatAsksForIt) {
+    constexpr GpuAddress kAddress = 0x12'3456'7800;
+    const auto reader = pipeline("", "buffers: [62]");
+    const KernelCommand command = encode(pipeline(), [&](Encoder& encoder) {
+        encoder.setToolsDispatchBufferSPI(kAddress, 0, NYQRenderStageFragment);
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(reader.get());
+        drawTriangle(encoder);
+        encoder.setToolsDispatchBufferSPI(kAddress + 8, 0, NYQRenderStageFragment);
+        drawTriangle(encoder);
+    })[0];
+    const auto draws = drawsOf(command);
+    for (const size_t draw : {1, 2}) {
+        EXPECT_EQ(command.read<GpuAddress>(registersAt(command, draws[draw].state->fragmentProgram()).pointer(0)),
+                  kAddress + 8 * (draw - 1));
+    }
+}
+
 // Clipping
 
 TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
@@ -421,21 +467,27 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
 
 TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {
     const auto vertex = pipeline();
+    const auto arguments = newBuffer();
     const KernelCommand command = encode(meshPipeline(nullptr), [&](Encoder& encoder) {
         encoder.drawMeshThreads({100, 1, 1}, {}, {0, 1, 1});
         encoder.drawMeshThreads({100, 1, 1}, {5000, 1, 1}, {32, 1, 1});
+        encoder.drawMeshThreadgroupsWithIndirectBuffer(*arguments, 16, {}, {32, 1, 1});
         encoder.setRenderPipelineState(vertex.get());
         encoder.drawMeshThreads({100, 1, 1}, {}, {32, 1, 1});
         drawTriangle(encoder);
     })[0];
     const auto steps = test::walkRenderStream(command);
     const auto draws = drawsOf(command);
-    ASSERT_EQ(draws.size(), 2u);
+    ASSERT_EQ(draws.size(), 3u);
     const auto draw = draws[0].as<VDM::MeshDraw>();
     EXPECT_EQ(draw.objectThreads, draw.objectThreadgroupSize);
     const auto registers = registersAt(command, steps[0].as<VDM::GeometryState>().objectProgram.address());
     EXPECT_EQ(command.read<VDM::Extent>(registers.pointer(0)), (VDM::Extent{3, 1, 1}));
-    EXPECT_TRUE(command.canReach(draws[1].state->vertexProgram()));
+    EXPECT_EQ(draws[1].words, draws[0].words);  // The program reads the indirect counts itself.
+    EXPECT_EQ(command.usageOf(*arguments), kUsageRead);
+    EXPECT_TRUE(command.canReach(draws[2].state->vertexProgram()));
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::MeshDispatch));
+    EXPECT_FALSE(core.telemetry.usage().has(Usage::ObjectDispatch));
 }
 
 TEST_F(RenderDraws, TessellationWordsAreSentOnAChangeAndAfterASplit) {

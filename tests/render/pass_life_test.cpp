@@ -1,6 +1,7 @@
 // How the classic encoder's hardware passes begin, split and end.
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
+#include "platform/travik/trace.h"
 #include "tests/render/render_fixture.h"
 #include "texture/zqva_family_texture.h"
 
@@ -137,6 +138,51 @@ TEST_F(RenderPassLife, AListTooSmallForAnyPassGivesOnlySkippedCommands) {
     }
 }
 
+TEST_F(RenderPassLife, ATraceTellsOfBothHalvesOfASplit) {
+    const auto state = pipeline();
+    const auto pass = plainPass();
+    std::vector<uint32_t> codes;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) {
+        if (event.code <= 4 || event.code == 196) {
+            codes.push_back(event.code);
+        }
+    };
+    globalGPUCommPage.traceWord = 1;
+    encode(pass, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        encoder.insertSplit();
+    });
+    globalGPUCommPage.traceWord = 0;
+    EXPECT_EQ(codes, (std::vector<uint32_t>{0, 196, 1, 2, 0, 4, 1}));
+}
+
+TEST_F(RenderPassLife, ASplitForTheSoftwareEndOfTileKeepsDepthOutOfItsResolveTarget) {
+    using enum NYQStoreAction;
+    NYQRenderPassDescriptor pass = passWith(0, {NYQPixelFormat::RGBA8UI, 4}, NYQLoadAction::Clear, MultisampleResolve);
+    attach(pass, kDepthAttachment, {NYQPixelFormat::D32, 4}, NYQLoadAction::Clear, MultisampleResolve);
+    std::vector<Ref<NYQBuffer>> buffers(40);
+    std::ranges::generate(buffers, [&] { return newBuffer(); });
+    travikControl().resourceListCapacity = 40;
+    commandBuffer = queue->commandBuffer();
+    const Commands commands = encode(pass, [&](Encoder& encoder) {
+        for (const Ref<NYQBuffer>& buffer : buffers) {
+            encoder.useResource(buffer.get(), NYQResourceUsageRead);
+        }
+    });
+
+    ASSERT_EQ(commands.size(), 2u);
+    const auto depthStoreOf = [](const KernelCommand& command) {
+        return recordOf(command).render.common.depthStencil.aspects[0].store.address;
+    };
+    const auto addressOf = [](const auto& texture) {
+        return ZQVQ7TFamilyTexture::implOf(*texture).getGPUVirtualAddress();
+    };
+    EXPECT_TRUE(drawsOf(commands[0]).empty());
+    EXPECT_EQ(depthStoreOf(commands[0]), addressOf(pass.depthAttachment.texture));
+    EXPECT_EQ(drawsOf(commands[1]).size(), 1u);
+    EXPECT_EQ(depthStoreOf(commands[1]), addressOf(pass.depthAttachment.resolveTexture));
+}
+
 // Ordering
 
 TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
@@ -165,6 +211,13 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
         EXPECT_EQ(recordOf(command).tiling.barrierCount, words.size());
         EXPECT_EQ(splits, each.splits);
     }
+
+    Reasons splits;
+    encode(plainPass(), [&](Encoder& encoder) {
+        recordSplits(encoder, splits);
+        encoder.textureBarrier();
+    });
+    EXPECT_EQ(splits, Reasons{16});
 
     const Commands memoryless =
         encode(passWith(0, {.memoryless = true}, NYQLoadAction::Clear, NYQStoreAction::DontCare),

@@ -1,5 +1,8 @@
 // What a draw takes from its pipeline besides the stages' programs.
 
+#include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "programs/variants/zqvs_intersection_pipeline_set.h"
+#include "submission/zqva_context.h"
 #include "tests/render/render_fixture.h"
 
 namespace ZQV {
@@ -16,6 +19,124 @@ TEST_F(PipelineUse, AMeshDrawWithoutSizesHasThoseOfThePipeline) {
     const auto draw = test::stepsOfKind(steps, RenderStep::Kind::Draw).at(0).as<VDM::MeshDraw>();
     EXPECT_EQ(draw.objectThreads, (VDM::Extent{12, 2, 1}));
     EXPECT_EQ(draw.objectThreadgroupSize, (VDM::Extent{4, 2, 1}));
+}
+
+class RayTracingDraws : public RenderTest {
+protected:
+    /// The intersection function is so large that its data shares no allocation with another program.
+    Pipeline tracingPipeline() {
+        NYQRenderPipelineDescriptor descriptor;
+        descriptor.fragmentLinkedFunctions.functions = {
+            test::newFunction(R"({name: "hit", type: Intersection, common_bytes: 65535,
+                                  intersection: {user_payload_bytes: 20, user_payload_alignment: 4}})",
+                              device.get())};
+        descriptor.maxAccelerationStructureTraversalDepth = 8;
+        return pipeline("", "buffers: [64, 65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}",
+                        descriptor);
+    }
+
+    const Pipeline state = tracingPipeline();
+    const LinkedStage& fragment = ZQVQ7TFamilyRenderPipeline::implOf(*state).stage(RenderStage::Fragment);
+};
+
+TEST_F(RayTracingDraws, EachHardwarePassHasTheIntersectionFunctionsAndAStack) {
+    const Commands commands = encode(state, [](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.insertSplit();
+        drawTriangle(encoder);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    ASSERT_FALSE(fragment.intersection_pipeline_sets.empty());
+    for (const KernelCommand& command : commands) {
+        fragment.forEachIntersectionResource(
+            [&](TravikNyxelResource& resource) { EXPECT_EQ(command.usageOf(resource), kUsageDriver); });
+
+        const auto [tiling, render] = recordOf(command);
+        EXPECT_EQ(tiling.rayTracing.intersectionTable, 0u);
+        EXPECT_EQ(tiling.rayTracing.traversalDepth, 8u);
+        EXPECT_TRUE(command.canReach(render.common.rayTracing.intersectionTable));
+        EXPECT_EQ(render.common.rayTracing.stackBase, 0x6F00000000u);
+        EXPECT_NE(render.common.rayTracing.cliqueCount, 0u);
+
+        const auto registers = registersAt(command, test::drawsOf(command).at(0).state->fragmentProgram());
+        EXPECT_EQ(command.read<ScsPerKickParameters>(registers.pointer(0)).layout.num_cliques,
+                  render.common.rayTracing.cliqueCount);
+        EXPECT_EQ(registers.pointer(2), fragment.scs_per_shader_config_table.gpuAddress());
+        EXPECT_TRUE(command.canReach(registers.pointer(2)));
+    }
+}
+
+TEST_F(RayTracingDraws, APassWhoseListRefusesTheIntersectionTableDoesNotRun) {
+    std::vector<Ref<NYQBuffer>> buffers(48);
+    std::ranges::generate(buffers, [&] { return newBuffer(); });
+    travikControl().resourceListCapacity = 48;
+    commandBuffer = queue->commandBuffer();
+    const Commands commands = encode(state, [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        for (const Ref<NYQBuffer>& buffer : buffers) {
+            encoder.useResource(buffer.get(), NYQResourceUsageRead);
+        }
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_TRUE(commands[0].head().skip);
+}
+
+TEST_F(PipelineUse, AVisibilityGroupForbidsSplitsForTheRestOfThePass) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.explicitVisibilityGroupID = 3;
+    const auto grouped = pipeline("", "", descriptor);
+    const auto other = pipeline();
+    for (const bool splits : {false, true}) {
+        const Commands commands = encode(grouped, [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(other.get());
+            drawTriangle(encoder);
+            if (splits) {
+                encoder.insertSplit();
+            }
+        });
+        ASSERT_EQ(commands.size(), 1u);
+        EXPECT_EQ(commands[0].head().skip, splits);
+        if (!splits) {
+            const auto [tiling, render] = recordOf(commands[0]);
+            EXPECT_TRUE(tiling.cannotSplit && render.cannotSplit);
+            EXPECT_EQ(render.common.splitControl, 0x11FFFFu);
+        }
+    }
+}
+
+TEST_F(PipelineUse, AProgramWithOpenColourStateFollowsTheAttachmentMapAndTheBlendColour) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.colorAttachmentMappingState = NYQColorAttachmentMappingState::Inherited;
+    const auto state = pipeline("",
+                                "buffers: [63], arch: {fragment: {uses_second_metadata: true}}, fragment_link: "
+                                "{uses_metadata: true, fb_write_target_mask: 1, fb_write_float_mask: 1, "
+                                "fb_write_components: 3}",
+                                descriptor);
+    NYQRenderPassDescriptor pass = passWith(0, {});
+    attach(pass, 1, {});
+    const NYQLogicalToPhysicalColorAttachmentMap swapped{{1, 0, 2, 3, 4, 5, 6, 7}};
+    const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        drawTriangle(encoder);
+        encoder.setColorAttachmentMap(&swapped);
+        drawTriangle(encoder);
+        for (int repeat = 0; repeat < 2; ++repeat) {
+            encoder.setBlendColor(0.25f, 0, 0, 0);
+            drawTriangle(encoder);
+        }
+    })[0];
+
+    const auto draws = test::drawsOf(command);
+    const auto metadataOf = [&](size_t draw) {
+        return registersAt(command, draws.at(draw).state->fragmentProgram()).pointer(0);
+    };
+    using Offsets = std::array<uint16_t, 3>;
+    EXPECT_EQ(command.read<Offsets>(metadataOf(0)), (Offsets{0, 4, 0}));
+    EXPECT_EQ(command.read<Offsets>(metadataOf(1)), (Offsets{4, 0, 0}));
+    EXPECT_NE(draws[0].state->record<ISPFragmentRecord>().passMask,
+              draws[1].state->record<ISPFragmentRecord>().passMask);
+    EXPECT_EQ(command.read<float>(metadataOf(2) + 16), 0.25f);
+    EXPECT_EQ(metadataOf(3), metadataOf(2));
 }
 
 }  // namespace

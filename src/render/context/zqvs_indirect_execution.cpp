@@ -429,10 +429,7 @@ void IndirectRenderExecution::emitPrologueWords(const PerRenderStage<GpuAddress>
 
 /// The commands may have left any state behind.
 void IndirectRenderExecution::restoreEncoderState() {
-    uint64_t& bits = context_.dirty.renderStateBits;
-    const uint64_t staleDepthRanges = bits & RenderStateBit::kDepthRanges;
     context_.markAllStateDirty();
-    bits = (bits & ~RenderStateBit::kDepthRanges) | staleDepthRanges;
     if (context_.tessellation_) {
         context_.tessellation_->forgetWords();
     }

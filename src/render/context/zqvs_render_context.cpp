@@ -132,6 +132,7 @@ void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResourc
     addToKernelList(arguments, kUsageRead | kUsageFragmentRead);
     rebindResources(nulls);
     markAllStateDirty();
+    dirty.renderStateBits |= RenderStateBit::kDepthRanges;
 }
 
 void RenderContext::storeAsPartialRender() {
@@ -163,8 +164,7 @@ void RenderContext::rebindResources(NullResources nulls) {
 }
 
 void RenderContext::markAllStateDirty() {
-    dirty.renderStateBits =
-        RenderStateBit::kAfterTileDispatch | RenderStateBit::kRasterToken | RenderStateBit::kDepthRanges;
+    dirty.renderStateBits |= RenderStateBit::kAfterTileDispatch;
     for (const RenderStage which : kRenderStages) {
         if (variants_[which] && which != RenderStage::Tile) {
             const StageDirtyBits bits = dirtyBitsOf(which);
@@ -197,7 +197,7 @@ void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, N
             stage(target).setToolsDispatchBuffer(address, which);
         }
     }
-    if (stages & NYQRenderStageTile) {
+    if ((stages & NYQRenderStageTile) && which < tileTable_.toolsDispatchBuffers.size()) {
         tileTable_.toolsDispatchBuffers[which] = address;
     }
     dirty.renderStateBits |= RenderStateBit::kFullFlush;

@@ -247,10 +247,9 @@ private:
     PassSide& sideOf(RenderStage which) { return isFragmentSide(which) ? fragmentSide_ : geometrySide_; }
     DataBuffer& stream() { return pools[Pool::DrawStream]; }
     void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
-    void listDriverResource(const NYQResource* resource) {
-        if (resource) {
-            addToKernelList(resource->res().info, kUsageDriver);
-        }
+    /// False when the list has no room for it.
+    bool listDriverResource(const NYQResource* resource) {
+        return !resource || addToKernelList(resource->res().info, kUsageDriver) != kTravikResourceListFull;
     }
     bool skipsRender() const { return generation == InterfaceGeneration::Classic && skipRender(); }
     /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.

@@ -16,7 +16,9 @@ void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
     const bool onlyClears =
         storesAlone && !passHasWork_ && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
-        emitSWEndOfTileIfNeeded();  // Before the depth stores are final, as it may split the pass.
+        // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
+        // store actions are made final, which changes nothing of colour.
+        emitSWEndOfTileIfNeeded();
     }
     if (!command().skip) {
         if (onlyClears) {
@@ -134,12 +136,13 @@ void RenderContext::setupRayTracing(PassSide& side, ZQVRayTracingStackRec& recor
     const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
     record.setIntersectionTable(table.buffer().gpuAddress(), DriverIntersectionFunctionTableGen1::kEntryCount,
                                 table.defaultEntry().low, table.defaultEntry().high);
-    listDriverResource(&table.buffer());
+    bool isListed = listDriverResource(&table.buffer());
     for (const TravikNyxelResource* resource : table.resources()) {
-        listDriverResource(resource);
+        isListed &= listDriverResource(resource);
     }
-    if (side.rayPayload.scs_layout.num_cliques == 0) {
-        return skipCommand();  // The payloads leave no room for a single group of rays.
+    // It is too late to split. Without cliques, the payloads leave no room for a single group of rays.
+    if (!isListed || side.rayPayload.scs_layout.num_cliques == 0) {
+        return skipCommand();
     }
     record.setLayout(side.rayPayload.scs_layout);
     side.spill.config.mergeFrom(table.spillConfig());

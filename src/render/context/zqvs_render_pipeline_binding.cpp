@@ -39,6 +39,9 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
     }
     if (previous && previous->rasterization_enabled != pipeline.rasterization_enabled) {
         dirty.renderStateBits |= RenderStateBit::kVertexProgram | RenderStateBit::kMeshProgram;
+        if (tessellation_) {
+            tessellation_->forgetWords();
+        }
     }
 }
 

@@ -72,9 +72,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
         withRoom([&] { return encodeTileDispatch(dispatch); });
     }
     // The dispatch has replaced every state record, and the programs of a pipeline that draws.
-    const uint64_t pending = dirty.renderStateBits;
     markAllStateDirty();
-    dirty.renderStateBits |= pending;
 }
 
 bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {

@@ -303,7 +303,8 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
                                                    uint64_t indirectBufferOffset) {
     const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
                              controlPointIndexBufferOffset};
-    invoke([&] { context_->tessellation().drawPatches(source, DrawBuffer::at(indirectBuffer, indirectBufferOffset)); });
+    const DrawBuffer indirect{indirectBuffer.res().gpuVirtualAddress + indirectBufferOffset, &indirectBuffer};
+    invoke([&] { context_->tessellation().drawPatches(source, indirect); });
 }
 
 // Ordering and counters

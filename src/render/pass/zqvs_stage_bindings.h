@@ -101,9 +101,13 @@ public:
     }
     GpuAddress driverBuffer(uint32_t index) const { return driverBuffers_.gpu(index); }
     std::span<const GpuAddress> driverBuffers() const { return driverBuffers_.gpuAddresses; }
+    /// `which` is signed: a tool reaches the application's slots with a negative one.
     void setToolsDispatchBuffer(GpuAddress address, uint32_t which) {
-        setEntry(kBufferToolsDispatch + which, address, nullptr);
-        toolsRecordPending = true;
+        const uint32_t index = kBufferToolsDispatch + which;
+        if (classic_ || index >= kUserBufferSlots) {
+            setEntry(index, address, nullptr);
+        }
+        toolsRecordPending |= index >= kUserBufferSlots;
     }
 
     // Programs and residency.
