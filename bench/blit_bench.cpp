@@ -8,6 +8,8 @@
 #include <nyxel/compute_encoder4.h>
 #include <nyxel/texture.h>
 
+#include <ctime>
+
 namespace bench {
 namespace {
 
@@ -15,8 +17,26 @@ using namespace nyxel;
 
 constexpr int kCopiesPerCommandBuffer = 256;
 
+/// Adds the counter "over_small" to the run of the large size, if the small one ran before it.
+struct SizeRatio {
+    void report(benchmark::State& state, std::clock_t start) {
+        const double cost = static_cast<double>(std::clock() - start) / static_cast<double>(state.iterations());
+        if (state.range(1) <= smallSize) {
+            smallSize = state.range(1);
+            smallCost = cost;
+        } else {
+            state.counters["over_small"] = cost / smallCost;
+        }
+    }
+
+    int64_t smallSize = INT64_MAX;
+    double smallCost = 0;
+};
+
 /// The classic encoder has the hardware back end, and the newer one the shader back end.
 void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
+    static SizeRatio ratios[2];  // For each kind of copy, by back end.
+    const std::clock_t start = std::clock();
     const auto encodeAll = [&](const auto& encoder) {
         for (int i = 0; i < kCopiesPerCommandBuffer; ++i) {
             copy(*encoder);
@@ -42,6 +62,7 @@ void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
             allocator->reset();
         }
     }
+    ratios[state.range(0)].report(state, start);
     reportCostInMemcpyBytes(state, kCopiesPerCommandBuffer);
 }
 
