@@ -63,6 +63,9 @@ public:
     void endComputePass(bool restart = false);
     /// Goes on in a new command, which the kernel runs after this one. All that is bound stays.
     void restartComputePass();
+    /// For long runs of the driver's kernels, which fill the list with pool memory: a pool that has to grow while the
+    /// list is full ends the process.
+    void restartIfListIsNearlyFull();
     /// False, with nothing done, inside a control-flow block.
     bool tryRestart();
     /// A restart around commands of another kind, which order themselves by writing to the proxy resource.
@@ -232,6 +235,18 @@ public:
     GpuAddress nullBufferAddress = 0;
     /// Copied into the record of each pass.
     bool hasBuilderWork = false;
+
+    /// Memory that the driver's kernels reach through records, and so without a slot.
+    struct HeldResource {
+        const TravikNyxelResource* resource;
+        ResourceUsage usage;
+        bool isTracked;  ///< The driver's own records are only kept resident.
+
+        bool operator==(const HeldResource&) const = default;
+    };
+    /// A restart lists these again. Whoever adds them removes them once their kernels are encoded.
+    std::vector<HeldResource> heldResources;
+    void listHeldResource(const HeldResource& held);
 
 private:
     friend class ControlFlowContext;

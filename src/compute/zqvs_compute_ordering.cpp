@@ -211,6 +211,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     retireThreadgroupOptimizer();
     enqueuedPipeline_ = nullptr;
     declarations_.clear();
+    heldResources.clear();
     listCounterSampleBuffer();
     devicePools_.listIndirectHeaps(resourceList);
 }

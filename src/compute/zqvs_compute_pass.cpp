@@ -77,6 +77,9 @@ void ComputeContext::beginComputePass(bool restart) {
     restartsBlocked_ = wasBlocked;
 
     listCounterSampleBuffer();
+    for (const HeldResource& held : heldResources) {
+        listHeldResource(held);
+    }
     relistDeclarations();
     if (usedForRaytracingEmulation_) {
         barriers.stages.work |= kStageAccelerationStructure;
@@ -116,6 +119,11 @@ void ComputeContext::bindPassRecords(bool restart) {
         deviceTables_->privateData = privateData->gpuAddress() + storage.privateDataOffset;
         addToKernelList(privateData->res().info, kUsageDriver);
     }
+}
+
+void ComputeContext::listHeldResource(const HeldResource& held) {
+    held.isTracked ? useResourceCommon(*held.resource, held.usage, held.usage)
+                   : addToKernelList(held.resource->res().info, held.usage);
 }
 
 void ComputeContext::listCounterSampleBuffer() {
@@ -269,6 +277,13 @@ const TravikNyxelResource& ComputeContext::getProxyResourceForRestart() {
         proxy_ = pools.reserve(Pool::Proxy, kProxyBytes).resource;
     }
     return *proxy_;
+}
+
+void ComputeContext::restartIfListIsNearlyFull() {
+    constexpr uint32_t kEntriesForOneLaunch = 16;
+    if (resourceList.remaining() < std::min(resourceList.capacity() / 8, kEntriesForOneLaunch)) [[unlikely]] {
+        tryRestart();
+    }
 }
 
 bool ComputeContext::tryRestart() {

@@ -9,6 +9,8 @@ namespace {
 constexpr uint32_t kTraceBuild = 0x300;
 /// The most commands that share a launch.
 constexpr size_t kGroupSize = 256;
+/// What waiting commands leave of a resource list, for the kernels and pool memory of their launches.
+constexpr uint32_t kEntriesForLaunches = 1024;
 
 /// Calls `encode` with the commands, at most `count` at a time.
 template <class Command, class Encode>
@@ -41,7 +43,9 @@ public:
         }
         forEachGroup(commands, groupSize, [&](std::span<Command> group) {
             context_.hasOpenSection() ? void(context_.nextVirtualSubstream()) : context_.beginVirtualSubstream();
+            const size_t heldForWaitingCommands = context_.heldResources.size();
             encode(group);
+            context_.heldResources.resize(heldForWaitingCommands);
         });
         if (setsLabel) {
             capture->label = {};
@@ -64,6 +68,23 @@ RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
       refitLevelSplit_(context.device.coreConfig.gpuCoreCount >= 31 ? 7 : 6),
       useSubstreams_(context.substreamCount() >= 2) {
     context.hasBuilderWork = true;
+}
+
+void RayTracingGPUBuilderGen1::makeRoomFor(uint64_t resourceCount) {
+    ComputeContext& context = gpu_.context();
+    const TravikResourceList& list = context.resourceList;
+    const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
+    // A new command would gain nothing over one that lists next to nothing.
+    const bool needsNewCommand = list.remaining() < resourceCount + spare && list.capacity() - list.remaining() > spare;
+    if (needsNewCommand) {
+        flush();
+    }
+    if (batches_.empty()) {
+        context.heldResources.clear();
+    }
+    if (needsNewCommand) {
+        context.restartComputePass();
+    }
 }
 
 // Deferred commands
@@ -157,7 +178,7 @@ void RayTracingGPUBuilderGen1::flush() {
     }
     // The passes set threadgroup memory lengths, which the application's next dispatch must not inherit.
     const ComputeContext::DriverKernelScope scope(gpu_.context());
-    gpu_.relistRecords();
+    gpu_.context().restartIfListIsNearlyFull();
     for (DeferredBatch& batch : batches_) {
         if (useSubstreams_ && &batch != &batches_.front()) {
             joinSubstreams();
@@ -165,6 +186,7 @@ void RayTracingGPUBuilderGen1::flush() {
         encodeBatch(batch);
     }
     batches_.clear();
+    gpu_.context().heldResources.clear();
 }
 
 void RayTracingGPUBuilderGen1::joinSubstreams() {
@@ -236,19 +258,14 @@ void RayTracingGPUBuilderGen1::writeSerializationData(const Structure& structure
     encodeWriteSerializationData(gpu_, structure, destination);
 }
 
-void RayTracingGPUBuilderGen1::queryStructure(BuilderKernel kernel, const Structure& structure,
-                                              GpuAddress destination) {
-    flush();
-    // The classic owner has listed the structure.
-    encodeQuery(gpu_, kernel, structure.gpuAddress(), destination);
-}
-
 void RayTracingGPUBuilderGen1::writeTraversalDepth(const Structure& structure, GpuAddress destination) {
-    queryStructure(BuilderKernel::WriteTraversalDepth, structure, destination);
+    flush();
+    encodeQuery(gpu_, BuilderKernel::WriteTraversalDepth, structure.gpuAddress(), destination);
 }
 
 void RayTracingGPUBuilderGen1::writeGenericSizes(const Structure& structure, uint64_t version, GpuAddress destination) {
-    queryStructure(kernelForVersion(BuilderKernel::WriteExportSizes, version), structure, destination);
+    flush();
+    encodeQuery(gpu_, kernelForVersion(BuilderKernel::WriteExportSizes, version), structure.gpuAddress(), destination);
 }
 
 void RayTracingGPUBuilderGen1::writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor) {

@@ -22,6 +22,10 @@ public:
 
     BuilderDispatcher& dispatcher() { return gpu_; }
 
+    /// An owner that lists a command's resources calls this first. Where they might not fit beside those of the waiting
+    /// commands, it flushes these and goes on in a new kernel command.
+    void makeRoomFor(uint64_t resourceCount);
+
     // These wait in a batch, which holds their structures. A null destination stands for the source.
 
     void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
@@ -55,7 +59,6 @@ private:
     DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
     void joinSubstreams();
     void encodeBatch(DeferredBatch& batch);
-    void queryStructure(BuilderKernel kernel, const Structure& structure, GpuAddress destination);
 
     BuilderDispatcher gpu_;
     const uint32_t refitLevelSplit_;

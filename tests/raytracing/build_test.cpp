@@ -102,7 +102,9 @@ TEST_F(Builds, WithMotionOrCurvesAreEncodedLevelByLevel) {
     EXPECT_THAT((motion.at<std::array<uint32_t, 4>>(params + 336)), ElementsAre(96, 1, 1, 1));
     EXPECT_EQ(motion.at(params + 432), 0x42001006u);
     EXPECT_EQ(motion.at<uint16_t>(params + 0x1E0), 8960);
-    EXPECT_EQ(motion.at(motion.first(104).buffers[10]), 136u);
+    for (const uint32_t kernel : {23, 104}) {
+        EXPECT_EQ(motion.at(motion.first(kernel).buffers[10]), 136u);
+    }
 
     const Pass curve = build(curves());
     EXPECT_EQ(curve.kernels(), (Kernels{129, 152, 158, 163, 151} + 8 * 3 * Kernels{140, 168} + Kernels{166, 23} +
@@ -127,6 +129,37 @@ TEST_F(Builds, OfInstancesAreGivenTablesOfTheirStructures) {
     EXPECT_EQ(pass.at(pass.pointerAt(params + 200) + 4), 9u);
     EXPECT_EQ(pass.pointerAt(pass.pointerAt(params + 208)), scene.instancedAccelerationStructures[0]->gpuAddress());
     EXPECT_EQ(pass.command.usageOf(*scene.instancedAccelerationStructures[1]), kUsageRead);
+}
+
+TEST_F(Builds, OfIndirectInstancesTakeTheirCountsFromTheGpu) {
+    NYQIndirectInstanceAccelerationStructureDescriptor scene;
+    scene.maxInstanceCount = 10;
+    scene.maxMotionTransformCount = 20;
+    scene.instanceCountBuffer = {Ref(newBuffer()), 4};
+    scene.motionTransformCountBuffer = {Ref(newBuffer()), 8};
+    const GpuAddress instanceCount = scene.instanceCountBuffer.address();
+    const GpuAddress transformCount = scene.motionTransformCountBuffer.address();
+
+    const Pass small = build(scene);
+    const GpuAddress params = small.first(69).buffers[7];
+    EXPECT_THAT((small.at<std::array<uint64_t, 5>>(params + 200)), ElementsAre(0, 0, testing::_, instanceCount, 1));
+    EXPECT_TRUE(small.command.canReach(instanceCount));
+
+    scene.usage = kFastTrace;
+    const Pass wide = build(scene);
+    EXPECT_EQ(wide.pointerAt(wide.first(18).buffers[6] + 40), instanceCount);
+    EXPECT_EQ(wide.pointerAt(wide.first(151).buffers[0] + 24), instanceCount);
+    EXPECT_THAT((wide.at<std::array<uint64_t, 3>>(wide.first(60).buffers[7] + 296)),
+                ElementsAre(instanceCount, instanceCount, 1));
+
+    scene.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
+    const Pass moving = build(scene);
+    EXPECT_THAT(moving.kernels(), testing::IsSupersetOf({20, 13}));
+    EXPECT_THAT((moving.at<std::array<uint64_t, 2>>(moving.first(111).buffers[6] + 368)),
+                ElementsAre(transformCount, instanceCount));
+    EXPECT_EQ(moving.first(56).threads(), 20u);
+    EXPECT_EQ(moving.pointerAt(moving.first(56).buffers[16] + 8), transformCount);
+    EXPECT_TRUE(moving.command.canReach(transformCount));
 }
 
 TEST_F(Builds, DescribeEachGeometry) {

@@ -16,6 +16,23 @@ namespace {
 using testing::ElementsAre;
 using BuilderCommands = BuilderTest;
 
+/// Collects the builder's trace events while it lives: the code of each, and its four words.
+struct BuilderTrace {
+    using Events = std::vector<std::array<uint64_t, 5>>;
+
+    BuilderTrace() {
+        travikControl().onTraceEvent = [this](const TravikTraceEvent& event) {
+            if (event.eventClass == 0x80 && event.code >> 8 == 3) {
+                events.push_back({event.code, event.words[0], event.words[1], event.words[2], event.words[3]});
+            }
+        };
+        globalGPUCommPage.traceWord = 1;
+    }
+    ~BuilderTrace() { globalGPUCommPage.traceWord = 0; }
+
+    Events events;
+};
+
 TEST(RangeSet, AnswersLikeAPlainListOfItsRanges) {
     std::mt19937 random(2);
     for (int round = 0; round < 200; ++round) {
@@ -108,6 +125,91 @@ TEST_F(BuilderCommands, CopyInGroups) {
     }
     EXPECT_THAT(counts, testing::UnorderedElementsAre(256, 44));
     EXPECT_EQ(pass.at(pass.pointerAt(pass.first(59).buffers[0]) + 24), 8u);
+}
+
+TEST_F(BuilderCommands, CopyMoreThanOneLaunchCanCount) {
+    const auto newLarge = [&](uint64_t gibibytes) {
+        return keep(device->newAccelerationStructureWithSize(gibibytes << 30));
+    };
+    travikControl().fillFreshMemory = false;
+    NYQAccelerationStructure& source = *newLarge(64);
+    const Pass pass = run([&](Encoder& encoder) {
+        for (const uint64_t gibibytes : {32, 31, 1, 64}) {
+            encoder.copyAccelerationStructure(source, newLarge(gibibytes));
+        }
+    });
+    ASSERT_EQ(pass.kernels(), (Kernels{124, 124, 131, 123}));
+    EXPECT_EQ(pass.launches[0].threads(), 63u << 26);
+    EXPECT_EQ(pass.launches[1].threads(), 1u << 26);
+    EXPECT_EQ(pass.at<uint64_t>(pass.launches[1].buffers[12] + 24), 1u << 30);
+    EXPECT_EQ(pass.at(pass.launches[1].buffers[13]), 0u);
+}
+
+TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
+    std::array<NYQBuffer*, 64> declared;
+    std::ranges::generate(declared, [&] { return newBuffer(); });
+    const auto check = [&](size_t builds, size_t declarations) {
+        commandBuffer = queue->commandBuffer();
+        const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+        for (size_t index = 0; index < builds; ++index) {
+            // The records of so many geometries have a buffer of their own.
+            auto mesh = triangles(100);
+            std::get<0>(mesh.geometryDescriptors[0]).vertexBuffer = {Ref(newBuffer())};
+            mesh.geometryDescriptors.resize(index % 8 == 0 ? 30 : 1, mesh.geometryDescriptors[0]);
+            NYQAccelerationStructure& built = newStructure();
+            encoder->buildAccelerationStructure(built, mesh, *newBuffer(), 0);
+            if (index == 5) {
+                encoder->serializePrimitiveAccelerationStructure(built, *newBuffer(), 0);
+            }
+        }
+        for (size_t index = 0; index < declarations; ++index) {
+            encoder->useResource(declared[index], NYQResourceUsageRead);
+        }
+        encoder->endEncoding();
+
+        size_t finished = 0;
+        for (const test::KernelCommand& command : commit()) {
+            const Pass pass = decode({command});
+            const auto expectReach = [&](uint32_t kernel, uint32_t slot, uint32_t field) {
+                for (const Launch& launch : pass.all(kernel)) {
+                    EXPECT_TRUE(command.canReach(pass.pointerAt(launch.buffers[slot] + field)))
+                        << kernel << ' ' << field;
+                }
+            };
+            expectReach(135, 5, 8);
+            expectReach(177, 21, 8);
+            for (const uint32_t field : {88, 144, 240, 648, 784}) {
+                expectReach(76, 7, field);
+            }
+            finished += command.head().skip ? 0 : pass.all(76).size();
+        }
+        EXPECT_EQ(finished, builds);
+    };
+
+    travikControl().resourceListCapacity = 64;
+    check(40, 0);
+    // The application fills the list behind the builds, so that it is full at each point of their flush in turn.
+    for (size_t declarations = 20; declarations <= 64; ++declarations) {
+        SCOPED_TRACE(declarations);
+        check(4, declarations);
+    }
+}
+
+TEST_F(BuilderCommands, AreTraced) {
+    BuilderTrace trace;
+    run([&](Encoder& encoder) {
+        encoder.buildAccelerationStructure(structure, triangles(20'000, kRefit | kFastTrace), scratch, 0);
+        encoder.refitAccelerationStructure(structure, triangles(20'000, kRefit), nullptr, nullptr, 0);
+        encoder.refitAccelerationStructure(structure, triangles(20'000, kRefit), nullptr, nullptr, 0, 0);
+        encoder.buildAccelerationStructure(newStructure(), instances(10), scratch, 0);
+        encoder.copyAccelerationStructure(structure, &newStructure());
+        encoder.copyAndCompactAccelerationStructure(newStructure(), structure);
+    });
+    EXPECT_EQ(trace.events, (BuilderTrace::Events{{0x300, 2, 20'000, 1, 1},
+                                                  {0x301, 20'000},
+                                                  {0x300, 1, 10, 0, 0},
+                                                  {0x302, 64 << 20, 32768},
+                                                  {0x302, 32768, 64 << 20}}));
 }
 
 TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
@@ -240,11 +342,14 @@ TEST_F(BuilderCommands, AreDroppedWithAnEncoderThatNeverEnds) {
     auto doomed = device->newAccelerationStructureWithSize(1000);
     const WeakRef<NYQAccelerationStructure> watch(doomed.get());
     auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    BuilderTrace trace;
     encoder->buildAccelerationStructure(*doomed, boxes(10), scratch, 0);
+    encoder->copyAccelerationStructure(*doomed, &structure);
     doomed.reset();
     EXPECT_TRUE(watch.lock());
     encoder.reset();
     EXPECT_FALSE(watch.lock());
+    EXPECT_EQ(trace.events.size(), 1u) << "a build is traced when it is issued, and a copy when it is encoded";
 }
 
 TEST_F(BuilderCommands, LeaveTheCommandBufferUsableWhenThereIsNoMemoryForThem) {

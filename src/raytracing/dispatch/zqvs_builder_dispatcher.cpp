@@ -29,6 +29,21 @@ constexpr NYQSize rowOf(uint32_t width) {
     return {width, 1, 1};
 }
 
+void prepareLaunch(ComputeContext& context) {
+    context.restartIfListIsNearlyFull();
+    context.barriers.stages.work |= kStageAccelerationStructure;
+}
+
+/// The kernels that need a resource may be launched in a later command than the one that it was listed in.
+void hold(ComputeContext& context, const ComputeContext::HeldResource& resource) {
+    // Records alternate between a few buffers, so a short look back removes nearly all repeats.
+    std::vector<ComputeContext::HeldResource>& held = context.heldResources;
+    const auto recent = std::span(held).last(std::min<size_t>(held.size(), 4));
+    if (std::ranges::find(recent, resource) == recent.end()) {
+        held.push_back(resource);
+    }
+}
+
 }  // namespace
 
 /// Around each launch: binds the kernel, and afterwards what was bound before.
@@ -36,7 +51,7 @@ class BuilderDispatcher::KernelScope {
 public:
     KernelScope(BuilderDispatcher& gpu, KernelChoice kernel)
         : context_(gpu.context_), scope_(context_, gpu.getOrCreatePipeline(kernel)) {
-        context_.barriers.stages.work |= kStageAccelerationStructure;
+        prepareLaunch(context_);
     }
 
     ~KernelScope() {
@@ -61,7 +76,7 @@ BuilderBuffer<std::byte> BuilderDispatcher::allocateInline(size_t size, KernelAc
     const bool alternatePool = access == KernelAccess::ReadWrite;
     const auto record = context_.allocateDataBuffer<std::byte>(size, alternatePool);
     const NYQResource* pool = context_.dataBufferResource(alternatePool);
-    noteRecordMemory(*pool, access);
+    hold(context_, {pool, usageFor(access), /*isTracked=*/false});
     return {record.gpu, record.cpu, pool};
 }
 
@@ -74,7 +89,6 @@ BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(si
         ZQV_FATAL("Failed to allocate %zu bytes for the acceleration-structure builder", size);
     }
     use(buffer.get(), usageFor(access));
-    noteRecordMemory(*buffer, access);
     context_.addDriverResource(*buffer, kUsageRead);
     return {buffer->gpuAddress(), static_cast<std::byte*>(buffer->contents()), buffer.get()};
 }
@@ -82,27 +96,8 @@ BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(si
 void BuilderDispatcher::use(const NYQResource* resource, ResourceUsage usage) {
     if (resource) {
         context_.useResourceCommon(*resource, usage, usage);
+        hold(context_, {resource, usage, /*isTracked=*/true});
     }
-}
-
-void BuilderDispatcher::useQtbTables() {
-    use(&qtbTablesBuffer_, kUsageRead);
-    noteRecordMemory(qtbTablesBuffer_, KernelAccess::Read);
-}
-
-void BuilderDispatcher::noteRecordMemory(const NYQResource& resource, KernelAccess access) {
-    // Records alternate between a few buffers, so a short look back removes nearly all repeats.
-    const auto recent = std::span(recordMemory_).last(std::min<size_t>(recordMemory_.size(), 4));
-    if (std::ranges::find(recent, std::pair(&resource, access)) == recent.end()) {
-        recordMemory_.emplace_back(&resource, access);
-    }
-}
-
-void BuilderDispatcher::relistRecords() {
-    for (const auto& [resource, access] : recordMemory_) {
-        context_.addToKernelList(resource->res().info, usageFor(access));
-    }
-    recordMemory_.clear();
 }
 
 void BuilderDispatcher::bind(uint32_t index, BuilderView view) {
@@ -144,7 +139,7 @@ void BuilderDispatcher::runThreadgroups(KernelChoice kernel, uint32_t threadgrou
 }
 
 void BuilderDispatcher::runIndirect(KernelChoice kernel, BuilderView shape) {
-    context_.barriers.stages.work |= kStageAccelerationStructure;
+    prepareLaunch(context_);
     context_.executeKernelThreadsIndirectWithPipelineInternal(getOrCreatePipeline(kernel),
                                                               {shape.address, shape.resource});
 }

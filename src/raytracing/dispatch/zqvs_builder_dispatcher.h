@@ -5,8 +5,10 @@
 #include "raytracing/dispatch/zqvs_builder_kernels.h"
 #include "submission/zqvs_resource_usage.h"
 
+#include <nyxel/buffer.h>
+
+#include <algorithm>
 #include <cstring>
-#include <vector>
 
 namespace ZQV {
 
@@ -108,12 +110,10 @@ public:
         return zeroed<T>(BuilderBufferForPrivateAllocation(count * sizeof(T), access), count);
     }
 
-    /// Makes a resource resident. Null is passed over.
+    /// Makes a resource resident, also in the commands that the pass goes on in before the next flush has ended. Null
+    /// is passed over.
     void use(const NYQResource* resource, ResourceUsage usage);
-    void useQtbTables();
-    /// Lists the memory of the records written since the last call again, as the pass may have gone on in a new
-    /// command while they waited.
-    void relistRecords();
+    void useQtbTables() { use(&qtbTablesBuffer_, kUsageRead); }
 
     // Bindings. They stay until they are replaced.
 
@@ -152,8 +152,6 @@ private:
     BuilderBuffer<std::byte> allocateInline(size_t size, KernelAccess access);
     BuilderBuffer<std::byte> BuilderBufferForPrivateAllocation(size_t size, KernelAccess access);
 
-    void noteRecordMemory(const NYQResource& resource, KernelAccess access);
-
     template <class T>
     static BuilderBuffer<T> typed(BuilderBuffer<std::byte> bytes) {
         return {bytes.address, reinterpret_cast<T*>(bytes.cpu), bytes.resource};
@@ -166,7 +164,6 @@ private:
 
     ComputeContext& context_;
     NYQBuffer& qtbTablesBuffer_;
-    std::vector<std::pair<const NYQResource*, KernelAccess>> recordMemory_;
 };
 
 /// The block with that number in an array of IndirectThreads.

@@ -180,6 +180,22 @@ GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& b
     return writer.records();
 }
 
+uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source) {
+    constexpr uint64_t kInstanceBuffers = 4;  // Instances and transforms, and their counts.
+    constexpr uint64_t kGeometryBuffers = 3;  // Indices, a transform, and per-primitive data.
+    constexpr uint64_t kKeyframeBuffers = 2;  // Control points and radii.
+    uint64_t count = kInstanceBuffers;
+    source.visit([&](const auto& descriptor) {
+        if constexpr (requires { descriptor.geometryDescriptors; }) {
+            const uint64_t keyframes = std::clamp<uint64_t>(descriptor.motionKeyframeCount, 1, UINT16_MAX);
+            count = descriptor.geometryDescriptors.size() * (kGeometryBuffers + kKeyframeBuffers * keyframes);
+        } else if constexpr (requires { descriptor.instancedAccelerationStructures; }) {
+            count += descriptor.instancedAccelerationStructures.size();
+        }
+    });
+    return count;
+}
+
 InstanceTables newInstanceTables(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                  const NYQAccelerationStructureDescriptor& source) {
     InstanceTables tables;

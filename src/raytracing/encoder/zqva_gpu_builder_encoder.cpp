@@ -40,6 +40,16 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::setLabel(std::string_view label) {
     _computeEncoder->setLabel(label);
 }
 
+void ZQVQ7TFamilyRayTracingGPUBuilder::beginCommand(const Descriptor* descriptor) {
+    constexpr uint64_t kMostArguments = 10;  // An export's: the structure, its buffer, and eight targets.
+    _impl->makeRoomFor(kMostArguments + (descriptor ? maxResourceCountOf(*descriptor) : 0));
+}
+
+void ZQVQ7TFamilyRayTracingGPUBuilder::beginImmediateCommand() {
+    _impl->flush();
+    beginCommand();
+}
+
 void ZQVQ7TFamilyRayTracingGPUBuilder::useWithBuffer(const Structure& structure, ResourceUsage usage) {
     use(structure, usage);
     use(structure.buffer(), usage);
@@ -50,6 +60,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::useWithBuffer(const Structure& structure,
 void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
                                                                   NYQBuffer& scratchBuffer,
                                                                   uint64_t scratchBufferOffset) {
+    beginCommand(&descriptor);
     useWithBuffer(structure, kUsageReadWrite);
     use(scratchBuffer, kUsageReadWrite);
     _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.gpuAddress(), scratchBufferOffset);
@@ -58,18 +69,21 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& str
 void ZQVQ7TFamilyRayTracingGPUBuilder::refitAccelerationStructure(Structure& source, const Descriptor& descriptor,
                                                                   Structure* destination, NYQBuffer*, uint64_t,
                                                                   NYQAccelerationStructureRefitOptions options) {
+    beginCommand(&descriptor);
     use(source.buffer(), kUsageRead);
     use((destination ? *destination : source).buffer(), kUsageReadWrite);
     _impl->refit(source, descriptor, destination, options);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::copyAccelerationStructure(Structure& source, Structure* destination) {
+    beginCommand();
     use(source.buffer(), kUsageRead);
     use((destination ? *destination : source).buffer(), kUsageReadWrite);
     _impl->copy(source, destination);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::copyAndCompactAccelerationStructure(Structure& source, Structure& destination) {
+    beginCommand();
     use(source, kUsageRead);
     use(destination, kUsageReadWrite);
     _impl->copyAndCompact(source, destination);
@@ -83,6 +97,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
                                                                                uint64_t offset,
                                                                                NYQDataType sizeDataType) {
+    beginCommand();
     use(structure.buffer(), kUsageRead);
     use(buffer, kUsageReadWrite);
     const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
@@ -93,6 +108,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, ReferencedStructures referenced,
                                                  NYQBuffer& buffer, uint64_t offset) {
+    beginImmediateCommand();
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->serialize(structure, referenced, {buffer.gpuAddress() + offset, buffer.length()});
@@ -100,6 +116,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, Reference
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::deserialize(Structure& structure, ReferencedStructures referenced,
                                                    NYQBuffer& buffer, uint64_t offset) {
+    beginImmediateCommand();
     useWithBuffer(structure, kUsageReadWrite);
     use(buffer, kUsageRead);
     _impl->deserialize(structure, referenced, buffer.gpuAddress() + offset);
@@ -132,6 +149,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::deserializeInstanceAccelerationStructure(
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeSerializedAccelerationStructureSize(Structure& structure,
                                                                                 NYQBuffer& sizeBuffer,
                                                                                 uint64_t sizeBufferOffset) {
+    beginImmediateCommand();
     useWithBuffer(structure, kUsageRead);
     use(sizeBuffer, kUsageReadWrite);
     _impl->writeSerializedSize(structure, sizeBuffer.gpuAddress() + sizeBufferOffset);
@@ -141,6 +159,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSiz
                                                                                   uint64_t serializedOffset,
                                                                                   NYQBuffer& sizeBuffer,
                                                                                   uint64_t sizeBufferOffset) {
+    beginImmediateCommand();
     use(serialized, kUsageRead);
     use(sizeBuffer, kUsageReadWrite);
     _impl->writeDeserializedSize(serialized.gpuAddress() + serializedOffset,
@@ -149,6 +168,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSiz
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationData(Structure& structure,
                                                                                    NYQBuffer& buffer, uint64_t offset) {
+    beginImmediateCommand();
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->writeSerializationData(structure, buffer.gpuAddress() + offset);
@@ -156,6 +176,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationDa
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer,
                                                                                 uint64_t offset) {
+    beginImmediateCommand();
     use(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->writeTraversalDepth(structure, buffer.gpuAddress() + offset);
@@ -173,6 +194,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureSizesOfAccelerati
     if (!sizes) {
         return false;
     }
+    beginImmediateCommand();
     use(*structure, kUsageReadWrite);
     use(*sizes, kUsageReadWrite);
     _impl->writeGenericSizes(*structure, into->version, sizes->gpuAddress());
@@ -187,6 +209,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStr
     if (!structure || !into || !isGenericBVHVersion(into->version)) {
         return false;
     }
+    beginImmediateCommand();
     use(*structure, kUsageReadWrite);
     for (const NYQBufferAndOffset* target : into->buffers()) {
         // The header's binding lists it.

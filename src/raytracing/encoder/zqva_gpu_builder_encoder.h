@@ -70,6 +70,10 @@ public:
     void popDebugGroup() override { _computeEncoder->popDebugGroup(); }
 
 private:
+    // Every command begins with one of these two, before it lists anything.
+    void beginCommand(const Descriptor* descriptor = nullptr);
+    void beginImmediateCommand();
+
     void use(const NYQResource& resource, ResourceUsage usage) { _impl->dispatcher().use(&resource, usage); }
     void useWithBuffer(const Structure& structure, ResourceUsage usage);
     void serialize(Structure& structure, ReferencedStructures referenced, NYQBuffer& buffer, uint64_t offset);

@@ -29,6 +29,8 @@ enum StructureCopySlot : uint32_t {
 
 constexpr uint32_t kTraceCopy = 0x302;
 constexpr uint32_t numBytesPerThread = 16;
+/// A launch counts its threads, not its threadgroups, in 32 bits.
+constexpr uint32_t kMaxCopyThreadgroups = UINT32_MAX / BuilderDispatcher::kSimdWidth;
 
 struct CopyArgs {
     static CopyArgs of(const StructureCopy& copy) {
@@ -106,7 +108,7 @@ void encodeCoalescedCopies(BuilderDispatcher& gpu, std::span<const StructureCopy
     const auto copyGroupStarts = gpu.newArray<uint32_t>(copies.size());
     for (size_t start = 0, end = 0; start < copies.size(); start = end) {
         uint32_t threadgroups = 0;
-        for (; end < copies.size() && threadgroups + copyThreadgroupsOf(copies[end]) < UINT32_MAX; ++end) {
+        for (; end < copies.size() && threadgroups + copyThreadgroupsOf(copies[end]) <= kMaxCopyThreadgroups; ++end) {
             records[end] = CopyArgs::of(copies[end]);
             copyGroupStarts[end] = threadgroups;
             threadgroups += static_cast<uint32_t>(copyThreadgroupsOf(copies[end]));
@@ -215,7 +217,7 @@ void encodeWriteSerializationData(BuilderDispatcher& gpu, const NYQAccelerationS
     gpu.runOneThread(BuilderKernel::WriteSerializationData);
 }
 
-void encodeQuery(BuilderDispatcher& gpu, BuilderKernel kernel, BuilderView source, GpuAddress destination) {
+void encodeQuery(BuilderDispatcher& gpu, BuilderKernel kernel, GpuAddress source, GpuAddress destination) {
     gpu.bind(kQuerySource, source);
     gpu.bind(kQueryDestination, destination);
     gpu.runOneThread(kernel);

@@ -35,6 +35,6 @@ void encodeWriteSerializationData(BuilderDispatcher& gpu, const NYQAccelerationS
                                   GpuAddress destination);
 
 /// One thread of a kernel that reads at `source` and writes its answer at `destination`.
-void encodeQuery(BuilderDispatcher& gpu, BuilderKernel kernel, BuilderView source, GpuAddress destination);
+void encodeQuery(BuilderDispatcher& gpu, BuilderKernel kernel, GpuAddress source, GpuAddress destination);
 
 }  // namespace ZQV

@@ -42,6 +42,7 @@ public:
         : gpu_(gpu), build_(build), bvh_(build.descriptor), params_(*build.headerTemplate) {}
 
     void encode() {
+        bindQtbTables();
         gpu_.bind(kEncodeParams, build_.headerTemplate);
         gpu_.setThreadgroupMemory(0, params_.innerThreadgroupMemoryLength);
         gpu_.runOneThread(bvh_.isInstanceStructure() ? BuilderKernel::BeginMotionEncoding
@@ -100,6 +101,7 @@ private:
     }
 
     void encodeLeaves() {
+        // The prefix sums have used their index.
         bindQtbTables();
         encodeCopyControlPoints(gpu_, bvh_, build_.resourceBuffer, structure_);
         gpu_.bind(kEncodeStructure, structure_);

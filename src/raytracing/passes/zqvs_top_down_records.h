@@ -136,12 +136,12 @@ struct EncodeParams {
     GpuAddress motionTransforms;
     GpuAddress instanceBounds;
     MotionRecord motion;
-    uint32_t alwaysOne328;
+    uint32_t oneAfterMotion;  ///< The kernels want a 1 here and in the other such field; why is not known.
     NYQTransformType motionTransformType;
     uint32_t leafSize;
     LeafTypeCode leafTypeCode;
     uint32_t isPrimitiveStructure;
-    uint32_t alwaysOne348;
+    uint32_t oneAfterLeafFormat;
     uint64_t primitiveDataBytes;
     uint64_t controlPointBytes;
     GpuAddress transformCountAddress;

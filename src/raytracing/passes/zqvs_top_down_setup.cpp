@@ -138,7 +138,7 @@ private:
         bindEncodeArrays(params);
         params.structureRoom = inputs_.structureWithRoom().count;
         params.motion = MotionRecord::of(bvh_);
-        params.alwaysOne328 = params.alwaysOne348 = 1;
+        params.oneAfterMotion = params.oneAfterLeafFormat = 1;
         params.qtbEncodingOverride = kNoQtbEncodingOverride;
         params.nonIndexedFallback = bvh_.getForceNonIndexedFallback();
         params.nodeOffsetWidth = entries_.nodeOffsetWidth;
