@@ -262,7 +262,7 @@ void ComputeContext::prepareForEnqueue(bool force) {
     devicePools_.update(storage.objectList, [&](DevicePool pool, const Mempool::ChunkInfo& chunk) {
         bindDevicePool(pool, chunk, force || listsDevicePools_);
     });
-    devicePools_.listIndirectHeaps(resourceList);
+    devicePools_.listIndirectHeaps(storage);
     record_->samplerHeap = devicePools_.addressOf(DevicePool::Samplers);
     record_->samplerCount = devicePools_.samplerCount();
 }

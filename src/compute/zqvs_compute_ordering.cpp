@@ -213,7 +213,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     declarations_.clear();
     heldResources.clear();
     listCounterSampleBuffer();
-    devicePools_.listIndirectHeaps(resourceList);
+    devicePools_.listIndirectHeaps(storage);
 }
 
 void ComputeContext::eraseSeamUnlessNeeded() {

@@ -57,7 +57,7 @@ void ComputeContext::beginComputePass(bool restart) {
     devicePools_.forget();
 
     setupCommandRecord();
-    devicePools_.listIndirectHeaps(resourceList);
+    devicePools_.listIndirectHeaps(storage);
     restartPending_ = resourceList.isFull();
     if (device.nullTexture.buffer) {
         addToKernelList(device.nullTexture.buffer->res().info, kUsageDriver);

@@ -1,6 +1,6 @@
 #include "programs/zqvs_device_pool_bindings.h"
 
-#include "platform/travik/memory/resource_list.h"
+#include "platform/travik/memory/storage.h"
 #include "submission/zqvs_resource_usage.h"
 
 namespace ZQV {
@@ -29,14 +29,17 @@ void DevicePoolBindings::update(NYQResourceList& objects, Moved moved) {
     updateArrays(device_.samplerHeap, DevicePool::Samplers);
 }
 
-void DevicePoolBindings::listIndirectHeaps(TravikResourceList& list) {
+void DevicePoolBindings::listIndirectHeaps(TravikNyxelCommandBufferStorage& storage) {
     const uint32_t version = device_.version.load();
     if (std::exchange(heapsVersion_, version) == version) {
         return;
     }
     for (Heap* heap : {&device_.heaps.indirectGeneric, &device_.heaps.indirectCode}) {
-        heap->forEachChunk(
-            [&](TravikNyxelResource& chunk) { TravikResourceListAddResource(&list, &chunk, kUsageDriver); });
+        heap->forEachChunk([&](TravikNyxelResource& chunk) {
+            // The heap lets go of a chunk that is empty when it is purged, whoever has listed it.
+            storage.objectList.add(&chunk);
+            TravikResourceListAddResource(&storage.resourceList, &chunk, kUsageDriver);
+        });
     }
 }
 

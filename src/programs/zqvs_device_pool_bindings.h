@@ -5,7 +5,7 @@
 #include "device/zqvs_device.h"
 
 namespace nyxel {
-class TravikResourceList;
+class TravikNyxelCommandBufferStorage;
 }
 
 namespace ZQV {
@@ -49,7 +49,7 @@ public:
     /// the caller, who knows whether a program reads it.
     void update(NYQResourceList& objects, Moved moved);
     /// Lists the heaps that the commands of indirect command buffers may need, unless they are listed already.
-    void listIndirectHeaps(TravikResourceList& list);
+    void listIndirectHeaps(TravikNyxelCommandBufferStorage& storage);
 
     /// The next update reports every pool.
     void forgetPools();

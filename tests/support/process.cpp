@@ -13,16 +13,6 @@ void setVariable(const std::string& name, const char* value) {
     value ? setenv(name.c_str(), value, 1) : unsetenv(name.c_str());
 }
 
-/// A child's failures are not forwarded, but its standard error is.
-[[noreturn]] void exitWithResultOf(sys::FunctionRef<void()> testCase) {
-    testCase();
-    const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
-    for (int i = 0; i < result.total_part_count(); ++i) {
-        std::cerr << result.GetTestPartResult(i);
-    }
-    std::exit(result.Failed() ? EXIT_FAILURE : EXIT_SUCCESS);
-}
-
 }  // namespace
 
 ScopedEnvironment::ScopedEnvironment(std::string name, const char* value) : name_(std::move(name)) {
@@ -42,8 +32,17 @@ std::string captureStandardError(sys::FunctionRef<void()> action) {
     return testing::internal::GetCapturedStderr();
 }
 
+void exitWithTestResult(int statusOnSuccess) {
+    // A child's failures are not forwarded, but its standard error is.
+    const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+    for (int i = 0; i < result.total_part_count(); ++i) {
+        std::cerr << result.GetTestPartResult(i);
+    }
+    std::exit(result.Failed() ? EXIT_FAILURE : statusOnSuccess);
+}
+
 void runInChildProcess(sys::FunctionRef<void()> testCase) {
-    EXPECT_EXIT(exitWithResultOf(testCase), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    EXPECT_EXIT((testCase(), exitWithTestResult(EXIT_SUCCESS)), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
 void runOnThreads(unsigned count, sys::FunctionRef<void(unsigned)> body) {

@@ -27,6 +27,9 @@ std::string captureStandardError(sys::FunctionRef<void()> action);
 /// start and skips earlier child cases, so create no device before this call.
 void runInChildProcess(sys::FunctionRef<void()> testCase);
 
+/// Ends the child of a death test, with EXIT_FAILURE if an expectation has failed there.
+[[noreturn]] void exitWithTestResult(int statusOnSuccess);
+
 /// Runs `body(index)` on that many threads, released together, and joins them.
 void runOnThreads(unsigned count, sys::FunctionRef<void(unsigned)> body);
 

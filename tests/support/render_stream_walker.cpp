@@ -107,8 +107,8 @@ private:
             requireListed(state_->vertexProgram());
         }
         if (items & VDM::kMeshPrograms) {
-            requireListed(step_.as<VDM::GeometryState>().objectProgram.address());
-            requireListed(step_.as<VDM::GeometryState>().meshProgram.address());
+            requireListed(state_->objectProgram());
+            requireListed(state_->meshProgram());
         }
         for (const auto item : {VDM::kVertexProgramAddress, VDM::kMeshProgramAddresses}) {
             for (size_t word = 0; (items & item) && word < state_->items[item].size(); word += 2) {
@@ -261,6 +261,16 @@ const Words& RenderStreamState::recordWords(uint32_t header) const {
 GpuAddress RenderStreamState::vertexProgram() const {
     const Words& words = items.at(VDM::kVertexProgram);
     return StageProgramWords{words[1], words[2]}.address();
+}
+
+GpuAddress RenderStreamState::objectProgram() const {
+    const Words& words = items.at(VDM::kMeshPrograms);
+    return StageProgramWords{words[1], words[2]}.address();
+}
+
+GpuAddress RenderStreamState::meshProgram() const {
+    const Words& words = items.at(VDM::kMeshPrograms);
+    return StageProgramWords{words[3], words[4]}.address();
 }
 
 RenderSteps walkRenderStream(const KernelCommand& command, GpuAddress start) {

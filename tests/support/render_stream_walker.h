@@ -38,6 +38,8 @@ struct RenderStreamState {
     }
     /// The state-load programs.
     ZQV::GpuAddress vertexProgram() const;
+    ZQV::GpuAddress objectProgram() const;
+    ZQV::GpuAddress meshProgram() const;
     ZQV::GpuAddress fragmentProgram() const { return record<ZQV::FragmentStateWords>().program.address(); }
 };
 

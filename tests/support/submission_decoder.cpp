@@ -64,15 +64,17 @@ std::optional<uint32_t> KernelCommand::usageOf(const NYQResource& resource) cons
     return usageOf(resource.res().info.resourceID);
 }
 
+bool KernelCommand::isResident(uint32_t resourceID) const {
+    return usageOf(resourceID) || std::ranges::binary_search(submission_->residentResources, resourceID);
+}
+
 const TravikMappedRange* KernelCommand::rangeAt(uint64_t gpuAddress) const {
     if (const auto known = reached_.upper_bound(gpuAddress);
         known != reached_.end() && known->second->contains(gpuAddress)) {
         return known->second;
     }
     for (const TravikMappedRange& range : submission_->memory) {
-        if (range.contains(gpuAddress) &&
-            (usageOf(range.resourceID) ||
-             std::ranges::binary_search(submission_->residentResources, range.resourceID))) {
+        if (range.contains(gpuAddress) && isResident(range.resourceID)) {
             return reached_[range.gpuAddress + range.size] = &range;
         }
     }

@@ -72,6 +72,8 @@ public:
     /// Nothing when the command does not list the resource.
     std::optional<uint32_t> usageOf(uint32_t resourceID) const;
     std::optional<uint32_t> usageOf(const NYQResource& resource) const;
+    /// Listed, or held by a residency set.
+    bool isResident(uint32_t resourceID) const;
 
     // GPU memory. Only what the command lists, or a residency set holds, can be read.
 

@@ -123,7 +123,7 @@ void drawVertexBlit(BlitDispatchContext& commands, VertexBlit blit) {
 
     commands.bindResources(blit.destination, blit.source, kKernelBlitUsages);
     if (blit.touchesCommands) {
-        DevicePoolBindings(context.device).listIndirectHeaps(context.resourceList);
+        DevicePoolBindings(context.device).listIndirectHeaps(context.storage);
     }
     const BlitVertexProgramVariant& variant =
         findOrCreateBlitProgramVariant(context.device, BlitVertexProgramKey(blit.key));

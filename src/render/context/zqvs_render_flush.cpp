@@ -117,7 +117,7 @@ void RenderContext::bindDevicePools() {
     indirectionTable_->indirectCommandBuffers = devicePools.addressOf(DevicePool::IndirectCommandBuffers);
     renderCommandRec_->render.common.samplerHeap = devicePools.addressOf(DevicePool::Samplers);
     renderCommandRec_->render.common.samplerCount = devicePools.samplerCount();
-    devicePools.listIndirectHeaps(resourceList);
+    devicePools.listIndirectHeaps(storage);
 }
 
 bool RenderContext::emitSmallRecord(StageBindings& bindings, RenderBufferIndex index,

@@ -171,7 +171,7 @@ void RenderContext::bindPassArguments(RenderStage which) {
 
 void RenderContext::listPassResources() {
     if (generation == InterfaceGeneration::Classic || pipeline_) {
-        devicePools.listIndirectHeaps(resourceList);
+        devicePools.listIndirectHeaps(storage);
     }
     framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);
     listDriverResource(device.nullTexture.buffer.get());
