@@ -5,7 +5,9 @@
 #include "hardware/texture/zqvs_texture_format.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
-#include "platform/system/log.h"
+#include "platform/system/recorder.h"
+#include "support/zqvs_bits.h"
+#include "support/zqvs_math.h"
 #include "tests/support/device_fixture.h"
 
 #include <nyxel/nyxel.h>

@@ -84,7 +84,7 @@ UsageWords usageOf(const TextureLayout& t, const NYQTextureDescriptor& descripto
     usage.set(Usage::TextureUsageUnknown, t.usage == NYQTextureUsageUnknown);
     usage.set(Usage::DisableTextureCompression, !descriptor.allowGPUOptimizedContents);
     usage.set(Usage::ASTCHDR,
-              t.format->has(TextureFormat::kASTC) && t.format->readComponentType == ComponentType::Float);
+              t.pixelFormat == NYQPixelFormat::ASTC4x2RGBA || t.pixelFormat == NYQPixelFormat::ASTC8x4RGBA);
     // The public usage bits have keys in their own order. The private ones would land on other features' keys.
     constexpr NYQTextureUsage kPublicUsage = 2 * NYQTextureUsageShaderAtomic - 1;
     usage.words[0] |= (t.usage & kPublicUsage) << toUnderlying(Usage::TextureUsageShaderRead);

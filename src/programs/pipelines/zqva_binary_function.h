@@ -9,7 +9,7 @@
 
 namespace ZQV {
 
-class ZQVQ7TFamilyIntersectionProgram;
+struct ZQVQ7TFamilyIntersectionProgram;
 
 class ZQVQ7TFamilyBinaryFunction final : public NYQ4BinaryFunction {
 public:

@@ -33,7 +33,7 @@ public:
     /// The default state when the key has no such record.
     template <class Payload>
     Payload record(Token token) const {
-        Payload payload;
+        Payload payload{};
         if (const auto entry = payloads_.find(token); entry != payloads_.end()) {
             std::memcpy(static_cast<void*>(&payload), entry->second.data(), sizeof payload);
         }
