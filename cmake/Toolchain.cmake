@@ -18,6 +18,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
 else()
     # The standard library of g++ 12 calls its own deprecated functions.
     add_compile_options(-Wno-deprecated-declarations)
+    # Encoders share one overload of a method and each implement another; all are called through the interface.
+    add_compile_options(-Wno-overloaded-virtual)
 endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
     # g++ 12 reports these inside std::string, std::vector and std::optional once they are inlined.

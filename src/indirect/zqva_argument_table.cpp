@@ -56,7 +56,7 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
         if (const Mempool::Entries heap = device.textureHeap.entries(); heap.contains(identifier)) {
             const auto slot = static_cast<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
-            return {bindStateOf(contents.read), slot, identifier, contents.read, contents.write};
+            return {bindStateOf(contents.read), slot, 0, identifier, contents.read, contents.write};
         }
     }
     return TextureArgument::none(device);

@@ -11,17 +11,18 @@ namespace ZQV {
 
 struct TextureArgument {
     TextureBindState state;
-    uint64_t identifierLow;
+    uint32_t heapSlot;
+    uint32_t resourceID;  ///< The kernel's; 0 for a texture that is known only by its slot.
     uint64_t identifier;  ///< 0 for an empty slot.
     TextureWords readDescriptor;
     TextureWords writeDescriptor;
 
     static TextureArgument of(const Texture& texture) {
-        return {texture.bindState, texture.uniqueIdentifier(), texture.uniqueIdentifier(), texture.readDescriptor,
-                texture.writeDescriptor};
+        return {texture.bindState,          texture.uniqueIdentifier(), texture.resourceID,
+                texture.uniqueIdentifier(), texture.readDescriptor,     texture.writeDescriptor};
     }
     static TextureArgument none(const Device& device) {
-        return {{}, 0, 0, device.nullTexture.readDescriptor, device.nullTexture.writeDescriptor};
+        return {{}, 0, 0, 0, device.nullTexture.readDescriptor, device.nullTexture.writeDescriptor};
     }
 };
 static_assert(offsetof(TextureArgument, readDescriptor) == 64 && sizeof(TextureArgument) == 128);

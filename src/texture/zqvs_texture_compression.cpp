@@ -67,7 +67,7 @@ FastClearTarget TextureLayout::fastClearTarget(uint32_t level, uint32_t plane) c
     return {.pixelFormat = pixelFormat,
             .bytesPerElement = format->bytesPerBlock[plane],
             .sampleCount = sampleCount,
-            .levelWidth = levelWidth(viewBaseLevel + level),
+            .levelWidth = levelWidth(level),
             .order = hardware.order,
             .rotation = rotation,
             .footprint = isLevelCompressed(level) ? settings.footprint() : ZQVTextureFootprint::Lossless,

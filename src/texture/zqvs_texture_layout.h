@@ -90,7 +90,6 @@ public:
         return hasMetadata() && hardware.isInterchange() &&
                interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent;
     }
-    /// `level` counts from the view's first.
     FastClearTarget fastClearTarget(uint32_t level, uint32_t plane) const;
     TextureParams metadataParams(uint32_t plane) const;
     /// From the base address to the first plane's headers.

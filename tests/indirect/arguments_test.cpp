@@ -74,6 +74,7 @@ TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
         const Texture& classic = ZQVQ7TFamilyTexture::implOf(*texture);
         table->setTexture(texture->gpuResourceID(), 0);
         EXPECT_EQ(figures(impl.textures()[0]), figures(TextureArgument::of(classic)));
+        EXPECT_EQ(TextureArgument::of(classic).resourceID, texture->res().info.resourceID);
         EXPECT_TRUE(impl.boundTextures().test(0));
         EXPECT_EQ(impl.compressedTextures().test(0), classic.metadata != nullptr);
     }

@@ -86,6 +86,12 @@ TEST_F(TextureViews, ARenderTargetIsTrackedAsTheLevelThatItWrites) {
     EXPECT_EQ(written(sparse, 0, 0), std::pair(0ul, 0ul));
 }
 
+TEST_F(TextureViews, AFastClearSeesTheLevelOfTheStorage) {
+    const auto texture = device->newTextureWithDescriptor({Type::Type2D, F::RGBA8, 512, 512, 1, 3});
+    const auto view = texture->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {1, 2}, {0, 1});
+    EXPECT_EQ(impl(view).fastClearTarget(2, 0).levelWidth, 128u);
+}
+
 TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
     const auto pool = device->newTextureViewPoolWithDescriptor({1});
     const auto array = makeArray(F::RGBA8, 2);

@@ -39,7 +39,7 @@ std::array<Rect, 4> edgeStrips(const TextureRegion& box, const MacroblockRun& ac
 FastClear fastClearOf(const Subresource& target, const TextureRegion& box, const MacroblockRun& across,
                       const MacroblockRun& down, const FillValue& value) {
     using namespace BlitDispatchParametersGen2_2;
-    const FastClearTarget level = target.texture.fastClearTarget(target.level, 0);
+    const FastClearTarget level = target.texture.fastClearTarget(target.storageLevel(), 0);
     FastClear clear{target, box.z, box.z + box.depth, down.count};
     const uint32_t threadsEach = setupFastClearArguments(clear.arguments, value.first(FillValue::kBytes).data(), level,
                                                          across.first, down.first, across.inLevel, down.inLevel);
