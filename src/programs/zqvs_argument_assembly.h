@@ -56,7 +56,11 @@ public:
     /// Without a user table, every binding of the application reads as zero.
     static ArgumentSections fixedLayout(void* driverTable, const void* userTable) {
         ArgumentSections sections(driverTable, nullptr);
-        for (size_t section = 1; userTable && section < kSectionCount - 1; ++section) {
+        if (!userTable) {
+            return sections;
+        }
+#pragma GCC unroll 8
+        for (size_t section = 1; section < kSectionCount - 1; ++section) {
             sections.bases_[section] = static_cast<const uint8_t*>(userTable) + FixedLayoutSections::kOffsets[section];
         }
         return sections;

@@ -386,8 +386,9 @@ void IndirectRenderExecution::emitInheritedPipelineWords(const RenderPipeline& p
     const uint32_t views = context_.vertexTable_.amplificationCount;
     const VertexProgramVariant* vertex = pipeline.vertex_variant();
     if (vertex && hasVertexDraws()) {
-        VertexShaderWords words = RenderUSCStateLoader::vertexWordsOfDraw(
-            vertex->shaderWords(pipeline.rasterization_enabled), prologues[RenderStage::Vertex], views);
+        VertexShaderWords words;
+        RenderUSCStateLoader::writeVertexWords(words, vertex->shaderWords(pipeline.rasterization_enabled),
+                                               prologues[RenderStage::Vertex], views);
         words.program = Record::forIndirectExecution(words.program);
         stream.put(words);
     }

@@ -119,7 +119,7 @@ public:
     void restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind);
     bool canSplit() const { return !framebuffer.anyMemoryless() && !hasVisibilityGroups_; }
     /// A pass that cannot be split is skipped instead, and the result is false.
-    bool trySplit(NYQRenderSplitReasons reasons = 0, NullResources nulls = NullResources::Bind);
+    [[gnu::noinline]] bool trySplit(NYQRenderSplitReasons reasons = 0, NullResources nulls = NullResources::Bind);
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
 
     // Binding.
@@ -316,7 +316,7 @@ private:
     void queueVisibilityClear();
     void appendVisibilitySlot();
     void finalizeVisibilityClear();
-    bool emitVRRPatchDraw();
+    [[gnu::noinline]] bool emitVRRPatchDraw();
     /// Nothing unless the rate map is mutable.
     bool reserveRatePatches(uint32_t count);
     VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
@@ -375,20 +375,22 @@ private:
     bool encodeAndEmitRenderState(bool indirectExecution = false, bool emitsPrograms = true);
     bool prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex);
     bool prepareSharedArguments(PendingDraw& draw);
-    void bindDevicePools();
-    bool emitSmallRecord(StageBindings& bindings, RenderBufferIndex index, std::span<const std::byte> bytes);
-    bool emitDepthRanges();
+    [[gnu::noinline]] void bindDevicePools();
+    [[gnu::noinline]] bool emitSmallRecord(StageBindings& bindings, RenderBufferIndex index,
+                                           std::span<const std::byte> bytes);
+    [[gnu::noinline]] bool emitDepthRanges();
     bool prepareStage(RenderStage which, const PendingDraw& draw);
     void acquireDepthBounceBuffer();
     bool reserveSharedSpace(const PendingDraw& draw);
     /// Clears the marks, and returns the bits of what must be emitted.
     uint64_t consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages);
-    void handleScissorUpdates();
+    [[gnu::noinline]] void handleScissorUpdates();
     void selectScissorEntries();
     VRRPatchRecord& addRectanglePatch(VRRPatchRecord::Kind kind, GpuAddress target, uint32_t entry);
     void handleDepthBiasUpdates();
     void emitFragmentProgram(uint64_t changed, const PendingDraw& draw);
-    void emitFixedFunctionState(uint64_t changed, const PendingDraw& draw, Pool rasterTokenPool, bool patchesViewports);
+    [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, const PendingDraw& draw, Pool rasterTokenPool,
+                                                  bool patchesViewports);
     GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool);
     Pool vertexRasterTokenPool() const { return pools.protectionOptions() ? Pool::RenderState : Pool::GeometryState; }
 

@@ -29,7 +29,9 @@ constexpr std::optional<RenderBufferIndex> bufferIndexOf(DevicePool pool) {
 
 }  // namespace
 
-bool RenderContext::encodeAndEmitRenderState(bool indirectExecution, bool emitsPrograms) {
+/// Flattened, so that the stages are constants in all that it shares with the mesh flush. Its rare steps are
+/// declared `noinline`.
+[[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(bool indirectExecution, bool emitsPrograms) {
     const VertexProgramVariant* vertex = vertexVariant();
     const ProgramView* view = vertex ? &vertex->view() : nullptr;
     PendingDraw draw{indirectExecution, emitsPrograms};
@@ -211,11 +213,15 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
         pending |= pendingSplitReasons() ? RenderStateBit::kFullFlush : 0;
     }
     for (const RenderStage which : stages) {
+        StageDirtyState& marks = dirty[which];
+        marks.arguments = {};
+        marks.residencyTextures = {};
         // Indirect commands make no buffer resident, so that is still due for the next draw.
-        const ArgumentMask buffers = draw.indirectExecution ? dirty[which].residencyBuffers : ArgumentMask{};
-        dirty[which] = {};
-        dirty[which].residencyBuffers = buffers;
-        pending |= buffers.any() ? dirtyBitsOf(which).buffersNeedResidency() : 0;
+        if (!draw.indirectExecution) {
+            marks.residencyBuffers = {};
+        } else if (marks.residencyBuffers.any()) {
+            pending |= dirtyBitsOf(which).buffersNeedResidency();
+        }
     }
     return std::exchange(dirty.renderStateBits, pending) | draw.groups;
 }

@@ -7,9 +7,11 @@
 namespace ZQV {
 
 /// The tile stage has none: each of its dispatches binds everything.
+inline constexpr PerRenderStage<StageDirtyBits> kStageDirtyBits{
+    {{kVertexDirtyBits, kFragmentDirtyBits, {}, kObjectDirtyBits, kMeshDirtyBits}}};
+
 constexpr StageDirtyBits dirtyBitsOf(RenderStage stage) {
-    constexpr StageDirtyBits kBits[] = {kVertexDirtyBits, kFragmentDirtyBits, {}, kObjectDirtyBits, kMeshDirtyBits};
-    return kBits[toUnderlying(stage)];
+    return kStageDirtyBits[stage];
 }
 
 /// The bits of `renderStateBits` outside the stages' groups, which StageDirtyBits names.
@@ -40,14 +42,14 @@ struct RenderStateBit {
     /// Either asks for the stage's program to be emitted.
     static constexpr uint64_t kEmitVertex = kVertexProgram | kVertexDirtyBits.reemitMask();
     static constexpr uint64_t kEmitFragment = kFragmentProgram | kFragmentDirtyBits.reemitMask();
+    /// Those that ask for a state record.
+    static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
     /// All fixed-function state, as a new encoder has it.
-    static constexpr uint64_t kInitial = 0x5F500000000004;
+    static constexpr uint64_t kInitial = kAllFixedFunction | kDepthBias | kNewPass;
     /// The same with the scissor: what a tile dispatch replaces.
     static constexpr uint64_t kAfterTileDispatch = kInitial | kScissor;
     /// What one of the driver's own draws replaces.
     static constexpr uint64_t kAfterDriverDraw = kInitial | kVertexProgram | kMeshProgram;
-    /// Those that ask for a state record.
-    static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
 };
 
 struct RenderPassBit {
@@ -73,7 +75,7 @@ struct RenderDirtyBits {
         renderStateBits |= dirtyBitsOf(stage).argumentsChanged();
     }
     /// The bits that ask for a program with these arguments to be emitted again.
-    uint64_t reemitBits(RenderStage stage, const ArgumentGroups& groups) const {
+    [[gnu::always_inline]] uint64_t reemitBits(RenderStage stage, const ArgumentGroups& groups) const {
         const StageDirtyBits bits = dirtyBitsOf(stage);
         return renderStateBits & bits.argumentsChanged()
                    ? bits.reemit(getDirtyArguments(groups, (*this)[stage].arguments))

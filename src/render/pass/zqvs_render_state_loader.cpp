@@ -185,8 +185,8 @@ void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const VertexProg
     const GpuAddress program = emitProgram(variant, view, kGeometryProgramPools, sections, fragmentLoadTransform(),
                                            ProgramVariantType::Vertex);
     DataBuffer& stream = pools_[draw.stream];
-    stream.put(vertexWordsOfDraw(variant.shaderWords(draw.rasterizes, draw.provokingVertex), program,
-                                 draw.amplificationCount));
+    writeVertexWords(*stream.take<VertexShaderWords>().cpu, variant.shaderWords(draw.rasterizes, draw.provokingVertex),
+                     program, draw.amplificationCount);
     if (draw.withStateRecord) {
         stream.put(variant.esl_state.state_record_address());
     }

@@ -101,13 +101,14 @@ public:
                dirtyFragmentGroups(fragment, dirty);
     }
 
-    static VertexShaderWords vertexWordsOfDraw(VertexShaderWords words, GpuAddress program,
-                                               uint32_t amplificationCount) {
-        words.program = words.program.withAddress(program);
-        if (amplificationCount != BitField<0, 3>::get(words.amplification) - 1) {
+    /// In place, since copying a record whose fields have just been stored stalls the processor.
+    static void writeVertexWords(VertexShaderWords& words, const VertexShaderWords& ofVariant, GpuAddress program,
+                                 uint32_t amplificationCount) {
+        words = ofVariant;
+        words.program = ofVariant.program.withAddress(program);
+        if (amplificationCount != BitField<0, 3>::get(ofVariant.amplification) - 1) {
             words.amplification = VDM::amplificationField(amplificationCount);
         }
-        return words;
     }
 
     struct VertexDraw {
