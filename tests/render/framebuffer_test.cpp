@@ -350,8 +350,8 @@ TEST_F(Framebuffers, TheTraceShowsLookupsAndActions) {
 
 TEST_F(Framebuffers, UndecidedDepthIsResolvedOnlyIfItHasATarget) {
     for (const uint32_t samples : {1, 4}) {
-        const auto framebuffer =
-            framebufferOf(passWith(kDepthAttachment, {Format::D32, samples}, Load::Clear, Action::Unknown));
+        const auto pass = passWith(kDepthAttachment, {Format::D32, samples}, Load::Clear, Action::Unknown);
+        const auto framebuffer = framebufferOf(pass);
         framebuffer->finalizeStoreActions();
         EXPECT_EQ(lettersOf(framebuffer->masks(), kDepthAttachment), "CSR");
         EXPECT_EQ(recordOf(*framebuffer).render.needsResolve, samples > 1);
