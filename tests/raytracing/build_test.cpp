@@ -186,6 +186,34 @@ TEST_F(Builds, DescribeEachGeometry) {
     EXPECT_THAT((motion.at<std::array<uint64_t, 6>>(records + 288 + 48)), ElementsAre(vertices, 0, vertices, 0, 0, 0));
 }
 
+TEST_F(Builds, DescribeMovingCurvesAsTheirGenerationNamesKeyframes) {
+    const auto twoCurves = [&]<class Memory>(Memory, typename Memory::Keyframes keyframes) {
+        descriptors::MotionCurveGeometry<Memory> geometry;
+        geometry.segmentCount = 2;
+        geometry.controlPointCount = 5;
+        geometry.controlPointBuffers = geometry.radiusBuffers = keyframes;
+        geometry.indexType = NYQIndexType::UInt16;
+        auto descriptor = of<Memory>(geometry, 0);
+        descriptor.geometryDescriptors.push_back(geometry);
+        descriptor.motionKeyframeCount = 2;
+        return descriptor;
+    };
+    const auto recordsOf = [](const Pass& pass) { return pass.pointerAt(pass.first(127).buffers[12]); };
+
+    const Pass classic = build(twoCurves(NYQClassicMemory(), {data<NYQClassicMemory>(), data<NYQClassicMemory>()}));
+    const GpuAddress records = recordsOf(classic);
+    EXPECT_THAT((classic.at<std::array<uint64_t, 2>>(records + 144 + 16)), ElementsAre(records + 352, records + 384));
+    EXPECT_THAT((classic.at<std::array<uint32_t, 3>>(records + 144 + 64)), ElementsAre(0x20000000, 12, 4));
+    EXPECT_EQ(classic.at(records + 144 + 84), 5u);
+
+    const Pass newer = decode(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        encoder.buildAccelerationStructure(structure, twoCurves(NYQ4Memory(), data<NYQ4Memory>()),
+                                           {scratch.gpuAddress(), scratch.length()});
+    }));
+    EXPECT_EQ(newer.pointerAt(recordsOf(newer) + 144 + 24), input.gpuAddress() + 256);
+    EXPECT_EQ(newer.at(recordsOf(newer) + 144 + 84), 10u);
+}
+
 TEST_F(Builds, AreTheSameInBothGenerations) {
     const auto shapesOf = [](const Pass& pass) {
         std::vector<std::array<uint32_t, 4>> shapes;

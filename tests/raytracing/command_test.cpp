@@ -369,6 +369,16 @@ TEST_F(BuilderCommands, LeaveTheCommandBufferUsableWhenThereIsNoMemoryForThem) {
     EXPECT_EQ(decode({commit().back()}).kernels(), (Kernels{69, 76}));
 }
 
+TEST_F(BuilderCommands, EndTheProcessWhenTheirRecordsFindNoBuffer) {
+    auto many = boxes(1);
+    many.geometryDescriptors.resize(4000, many.geometryDescriptors[0]);
+    EXPECT_DEATH(run([&](Encoder& encoder) {
+                     travikControl().fault(TravikFailure::Resource).failAlways();
+                     encoder.buildAccelerationStructure(structure, many, scratch, 0);
+                 }),
+                 "Failed to allocate 576000 bytes");
+}
+
 TEST_F(BuilderCommands, OnManyThreadsShareOneSetOfTables) {
     std::array<Ref<NYQAccelerationStructure>, 4> structures;
     std::array<Ref<NYQCommandBuffer>, 4> buffers;
