@@ -23,13 +23,15 @@ TEST_F(PipelineUse, AMeshDrawWithoutSizesHasThoseOfThePipeline) {
 
 class RayTracingDraws : public RenderTest {
 protected:
-    /// The intersection function is so large that its data shares no allocation with another program.
+    /// The intersection functions are so large that some of their data shares no allocation with another program.
     Pipeline tracingPipeline() {
         NYQRenderPipelineDescriptor descriptor;
-        descriptor.fragmentLinkedFunctions.functions = {
-            test::newFunction(R"({name: "hit", type: Intersection, common_bytes: 65535,
+        for (const std::string name : {"first", "second", "third"}) {
+            descriptor.fragmentLinkedFunctions.functions.push_back(
+                test::newFunction("{name: \"" + name + R"(", type: Intersection, common_bytes: 65535,
                                   intersection: {user_payload_bytes: 20, user_payload_alignment: 4}})",
-                              device.get())};
+                                  device.get()));
+        }
         descriptor.maxAccelerationStructureTraversalDepth = 8;
         return pipeline("", "buffers: [64, 65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}",
                         descriptor);
