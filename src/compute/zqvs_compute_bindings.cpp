@@ -123,7 +123,8 @@ void ComputeContext::attachResource(uint32_t slot, const TravikNyxelResource* re
     retainObject(resource);
 }
 
-void ComputeContext::setBuffer_impl(const NYQBuffer* buffer, uint64_t offset, uint32_t slot, uint32_t attributeStride) {
+[[gnu::flatten]] void ComputeContext::setBuffer_impl(const NYQBuffer* buffer, uint64_t offset, uint32_t slot,
+                                                     uint32_t attributeStride) {
     if (!buffer) {
         setSlotBase(slot, nullBufferAddress, nullptr, 0);
         return setBufferOffset(0, slot, attributeStride);
@@ -289,7 +290,7 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
     }
 }
 
-void ComputeContext::bindPipelineToCommand() {
+[[gnu::noinline]] void ComputeContext::bindPipelineToCommand() {
     // What the last kernel used in the same way is listed already.
     const ComputeProgramVariant& variant = pipeline_->variant();
     ArgumentMask used = variant.usedOrWrittenBuffers();
@@ -331,7 +332,7 @@ void ComputeContext::bindDirtyResources(const ProgramView& view) {
     dirtyBuffers_ = dirtyTextures_ = {};
 }
 
-void ComputeContext::bindDirtyTextures(const ProgramView& view) {
+[[gnu::noinline]] void ComputeContext::bindDirtyTextures(const ProgramView& view) {
     const ArgumentMask written = view.needs.writtenTextures;
     for (const uint32_t slot : dirtyTextures_&(pipeline_->variant().esl_state.textureUnion() | written)) {
         bindTextureResourceToCommand(slot, written.test(slot));

@@ -153,9 +153,9 @@ public:
     // ---- The application's dispatches ----
     // They keep the draw tokens and cut grids into slices. Each is false when it dropped the dispatch.
 
-    bool dispatchThreadgroups(NYQSize threadgroups, NYQSize threadsPerThreadgroup);
-    bool dispatchThreads(NYQSize threads, NYQSize threadsPerThreadgroup);
-    bool dispatchThreadgroupsIndirect(IndirectArguments threadgroups, NYQSize threadsPerThreadgroup);
+    bool dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
+    bool dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup);
+    bool dispatchThreadgroupsIndirect(IndirectArguments threadgroups, const NYQSize& threadsPerThreadgroup);
     bool dispatchThreadsIndirect(IndirectArguments threads);
 
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range);
@@ -164,10 +164,10 @@ public:
     // ---- Any dispatch of the bound pipeline ----
     // A threadgroup that the pipeline cannot run drops it, silently.
 
-    bool fitsPipeline(NYQSize threadsPerThreadgroup) const;
+    bool fitsPipeline(const NYQSize& threadsPerThreadgroup) const;
     /// Each returns the launch's words, or null.
-    uint32_t* executeKernelCommonImpl(NYQSize threadsPerThreadgroup, NYQSize threadgroups);
-    uint32_t* executeKernelThreadsInternal(NYQSize threads, NYQSize threadsPerThreadgroup,
+    uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
+    uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
                                            Pool stream = Pool::ComputeStream);
     /// `sizes` holds six 32-bit words: the threads of the grid, then of a threadgroup. Later work waits for it.
     void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, IndirectArguments sizes,
@@ -282,7 +282,10 @@ private:
         uint32_t threads = 0;
         CDM::Extent imageblock{};
 
-        bool operator==(const LocalMemory&) const = default;
+        bool operator==(const LocalMemory& other) const {
+            return threadgroupBytes == other.threadgroupBytes && threads == other.threads &&
+                   sameExtent(imageblock, other.imageblock);
+        }
     };
 
     /// One run of the kernel that chooses threadgroups for indirect dispatches.
@@ -338,10 +341,10 @@ private:
     ArgumentSections argumentSections();
 
     // zqvs_compute_dispatch.cpp
-    bool beginUserDispatch(NYQSize threadsPerThreadgroup);
+    bool beginUserDispatch(const NYQSize& threadsPerThreadgroup);
     bool endUserDispatch(bool encoded);
-    bool dispatchSlices(NYQSize threadgroups, NYQSize threadsPerThreadgroup);
-    std::optional<CDM::Launch> planLaunch(const Dispatch& dispatch, const ProgramView& view) const;
+    bool dispatchSlices(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup);
+    CDM::Launch planLaunch(const Dispatch& dispatch, const ProgramView& view) const;
     bool cutsGridIntoSlices() const;
     bool canResizeThreadgroup(const ProgramView& view) const;
     uint32_t* performEnqueueKernel(Pool stream, const Dispatch& dispatch);
@@ -358,7 +361,7 @@ private:
     // zqvs_indirect_dispatch.cpp
     bool canUseThreadgroupOptimizer() const;
     void executeIndirectKernelWithThreadgroupOptimization(IndirectArguments arguments, bool isThreadsDispatch,
-                                                          NYQSize threadsPerThreadgroup);
+                                                          const NYQSize& threadsPerThreadgroup);
     void executeKernelWithImprovedIndirectCommon(IndirectArguments sizes, Pool stream = Pool::ComputeStream);
     void insertIndirectTGOptKernel();
     void retireThreadgroupOptimizer();

@@ -14,19 +14,24 @@ enum DispatchTraceCode : uint32_t { kTraceDispatchArguments = 0x102, kTraceDispa
 constexpr uint32_t kRowsPerSlice = 64;
 constexpr CDM::Extent kOneThread{1, 1, 1};
 
-constexpr uint32_t volumeOf(CDM::Extent size) {
+constexpr uint32_t volumeOf(const CDM::Extent& size) {
     return size[0] * size[1] * size[2];
 }
 
-constexpr CDM::Extent threadsOf(CDM::Extent threadgroups, CDM::Extent threadgroup) {
+constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Extent& threadgroup) {
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
+}
+
+bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
+    return variant.any_threadgroup_size || launch.kind == DispatchKind::IndirectThreads ||
+           volumeOf(launch.threadsPerThreadgroup) % ComputePipeline::kThreadExecutionWidth == 0;
 }
 
 }  // namespace
 
 // The application's dispatches
 
-bool ComputeContext::fitsPipeline(NYQSize size) const {
+bool ComputeContext::fitsPipeline(const NYQSize& size) const {
     // No extent may be 0, and the product of three that pass cannot overflow.
     const uint64_t limit = pipeline_ ? pipeline_->max_wg_size : 0;
     return size.width - 1 < limit && size.height - 1 < limit && size.depth - 1 < limit &&
@@ -38,7 +43,7 @@ bool ComputeContext::cutsGridIntoSlices() const {
            !pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation);
 }
 
-bool ComputeContext::beginUserDispatch(NYQSize threadsPerThreadgroup) {
+bool ComputeContext::beginUserDispatch(const NYQSize& threadsPerThreadgroup) {
     drawTokens.beginUserCommand();
     if (!fitsPipeline(threadsPerThreadgroup)) [[unlikely]] {
         return false;
@@ -57,14 +62,14 @@ bool ComputeContext::endUserDispatch(bool encoded) {
     return encoded;
 }
 
-bool ComputeContext::dispatchThreadgroups(NYQSize threadgroups, NYQSize threadsPerThreadgroup) {
+bool ComputeContext::dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup) {
     return beginUserDispatch(threadsPerThreadgroup) &&
            endUserDispatch(cutsGridIntoSlices()
                                ? dispatchSlices(threadgroups, threadsPerThreadgroup)
                                : executeKernelCommonImpl(threadsPerThreadgroup, threadgroups) != nullptr);
 }
 
-bool ComputeContext::dispatchSlices(NYQSize threadgroups, NYQSize threadsPerThreadgroup) {
+bool ComputeContext::dispatchSlices(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup) {
     const CDM::Extent grid = toExtent(threadgroups);
     const CDM::Extent group = toExtent(threadsPerThreadgroup);
     for (uint64_t row = 0; row < grid[1]; row += kRowsPerSlice) {
@@ -80,14 +85,14 @@ bool ComputeContext::dispatchSlices(NYQSize threadgroups, NYQSize threadsPerThre
     return true;
 }
 
-bool ComputeContext::dispatchThreads(NYQSize threads, NYQSize threadsPerThreadgroup) {
+bool ComputeContext::dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup) {
     return beginUserDispatch(threadsPerThreadgroup) &&
            endUserDispatch(executeKernelThreadsInternal(threads, threadsPerThreadgroup) != nullptr);
 }
 
 // Any dispatch
 
-uint32_t* ComputeContext::executeKernelCommonImpl(NYQSize threadsPerThreadgroup, NYQSize threadgroups) {
+uint32_t* ComputeContext::executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups) {
     if (!fitsPipeline(threadsPerThreadgroup)) {
         return nullptr;
     }
@@ -95,7 +100,8 @@ uint32_t* ComputeContext::executeKernelCommonImpl(NYQSize threadsPerThreadgroup,
                                 {DispatchKind::Threadgroups, toExtent(threadsPerThreadgroup), toExtent(threadgroups)});
 }
 
-uint32_t* ComputeContext::executeKernelThreadsInternal(NYQSize threads, NYQSize threadsPerThreadgroup, Pool stream) {
+uint32_t* ComputeContext::executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,
+                                                       Pool stream) {
     if (!fitsPipeline(threadsPerThreadgroup)) {
         return nullptr;
     }
@@ -119,11 +125,12 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     }
 }
 
-uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& dispatch) {
+/// In one body, so that the launch stays in registers. The rare steps are marked to stay out of it.
+[[gnu::flatten]] uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& dispatch) {
     const ComputeProgramVariant& variant = pipeline_->variant();
     const ProgramView& view = variant.view();
-    std::optional<CDM::Launch> launch = planLaunch(dispatch, view);
-    if (!launch) [[unlikely]] {
+    CDM::Launch launch = planLaunch(dispatch, view);
+    if (!canRun(variant, launch)) [[unlikely]] {
         return nullptr;
     }
 
@@ -131,14 +138,14 @@ uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& disp
         if (capture_) [[unlikely]] {
             duplicateShaderAddresses();
         }
-        bindDispatchSizes(dispatch, *launch);
+        bindDispatchSizes(dispatch, launch);
         prepareForEnqueue(/*force=*/false);
         if (enqueuedPipeline_ != pipeline_) {
             bindPipelineToCommand();
         }
-        sizeLocalMemory(view, volumeOf(launch->threadsPerGrid) != 0 ? arguments_.totalThreads : 0);
+        sizeLocalMemory(view, volumeOf(launch.threadsPerGrid) != 0 ? arguments_.totalThreads : 0);
         bindDirtyResources(view);
-        reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch->kind));
+        reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
     });
     if (writesCompressedTexture && pipeline_->loader_runtime_state.has_texture_stores) {
         requireFlush();
@@ -146,8 +153,8 @@ uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& disp
     record_->indirectExecutionCount = indirectExecution_.executionCount();
     record_->indirectExecutionAddress = indirectExecution_.rangeEntry();
 
-    launch->stateLoadProgram = emitStateLoad(variant, view, argumentSections(), transform_);
-    uint32_t* words = emitLaunch(stream, *launch);
+    launch.stateLoadProgram = emitStateLoad(variant, view, argumentSections(), transform_);
+    uint32_t* words = emitLaunch(stream, launch);
     if (TravikTraceEnabled() && variant.report_compiled_event) [[unlikely]] {
         traceEvent(kTraceDispatchArguments, variant.esl_state.bufferUnion().low, variant.writtenBuffers.low);
     }
@@ -162,7 +169,7 @@ uint32_t* ComputeContext::performEnqueueKernel(Pool stream, const Dispatch& disp
 }
 
 /// Gives this dispatch intersection programs at addresses of its own, so that a tool can tell their samples apart.
-void ComputeContext::duplicateShaderAddresses() {
+[[gnu::noinline]] void ComputeContext::duplicateShaderAddresses() {
     if (!clonesIntersectionTables_ || driverScopeDepth_ != 0) {
         return;
     }
@@ -178,9 +185,7 @@ bool ComputeContext::canResizeThreadgroup(const ProgramView& view) const {
            variant.threadgroup_memory_words == 0 && view.threadgroupBuffers.empty();
 }
 
-/// Nothing for a threadgroup of a shape that the kernel cannot run.
-std::optional<CDM::Launch> ComputeContext::planLaunch(const Dispatch& dispatch, const ProgramView& view) const {
-    const ComputeProgramVariant& variant = pipeline_->variant();
+CDM::Launch ComputeContext::planLaunch(const Dispatch& dispatch, const ProgramView& view) const {
     CDM::Launch launch{.kind = dispatch.kind,
                        .distribution = distribution,
                        .threadsPerGrid = dispatch.kind == DispatchKind::Threadgroups
@@ -189,15 +194,13 @@ std::optional<CDM::Launch> ComputeContext::planLaunch(const Dispatch& dispatch, 
                        .indirectAddress = dispatch.indirect.address,
                        .threadsPerThreadgroup = dispatch.threadsPerThreadgroup};
     if (!isIndirect(launch.kind) && canResizeThreadgroup(view)) {
-        const ThreadgroupLimits limits{static_cast<uint16_t>(variant.max_total_threads_per_threadgroup),
+        const ThreadgroupLimits limits{static_cast<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup),
                                        ComputeProgramVariant::group_memory_reservation};
         launch.kind = DispatchKind::Threads;
         launch.threadsPerThreadgroup =
             directTGSizeOptimization(launch.threadsPerThreadgroup, launch.threadsPerGrid, limits);
     }
-    const bool canRun = variant.any_threadgroup_size || launch.kind == DispatchKind::IndirectThreads ||
-                        volumeOf(launch.threadsPerThreadgroup) % ComputePipeline::kThreadExecutionWidth == 0;
-    return canRun ? std::optional(launch) : std::nullopt;
+    return launch;
 }
 
 void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Launch& launch) {
@@ -215,7 +218,7 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
 
     arguments_.threadgroupsPerGrid = inThreadgroups ? dispatch.grid : CDM::Extent{};
     arguments_.threadsPerGrid = launch.threadsPerGrid;
-    if (arguments_.threadsPerThreadgroup != launch.threadsPerThreadgroup) {
+    if (!sameExtent(arguments_.threadsPerThreadgroup, launch.threadsPerThreadgroup)) {
         arguments_.setThreadgroup(launch.threadsPerThreadgroup);
     }
 }
@@ -248,7 +251,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) 
                   memory.encode()};
 }
 
-void ComputeContext::checkSpill(const SpillThreadgroup& group) {
+[[gnu::noinline]] void ComputeContext::checkSpill(const SpillThreadgroup& group) {
     bool grew = spill_.checkSpillParamsForCompute(pipeline_->spillBytes(), group);
     if (pipeline_->intersectionSpill) {
         grew |= spill_.config.mergeFrom(*pipeline_->intersectionSpill);

@@ -183,7 +183,7 @@ void ComputeContext::handleControlFlowEpilogue() {
 
 // Encoders that share a pass
 
-ComputeCoalescingResourceTracker& ComputeContext::getComputeCoalescingResourceTrackerImpl() {
+[[gnu::noinline]] ComputeCoalescingResourceTracker& ComputeContext::getComputeCoalescingResourceTrackerImpl() {
     return coalescingTracker_ ? *coalescingTracker_ : coalescingTracker_.emplace();
 }
 

@@ -286,7 +286,7 @@ void ComputeContext::restartIfListIsNearlyFull() {
     }
 }
 
-bool ComputeContext::tryRestart() {
+[[gnu::noinline]] bool ComputeContext::tryRestart() {
     // No jump can lead from one command into the next.
     if (restartsBlocked_ || controlFlow.hasOpenBlock()) {
         return false;

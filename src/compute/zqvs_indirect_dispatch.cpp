@@ -11,7 +11,8 @@ bool ComputeContext::canUseThreadgroupOptimizer() const {
            canResizeThreadgroup(pipeline_->variant().view());
 }
 
-bool ComputeContext::dispatchThreadgroupsIndirect(IndirectArguments threadgroups, NYQSize threadsPerThreadgroup) {
+bool ComputeContext::dispatchThreadgroupsIndirect(IndirectArguments threadgroups,
+                                                  const NYQSize& threadsPerThreadgroup) {
     if (!beginUserDispatch(threadsPerThreadgroup)) {
         return false;
     }
@@ -59,7 +60,7 @@ void ComputeContext::listIndirectArguments(IndirectArguments arguments) {
 
 void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectArguments arguments,
                                                                       bool isThreadsDispatch,
-                                                                      NYQSize threadsPerThreadgroup) {
+                                                                      const NYQSize& threadsPerThreadgroup) {
     // The optimiser reads the arguments, so the command that runs it must be the one that lists them.
     PoolRecord<> output;
     withRoomInList([&] {

@@ -52,7 +52,7 @@ void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t ba
     stream.advanceTo(CDM::writeJumpWithCpuTarget(stream.words(), next.gpu, next.cpu));
 }
 
-void ComputeIndirectExecutionContextGen4::patchCDMControlStreamAndReset() {
+[[gnu::noinline]] void ComputeIndirectExecutionContextGen4::patchCDMControlStreamAndReset() {
     const PoolRecord<> entry = patchEntry_ ? patchEntry_ : rangeEntry_;
     CDM::writeJumpWithCpuTarget(placeholder_, entry.gpu, entry.cpu);
     if (patchEntry_) {

@@ -9,7 +9,7 @@ ProgramAddressCapture::ProgramAddressCapture(Device& device) : tracker(device), 
     device.profileControl().appendProgramAddressTables(encoderMappings_, internalMappings_);
 }
 
-void ProgramAddressCapture::appendProgramAddressTables(const ComputePipeline& pipeline) {
+[[gnu::noinline]] void ProgramAddressCapture::appendProgramAddressTables(const ComputePipeline& pipeline) {
     const std::string name(label.empty() ? "compute" : label);
     for (auto& [key, binaries] : pipeline.getPipelineBinariesMap(name)) {
         for (_NYQPipelineStateBinary& binary : binaries) {

@@ -48,7 +48,7 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
 
 }  // namespace
 
-Extent directTGSizeOptimization(Extent threadgroup, Extent threadsPerGrid, ThreadgroupLimits limits) {
+[[gnu::noinline]] Extent directTGSizeOptimization(Extent threadgroup, Extent threadsPerGrid, ThreadgroupLimits limits) {
     const uint32_t leastThreads = divideRoundingUp<uint32_t>(limits.threadsPerCore, kThreadgroupsPerCore);
     for (size_t axis = 0; axis < 3; ++axis) {
         threadgroup[axis] = static_cast<uint16_t>(threadgroup[axis]);

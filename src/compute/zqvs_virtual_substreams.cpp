@@ -144,7 +144,7 @@ void VirtualSubstreamSection::setHardwareSubstream(uint32_t substream) {
     lanes_.back().hwSubstream = substream % SubstreamProgress::kSubstreams;
 }
 
-void VirtualSubstreamSection::addLaunch(std::span<const uint32_t> words) {
+[[gnu::noinline]] void VirtualSubstreamSection::addLaunch(std::span<const uint32_t> words) {
     launches_.push_back({words});
     launchBytes_ += kSelectBytes + words.size_bytes();
     ++lanes_.back().entryCount;

@@ -9,8 +9,13 @@
 
 namespace ZQV {
 
-constexpr std::array<uint32_t, 3> toExtent(NYQSize size) {
+constexpr std::array<uint32_t, 3> toExtent(const NYQSize& size) {
     return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
+}
+
+/// For hot paths, where the array's own comparison would call memcmp.
+constexpr bool sameExtent(const std::array<uint32_t, 3>& first, const std::array<uint32_t, 3>& second) {
+    return first[0] == second[0] && first[1] == second[1] && first[2] == second[2];
 }
 
 }  // namespace ZQV

@@ -46,17 +46,22 @@ inline uint32_t readImmediate(const uint8_t* instruction) {
     return LDIMM::kImmediate.get(loadInstruction(instruction, LDIMM::kPatchableSize));
 }
 
-/// Replaces the immediate of an LDIMM in either long form and keeps every other bit.
-inline void patchImmediate(uint8_t* instruction, uint32_t imm) {
+/// Copies the patchable bytes of an LDIMM in either long form, with another immediate.
+inline void copyWithImmediate(uint8_t* out, const uint8_t* instruction, uint32_t imm) {
     using LDIMM = ZQVUvraInstruction_LDIMM;
     const InstructionBits bits = loadInstruction(instruction, LDIMM::kPatchableSize);
-    storeInstruction(instruction, LDIMM::kImmediate.replace(bits, imm), LDIMM::kPatchableSize);
+    storeInstruction(out, LDIMM::kImmediate.replace(bits, imm), LDIMM::kPatchableSize);
 }
 
-/// Writes an address into two consecutive 8-byte LDIMMs, low word first.
-inline void patchImmediatePair(uint8_t* instructions, uint64_t value) {
-    patchImmediate(instructions, static_cast<uint32_t>(value));
-    patchImmediate(instructions + ZQVUvraInstruction_LDIMM::kPatchableSize, static_cast<uint32_t>(value >> 32));
+inline void patchImmediate(uint8_t* instruction, uint32_t imm) {
+    copyWithImmediate(instruction, instruction, imm);
+}
+
+/// The same for two consecutive 8-byte LDIMMs that load an address, low word first.
+inline void copyWithAddress(uint8_t* out, const uint8_t* instructions, uint64_t address) {
+    constexpr size_t kSecond = ZQVUvraInstruction_LDIMM::kPatchableSize;
+    copyWithImmediate(out, instructions, static_cast<uint32_t>(address));
+    copyWithImmediate(out + kSecond, instructions + kSecond, static_cast<uint32_t>(address >> 32));
 }
 
 /// Register copy.

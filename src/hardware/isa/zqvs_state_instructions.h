@@ -137,12 +137,14 @@ struct LoadShader {
     uint8_t* emit(uint8_t* slot) const { return emit(LoadShaderEmitType::WithSpecLM, slot); }
 
     /// Replaces the two sizes in an encoded slot that begins with a SPECLM.
-    static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) {
-        uint8_t* instruction = slot + SpecLM::kSize + kInstructionSize;
-        InstructionBits bits = loadInstruction(instruction, sizeof(uint64_t));
+    static void patchAllocation(uint8_t* slot, const ShaderAllocation& sizes) { patchAllocation(slot, slot, sizes); }
+    /// For a slot that is a copy of `original`.
+    static void patchAllocation(uint8_t* slot, const uint8_t* original, const ShaderAllocation& sizes) {
+        constexpr size_t kOffset = SpecLM::kSize + kInstructionSize;
+        InstructionBits bits = loadInstruction(original + kOffset, sizeof(uint64_t));
         bits = Allocation::kIprPairs.replace(bits, sizes.iprWords() / 2);
         bits = Allocation::kSpillWords.replace(bits, sizes.spillWords());
-        storeInstruction(instruction, bits, sizeof(uint64_t));
+        storeInstruction(slot + kOffset, bits, sizeof(uint64_t));
     }
 };
 

@@ -33,9 +33,11 @@ Entry tableEntry(const void* table, uint32_t index) {
     return loadUnaligned<Entry>(static_cast<const uint8_t*>(table) + index * sizeof(Entry));
 }
 
-void patchPointers(uint8_t* program, std::span<const BufferPointer> pointers, const void* table) {
+void patchPointers(uint8_t* program, const uint8_t* original, std::span<const BufferPointer> pointers,
+                   const void* table) {
     for (const BufferPointer& pointer : pointers) {
-        patchImmediatePair(program + pointer.offset, pointer.addend + tableEntry<uint64_t>(table, pointer.index));
+        copyWithAddress(program + pointer.offset, original + pointer.offset,
+                        pointer.addend + tableEntry<uint64_t>(table, pointer.index));
     }
 }
 
@@ -147,25 +149,29 @@ void ESLStateLoadEncoderGen2::reemitLoadShader() {
     }
 }
 
-uint8_t* ESLStateLoadEncoderGen2::emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* addressesA,
-                                                   const void* addressesB, const LdShdrTransform& transform) const {
-    std::memcpy(dst, bytes_.data(), bytes_.size());
+[[gnu::flatten]] uint8_t* ESLStateLoadEncoderGen2::emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress,
+                                                                    const void* addressesA, const void* addressesB,
+                                                                    const LdShdrTransform& transform) const {
+    // Patches read the template, as reading back what has just been stored would stall.
+    const uint8_t* const original = bytes_.data();
+    std::memcpy(dst, original, bytes_.size());
     if (gatherPatchOffset_) {
-        patchImmediatePair(dst + *gatherPatchOffset_, gatherAddress);
+        copyWithAddress(dst + *gatherPatchOffset_, original + *gatherPatchOffset_, gatherAddress);
     }
     if (addressesA) {
-        patchPointers(dst, firstBufferPointers_, addressesA);
+        patchPointers(dst, original, firstBufferPointers_, addressesA);
     }
     if (addressesB) {
-        patchPointers(dst, secondBufferPointers_, addressesB);
+        patchPointers(dst, original, secondBufferPointers_, addressesB);
         for (const DriverArgumentPatch& argument : driverArguments_) {
-            patchImmediate(dst + argument.offset, tableEntry<uint32_t>(addressesB, argument.index));
+            copyWithImmediate(dst + argument.offset, original + argument.offset,
+                              tableEntry<uint32_t>(addressesB, argument.index));
         }
     }
     if (loadShaderOffset_ && loadShaderForm == LoadShaderEmitType::WithSpecLM) {
         uint8_t* slot = dst + *loadShaderOffset_;
         if (transform.allocation) {
-            LoadShader::patchAllocation(slot, *transform.allocation);
+            LoadShader::patchAllocation(slot, original + *loadShaderOffset_, *transform.allocation);
         }
         if (transform.specLM) {
             storeInstruction(slot, *transform.specLM, SpecLM::kSize);
