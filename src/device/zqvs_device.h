@@ -52,6 +52,9 @@ public:
 
     /// For program variants, dynamic libraries and the like. The first is 1.
     uint64_t nextUniqueId() { return nextUniqueId_.fetch_add(1, std::memory_order_relaxed); }
+    /// Whether state-load programs leave out the wait after a round of loads, which works around an erratum.
+    bool omitsStateLoadWaits() const { return switches.gin1087WorkaroundDisabled || revisionWorkaround; }
+
     KernexConnect connection() const { return TravikDeviceGetConnect(deviceRef); }
     USCProfileControlStateLoaderGen1& profileControl() { return *profileControl_; }
     const USCProfileControlStateLoaderGen1& profileControl() const { return *profileControl_; }
@@ -61,7 +64,7 @@ public:
     const DeviceOptions options;
     const DeviceSwitches switches = DeviceSwitches::read();
     const uint64_t traceObjectID;
-    /// How many shader instances the GPU runs at once, and so the unit in which spill buffers grow.
+    /// How many shader instances the GPU runs at once.
     const uint32_t simultaneousInstances;
     DeviceSettings settings;
 

@@ -25,7 +25,7 @@ struct StateBlocks {
 
     PooledAllocator commandBuffers;
     PooledAllocator contexts;                              ///< Render contexts and classic compute contexts.
-    PooledAllocator builders{PooledAllocator::kMaxDepth};  ///< Acceleration-structure builders, newer compute contexts.
+    PooledAllocator builders{PooledAllocator::kMaxDepth};  ///< Acceleration-structure builders.
     PooledAllocator framebuffers;
     PooledAllocator resourceGroupBindings;
     PooledAllocator geometryContexts;
@@ -111,9 +111,11 @@ public:
     StateBlocks blocks;
     FenceGroupPool fenceGroups;
 
+    // These three stay empty on this GPU, whose commands ask the kernel for the memory that programs spill to.
     DeviceInternalBuffer blitSpillBuffer{deviceRef};
     DeviceInternalBuffer renderSpillBuffer{deviceRef};
     DeviceInternalBuffer computeSpillBuffer{deviceRef};
+
     DeviceInternalBuffer renderTargetSpillBuffer{deviceRef};
     DeviceInternalBuffer depthBounceBuffer{deviceRef};
 };

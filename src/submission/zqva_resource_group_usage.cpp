@@ -77,6 +77,8 @@ void PassiveResourceGroupUsage::bindPassiveResource(const TrackedRange& range) {
         for (slot = end_++; slot > kRoot && slots_[slot / 2].size > range.size; slot /= 2) {
             slots_[slot] = slots_[slot / 2];
         }
+    } else if (range.size < slots_[kRoot].size) {
+        slot = first_ = kDisplaced;
     } else {
         slots_[kDisplaced] = slots_[kRoot];
         first_ = kDisplaced;

@@ -11,7 +11,8 @@ constexpr std::string_view kGenericSizesLabel = "driver-write-generic-bvh-struct
 UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginBuilderOperation(std::string_view label) {
     stagesUsed_ |= kStageAccelerationStructure;
     if (!_bvh_builder) {
-        _bvh_builder = std::make_unique<RayTracingGPUBuilderGen1>(*_impl);
+        _bvh_builder = _impl->device.blocks.builders.make<RayTracingGPUBuilderGen1>(*_impl);
+        ZQV_VERIFY(_bvh_builder);
     }
     return beginOperation(NYQStageAccelerationStructure, label);
 }

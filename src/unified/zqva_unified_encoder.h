@@ -118,7 +118,7 @@ protected:
 
     // Each is made by the first operation that needs it.
     std::unique_ptr<UnifiedBlitBackEnds> _blit_context;
-    std::unique_ptr<RayTracingGPUBuilderGen1> _bvh_builder;
+    Pooled<RayTracingGPUBuilderGen1> _bvh_builder;
     StageMask stagesUsed_ = 0;
 
 private:

@@ -1,27 +1,17 @@
 // What holds across the device's factories, whichever family of object they make.
 #include "platform/compiler_service/probe.h"
 #include "platform/kernex/kernel.h"
+#include "platform/system/event_source.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/control.h"
 #include "tests/support/compiled_function.h"
 #include "tests/support/device_fixture.h"
 
-#include <nyxel/acceleration_structure.h>
-#include <nyxel/acceleration_structure_encoder.h>
-#include <nyxel/blit_encoder.h>
-#include <nyxel/command_queue.h>
-#include <nyxel/command_queue4.h>
-#include <nyxel/compute_encoder.h>
-#include <nyxel/compute_pipeline.h>
-#include <nyxel/heap.h>
-#include <nyxel/indirect_command_buffer.h>
-#include <nyxel/pipeline_descriptor.h>
-#include <nyxel/render_encoder.h>
-#include <nyxel/render_pass.h>
-#include <nyxel/statistics.h>
-#include <nyxel/tensor.h>
-#include <nyxel/texture.h>
-#include <nyxel/texture_view_pool.h>
+#include <nyxel/nyxel.h>
+
+#include <unistd.h>
+
+#include <cstdio>
 
 namespace ZQV {
 namespace {
@@ -39,6 +29,21 @@ NYQComputePipelineDescriptor indirectKernel(NYQDevice& device) {
     descriptor.computeFunction = test::newFunction(R"({name: "kernel"})", &device);
     descriptor.supportIndirectCommandBuffers = true;
     return descriptor;
+}
+
+Ref<NYQDynamicLibrary> compileDynamicLibrary(NYQDevice& device) {
+    NYQDynamicLibraryDescriptor descriptor;
+    descriptor.library =
+        device.newLibraryWithSource(R"({install_name: "f", functions: [{name: "f", type: Visible}]})", nullptr);
+    return device.newDynamicLibraryWithDescriptor(descriptor, nullptr);
+}
+
+Ref<NYQDynamicLibrary> reloadDynamicLibrary(NYQDevice& device) {
+    const std::string path = testing::TempDir() + "device_factories_" + std::to_string(getpid());
+    EXPECT_TRUE(compileDynamicLibrary(device)->serializeToURL(path, nullptr));
+    auto library = device.newDynamicLibraryWithURL(path, 0, nullptr);
+    std::remove(path.c_str());
+    return library;
 }
 
 struct Factory {
@@ -61,6 +66,31 @@ const Factory kFactories[] = {
     {"buffer", false, nullptr, [](NYQDevice& d) -> Object { return d.newBufferWithLength(64); }},
     {"heap", false, nullptr, [](NYQDevice& d) -> Object { return d.newHeapWithDescriptor({.size = 1 * MiB}); }},
     {"event", false, nullptr, [](NYQDevice& d) -> Object { return d.newLateEvalEvent(); }},
+    {"fence", false, nullptr, [](NYQDevice& d) -> Object { return d.newFence(); }},
+    {"file queue", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newIOCommandQueueWithDescriptor({}, nullptr); }},
+    {"deadline profile", false, nullptr, [](NYQDevice& d) -> Object { return d.newProfileWithExecutionSize(1); }},
+    {"residency set", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newResidencySetWithDescriptor({}, nullptr); }},
+    {"resource group", false, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newResourceGroupFromResources(std::array<NYQResource*, 1>{d.newBufferWithLength(4096).get()});
+     }},
+    {"sample buffer", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newCounterSampleBufferWithLength(8, "", nullptr); }},
+    {"counter heap", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newCounterHeapWithDescriptor({.entryCount = 1}, nullptr); }},
+    {"rate map", false, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newRasterizationRateMapWithDescriptor({.screenSize = {64, 64, 1}, .layers = {{{1.0f}, {1.0f}}}});
+     }},
+    {"argument table", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr); }},
+    {"binary archive", false, nullptr,
+     [](NYQDevice& d) -> Object { return d.newBinaryArchiveWithDescriptor({}, nullptr); }},
+    {"compiler", false, nullptr, [](NYQDevice& d) -> Object { return d.newCompilerWithDescriptor({}, nullptr); }},
+    {"dynamic library", false, nullptr, [](NYQDevice& d) -> Object { return compileDynamicLibrary(d); }},
+    {"stored dynamic library", false, nullptr, [](NYQDevice& d) -> Object { return reloadDynamicLibrary(d); }},
     {"view pool", true, nullptr,
      [](NYQDevice& d) -> Object { return d.newTextureViewPoolWithDescriptor({.resourceViewCount = 4}); }},
     {"texture", true, &DeviceMemory::textureHeap, [](NYQDevice& d) -> Object { return newRenderTarget(d); }},
@@ -170,6 +200,45 @@ TEST(DeviceTeardown, WorkOfEveryEncoderSurvivesAPurgeAndMayHoldTheLastReference)
         if (commits) {
             commandBuffer->commit();
         }
+    }
+    sys::waitUntilIdle();
+    EXPECT_EQ(kernel::openConnectionCount(), 1u);
+    travikControl().releaseCompletions();
+    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+}
+
+TEST(DeviceTeardown, NewerWorkSurvivesMemoryPressureAndMayHoldTheLastReference) {
+    travikControl().holdCompletions();
+    {
+        const auto device = newTestDevice();
+        const auto queue = device->newNYQ4CommandQueue();
+        const auto commandBuffer = device->newCommandBuffer();
+        const auto heap = device->newCounterHeapWithDescriptor({.entryCount = 2}, nullptr);
+        const auto resolved = device->newBufferWithLength(16);
+        const auto source = device->newAccelerationStructureWithSize(1024);
+        const auto copy = device->newAccelerationStructureWithSize(1024);
+        NYQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = newRenderTarget(*device);
+        pass.colorAttachments[0].loadAction = NYQLoadAction::Load;
+        pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
+        const auto finish = [](const auto& encoder) {
+            encoder->endEncoding();
+            sys::postMemoryPressure(sys::MemoryPressure::Critical);
+        };
+
+        commandBuffer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        commandBuffer->writeTimestampIntoHeap(heap.get(), 1);
+        finish(commandBuffer->renderCommandEncoderWithDescriptor(pass));
+        finish(commandBuffer->machineLearningCommandEncoder());
+        const auto compute = commandBuffer->computeCommandEncoder();
+        compute->copyAccelerationStructure(*source, copy.get());
+        compute->endEncoding();
+        EXPECT_EQ(Device::of(*device).blocks.builders.cachedCount(), 1u);
+        commandBuffer->resolveCounterHeap(heap.get(), {0, 2}, resolved.get(), 0, nullptr, nullptr);
+        sys::postMemoryPressure(sys::MemoryPressure::Critical);
+        EXPECT_EQ(Device::of(*device).blocks.builders.cachedCount(), 0u);
+        commandBuffer->endCommandBuffer();
+        queue->commit(std::array{commandBuffer.get()});
     }
     sys::waitUntilIdle();
     EXPECT_EQ(kernel::openConnectionCount(), 1u);

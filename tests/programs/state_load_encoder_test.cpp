@@ -139,7 +139,10 @@ TEST(StateLoadBuilder, RoundsEndWhenTheStagingRegistersRunOut) {
     };
     EXPECT_EQ(roundsOf(39), 1u);
     EXPECT_EQ(roundsOf(40), 2u);
-    EXPECT_EQ(build([](EslBuilder& builder) { builder.loadFromIndirectBuffer(0, 1, 0, 0, 6); }).rounds, 2u);
+    for (const bool suppressWaits : {false, true}) {
+        const auto throughPointer = [](EslBuilder& builder) { builder.loadFromIndirectBuffer(0, 1, 0, 0, 6); };
+        EXPECT_EQ(build(throughPointer, suppressWaits).rounds, 2u);
+    }
 }
 
 TEST(StateLoadBuilder, NearLoadsShareABase) {

@@ -1,4 +1,5 @@
 // From the tables that an encoder fills to the registers of the shader.
+#include "platform/system/host.h"
 #include "platform/system/lock.h"
 #include "tests/programs/variant_fixture.h"
 #include "tests/support/allocation_counter.h"
@@ -133,6 +134,22 @@ TEST_F(VariantArguments, KernelBlock) {
     EXPECT_EQ(loads.uniforms.at(0).address, BoundProgram::kBlockAddress + 40);
     EXPECT_EQ(loads.uniforms.at(6).address, BoundProgram::kBlockAddress + 64);
     EXPECT_EQ(loads.shaderAddress, kernel->program_address() + kernel->esl_state.entryOffset());
+}
+
+TEST_F(VariantArguments, WithoutTheErratumWorkaroundTheSameWordsArriveWithoutARoundsWait) {
+    sys::host().bootArguments["zqv-disable-gin1087-swwa"] = 1;
+    const auto other = newTestDevice();
+    const auto& reply = compile("buffers: [0, 5], constants: [{kind: 35}]");
+    for (const VariantKind& kind : test::indirectVariantKinds()) {
+        SCOPED_TRACE(kind.name);
+        const auto usual = kind.make(core, reply, {});
+        const auto unguarded = kind.make(Device::of(*other), reply, {});
+        test::finalize(*usual);
+        test::finalize(*unguarded);
+        const BoundProgram withWaits(*usual), withoutWaits(*unguarded);
+        EXPECT_LT(withoutWaits.program.size(), withWaits.program.size());
+        EXPECT_EQ(trace(withoutWaits).uniforms.size(), trace(withWaits).uniforms.size());
+    }
 }
 
 TEST_F(VariantArguments, EveryDriverConstantOfEveryProgramArrives) {

@@ -172,7 +172,7 @@ TEST_F(Framebuffers, TargetsThatOverflowTheTileSpillAndAreStoredInSoftware) {
                 ElementsAre(0, 48, 96, 144, 192, 0, 48, 96));
     const RenderTargetSpillArguments spill = framebuffer->backgroundDriverArguments().spill;
     EXPECT_EQ(std::tuple(spill.bytesPerTile, spill.tilesInFlight, spill.bytesPerPixel), std::tuple(144 * 1024, 1, 256));
-    EXPECT_EQ(spill.address, core.renderTargetSpillBuffer.getBufferInfo(144 * 1024 + 16)->gpuAddress());
+    EXPECT_EQ(spill.address, core.renderTargetSpillBuffer.getBufferInfo(8 * 144 * 1024 + 16)->gpuAddress());
     EXPECT_TRUE(framebuffer->neededSoftwareEndOfTile());
 }
 

@@ -51,6 +51,17 @@ TEST_F(ResourceGroupUsageTest, WithoutGroupsTheLargestWrittenResourcesAreReporte
     EXPECT_EQ(segment.resourceGroupSection().ungroupedWrites, 1);
 }
 
+TEST_F(ResourceGroupUsageTest, SmallLatecomersDisplaceNoneOfTheLargest) {
+    const auto segment = submitCommand([&](ContextCommon& context) {
+        for (uint64_t units = 10; units < 25; ++units) {
+            write(context, newBuffer(128 * units));
+        }
+        write(context, newBuffer(128 * 1));
+        write(context, newBuffer(128 * 5));
+    });
+    EXPECT_THAT(sizesOf(segment), testing::Contains(10));
+}
+
 TEST_F(ResourceGroupUsageTest, RangesGetSharesAndThoseThatTouchAreDropped) {
     const auto one = newBuffer(255), two = newBuffer(256), touching = newBuffer(1024), tiny = newBuffer(127);
     touching->res().gpuVirtualAddress = two->gpuAddress() + 256;

@@ -179,7 +179,9 @@ void EslBuilder::finishRound(bool continueAfter) {
         return;
     }
 
-    const uint32_t waitedFor = suppressWaits_ ? 0 : appendWait();
+    // A copy can wait for its own word, but a load cannot wait for its pointer.
+    const bool loadsPointer = std::ranges::any_of(loads_, [](auto& load) { return load.indirectOffset.has_value(); });
+    const uint32_t waitedFor = suppressWaits_ && !loadsPointer ? 0 : appendWait();
     usedSlots_ = kFirstStagingSlot;
     for (InflightLoad& load : std::exchange(loads_, {})) {
         const Register arrived = load.staging.waitingFor(kNoWaitClass);

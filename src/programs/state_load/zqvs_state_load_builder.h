@@ -20,7 +20,7 @@ class ESLStateLoadEncoderGen2::EslBuilder {
 public:
     static constexpr uint32_t kMaxLoadWords = 4;
 
-    /// With `suppressWaits` a round has no wait of its own; each copy waits instead.
+    /// With `suppressWaits` a round that loads no pointer has no wait of its own; each copy waits instead.
     EslBuilder(ESLStateLoadEncoderGen2& encoder, const ProfileControlProgram& globalProfileControl,
                const USCProfileControlGen1* profileControl = nullptr, bool suppressWaits = false);
 

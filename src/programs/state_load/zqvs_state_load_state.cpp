@@ -107,7 +107,7 @@ ESLStateLoadEncoderGen2 ProgramVariantESLState::buildProgram(const UniformLoads&
     ESLStateLoadEncoderGen2 encoder(row_.type);
     encoder.loadShaderForm = form;
     EslBuilder builder(encoder, device_->profileControl().program(),
-                       facts_.profileControl ? &*facts_.profileControl : nullptr);
+                       facts_.profileControl ? &*facts_.profileControl : nullptr, device_->omitsStateLoadWaits());
     loads.emit(builder, data_.addresses());
 
     encoder.loadShader.fetch.address = code.address() + facts_.entryOffset;

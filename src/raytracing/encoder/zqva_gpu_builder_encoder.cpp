@@ -15,13 +15,13 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(NYQCommandBuffer& c
     if (!_computeEncoder) {
         return false;
     }
-    if (sys::hostAllocationFails()) {
+    ComputeContext& context = static_cast<ZQVQ7TFamilyComputeContext&>(*_computeEncoder).context();
+    _impl = context.device.blocks.builders.make<RayTracingGPUBuilderGen1>(context);
+    if (!_impl) {
         _computeEncoder->endEncoding();
         return false;
     }
-    ComputeContext& context = static_cast<ZQVQ7TFamilyComputeContext&>(*_computeEncoder).context();
     context.record().isBuilderPass = true;
-    _impl = std::make_unique<RayTracingGPUBuilderGen1>(context);
     _commandBuffer = &commandBuffer;
     return true;
 }

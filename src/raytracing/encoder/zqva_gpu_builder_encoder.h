@@ -2,6 +2,7 @@
 // builder launch the kernels on a compute encoder of its own.
 #pragma once
 
+#include "memory/zqvs_pooled_allocator.h"
 #include "platform/nyxel/acceleration_structure_encoder.h"
 #include "raytracing/zqvs_gpu_builder.h"
 
@@ -81,7 +82,7 @@ private:
 
     Ref<NYQCommandBuffer> _commandBuffer;
     Ref<NYQComputeCommandEncoder> _computeEncoder;
-    std::unique_ptr<RayTracingGPUBuilderGen1> _impl;
+    Pooled<RayTracingGPUBuilderGen1> _impl;
 };
 
 }  // namespace ZQV

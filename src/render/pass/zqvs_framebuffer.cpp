@@ -151,8 +151,9 @@ void Framebuffer::chooseTileSize(const FramebufferDriverConfig& config) {
 void Framebuffer::setupRenderTargetSpill() {
     constexpr uint64_t kTrailingBytes = 16;
     if (renderTargetSpillBytes != 0) {
-        spillBuffer_ = device.renderTargetSpillBuffer.getBufferInfo(
-            uint64_t{std::max(tilesInFlight, 1u)} * renderTargetSpillBytes + kTrailingBytes);
+        // Every core has that many tiles in flight.
+        const uint64_t tiles = uint64_t{std::max(tilesInFlight, 1u)} * std::max(device.coreConfig.gpuCoreCount, 1u);
+        spillBuffer_ = device.renderTargetSpillBuffer.getBufferInfo(tiles * renderTargetSpillBytes + kTrailingBytes);
         ZQV_VERIFY(spillBuffer_);
     }
     endOfTileArguments_.spill = backgroundDriverArguments_.spill = {
