@@ -296,9 +296,11 @@ NYQRegion wholeLevel(const NYQTexture& texture, uint64_t level) {
 struct ClientRegion {
     ClientRegion(const NYQTexture& texture, const NYQRegion& region, uint64_t padding) : region(region) {
         const TextureFormat& format = formatForPixelFormat(texture.pixelFormat());
+        // The one packed format that the codec serves reaches the client in 16-bit words.
+        const uint64_t elementBytes = format.codecClass == CodecClass::R10 ? 2 : format.bytesPerPixel;
         const uint64_t rows = divideRoundingUp(region.size.height, format.blockSize().height);
-        const uint64_t used = divideRoundingUp(region.size.width, format.blockSize().width) * format.bytesPerPixel *
-                              texture.sampleCount();
+        const uint64_t used =
+            divideRoundingUp(region.size.width, format.blockSize().width) * elementBytes * texture.sampleCount();
         bytesPerRow = used + padding;
         bytesPerImage = bytesPerRow * rows + padding;
         pixelBytes = used * rows * region.size.depth;

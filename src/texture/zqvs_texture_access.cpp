@@ -8,18 +8,21 @@
 namespace ZQV {
 namespace {
 
+bool checkRowPitch(ClientImages client, uint64_t usedBytesPerRow) {
+    return checkAccess(client.bytesPerRow == 0 || client.bytesPerRow >= usedBytesPerRow,
+                       "bytes_per_row >= used_bytes_per_row");
+}
+
 /// Checks the row pitch, then touches each page of the client's rows, so that none faults while a surface is locked.
 bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint32_t rows, uint32_t images) {
-    const uint64_t pitch = client.bytesPerRow != 0 ? client.bytesPerRow : usedBytesPerRow;
-    if (!checkAccess(pitch >= usedBytesPerRow, "bytes_per_row >= used_bytes_per_row") ||
-        !checkAccess(client.first, "bytes != nullptr")) {
+    if (!checkRowPitch(client, usedBytesPerRow) || !checkAccess(client.first, "bytes != nullptr")) {
         return false;
     }
     // With a pitch of 0 the copy stays in the first row.
     rows = client.bytesPerRow != 0 ? rows : 1;
     for (uint32_t image = 0; image < images; ++image) {
         for (uint32_t row = 0; row < rows; ++row) {
-            const volatile std::byte* first = client.image(image).first + row * pitch;
+            const volatile std::byte* first = client.image(image).first + row * client.bytesPerRow;
             for (uint64_t offset = 0; offset < usedBytesPerRow; offset += sys::kPageSize) {
                 [[maybe_unused]] const std::byte touched = first[offset];
             }
@@ -146,6 +149,10 @@ bool Texture::copyCompressedRegion(CopyDirection direction, const TextureRegion&
     std::byte* headers = getMetadataCPUPtr(region.slice, level);
     if (!checkAccess(stored.has_value(), "codec && \"The CPU has no codec for this compressed texture\"") ||
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
+        return false;
+    }
+    // A packed format has no element size, but the codec takes each of its pixels in a whole word.
+    if (!checkRowPitch(client, uint64_t{region.width} * stored->codec.bytesPerPixel())) {
         return false;
     }
     std::byte* data = getCPUPtr(region.slice, level);

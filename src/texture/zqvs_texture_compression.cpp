@@ -126,10 +126,13 @@ uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
         PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(*surface, surfaceSlice, surfacePlane));
 }
 
-uint64_t TextureLayout::metadataOffset(View view) const {
+bool TextureLayout::surfacePlacesHeaders() const {
     // An interchange array has no size of its own for the headers to follow.
-    const bool placedBySurface = hasSurfaceSlices() || (surface && hardware.isInterchange() && hardware.isArray());
-    return placedBySurface ? surfaceHeaderOffset(0) : getPlaneSize(0, false, view);
+    return hasSurfaceSlices() || (surface && hardware.isInterchange() && hardware.isArray());
+}
+
+uint64_t TextureLayout::metadataOffset(View view) const {
+    return surfacePlacesHeaders() ? surfaceHeaderOffset(0) : getPlaneSize(0, false, view);
 }
 
 }  // namespace ZQV

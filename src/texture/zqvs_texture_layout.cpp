@@ -157,6 +157,9 @@ bool TextureLayout::validateTextureParams() const {
     if (format->hasSecondColorPlane() && !surface && !format->has(TextureFormat::kAlphaPlane)) {
         return false;
     }
+    if (isTextureBuffer() && !hardware.isLinear()) {
+        return false;
+    }
     if (isSparse() && (sparseTier == NYQTextureSparseTier::None || sparseTileSize.width == 0)) {
         return false;
     }
@@ -218,7 +221,7 @@ void TextureLayout::initSizes() {
     if (hasMetadata() && planeCount() > 1) {
         const auto distance = [&](View view) {
             const uint64_t behindPixels = secondPlaneOffsets[toUnderlying(view)] + getPlaneSize(1, false, view);
-            return (hasSurfaceSlices() ? surfaceHeaderOffset(1) : behindPixels) - metadataOffset(view);
+            return (surfacePlacesHeaders() ? surfaceHeaderOffset(1) : behindPixels) - metadataOffset(view);
         };
         headerDistance = distance(View::GPU);
         cpuHeaderDistance = distance(View::CPU);

@@ -165,6 +165,7 @@ private:
     uint64_t dataSize(uint32_t plane, View view) const;
     /// The chroma plane of a subsampled format is smaller.
     BlockSize planeExtent(uint32_t plane) const;
+    bool surfacePlacesHeaders() const;
     uint64_t surfaceHeaderOffset(uint32_t plane) const;
 
     std::array<std::array<uint64_t, kMaxPlanes>, 2> mipChainSizes_{};  ///< By View, then by plane.

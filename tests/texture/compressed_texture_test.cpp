@@ -255,6 +255,18 @@ TEST_F(CompressedTexture, OnlySomeCacheModesStageAndAllGiveTheSamePixels) {
     }
 }
 
+TEST_F(CompressedTexture, RowsOfAPackedFormatHoldAWordForEachPixel) {
+    const Ref<NYQTexture> texture =
+        device->newTextureWithDescriptor(image(Format::R10UI_1PLANE_PACKED, 8, 2, 1, Footprint::Percent75));
+    Bytes pixels(2 * 16, 0xCD);
+    const auto readWithPitch = [&](uint64_t pitch) {
+        return test::captureStandardError([&] { texture->getBytes(pixels.data(), pitch, 0, {{}, {8, 2, 1}}, 0, 0); });
+    };
+    EXPECT_THAT(readWithPitch(10), testing::HasSubstr("bytes_per_row"));
+    EXPECT_EQ(readWithPitch(16), "");
+    EXPECT_EQ(pixels, Bytes(2 * 16));
+}
+
 TEST_F(CompressedTexture, AnAccessWithoutACodecIsReportedAndChangesNothing) {
     expectRefused(*device->newTextureWithDescriptor(image(Format::RGBA8, 32, 32, 8)));
     expectRefused(

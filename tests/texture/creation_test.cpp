@@ -1,6 +1,7 @@
 #include "platform/system/host.h"
 #include "platform/travik/control.h"
 #include "platform/travik/trace.h"
+#include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 #include "tests/support/texture_fixture.h"
 #include "texture/zqvs_texture_reports.h"
@@ -187,6 +188,7 @@ TEST_F(TextureCreation, ASurfaceTooSmallForWhatTheCpuWouldTouchIsRefused) {
     --fewHeaders.headerBytes;
     --fewTiles.dataBytes;
     EXPECT_FALSE(over({fewHeaders}));
+    EXPECT_FALSE(device->newTextureWithDescriptor({Type::TextureBuffer, F::RGBA8, 64}, *PaneoCreate({{tiles}}), 0));
     EXPECT_FALSE(over({fewTiles}));
     EXPECT_FALSE(over({{.width = 64, .height = 64, .bytesPerRow = 256, .dataBytes = 16000}}));
     EXPECT_TRUE(over({{64, 64, 256}, {64, 64, 64}}, F::D32FS8_2PLANE));
@@ -316,6 +318,35 @@ TEST_F(TextureCreation, IsAnnouncedToTraces) {
         {.textureType = Type::TextureBuffer, .width = 100000}, 0, 0);
     const TextureInfoEmission info = assembleTextureInfoEmission(impl(line), 0, true, false);
     EXPECT_EQ(std::pair(info.dimension, info.packed2), std::pair(100000ul, bit(29) | bit(5) | bit(3)));
+}
+
+TEST(TextureTelemetry, AnApplicationsTexturesAreCounted) {
+    test::runInChildProcess([] {
+        const sys::ManualClock clock;
+        sys::host().mainBundle = {"/Applications/Game", "org.example.game"};
+        const Ref<ZQVDeviceBase> device = newTestDevice();
+        const ZQVATelemetry& telemetry = Device::of(*device).telemetry;
+        for (const auto& [format, key] : {std::pair{F::RGB8, "3x8UN"},
+                                          {F::RG16F, "2x16F"},
+                                          {F::D32FS8_2PLANE, "D32FS8"},
+                                          {F::ASTC8x5RGBA_LP, "ASTC8x5"}}) {
+            device->newTextureWithDescriptor(plainTexture(format, 16, 16));
+            EXPECT_EQ(telemetry.formatCount(std::ranges::find(kFormatClassKeys, key) - kFormatClassKeys.begin()), 1u);
+        }
+        device->newTextureWithDescriptor({.textureType = Type::Type2DMultisample,
+                                          .sampleCount = 4,
+                                          .usage = NYQTextureUsageRenderTarget | NYQTextureUsageCompressedWrite,
+                                          .compressionFootprint = Footprint::Percent50});
+        using enum Usage;
+        EXPECT_EQ(telemetry.usage().words,
+                  (UsageWords{Unreported, Texture2D, Texture2DMultisample, TextureDepthStencil, TextureUsageShaderRead,
+                              TextureUsageRenderTarget, DisableTextureCompression, StorageModeShared}
+                       .words));
+        EXPECT_EQ(
+            std::tuple(telemetry.value(Counter::TextureCompressionUncompressed),
+                       telemetry.value(Counter::TextureCompressionLossy), telemetry.value(Counter::TextureMSAA4x)),
+            std::tuple(4, 1, 1));
+    });
 }
 
 }  // namespace
