@@ -109,7 +109,8 @@ public:
                                                           NYQRange slices, NYQTextureSwizzleChannels swizzle,
                                                           uint32_t resourceIndex = 0) = 0;
     virtual Ref<NYQTexture> newTextureViewWithDescriptor(const NYQTextureViewDescriptor& descriptor) = 0;
-    /// One level of an ASTC texture as a 2D RGBA32UI texture with a pixel for each block.
+    /// One level of an ASTC texture as a 2D RGBA32UI texture with a pixel for each block. A few levels of
+    /// textures whose extents are not powers of two lie in an order that no such texture has.
     virtual Ref<NYQTexture> newCompressedTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type,
                                                                     uint64_t level, uint64_t slice) = 0;
 

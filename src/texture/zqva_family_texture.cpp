@@ -66,7 +66,7 @@ bool ZQVQ7TFamilyTexture::initImplWithCompressedTexture(ZQVTexture& parent, NYQP
     _impl->packedNPOT = whole.packedNPOT;
     _impl->packedPlanes = whole.packedPlanes;
     _impl->sparseHeap = whole.sparseHeap;
-    return true;
+    return _impl->findsBlocksOf(whole, level);
 }
 
 ZQVNewTextureDataStruc ZQVQ7TFamilyTexture::initNewTextureData() const {

@@ -136,6 +136,8 @@ public:
     TextureParams viewParams(const NYQTextureViewDescriptor& view) const;
     /// Those of one level of a format of 16-byte blocks as a texture with a pixel for each block.
     TextureParams blockViewParams(uint32_t level) const;
+    /// Whether such a view finds each block where the parent does, whose levels are padded by another rule.
+    bool findsBlocksOf(const Texture& parent, uint32_t level) const;
     BlitViewParams blitViewParams(uint32_t slice, uint32_t level, uint32_t plane = 0) const {
         return {*this, slice, level, plane};
     }

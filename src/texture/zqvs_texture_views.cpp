@@ -107,6 +107,19 @@ TextureParams Texture::blockViewParams(uint32_t level) const {
     return params;
 }
 
+bool Texture::findsBlocksOf(const Texture& parent, uint32_t level) const {
+    const TwiddledAddressing own = *levelAddressing(0);
+    const TwiddledAddressing theirs = *parent.levelAddressing(parent.viewBaseLevel + level);
+    // An index is a sum over the bits of both coordinates.
+    for (uint32_t step = 1; step < std::max(width, height); step *= 2) {
+        if ((step < width && own.columnIndex(step) != theirs.columnIndex(step)) ||
+            (step < height && own.rowIndex(step) != theirs.rowIndex(step))) {
+            return false;
+        }
+    }
+    return true;
+}
+
 void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
     const uint32_t plane = viewedPlane(pixelFormat, parent.pixelFormat);
     if (planeCount() > 1) {

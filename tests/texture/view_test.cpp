@@ -123,6 +123,18 @@ TEST_F(TextureViews, CompressedViewHasAPixelForEachBlock) {
         makeArray(F::BC7_RGBA_UNORM, 1)->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 0, 0));
 }
 
+TEST_F(TextureViews, CompressedViewIsRefusedWhereItWouldShowOtherBlocks) {
+    // Level 3 of the first is 8 x 2 blocks in the order of 8 x 4. Level 1 of the second has a third tile in each row.
+    for (const auto& [width, height, refused] : {std::tuple{256u, 68u, 3u}, {513, 512, 1}}) {
+        const auto texture = device->newTextureWithDescriptor(plainTexture(F::ASTC4x4RGBA, width, height, true));
+        for (uint32_t level = 0; level <= refused; ++level) {
+            const PixelBytes blocks = fillLevel(texture, level);
+            const auto view = texture->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, level, 0);
+            EXPECT_TRUE(level == refused ? !view : view && readLevel(view) == blocks) << width << ", " << level;
+        }
+    }
+}
+
 TEST_F(TextureViews, BlitViewCoincidesWithItsLevel) {
     const auto volume = device->newTextureWithDescriptor({Type::Type3D, F::BC1_RGBA_UNORM, 600, 300, 8, 10});
     const Texture& parent = impl(volume);
