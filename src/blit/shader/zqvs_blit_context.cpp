@@ -122,6 +122,7 @@ void BlitContext::blitCDMTextureToBuffer(const RowCopy& copy) {
                                                            footprintOf(copy.rows.rangeOf(region, bytesPerTexel)));
     bindImage(isIntegerElement(copy.format.code) ? Slots::kIntegerSourceTexture : Slots::kSourceTexture, copy.image,
               region.sourceZ);
+    bindMemory(Slots::kSource, {});  // Or the launch would carry the address of an earlier copy's source.
     bindMemory(Slots::kDestination, copy.rows.first);
     compute_.bindRecord(Slots::kRecord,
                         TextureToBufferRecord{.sourceX = region.sourceX,

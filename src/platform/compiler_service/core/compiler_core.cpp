@@ -91,7 +91,7 @@ private:
             callable_.insert(callable_.begin(), main_);
         }
         Bytes program = buildImage({first, stage, key_.settings(), hash_}, callable_);
-        if (intersectionFunctions_.empty()) {
+        if (intersectionFunctions_.empty() || key_.record<ZQV::_ZQKMeshContextStateZQP>(Token::MeshState).runAnalysis) {
             return program;
         }
         Members members;
