@@ -1,0 +1,53 @@
+// WALK_SEED and WALK_COUNT choose other walks than the usual ones.
+#include "platform/kernex/kernel.h"
+#include "platform/travik/control.h"
+#include "submission/zqvs_data_buffer_pools.h"
+#include "tests/stress/walk.h"
+#include "tests/support/device_fixture.h"
+
+namespace nyxel::test {
+namespace {
+
+constexpr uint64_t kStepsPerWalk = 2000;
+/// Splits many passes, and still holds all that one draw can use.
+constexpr uint32_t kShortList = 80;
+
+uint64_t numberFrom(const char* variable, uint64_t otherwise) {
+    const char* text = std::getenv(variable);
+    return text ? std::strtoull(text, nullptr, 0) : otherwise;
+}
+
+/// Makes buffers move, and streams go on in fresh ones, as often as they can.
+void tightenPlatform() {
+    TravikControl& control = travikControl();
+    control.growTightly = true;
+    control.kernelCommandBufferSize = control.sidebandBufferSize = 64;
+    using enum ZQV::eZQVDataBufferPools;
+    for (const ZQV::Pool pool : {DrawStream, IndirectDrawStream, IndirectDrawSideStream, Arguments, FragmentArguments,
+                                 StateLoad, FragmentStateLoad, TableIndices, FastRender, IndirectRender, TileDispatch,
+                                 ComputeStream, IndirectRangeStream, IndirectPatchStream, RenderState}) {
+        control.poolBufferSize[ZQV::toUnderlying(pool)] = 12 * ZQV::KiB;
+    }
+}
+
+TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) {
+    const uint64_t first = numberFrom("WALK_SEED", 1);
+    for (uint64_t seed = first; seed < first + numberFrom("WALK_COUNT", 9) && !HasFailure(); ++seed) {
+        std::fprintf(stderr, "WALK_SEED=%lu\n", seed);  // Ahead of the walk, which may end the process.
+        travikControl().reset();
+        checkEverySubmission();
+        // Never both: a pool that must grow while the list is full ends the process.
+        if (seed % 3 == 1) {
+            tightenPlatform();
+        } else if (seed % 3 == 2) {
+            travikControl().resourceListCapacity = kShortList;
+        }
+        sys::ManualClock clock;
+        Walk(*ZQV::newTestDevice(), seed, &clock).run(kStepsPerWalk);
+        sys::waitUntilIdle();
+        EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    }
+}
+
+}  // namespace
+}  // namespace nyxel::test

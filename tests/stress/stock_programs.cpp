@@ -1,0 +1,429 @@
+#include "platform/system/log.h"
+#include "tests/stress/stock.h"
+
+#include <future>
+
+namespace nyxel::test {
+namespace {
+
+using Type = NYQFunctionType;
+
+/// A table of the device's that moves as it grows, as kernels and as the other stages find it. Both slots hold such a
+/// table for a tile function.
+constexpr uint32_t kSamplerHeapSlots[] = {47, 52};
+constexpr uint32_t kPatchIndexSlot = 39;
+constexpr uint32_t kControlPointIndexSlot = 41;
+
+/// What every library holds beside its main function, for a stage that traces rays to link.
+constexpr char kCallees[] = R"({name: "shade", type: Visible, constant_data: [1, 2, 3, 4]},
+                               {name: "hit", type: Intersection})";
+
+std::vector<uint32_t> someOf(Dice& dice, std::span<const uint32_t> slots) {
+    std::vector<uint32_t> chosen;
+    std::ranges::copy_if(slots, std::back_inserter(chosen), [&](uint32_t) { return dice.flip(); });
+    return chosen;
+}
+
+std::string listOf(std::span<const uint32_t> slots, const char* pattern = "%u") {
+    std::string list;
+    for (const uint32_t slot : slots) {
+        list += (list.empty() ? "" : ", ") + sys::format(pattern, slot);
+    }
+    return '[' + list + ']';
+}
+
+std::string fieldsOfStage(Dice& dice, const Function& function) {
+    switch (function.type) {
+        case Type::Vertex:
+            return std::string(R"(type: Vertex, varyings: [{name: "color"}])") +
+                   (!function.postTessellation                    ? ""
+                    : function.forIndirectCommands || dice.flip() ? ", tessellation: {post_tessellation: 2}"
+                                                                  : ", tessellation: {post_tessellation: 1}");
+        case Type::Fragment:
+            return sys::format(R"(type: Fragment, varyings: [{name: "color"}], fragment: {pass_kind: %u})",
+                               dice.pick({0u, 0u, 1u, 2u}));
+        case Type::Object: return "type: Object";
+        case Type::Mesh: return R"(type: Mesh, varyings: [{name: "color"}])";
+        default: return dice.flip() ? "arch: {stage: {allows_threadgroup_size_optimization: true}}" : "type: Kernel";
+    }
+}
+
+NYQ4FunctionDescriptorRef describe(const Function& function, const char* name = "main") {
+    return function.library ? std::make_shared<NYQ4LibraryFunctionDescriptor>(function.library, name) : nullptr;
+}
+
+NYQ4StaticLinkingDescriptor staticLinkingOf(const Function& function) {
+    NYQ4StaticLinkingDescriptor linking;
+    if (function.tracesRays) {
+        linking.functionDescriptors = {describe(function, "shade"), describe(function, "hit")};
+    }
+    return linking;
+}
+
+void setColorFormats(auto& descriptor, const Attachments& attachments) {
+    for (size_t index = 0; index < attachments.colors.size(); ++index) {
+        descriptor.colorAttachments[index].pixelFormat = attachments.colors[index];
+    }
+    descriptor.rasterSampleCount = attachments.samples;
+}
+
+void blendSome(Dice& dice, NYQPipelineColorAttachments& colors) {
+    for (auto& color : colors) {
+        if (color.pixelFormat != NYQPixelFormat::Invalid && color.pixelFormat != NYQPixelFormat::R32UI &&
+            dice.oneIn(3)) {
+            color.blendingState = NYQBlendingState::Enabled;
+            color.destinationRGBBlendFactor = dice.upToValue(NYQBlendFactor::OneMinusConstantAlpha);
+        }
+    }
+}
+
+/// Starts a request with a completion handler, and waits for it.
+template <class State>
+Ref<State> awaited(Ref<NYQError>* error, auto start) {
+    const auto result = std::make_shared<std::promise<std::pair<Ref<State>, Ref<NYQError>>>>();
+    auto future = result->get_future();
+    start([result](Ref<State> state, Ref<NYQError> failure) { result->set_value({state, failure}); });
+    Ref<State> state;
+    std::tie(state, *error) = future.get();
+    return state;
+}
+
+}  // namespace
+
+Ref<NYQLibrary> Stock::newLibrary(const std::string& source) {
+    return madeOrExplained([&](auto error) { return device_.newLibraryWithSource(source, error); });
+}
+
+Ref<NYQ4Compiler> Stock::compiler() {
+    return compilers_.take(dice_, [&] {
+        return madeOrExplained([&](auto error) { return device_.newCompilerWithDescriptor({}, error); });
+    });
+}
+
+Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool postTessellation) {
+    Function function;
+    function.type = type;
+    function.postTessellation = postTessellation;
+    function.forIndirectCommands = forIndirectCommands;
+    function.buffers = someOf(dice_, Function::kBufferSlots);
+    if (!forIndirectCommands) {
+        function.textures = someOf(dice_, Function::kTextureSlots);
+        function.samplers = someOf(dice_, Function::kSamplerSlots);
+        function.tracesRays = dice_.oneIn(6);
+        function.callsOut = dice_.oneIn(6);
+    }
+
+    const std::span buffers(function.buffers);
+    const size_t readCount = dice_.between(buffers.size() / 2, buffers.size());
+    std::vector<uint32_t> written(buffers.begin() + readCount, buffers.end());
+    if (function.tracesRays) {
+        written.insert(written.end(),
+                       {Function::kStructureSlot, Function::kVisibleTableSlot, Function::kIntersectionTableSlot});
+    }
+    if (dice_.oneIn(3)) {
+        written.push_back(kSamplerHeapSlots[type != Type::Kernel]);
+    }
+    if (postTessellation) {
+        written.insert(written.end(), {kPatchIndexSlot, kControlPointIndexSlot});
+    }
+    const uint32_t spillBytes = dice_.oneIn(4) ? 16 * dice_.upTo(64) : 0;
+    std::string fields = fieldsOfStage(dice_, function) + ", buffers: " + listOf(buffers.first(readCount)) +
+                         ", written_buffers: " + listOf(written) +
+                         ", textures: " + listOf(function.textures, "{slot: %u}") +
+                         ", samplers: " + listOf(function.samplers) +
+                         sys::format(", program: {spill_bytes: %u, base_spill_bytes: %u, traces_rays: %s}", spillBytes,
+                                     spillBytes, function.tracesRays ? "true" : "false");
+    if (function.callsOut) {
+        fields += R"(, calls: ["helper"])";
+    }
+    if (dice_.oneIn(4)) {
+        fields += sys::format(", constant_samplers: [{max_anisotropy: %u}], bindless_constant_samplers: %s",
+                              dice_.upTo(16), forIndirectCommands || dice_.flip() ? "true" : "false");
+    }
+    if (dice_.oneIn(4)) {
+        fields += sys::format(", constant_data: [1, 2, 3, %u]", dice_.below(256));
+    }
+
+    function.library = newLibrary(R"({functions: [{name: "main", )" + fields + "}, " + kCallees + "]}");
+    function.object = function.library->newFunctionWithName("main");
+    function.visibleCallee = function.library->newFunctionWithName("shade");
+    function.intersectionCallee = function.library->newFunctionWithName("hit");
+    for (const Ref<NYQFunction>& callee : {function.visibleCallee, function.intersectionCallee}) {
+        if (function.tracesRays && dice_.flip()) {
+            const NYQFunctionDescriptor binary{.options = NYQFunctionDescriptor::kCompileToBinary};
+            madeOrExplained([&](auto error) { return device_.compileVisibleFunction(*callee, binary, error); });
+        }
+    }
+    return function;
+}
+
+Function Stock::function(NYQFunctionType type, bool forIndirectCommands, bool postTessellation) {
+    return functions_.take(
+        dice_, [&] { return newFunction(type, forIndirectCommands, postTessellation); },
+        [&](const Function& old) {
+            return old.type == type && old.postTessellation == postTessellation &&
+                   (old.forIndirectCommands || !forIndirectCommands);
+        });
+}
+
+void Stock::link(const Function& function, NYQLinkedFunctions& linked, std::vector<Ref<NYQDynamicLibrary>>& libraries) {
+    if (function.tracesRays) {
+        for (const Ref<NYQFunction>& callee : {function.visibleCallee, function.intersectionCallee}) {
+            (callee->precompiledOutput() ? linked.binaryFunctions : linked.functions).push_back(callee);
+        }
+    }
+    if (function.callsOut) {
+        libraries.push_back(dynamicLibraries_.take(dice_, [&] {
+            const auto library = newLibrary(
+                R"({install_name: "helpers", functions: [{name: "helper", type: Visible, data: [1, 2, 3, 4]}]})");
+            return madeOrExplained([&](auto error) { return device_.newDynamicLibrary(*library, error); });
+        }));
+    }
+}
+
+void Stock::fillTables(Stage& stage, auto& pipeline, auto... stageBit) {
+    if (!stage.function.tracesRays) {
+        return;
+    }
+    // Empty for a pipeline that was specialised from one of the newer generation.
+    const auto handle = [&](const Ref<NYQFunction>& callee) {
+        const auto byName = pipeline.functionHandleWithName(callee->name(), stageBit...);
+        return byName ? byName : pipeline.functionHandleWithFunction(callee.get(), stageBit...);
+    };
+    stage.visibleTable = made([&] { return pipeline.newVisibleFunctionTableWithDescriptor({{4}}, stageBit...); });
+    stage.visibleTable->setFunction(handle(stage.function.visibleCallee).get(), dice_.below(4));
+    stage.intersectionTable =
+        made([&] { return pipeline.newIntersectionFunctionTableWithDescriptor({{4}}, stageBit...); });
+    stage.intersectionTable->setFunction(handle(stage.function.intersectionCallee).get(), dice_.below(4));
+    stage.intersectionTable->setOpaqueTriangleIntersectionFunctionWithSignature(dice_.below(2), dice_.below(4));
+}
+
+Kernel Stock::newKernel(bool forIndirectCommands) {
+    Kernel kernel{nullptr, {function(Type::Kernel, forIndirectCommands)}};
+    const Function& main = kernel.stage.function;
+    NYQComputePipelineDescriptor classic;
+    classic.computeFunction = main.object;
+    classic.supportIndirectCommandBuffers = forIndirectCommands;
+    link(main, classic.linkedFunctions, classic.preloadedLibraries);
+
+    NYQ4ComputePipelineDescriptor newer;
+    newer.computeFunctionDescriptor = describe(main);
+    newer.staticLinkingDescriptor = staticLinkingOf(main);
+    newer.supportIndirectCommandBuffers = NYQ4State(forIndirectCommands);
+    NYQ4PipelineStageDynamicLinkingDescriptor linking;
+    linking.preloadedLibraries = classic.preloadedLibraries;
+
+    kernel.state = madeOrExplained([&](Ref<NYQError>* error) {
+        switch (dice_.below(3)) {
+            case 0: return device_.newComputePipelineStateWithDescriptor(classic, error);
+            case 1: return compiler()->newComputePipelineStateWithDescriptor(newer, &linking, {}, error);
+            default:
+                return awaited<NYQComputePipelineState>(error, [&](NYQComputePipelineHandler handler) {
+                    device_.newComputePipelineStateWithDescriptor(classic, handler);
+                });
+        }
+    });
+    fillTables(kernel.stage, *kernel.state);
+    return kernel;
+}
+
+Kernel Stock::kernel(bool forIndirectCommands) {
+    return kernels_.take(
+        dice_, [&] { return newKernel(forIndirectCommands); },
+        [&](const Kernel& old) { return old.state->supportIndirectCommandBuffers() || !forIndirectCommands; });
+}
+
+Ref<NYQRenderPipelineState> Stock::newClassicState(const RenderPipeline& pipeline, bool forIndirectCommands) {
+    const auto& [vertex, fragment, tile, object, mesh] = pipeline.stages;
+    if (pipeline.kind == PipelineKind::Tile) {
+        NYQTileRenderPipelineDescriptor descriptor;
+        descriptor.tileFunction = tile.function.object;
+        setColorFormats(descriptor, pipeline.attachments);
+        link(tile.function, descriptor.linkedFunctions, descriptor.preloadedLibraries);
+        return madeOrExplained(
+            [&](auto error) { return device_.newRenderPipelineStateWithTileDescriptor(descriptor, error); });
+    }
+    const auto describeDraws = [&](NYQDrawPipelineDescriptor& descriptor) {
+        descriptor.fragmentFunction = fragment.function.object;
+        link(fragment.function, descriptor.fragmentLinkedFunctions, descriptor.fragmentPreloadedLibraries);
+        setColorFormats(descriptor, pipeline.attachments);
+        blendSome(dice_, descriptor.colorAttachments);
+        descriptor.depthAttachmentPixelFormat = pipeline.attachments.depth;
+        descriptor.stencilAttachmentPixelFormat = pipeline.attachments.stencil;
+        descriptor.isAlphaToCoverageEnabled = dice_.oneIn(8);
+        descriptor.supportIndirectCommandBuffers = forIndirectCommands;
+    };
+    if (pipeline.kind == PipelineKind::Mesh) {
+        NYQMeshRenderPipelineDescriptor descriptor;
+        describeDraws(descriptor);
+        descriptor.objectFunction = object.function.object;
+        descriptor.meshFunction = mesh.function.object;
+        link(object.function, descriptor.objectLinkedFunctions, descriptor.objectPreloadedLibraries);
+        link(mesh.function, descriptor.meshLinkedFunctions, descriptor.meshPreloadedLibraries);
+        return madeOrExplained(
+            [&](auto error) { return device_.newRenderPipelineStateWithMeshDescriptor(descriptor, error); });
+    }
+    NYQRenderPipelineDescriptor descriptor;
+    describeDraws(descriptor);
+    descriptor.vertexFunction = vertex.function.object;
+    link(vertex.function, descriptor.vertexLinkedFunctions, descriptor.vertexPreloadedLibraries);
+    return madeOrExplained([&](Ref<NYQError>* error) {
+        return dice_.flip() ? device_.newRenderPipelineStateWithDescriptor(descriptor, error)
+                            : awaited<NYQRenderPipelineState>(error, [&](NYQRenderPipelineHandler handler) {
+                                  device_.newRenderPipelineStateWithDescriptor(descriptor, handler);
+                              });
+    });
+}
+
+Ref<NYQRenderPipelineState> Stock::newNewerState(const RenderPipeline& pipeline, bool forIndirectCommands) {
+    const auto& [vertex, fragment, tile, object, mesh] = pipeline.stages;
+    const auto compile = [&](const NYQ4PipelineDescriptor& descriptor) {
+        return madeOrExplained([&](Ref<NYQError>* error) {
+            return compiler()->newRenderPipelineStateWithDescriptor(descriptor, {}, error);
+        });
+    };
+    if (pipeline.kind == PipelineKind::Tile) {
+        NYQ4TileRenderPipelineDescriptor descriptor;
+        descriptor.tileFunctionDescriptor = describe(tile.function);
+        descriptor.staticLinkingDescriptor = staticLinkingOf(tile.function);
+        setColorFormats(descriptor, pipeline.attachments);
+        return compile(descriptor);
+    }
+    const auto compileDraws = [&](auto descriptor) {
+        descriptor.fragmentFunctionDescriptor = describe(fragment.function);
+        descriptor.fragmentStaticLinkingDescriptor = staticLinkingOf(fragment.function);
+        descriptor.supportIndirectCommandBuffers = NYQ4State(forIndirectCommands);
+        setColorFormats(descriptor, pipeline.attachments);
+        blendSome(dice_, descriptor.colorAttachments);
+        if (pipeline.attachments.colors.empty() || !fragment.function.object || dice_.flip()) {
+            return compile(descriptor);
+        }
+        auto open = descriptor;
+        open.colorAttachments[0].pixelFormat = NYQPixelFormatUnspecialized;
+        const Ref<NYQRenderPipelineState> general = compile(open);
+        return madeOrExplained([&](Ref<NYQError>* error) {
+            return compiler()->newRenderPipelineStateBySpecializationWithDescriptor(descriptor, *general, error);
+        });
+    };
+    if (pipeline.kind == PipelineKind::Mesh) {
+        NYQ4MeshRenderPipelineDescriptor descriptor;
+        descriptor.objectFunctionDescriptor = describe(object.function);
+        descriptor.objectStaticLinkingDescriptor = staticLinkingOf(object.function);
+        descriptor.meshFunctionDescriptor = describe(mesh.function);
+        descriptor.meshStaticLinkingDescriptor = staticLinkingOf(mesh.function);
+        return compileDraws(descriptor);
+    }
+    NYQ4RenderPipelineDescriptor descriptor;
+    descriptor.vertexFunctionDescriptor = describe(vertex.function);
+    descriptor.vertexStaticLinkingDescriptor = staticLinkingOf(vertex.function);
+    return compileDraws(descriptor);
+}
+
+RenderPipeline Stock::newRenderPipeline(const Attachments& attachments, PipelineKind kind, bool forIndirectCommands) {
+    RenderPipeline pipeline{nullptr, kind, attachments, {}};
+    auto& [vertex, fragment, tile, object, mesh] = pipeline.stages;
+    if (kind == PipelineKind::Tile) {
+        tile.function = function(Type::Kernel, false);
+    } else if (kind == PipelineKind::Mesh) {
+        object.function = dice_.flip() ? function(Type::Object, forIndirectCommands) : Function();
+        mesh.function = function(Type::Mesh, forIndirectCommands);
+    } else {
+        vertex.function = function(Type::Vertex, forIndirectCommands, kind == PipelineKind::Patch);
+    }
+    if (kind != PipelineKind::Tile && !dice_.oneIn(8)) {
+        fragment.function = function(Type::Fragment, forIndirectCommands);
+    }
+    const bool needsClassic = kind == PipelineKind::Patch ||
+                              std::ranges::any_of(pipeline.stages, [](auto& stage) { return stage.function.callsOut; });
+    pipeline.state = needsClassic || dice_.flip() ? newClassicState(pipeline, forIndirectCommands)
+                                                  : newNewerState(pipeline, forIndirectCommands);
+    for (size_t index = 0; index < pipeline.stages.size(); ++index) {
+        fillTables(pipeline.stages[index], *pipeline.state, NYQRenderStages{1} << index);
+    }
+    return pipeline;
+}
+
+RenderPipeline Stock::renderPipeline(const Attachments& attachments, PipelineKind kind, bool forIndirectCommands) {
+    return renderPipelines_.take(
+        dice_, [&] { return newRenderPipeline(attachments, kind, forIndirectCommands); },
+        [&](const RenderPipeline& old) {
+            return old.kind == kind && old.attachments == attachments &&
+                   (old.state->supportIndirectCommandBuffers() || !forIndirectCommands);
+        });
+}
+
+template <class Pipeline>
+IndirectCommands<Pipeline> Stock::newCommands(NYQIndirectCommandType types, Pipeline pipeline) {
+    const NYQIndirectCommandBufferDescriptor descriptor{.commandTypes = types,
+                                                        .inheritPipelineState = dice_.flip(),
+                                                        .inheritBuffers = dice_.flip(),
+                                                        .supportDynamicAttributeStride = dice_.flip(),
+                                                        .maxKernelBufferBindCount = 31,
+                                                        .maxVertexBufferBindCount = 31,
+                                                        .maxFragmentBufferBindCount = 31,
+                                                        .maxObjectBufferBindCount = 31,
+                                                        .maxMeshBufferBindCount = 31};
+    const uint32_t count = dice_.upTo(12);
+    return {made([&] { return device_.newIndirectCommandBufferWithDescriptor(descriptor, count); }), descriptor, count,
+            std::move(pipeline), buffer()};
+}
+
+IndirectCommands<Kernel> Stock::computeCommands() {
+    return computeCommands_.take(dice_, [&] {
+        const auto commands = newCommands(NYQIndirectCommandTypesOfDispatches, kernel(true));
+        for (uint32_t index = 0; index < commands.count; index += dice_.upTo(2)) {
+            const auto command = commands.buffer->indirectComputeCommandAtIndex(index);
+            if (!commands.descriptor.inheritPipelineState) {
+                command->setComputePipelineState(*commands.pipeline.state);
+            }
+            for (const uint32_t slot :
+                 commands.descriptor.inheritBuffers ? std::span<const uint32_t>() : Function::kBufferSlots) {
+                command->setKernelBuffer(commands.data.get(), 16 * slot, slot);
+            }
+            dice_.choose([&] { command->concurrentDispatchThreadgroups({4, 2, 1}, {32, 1, 1}); },
+                         [&] { command->concurrentDispatchThreads({100, 1, 1}, {32, 1, 1}); });
+            dice_.choose([&] { command->setBarrier(); }, [&] { command->clearBarrier(); });
+        }
+        return commands;
+    });
+}
+
+IndirectCommands<RenderPipeline> Stock::renderCommands(const Attachments& attachments) {
+    const auto make = [&] {
+        const PipelineKind kind = dice_.upToValue(PipelineKind::Mesh);
+        const NYQIndirectCommandType types = kind == PipelineKind::Mesh ? NYQIndirectCommandTypesOfMeshes
+                                             : kind == PipelineKind::Patch
+                                                 ? NYQIndirectCommandTypesOfPatches
+
+                                                 : NYQIndirectCommandTypeDraw | NYQIndirectCommandTypeDrawIndexed;
+        const auto commands = newCommands(types, renderPipeline(attachments, kind, true));
+        const NYQBuffer* data = commands.data.get();
+        for (uint32_t index = 0; index < commands.count; index += dice_.upTo(2)) {
+            const auto command = commands.buffer->indirectRenderCommandAtIndex(index);
+            if (!commands.descriptor.inheritPipelineState) {
+                command->setRenderPipelineState(*commands.pipeline.state);
+            }
+            for (const uint32_t slot :
+                 commands.descriptor.inheritBuffers ? std::span<const uint32_t>() : Function::kBufferSlots) {
+                command->setVertexBuffer(data, 0, slot);
+                command->setFragmentBuffer(data, 0, slot);
+                command->setObjectBuffer(data, 0, slot);
+                command->setMeshBuffer(data, 0, slot);
+            }
+            if (kind == PipelineKind::Mesh) {
+                command->drawMeshThreadgroups({4, 1, 1}, {1, 1, 1}, {32, 1, 1});
+            } else if (kind == PipelineKind::Patch) {
+                command->drawPatches(
+                    {.numberOfPatchControlPoints = 3, .patchCount = 2, .tessellationFactorBuffer = data});
+            } else if (dice_.flip()) {
+                command->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+            } else {
+                command->drawIndexedPrimitives(NYQPrimitiveType::Line, 4, NYQIndexType::UInt16, *data, 8, 1, 0, 0);
+            }
+        }
+        return commands;
+    };
+    return renderCommands_.take(dice_, make, [&](const auto& old) { return old.pipeline.attachments == attachments; });
+}
+
+}  // namespace nyxel::test

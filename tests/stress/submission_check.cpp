@@ -1,0 +1,280 @@
+#include "tests/stress/submission_check.h"
+
+#include "hardware/commands/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_render_command.h"
+#include "platform/travik/control.h"
+#include "tests/support/builder_decoder.h"
+#include "tests/support/compute_stream_decoder.h"
+#include "tests/support/fast_render_decoder.h"
+#include "tests/support/render_stream_walker.h"
+#include "tests/support/state_load_decoder.h"
+
+#include <gtest/gtest.h>
+
+namespace nyxel::test {
+namespace {
+
+using namespace ZQV;
+
+struct Commit {
+    Expectations& expected;
+    bool decoded = false;
+    bool skipped = false;
+};
+thread_local Commit* currentCommit = nullptr;
+
+/// Whether two registers hold an address of the kind that the kernel hands out, and not two small numbers.
+bool looksLikeAddress(uint64_t value) {
+    constexpr uint64_t kOrdinaryStart = bit(37);
+    return (value - kOrdinaryStart < GiB || value - kTravikApertureAlias < GiB) &&
+           static_cast<uint32_t>(value) > UINT16_MAX;
+}
+
+/// The builder's kernels share one description, so each also loads buffers that were bound for the ones before.
+bool isBuilderKernel(const StateLoadTrace& trace) {
+    return trace.uniforms.size() >= 2 * BuilderLaunch().buffers.size();
+}
+
+/// A record's sampler heap is left out: it is resident only for programs that take it as a buffer.
+class SegmentCheck {
+public:
+    /// `seenBuffers` gathers the buffer addresses of all the submission's programs.
+    SegmentCheck(const KernelCommand& command, std::set<GpuAddress>& seenBuffers)
+        : command_(command), seenBuffers_(seenBuffers) {}
+
+    void run() {
+        switch (command_.head().kind) {
+            case SegmentKind::Compute: return checkCompute();
+            case SegmentKind::Render: return checkRender();
+            case SegmentKind::FastRender: return checkFastRender();
+            default: return;
+        }
+    }
+
+private:
+    void reach(GpuAddress address, const char* what) const {
+        if (address != 0 && !command_.canReach(address)) {
+            failDecoding("%s at 0x%lx is not resident", what, address);
+        }
+    }
+
+    /// Follows a state-load program through all that it reads, to its shader. Its first registers are its buffers.
+    const StateLoadTrace& follow(GpuAddress program) {
+        const auto [entry, isNew] = traces_.try_emplace(program);
+        StateLoadTrace& trace = entry->second;
+        if (isNew) {
+            trace = traceStateLoad(command_.memoryFrom(program),
+                                   {.readMemory = [&](uint64_t address) { return command_.read<uint32_t>(address); }});
+            reach(trace.shaderAddress.value_or(0), "a shader");
+            for (uint32_t index = 0; trace.uniforms.contains(index) && trace.uniforms.contains(index + 1); index += 2) {
+                if (looksLikeAddress(trace.pointer(index))) {
+                    const bool mayBeLeftOver =
+                        !seenBuffers_.insert(trace.pointer(index)).second && isBuilderKernel(trace);
+                    if (!mayBeLeftOver && !command_.canReach(trace.pointer(index))) {
+                        failDecoding("the buffer in register %u is not resident; %s", index,
+                                     testing::PrintToString(trace).c_str());
+                    }
+                } else if (trace.pointer(index) != 0) {
+                    break;
+                }
+            }
+        }
+        return trace;
+    }
+
+    void compare(const StateLoadTrace& trace, std::span<const ExpectedBuffer> buffers, uint32_t mark) const {
+        for (uint32_t index = 0; index < buffers.size(); ++index) {
+            const auto [address, firstWord] = buffers[index];
+            const uint64_t found = trace.pointer(2 * index);
+            if ((address != 0 && found != address) || (firstWord != 0 && command_.read<uint32_t>(found) != firstWord)) {
+                failDecoding("buffer %u of the work marked 0x%x is at 0x%lx, and not what was bound (0x%lx, 0x%x)",
+                             index, mark, found, address, firstWord);
+            }
+        }
+    }
+
+    void checkMarked(uint32_t mark, GpuAddress program, const RenderStreamState* state = nullptr) {
+        if (!currentCommit || mark >> 24 != ExpectedWork::kFirstMark >> 24) {
+            return;
+        }
+        const auto found = currentCommit->expected.work.find(mark);
+        if (found == currentCommit->expected.work.end()) {
+            failDecoding("the work marked 0x%x belongs to another commit", mark);
+        }
+        ExpectedWork& work = found->second;
+        ++work.timesSeen;
+        compare(follow(program), work.buffers, mark);
+        if (!work.fragmentBuffers.empty()) {
+            compare(follow(state->fragmentProgram()), work.fragmentBuffers, mark);
+        }
+        for (const uint32_t resourceID : work.resourceIDs) {
+            if (!command_.isResident(resourceID)) {
+                failDecoding("resource %u of the work marked 0x%x is not resident", resourceID, mark);
+            }
+        }
+    }
+
+    void checkCompute() {
+        const auto record = command_.record<ZQVComputeCommandRec>();
+        reach(record.contextSwitchArea, "the context-switch area");
+        for (const GpuAddress slot : record.contextSwitchSlots) {
+            reach(slot, "a context-switch slot");
+        }
+
+        reach(record.indirectExecutionAddress, "the indirect execution");
+        reach(record.rayTracing.intersectionTable, "the intersection table");
+
+        // What is called lies in an indirect command buffer, whose programs a kernel has yet to finish.
+        bool called = false;
+        for (const ComputeStep& step : decodeComputeStream(command_)) {
+            if (step.kind == ComputeStep::Kind::Call || step.kind == ComputeStep::Kind::Return) {
+                called = step.target != 0;
+            } else if (step.isLaunch() && !called) {
+                follow(step.launch.stateLoadProgram);
+                checkMarked(step.launch.threadsPerGrid[0], step.launch.stateLoadProgram);
+            }
+        }
+    }
+
+    void followTileProgram(const TileProgramWords& words) {
+        if (const GpuAddress program = words.program & TileProgramWords::kAddressDiv64.mask) {
+            follow(program);
+        }
+    }
+
+    void checkTiles(const ZQV3DCommandCommonRec& record) {
+        followTileProgram(record.background.program);
+        followTileProgram(record.endOfTile.program);
+        reach(record.scissorTable, "the scissor table");
+        reach(record.depthBiasTable, "the depth-bias table");
+        reach(record.layerMask, "the layer mask");
+        reach(record.contextSwitchArea, "the fragment context-switch area");
+
+        reach(record.rayTracing.intersectionTable, "the fragment intersection table");
+        for (const DepthStencilWords::Aspect& aspect : record.depthStencil.aspects) {
+            for (const DepthStencilSurfaceWords& surface : {aspect.load, aspect.store}) {
+                reach(surface.address, "a depth or stencil surface");
+                reach(surface.metadataAddress, "the metadata of a depth or stencil surface");
+            }
+        }
+    }
+
+    void checkFastRender() {
+        checkTiles(command_.record<ZQVFastRenderCommandRec>().common);
+        if (const auto primitive = decodeFastRender(command_)) {
+            follow(primitive->stateLoadProgram);
+        }
+    }
+
+    void checkRenderRecord(const ZQVRenderCommandRec& record) {
+        const auto& [tiling, render] = record;
+        checkTiles(render.common);
+        followTileProgram(render.partialBackground.program);
+        followTileProgram(render.partialEndOfTile.program);
+        reach(tiling.contextSwitchArea, "the geometry context-switch area");
+        reach(tiling.contextSwitchUpperArea, "the upper context-switch area");
+        reach(tiling.scratchBlock, "the scratch block");
+        reach(tiling.rayTracing.intersectionTable, "the geometry intersection table");
+        reach(tiling.isFastClear ? 0 : render.visibilityBuffer, "the visibility buffer");
+        for (const GpuAddress table : {render.rateTables[0], render.rateTables[1], render.rateData}) {
+            reach(table, "a table of the rate map");
+        }
+        for (size_t aspect = 0; aspect < 2; ++aspect) {
+            reach(render.partialDepthStencil.surfaces[aspect].address, "a partial render's surface");
+            reach(render.partialDepthStencil.metadataAddresses[aspect], "a partial render's metadata");
+        }
+    }
+
+    void checkDraw(const RenderStep& draw) {
+        const RenderStreamState& state = *draw.state;
+        const bool drawsPatches = VDM::kBlock.get<VDM::Block>(draw.words[0]) == VDM::Block::PatchDraw;
+        if (!drawsPatches && VDM::DrawWord::kMesh.get(draw.words[0])) {
+            follow(state.objectProgram());
+            follow(state.meshProgram());
+        } else {
+            follow(state.vertexProgram());
+        }
+        if (state.records.contains(FragmentStateWords::kHeader)) {
+            follow(state.fragmentProgram());
+        }
+        if (drawsPatches) {
+            return;
+        }
+
+        const uint32_t form = draw.words[0] & ~lowBits(VDM::DrawWord::kHasIndexBound.shift);
+        const uint32_t mark = form == VDM::DrawWord::kDirectForm                  ? draw.as<VDM::Draw>().vertexStart
+                              : draw.words.size() * 4 == sizeof(VDM::IndexedDraw) ? draw.words[4]
+                                                                                  : 0;
+        if (mark >= ExpectedWork::kFirstMark && !VDM::DrawWord::kIndirect.get(draw.words[0])) {
+            checkMarked(mark, draw.state->vertexProgram(), draw.state.get());
+        }
+    }
+
+    void checkRender() {
+        checkRenderRecord(command_.record<ZQVRenderCommandRec>());
+        bool called = false;
+        for (const RenderStep& step : walkRenderStream(command_)) {
+            using enum RenderStep::Kind;
+            if (step.kind == Call || step.kind == Return) {
+                called = step.kind == Call;
+            } else if (step.kind == Draw && !called) {
+                checkDraw(step);
+            }
+        }
+    }
+
+    const KernelCommand& command_;
+    std::set<GpuAddress>& seenBuffers_;
+    std::map<GpuAddress, StateLoadTrace> traces_;
+};
+
+void checkSubmission(const TravikSubmission& submission) {
+    std::set<GpuAddress> seenBuffers;
+    for (const KernelCommand& segment : segmentsOf(submission)) {
+        try {
+            if (!segment.head().skip) {
+                SegmentCheck(segment, seenBuffers).run();
+            }
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << "Segment \"" << segment.label() << "\" of kind " << toUnderlying(segment.head().kind)
+                          << ": " << error.what();
+        }
+        if (currentCommit) {
+            currentCommit->skipped |= segment.head().skip != 0;
+            std::erase_if(currentCommit->expected.resourceIDs,
+                          [&](const auto& entry) { return segment.isResident(entry.first); });
+        }
+    }
+    if (currentCommit) {
+        currentCommit->decoded = true;
+    }
+}
+
+}  // namespace
+
+void checkEverySubmission() {
+    travikControl().submissionObservers.push_back(checkSubmission);
+}
+
+void commitExpecting(Expectations& expected, sys::FunctionRef<void()> commit) {
+    Commit current{expected};
+    const bool hadFailed = testing::Test::HasFailure();
+    currentCommit = &current;
+    commit();
+    currentCommit = nullptr;
+    if (!current.decoded || hadFailed != testing::Test::HasFailure()) {
+        return;
+    }
+    if (current.skipped && expected.maySkip) {
+        return;
+    }
+    for (const auto& [mark, work] : expected.work) {
+        ASSERT_TRUE(work.conditional || work.timesSeen == 1)
+            << sys::format("The work marked 0x%x runs %u times.", mark, work.timesSeen);
+    }
+    for (const auto& [resourceID, user] : expected.resourceIDs) {
+        ADD_FAILURE() << "No command lists resource " << resourceID << " of " << user;
+    }
+}
+
+}  // namespace nyxel::test

@@ -1,0 +1,53 @@
+#include "platform/kernex/kernel.h"
+#include "platform/system/event_source.h"
+#include "tests/stress/walk.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
+
+#include <thread>
+
+namespace nyxel::test {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr unsigned kThreadCount = 8;
+
+/// The threads start from the same functions, pipelines, buffers and targets, and have a queue in common.
+void walkOnThreads(uint64_t seed, uint64_t stepsEach) {
+    sys::ManualClock clock;
+    const Ref<NYQDevice> device = ZQV::newTestDevice();
+    Walk first(*device, seed);
+    first.run(seed % 2 * stepsEach);  // Or the threads race to set up all that the device makes on demand.
+
+    std::atomic<unsigned> walking = kThreadCount;
+    runOnThreads(kThreadCount + 1, [&](unsigned thread) {
+        if (thread < kThreadCount) {
+            Walk walk(*device, 100 * seed + thread);
+            walk.share(first);
+            EXPECT_NO_THROW(walk.run(stepsEach));
+            --walking;
+            return;
+        }
+        for (Dice dice(seed); walking != 0; std::this_thread::yield()) {
+            clock.advance(4s);
+            sys::postMemoryPressure(dice.pick({sys::MemoryPressure::Warning, sys::MemoryPressure::Critical}));
+        }
+    });
+}
+
+TEST(EightThreads, CreateEncodeAndCommitOnOneDeviceUnderDecayAndPressure) {
+    for (uint64_t seed = 1; seed <= 4; ++seed) {
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        // Decoding takes a lock and keeps pool buffers from being used again, either of which could hide a race.
+        if (seed == 3) {
+            checkEverySubmission();
+        }
+        walkOnThreads(seed, 400);
+        sys::waitUntilIdle();
+        EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    }
+}
+
+}  // namespace
+}  // namespace nyxel::test

@@ -1,0 +1,265 @@
+#include "tests/stress/walk.h"
+
+#include "platform/system/event_source.h"
+
+#include <gtest/gtest.h>
+
+namespace nyxel::test {
+
+void Recording::expectListed(uint32_t resourceID, std::source_location where) {
+    if (resourceID != 0) {
+        expected.resourceIDs.emplace(resourceID, sys::format("%s:%u", where.file_name(), where.line()));
+    }
+}
+
+uint32_t Recording::idOf(const NYQResource& resource) {
+    return resource.res().info.resourceID;
+}
+
+Walk::Walk(NYQDevice& device, uint64_t seed, sys::ManualClock* clock)
+    : device(device),
+      dice(seed),
+      clock_(clock),
+      ownQueue_(made([&] { return device.newCommandQueue(); })),
+      otherQueue_(made([&] { return device.newCommandQueue(); })),
+      newerQueue_(made([&] { return device.newNYQ4CommandQueue(); })),
+      gate_(made([&] { return device.newSharedEvent(); })) {}
+
+Walk::~Walk() {
+    while (!commits_.empty()) {
+        commitOne();
+    }
+    gate_->setSignaledValue(UINT64_MAX);
+}
+
+void Walk::share(const Walk& other) {
+    stock.share(other.stock);
+    otherQueue_ = other.ownQueue_;
+}
+
+void Walk::run(uint64_t stepCount) {
+    while (stepsTaken_ < stepCount && !testing::Test::HasFailure()) {
+        encodeAnything();
+        interrupt();
+    }
+}
+
+void Walk::scene(Generation generation, Activity activity, uint32_t length) {
+    sceneLength_ = length;
+    generation == Generation::Classic ? encodeClassic({&activity, 1}) : encodeNewer({&activity, 1});
+    sceneLength_ = 0;
+}
+
+void Walk::steps(Recording& recording, sys::FunctionRef<void()> step) {
+    const uint32_t length = sceneLength_ != 0 ? sceneLength_ : dice.upTo(dice.oneIn(16) ? 600 : 40) - 1;
+    for (uint32_t index = 0; index < length; ++index, ++stepsTaken_) {
+        step();
+        recording.passing.clear();
+        if (sceneLength_ == 0 && dice.oneIn(24)) {
+            interrupt();
+        }
+    }
+}
+
+void Walk::encodeAnything() {
+    std::vector<Activity> activities(dice.upTo(6));
+    std::ranges::generate(activities, [&] { return dice.upToValue(Activity::Last); });
+    ++openCommandBuffers_;
+    dice.flip() ? encodeClassic(activities) : encodeNewer(activities);
+    --openCommandBuffers_;
+    while (commits_.size() > dice.below(3)) {
+        commitOne();
+    }
+}
+
+void Walk::interrupt() {
+    using namespace std::chrono_literals;
+    dice.choose([&] { stock.releaseSome(); }, [&] { accessTexture(); }, [&] { commitOne(); },
+                [&] { gate_->setSignaledValue(gate_->signaledValue() + 1); },
+                [&] {
+                    if (openCommandBuffers_ == 1 && dice.oneIn(4)) {
+                        encodeAnything();
+                    }
+                },
+                [&] {
+                    if (clock_) {
+                        using enum sys::MemoryPressure;
+                        dice.flip() ? clock_->advance(dice.upTo(20) * 1s)
+                                    : sys::postMemoryPressure(dice.pick({Warning, Critical}));
+                    }
+                });
+}
+
+void Walk::commitOne() {
+    if (!commits_.empty()) {
+        std::swap(dice.pickFrom(commits_), commits_.back());
+        const std::function<void()> commit = std::move(commits_.back());
+        commits_.pop_back();
+        commit();
+    }
+}
+
+void Walk::accessTexture() {
+    const Ref<NYQTexture> texture = stock.texture();
+    if (dice.oneIn(16)) {
+        // The first pool changes the form of the device's texture table.
+        const Ref<NYQTextureViewPool> pool = stock.viewPool();
+        pool->setTextureView(texture.get(), dice.below(pool->resourceViewCount()));
+    }
+    if (texture->storageMode() != NYQStorageMode::Shared) {
+        return;
+    }
+    const TexturePart part(dice, *texture);
+    std::vector<uint8_t> written(part.bytes), read(part.bytes);
+    std::ranges::generate(written, [&, spread = dice.upTo(256)] { return dice.below(spread); });
+    texture->replaceRegion(part.region, part.level, part.slice, written.data(), part.bytesPerRow, part.bytesPerImage);
+    texture->getBytes(read.data(), part.bytesPerRow, part.bytesPerImage, part.region, part.level, part.slice);
+    if (texture->compressionFootprint() == NYQTextureCompressionFootprint::Lossless) {
+        EXPECT_TRUE(read == written) << "A texture of format " << uint32_t(texture->pixelFormat())
+                                     << " reads back changed.";
+    }
+}
+
+void Walk::betweenClassicPasses(Recording& recording, NYQCommandBuffer& commandBuffer) {
+    dice.choose([&] { commandBuffer.encodeWaitForEvent(gate_.get(), gate_->signaledValue() + 1); },
+                [&] { commandBuffer.encodeSignalEvent(recording.hold(device.newSharedEvent()), 1); },
+                [&] {
+                    NYQResourceGroup* const groups[] = {recording.hold(stock.resourceGroup())};
+                    dice.choose([&] { commandBuffer.setResourceGroups(groups); },
+                                [&] { commandBuffer.dropResourceGroups(groups); },
+                                [&] { commandBuffer.encodeCacheHintTag(NYQCacheHint::Keep, groups); });
+                });
+}
+
+void Walk::encodeClassic(Activities activities) {
+    const auto recording = std::make_shared<Recording>();
+    recording->retainsReferences = !dice.oneIn(4);
+    const NYQCommandBufferDescriptor descriptor{.retainedReferences = recording->retainsReferences,
+                                                .errorOptions = dice.oneIn(4)};
+    NYQCommandQueue& queue = dice.flip() ? *ownQueue_ : *otherQueue_;
+    const auto commandBuffer = made([&] { return queue.commandBufferWithDescriptor(descriptor); });
+    for (const Activity activity : activities) {
+        if (dice.oneIn(4)) {
+            betweenClassicPasses(*recording, *commandBuffer);
+        }
+        switch (activity) {
+            case Activity::Compute: computePass(*this, *recording, *commandBuffer); break;
+            case Activity::Render: renderPass(*this, *recording, *commandBuffer); break;
+            case Activity::RenderInParts: parallelRenderPass(*this, *recording, *commandBuffer); break;
+            case Activity::Blit: blitPass(*this, *recording, *commandBuffer); break;
+            case Activity::SparseMapping: mappingPass(*this, *recording, *commandBuffer); break;
+            case Activity::RayTracing: builderPass(*this, *recording, *commandBuffer); break;
+        }
+        recording->passing.clear();
+    }
+    const bool abandoned = sceneLength_ == 0 && dice.oneIn(32);
+    commits_.push_back([=] {
+        if (!abandoned) {
+            commandBuffer->addCompletedHandler([recording](NYQCommandBuffer&) {});
+            commitExpecting(recording->expected, [&] { commandBuffer->commit(); });
+        }
+    });
+}
+
+std::shared_ptr<Ref<NYQ4CommandAllocator>> Walk::idleAllocator() {
+    const auto idle = std::ranges::find(allocators_, 1, [](const auto& allocator) { return allocator.use_count(); });
+    if (idle != allocators_.end() && !dice.oneIn(8)) {
+        (**idle)->reset();
+        return *idle;
+    }
+    const auto allocator = std::make_shared<Ref<NYQ4CommandAllocator>>(made(
+        [&] { return dice.oneIn(4) ? device.newDevicePoolAliasedCommandAllocator() : device.newCommandAllocator(); }));
+    return (idle != allocators_.end() ? *idle : allocators_.emplace_back()) = allocator;
+}
+
+void Walk::betweenNewerPasses(Recording& recording, NYQ4CommandBuffer& commandBuffer) {
+    NYQ4CounterHeap* heap = recording.hold(stock.counterHeap());
+    dice.choose([&] { commandBuffer.writeTimestampIntoHeap(heap, dice.below(Stock::kSampleCount)); },
+                [&] {
+                    NYQBuffer* destination = recording.use(stock.buffer());
+                    NYQFence* fence = dice.flip() ? recording.hold(stock.fence()) : nullptr;
+                    commandBuffer.resolveCounterHeap(heap, {1, 8}, destination, 0, nullptr, fence);
+                },
+                [&] {
+                    const auto encoder = made([&] { return commandBuffer.machineLearningCommandEncoder(); });
+                    orderStages(*this, recording, *encoder, NYQStageMachineLearning);
+                    encoder->endEncoding();
+                },
+                [&] { newerQueue_->waitForEvent(gate_.get(), gate_->signaledValue() + 1); });
+}
+
+void Walk::encodeNewer(Activities activities) {
+    const auto recording = std::make_shared<Recording>();
+    recording->residency = madeOrExplained([&](auto error) { return device.newResidencySetWithDescriptor({}, error); });
+    const auto allocator = idleAllocator();
+    const bool queueHoldsSet = dice.flip();
+
+    std::vector<Ref<NYQ4CommandBuffer>> batch;
+    const auto next = [&]() -> NYQ4CommandBuffer& {
+        if (!batch.empty()) {
+            batch.back()->endCommandBuffer();
+        }
+        if (spareCommandBuffers_.empty()) {
+            batch.push_back(made([&] { return device.newCommandBuffer(); }));
+        } else {
+            batch.push_back(spareCommandBuffers_.back());
+            spareCommandBuffers_.pop_back();
+        }
+        batch.back()->beginCommandBufferWithAllocator(allocator->get());
+        if (!queueHoldsSet) {
+            batch.back()->useResidencySet(recording->residency.get());
+        }
+        return *batch.back();
+    };
+    next();
+    for (const Activity activity : activities) {
+        if (dice.oneIn(4)) {
+            betweenNewerPasses(*recording, *batch.back());
+        }
+        switch (activity) {
+            case Activity::Render: renderPass(*this, *recording, *batch.back(), 1, next); break;
+            case Activity::RenderInParts:
+                // A command buffer has room for one part only.
+                renderPass(*this, *recording, dice.flip() ? *batch.back() : next(), dice.between(2, 4), next);
+                next();
+                break;
+            case Activity::SparseMapping:
+                steps(*recording, [&] { mappingStep(*this, *recording, *newerQueue_); });
+                break;
+            default: computePass(*this, *recording, *batch.back(), activity);
+        }
+    }
+    batch.back()->endCommandBuffer();
+
+    commits_.push_back([=, this] {
+        made([&] { return recording->residency->commit(); });
+        if (queueHoldsSet) {
+            newerQueue_->addResidencySet(recording->residency.get());
+        }
+        std::vector<NYQ4CommandBuffer*> commandBuffers;
+        std::ranges::transform(batch, std::back_inserter(commandBuffers), [](const auto& one) { return one.get(); });
+        const NYQ4CommitOptions options{{[recording, allocator] {}}};
+        commitExpecting(recording->expected, [&] { newerQueue_->commit(commandBuffers, &options); });
+        newerQueue_->removeResidencySet(recording->residency.get());
+        std::ranges::copy_if(batch, std::back_inserter(spareCommandBuffers_), [&](const auto&) { return dice.flip(); });
+    });
+}
+
+NYQPassSampleBufferAttachments anySamples(Walk& walk, Recording& recording) {
+    NYQPassSampleBufferAttachments samples;
+    if (walk.dice.oneIn(6)) {
+        samples[0] = {Ref(recording.hold(walk.stock.sampleBuffer())), 0, 1};
+    }
+    return samples;
+}
+
+void orderStages(Walk& walk, Recording& recording, NYQ4CommandEncoder& encoder, NYQStages stages) {
+    const NYQ4VisibilityOptions visibility = walk.dice.below(4);
+    walk.dice.choose([&] { encoder.barrierAfterQueueStages(NYQStageAll, stages, visibility); },
+                     [&] { encoder.barrierAfterStages(stages, NYQStageAll, visibility); },
+                     [&] { encoder.barrierAfterEncoderStages(stages & ~NYQStageFragment, stages, visibility); },
+                     [&] { encoder.updateFence(recording.hold(walk.stock.fence()), stages); },
+                     [&] { encoder.waitForFence(recording.hold(walk.stock.fence()), stages); });
+}
+
+}  // namespace nyxel::test

@@ -1,0 +1,96 @@
+#include "tests/stress/walk.h"
+
+namespace nyxel::test {
+
+Bindings::Bindings(Walk& walk, Recording& recording, NYQ4ArgumentTable& table) : walk_(walk), recording_(recording) {
+    set_.buffer = [&table](NYQBuffer* buffer, uint64_t offset, uint32_t slot) {
+        table.setAddress(buffer ? buffer->gpuAddress() + offset : 0, slot);
+    };
+    set_.texture = [&table](NYQTexture* texture, uint32_t slot) {
+        table.setTexture(texture ? texture->gpuResourceID() : 0, slot);
+    };
+    set_.sampler = [&table](NYQSamplerState* sampler, uint32_t slot) {
+        table.setSamplerState(sampler ? sampler->gpuResourceID() : 0, slot);
+    };
+    set_.rays = [&table](auto* structure, auto* visible, auto* intersection) {
+        table.setResource(structure->gpuResourceID(), Function::kStructureSlot);
+        table.setResource(visible->gpuResourceID(), Function::kVisibleTableSlot);
+        table.setResource(intersection->gpuResourceID(), Function::kIntersectionTableSlot);
+    };
+}
+
+void Bindings::bindBuffer(uint32_t slot) {
+    Dice& dice = walk_.dice;
+    BoundBuffer& bound = buffers_[slot];
+    const uint64_t offset = 16 * dice.below(32);
+    if (set_.offset && bound.base != 0 && dice.oneIn(3)) {
+        set_.offset(offset, slot);
+        bound.expected.address = bound.base + offset;
+    } else if (set_.bytes && dice.oneIn(3)) {
+        const std::vector<uint32_t> words(dice.upTo(1024), dice.between(1, UINT32_MAX));
+        set_.bytes(std::as_bytes(std::span(words)), slot);
+        bound = {{.firstWord = words[0]}};
+    } else {
+        NYQBuffer* buffer = recording_.hold(walk_.stock.buffer());
+        set_.buffer(buffer, offset, slot);
+        bound = {{buffer->gpuAddress() + offset}, buffer->gpuAddress(), Recording::idOf(*buffer)};
+    }
+}
+
+void Bindings::bindTexture(uint32_t slot) {
+    NYQTexture* texture = recording_.hold(walk_.stock.texture());
+    set_.texture(texture, slot);
+    textures_[slot] = Recording::idOf(*texture);
+}
+
+void Bindings::bindSampler(uint32_t slot) {
+    set_.sampler(recording_.hold(walk_.stock.sampler()), slot);
+    samplers_.insert(slot);
+}
+
+void Bindings::change() {
+    Dice& dice = walk_.dice;
+    const uint32_t buffer = dice.pickFrom(Function::kBufferSlots);
+    const uint32_t texture = dice.pickFrom(Function::kTextureSlots);
+    const uint32_t sampler = dice.pickFrom(Function::kSamplerSlots);
+    if (dice.oneIn(8)) {
+        dice.choose([&] { set_.buffer(nullptr, 0, buffer), buffers_.erase(buffer); },
+                    [&] { set_.texture(nullptr, texture), textures_.erase(texture); },
+                    [&] { set_.sampler(nullptr, sampler), samplers_.erase(sampler); });
+    } else {
+        dice.choose([&] { bindBuffer(buffer); }, [&] { bindTexture(texture); }, [&] { bindSampler(sampler); });
+    }
+}
+
+std::vector<ExpectedBuffer> Bindings::complete(const Stage& stage, std::set<uint32_t>& resourceIDs) {
+    const Function& function = stage.function;
+    std::vector<ExpectedBuffer> expected;
+    for (const uint32_t slot : function.buffers) {
+        if (!buffers_.contains(slot)) {
+            bindBuffer(slot);
+        }
+        expected.push_back(buffers_[slot].expected);
+        resourceIDs.insert(buffers_[slot].resourceID);
+    }
+    for (const uint32_t slot : function.textures) {
+        if (!textures_.contains(slot)) {
+            bindTexture(slot);
+        }
+        resourceIDs.insert(textures_[slot]);
+    }
+    for (const uint32_t slot : function.samplers) {
+        if (!samplers_.contains(slot)) {
+            bindSampler(slot);
+        }
+    }
+    if (function.tracesRays) {
+        NYQAccelerationStructure* structure = recording_.hold(walk_.stock.structure());
+        set_.rays(structure, recording_.hold(stage.visibleTable), recording_.hold(stage.intersectionTable));
+        resourceIDs.insert({Recording::idOf(structure->buffer()), Recording::idOf(*stage.visibleTable),
+                            Recording::idOf(*stage.intersectionTable)});
+    }
+    resourceIDs.erase(0);
+    return expected;
+}
+
+}  // namespace nyxel::test

@@ -1,0 +1,198 @@
+#include "tests/stress/walk.h"
+
+namespace nyxel::test {
+namespace {
+
+/// What the blit encoders of both generations do alike.
+template <class Encoder>
+class Blitter {
+public:
+    Blitter(Walk& walk, Recording& recording, Encoder& encoder)
+        : dice_(walk.dice), stock_(walk.stock), recording_(recording), encoder_(encoder) {}
+
+    void step() {
+        dice_.choose([&] { copyBuffer(); }, [&] { fillBuffer(); }, [&] { copyWithBuffer(); }, [&] { copyTexture(); },
+                     [&] { changeTexture(); }, [&] { dice_.flip() ? copyTensor() : changeCommands(); });
+    }
+
+private:
+    void copyBuffer() {
+        NYQBuffer* source = recording_.use(stock_.buffer());
+        NYQBuffer* destination = recording_.use(stock_.buffer());
+        const uint64_t size = dice_.upTo(std::min(source->length(), destination->length()) - 64);
+        const uint64_t offset = dice_.below(64);
+        encoder_.copyFromBuffer(source, offset, destination, (offset + dice_.between(1, 63)) % 64, size);
+    }
+
+    void fillBuffer() {
+        NYQBuffer* buffer = recording_.use(stock_.buffer());
+        const uint64_t start = dice_.below(16), length = dice_.upTo(buffer->length() / 4 - 16);
+        dice_.flip() ? encoder_.fillBuffer(buffer, {start, length}, 7)
+                     : encoder_.fillBufferWithPattern4(buffer, {4 * start, 4 * length}, 0x01020304);
+    }
+
+    void copyWithBuffer() {
+        const Ref<NYQTexture> texture = stock_.texture();
+        if (texture->sampleCount() > 1) {
+            return copyTexture();
+        }
+        recording_.use(texture);
+        const TexturePart part(dice_, *texture);
+        NYQBuffer* buffer = recording_.use(stock_.buffer(part.bytes + 16));
+        const NYQBlitOptions options = texture->pixelFormat() == NYQPixelFormat::D32FS8_2PLANE
+                                           ? NYQBlitOptionDepthFromDepthStencil
+                                           : NYQBlitOptionNone;
+        const auto& [origin, size] = part.region;
+        dice_.flip() ? encoder_.copyFromBuffer(buffer, 16, part.bytesPerRow, part.bytesPerImage, size, texture.get(),
+                                               part.slice, part.level, origin, options)
+                     : encoder_.copyFromTexture(texture.get(), part.slice, part.level, origin, size, buffer, 16,
+                                                part.bytesPerRow, part.bytesPerImage, options);
+    }
+
+    void copyTexture() {
+        NYQTexture* source = recording_.use(stock_.texture());
+        NYQTexture* destination = recording_.use(stock_.newTextureLike(*source));
+        if (dice_.flip()) {
+            std::swap(source, destination);
+        }
+        const TexturePart part(dice_, *source);
+        dice_.flip() ? encoder_.copyFromTexture(source, part.slice, part.level, part.region.origin, part.region.size,
+                                                destination, part.slice, part.level, part.region.origin)
+                     : encoder_.copyFromTexture(source, 0, 0, destination, 0, 0, source->descriptor().sliceCount(),
+                                                source->mipmapLevelCount());
+    }
+
+    void changeTexture() {
+        const Ref<NYQTexture> texture = stock_.texture();
+        const bool isColor = texture->pixelFormat() < NYQPixelFormat::BC1_RGBA_UNORM && texture->sampleCount() == 1;
+        const TexturePart part(dice_, *texture);
+        const std::array<uint8_t, 16> texel{1, 2, 3};
+        if (!isColor || dice_.oneIn(3)) {
+            dice_.flip() ? encoder_.optimizeContentsForGPUAccess(recording_.hold(texture))
+                         : encoder_.optimizeContentsForCPUAccess(recording_.hold(texture), part.slice, part.level);
+        } else if (texture->mipmapLevelCount() > 1 && texture->pixelFormat() != NYQPixelFormat::R32UI && dice_.flip()) {
+            encoder_.generateMipmapsForTexture(recording_.use(texture));
+        } else {
+            encoder_.fillTexture(recording_.use(texture), part.level, part.slice, part.region, texel.data(),
+                                 shapeOf(texture->pixelFormat()).blockBytes);
+        }
+    }
+
+    void copyTensor() {
+        const NYQTensorSlice slice{{0, 0, 0}, {dice_.upTo(40), dice_.upTo(9), dice_.upTo(3)}};
+        NYQTensor* source = recording_.use(stock_.newTensor(slice.dimensions));
+        encoder_.copyFromTensor(source, slice, recording_.use(stock_.newTensor({40, 9, 3})), slice);
+    }
+
+    void changeCommands() {
+        const auto change = [&](const auto& commands) {
+            NYQIndirectCommandBuffer* buffer = recording_.hold(commands.buffer);
+            const uint32_t half = commands.count / 2;
+            dice_.choose([&] { encoder_.resetCommandsInBuffer(buffer, {0, commands.count}); },
+                         [&] { encoder_.optimizeIndirectCommandBuffer(buffer, {0, commands.count}); },
+                         [&] { encoder_.copyIndirectCommandBuffer(buffer, {0, half}, buffer, half); });
+        };
+        dice_.flip() ? change(stock_.computeCommands()) : change(stock_.renderCommands(stock_.pass().attachments));
+    }
+
+    Dice& dice_;
+    Stock& stock_;
+    Recording& recording_;
+    Encoder& encoder_;
+};
+
+/// Of level 0 of the stock's sparse textures.
+NYQRegion anyTiles(Dice& dice) {
+    return {{dice.below(4), dice.below(4), 0}, {dice.upTo(4), dice.upTo(4), 1}};
+}
+
+void mapTiles(Walk& walk, Recording& recording, auto& encoder) {
+    Dice& dice = walk.dice;
+    const SparseTexture sparse = walk.stock.sparseTexture(NYQHeapType::Sparse);
+    recording.kept.push_back(sparse.heap);
+    NYQTexture* texture = recording.hold(sparse.texture);
+    const auto mode = dice.upToValue(NYQSparseTextureMappingMode::Unmap);
+    const NYQRegion tiles = anyTiles(dice);
+    dice.choose(
+        [&] { encoder.updateTextureMapping(texture, mode, tiles, 0, 0); },
+        [&] { encoder.updateTextureMapping(texture, mode, {{}, {1, 1, 1}}, texture->mipmapLevelCount() - 1, 0); },
+        [&] { encoder.updateTextureMapping(texture, mode, recording.use(walk.stock.buffer()), 0); },
+        [&] {
+            encoder.moveTextureMappingsFromTexture(texture, 0, 0, tiles.origin, tiles.size, recording.hold(sparse.twin),
+                                                   0, 0, {});
+        });
+}
+
+}  // namespace
+
+TexturePart::TexturePart(Dice& dice, const NYQTexture& texture)
+    : level(dice.below(texture.mipmapLevelCount())), slice(dice.below(texture.descriptor().sliceCount())) {
+    const FormatShape format = shapeOf(texture.pixelFormat());
+    const bool whole = dice.oneIn(3);
+    const auto choose = [&](uint64_t extent, uint64_t side, uint64_t& origin, uint64_t& size) {
+        const uint64_t pixels = std::max<uint64_t>(extent >> level, 1), blocks = (pixels + side - 1) / side;
+        const uint64_t first = whole ? 0 : dice.below(blocks), count = whole ? blocks : dice.between(1, blocks - first);
+        origin = first * side;
+        size = std::min(count * side, pixels - origin);
+        return count;
+    };
+    bytesPerRow = format.blockBytes * choose(texture.width(), format.blockSide, region.origin.x, region.size.width);
+    bytesPerImage = bytesPerRow * choose(texture.height(), format.blockSide, region.origin.y, region.size.height);
+    bytes = bytesPerImage * choose(texture.depth(), 1, region.origin.z, region.size.depth);
+}
+
+void blitPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer) {
+    const NYQBlitPassDescriptor descriptor{anySamples(walk, recording)};
+    const auto encoder = made([&] { return commandBuffer.blitCommandEncoderWithDescriptor(descriptor); });
+    encoder->setLabel("blit");
+    walk.steps(recording, [&] {
+        if (!walk.dice.oneIn(4)) {
+            return Blitter(walk, recording, *encoder).step();
+        }
+        walk.dice.choose([&] { orderPass(walk, recording, *encoder); }, [&] { mapTiles(walk, recording, *encoder); },
+                         [&] { encoder->invalidateCompressedTexture(recording.hold(walk.stock.texture())); },
+                         [&] {
+                             NYQCounterSampleBuffer* samples = recording.hold(walk.stock.sampleBuffer());
+                             encoder->resolveCounters(samples, {2, 8}, recording.use(walk.stock.buffer()), 0);
+                         });
+    });
+    encoder->endEncoding();
+}
+
+void blitStep(Walk& walk, Recording& recording, NYQ4ComputeCommandEncoder& encoder) {
+    Blitter(walk, recording, encoder).step();
+}
+
+void mappingPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer) {
+    const NYQResourceStatePassDescriptor descriptor{anySamples(walk, recording)};
+    const auto encoder = made([&] { return commandBuffer.resourceStateCommandEncoderWithDescriptor(descriptor); });
+    encoder->setLabel("mappings");
+    walk.steps(recording, [&] {
+        walk.dice.oneIn(6) ? orderPass(walk, recording, *encoder) : mapTiles(walk, recording, *encoder);
+    });
+    encoder->endEncoding();
+}
+
+void mappingStep(Walk& walk, Recording& recording, NYQ4CommandQueue& queue) {
+    Dice& dice = walk.dice;
+    const SparseTexture sparse = walk.stock.sparseTexture(NYQHeapType::Placement);
+    NYQHeap* heap = recording.hold(sparse.heap);
+    NYQTexture* texture = recording.hold(sparse.texture);
+    const auto mode = dice.upToValue(NYQSparseMappingMode::Unmap);
+    dice.choose(
+        [&] {
+            const NYQ4UpdateSparseBufferMappingOperation operation{
+                mode, {dice.below(32), dice.upTo(32)}, dice.below(64)};
+            queue.updateBufferMappings(recording.hold(walk.stock.sparseBuffer()), heap, {&operation, 1});
+        },
+        [&] {
+            const NYQ4UpdateSparseTextureMappingOperation operation{mode, anyTiles(dice), 0, 0, dice.below(64)};
+            queue.updateTextureMappings(texture, heap, {&operation, 1});
+        },
+        [&] {
+            const NYQ4CopySparseTextureMappingOperation operation{anyTiles(dice)};
+            queue.copyTextureMappingsFromTexture(texture, recording.hold(sparse.twin), {&operation, 1});
+        });
+}
+
+}  // namespace nyxel::test

@@ -1,0 +1,347 @@
+#include "tests/stress/walk.h"
+
+namespace nyxel::test {
+namespace {
+
+using Classic = NYQRenderCommandEncoder;
+using Newer = NYQ4RenderCommandEncoder;
+
+struct StageMethods {
+    void (Classic::*buffer)(NYQBuffer*, uint64_t, uint64_t);
+    void (Classic::*offset)(uint64_t, uint64_t);
+    void (Classic::*bytes)(Classic::Bytes, uint64_t);
+    void (Classic::*texture)(NYQTexture*, uint64_t);
+    void (Classic::*sampler)(NYQSamplerState*, uint64_t);
+    void (Classic::*structure)(NYQAccelerationStructure*, uint64_t);
+    void (Classic::*visibleTable)(NYQVisibleFunctionTable*, uint64_t);
+    void (Classic::*intersectionTable)(NYQIntersectionFunctionTable*, uint64_t);
+};
+
+#define METHODS_OF(Stage)                         \
+    {&Classic::set##Stage##Buffer,                \
+     &Classic::set##Stage##BufferOffset,          \
+     &Classic::set##Stage##Bytes,                 \
+     &Classic::set##Stage##Texture,               \
+     &Classic::set##Stage##SamplerState,          \
+     &Classic::set##Stage##AccelerationStructure, \
+     &Classic::set##Stage##VisibleFunctionTable,  \
+     &Classic::set##Stage##IntersectionFunctionTable}
+const StageMethods kStageMethods[] = {METHODS_OF(Vertex), METHODS_OF(Fragment), METHODS_OF(Tile), METHODS_OF(Object),
+                                      METHODS_OF(Mesh)};
+#undef METHODS_OF
+
+Bindings::Setters settersOf(Classic& encoder, const StageMethods& set) {
+    return {std::bind_front(set.buffer, &encoder),
+            std::bind_front(set.offset, &encoder),
+            std::bind_front(set.bytes, &encoder),
+            std::bind_front(set.texture, &encoder),
+            std::bind_front(set.sampler, &encoder),
+            [&](auto* structure, auto* visible, auto* intersection) {
+                (encoder.*set.structure)(structure, Function::kStructureSlot);
+                (encoder.*set.visibleTable)(visible, Function::kVisibleTableSlot);
+                (encoder.*set.intersectionTable)(intersection, Function::kIntersectionTableSlot);
+            }};
+}
+
+/// A pass of the stock with random actions. Some of its stores are left for the encoder to decide.
+class PassInUse : public Pass {
+public:
+    PassInUse(Walk& walk, Recording& recording) : Pass(walk.stock.pass()), dice_(walk.dice) {
+        recording.expected.maySkip |= memoryless;
+        forEachAttachment([&](NYQRenderPassAttachmentDescriptor& attachment, auto) {
+            const bool hasMemory = attachment.texture->storageMode() != NYQStorageMode::Memoryless;
+            attachment.loadAction = dice_.pick({NYQLoadAction::Clear, NYQLoadAction::DontCare,
+                                                hasMemory ? NYQLoadAction::Load : NYQLoadAction::Clear});
+            attachment.storeAction = dice_.oneIn(6) ? NYQStoreAction::Unknown : anyStore(attachment);
+            const bool stored = attachment.storeAction == NYQStoreAction::Store;
+            stored ? recording.use(attachment.texture) : recording.hold(attachment.texture);
+            if (attachment.resolveTexture) {
+                const bool resolved = attachment.storeAction == NYQStoreAction::MultisampleResolve;
+                resolved ? recording.use(attachment.resolveTexture) : recording.hold(attachment.resolveTexture);
+            }
+        });
+        descriptor.colorAttachments[0].clearColor.red = dice_.pick({0.0, 0.3, 1.0});
+        if (descriptor.rasterizationRateMap) {
+            recording.hold(descriptor.rasterizationRateMap);
+        }
+        if (dice_.oneIn(4)) {
+            descriptor.visibilityResultBuffer = recording.hold(walk.stock.buffer());
+            descriptor.visibilityResultType = dice_.upToValue(NYQVisibilityResultType::Accumulate);
+        }
+    }
+
+    void decideStores(auto& encoder) {
+        forEachAttachment([&](const NYQRenderPassAttachmentDescriptor& attachment, auto setStore) {
+            if (attachment.storeAction == NYQStoreAction::Unknown) {
+                setStore(encoder, anyStore(attachment));
+            }
+        });
+    }
+
+private:
+    void forEachAttachment(auto visit) {
+        for (size_t index = 0; index < attachments.colors.size(); ++index) {
+            visit(descriptor.colorAttachments[index],
+                  [=](auto& encoder, auto store) { encoder.setColorStoreAction(store, index); });
+        }
+        if (descriptor.depthAttachment.texture) {
+            visit(descriptor.depthAttachment, [](auto& encoder, auto store) { encoder.setDepthStoreAction(store); });
+        }
+        if (descriptor.stencilAttachment.texture) {
+            visit(descriptor.stencilAttachment,
+                  [](auto& encoder, auto store) { encoder.setStencilStoreAction(store); });
+        }
+    }
+
+    NYQStoreAction anyStore(const NYQRenderPassAttachmentDescriptor& attachment) {
+        using enum NYQStoreAction;
+        const bool stores = attachment.texture->storageMode() != NYQStorageMode::Memoryless && !dice_.oneIn(4);
+        return attachment.resolveTexture ? (stores ? StoreAndMultisampleResolve : MultisampleResolve)
+                                         : (stores ? Store : DontCare);
+    }
+
+    Dice& dice_;
+};
+
+template <class Encoder>
+class Painter {
+public:
+    static constexpr bool kClassic = std::is_same_v<Encoder, Classic>;
+
+    Painter(Walk& walk, Recording& recording, const Pass& pass, Encoder& encoder)
+        : walk_(walk), dice_(walk.dice), stock_(walk.stock), recording_(recording), pass_(pass), encoder_(encoder) {
+        encoder.setLabel(kClassic ? "render" : "newer render");
+        for (uint32_t stage = 0; stage < RenderPipeline::kStageCount; ++stage) {
+            if constexpr (kClassic) {
+                bindings_.emplace_back(walk, recording, settersOf(encoder, kStageMethods[stage]));
+            } else {
+                NYQ4ArgumentTable* table = recording.hold(stock_.newArgumentTable());
+                encoder.setArgumentTable(table, NYQRenderStages{1} << stage);
+                bindings_.emplace_back(walk, recording, *table);
+            }
+        }
+    }
+
+    void paint() {
+        walk_.steps(recording_, [&] {
+            dice_.choose([&] { setAnyPipeline(); }, [&] { dice_.pickFrom(bindings_).change(); },
+                         [&] { bindings_[dice_.below(2)].change(); }, [&] { setFixedState(); }, [&] { draw(); },
+                         [&] { draw(); }, [&] { draw(); }, [&] { dice_.oneIn(3) ? executeCommands() : order(); });
+        });
+    }
+
+private:
+    void setPipeline(RenderPipeline pipeline) {
+        encoder_.setRenderPipelineState(recording_.hold(pipeline.state));
+        pipeline.state = nullptr;
+        pipeline_ = std::move(pipeline);
+    }
+
+    void setAnyPipeline() {
+        using enum PipelineKind;
+        setPipeline(stock_.renderPipeline(pass_.attachments,
+                                          dice_.pick({Vertex, Vertex, kClassic ? Patch : Vertex, Mesh, Tile})));
+    }
+
+    void setFixedState() {
+        const uint64_t width = dice_.upTo(pass_.size.width), height = dice_.upTo(pass_.size.height);
+        const uint32_t count = dice_.oneIn(4) ? dice_.upTo(16) : 1;
+        dice_.choose(
+            [&] { encoder_.setViewports(std::vector(count, NYQViewport{0, 0, double(width), double(height)})); },
+            [&] { encoder_.setScissorRects(std::vector(count, NYQScissorRect{0, 0, width, height})); },
+            [&] { encoder_.setCullMode(dice_.upToValue(NYQCullMode::Back)); },
+            [&] { encoder_.setFrontFacingWinding(dice_.upToValue(NYQWinding::CounterClockwise)); },
+            [&] { encoder_.setDepthBias(float(dice_.below(4)), 1, 0); },
+            [&] { encoder_.setTriangleFillMode(dice_.upToValue(NYQTriangleFillMode::Lines)); },
+            [&] { encoder_.setBlendColor(0, 0.5f, 1, float(dice_.below(2))); },
+            [&] { encoder_.setDepthStencilState(dice_.oneIn(4) ? nullptr : stock_.depthStencilState().get()); },
+            [&] { encoder_.setStencilReferenceValue(dice_.below(256)); },
+            [&] {
+                const auto last = pass_.descriptor.visibilityResultBuffer ? NYQVisibilityResultMode::Counting
+                                                                          : NYQVisibilityResultMode::Disabled;
+                encoder_.setVisibilityResultMode(dice_.upToValue(last), 8 * count);
+            });
+    }
+
+    ExpectedWork bindAll(const RenderPipeline& pipeline) {
+        ExpectedWork work;
+        for (uint32_t stage = 0; stage < RenderPipeline::kStageCount; ++stage) {
+            const auto buffers = bindings_[stage].complete(pipeline.stages[stage], work.resourceIDs);
+            if (stage <= RenderPipeline::kFragment) {
+                (stage == RenderPipeline::kVertex ? work.buffers : work.fragmentBuffers) = buffers;
+            }
+        }
+        for (const uint32_t resourceID : work.resourceIDs) {
+            recording_.expectListed(resourceID);
+        }
+        return work;
+    }
+
+    void draw() {
+        if (!pipeline_) {
+            setAnyPipeline();
+        }
+        const ExpectedWork work = bindAll(*pipeline_);
+        switch (pipeline_->kind) {
+            case PipelineKind::Vertex: return dice_.oneIn(4) ? drawIndirectly() : drawMarked(work);
+            case PipelineKind::Patch: return drawPatches();
+            case PipelineKind::Mesh: return drawMeshes();
+            case PipelineKind::Tile: return encoder_.dispatchThreadsPerTile({8, 8, 1});
+        }
+    }
+
+    void drawMarked(const ExpectedWork& expected) {
+        const uint32_t mark = walk_.nextMark();
+        ExpectedWork& work = recording_.expected.work[mark] = expected;
+        const auto type = dice_.upToValue(NYQPrimitiveType::TriangleStrip);
+        if (dice_.flip()) {
+            return encoder_.drawPrimitives(type, mark, 6, dice_.upTo(3));
+        }
+        NYQBuffer& indices = *recording_.hold(stock_.buffer());
+        work.resourceIDs.insert(Recording::idOf(indices));
+        const auto indexType = dice_.pick({NYQIndexType::UInt16, NYQIndexType::UInt32});
+        if constexpr (kClassic) {
+            encoder_.drawIndexedPrimitives(type, 6, indexType, indices, 16, 1, mark);
+        } else {
+            encoder_.drawIndexedPrimitives(type, 6, indexType, indices.gpuAddress(), indices.length(), 1, mark);
+        }
+    }
+
+    void drawIndirectly() {
+        constexpr auto kType = NYQPrimitiveType::Triangle;
+        NYQBuffer& arguments = *recording_.use(stock_.buffer());
+        NYQBuffer* indices = dice_.flip() ? recording_.use(stock_.buffer()) : nullptr;
+        if constexpr (kClassic) {
+            indices ? encoder_.drawIndexedPrimitives(kType, NYQIndexType::UInt16, *indices, 0, arguments, 32)
+                    : encoder_.drawPrimitives(kType, arguments, 32);
+        } else {
+            indices ? encoder_.drawIndexedPrimitives(kType, NYQIndexType::UInt16, indices->gpuAddress(),
+                                                     indices->length(), arguments.gpuAddress())
+                    : encoder_.drawPrimitives(kType, arguments.gpuAddress());
+        }
+    }
+
+    void drawPatches() {
+        if constexpr (kClassic) {
+            encoder_.setTessellationFactorBuffer(recording_.use(stock_.buffer()), 0, 0);
+            NYQBuffer* patches = dice_.flip() ? recording_.use(stock_.buffer()) : nullptr;
+            NYQBuffer* points = dice_.flip() ? recording_.use(stock_.buffer()) : nullptr;
+            dice_.flip() ? encoder_.drawIndexedPatches(3, 0, 4, patches, 0, points, 0, 1, 0)
+                         : encoder_.drawIndexedPatches(3, patches, 0, points, 0, *recording_.use(stock_.buffer()), 0);
+        }
+    }
+
+    void drawMeshes() {
+        constexpr NYQSize kObject{1, 1, 1}, kMesh{32, 1, 1};
+        dice_.choose([&] { encoder_.drawMeshThreadgroups({4, 2, 1}, kObject, kMesh); },
+                     [&] { encoder_.drawMeshThreads({64, 2, 1}, kObject, kMesh); },
+                     [&] {
+                         NYQBuffer& arguments = *recording_.use(stock_.buffer());
+                         if constexpr (kClassic) {
+                             encoder_.drawMeshThreadgroupsWithIndirectBuffer(arguments, 0, kObject, kMesh);
+                         } else {
+                             encoder_.drawMeshThreadgroupsWithIndirectBuffer(arguments.gpuAddress(), kObject, kMesh);
+                         }
+                     });
+    }
+
+    void executeCommands() {
+        const auto commands = stock_.renderCommands(pass_.attachments);
+
+        if (commands.pipeline.kind == PipelineKind::Patch && !kClassic) {
+            return draw();
+        }
+        if (commands.descriptor.inheritPipelineState) {
+            setPipeline(commands.pipeline);
+        }
+        if (commands.descriptor.inheritBuffers) {
+            bindAll(commands.pipeline);
+        }
+        // An indirect command buffer holds nothing.
+        recording_.kept.push_back(commands.pipeline.state);
+        NYQBuffer* data = recording_.use(commands.data);
+        if constexpr (kClassic) {
+            encoder_.useResource(data, NYQResourceUsageRead);
+        }
+        NYQIndirectCommandBuffer& buffer = *recording_.use(commands.buffer);
+        if (const uint32_t first = dice_.below(commands.count); dice_.flip()) {
+            encoder_.executeCommandsInBuffer(buffer, NYQRange{first, dice_.upTo(commands.count - first)});
+        } else if constexpr (kClassic) {
+            encoder_.executeCommandsInBuffer(buffer, *recording_.use(stock_.buffer()), 8);
+        } else {
+            encoder_.executeCommandsInBuffer(buffer, recording_.use(stock_.buffer())->gpuAddress());
+        }
+    }
+
+    void order() {
+        const NYQRenderStages stage = dice_.pick({NYQRenderStageVertex, NYQRenderStageFragment});
+        if constexpr (kClassic) {
+            dice_.choose([&] { encoder_.updateFence(recording_.hold(stock_.fence()), stage); },
+                         [&] { encoder_.waitForFence(recording_.hold(stock_.fence()), stage); },
+                         [&] { encoder_.useResource(recording_.use(stock_.texture()), dice_.between(1, 3), stage); },
+                         [&] { encoder_.useHeap(recording_.hold(stock_.heap(NYQHeapType::Automatic))); },
+                         [&] { encoder_.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, stage); },
+                         [&] { dice_.flip() ? encoder_.insertSplit() : encoder_.textureBarrier(); });
+        } else if (dice_.oneIn(4)) {
+            encoder_.writeTimestampWithGranularity(dice_.upToValue(NYQ4TimestampGranularity::Precise), stage,
+                                                   *recording_.hold(stock_.counterHeap()),
+                                                   dice_.below(Stock::kSampleCount));
+        } else {
+            orderStages(walk_, recording_, encoder_, stage);
+        }
+    }
+
+    Walk& walk_;
+    Dice& dice_;
+    Stock& stock_;
+    Recording& recording_;
+    const Pass& pass_;
+    Encoder& encoder_;
+    std::vector<Bindings> bindings_;
+    std::optional<RenderPipeline> pipeline_;
+};
+
+}  // namespace
+
+void renderPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer) {
+    PassInUse pass(walk, recording);
+    if (walk.dice.oneIn(6)) {
+        pass.descriptor.sampleBufferAttachments[0] = {Ref(recording.hold(walk.stock.sampleBuffer())), 0, 1, 2, 3};
+    }
+    const auto encoder = made([&] { return commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor); });
+    Painter(walk, recording, pass, *encoder).paint();
+    pass.decideStores(*encoder);
+    encoder->endEncoding();
+}
+
+void parallelRenderPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer) {
+    PassInUse pass(walk, recording);
+    const auto parallel =
+        made([&] { return commandBuffer.parallelRenderCommandEncoderWithDescriptor(pass.descriptor); });
+    std::vector<Ref<Classic>> encoders(walk.dice.between(1, 4));
+    std::ranges::generate(encoders, [&] { return made([&] { return parallel->renderCommandEncoder(); }); });
+    while (!encoders.empty()) {
+        std::swap(walk.dice.pickFrom(encoders), encoders.back());
+        Painter(walk, recording, pass, *encoders.back()).paint();
+        encoders.back()->endEncoding();
+        encoders.pop_back();
+    }
+    pass.decideStores(*parallel);
+    parallel->endEncoding();
+}
+
+void renderPass(Walk& walk, Recording& recording, NYQ4CommandBuffer& commandBuffer, uint32_t partCount,
+                sys::FunctionRef<NYQ4CommandBuffer&()> nextCommandBuffer) {
+    PassInUse pass(walk, recording);
+    for (uint32_t part = 0; part < partCount; ++part) {
+        NYQ4CommandBuffer& current = part == 0 ? commandBuffer : nextCommandBuffer();
+        const NYQ4RenderEncoderOptions options = (part != 0 ? NYQ4RenderEncoderOptionResuming : 0) |
+                                                 (part + 1 != partCount ? NYQ4RenderEncoderOptionSuspending : 0);
+        const auto encoder = made([&] { return current.renderCommandEncoderWithDescriptor(pass.descriptor, options); });
+        Painter(walk, recording, pass, *encoder).paint();
+        pass.decideStores(*encoder);
+        encoder->endEncoding();
+    }
+}
+
+}  // namespace nyxel::test
