@@ -67,20 +67,29 @@ Ref<NYQTexture> ZQVQ7TFamilySparseHeap::newTextureWithDescriptor(const NYQTextur
     Ref<NYQTexture> texture = ZQVDeviceBase::of(*device()).newTextureInSparseHeap(*this, descriptor);
     if (texture) {
         const std::lock_guard guard(resourcesLock_);
-        _resources.push_back(texture.get());
+        _resources.emplace_back(texture.get());
     }
     return texture;
 }
 
-void ZQVQ7TFamilySparseHeap::removeTexture(const NYQTexture& texture) {
+void ZQVQ7TFamilySparseHeap::removeTexture() {
     const std::lock_guard guard(resourcesLock_);
-    std::erase(_resources, &texture);
+    std::erase_if(_resources, std::mem_fn(&WeakRef<NYQResource>::expired));
 }
 
 void ZQVQ7TFamilySparseHeap::forEachResource(const std::function<void(NYQResource&)>& visit) const {
-    const std::lock_guard guard(resourcesLock_);
-    for (NYQResource* resource : _resources) {
-        visit(*resource);
+    // Another thread may let go of a texture meanwhile. Its last reference is then one of these, and its end takes
+    // the lock.
+    std::vector<Ref<NYQResource>> alive;
+    {
+        const std::lock_guard guard(resourcesLock_);
+        alive.reserve(_resources.size());
+        std::ranges::transform(_resources, std::back_inserter(alive), &WeakRef<NYQResource>::lock);
+    }
+    for (const Ref<NYQResource>& resource : alive) {
+        if (resource) {
+            visit(*resource);
+        }
     }
 }
 

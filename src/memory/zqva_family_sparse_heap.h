@@ -7,9 +7,8 @@
 #include "platform/nyxel/heap.h"
 #include "platform/system/lock.h"
 
-#include <nyxel/texture.h>
-
 #include <nyxel/acceleration_structure.h>
+#include <nyxel/texture.h>
 
 namespace ZQV {
 
@@ -58,7 +57,8 @@ public:
     /// The two buffers, then the textures that are alive.
     void forEachResource(const std::function<void(NYQResource&)>& visit) const override;
     NYQResource* backingResource() override { return _sparse_pages_buffer.get(); }
-    void removeTexture(const NYQTexture& texture);
+    /// For a texture that is going.
+    void removeTexture();
 
     ZQVBuffer& sparsePagesResource() const { return *_sparse_pages_buffer; }
     ZQVBuffer& sparseQueueResource() const { return *_sparse_queue_buffer; }
@@ -80,7 +80,7 @@ private:
     const std::shared_ptr<SparseHeapLink> link_ = std::make_shared<SparseHeapLink>();
 
     mutable sys::UnfairLock resourcesLock_;
-    std::vector<NYQResource*> _resources;
+    std::vector<WeakRef<NYQResource>> _resources;
 };
 
 }  // namespace ZQV

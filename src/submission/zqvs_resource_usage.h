@@ -60,6 +60,8 @@ class FunctionTableResidency {
 public:
     /// Lists the memory that the table's functions need. `objects` may be null.
     virtual void bindResources(NYQResourceList* objects, TravikResourceList* kernelList, ResourceUsage usage) const = 0;
+    /// The block of its buffer slots.
+    virtual const TravikNyxelResource& companionResource() const = 0;
 
     static const FunctionTableResidency* of(const TravikNyxelResource& resource) {
         const _TravikNyxelResource& record = resource.res();

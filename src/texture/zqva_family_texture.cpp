@@ -15,7 +15,7 @@ ZQVQ7TFamilyTexture::~ZQVQ7TFamilyTexture() {
     }
     emitTextureResourceInfoSignpost("Destroy");
     if (const Ref<NYQHeap> sparseHeap = _impl->sparseHeap ? _impl->sparseHeap->heap.lock() : nullptr) {
-        static_cast<ZQVQ7TFamilySparseHeap&>(*sparseHeap).removeTexture(*this);
+        static_cast<ZQVQ7TFamilySparseHeap&>(*sparseHeap).removeTexture();
     }
 }
 

@@ -1,3 +1,4 @@
+#include "hardware/shader/zqvs_argument_layout.h"
 #include "indirect/zqva_argument_table.h"
 #include "platform/system/fault.h"
 #include "tests/indirect/command_fixture.h"
@@ -100,9 +101,22 @@ NYQMemberType argumentOf(NYQArgumentType type) {
     return {.indirectArgumentType = {type}};
 }
 
-NYQMemberType arrayOf(NYQDataType element, uint64_t length) {
+NYQMemberType arrayOf(const NYQMemberType& element, uint64_t length) {
     return {.dataType = NYQDataType::Array,
-            .arrayType = std::make_shared<NYQArrayType>(NYQArrayType{{element}, length, 8})};
+            .arrayType = std::make_shared<NYQArrayType>(NYQArrayType{element, length, 8})};
+}
+
+TEST_F(ArgumentEncoder, ALayoutFindsScatteredIdsAndAllocatesOnlyBeyondSixteen) {
+    NYQStructType type;
+    for (uint32_t count = 1; count <= 70; ++count) {
+        type.members.push_back({count << 20, 8 * count, argumentOf(NYQArgumentType::Texture)});
+        const test::AllocationCounter allocations;
+        const IndirectArgumentLayout layout(type);
+        EXPECT_EQ(allocations.count() != 0, count > 16);
+        for (uint32_t field = 0; field <= count + 1; ++field) {
+            ASSERT_EQ(layout.offsetOf(field << 20), field <= count ? 8 * field : 0);
+        }
+    }
 }
 
 TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
@@ -119,7 +133,8 @@ TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
     const auto layout = device->newIndirectArgumentBufferLayoutWithStructType({{
         {0, 0, {.dataType = NYQDataType::Pointer, .structType = inner}},
         {10, 8, {.dataType = NYQDataType::Struct, .structType = inner}},
-        {20, 64, arrayOf(NYQDataType::IndirectCommandBuffer, 40)},
+        {20, 64, arrayOf({NYQDataType::IndirectCommandBuffer}, 40)},
+        {60, 384, arrayOf({.dataType = NYQDataType::Pointer, .structType = inner}, 2)},
     }});
     const auto encoder = device->newArgumentEncoderWithLayout(*layout);
     const auto buffer = device->newBufferWithLength(256 + encoder->encodedLength());
@@ -128,6 +143,7 @@ TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
     encoder->setArgumentBuffer(buffer.get(), 256);
     EXPECT_EQ(encoder->constantDataAtIndex(11), &bytes[256 + 16]);
     EXPECT_EQ(encoder->newArgumentEncoderForBufferAtIndex(0)->encodedLength(), 56u);
+    EXPECT_TRUE(encoder->newArgumentEncoderForBufferAtIndex(61));
     EXPECT_FALSE(encoder->newArgumentEncoderForBufferAtIndex(10));
 
     encoder->setBuffer(buffer.get(), 8, 1);

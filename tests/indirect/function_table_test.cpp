@@ -1,3 +1,4 @@
+#include "compiler/keys/zqvs_driver_keys.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/control.h"
 #include "platform/travik/memory/address_space.h"
@@ -196,6 +197,33 @@ using DriverIntersection = PipelineTest;
 TEST_F(DriverIntersection, AnEntryPacksItsProgram) {
     EXPECT_EQ(IntersectionDispatchEntry::make(0x123456789AC0, {0x2ABCD, 0x123}, {2, 1}),
               (IntersectionDispatchEntry{0xABCD123456789AC0, 0x800001CA0000048E}));
+}
+
+TEST_F(DriverIntersection, AKeyHoldsItsRecord) {
+    const auto infos = RaytracingConstantsGen1::getCommonDriverIntersectionShaderInfos();
+    EXPECT_THAT(DriverIntersectionProgramKey(infos[1].keyWord()).serialize(), ElementsAre(0x134, 0x353, 0x4002, 0x60));
+    EXPECT_EQ(infos[129].keyWord(), 9u);
+    EXPECT_THAT(DriverIFBEmulationProgramKey(RaytracingConstantsCommon::emulationKeyWord(2, 7)).serialize(),
+                ElementsAre(0x16B, 0x36C, 39, 0x60));
+}
+
+TEST(DriverIntersectionTables, BelongToEachDevice) {
+    struct OnNewDevice : FunctionTables {
+        void TestBody() override {
+            const auto table = intersectionTable(1);
+            table->setOpaqueTriangleIntersectionFunctionWithSignature(0, 0);
+            auto& emulation = getOrCreateIFBEmulationIFTable(core);
+            emulation.select(1);
+            const auto emulated = loadUnaligned<IntersectionDispatchEntry>(emulation.allocateBuffer()->contents());
+            for (const IntersectionDispatchEntry& entry : {table->slots()[0][0], emulated}) {
+                EXPECT_TRUE(core.deviceRef.addressSpace().resolve(programOf(entry)));
+            }
+            emulation.withPrograms([](auto, std::optional<uint8_t> selected) { EXPECT_EQ(selected, 1); });
+            emulation.select(2);
+        }
+    };
+    OnNewDevice().TestBody();
+    OnNewDevice().TestBody();
 }
 
 TEST_F(DriverIntersection, ToolsFindTheProgramsByRowAndEntry) {

@@ -1,6 +1,7 @@
 // Passes that are encoded in parts, by sub-encoders or over several command buffers, and the newer and sampled
 // encoders.
 #include "platform/travik/commands/sync.h"
+#include "programs/tables/zqva_intersection_function_table.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
 #include "tests/render/render_fixture.h"
 
@@ -11,6 +12,7 @@
 #include <nyxel/render_encoder4.h>
 #include <nyxel/residency_set.h>
 
+#include <set>
 #include <thread>
 
 namespace ZQV {
@@ -377,6 +379,36 @@ TEST_F(NewerEncoder, DrawsTakeTheArgumentTableAsItThenIs) {
                                             uint32_t(indices->gpuAddress() + 8), 6, 1, 0, 0xF7, 0));
 }
 
+TEST_F(NewerEncoder, AliasBarriersHaveWordsOfTheirOwn) {
+    constexpr NYQ4VisibilityOptions kAlias = NYQ4VisibilityOptionResourceAlias;
+    const struct {
+        void (NYQ4RenderCommandEncoder::*barrier)(NYQStages, NYQStages, NYQ4VisibilityOptions);
+        NYQStages stages;
+        NYQ4VisibilityOptions options;
+        std::vector<Words> wordsOfPasses;
+    } cases[] = {
+        {&NYQ4RenderCommandEncoder::barrierAfterEncoderStages, NYQStageVertex, 0, {{0x21000960, 0x21000960}}},
+        {&NYQ4RenderCommandEncoder::barrierAfterEncoderStages, NYQStageVertex, kAlias, {{0x2100097E, 0x2100097E}}},
+        {&NYQ4RenderCommandEncoder::barrierAfterEncoderStages, NYQStageTile, kAlias, {{0x2100097E}, {0x2100097E}, {}}},
+        {&NYQ4RenderCommandEncoder::barrierAfterEncoderStages, NYQStageBlit, kAlias, {Words{}}},
+        {&NYQ4RenderCommandEncoder::barrierAfterQueueStages, NYQStageVertex, kAlias, {{0x2100017E}}},
+        {&NYQ4RenderCommandEncoder::barrierAfterQueueStages, NYQStageVertex, 0, {Words{}}},
+    };
+    for (const auto& [barrier, stages, options, wordsOfPasses] : cases) {
+        std::vector<Words> passes;
+        for (const KernelCommand& command : encodeMerged(1, [&](NYQ4RenderCommandEncoder& encoder, uint32_t) {
+                 (encoder.*barrier)(stages, stages, options);
+                 (encoder.*barrier)(stages, stages, options);
+             })) {
+            Words& words = passes.emplace_back();
+            for (const auto& step : test::stepsOfKind(test::walkRenderStream(command), RenderStep::Kind::Barrier)) {
+                words.push_back(step.words[0]);
+            }
+        }
+        EXPECT_EQ(passes, wordsOfPasses) << stages << ' ' << options;
+    }
+}
+
 TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
     addBuffer([&](NYQ4CommandBuffer& buffer) {
         const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass);
@@ -429,8 +461,19 @@ TEST_F(NewerEncoder, APassThatIsStillOpenSubmitsNothing) {
     addPart(0, 1);
     addPart(kSuspending, 2);
     EXPECT_THAT(commitPending(), IsEmpty());
-    addPart(kSuspending, 3);
-    EXPECT_THAT(commitPending(), IsEmpty());
+}
+
+TEST_F(NewerEncoder, APartThatIsCommittedAloneIsAHardwarePassOfItsOwn) {
+    for (const NYQ4RenderEncoderOptions options : {kSuspending, kSuspending | kResuming, kResuming}) {
+        addBuffer([&](NYQ4CommandBuffer& buffer) {
+            drawPart(buffer, 0, 1);
+            drawPart(buffer, options, 2);
+        });
+        const Commands commands = commitPending();
+        ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(1), ElementsAre(2)));
+        EXPECT_EQ(recordOf(commands[1]).render.hasClears, !(options & kResuming));
+        EXPECT_EQ(recordOf(commands[1]).render.common.isContinued, bool(options & kSuspending));
+    }
 }
 
 TEST_F(NewerEncoder, WorkBesideAPartCutsThePassAndIsNotLost) {
@@ -509,6 +552,31 @@ TEST_F(SampledEncoder, TheRingWrapsAndEachDrawIsCaptured) {
     EXPECT_THAT(typesOf(table->perInvocationMappings[1]),
                 UnorderedElementsAre("vertex", "fragment", "vertex-sl", "fragment-sl"));
     expectCodeMatches(*table, command);
+}
+
+TEST_F(SampledEncoder, ADrawFindsItsOwnIntersectionTablesAlsoWhenItSplitsThePass) {
+    plain = pipeline("", "buffers: [57]");
+    const auto table = staticRefCast<ZQVQ7TFamilyUserIntersectionFunctionTable>(
+        plain->newIntersectionFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment));
+    travikControl().resourceListCapacity = 64;
+    commandBuffer = queue->commandBufferWithDescriptor(
+        {.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = true});
+    const auto encoder = commandBuffer->sampledRenderCommandEncoderWithDescriptor(pass, nullptr, 0);
+    drawNumber(*encoder, 0);
+    while (!contextOf(*encoder).resourceList.isFull()) {
+        encoder->useResource(newBuffer().get(), NYQResourceUsageRead);
+    }
+    drawNumber(*encoder, 1);
+    encoder->endEncoding();
+
+    const Commands commands = submit();
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0), ElementsAre(1)));
+    std::set<uint64_t> entries{table->uniqueIdentifier(), 0};
+    for (const KernelCommand& command : commands) {
+        const GpuAddress pool = registersAt(command, test::drawsOf(command)[0].state->fragmentProgram()).pointer(0);
+        EXPECT_TRUE(entries.insert(command.read<uint64_t>(pool + 8 * table->resourceIndex())).second);
+        EXPECT_TRUE(command.canReach(table->bufferBlock().gpuAddress()));
+    }
 }
 
 TEST_F(SampledEncoder, AFastClearReportsItsPrograms) {

@@ -5,6 +5,8 @@
 #include "tests/render/render_fixture.h"
 #include "texture/zqva_family_texture.h"
 
+#include <nyxel/blit_encoder.h>
+
 namespace ZQV {
 namespace {
 
@@ -263,6 +265,10 @@ TEST(RenderDeferredEnd, UndecidedDepthIsStoredOnlyForAPassThatUsesIt) {
             EXPECT_EQ(storesDepth(commands[0]), next == &pass);
             EXPECT_EQ(storesDepth(commands[1]), next == &other);
         }
+        t.commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+        t.commandBuffer->blitCommandEncoder()->endEncoding();
+        t.commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+        EXPECT_FALSE(storesDepth(t.submit()[0]));
     });
 }
 

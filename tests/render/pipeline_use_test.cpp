@@ -1,7 +1,9 @@
 // What a draw takes from its pipeline besides the stages' programs.
 
 #include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "programs/tables/zqva_intersection_function_table.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
+#include "render/encoder/zqva_render_encoder.h"
 #include "submission/zqva_context.h"
 #include "tests/render/render_fixture.h"
 
@@ -139,6 +141,45 @@ TEST_F(PipelineUse, AProgramWithOpenColourStateFollowsTheAttachmentMapAndTheBlen
               draws[1].state->record<ISPFragmentRecord>().passMask);
     EXPECT_EQ(command.read<float>(metadataOf(2) + 16), 0.25f);
     EXPECT_EQ(metadataOf(3), metadataOf(2));
+}
+
+TEST_F(PipelineUse, AFunctionTableThatIsOnlyDeclaredBringsItsMemoryAlong) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.fragmentLinkedFunctions.functions = {test::newFunction(
+        "{name: \"hit\", type: Intersection, intersection: {user_payload_bytes: 4, user_payload_alignment: 4}}",
+        device.get())};
+    const auto state = pipeline("", "", descriptor);
+    const auto visible = state->newVisibleFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment);
+    const auto table = staticRefCast<ZQVQ7TFamilyUserIntersectionFunctionTable>(
+        state->newIntersectionFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment));
+    table->setFunction(state->functionHandleWithName("hit", NYQRenderStageFragment).get(), 0);
+
+    const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+        encoder.useResource(visible.get(), NYQResourceUsageRead, NYQRenderStageFragment);
+        encoder.useResource(table.get(), NYQResourceUsageRead, NYQRenderStageFragment);
+    })[0];
+    const IntersectionDispatchEntry& entry = table->slots()[0][0];
+    for (const GpuAddress address : {visible->uniqueIdentifier(), table->slotsAddress(),
+                                     table->bufferBlock().gpuAddress(), entry.low & entry.kProgramDiv64.mask}) {
+        EXPECT_TRUE(command.canReach(address));
+    }
+}
+
+TEST_F(PipelineUse, ALateResolveTargetSplitsAPassWhoseListItFills) {
+    NYQRenderPassDescriptor pass = passWith(0, {.samples = 4}, NYQLoadAction::Clear, NYQStoreAction::Unknown);
+    const auto target = std::exchange(pass.colorAttachments[0].resolveTexture, nullptr);
+    travikControl().resourceListCapacity = 64;
+    commandBuffer = queue->commandBuffer();
+    const Commands commands = encode(pass, [&](Encoder& encoder) {
+        while (!static_cast<ZQVQ7TFamilyRenderContext&>(encoder).getImpl()->resourceList.isFull()) {
+            encoder.useResource(newBuffer().get(), NYQResourceUsageRead);
+        }
+        encoder.setColorResolveTexture(*target, 0, 0, 0, 0);
+        encoder.setColorStoreAction(NYQStoreAction::MultisampleResolve, 0);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[1].usageOf(*target), kUsageFragmentReadWrite);
+    EXPECT_EQ(AttachmentActionsWord::kResolved.get(recordOf(commands[1]).render.common.attachmentActions), 1u);
 }
 
 }  // namespace

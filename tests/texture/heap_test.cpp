@@ -1,6 +1,7 @@
 #include "memory/zqva_family_heap.h"
 #include "memory/zqva_family_sparse_heap.h"
 #include "platform/travik/control.h"
+#include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 #include "tests/support/texture_fixture.h"
 
@@ -90,6 +91,21 @@ TEST_F(Heaps, SparseHeapAndItsTexturesGoInEitherOrder) {
     heap.reset();
     EXPECT_FALSE(view->heap());
     EXPECT_EQ(TextureResidency::of(*view)->auxiliaryResources[1], nullptr);
+}
+
+TEST_F(Heaps, SparseHeapNeverHandsOutATextureThatAnotherThreadIsReleasing) {
+    const auto heap = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
+    test::runOnThreads(4, [&](unsigned thread) {
+        for (int round = 0; round < 500; ++round) {
+            if (thread % 2 == 0) {
+                EXPECT_TRUE(heap->newTextureWithDescriptor(kTexture));
+            } else {
+                std::vector<Ref<NYQResource>> held;
+                heap->forEachResource([&](NYQResource& resource) { held.emplace_back(&resource); });
+                EXPECT_GE(held.size(), 2u);
+            }
+        }
+    });
 }
 
 }  // namespace

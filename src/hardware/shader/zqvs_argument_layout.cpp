@@ -29,9 +29,17 @@ IndirectArgumentLayoutGen2::IndirectArgumentLayoutGen2(const NYQStructType& type
     encodedLength_ = roundUp(state.offset, state.alignment);
 }
 
-std::optional<IndirectArgumentLayoutGen2::Field> IndirectArgumentLayoutGen2::find(uint32_t id) const {
-    const auto found = fields_.find(id);
-    return found == fields_.end() ? std::nullopt : std::optional(found->second);
+void IndirectArgumentLayoutGen2::FieldMap::assign(uint32_t id, Field field) {
+    if (!find(id) && 2 * ++count_ > slots().size()) {
+        std::vector<Slot> larger(2 * slots().size());
+        for (const Slot& slot : slots()) {
+            if (slot.used) {
+                larger[placeOf(slot.id, larger)] = slot;
+            }
+        }
+        large_ = std::move(larger);
+    }
+    (large_.empty() ? small_.data() : large_.data())[placeOf(id, slots())] = {field.offset, id, field.type, true};
 }
 
 void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInfo& state) {
@@ -39,7 +47,7 @@ void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInf
     for (const NYQStructMember& member : type.members) {
         state.id = start.id + member.indirectArgumentIndex;
         state.offset = start.offset + member.offset;
-        parseMember(member.type, state);
+        parseMember(member.type, isCompleteAsMember(member.type.dataType), state);
     }
 }
 
@@ -47,11 +55,7 @@ void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo&
     const uint64_t start = state.offset;
     for (uint32_t i = 0; i < static_cast<uint32_t>(type.arrayLength); ++i) {
         state.offset = start + type.stride * i;
-        if (isCompleteAsElement(type.element.dataType)) {
-            addToMap(type.element.dataType, state);
-        } else {
-            parseMember(type.element, state);
-        }
+        parseMember(type.element, isCompleteAsElement(type.element.dataType), state);
     }
 }
 
@@ -60,11 +64,11 @@ const NYQStructType* IndirectArgumentLayoutGen2::pointeeOf(uint32_t id) const {
     return pointee != pointees_.end() ? pointee->second.get() : nullptr;
 }
 
-void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, ParseInfo& state) {
+void IndirectArgumentLayoutGen2::parseMember(const NYQMemberType& type, bool isComplete, ParseInfo& state) {
     if (type.dataType == NYQDataType::Pointer && type.structType) {
         pointees_[state.id] = type.structType;
     }
-    if (isCompleteAsMember(type.dataType)) {
+    if (isComplete) {
         addToMap(type.dataType, state);
     } else if (type.dataType == NYQDataType::Struct) {
         if (type.structType) {
@@ -100,7 +104,7 @@ void IndirectArgumentLayoutGen2::parseIndirectArgument(const NYQIndirectArgument
 }
 
 void IndirectArgumentLayoutGen2::addToMap(NYQDataType type, ParseInfo& state, uint64_t size, uint64_t alignment) {
-    fields_.insert_or_assign(state.id++, Field{state.offset, type});
+    fields_.assign(state.id++, {state.offset, type});
     state.offset += size;
     state.alignment = std::max(state.alignment, alignment);
 }

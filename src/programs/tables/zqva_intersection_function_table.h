@@ -49,6 +49,7 @@ public:
     uint64_t uniqueIdentifier() const override { return intersectionTableHandle(slotsAddress()); }
 
     void bindResources(NYQResourceList* objects, TravikResourceList* kernelList, ResourceUsage usage) const override;
+    const TravikNyxelResource& companionResource() const override { return *bufferBlock_; }
     void enumResources(ResourceVisitor visit) const override;
 
     GpuAddress slotsAddress() const { return memory_.gpuAddress() + sizeof(IntersectionFunctionTableHeader); }

@@ -30,6 +30,14 @@ ClonedFunctionTables::~ClonedFunctionTables() {
     heap_.reset();
 }
 
+void ClonedFunctionTables::bindResources(NYQResourceList* objects, TravikResourceList* kernelList) const {
+    for (const Ref<NYQResource>& table : tables) {
+        if (const FunctionTableResidency* residency = FunctionTableResidency::of(*table)) {
+            residency->bindResources(objects, kernelList, kUsageRead | kUsageFragmentRead);
+        }
+    }
+}
+
 Ref<NYQVisibleFunctionTable> PipelineFunctionTables::newVisibleTable(
     NYQDeviceObject& pipeline, const NYQVisibleFunctionTableDescriptor& descriptor, FunctionTableStage stage) {
     return ZQVQ7TFamilyVisibleFunctionTable::create(pipeline, vft_set, descriptor.functionCount,
@@ -67,10 +75,10 @@ Ref<ClonedFunctionTables> PipelineFunctionTables::cloneIFTs(Device& device, Stat
     for (const auto& original : originals) {
         if (auto clone = original->clone(clones->heap(), tracker)) {
             NYQResourceListAddResource(objects, clone.get());
-            clone->bindResources(objects, kernelList, kUsageRead | kUsageFragmentRead);
             clones->tables.push_back(std::move(clone));
         }
     }
+    clones->bindResources(objects, kernelList);
     NYQResourceListAddResource(objects, clones.get());
     return clones;
 }

@@ -72,6 +72,8 @@ public:
     ~ClonedFunctionTables() override;
 
     Mempool& heap() const { return *heap_; }
+    /// Lists all that the intersection tables among them use. `objects` may be null.
+    void bindResources(NYQResourceList* objects, TravikResourceList* kernelList) const;
 
     std::vector<Ref<NYQResource>> tables;
 

@@ -211,6 +211,7 @@ void RenderContext::useResources(std::span<NYQResource* const> resources, Resour
         }
         if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
             table->bindResources(apiResourceList, &resourceList, listFlags);
+            resourceGroupUsage.setAndBindResource(table->companionResource(), listFlags);
         }
         useResourceCommon(*resource, listFlags, use);
     }

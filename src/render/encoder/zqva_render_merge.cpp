@@ -72,7 +72,7 @@ bool mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
             continue;
         }
         const bool endsPass = members.back()->role.passStores();
-        if (!endsPass && members.size() == rest.size()) {
+        if (!endsPass && members.size() == rest.size() && commandBuffers.size() > 1) {
             return false;
         }
         settleStoreActions(members);

@@ -8,7 +8,7 @@
 namespace ZQV {
 
 /// Commits those command buffers that no other has absorbed. False, with nothing submitted, when a pass is still open
-/// at the last one.
+/// at the last of several. One that comes alone is always submitted: its part becomes a hardware pass of its own.
 bool mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue);
 

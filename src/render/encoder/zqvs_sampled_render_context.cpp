@@ -1,7 +1,6 @@
 #include "render/encoder/zqvs_sampled_render_context.h"
 
 #include "programs/driver/zqvs_driver_intersection_table.h"
-#include "programs/tables/zqvs_function_table_set.h"
 
 namespace ZQV {
 
@@ -25,6 +24,10 @@ void SampledRenderContext::beforeInvocation() {
 }
 
 void SampledRenderContext::afterInvocation() {
+    // The invocation may have split the pass, and then lies in another command than the one that lists its clones.
+    if (const Ref<ClonedFunctionTables> clones = std::exchange(clones_, nullptr)) {
+        clones->bindResources(nullptr, &context_.resourceList);
+    }
     if (StateLoaderProgramsTracker* tracker = context_.tracker()) {
         NYQMappedBinaries& mappings = perInvocationMappings_.emplace_back();
         if (pipeline) {
@@ -42,9 +45,9 @@ void SampledRenderContext::duplicateShaderAddresses() {
                                                      {RenderStage::Mesh, Tag::Mesh},
                                                      {RenderStage::Fragment, Tag::Fragment}};
     if (clonesIntersectionTables_) {
-        const Ref<ClonedFunctionTables> clones = pipeline->function_tables->cloneIFTs(
-            context_.device, context_.tracker(), &context_.storage.objectList, &context_.resourceList);
-        context_.devicePools.substituteIntersectionTables(clones->heap());
+        clones_ = pipeline->function_tables->cloneIFTs(context_.device, context_.tracker(),
+                                                       &context_.storage.objectList, &context_.resourceList);
+        context_.devicePools.substituteIntersectionTables(clones_->heap());
     }
     for (const auto& [which, tag] : kTags) {
         if (const ProgramVariant* program = pipeline->variant(which)) {

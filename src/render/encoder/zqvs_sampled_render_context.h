@@ -2,6 +2,7 @@
 // be attributed to them: through the tool's ring, and in a table of addresses and code if the context captures.
 #pragma once
 
+#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/zqvs_program_info_ring.h"
 #include "render/encoder/zqva_render_commands.h"
 
@@ -34,6 +35,7 @@ private:
     ProgramInfoRing ring_;
     const bool clonesIntersectionTables_;
     uint32_t invocation_ = 0;
+    Ref<ClonedFunctionTables> clones_;  ///< Of the invocation that is being encoded.
     NYQMappedBinaries encoderMappings_;
     std::vector<NYQMappedBinaries> perInvocationMappings_;
     NYQPipelineBinaries internalMappings_;

@@ -276,6 +276,8 @@ void StageBindings::bindBufferResource(uint32_t index, bool written, NullResourc
         context_.addToKernelList(resource->res().info, usage);
         if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) [[unlikely]] {
             table->bindResources(context_.apiResourceList, &context_.resourceList, usage);
+            context_.resourceGroupUsage.setAndBindResource(table->companionResource(), usage);
+            context_.addToKernelList(table->companionResource().res().info, usage);
         }
     }
 }
