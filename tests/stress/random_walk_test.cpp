@@ -1,6 +1,7 @@
 // WALK_SEED and WALK_COUNT choose other walks than the usual ones.
 #include "platform/kernex/kernel.h"
 #include "platform/travik/control.h"
+#include "platform/travik/trace.h"
 #include "submission/zqvs_data_buffer_pools.h"
 #include "tests/stress/walk.h"
 #include "tests/support/device_fixture.h"
@@ -42,8 +43,15 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
         } else if (seed % 3 == 2) {
             travikControl().resourceListCapacity = kShortList;
         }
+
         sys::ManualClock clock;
-        Walk(*ZQV::newTestDevice(), seed, &clock).run(kStepsPerWalk);
+        Ref<NYQDevice> device = ZQV::newTestDevice();
+        if (seed % 4 == 0) {  // With tools watching.
+            globalGPUCommPage.traceWord = 1;
+            device->mapShaderSampleBufferWithBuffer({});
+        }
+        Walk(*device, seed, &clock).run(kStepsPerWalk);
+        device.reset();
         sys::waitUntilIdle();
         EXPECT_EQ(kernel::openConnectionCount(), 0u);
     }

@@ -215,6 +215,7 @@ private:
     Function newFunction(NYQFunctionType type, bool forIndirectCommands, bool postTessellation);
     Ref<NYQLibrary> newLibrary(const std::string& source);
     Ref<NYQ4Compiler> compiler();
+    void compileToBinary(NYQFunction& function);
     void link(const Function& function, NYQLinkedFunctions& linked, std::vector<Ref<NYQDynamicLibrary>>& libraries);
     void fillTables(Stage& stage, auto& pipeline, auto... stageBit);
     Kernel newKernel(bool forIndirectCommands);

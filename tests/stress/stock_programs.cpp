@@ -100,6 +100,11 @@ Ref<NYQ4Compiler> Stock::compiler() {
     });
 }
 
+void Stock::compileToBinary(NYQFunction& function) {
+    const NYQFunctionDescriptor binary{.options = NYQFunctionDescriptor::kCompileToBinary};
+    madeOrExplained([&](auto error) { return device_.compileVisibleFunction(function, binary, error); });
+}
+
 Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool postTessellation) {
     Function function;
     function.type = type;
@@ -133,6 +138,11 @@ Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool
                          ", samplers: " + listOf(function.samplers) +
                          sys::format(", program: {spill_bytes: %u, base_spill_bytes: %u, traces_rays: %s}", spillBytes,
                                      spillBytes, function.tracesRays ? "true" : "false");
+    if (!function.buffers.empty() && dice_.oneIn(4)) {
+        fields +=
+            sys::format(", argument_buffers: [{slot: %u, members: [{id: 0, kind: Buffer}, {id: 1, kind: Texture}]}]",
+                        function.buffers[0]);
+    }
     if (function.callsOut) {
         fields += R"(, calls: ["helper"])";
     }
@@ -150,8 +160,7 @@ Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool
     function.intersectionCallee = function.library->newFunctionWithName("hit");
     for (const Ref<NYQFunction>& callee : {function.visibleCallee, function.intersectionCallee}) {
         if (function.tracesRays && dice_.flip()) {
-            const NYQFunctionDescriptor binary{.options = NYQFunctionDescriptor::kCompileToBinary};
-            madeOrExplained([&](auto error) { return device_.compileVisibleFunction(*callee, binary, error); });
+            compileToBinary(*callee);
         }
     }
     return function;
@@ -204,11 +213,13 @@ Kernel Stock::newKernel(bool forIndirectCommands) {
     NYQComputePipelineDescriptor classic;
     classic.computeFunction = main.object;
     classic.supportIndirectCommandBuffers = forIndirectCommands;
+    classic.supportAddingBinaryFunctions = main.tracesRays;
     link(main, classic.linkedFunctions, classic.preloadedLibraries);
 
     NYQ4ComputePipelineDescriptor newer;
     newer.computeFunctionDescriptor = describe(main);
     newer.staticLinkingDescriptor = staticLinkingOf(main);
+    newer.supportBinaryLinking = main.tracesRays;
     newer.supportIndirectCommandBuffers = NYQ4State(forIndirectCommands);
     NYQ4PipelineStageDynamicLinkingDescriptor linking;
     linking.preloadedLibraries = classic.preloadedLibraries;
@@ -223,6 +234,14 @@ Kernel Stock::newKernel(bool forIndirectCommands) {
                 });
         }
     });
+    if (main.tracesRays && dice_.flip()) {
+        const Ref<NYQFunction> added[] = {
+            newLibrary(R"({functions: [{name: "added", type: Visible}]})")->newFunctionWithName("added")};
+        compileToBinary(*added[0]);
+        kernel.state = madeOrExplained([&](auto error) {
+            return kernel.state->newComputePipelineStateWithAdditionalBinaryFunctions(added, error);
+        });
+    }
     fillTables(kernel.stage, *kernel.state);
     return kernel;
 }
@@ -250,6 +269,8 @@ Ref<NYQRenderPipelineState> Stock::newClassicState(const RenderPipeline& pipelin
         blendSome(dice_, descriptor.colorAttachments);
         descriptor.depthAttachmentPixelFormat = pipeline.attachments.depth;
         descriptor.stencilAttachmentPixelFormat = pipeline.attachments.stencil;
+        descriptor.maxVertexAmplificationCount = dice_.between(1, 2);
+        descriptor.isRasterizationEnabled = fragment.function.object || dice_.flip();
         descriptor.isAlphaToCoverageEnabled = dice_.oneIn(8);
         descriptor.supportIndirectCommandBuffers = forIndirectCommands;
     };

@@ -184,6 +184,9 @@ Ref<NYQTexture> Stock::newTextureOverOtherMemory() {
 
 Ref<NYQTexture> Stock::texture() {
     return textures_.take(dice_, [&] {
+        if (dice_.oneIn(16)) {
+            return sparseTexture(NYQHeapType::Placement).texture;
+        }
         return dice_.oneIn(4) ? made([&] { return newTextureOverOtherMemory(); }) : newTexture(anyTextureDescriptor());
     });
 }

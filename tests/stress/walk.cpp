@@ -122,6 +122,8 @@ void Walk::accessTexture() {
 
 void Walk::betweenClassicPasses(Recording& recording, NYQCommandBuffer& commandBuffer) {
     dice.choose([&] { commandBuffer.encodeWaitForEvent(gate_.get(), gate_->signaledValue() + 1); },
+                [&] { commandBuffer.setPrivateData(recording.hold(stock.buffer()), 16); },
+                [&] { made([&] { return commandBuffer.debugCommandEncoder(); })->endEncoding(); },
                 [&] { commandBuffer.encodeSignalEvent(recording.hold(device.newSharedEvent()), 1); },
                 [&] {
                     NYQResourceGroup* const groups[] = {recording.hold(stock.resourceGroup())};
@@ -131,11 +133,18 @@ void Walk::betweenClassicPasses(Recording& recording, NYQCommandBuffer& commandB
                 });
 }
 
+uint32_t Walk::anyProtection() {
+    return dice.oneIn(8) ? dice.pick({1u, 3u, 7u}) : 0;
+}
+
 void Walk::encodeClassic(Activities activities) {
     const auto recording = std::make_shared<Recording>();
     recording->retainsReferences = !dice.oneIn(4);
     const NYQCommandBufferDescriptor descriptor{.retainedReferences = recording->retainsReferences,
-                                                .errorOptions = dice.oneIn(4)};
+                                                .errorOptions = dice.oneIn(4),
+                                                .captureProgramAddressTable = dice.flip(),
+                                                .cloneIntersectionFunctionTablesPerDispatch = dice.flip(),
+                                                .protectionOptions = anyProtection()};
     NYQCommandQueue& queue = dice.flip() ? *ownQueue_ : *otherQueue_;
     const auto commandBuffer = made([&] { return queue.commandBufferWithDescriptor(descriptor); });
     for (const Activity activity : activities) {
@@ -152,10 +161,11 @@ void Walk::encodeClassic(Activities activities) {
         }
         recording->passing.clear();
     }
+    // The handler holds the recording until completion, or for as long as an abandoned command buffer lives.
+    commandBuffer->addCompletedHandler([recording](NYQCommandBuffer&) {});
     const bool abandoned = sceneLength_ == 0 && dice.oneIn(32);
     commits_.push_back([=] {
         if (!abandoned) {
-            commandBuffer->addCompletedHandler([recording](NYQCommandBuffer&) {});
             commitExpecting(recording->expected, [&] { commandBuffer->commit(); });
         }
     });
@@ -193,6 +203,7 @@ void Walk::encodeNewer(Activities activities) {
     recording->residency = madeOrExplained([&](auto error) { return device.newResidencySetWithDescriptor({}, error); });
     const auto allocator = idleAllocator();
     const bool queueHoldsSet = dice.flip();
+    const uint32_t protection = anyProtection();
 
     std::vector<Ref<NYQ4CommandBuffer>> batch;
     const auto next = [&]() -> NYQ4CommandBuffer& {
@@ -205,7 +216,7 @@ void Walk::encodeNewer(Activities activities) {
             batch.push_back(spareCommandBuffers_.back());
             spareCommandBuffers_.pop_back();
         }
-        batch.back()->beginCommandBufferWithAllocator(allocator->get());
+        batch.back()->beginCommandBufferWithAllocator(allocator->get(), {protection});
         if (!queueHoldsSet) {
             batch.back()->useResidencySet(recording->residency.get());
         }

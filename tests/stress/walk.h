@@ -39,6 +39,9 @@ struct Recording {
     static uint32_t idOf(const NYQResource& resource);
 
     bool retainsReferences = false;
+    /// Where sampled encoders name their programs.
+    static constexpr uint32_t kRingRecords = 4;
+    std::array<std::array<uint32_t, 6>, kRingRecords> ring{};
     Ref<NYQResidencySet> residency;  ///< In the newer generation.
     std::vector<Ref<NYQObject>> kept, passing;
     Expectations expected;
@@ -61,6 +64,7 @@ public:
 
     /// Repeats `step` for the length of one pass, with the interruptions between.
     void steps(Recording& recording, sys::FunctionRef<void()> step);
+    bool wantsSampledEncoder() { return device.isShaderSampleBufferMapped() && dice.flip(); }
     uint32_t nextMark() { return nextMark_++; }
 
     NYQDevice& device;
@@ -75,6 +79,7 @@ private:
     void encodeNewer(Activities activities);
     void betweenClassicPasses(Recording& recording, NYQCommandBuffer& commandBuffer);
     void betweenNewerPasses(Recording& recording, NYQ4CommandBuffer& commandBuffer);
+    uint32_t anyProtection();
     void interrupt();
     void commitOne();
     void accessTexture();
@@ -115,6 +120,7 @@ public:
 
     /// Binds something else to a slot, or empties it.
     void change();
+    void bindTexture(uint32_t slot, const Ref<NYQTexture>& texture);
     /// Fills the slots that the stage reads and that are empty. Returns its buffers, and adds to `resourceIDs`.
     std::vector<ExpectedBuffer> complete(const Stage& stage, std::set<uint32_t>& resourceIDs);
 
@@ -126,7 +132,7 @@ private:
     };
 
     void bindBuffer(uint32_t slot);
-    void bindTexture(uint32_t slot);
+
     void bindSampler(uint32_t slot);
 
     Walk& walk_;

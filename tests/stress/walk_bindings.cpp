@@ -37,9 +37,8 @@ void Bindings::bindBuffer(uint32_t slot) {
     }
 }
 
-void Bindings::bindTexture(uint32_t slot) {
-    NYQTexture* texture = recording_.hold(walk_.stock.texture());
-    set_.texture(texture, slot);
+void Bindings::bindTexture(uint32_t slot, const Ref<NYQTexture>& texture) {
+    set_.texture(recording_.hold(texture), slot);
     textures_[slot] = Recording::idOf(*texture);
 }
 
@@ -58,7 +57,8 @@ void Bindings::change() {
                     [&] { set_.texture(nullptr, texture), textures_.erase(texture); },
                     [&] { set_.sampler(nullptr, sampler), samplers_.erase(sampler); });
     } else {
-        dice.choose([&] { bindBuffer(buffer); }, [&] { bindTexture(texture); }, [&] { bindSampler(sampler); });
+        dice.choose([&] { bindBuffer(buffer); }, [&] { bindTexture(texture, walk_.stock.texture()); },
+                    [&] { bindSampler(sampler); });
     }
 }
 
@@ -74,7 +74,7 @@ std::vector<ExpectedBuffer> Bindings::complete(const Stage& stage, std::set<uint
     }
     for (const uint32_t slot : function.textures) {
         if (!textures_.contains(slot)) {
-            bindTexture(slot);
+            bindTexture(slot, walk_.stock.texture());
         }
         resourceIDs.insert(textures_[slot]);
     }

@@ -39,9 +39,10 @@ private:
         recording_.use(texture);
         const TexturePart part(dice_, *texture);
         NYQBuffer* buffer = recording_.use(stock_.buffer(part.bytes + 16));
-        const NYQBlitOptions options = texture->pixelFormat() == NYQPixelFormat::D32FS8_2PLANE
-                                           ? NYQBlitOptionDepthFromDepthStencil
-                                           : NYQBlitOptionNone;
+        const NYQBlitOptions options =
+            texture->pixelFormat() == NYQPixelFormat::D32FS8_2PLANE
+                ? dice_.pick({NYQBlitOptionDepthFromDepthStencil, NYQBlitOptionStencilFromDepthStencil})
+                : NYQBlitOptionNone;
         const auto& [origin, size] = part.region;
         dice_.flip() ? encoder_.copyFromBuffer(buffer, 16, part.bytesPerRow, part.bytesPerImage, size, texture.get(),
                                                part.slice, part.level, origin, options)
@@ -160,7 +161,14 @@ void blitPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer)
 }
 
 void blitStep(Walk& walk, Recording& recording, NYQ4ComputeCommandEncoder& encoder) {
-    Blitter(walk, recording, encoder).step();
+    if (!walk.dice.oneIn(12)) {
+        return Blitter(walk, recording, encoder).step();
+    }
+    const SparseTexture sparse = walk.stock.sparseTexture(NYQHeapType::Placement);
+    const NYQ4UpdateSparseTextureMappingOperation operation{NYQSparseMappingMode::Map, anyTiles(walk.dice)};
+    if (sparse.texture->sparseTextureTier() == NYQTextureSparseTier::Tier2) {
+        encoder.updateTextureMappings(recording.hold(sparse.texture), recording.hold(sparse.heap), {&operation, 1});
+    }
 }
 
 void mappingPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer) {

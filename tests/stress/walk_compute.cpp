@@ -201,7 +201,11 @@ private:
 void computePass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer) {
     NYQComputePassDescriptor descriptor{walk.dice.upToValue(NYQDispatchType::Concurrent), anySamples(walk, recording)};
     descriptor.substreamCount = descriptor.dispatchType == NYQDispatchType::Concurrent && walk.dice.oneIn(3) ? 2 : 0;
-    const auto encoder = made([&] { return commandBuffer.computeCommandEncoderWithDescriptor(descriptor); });
+    const auto encoder = made([&] {
+        return walk.wantsSampledEncoder() ? commandBuffer.sampledComputeCommandEncoderWithDescriptor(
+                                                descriptor, recording.ring.data(), Recording::kRingRecords)
+                                          : commandBuffer.computeCommandEncoderWithDescriptor(descriptor);
+    });
     encoder->setLabel("compute");
     ClassicComputePass pass(walk, recording, *encoder, descriptor.substreamCount != 0);
     walk.steps(recording, [&] { pass.step(); });
@@ -210,7 +214,10 @@ void computePass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuff
 
 void computePass(Walk& walk, Recording& recording, NYQ4CommandBuffer& commandBuffer, Activity activity) {
     Dice& dice = walk.dice;
-    const auto encoder = made([&] { return commandBuffer.computeCommandEncoder(); });
+    const auto encoder = made([&] {
+        return walk.wantsSampledEncoder() ? commandBuffer.sampledComputeCommandEncoder()
+                                          : commandBuffer.computeCommandEncoder();
+    });
     encoder->setLabel("newer compute");
     NYQ4ArgumentTable* table = recording.hold(walk.stock.newArgumentTable());
     encoder->setArgumentTable(table);

@@ -123,26 +123,39 @@ private:
         withRange(range(sizes.buildScratchBufferSize),
                   [&](auto&&... scratch) { encoder_.buildAccelerationStructure(built, descriptor, scratch...); });
 
-        dice_.choose([&] { encoder_.copyAccelerationStructure(built, &structure(built.size() + 1)); },
-                     [&] { encoder_.copyAndCompactAccelerationStructure(built, structure(built.size() + 1)); },
-                     [&] {
-                         withRange(range(), [&](auto&&... to) {
-                             encoder_.writeCompactedAccelerationStructureSize(built, to...);
-                         });
-                     },
-                     [&] {
-                         if (!(descriptor.usage & NYQAccelerationStructureUsageRefit)) {
-                             withRange(range(), [&](auto&&... to) {
-                                 encoder_.writeSerializedAccelerationStructureSize(built, to...);
-                             });
-                         } else if constexpr (Memory::kIsClassic) {
-                             encoder_.refitAccelerationStructure(
-                                 built, descriptor, dice_.flip() ? &structure(bytes) : nullptr, nullptr, 0);
-                         } else {
-                             encoder_.refitAccelerationStructure(built, descriptor,
-                                                                 dice_.flip() ? &structure(bytes) : nullptr, {});
-                         }
-                     });
+        dice_.choose(
+            [&] { encoder_.copyAccelerationStructure(built, &structure(built.size() + 1)); },
+            [&] {
+                const Range stored = range(bytes);
+                NYQAccelerationStructure* const referenced[] = {recording_.hold(stock_.structure())};
+                const bool isPrimitive = std::is_same_v<decltype(descriptor), descriptors::PrimitiveStructure<Memory>>;
+                withRange(stored, [&](auto&&... where) {
+                    if (isPrimitive) {
+                        encoder_.serializePrimitiveAccelerationStructure(built, where...);
+                        encoder_.deserializePrimitiveAccelerationStructure(built, where...);
+                    } else {
+                        encoder_.serializeInstanceAccelerationStructure(built, referenced, where...);
+                        encoder_.deserializeInstanceAccelerationStructure(built, referenced, where...);
+                    }
+                });
+            },
+            [&] { encoder_.copyAndCompactAccelerationStructure(built, structure(built.size() + 1)); },
+            [&] {
+                withRange(range(),
+                          [&](auto&&... to) { encoder_.writeCompactedAccelerationStructureSize(built, to...); });
+            },
+            [&] {
+                if (!(descriptor.usage & NYQAccelerationStructureUsageRefit)) {
+                    withRange(range(),
+                              [&](auto&&... to) { encoder_.writeSerializedAccelerationStructureSize(built, to...); });
+                } else if constexpr (Memory::kIsClassic) {
+                    encoder_.refitAccelerationStructure(built, descriptor, dice_.flip() ? &structure(bytes) : nullptr,
+                                                        nullptr, 0);
+                } else {
+                    encoder_.refitAccelerationStructure(built, descriptor, dice_.flip() ? &structure(bytes) : nullptr,
+                                                        {});
+                }
+            });
     }
 
     NYQDevice& device_;

@@ -143,6 +143,14 @@ private:
                                           dice_.pick({Vertex, Vertex, kClassic ? Patch : Vertex, Mesh, Tile})));
     }
 
+    /// The driver then renders depth into a buffer of its own, and copies it back.
+    void sampleDepthAttachment() {
+        const Ref<NYQTexture>& depth = pass_.descriptor.depthAttachment.texture;
+        if (depth && !pass_.memoryless) {
+            bindings_[RenderPipeline::kFragment].bindTexture(dice_.pickFrom(Function::kTextureSlots), depth);
+        }
+    }
+
     void setFixedState() {
         const uint64_t width = dice_.upTo(pass_.size.width), height = dice_.upTo(pass_.size.height);
         const uint32_t count = dice_.oneIn(4) ? dice_.upTo(16) : 1;
@@ -155,7 +163,8 @@ private:
             [&] { encoder_.setTriangleFillMode(dice_.upToValue(NYQTriangleFillMode::Lines)); },
             [&] { encoder_.setBlendColor(0, 0.5f, 1, float(dice_.below(2))); },
             [&] { encoder_.setDepthStencilState(dice_.oneIn(4) ? nullptr : stock_.depthStencilState().get()); },
-            [&] { encoder_.setStencilReferenceValue(dice_.below(256)); },
+            [&] { encoder_.setVertexAmplificationCount(dice_.between(1, 2), nullptr); },
+            [&] { sampleDepthAttachment(); }, [&] { encoder_.setStencilReferenceValue(dice_.below(256)); },
             [&] {
                 const auto last = pass_.descriptor.visibilityResultBuffer ? NYQVisibilityResultMode::Counting
                                                                           : NYQVisibilityResultMode::Disabled;
@@ -186,7 +195,11 @@ private:
             case PipelineKind::Vertex: return dice_.oneIn(4) ? drawIndirectly() : drawMarked(work);
             case PipelineKind::Patch: return drawPatches();
             case PipelineKind::Mesh: return drawMeshes();
-            case PipelineKind::Tile: return encoder_.dispatchThreadsPerTile({8, 8, 1});
+            case PipelineKind::Tile:
+                return dice_.flip()
+                           ? encoder_.dispatchThreadsPerTile({8, 8, 1})
+                           : encoder_.dispatchThreadsPerTile(
+                                 {8, 8, 1}, {{}, {dice_.upTo(pass_.size.width), dice_.upTo(pass_.size.height), 1}});
         }
     }
 
@@ -308,7 +321,11 @@ void renderPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffe
     if (walk.dice.oneIn(6)) {
         pass.descriptor.sampleBufferAttachments[0] = {Ref(recording.hold(walk.stock.sampleBuffer())), 0, 1, 2, 3};
     }
-    const auto encoder = made([&] { return commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor); });
+    const auto encoder = made([&] {
+        return walk.wantsSampledEncoder() ? commandBuffer.sampledRenderCommandEncoderWithDescriptor(
+                                                pass.descriptor, recording.ring.data(), Recording::kRingRecords)
+                                          : commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor);
+    });
     Painter(walk, recording, pass, *encoder).paint();
     pass.decideStores(*encoder);
     encoder->endEncoding();
@@ -319,7 +336,13 @@ void parallelRenderPass(Walk& walk, Recording& recording, NYQCommandBuffer& comm
     const auto parallel =
         made([&] { return commandBuffer.parallelRenderCommandEncoderWithDescriptor(pass.descriptor); });
     std::vector<Ref<Classic>> encoders(walk.dice.between(1, 4));
-    std::ranges::generate(encoders, [&] { return made([&] { return parallel->renderCommandEncoder(); }); });
+    std::ranges::generate(encoders, [&] {
+        return made([&] {
+            return walk.wantsSampledEncoder() ? parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(
+                                                    recording.ring.data(), Recording::kRingRecords)
+                                              : parallel->renderCommandEncoder();
+        });
+    });
     while (!encoders.empty()) {
         std::swap(walk.dice.pickFrom(encoders), encoders.back());
         Painter(walk, recording, pass, *encoders.back()).paint();
@@ -337,7 +360,11 @@ void renderPass(Walk& walk, Recording& recording, NYQ4CommandBuffer& commandBuff
         NYQ4CommandBuffer& current = part == 0 ? commandBuffer : nextCommandBuffer();
         const NYQ4RenderEncoderOptions options = (part != 0 ? NYQ4RenderEncoderOptionResuming : 0) |
                                                  (part + 1 != partCount ? NYQ4RenderEncoderOptionSuspending : 0);
-        const auto encoder = made([&] { return current.renderCommandEncoderWithDescriptor(pass.descriptor, options); });
+        const auto encoder = made([&] {
+            return options == 0 && walk.wantsSampledEncoder()
+                       ? current.sampledRenderCommandEncoderWithDescriptor(pass.descriptor)
+                       : current.renderCommandEncoderWithDescriptor(pass.descriptor, options);
+        });
         Painter(walk, recording, pass, *encoder).paint();
         pass.decideStores(*encoder);
         encoder->endEncoding();
