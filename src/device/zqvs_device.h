@@ -73,7 +73,7 @@ public:
     SpillCoreFigures spillFigures;
     bool revisionWorkaround = false;
     Ref<ZQVBuffer> driverIntersectionTableBuffer;
-    /// Compressed textures copy whole macroblocks on the first and merge partly covered ones on the second.
+    /// Partly covered macroblocks take turns on the serial one. Whole ones stay on the caller's thread.
     const Ref<sys::WorkQueue> concurrentMacroblockQueue = sys::WorkQueue::concurrent("zqv.macroblocks.concurrent");
     const Ref<sys::WorkQueue> serialMacroblockQueue =
         sys::WorkQueue::serial("zqv.CompressedTexturePartialMacroblockAccess");

@@ -94,6 +94,38 @@ TEST(CompressedLevel, MacroblocksLieApartAndInsideTheirLevel) {
     EXPECT_GT(seen.size(), 150u);
 }
 
+TEST(CompressedLevel, TilesOfEveryShapePlaceTheirSlots) {
+    const struct {
+        uint32_t format;
+        Order order;
+        uint32_t samples, footprint;
+        BlockSize size;
+        uint32_t level, column, row;
+        uint64_t headers, slot;
+    } cases[] = {
+        {43, Order::Tiled, 1, 0, {300, 100}, 0, 10, 5, 816, 68'608},
+        {105, Order::Tiled, 2, 0, {100, 40}, 0, 5, 4, 392, 102'400},
+        {40, Order::Tiled, 4, 0, {200, 48}, 0, 9, 5, 792, 83'456},
+        {70, Order::Tiled, 4, 3, {100, 100}, 0, 5, 6, 456, 45'568},
+        // Packed tiles: as they are, then reshaped for a narrow level and for a low one.
+        {125, Order::Twiddled, 1, 0, {100, 40}, 0, 3, 2, 104, 86'016},
+        {55, Order::Twiddled, 2, 0, {100, 300}, 0, 3, 20, 1'320, 157'696},
+        {41, Order::Twiddled, 1, 0, {96, 4000}, 2, 1, 20, 328, 20'992},
+        {43, Order::Twiddled, 1, 0, {2400, 160}, 3, 17, 1, 280, 17'920},
+    };
+    for (const auto& known : cases) {
+        SCOPED_TRACE(known.slot);
+        TextureParams params =
+            compressedParams(static_cast<NYQPixelFormat>(known.format), known.order, known.samples, known.footprint);
+        params.width = known.size.width;
+        params.height = known.size.height;
+        params.mipmapLevelCount = known.level + 1;
+        const MacroblockAddressing addressing = describe(TextureLayout(params), known.level).value().addressing;
+        EXPECT_EQ(addressing.getHeaderOffset(known.column, known.row), known.headers);
+        EXPECT_EQ(addressing.getDataSlotOffset(known.column, known.row), known.slot);
+    }
+}
+
 TEST(CompressedLevel, AClassServesOnlyItsListedFormatsAndOrders) {
     const struct {
         uint32_t format;
