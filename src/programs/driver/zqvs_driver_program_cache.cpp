@@ -35,7 +35,7 @@ void DriverProgramCacheBase::compileNow(const Claim& claim, const ProgramKey& ke
 
 void DriverProgramCacheBase::startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key,
                                           BinaryArchives archives, Builder build) const {
-    const bool asynchronous = !key->isPrecompiledToPipelineCache() && !key->isPrecompiledToBinaryArchive();
+    const bool asynchronous = compilesInBackground(*key);
     trace(0, claim.entry, asynchronous);
     // The cache may be gone as soon as the group is left.
     auto handler = [this, claim, key, build = std::move(build)](const ZQKDeserializedReply& reply,

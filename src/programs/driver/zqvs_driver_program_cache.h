@@ -47,6 +47,9 @@ protected:
     static Claim getOrCreateVariantEntry(Entry& entry);
     void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build) const;
     /// Goes on in the background unless the program is precompiled. A failure is logged.
+    static bool compilesInBackground(const ProgramKey& key) {
+        return !key.isPrecompiledToPipelineCache() && !key.isPrecompiledToBinaryArchive();
+    }
     void startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key, BinaryArchives archives,
                       Builder build) const;
     static const ProgramVariant& await(const Claim& claim);
@@ -80,6 +83,9 @@ public:
         const Claim claim = claimFor(key);
         if (claim.mustCompile) {
             startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
+            if (compilesInBackground(key)) {
+                return nullptr;  // Even if it is done already, so that the answer does not depend on timing.
+            }
         }
         return static_cast<const Variant*>(claim.entry.variant.load(std::memory_order_acquire));
     }
