@@ -46,10 +46,10 @@ protected:
     /// Under the lock.
     static Claim getOrCreateVariantEntry(Entry& entry);
     void compileNow(const Claim& claim, const ProgramKey& key, BinaryArchives archives, const Builder& build) const;
-    /// Goes on in the background unless the program is precompiled. A failure is logged.
     static bool compilesInBackground(const ProgramKey& key) {
         return !key.isPrecompiledToPipelineCache() && !key.isPrecompiledToBinaryArchive();
     }
+    /// Goes on in the background unless the program is precompiled. A failure is logged.
     void startCompile(const Claim& claim, std::shared_ptr<const ProgramKey> key, BinaryArchives archives,
                       Builder build) const;
     static const ProgramVariant& await(const Claim& claim);
