@@ -4,6 +4,7 @@
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "tests/programs/pipeline_fixture.h"
+#include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 #include "tests/support/test_image.h"
 
@@ -15,19 +16,24 @@ namespace {
 using ComputePipelines = PipelineTest;
 using testing::ElementsAre;
 
-TEST_F(ComputePipelines, TheKeyCarriesDescriptorAndDevice) {
-    NYQComputePipelineDescriptor descriptor = kernel();
-    descriptor.buffers[0].mutability = descriptor.buffers[2].mutability = NYQMutability::Mutable;
-    descriptor.buffers[1].mutability = NYQMutability::Immutable;
-    descriptor.maxTotalThreadsPerThreadgroup = 256;
-    descriptor.driverCompilerOptions["maxNumRegisters"] = int64_t{70'000};
-    descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode::ToNearestEven;
-    descriptor.supportAddingBinaryFunctions = true;
-    descriptor.threadGroupSizeIsMultipleOfThreadExecutionWidth = true;
-    EXPECT_EQ(create(descriptor)->maxTotalThreadsPerThreadgroup(), 256u);
-
-    const uint32_t common = core.options.has(DeviceOption::noOOBFault) ? 0x0045C200 : 0x4045C200;
-    EXPECT_THAT(probe.requests().back().key, ElementsAre(0x106, 0x94E, 5, 0, 256, common, 0x30, 0, 0, 0x60));
+TEST(ComputeKey, CarriesDescriptorAndDevice) {
+    test::runInChildProcess([] {
+        const test::ScopedEnvironment variable("NYQ_COMPAT_NO_OOB_FAULT", "0");
+        const auto device = newTestDevice();
+        NYQComputePipelineDescriptor descriptor;
+        descriptor.computeFunction = test::newFunction(R"({name: "kernel"})", device.get());
+        descriptor.buffers[0].mutability = descriptor.buffers[2].mutability = NYQMutability::Mutable;
+        descriptor.buffers[1].mutability = NYQMutability::Immutable;
+        descriptor.maxTotalThreadsPerThreadgroup = 256;
+        descriptor.driverCompilerOptions["maxNumRegisters"] = int64_t{70'000};
+        descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode::ToNearestEven;
+        descriptor.supportAddingBinaryFunctions = true;
+        descriptor.threadGroupSizeIsMultipleOfThreadExecutionWidth = true;
+        const CompilerProbe probe;
+        EXPECT_EQ(device->newComputePipelineStateWithDescriptor(descriptor, nullptr)->maxTotalThreadsPerThreadgroup(),
+                  256u);
+        EXPECT_THAT(probe.requests().back().key, ElementsAre(0x106, 0x94E, 5, 0, 256, 0x4045C200, 0x30, 0, 0, 0x60));
+    });
 }
 
 TEST_F(ComputePipelines, Refusals) {

@@ -1,3 +1,5 @@
+#include "platform/travik/control.h"
+#include "platform/travik/trace.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/process.h"
@@ -94,10 +96,33 @@ TEST_F(PipelineLink, FunctionsWithoutCodeFailTheCreation) {
     }
 
     probe.replaceImage(makeData({1, 2, 3}));
-    EXPECT_FALSE(binary("unreadable", kVisible)->vendorPrivate());
+    const auto unreadable = function("unreadable", kVisible);
+    device->compileVisibleFunction(*unreadable, {.pipelineOptions = Option::kDebugInstrumentation}, &error);
+    EXPECT_FALSE(unreadable->vendorPrivate() || unreadable->debugInstrumentationData());
     EXPECT_EQ(outcome(), "3 Internal error during function compilation");
     EXPECT_FALSE(library());
     EXPECT_EQ(outcome(), "3 Internal error during function compilation");
+}
+
+TEST_F(PipelineLink, FunctionsAndLibrariesAreCompiledOnceEachAndTraced) {
+    std::vector<uint32_t> codes;
+    travikControl().onTraceEvent = [&](const TravikTraceEvent& event) { codes.push_back(event.code); };
+    globalGPUCommPage.traceWord = 1;
+    const auto hit = binary("hit", kIntersection);
+    EXPECT_TRUE(device->compileVisibleFunction(*hit, {}, &error));
+    EXPECT_THAT(std::exchange(codes, {}), testing::ElementsAre(0x120, 0x121));
+
+    // An archive gets the code even of a function that has it already, and a visible function does not keep it.
+    const auto archive = device->newBinaryArchiveWithDescriptor({}, nullptr);
+    const auto visible = function("v", kVisible);
+    EXPECT_TRUE(device->compileVisibleFunction(*hit, {}, *archive, &error));
+    EXPECT_TRUE(device->compileVisibleFunction(*visible, {}, *archive, &error));
+    EXPECT_FALSE(libraryOf(*visible) || core.telemetry.usage().has(Usage::DynamicLibraryCompile));
+    EXPECT_TRUE(library());
+    globalGPUCommPage.traceWord = 0;
+    EXPECT_THAT(codes, testing::ElementsAre(0x120, 0x121, 0x200, 0x201, 0x200, 0x201));
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::DynamicLibraryCompile));
+    EXPECT_THAT(probe.requests().back().key, testing::Contains(0x200u));
 }
 
 TEST_F(PipelineLink, LibrariesLimitTheThreadgroupAndSupplySymbols) {

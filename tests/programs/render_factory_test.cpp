@@ -4,6 +4,7 @@
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_fragment_keys.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
+#include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/render_pipeline_fixture.h"
 #include "tests/support/process.h"
 
@@ -175,6 +176,24 @@ TEST_F(RenderFactoryTest, RefusesWhatItCannotLink) {
     auto meshes = meshRender(nullptr);
     meshes.objectLinkedFunctions.functions = {function("hit", "type: Intersection")};
     EXPECT_FALSE(make(meshes)->objectFunctionHandleWithFunction(meshes.objectLinkedFunctions.functions[0].get()));
+}
+
+TEST_F(RenderFactoryTest, IntersectionFunctionsGetTheCallDepthOfTheirStage) {
+    constexpr char kSpilling[] = "type: Intersection, program: {base_spill_bytes: 64, spill_bytes: 320}";
+    auto descriptor = meshRender();
+    descriptor.objectLinkedFunctions.binaryFunctions = {function("compiled", kSpilling)};
+    ASSERT_TRUE(device->compileVisibleFunction(*descriptor.objectLinkedFunctions.binaryFunctions[0], {}, &error));
+    descriptor.meshLinkedFunctions.functions = {function("hit", kSpilling)};
+    descriptor.fragmentLinkedFunctions.privateFunctions = descriptor.meshLinkedFunctions.functions;
+    descriptor.maxObjectCallStackDepth = 2;
+    descriptor.maxMeshCallStackDepth = 3;
+    descriptor.maxFragmentCallStackDepth = 4;
+    const State state = make(descriptor);
+    for (const auto& [stage, bytes] :
+         {std::pair{RenderStage::Object, 576u}, {RenderStage::Mesh, 832u}, {RenderStage::Fragment, 1088u}}) {
+        const IntersectionPipelineSet& set = *impl(state).stage(stage).intersection_pipeline_sets.at(0);
+        EXPECT_EQ(set.snapshotRuntimeStates().at(0).total_spill_buffer_bytes, bytes);
+    }
 }
 
 TEST_F(RenderFactoryTest, TessellationRunsAsObjectAndMeshStages) {

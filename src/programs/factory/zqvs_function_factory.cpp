@@ -86,10 +86,11 @@ void UserShaderFactory::compileVisibleFunction(const Ref<NYQFunction>& function,
     compiler.prepareRequest(libraryKey({}), data);
     const auto receive = [this, function, keepLibrary, done = std::move(done)](const NYQBinaryRequestReply& reply) {
         traceCompileEnd(CompileTraceCode::Library, function.get());
+        if (hasBinary(reply) && keepLibrary && !createDynamicLibraryForFunction(*function, reply.binary)) {
+            return done(errorForCompilerError(NYQCompilerError::CompilationError, kInternalCompilationError));
+        }
         keepDebugInstrumentation(*function, reply);
-        const bool usable =
-            hasBinary(reply) && (!keepLibrary || createDynamicLibraryForFunction(*function, reply.binary));
-        done(usable ? nullptr : errorOf(reply));
+        done(hasBinary(reply) ? nullptr : errorOf(reply));
     };
     compiler.service().compileFunctionRequest(std::move(data), request.task, receive);
 }

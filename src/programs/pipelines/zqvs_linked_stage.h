@@ -104,10 +104,11 @@ private:
         Ref<ZQVQ7TFamilyFunctionHandle> handle;
     };
 
-    bool createIntersectionPipelineSets(Device& device, const NYQLinkedFunctions& linked);
+    bool createIntersectionPipelineSets(Device& device, const NYQStageView& stage);
     bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, std::span<const Ref<NYQFunction>> functions,
                                                        std::span<const uint64_t> resourceIndices);
-    bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
+    bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t callStackDepth,
+                                   uint32_t resourceIndex);
     void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
                    const NYQDynamicLibrary* library = nullptr);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);

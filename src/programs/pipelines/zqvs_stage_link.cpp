@@ -95,11 +95,10 @@ private:
     std::vector<std::pair<IntersectionPipelineSet*, std::vector<RuntimeState>>> snapshots_;
 };
 
-bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex) {
+bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t callStackDepth,
+                                            uint32_t resourceIndex) {
     const auto program = dynamicRefCast<ZQVQ7TFamilyIntersectionProgram>(function.vendorPrivate());
-    auto set = program ? program->_impl.getOrCreatePipelineSet(device, loader_runtime_state.max_call_stack_depth,
-                                                               resourceIndex)
-                       : nullptr;
+    auto set = program ? program->_impl.getOrCreatePipelineSet(device, callStackDepth, resourceIndex) : nullptr;
     if (!set) {
         return false;
     }
@@ -107,7 +106,11 @@ bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& f
     return true;
 }
 
-bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQLinkedFunctions& linked) {
+bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageView& stage) {
+    const NYQLinkedFunctions& linked = stage.linkedFunctions;
+    // The descriptor's, also in an object or a mesh stage, whose own depth is always 1.
+    const auto depth = static_cast<uint32_t>(stage.maxCallStackDepth);
+
     // The sets of the functions that were compiled with the variant, in the same order. A variant that the driver
     // supplies has none, whatever the descriptor lists.
     auto compiled = variant_->intersectionVariantSets.begin();
@@ -115,8 +118,7 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQLinked
         for (size_t i = 0; i < functions.size(); ++i) {
             if (isIntersectionFunction(functions[i]) && compiled != variant_->intersectionVariantSets.end()) {
                 intersection_pipeline_sets.push_back(std::make_shared<IntersectionPipelineSet>(
-                    **compiled++, device, loader_runtime_state.max_call_stack_depth, resourceIndexAt(indices, i),
-                    false));
+                    **compiled++, device, depth, resourceIndexAt(indices, i), false));
             }
         }
     };
@@ -126,7 +128,8 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQLinked
     for (size_t i = 0; i < linked.binaryFunctions.size(); ++i) {
         const Ref<NYQFunction>& function = linked.binaryFunctions[i];
         if (isIntersectionFunction(function) &&
-            !appendSetOfBinaryFunction(device, *function, resourceIndexAt(linked.binaryFunctionResourceIndices, i))) {
+            !appendSetOfBinaryFunction(device, *function, depth,
+                                       resourceIndexAt(linked.binaryFunctionResourceIndices, i))) {
             return false;
         }
     }
@@ -135,7 +138,7 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQLinked
 
 bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
                        const StageLinkOptions& options) {
-    if (!createIntersectionPipelineSets(device, stage.linkedFunctions)) {
+    if (!createIntersectionPipelineSets(device, stage)) {
         return false;
     }
     if (!options.always && !hasAnythingToLink(stage, *variant_)) {
@@ -210,7 +213,8 @@ bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device,
             return false;
         }
         if (isIntersectionFunction(functions[i])) {
-            if (!appendSetOfBinaryFunction(device, *functions[i], resourceIndexAt(resourceIndices, i))) {
+            if (!appendSetOfBinaryFunction(device, *functions[i], loader_runtime_state.max_call_stack_depth,
+                                           resourceIndexAt(resourceIndices, i))) {
                 return false;
             }
             addIntersectionHandle(device, functions[i], intersection_pipeline_sets.size() - 1);
