@@ -156,18 +156,36 @@ TEST(DeviceFactories, APoolThatCannotGrowGivesNoObjectAndIsTriedAgain) {
 }
 
 TEST(DeviceTeardown, ACompileOnAnotherThreadMayHoldTheLastReference) {
-    CompilerProbe probe;
-    auto device = newTestDevice();
-    device->setupDeferred();
-    bool made = false;
-    probe.hold("kernel");
-    device->newComputePipelineStateWithDescriptor(
-        indirectKernel(*device), [&](Ref<NYQComputePipelineState> pipeline, Ref<NYQError>) { made = bool(pipeline); });
-    device.reset();
-    probe.release();
-    sys::waitUntilIdle();
-    EXPECT_TRUE(made);
-    EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    uint32_t made = 0;
+    const auto count = [&](auto pipeline, Ref<NYQError>) { made += bool(pipeline); };
+    const std::function<void(NYQDevice&)> requests[] = {
+        [&](NYQDevice& device) { device.newComputePipelineStateWithDescriptor(indirectKernel(device), count); },
+        [&](NYQDevice& device) {
+            NYQTileRenderPipelineDescriptor descriptor;
+            descriptor.tileFunction = indirectKernel(device).computeFunction;
+            descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            device.newRenderPipelineStateWithTileDescriptor(descriptor, count);
+        },
+        [&](NYQDevice& device) {
+            NYQRenderPipelineDescriptor descriptor;
+            descriptor.vertexFunction = test::newFunction(R"({name: "kernel", type: Vertex})", &device);
+            descriptor.fragmentFunction = test::newFunction(R"({name: "color", type: Fragment})", &device);
+            descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            device.newRenderPipelineStateWithDescriptor(descriptor, count);
+        },
+    };
+    for (const auto& request : requests) {
+        CompilerProbe probe;
+        auto device = newTestDevice();
+        device->setupDeferred();
+        probe.hold("kernel");
+        request(*device);
+        device.reset();
+        probe.release();
+        sys::waitUntilIdle();
+        EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    }
+    EXPECT_EQ(made, std::size(requests));
 }
 
 TEST(DeviceTeardown, WorkOfEveryEncoderSurvivesAPurgeAndMayHoldTheLastReference) {

@@ -10,6 +10,9 @@ namespace ZQV {
 
 /// One creation's copy of the descriptor, and what has been made of it so far.
 class RenderPipelineDescriptorInfo {
+    /// First, and so destroyed last: its functions may be all that holds the device, which the stages' variants need.
+    const std::variant<NYQRenderPipelineDescriptor, NYQMeshRenderPipelineDescriptor> descriptor_;
+
 public:
     using Completion = UserShaderFactory::ErrorHandler;
 
@@ -23,7 +26,7 @@ public:
     template <class Descriptor>
     RenderPipelineDescriptorInfo(const UserShaderFactory& factory, const Descriptor& descriptor,
                                  PipelineRequest request)
-        : factory(factory), request(std::move(request)), descriptor_(descriptor) {}
+        : descriptor_(descriptor), factory(factory), request(std::move(request)) {}
     RenderPipelineDescriptorInfo(const RenderPipelineDescriptorInfo&) = delete;
 
     /// Validates the descriptor, and finds the stages' libraries and programs. Empty on success.
@@ -75,7 +78,6 @@ private:
     BuiltVariant buildVertexVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
     BuiltVariant buildPostTessellationVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
 
-    const std::variant<NYQRenderPipelineDescriptor, NYQMeshRenderPipelineDescriptor> descriptor_;
     VariantResult analysis_;
 };
 
