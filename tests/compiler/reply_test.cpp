@@ -176,6 +176,23 @@ TEST(CompilerReply, RefusesMetadataThatPointsOutsideItsTables) {
     }
 }
 
+TEST(CompilerReply, RefusesMoreVaryingsThanATableHolds) {
+    for (const int count : {127, 128}) {
+        std::string list = "{iterations: [";
+        for (int i = 0; i < count; ++i) {
+            list += "{},";
+        }
+        list += "]}";
+        TestImage first, second;
+        first.setSection(ReplySection::Metadata,
+                         test::metadataFromJson("ProgramRoot", "{program: {}, fragment: " + list + "}"));
+        second.setSection(ReplySection::LoadShaderMetadata,
+                          test::metadataFromJson("LoadShaderRoot", "{second_fragment: " + list + "}"));
+        EXPECT_EQ(parses(first.build()), count == 127);
+        EXPECT_EQ(parses(second.build()), count == 127);
+    }
+}
+
 TEST(ReplyArray, FindsItsMembersByName) {
     const Bytes inner = ImageBuilder::buildArray({{"first", TestImage().build()}});
     const Bytes image = ImageBuilder::buildArray({{"b", TestImage("temporary_registers: 2").build()}, {"a", inner}});

@@ -75,6 +75,9 @@ TEST_F(IntersectionProgram, ASetAllowsForTheCallDepth) {
     EXPECT_EQ(IntersectionPipelineSet(*set).existingEslData(), nullptr);
 
     EXPECT_NE(program.getOrCreatePipelineSet(core, 4, 0), set);
+    EXPECT_EQ(program.getOrCreatePipelineSet(core, 1 << 24, 0)->snapshotRuntimeStates()[0].total_spill_buffer_bytes,
+              uint32_t{INT32_MAX})
+        << "a total that does not fit";
     program.makeGlobal();
     EXPECT_EQ(program.getOrCreatePipelineSet(core, 1, 0), program.getOrCreatePipelineSet(core, 2, 0));
 }

@@ -214,6 +214,19 @@ TEST_F(VariantArguments, DescriptorsIndexedAtRunTime) {
     EXPECT_EQ(loads.pointer(4), BoundProgram::kBlockAddress + 160);
 }
 
+TEST_F(VariantArguments, SamplersWithBorderColoursTakeThreeEntries) {
+    const auto& reply = compile("samplers: [1, 3], buffers: [0], linker: {gathered_samplers: 4}");
+    const ComputeProgramVariant kernel(core, reply,
+                                       ProgramBindingRemap(reply, ProgramType::Compute, {.extendedSamplers = true}));
+    const BoundProgram bound(kernel);
+    Words gathered;
+    for (const size_t entry : {0, 1, 2, 3, 4, 5, 6, 8, 9, 10}) {
+        gathered.push_back(bound.block[2 * entry] / 2);
+    }
+    EXPECT_THAT(gathered, ElementsAre(2387, 2388, 2389, 2395, 2396, 2397, 272, 2391, 2392, 2393));
+    EXPECT_EQ(trace(bound).uniforms.at(0).address, BoundProgram::kBlockAddress + 48);
+}
+
 TEST_F(VariantArguments, EndOfTileHasItsOwnLayout) {
     const auto variant = make<EndOfTileProgramVariant>(kEndOfTileRow, compile(kIndexedBindings));
     const BoundProgram bound(*variant);

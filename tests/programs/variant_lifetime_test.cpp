@@ -88,6 +88,19 @@ TEST_F(VariantLifetime, CompiledEvent) {
                 testing::MatchesRegex("Name=f\\s+Label=mine\\s+Type=.*ID=7\\s+UniqueID=.*RequestHash=abc\\s+Addr=.*"));
 }
 
+TEST_F(VariantLifetime, BothProgramsHoldTheConstantCalculationAsLinkingLeftIt) {
+    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [58],
+        program: {constant_calculations: [{}]}, linker: {constant_calculation_offsets: [0], entry_offset: 2})"),
+                                                    indirect);
+    ASSERT_FALSE(kernel->isFinal());
+    storeUnaligned<uint16_t>(kernel->code().data(), 0xABCD);
+    kernel->finalize();
+
+    const ProgramVariantESLState& state = kernel->esl_state;
+    EXPECT_THAT(kernel->view().encoder.bytes().last(2), ElementsAre(0xCD, 0xAB));
+    EXPECT_EQ(read<uint16_t>(state.indirectProgramAddress() + state.indirectProgramSize() - 2), 0xABCD);
+}
+
 TEST_F(VariantLifetime, UpdatesOnlyRaiseAndLeaveOldViewsAlone) {
     const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [56, 63], global_buffers: [1],
         constants: [{kind: 43, slot: 2}], program: {spill_bytes: 12}, linker: {writable_textures_low: 6})"),

@@ -141,7 +141,7 @@ uint64_t FragmentPassProperties::controlBits(const _ZQKDrawBufferState& drawBuff
     const bool cannotMerge = triMergeDisableFlag || type == PassType::Feedback ||
                              (type == PassType::TranslucentFeedback && drawBuffers.state.sampleCountPOT != 0);
     return Bits::kTagsortFlushData(mask.bits) | Bits::kPasstype(type) | Bits::kTriMergeDisable(cannotMerge) |
-           Bits::kSampleMaskSelect(sampleMaskSelectFlag) | Bits::kTwoPassFbOpa(twoPassFbOpaFlag);
+           Bits::kSampleMaskSelect(sample_mask_select) | Bits::kTwoPassFbOpa(two_pass_fb_opa);
 }
 
 }  // namespace ZQV

@@ -60,12 +60,12 @@ struct FragmentControlBits {
 struct FragmentPassProperties {
     int32_t passKind = 0;
     bool passFeedbackFlag = false;
-    bool hasExplicitLIB = false;
-    bool twoPassFbOpaFlag = false;
-    bool sampleMaskSelectFlag = false;
+    bool has_explicit_lib_info = false;
+    bool two_pass_fb_opa = false;
+    bool sample_mask_select = false;
     bool triMergeDisableFlag = false;
 
-    constexpr unsigned lowBits() const { return hasExplicitLIB ? kExplicitLIBBits : 0; }
+    constexpr unsigned lowBits() const { return has_explicit_lib_info ? kExplicitLIBBits : 0; }
 
     /// The FragmentControlBits for these render targets.
     uint64_t controlBits(const _ZQKDrawBufferState& drawBuffers, uint64_t sharedComponentMask,

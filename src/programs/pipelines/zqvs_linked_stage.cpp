@@ -51,30 +51,7 @@ void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth) {
 
 void LinkedStage::setVariant(LinkedProgramVariant& variant, uint32_t callStackDepth) {
     variant_ = &variant;
-    const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
-    // A total that does not fit must not come out small enough to pass the stack limit.
-    const auto total = [&](uint32_t perLevel, uint32_t base) {
-        return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
-    };
-
-    RuntimeState& state = loader_runtime_state;
-    state.max_call_stack_depth = callStackDepth;
-    state.max_temporary_register_count = variant.max_temporary_register_count;
-    state.base_spill_buffer_bytes = variant.base_spill_buffer_bytes;
-    state.max_spill_per_function_bytes = perCall(variant.total_spill_buffer_bytes, variant.base_spill_buffer_bytes);
-    state.total_spill_buffer_bytes = total(state.max_spill_per_function_bytes, variant.base_spill_buffer_bytes);
-    state.base_ipr_buffer_bytes = variant.base_ipr_buffer_bytes;
-    state.max_ipr_per_function_bytes = perCall(variant.total_ipr_buffer_bytes, variant.base_ipr_buffer_bytes);
-    // Unlike the spills, each level counts the whole figure, base included.
-    state.total_ipr_buffer_bytes = total(variant.total_ipr_buffer_bytes, variant.base_ipr_buffer_bytes);
-    state.max_lm_spill_size = variant.lmSpillBytes;
-    state.max_sgpr_lm_size = variant.sgprLmBytes;
-    state.ray_payload_size_align.merge(variant.ray_payload_size_align);
-    state.ray_ifb_payload_variants = variant.ray_ifb_payload_variants;
-    state.has_side_effects = variant.has_side_effects;
-    state.reads_tgsrs = variant.reads_tgsrs;
-    state.has_texture_stores = variant.has_texture_stores;
-    state.global_binding_table_layout.sampler_state_registers_count = variant.remap_sampler_state_registers;
+    variant.fillRuntimeState(loader_runtime_state, callStackDepth);
 }
 
 bool LinkedStage::exceedsStackLimit() const {

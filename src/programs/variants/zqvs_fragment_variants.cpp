@@ -154,9 +154,9 @@ void FragmentProgramVariant::readPassState(const ZQKDeserializedReply& reply, co
     pass = {
         .passKind = orEmpty(reply.programRoot().fragment()).pass_kind(),
         .passFeedbackFlag = orEmpty(reply.linkerRoot().fragment_link()).pass_feedback(),
-        .hasExplicitLIB = arch.explicit_lib() != nullptr,
-        .twoPassFbOpaFlag = hasSecondIterations,
-        .sampleMaskSelectFlag = arch.sample_mask_select(),
+        .has_explicit_lib_info = arch.explicit_lib() != nullptr,
+        .two_pass_fb_opa = hasSecondIterations,
+        .sample_mask_select = arch.sample_mask_select(),
         .triMergeDisableFlag = info.disables_triangle_merge(),
     };
     pass_depth_qualifier = info.depth_qualifier();

@@ -73,7 +73,7 @@ public:
                            const FragmentProgramKey& key, VariantOptions options = {});
 
     PassControlMaskType passControlMaskType() const {
-        return pass.hasExplicitLIB ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
+        return pass.has_explicit_lib_info ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
     }
 
     /// The pipeline must link framebuffer functions to the program, or at least work out its pass type.

@@ -32,40 +32,14 @@ void raiseTo(uint32_t& value, uint32_t least) {
 IntersectionPipeline::IntersectionPipeline(std::shared_ptr<IntersectionProgramVariant> program,
                                            std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth)
     : variant(std::move(program)), library(std::move(callee)) {
-    const ProgramFacts& own = *variant;
-    const DynamicLoader::FunctionRequirements called =
-        library ? library->linkInfo().visibleFunctionMaxima : DynamicLoader::FunctionRequirements{};
-    const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
-
-    RuntimeState& state = runtimeState;
-    state.max_call_stack_depth = maxCallStackDepth;
-    state.max_temporary_register_count = std::max(own.max_temporary_register_count, called.temporaryRegisters);
-
-    state.base_spill_buffer_bytes = own.base_spill_buffer_bytes + called.spillBytes;
-    state.max_spill_per_function_bytes =
-        std::max(called.spillBytes, perCall(own.total_spill_buffer_bytes, own.base_spill_buffer_bytes));
-    state.total_spill_buffer_bytes =
-        state.max_spill_per_function_bytes * maxCallStackDepth + state.base_spill_buffer_bytes;
-
-    state.base_ipr_buffer_bytes = own.base_ipr_buffer_bytes + called.iprBytes;
-    state.max_ipr_per_function_bytes =
-        std::max(called.iprBytes, perCall(own.total_ipr_buffer_bytes, own.base_ipr_buffer_bytes));
-    state.total_ipr_buffer_bytes = own.total_ipr_buffer_bytes * maxCallStackDepth + state.base_ipr_buffer_bytes;
-
-    state.max_lm_spill_size = std::max(own.lmSpillBytes, called.lmSpillBytes);
-    state.max_sgpr_lm_size = std::max(own.sgprLmBytes, called.sgprLmBytes);
-    state.has_side_effects = own.has_side_effects || called.hasSideEffects;
-    state.uses_dpg = called.usesBuiltinState;
-    state.reads_tgsrs = own.reads_tgsrs || called.readsTgsrs;
-    state.has_texture_stores = own.has_texture_stores || called.hasTextureStores;
-    state.global_binding_table_layout.sampler_state_registers_count = own.remap_sampler_state_registers;
-
-    state.ray_payload_size_align.merge(own.ray_payload_size_align);
-    state.ray_ifb_payload_variants = own.ray_ifb_payload_variants;
-    if (library) {
-        state.ray_payload_size_align.merge(library->linkInfo().rayPayload);
-        state.ray_ifb_payload_variants |= library->linkInfo().emulationMask;
+    if (!library) {
+        variant->fillRuntimeState(runtimeState, maxCallStackDepth);
+        return;
     }
+    const DynamicLoader::LinkInfo& called = library->linkInfo();
+    variant->fillRuntimeState(runtimeState, maxCallStackDepth, called.visibleFunctionMaxima);
+    runtimeState.ray_payload_size_align.merge(called.rayPayload);
+    runtimeState.ray_ifb_payload_variants |= called.emulationMask;
 }
 
 IntersectionEslData::IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines,

@@ -90,6 +90,39 @@ void LinkedProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeSt
     }
 }
 
+void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
+                                            const DynamicLoader::FunctionRequirements& callee) const {
+    const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
+    // A total that does not fit must not come out small enough to pass the stack limit.
+    const auto total = [&](uint32_t perLevel, uint32_t base) {
+        return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
+    };
+
+    state.max_call_stack_depth = callStackDepth;
+    state.max_temporary_register_count = std::max(max_temporary_register_count, callee.temporaryRegisters);
+
+    state.base_spill_buffer_bytes = base_spill_buffer_bytes + callee.spillBytes;
+    state.max_spill_per_function_bytes =
+        std::max(callee.spillBytes, perCall(total_spill_buffer_bytes, base_spill_buffer_bytes));
+    state.total_spill_buffer_bytes = total(state.max_spill_per_function_bytes, state.base_spill_buffer_bytes);
+
+    state.base_ipr_buffer_bytes = base_ipr_buffer_bytes + callee.iprBytes;
+    state.max_ipr_per_function_bytes =
+        std::max(callee.iprBytes, perCall(total_ipr_buffer_bytes, base_ipr_buffer_bytes));
+    // Unlike the spills, each level counts the whole figure, base included.
+    state.total_ipr_buffer_bytes = total(total_ipr_buffer_bytes, state.base_ipr_buffer_bytes);
+
+    state.max_lm_spill_size = std::max(lmSpillBytes, callee.lmSpillBytes);
+    state.max_sgpr_lm_size = std::max(sgprLmBytes, callee.sgprLmBytes);
+    state.ray_payload_size_align.merge(ray_payload_size_align);
+    state.ray_ifb_payload_variants = ray_ifb_payload_variants;
+    state.has_side_effects = has_side_effects || callee.hasSideEffects;
+    state.uses_dpg = callee.usesBuiltinState;
+    state.reads_tgsrs = reads_tgsrs || callee.readsTgsrs;
+    state.has_texture_stores = has_texture_stores || callee.hasTextureStores;
+    state.global_binding_table_layout.sampler_state_registers_count = remap_sampler_state_registers;
+}
+
 DynamicLoader::ImageSections LinkedProgramVariant::imageSections() const {
     const std::span<uint8_t> constants = esl_state.data().constantsData();
     return {viewOf(sections_.code),

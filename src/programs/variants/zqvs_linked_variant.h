@@ -22,6 +22,10 @@ public:
     /// Raises the variant's needs to those of a link. Encoders that hold the previous view go on using it.
     void updateWithRuntimeState(const DynamicLoader::RuntimeState& state);
 
+    /// Gives a link its starting figures: those of the program as compiled, with `callee` called once from it.
+    void fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
+                          const DynamicLoader::FunctionRequirements& callee = {}) const;
+
     /// The variant's image, as the loader takes it.
     DynamicLoader::ModuleInfo moduleInfo();
     /// Where the image lies. Its data is the program's constants.
