@@ -251,8 +251,6 @@ public:
 private:
     friend class ControlFlowContext;
 
-    static constexpr size_t kStateLoadAlignment = 64;
-
     struct Dispatch {
         CDM::DispatchKind kind;
         CDM::Extent threadsPerThreadgroup;

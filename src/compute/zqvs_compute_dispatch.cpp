@@ -14,17 +14,13 @@ enum DispatchTraceCode : uint32_t { kTraceDispatchArguments = 0x102, kTraceDispa
 constexpr uint32_t kRowsPerSlice = 64;
 constexpr CDM::Extent kOneThread{1, 1, 1};
 
-constexpr uint32_t volumeOf(const CDM::Extent& size) {
-    return size[0] * size[1] * size[2];
-}
-
 constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Extent& threadgroup) {
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
 bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
     return variant.any_threadgroup_size || launch.kind == DispatchKind::IndirectThreads ||
-           volumeOf(launch.threadsPerThreadgroup) % ComputePipeline::kThreadExecutionWidth == 0;
+           volumeOf(launch.threadsPerThreadgroup) % kSimdWidth == 0;
 }
 
 }  // namespace
@@ -228,7 +224,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) 
     const ComputeProgramVariant& variant = pipeline_->variant();
     uint32_t bytes = variant.threadgroup_memory_words * 4;
     for (const uint32_t index : view.threadgroupBuffers) {
-        arguments_.threadgroupOffsets[index] = bytes | ComputeDriverArgumentTable::kValidOffset;
+        arguments_.threadgroupOffsets[index] = bytes | kThreadgroupOffsetFlag;
         bytes += arguments_.threadgroupLengths[index];
     }
     bytes += pipeline_->localSpillBytes(arguments_.totalThreads);

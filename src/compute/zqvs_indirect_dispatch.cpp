@@ -105,8 +105,7 @@ void ComputeContext::insertIndirectTGOptKernel() {
     *count.cpu = 0;
     bindAddress(kSlotOptimizerCount, count.gpu, dataBufferResource());
 
-    uint32_t* launch = executeKernelThreadsInternal({indirectTGOptParams::kMaxEntries, 1, 1},
-                                                    {ComputePipeline::kThreadExecutionWidth, 1, 1});
+    uint32_t* launch = executeKernelThreadsInternal({indirectTGOptParams::kMaxEntries, 1, 1}, {kSimdWidth, 1, 1});
     retireThreadgroupOptimizer();
     optimizer_ = {entries.cpu, count.cpu, launch, isConcurrent() ? encodeBarrier() : nullptr};
 

@@ -203,8 +203,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     if (const auto* commands = std::get_if<CommandIndexRange>(&range)) {
         record->commands = *commands;
         const uint32_t count = commands->last - commands->first + 1;
-        run(rangeKernel, count, std::min({count, maxThreads, ComputePipeline::kThreadExecutionWidth}),
-            Pool::IndirectRangeStream);
+        run(rangeKernel, count, std::min({count, maxThreads, kSimdWidth}), Pool::IndirectRangeStream);
         return buffer.buffer().gpuAddress() + buffer.computeLayout().entries.offsetOf(commands->first);
     }
 

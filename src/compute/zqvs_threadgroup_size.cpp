@@ -1,5 +1,7 @@
 #include "compute/zqvs_threadgroup_size.h"
 
+#include "hardware/shader/zqvs_shader_limits.h"
+#include "hardware/zqvs_extent.h"
 #include "support/zqvs_math.h"
 
 #include <algorithm>
@@ -9,12 +11,11 @@ namespace {
 
 using CDM::Extent;
 
-constexpr uint32_t kSimdWidth = 32;
 constexpr uint32_t kThreadgroupsPerCore = 96;
 constexpr uint32_t kCannotGrow = UINT16_MAX;
 
 uint32_t totalOf(const Extent& size) {
-    return static_cast<uint16_t>(size[0] * size[1] * size[2]);
+    return static_cast<uint16_t>(volumeOf(size));
 }
 
 // The first of several equal axes.

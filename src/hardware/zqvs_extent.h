@@ -13,6 +13,10 @@ constexpr std::array<uint32_t, 3> toExtent(const NYQSize& size) {
     return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
 }
 
+constexpr uint32_t volumeOf(const std::array<uint32_t, 3>& size) {
+    return size[0] * size[1] * size[2];
+}
+
 /// For hot paths, where the array's own comparison would call memcmp.
 constexpr bool sameExtent(const std::array<uint32_t, 3>& first, const std::array<uint32_t, 3>& second) {
     return first[0] == second[0] && first[1] == second[1] && first[2] == second[2];

@@ -37,7 +37,7 @@ TextureBindState bindStateOf(const TextureWords& words) {
     const bool hasLevels = Read::kHasLevels.get(words[0]);
 
     const uint32_t baseLevel = hasLevels ? Read::kFirstLevel.get(words[2]) : 0;
-    const auto atBaseLevel = [baseLevel](uint32_t extent) { return std::max(extent >> baseLevel, 1u); };
+    const auto atBaseLevel = [baseLevel](uint32_t extent) { return levelExtent(extent, baseLevel); };
     const uint32_t depth = hasDepth ? Read::kStrideOrDepth.get(words[1]) + 1 : 1;
     const uint32_t arrayLength = isLinearArray ? Read::kLinearLastLayer.get(words[2]) + 1 : depth;
     return {.lastSlice = arrayLength - 1,

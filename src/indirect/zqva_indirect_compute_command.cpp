@@ -13,10 +13,10 @@ void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComput
     }
     const ComputePipeline& impl = ZQVQ7TFamilyComputePipeline::implOf(pipeline);
     const ComputeProgramVariant& kernel = impl.variant();
-    constexpr auto kSecondCount = CDM::LaunchHeaderWord::kSecondRegisterCount;
-    constexpr auto kFirstCount = CDM::LaunchProgramWord::kFirstRegisterCount;
-    kSecondCount.set(entry().header, kSecondCount.get(kernel.launchTemplate.header));
-    kFirstCount.set(entry().program[0], kFirstCount.get(kernel.launchTemplate.program));
+    constexpr auto kIprWords = CDM::LaunchHeaderWord::kInvariantIprWords;
+    constexpr auto kSpillWords = CDM::LaunchProgramWord::kInvariantSpillWords;
+    kIprWords.set(entry().header, kIprWords.get(kernel.launchTemplate.header));
+    kSpillWords.set(entry().program[0], kSpillWords.get(kernel.launchTemplate.program));
     ZQVUvraInstruction_B_0{kernel.esl_state.indirectProgramAddress()}.emit(&command_.at(layout_.programs) +
                                                                            layout_.branchOffset);
 

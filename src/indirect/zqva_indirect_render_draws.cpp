@@ -54,10 +54,6 @@ uint32_t wordsOfBuffer(const NYQBuffer& buffer) {
     return static_cast<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
 }
 
-GpuAddress addressInDraw(uint32_t header, uint32_t low, uint32_t high) {
-    return GpuAddress{static_cast<uint8_t>(high)} << 40 | GpuAddress{VDM::kAddressByte4.get(header)} << 32 | low;
-}
-
 }  // namespace
 
 template <class Draw>
@@ -234,7 +230,7 @@ NYQIndirectDrawIndexedArguments ZQVQ7TFamilyIndirectRenderCommand::drawIndexedAr
     return {primitiveTypeOfDraw(draw->header),
             draw->indexCount,
             static_cast<NYQIndexType>(VDM::DrawWord::kIndexSize.get(draw->header) - 1),
-            addressInDraw(draw->header, draw->indicesLow, draw->indicesHigh),
+            VDM::addressInDraw(draw->header, draw->indicesLow, draw->indicesHigh),
             draw->instanceCount,
             static_cast<int32_t>(draw->baseVertex),
             static_cast<uint32_t>(command_.at(layout_.vertexArguments).baseInstance)};
@@ -256,7 +252,7 @@ NYQIndirectTessellationFactorArguments ZQVQ7TFamilyIndirectRenderCommand::getTes
     if (!draw) {
         return {};
     }
-    return {addressInDraw(draw->header, draw->factorsLow, draw->factorsHigh), draw->instanceStride * 4,
+    return {VDM::addressInDraw(draw->header, draw->factorsLow, draw->factorsHigh), draw->instanceStride * 4,
             halfToFloat(command_.at(layout_.tessellation).scale)};
 }
 

@@ -201,9 +201,9 @@ inline DataBuffer& zqvaReserveCDMTokenSpace(Pool pool, DataBufferAllocator& allo
 class ContextSwitcherGen3 {
 public:
     struct RenderAreas {
-        GpuAddress geometryUpper;  ///< The render record's word at byte 96.
-        GpuAddress geometry;       ///< At byte 104.
-        GpuAddress fragment;       ///< At byte 1192.
+        GpuAddress geometryUpper;
+        GpuAddress geometry;
+        GpuAddress fragment;
     };
 
     explicit ContextSwitcherGen3(const ZQVGPUCoreConfig& core);
@@ -212,7 +212,6 @@ public:
     /// For either kind of render command. False when the resource list refuses a fresh buffer.
     [[nodiscard]] bool reserveRenderAreas(DataBufferAllocator& allocator) const;
     RenderAreas setupRenderCommand(DataBufferAllocator& allocator) const;
-    /// The fast-render record's word at byte 472.
     GpuAddress setupFastRenderCommand(DataBufferAllocator& allocator) const;
 
 private:

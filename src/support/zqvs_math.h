@@ -47,6 +47,14 @@ constexpr unsigned ceilLog2(uint64_t value) {
     return value <= 1 ? 0 : static_cast<unsigned>(std::bit_width(value - 1));
 }
 
+/// Keeps a running maximum. True if it grew.
+template <class T>
+constexpr bool raiseTo(T& maximum, std::type_identity_t<T> value) {
+    const bool grows = value > maximum;
+    maximum = grows ? value : maximum;
+    return grows;
+}
+
 /// Whether `length` bytes from `offset` lie inside `size` bytes. Safe for any values.
 constexpr bool rangeFits(uint64_t offset, uint64_t length, uint64_t size) {
     return offset <= size && length <= size - offset;

@@ -3,11 +3,10 @@
 
 #include "codec/zqvs_vector_targets.h"
 #include "tests/support/codec_fixture.h"
+#include "tests/support/hex_bytes.h"
 
 #include <gtest/gtest.h>
 #include <hwy/targets.h>
-
-#include <sstream>
 
 namespace ZQV::VantorCompressionGen2 {
 
@@ -30,14 +29,7 @@ protected:
     INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(codecTargets()), \
                              [](const auto& target) { return hwy::TargetName(target.param); })
 
-inline Bytes fromHex(const char* text) {
-    Bytes bytes;
-    std::istringstream stream(text);
-    for (unsigned byte = 0; stream >> std::hex >> byte;) {
-        bytes.push_back(static_cast<uint8_t>(byte));
-    }
-    return bytes;
-}
+using test::fromHex;
 
 inline Extent subblockOf(const CompressorConfig& config) {
     return SubblockShape::sizeInPixels(config.samples);

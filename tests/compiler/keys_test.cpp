@@ -5,11 +5,10 @@
 #include "platform/nyxel/pipeline_script.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/compiled_function.h"
+#include "tests/support/hex_bytes.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
-
-#include <sstream>
 
 namespace ZQV {
 namespace {
@@ -17,16 +16,7 @@ namespace {
 using testing::ElementsAre;
 using Words = std::vector<uint32_t>;
 
-std::vector<uint8_t> fromHex(const std::string& text) {
-    std::vector<uint8_t> bytes;
-    std::istringstream stream(text);
-    for (std::string group; stream >> group;) {
-        for (size_t at = 0; at < group.size(); at += 2) {
-            bytes.push_back(std::stoi(group.substr(at, 2), nullptr, 16));
-        }
-    }
-    return bytes;
-}
+using test::fromHex;
 
 bool feeds(const ProgramKey& key, const std::string& hex) {
     const std::vector<uint8_t> bytes = fromHex(hex);

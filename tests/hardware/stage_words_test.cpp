@@ -1,16 +1,14 @@
 #include "hardware/raster/zqvs_pass_info.h"
 #include "hardware/raster/zqvs_stage_words.h"
 #include "hardware/shader/zqvs_argument_mask.h"
+#include "tests/support/record_words.h"
 
 #include <gtest/gtest.h>
 
 namespace ZQV {
 namespace {
 
-template <class Record>
-auto wordsOf(const Record& record) {
-    return std::bit_cast<std::array<uint32_t, sizeof(Record) / 4>>(record);
-}
+using test::wordsOf;
 
 constexpr InvariantSizes kSizes = InvariantSizes::fromBytes(40, 20);
 

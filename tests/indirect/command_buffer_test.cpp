@@ -249,7 +249,7 @@ TEST_F(IndirectCommands, AKernelSizesItsCommandsMemory) {
     variant.imageblock_bytes_per_thread = 0;
     command->setComputePipelineState(*pipeline);
     command->setThreadgroupMemoryLength(65536 - 112, 2);
-    const SpecLM expected = SpecLM{.flagH = true}.setImageBlock(SpecLM::encodeImageBlockData(2, 1, 4, 8));
+    const SpecLM expected = SpecLM{.hasLocalMemory = true}.setImageBlock(SpecLM::encodeImageBlockData(2, 1, 4, 8));
     EXPECT_EQ(loadUnaligned<uint64_t>(program), expected.encode());
 }
 

@@ -3,6 +3,7 @@
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "tests/programs/render_pipeline_fixture.h"
 #include "tests/support/process.h"
+#include "tests/support/record_words.h"
 #include "tests/support/signpost_switch.h"
 #include "tests/support/state_load_decoder.h"
 
@@ -15,10 +16,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Key;
 
-template <class T>
-auto wordsOf(const T& record) {
-    return std::bit_cast<std::array<uint32_t, sizeof(T) / 4>>(record);
-}
+using test::wordsOf;
 
 class RenderPipelineWords : public RenderPipelineTest {
 protected:

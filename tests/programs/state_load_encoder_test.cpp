@@ -80,7 +80,7 @@ struct RandomRequests {
         const uint32_t dst = next(), count = 1 + below(4), offset = 4 * below(0x6000), inner = 4 * below(0x6000);
         const auto near = static_cast<uint16_t>(offset);
         const uint32_t slot = below(5), abi = std::array{6u, 8u, 16u, 12u, 14u}[slot];
-        const uint32_t index = slot < 3 ? Encoder::kFirstTable + slot : slot - 3;
+        const uint32_t index = slot < 3 ? Encoder::kUserTable + slot : slot - 3;
         const uint64_t buffer = slot < 3 ? kUserBuffers[slot] : kDriverTable[slot - 3];
         switch (below(12)) {
             case 0: builder.loadImmediate(dst, count, buffer + offset); return expectValue(count, buffer + offset);
@@ -269,7 +269,7 @@ TEST(StateLoadEncoder, TransformsTouchOnlyASlotWithLocalMemory) {
 TEST(StateLoadEncoder, PatchesOutsideTheirTablesYieldZero) {
     Encoder encoder(ProgramVariantType::Compute);
     EslBuilder builder(encoder, kProfileControl);
-    builder.loadImmediateUserBuffer(0, Encoder::kFirstTable + 3);
+    builder.loadImmediateUserBuffer(0, Encoder::kUserTable + 3);
     builder.loadImmediateUserBuffer(2, 2);
     builder.loadImmediateDriverArgument(4, 4);
     builder.loadImmediateDriverArgument(5, 3);

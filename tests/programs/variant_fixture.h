@@ -8,6 +8,7 @@
 #include "tests/support/compiled_function.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/every_variant.h"
+#include "tests/support/record_words.h"
 #include "tests/support/state_load_decoder.h"
 
 #include <gmock/gmock.h>
@@ -74,9 +75,6 @@ private:
     std::deque<test::CompiledFunction> compiled_;
 };
 
-template <class Record>
-auto wordsOf(const Record& record) {
-    return std::bit_cast<std::array<uint32_t, sizeof(Record) / 4>>(record);
-}
+using test::wordsOf;
 
 }  // namespace ZQV

@@ -26,7 +26,7 @@ std::vector<ScratchEntry> entriesOf(const TopDownScratchInfo& s) {
         s.scratchInitBlock, s.instanceScratch, s.referenceRecords, s.referenceWordsA, s.referenceWordsB,
         s.referenceKeys, s.referenceBlockWords, s.nodeWords, s.nodeRecords, s.leafNodeRecords, s.leafReferences,
         s.leafListA, s.leafListB, s.batchListA, s.batchListB, s.splitBatchWords, s.batchRecords, s.batchPairRecords,
-        s.fixedBlockA, s.fixedBlockB, s.fixedBlockC, s.fixedBlockD, s.fixedBlockE, s.fixedBlockF, s.fixedBlockG,
+        s.fixedBlockA, s.fixedBlockB, s.finishArguments, s.fixedBlockD, s.levelArguments, s.fixedBlockF, s.fixedBlockG,
         s.fixedBlockH, s.motionBlockA, s.motionBlockB, s.motionWordA, s.motionWordB, s.motionWordC,
         s.motionBatchRecords, s.motionLeafRecords, s.childIndices, s.innerNodeWords, s.innerPrefixA, s.innerPrefixB,
         s.innerPrefixBlocksA, s.innerPrefixBlocksB, s.nodeOffsets, s.encodeNodeWordsA, s.encodeNodeWordsB,

@@ -188,7 +188,7 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
     const auto mesh = registersAt(command, steps[2].as<VDM::MeshProgramAddressState>().mesh.address());
     EXPECT_EQ(command.read<GpuAddress>(mesh.abiBuffers.at(6) + 8), meshlets->gpuAddress());
     const auto fragment = test::fromWords<IndirectInheritedPipelineState::Fragment>(steps[3].record);
-    EXPECT_TRUE(registersAt(command, fragment.program.address()).localMemory.value().flagI);
+    EXPECT_TRUE(registersAt(command, fragment.program.address()).localMemory.value().hasImageBlock);
 }
 
 TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {

@@ -154,8 +154,7 @@ private:
         const auto draw = takeRestOf<Command>();
         require(state_->items.contains(VDM::kRestartIndex));
         if (draw.indexBound != UINT32_MAX) {
-            requireListed(GpuAddress{draw.indicesHigh} << 40 | GpuAddress{VDM::kAddressByte4.get(draw.header)} << 32 |
-                          draw.indicesLow);
+            requireListed(VDM::addressInDraw(draw.header, draw.indicesLow, draw.indicesHigh));
         }
     }
 

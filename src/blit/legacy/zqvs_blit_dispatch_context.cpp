@@ -206,7 +206,6 @@ void BlitDispatchContext::checkSpill(const SpillBytes& bytes, const SpillThreadg
 
 void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant,
                                                              BlitKernelLaunch& launch) {
-    constexpr size_t kProgramAlignment = 64;
     const CDM::Extent& group = launch.driver.threadsPerThreadgroup;
     const uint32_t threads = group[0] * group[1] * group[2];
     if (threads == 0) {
@@ -218,7 +217,7 @@ void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputePr
 
     const ProgramView& view = variant.view();
     DataBufferAllocator& pools = context.pools;
-    const PoolRecord<> program = pools.allocate(Pool::StateLoad, view.programBytes(), kProgramAlignment);
+    const PoolRecord<> program = pools.allocate(Pool::StateLoad, view.programBytes(), kStateLoadAlignment);
     const PoolRecord<> block = pools.allocate(Pool::Arguments, view.argumentBytes(), ArgumentLayout::kAlignment);
     DataBuffer& stream =
         zqvaReserveCDMTokenSpace(Pool::ComputeStream, pools, CDM::launchBytes(CDM::LaunchForm::Direct));

@@ -14,17 +14,38 @@ struct Row {
     BindPointSlot place;
 };
 
-constexpr Row kEveryRenderStage[] = {{59, {0, PerPipeline}}, {60, {1, PerPipeline}}, {61, {0, GlobalBindings}},
-                                     {62, {7, PerCommand}},  {65, {2, PerPipeline}}, {67, {0, PerCommand}}};
-constexpr Row kObject[] = {{35, {9, PerCommand}},  {36, {10, PerCommand}}, {37, {13, PerCommand}},
-                           {38, {14, PerCommand}}, {39, {4, PerPipeline}}, {40, {3, PerPipeline}},
-                           {41, {12, PerCommand}}};
+// A bind point without a name is one that only an indirect command fills.
+constexpr Row kEveryRenderStage[] = {
+    {kBufferGlobalOffsetTable, {0, PerPipeline}}, {kBufferConstructorTable, {1, PerPipeline}},
+    {kBufferGlobalBindings, {0, GlobalBindings}}, {kBufferToolsRecord, {7, PerCommand}},
+    {kBufferScsConfigTable, {2, PerPipeline}},    {kBufferToolsDispatch, {0, PerCommand}},
+};
+constexpr Row kObject[] = {
+    {kBufferMeshGrid, {9, PerCommand}},
+    {kBufferMeshGridScale, {10, PerCommand}},
+    {37, {13, PerCommand}},
+    {38, {14, PerCommand}},
+    {39, {4, PerPipeline}},
+    {40, {3, PerPipeline}},
+    {41, {12, PerCommand}},
+};
 constexpr Row kMesh[] = {{36, {5, PerCommand}}, {37, {4, PerCommand}}, {38, {3, PerPipeline}}};
 constexpr Row kOtherRenderStages[] = {
-    {39, {4, PerCommand}}, {41, {5, PerCommand}}, {44, {1, PerCommand}}, {45, {2, PerCommand}}, {46, {3, PerCommand}}};
-constexpr Row kCompute[] = {{35, {1, PerCommand}},     {36, {2, PerCommand}},  {40, {3, PerCommand}},
-                            {56, {0, PerPipeline}},    {58, {1, PerPipeline}}, {62, {2, PerPipeline}},
-                            {63, {0, GlobalBindings}}, {67, {4, PerCommand}},  {68, {0, PerCommand}}};
+    {kBufferPatchIndices, {4, PerCommand}},      {kBufferControlPointIndices, {5, PerCommand}},
+    {kBufferBaseVertex, {1, PerCommand}},        {kBufferBaseInstance, {2, PerCommand}},
+    {kBufferBaseInstanceValue, {3, PerCommand}},
+};
+constexpr Row kCompute[] = {
+    {kSlotGrid, {1, PerCommand}},
+    {kSlotThreadgroupSize, {2, PerCommand}},
+    {kSlotStageInRegion, {3, PerCommand}},
+    {kSlotGlobalOffsetTable, {0, PerPipeline}},
+    {kSlotConstructorTable, {1, PerPipeline}},
+    {kSlotScsConfigTable, {2, PerPipeline}},
+    {kSlotGlobalBindings, {0, GlobalBindings}},
+    {kSlotDispatchInformation, {4, PerCommand}},
+    {kSlotIndirectCommand, {0, PerCommand}},
+};
 
 std::span<const Row> rowsOf(ProgramType type) {
     switch (type) {

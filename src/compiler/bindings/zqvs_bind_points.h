@@ -1,15 +1,13 @@
-// Where the driver keeps what a compiled program asks for by bind point. Bind points below 35 are the application's
-// buffers; the others are the driver's, and their meaning depends on the stage.
+// Where the driver keeps what a compiled program asks for by bind point, when it is not bound by an encoder.
 #pragma once
 
-#include <cstdint>
+#include "hardware/shader/zqvs_buffer_slots.h"
+
 #include <optional>
 
 namespace ZQV {
 
 enum class ProgramType : uint32_t { Vertex = 0, Fragment = 2, Compute = 3, Intersection = 6, Object = 7, Mesh = 8 };
-
-inline constexpr uint32_t kFirstDriverBindPoint = 35;
 
 /// Which record of an indirectly executed command holds a value.
 enum class ZQVBindPointUpdateFrequency : uint8_t { PerCommand, PerPipeline, Inherited, GlobalBindings };
@@ -31,7 +29,10 @@ struct SpecialBindPoints {
     uint32_t firstInheritedConstant;
 
     static constexpr SpecialBindPoints of(bool compute) {
-        return compute ? SpecialBindPoints{44, 45, 48, 63, 68} : SpecialBindPoints{49, 50, 53, 61, 70};
+        return compute ? SpecialBindPoints{kSlotBlockTextures, kSlotBlockWritableTextures, kSlotBlockSamplers,
+                                           kSlotGlobalBindings, 68}
+                       : SpecialBindPoints{kBufferBlockTextures, kBufferBlockWritableTextures, kBufferBlockSamplers,
+                                           kBufferGlobalBindings, 70};
     }
 };
 

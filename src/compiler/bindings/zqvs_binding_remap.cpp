@@ -11,9 +11,6 @@ namespace {
 
 using namespace metadata;
 
-/// The argument buffer in which an intersection function finds the application's buffers.
-constexpr uint32_t kIntersectionBuffers = 44;
-
 constexpr uint32_t remapped(RemapClass wordClass, uint32_t value) {
     return BindingWord::kClass(wordClass) | BindingWord::kIndex(value);
 }

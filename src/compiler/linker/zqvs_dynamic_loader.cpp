@@ -28,11 +28,6 @@ BufferView viewOf(const std::shared_ptr<HeapBuffer>& buffer) {
     return buffer ? BufferView{buffer->gpuAddress(), buffer->cpuAddress<uint8_t>(), buffer->size()} : BufferView{};
 }
 
-template <class Figure>
-void raise(Figure& figure, std::type_identity_t<Figure> to) {
-    figure = std::max(figure, to);
-}
-
 /// Stops at the largest 32-bit number, so that no limit is passed by overflow.
 uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
     return static_cast<uint32_t>(std::min<uint64_t>(base + uint64_t{depth} * perLevel, UINT32_MAX));
@@ -50,7 +45,7 @@ void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, Runti
     callees.merge(image.visibleFunctionMaxima);
 
     FunctionRequirements builtin = image.builtinFunctionMaxima;
-    raise(state.max_spill_per_builtin_function_bytes, std::exchange(builtin.spillBytes, 0));
+    raiseTo(state.max_spill_per_builtin_function_bytes, std::exchange(builtin.spillBytes, 0));
     builtin.usesBuiltinState |= image.usesBuiltinState;
     callees.merge(builtin);
 
@@ -62,9 +57,9 @@ void addImageFigures(const LinkInfo& image, FunctionRequirements& callees, Runti
 }
 
 void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) {
-    raise(state.max_temporary_register_count, callees.temporaryRegisters);
-    raise(state.max_spill_per_function_bytes, callees.spillBytes);
-    raise(state.max_ipr_per_function_bytes, callees.iprBytes);
+    raiseTo(state.max_temporary_register_count, callees.temporaryRegisters);
+    raiseTo(state.max_spill_per_function_bytes, callees.spillBytes);
+    raiseTo(state.max_ipr_per_function_bytes, callees.iprBytes);
     state.has_side_effects |= callees.hasSideEffects;
     state.reads_tgsrs |= callees.readsTgsrs;
     state.uses_dpg |= callees.usesBuiltinState;

@@ -3,6 +3,7 @@
 #include "compiler/reply/zqvs_relocation_kinds.h"
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "hardware/isa/zqvs_move_instructions.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "support/zqvs_math.h"
 
@@ -18,7 +19,6 @@ constexpr uint32_t kMaxTableBytes = 65535;
 /// As many as a COPY can name.
 constexpr uint32_t kUniformRegisters = 256;
 constexpr uint32_t kMaxVaryings = 127;
-constexpr uint32_t kMaxThreadgroupBuffers = 35;
 
 template <class T, class Predicate>
 bool allOf(const flatbuffers::Vector<T>* list, Predicate holds) {

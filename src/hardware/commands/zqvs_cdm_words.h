@@ -172,7 +172,7 @@ constexpr size_t launchBytes(LaunchForm form) {
 }
 
 struct LaunchHeaderWord {
-    static constexpr BitField<3, 12> kSecondRegisterCount{};
+    static constexpr BitField<3, 12> kInvariantIprWords{};
     static constexpr BitField<16> kSharedStateLoad{};  ///< two more words name a program for the launches that follow
     static constexpr BitField<19> kSubKernelXTargetWorkitems{};
     static constexpr BitField<23> kLaunchFlag{};
@@ -182,7 +182,7 @@ struct LaunchHeaderWord {
 /// The next word holds bits 6 to 37 of the state-load program's address.
 struct LaunchProgramWord {
     static constexpr BitField<2> kIndirectExecution{};
-    static constexpr BitField<3, 18> kFirstRegisterCount{};
+    static constexpr BitField<3, 18> kInvariantSpillWords{};
     static constexpr BitField<22, 10> kAddressHigh{};
 };
 
@@ -209,12 +209,11 @@ struct CDMLaunchTemplate {
     uint32_t header = 0;
     uint32_t program = 0;
 
-    /// The two counts are those of the variant's state-load program.
-    static constexpr CDMLaunchTemplate make(uint32_t firstRegisterCount, uint32_t secondRegisterCount,
-                                            bool launchFlag) {
+    /// The sizes are the variant's InvariantSizes.
+    static constexpr CDMLaunchTemplate make(uint32_t spillWords, uint32_t iprWords, bool launchFlag) {
         return {LaunchHeaderWord::kLaunchFlag(launchFlag) | LaunchHeaderWord::kSubKernelXTargetWorkitems(1) |
-                    LaunchHeaderWord::kSecondRegisterCount(secondRegisterCount),
-                LaunchProgramWord::kFirstRegisterCount(firstRegisterCount)};
+                    LaunchHeaderWord::kInvariantIprWords(iprWords),
+                LaunchProgramWord::kInvariantSpillWords(spillWords)};
     }
 
     constexpr uint32_t headerFor(DispatchKind kind) const {

@@ -29,6 +29,11 @@ constexpr uint32_t addressByte5(GpuAddress address) {
     return BitField<40, 8>::get(address);
 }
 
+/// Puts together an address that a draw keeps in its header and in two words.
+constexpr GpuAddress addressInDraw(uint32_t header, uint32_t low, uint32_t high) {
+    return GpuAddress{static_cast<uint8_t>(high)} << 40 | GpuAddress{kAddressByte4.get(header)} << 32 | low;
+}
+
 // Links
 
 struct Link {
@@ -190,8 +195,8 @@ struct GeometryState {
         return {
             .outputSizes = mesh.outputSizes,
             .control = kRasterizationDisabled.with(mesh.control | MeshStageWords::kEnable(1), !rasterizes),
-            .sizes = static_cast<uint32_t>((mesh.sizes & MeshStageWords::kSecondCount.mask) |
-                                           (object.sizes & ObjectStageWords::kSecondCount.mask)),
+            .sizes = static_cast<uint32_t>((mesh.sizes & MeshStageWords::kIprWords.mask) |
+                                           (object.sizes & ObjectStageWords::kIprWords.mask)),
             .objectProgram = object.program,
             .meshProgram = mesh.program,
             .payload = payloadBytes ? kPayloadKiB.with(object.payload, (payloadBytes + 1023) / 1024) : object.payload,

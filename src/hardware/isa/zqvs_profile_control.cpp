@@ -13,12 +13,12 @@ namespace {
 using Entry = std::array<uint8_t, USCProfileControlGen1::kEntryBytes>;
 
 // The first configuration's second operand overlaps its third.
-constexpr OperandField kModeA{0, 2};
-constexpr OperandField kValueB{2, 2};
-constexpr OperandField kValueC{3, 1};
-constexpr OperandField kModeD{8, 2};
-constexpr OperandField kValueE{10, 1};
-constexpr OperandField kValueF{11, 1};
+constexpr OperandField kFirstMode{0, 2};
+constexpr OperandField kFirstOperand1{2, 2};
+constexpr OperandField kFirstOperand2{3, 1};
+constexpr OperandField kSecondMode{8, 2};
+constexpr OperandField kSecondOperand1{10, 1};
+constexpr OperandField kSecondOperand2{11, 1};
 
 constexpr uint32_t kCoreNumberRegister = 14;
 
@@ -63,7 +63,8 @@ uint8_t* emitLongImmediate(uint8_t* out, uint32_t reg, uint64_t value) {
 
 void USCProfileControlGen1::initializeWithKernelState(const KernelProfileControl& record) {
     const auto read = [&](const OperandField& field) { return static_cast<uint8_t>(field.get(record.settings)); };
-    settings_ = {{{read(kModeA), read(kValueB), read(kValueC)}, {read(kModeD), read(kValueE), read(kValueF)}}};
+    settings_ = {{{read(kFirstMode), read(kFirstOperand1), read(kFirstOperand2)},
+                  {read(kSecondMode), read(kSecondOperand1), read(kSecondOperand2)}}};
     masksValid_ = record.branchMasksValid != 0;
     masks_ = masksValid_ ? record.branchMasks : BranchBlockMasks{};
     initialized_ = true;

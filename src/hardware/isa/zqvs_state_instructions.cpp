@@ -118,7 +118,7 @@ uint64_t SpecLM::encode() const {
     return static_cast<uint64_t>(
         kStateHead(kOpcodeValue, waitMask, attributes) | kSamples(encodeMode(imageBlock.samplesCode)) |
         kBlockBytesDiv8(imageBlock.blockBytes / 8) | kShape(kShapeCodes[imageBlock.widthCode][imageBlock.heightCode]) |
-        kHasImageBlock(flagI) | kHasLocalMemory(flagH) | kLocalGranules(localGranules));
+        kHasImageBlock(hasImageBlock) | kHasLocalMemory(hasLocalMemory) | kLocalGranules(localGranules));
 }
 
 SpecLM SpecLM::decode(uint64_t encoded) {
@@ -126,9 +126,9 @@ SpecLM SpecLM::decode(uint64_t encoded) {
     ImageBlockData block = shapeOfCode(kShape.get(encoded));
     block.samplesCode = decodeMode(kSamples.get(encoded));
     block.blockBytes = 8 * kBlockBytesDiv8.get(encoded);
-    return {.flagH = kHasLocalMemory.get(encoded) != 0,
+    return {.hasLocalMemory = kHasLocalMemory.get(encoded) != 0,
             .localGranules = kLocalGranules.get(encoded),
-            .flagI = kHasImageBlock.get(encoded) != 0,
+            .hasImageBlock = kHasImageBlock.get(encoded) != 0,
             .imageBlock = block,
             .attributes = InstructionAttributes::fromPairs(kStateHead.attributes.get(encoded)),
             .waitMask = kStateHead.waitMask.get(encoded)};

@@ -36,9 +36,9 @@ struct SpecLM {
     static constexpr uint32_t kOpcodeValue = 0x077;
     static constexpr uint32_t kGranuleBytes = 64;
 
-    bool flagH = false;  ///< There is local memory. 64 KiB are 0 granules with this flag set.
+    bool hasLocalMemory = false;  ///< 64 KiB are 0 granules with this flag set.
     uint32_t localGranules = 0;
-    bool flagI = false;  ///< There is an image block.
+    bool hasImageBlock = false;
     ImageBlockData imageBlock{};
     bool suppress = false;
     InstructionAttributes attributes{};
@@ -47,12 +47,12 @@ struct SpecLM {
     static ImageBlockData encodeImageBlockData(uint32_t sizeDiv4, uint32_t samples, uint32_t width, uint32_t height);
 
     constexpr SpecLM& setLocalMemory(uint32_t bytes) {
-        flagH = bytes != 0;
+        hasLocalMemory = bytes != 0;
         localGranules = (bytes + kGranuleBytes - 1) / kGranuleBytes;
         return *this;
     }
     constexpr SpecLM& setImageBlock(const ImageBlockData& data) {
-        flagI = true;
+        hasImageBlock = true;
         imageBlock = data;
         return *this;
     }

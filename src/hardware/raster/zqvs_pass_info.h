@@ -40,11 +40,14 @@ PassMask getShaderPassInfoExplicitLIB(unsigned lowBits, const metadata::Explicit
 PassMask passControlMask(unsigned lowBits, const _ZQKDrawBufferState& drawBuffers, uint64_t sharedComponentMask,
                          uint64_t passComponentMask, PassMask libMask = {});
 
+/// What a compiler reply's `pass_kind` says of a fragment program. Any other value makes an opaque pass.
+enum PassKind : int32_t { kPlainPass, kFeedbackPass, kDepthOutputPass };
+
 constexpr PassType passTypeOf(int32_t passKind, bool passTypeFlag, bool mixed) {
-    if (passKind == 1 || passKind == 2) {
+    if (passKind == kFeedbackPass || passKind == kDepthOutputPass) {
         return passTypeFlag || mixed ? PassType::TranslucentFeedback : PassType::Feedback;
     }
-    return passKind == 0 && mixed ? PassType::Translucent : PassType::Opaque;
+    return passKind == kPlainPass && mixed ? PassType::Translucent : PassType::Opaque;
 }
 
 /// What a fragment program puts into the rasteriser's state: the control word, and above it the tag-flush word.
@@ -58,7 +61,7 @@ struct FragmentControlBits {
 
 /// What those bits depend on, apart from the render targets.
 struct FragmentPassProperties {
-    int32_t passKind = 0;
+    int32_t passKind = kPlainPass;
     bool passFeedbackFlag = false;
     bool has_explicit_lib_info = false;
     bool two_pass_fb_opa = false;

@@ -107,7 +107,7 @@ VertexShaderWords VertexShaderWords::make(const VsStateConfig& config, Invariant
         config.has(Config::kAmplifiesLayer | Config::kAmplifiesViewport | Config::kAmplifiesPosition);
     return {
         .header = kHeader,
-        .sizes = kSecondCount(sizes.secondCount) | kAmplifies(amplifies),
+        .sizes = kIprWords(sizes.iprWords) | kAmplifies(amplifies),
         .program = StageProgramWords::make(sizes),
         .outputSizes = outputSizesWord(config),
         .control = kMode(mode) | kHasStores(config.hasStores) | kDiscardsOutput(rasterizes ? 0 : kDiscardsOutput.max) |
@@ -130,7 +130,7 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
     return {
         .outputSizes = outputSizesWord(config),
         .control = kEnable(1) | kPrimitiveId(config.has(Config::kPrimitiveId)) | kHasPrimitiveData(primitiveWords != 0),
-        .sizes = kSecondCount(sizes.secondCount),
+        .sizes = kIprWords(sizes.iprWords),
         .program = StageProgramWords::make(sizes),
         .primitives = kMaxPrimitivesLessOne(maxPrimitives ? maxPrimitives - 1 : 0) |
                       kPrimitiveGroupsLessOne((maxPrimitives - 1) / 16) |

@@ -17,8 +17,8 @@ struct VaryingCounts;
 
 /// The two thread-invariant sizes of a program, in 32-bit words. Every stage's words carry them.
 struct InvariantSizes {
-    uint32_t firstCount = 0;   ///< Spills.
-    uint32_t secondCount = 0;  ///< Interface registers; even.
+    uint32_t spillWords = 0;
+    uint32_t iprWords = 0;  ///< Interface registers; even.
 
     static constexpr InvariantSizes fromBytes(uint32_t spillBytes, uint32_t iprBytes) {
         return {(spillBytes + 3) / 4, ((iprBytes + 3) / 4 + 1) & ~1u};
@@ -27,13 +27,13 @@ struct InvariantSizes {
 
 /// The two words in which every stage names its state-load program.
 struct StageProgramWords {
-    static constexpr BitField<3, 18> kFirstCount{};
+    static constexpr BitField<3, 18> kSpillWords{};
     static constexpr BitField<22, 10> kAddressHigh{};
 
     uint32_t countAndAddressHigh = 0;
     uint32_t addressDiv64 = 0;
 
-    static constexpr StageProgramWords make(InvariantSizes sizes) { return {kFirstCount(sizes.firstCount), 0}; }
+    static constexpr StageProgramWords make(InvariantSizes sizes) { return {kSpillWords(sizes.spillWords), 0}; }
 
     [[nodiscard]] constexpr StageProgramWords withAddress(GpuAddress program) const {
         return {kAddressHigh.with(countAndAddressHigh, program >> 38), static_cast<uint32_t>(program >> 6)};
@@ -140,7 +140,7 @@ struct OutputSizesWord {
 
 struct VertexShaderWords {
     static constexpr uint32_t kHeader = 0x4000002E;
-    static constexpr BitField<8, 12> kSecondCount{};
+    static constexpr BitField<8, 12> kIprWords{};
     static constexpr BitField<31> kAmplifies{};
 
     /// Fields of `control`.
@@ -166,7 +166,7 @@ using VertexShaderWordSets = std::array<VertexShaderWords, 6>;
 VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, InvariantSizes sizes);
 
 struct ObjectStageWords {
-    static constexpr BitField<0, 12> kSecondCount{};
+    static constexpr BitField<0, 12> kIprWords{};
     static constexpr BitField<16> kStageFlag{};
 
     uint32_t sizes = 0;
@@ -174,7 +174,7 @@ struct ObjectStageWords {
     uint32_t payload = 0;
 
     static constexpr ObjectStageWords make(InvariantSizes sizes, bool stageFlag) {
-        return {kSecondCount(sizes.secondCount), StageProgramWords::make(sizes), kStageFlag(stageFlag)};
+        return {kIprWords(sizes.iprWords), StageProgramWords::make(sizes), kStageFlag(stageFlag)};
     }
 };
 static_assert(sizeof(ObjectStageWords) == 16);
@@ -185,7 +185,7 @@ struct MeshStageWords {
     static constexpr BitField<6> kPrimitiveId{};
     static constexpr BitField<7> kHasPrimitiveData{};
     /// Of `sizes`.
-    static constexpr BitField<16, 12> kSecondCount{};
+    static constexpr BitField<16, 12> kIprWords{};
     /// Of `primitives`.
     static constexpr BitField<0, 9> kMaxPrimitivesLessOne{};
     static constexpr BitField<16, 5> kPrimitiveGroupsLessOne{};
@@ -239,7 +239,7 @@ struct FragmentStateWords {
     static constexpr BitField<16, 7> kLeadingCount{};
     static constexpr BitField<24, 7> kTrailingCount{};
     static constexpr BitField<2, 30> kVaryingAddressDiv4{};
-    static constexpr BitField<0, 12> kSecondCount{};
+    static constexpr BitField<0, 12> kIprWords{};
     static constexpr BitField<0, 4> kLaunchFlags{};
 
     uint32_t header = 0;
@@ -254,12 +254,8 @@ struct FragmentStateWords {
                                              uint32_t secondVaryings = 0) {
         const uint32_t counts = secondVaryings ? kLeadingCount(secondVaryings) | kTrailingCount(firstVaryings)
                                                : kLeadingCount(firstVaryings);
-        return {kHeader,
-                counts,
-                0,
-                kSecondCount(sizes.secondCount),
-                StageProgramWords::make(sizes),
-                kLaunchFlags(launchFlags)};
+        return {
+            kHeader, counts, 0, kIprWords(sizes.iprWords), StageProgramWords::make(sizes), kLaunchFlags(launchFlags)};
     }
 
     /// The record of one draw.
@@ -275,8 +271,8 @@ static_assert(sizeof(FragmentStateWords) == 28 && offsetof(FragmentStateWords, p
 
 /// The two words by which a render command names its background program or its end-of-tile program.
 struct TileProgramWords {
-    static constexpr BitField<3, 18> kFirstCount{};
-    static constexpr BitField<24, 12> kSecondCount{};
+    static constexpr BitField<3, 18> kSpillWords{};
+    static constexpr BitField<24, 12> kIprWords{};
     static constexpr BitField<47, 17> kPassControlMask{};
     static constexpr BitField<6, 42> kAddressDiv64{};
 
@@ -284,7 +280,7 @@ struct TileProgramWords {
     uint64_t program = 0;
 
     static constexpr TileProgramWords make(InvariantSizes sizes) {
-        return {kFirstCount(sizes.firstCount) | kSecondCount(sizes.secondCount), 0};
+        return {kSpillWords(sizes.spillWords) | kIprWords(sizes.iprWords), 0};
     }
     [[nodiscard]] constexpr TileProgramWords with(GpuAddress stateLoad, uint32_t passControlMask = 0) const {
         return {kPassControlMask.with(control, passControlMask), kAddressDiv64.with(program, stateLoad >> 6)};

@@ -7,11 +7,11 @@ namespace ZQV {
 
 struct IntersectionDispatchEntry {
     static constexpr BitField<6, 42> kProgramDiv64{};
-    static constexpr BitField<48, 16> kFirstSizeLow{};
+    static constexpr BitField<48, 16> kSpillWordsLow{};
     uint64_t low = 0;
 
-    static constexpr BitField<0, 2> kFirstSizeHigh{};
-    static constexpr BitField<2, 12> kSecondSize{};
+    static constexpr BitField<0, 2> kSpillWordsHigh{};
+    static constexpr BitField<2, 12> kIprWords{};
     // What the three bit fields and the flag select is the compiler's business.
     static constexpr BitField<32, 3> kFirstField{};
     static constexpr BitField<35, 3> kSecondField{};
@@ -30,8 +30,8 @@ struct IntersectionDispatchEntry {
     };
 
     static constexpr IntersectionDispatchEntry make(GpuAddress stateLoad, InvariantSizes sizes, const Fields& fields) {
-        return {kProgramDiv64(stateLoad / 64) | kFirstSizeLow(sizes.firstCount),
-                uint64_t{kFirstSizeHigh(sizes.firstCount >> 16) | kSecondSize(sizes.secondCount)} |
+        return {kProgramDiv64(stateLoad / 64) | kSpillWordsLow(sizes.spillWords),
+                uint64_t{kSpillWordsHigh(sizes.spillWords >> 16) | kIprWords(sizes.iprWords)} |
                     kFirstField(fields.first) | kSecondField(fields.second) | kHasSecondField(fields.second > 0) |
                     kFlag(fields.flag) | kAlwaysSet(true) | kValid(fields.valid)};
     }

@@ -83,14 +83,6 @@ uint32_t signedMax(uint32_t a, uint32_t b) {
     return asSigned(a) > asSigned(b) ? a : b;
 }
 
-bool raise(int32_t& maximum, int32_t value) {
-    if (value <= maximum) {
-        return false;
-    }
-    maximum = value;
-    return true;
-}
-
 uint64_t poolBytes(uint32_t pages) {
     return static_cast<uint64_t>(int64_t{asSigned(alignUp(pages, 8))}) * kPageBytes;
 }
@@ -102,13 +94,13 @@ bool SpillConfig::mergeFrom(const SpillConfig& other) {
     if (grew) {
         minPoolInfo = other.minPoolInfo;
     }
-    grew |= raise(idealPrivateMemoryPagesNonRT, other.idealPrivateMemoryPagesNonRT);
-    grew |= raise(idealPrivateMemoryPagesRT, other.idealPrivateMemoryPagesRT);
-    grew |= raise(idealPagesRequired, other.idealPagesRequired);
-    grew |= raise(rtExtraPages, other.rtExtraPages);
-    grew |= raise(rtShaderPages, other.rtShaderPages);
-    grew |= raise(rtPrimaryPages, other.rtPrimaryPages);
-    grew |= raise(rtSecondaryPages, other.rtSecondaryPages);
+    grew |= raiseTo(idealPrivateMemoryPagesNonRT, other.idealPrivateMemoryPagesNonRT);
+    grew |= raiseTo(idealPrivateMemoryPagesRT, other.idealPrivateMemoryPagesRT);
+    grew |= raiseTo(idealPagesRequired, other.idealPagesRequired);
+    grew |= raiseTo(rtExtraPages, other.rtExtraPages);
+    grew |= raiseTo(rtShaderPages, other.rtShaderPages);
+    grew |= raiseTo(rtPrimaryPages, other.rtPrimaryPages);
+    grew |= raiseTo(rtSecondaryPages, other.rtSecondaryPages);
     return grew;
 }
 

@@ -23,7 +23,7 @@ public:
                                 ComputeProgramVariant& variant);
 
     uint64_t allocatedSize() const override;
-    uint32_t threadExecutionWidth() const override { return ComputePipeline::kThreadExecutionWidth; }
+    uint32_t threadExecutionWidth() const override { return kSimdWidth; }
     uint32_t maxTotalThreadsPerThreadgroup() const override { return _impl.max_wg_size; }
     uint32_t staticThreadgroupMemoryLength() const override { return _impl.variant().static_threadgroup_memory_length; }
     uint64_t imageblockMemoryLengthForDimensions(NYQSize dimensions) const override;

@@ -9,12 +9,6 @@
 namespace ZQV {
 namespace {
 
-// The driver's buffer slots that a pipeline fills.
-constexpr uint32_t kGlobalOffsetTableBuffer = 56;
-constexpr uint32_t kConstructorTableBuffer = 58;
-constexpr uint32_t kScsConfigTableBuffer = 62;
-
-constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
 constexpr uint32_t kMaxImageblockPixels = 32 * 32;
 
 }  // namespace
@@ -23,8 +17,8 @@ ComputePipeline::ComputePipeline(ComputeProgramVariant& variant, uint32_t callSt
                                  bool supportsIndirectCommandBuffers)
     : max_wg_size(variant.max_total_threads_per_threadgroup),
       supports_indirect_command_buffers(supportsIndirectCommandBuffers),
-      requires_binary_linking_bindings(variant.esl_state.bufferUnion().test(kGlobalOffsetTableBuffer) ||
-                                       variant.esl_state.bufferUnion().test(kConstructorTableBuffer)) {
+      requires_binary_linking_bindings(variant.esl_state.bufferUnion().test(kSlotGlobalOffsetTable) ||
+                                       variant.esl_state.bufferUnion().test(kSlotConstructorTable)) {
     setVariant(variant, callStackDepth);
 }
 
@@ -50,7 +44,7 @@ void ComputePipeline::shareStateOf(const ComputePipeline& source) {
 
 void ComputePipeline::finalize(Device& device) {
     computeMaximumRayPayloadSizes();
-    if (variant().esl_state.bufferUnion().test(kScsConfigTableBuffer)) {
+    if (variant().esl_state.bufferUnion().test(kSlotScsConfigTable)) {
         createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
     }
     constructSpillParamsForIntersection(device);

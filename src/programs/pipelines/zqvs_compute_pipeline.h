@@ -31,8 +31,6 @@ static_assert(offsetof(ComputeExecuteIndirectRecord, got) == 0x58 && sizeof(Comp
 
 class ComputePipeline : public LinkedStage {
 public:
-    static constexpr uint32_t kThreadExecutionWidth = 32;
-
     /// One of the driver's kernels, ready to be bound.
     explicit ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant);
     /// An application's kernel, which is then linked and finalised.
@@ -77,8 +75,7 @@ public:
 
 private:
     uint32_t localSpillBytesOfSimdGroups() const {
-        return loader_runtime_state.max_sgpr_lm_size *
-               (ComputeProgramVariant::group_memory_reservation / kThreadExecutionWidth);
+        return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
     }
 
     std::unique_ptr<ComputeProgramVariant> ownedVariant_;

@@ -136,11 +136,10 @@ private:
 
     /// The end-of-tile table has its descriptors and the block's own addresses at fixed words.
     uint32_t endOfTileBuffer(uint32_t slot) const {
-        constexpr SpecialBindPoints kPoints = SpecialBindPoints::of(false);
-        return slot == kPoints.indirectTextures        ? 55
-               : slot == kPoints.indirectWriteTextures ? 54
-               : slot == kPoints.indirectSamplers      ? 56
-                                                       : 0;
+        return slot == kBufferBlockTextures           ? 55
+               : slot == kBufferBlockWritableTextures ? 54
+               : slot == kBufferBlockSamplers         ? 56
+                                                      : 0;
     }
 
     Entries endOfTileEntries() const {

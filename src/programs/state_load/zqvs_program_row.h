@@ -3,7 +3,9 @@
 #pragma once
 
 #include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_program_bindings.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "programs/state_load/zqvs_state_load_encoder.h"
 #include "programs/zqvs_argument_assembly.h"
 
@@ -33,10 +35,6 @@ constexpr uint32_t kMeshDriverTableBytes = 8 * 85;
 constexpr uint32_t kFragmentDriverTableBytes = 8 * 243;
 constexpr uint32_t kTileDriverTableBytes = 8 * 233;
 constexpr uint32_t kComputeDriverTableBytes = 8 * 272;
-
-/// Buffer bind points from here on are the driver's.
-constexpr uint32_t kUserBufferSlots = 31;
-constexpr uint32_t kMaxThreadgroupBuffers = 35;
 
 /// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
 enum class ConstantMapping { Direct, ExecuteIndirect };

@@ -1,8 +1,16 @@
 // The rows of all programs. In the lists of driver constants, the first number is the compiler's kind and the second a
-// 32-bit word of the program's driver table.
+// 32-bit word of the program's driver table. A word given by number is one that no encoder writes.
 #include "programs/state_load/zqvs_program_row.h"
 
 #include "compiler/bindings/zqvs_binding_remap.h"
+#include "hardware/blit/zqvs_blit_programs.h"
+#include "programs/zqvs_compute_driver_table.h"
+#include "programs/zqvs_render_driver_tables.h"
+
+#define WORD(Table, member)                        \
+    uint32_t {                                     \
+        offsetof(Table, member) / sizeof(uint32_t) \
+    }
 
 namespace ZQV {
 namespace {
@@ -33,37 +41,38 @@ constexpr uint32_t kCommandAttributeStrides = DriverEIOffset::kRecord(DriverEIOf
 constexpr uint32_t kTextureWords = 32;
 constexpr uint32_t kSamplerWords = 8;
 
-constexpr DriverConstant ofTexture(uint8_t kind, uint32_t word, uint32_t count = 1) {
-    return {kind, entry(Textures, word), count, kTextureWords, 1, true};
+constexpr DriverConstant ofTexture(ConstantKind kind, uint32_t word, uint32_t count = 1) {
+    return {toUnderlying(kind), entry(Textures, word), count, kTextureWords, 1, true};
 }
 
-constexpr DriverConstant ofSampler(uint8_t kind, uint32_t count) {
-    return {kind, entry(Samplers, 0), count, kSamplerWords, 1, true};
+constexpr DriverConstant ofSampler(ConstantKind kind, uint32_t count) {
+    return {toUnderlying(kind), entry(Samplers, 0), count, kSamplerWords, 1, true};
 }
 
 constexpr DriverConstant textureWriteState() {
-    DriverConstant constant = ofTexture(93, 12);
+    DriverConstant constant = ofTexture(ConstantKind::TextureWriteState, 12);
     constant.special = [](uint32_t slot, ConstantMapping) {
         return BindingWord::isConstant(slot) ? std::optional(0u) : std::nullopt;
     };
     return constant;
 }
 
-constexpr DriverConstant kAttributeStride{131, entry(AttributeStrides, 0), 1, 1};
+constexpr DriverConstant kAttributeStride{toUnderlying(ConstantKind::AttributeStride), entry(AttributeStrides, 0), 1,
+                                          1};
 
 constexpr DriverConstant kBindingConstants[] = {
-    ofTexture(11, 4, 4),
-    ofTexture(12, 0, 4),
-    ofTexture(13, 8),
-    ofTexture(16, 9),
-    ofTexture(17, 10),
-    ofTexture(62, 11),
+    ofTexture(ConstantKind::TextureSizeWords, 4, 4),
+    ofTexture(ConstantKind::TextureShapeWords, 0, 4),
+    ofTexture(ConstantKind::TextureWord8, 8),
+    ofTexture(ConstantKind::TextureWord9, 9),
+    ofTexture(ConstantKind::TextureWord10, 10),
+    ofTexture(ConstantKind::TextureWord11, 11),
     textureWriteState(),
-    ofTexture(97, 14, 2),
-    ofSampler(98, 2),
-    ofSampler(113, 1),
-    {109, entry(BufferSizes, 0), 1, 2},
-    {110, entry(BufferSizes, 1), 1, 2},
+    ofTexture(ConstantKind::TextureHandle, 14, 2),
+    ofSampler(ConstantKind::SamplerHandle, 2),
+    ofSampler(ConstantKind::SamplerWord, 1),
+    {toUnderlying(ConstantKind::BufferSizeLow), entry(BufferSizes, 0), 1, 2},
+    {toUnderlying(ConstantKind::BufferSizeHigh), entry(BufferSizes, 1), 1, 2},
     moved(kAttributeStride, kCommandAttributeStrides),
 };
 
@@ -77,44 +86,66 @@ std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) 
 }
 
 constexpr DriverConstant kVertexConstants[] = {
-    {.kind = 60, .first = 0, .special = vertexDrawValue},
+    {.kind = toUnderlying(ConstantKind::VertexDrawValue), .first = 0, .special = vertexDrawValue},
     {61, 166},
-    {64, 4, 2},
-    {74, 0},
-    {84, 184},
-    {85, 185},
-    {108, 186},
-    {118, 6, 2},
-    {119, 8, 2},
+    {64, WORD(VertexDriverArgumentTable, head.driverConstants), 2},
+    {74, WORD(VertexDriverArgumentTable, head.drawWord)},
+    {84, WORD(VertexDriverArgumentTable, amplificationCount)},
+    {85, WORD(VertexDriverArgumentTable, viewMask)},
+    {108, WORD(VertexDriverArgumentTable, isLayered)},
+    {118, WORD(VertexDriverArgumentTable, head.drawAddresses), 2},
+    {119, WORD(VertexDriverArgumentTable, head.drawAddresses) + 2, 2},
 };
 
 constexpr DriverConstant kObjectConstants[] = {
-    moved({43, 166, 1, 1}, kCommandThreadgroupOffsets), {64, 4, 2}, {84, 237}, {111, 236}, {118, 6, 2}, {119, 8, 2},
+    moved({43, WORD(ObjectDriverArgumentTable, threadgroupOffsets), 1, 1}, kCommandThreadgroupOffsets),
+    {64, WORD(ObjectDriverArgumentTable, head.driverConstants), 2},
+    {84, WORD(ObjectDriverArgumentTable, amplificationCount)},
+    {111, WORD(ObjectDriverArgumentTable, threadgroupBytes)},
+    {118, WORD(ObjectDriverArgumentTable, head.drawAddresses), 2},
+    {119, WORD(ObjectDriverArgumentTable, head.drawAddresses) + 2, 2},
 };
 
 constexpr DriverConstant kMeshConstants[] = {
-    moved({43, 166}, kPerCommandRecord | 36), {64, 4, 2}, {84, 167}, {108, 168}, {118, 6, 2}, {119, 8, 2},
+    moved({43, WORD(MeshDriverArgumentTable, threadgroupOffset)}, kPerCommandRecord | 36),
+    {64, WORD(MeshDriverArgumentTable, head.driverConstants), 2},
+    {84, WORD(MeshDriverArgumentTable, amplificationCount)},
+    {108, WORD(MeshDriverArgumentTable, isLayered)},
+    {118, WORD(MeshDriverArgumentTable, head.drawAddresses), 2},
+    {119, WORD(MeshDriverArgumentTable, head.drawAddresses) + 2, 2},
 };
 
 constexpr DriverConstant kFragmentConstants[] = {
-    {24, 226},       {25, 225},        {27, 219, 4}, {28, 223, 2},
-    {43, 184, 1, 1}, {56, 227},        {64, 4, 2},   {75, 168, DriverConstant::kPerSample},
-    {105, 6, 2},     {106, 8},         {107, 9},     {111, 484},
-    {112, 485},      kAttributeStride, {140, 10},    {142, 228, 256},
+    {24, WORD(FragmentDriverArgumentTable, sampleCoverage)},
+    {25, WORD(FragmentDriverArgumentTable, alphaTestReference)},
+    {27, WORD(FragmentDriverArgumentTable, blendColor), 4},
+    {28, WORD(FragmentDriverArgumentTable, blendColorHalf), 2},
+    {43, WORD(FragmentDriverArgumentTable, threadgroupOffsets), 1, 1},
+    {56, WORD(FragmentDriverArgumentTable, sampleMask)},
+    {64, WORD(FragmentDriverArgumentTable, head.driverConstants), 2},
+    {75, WORD(FragmentDriverArgumentTable, samplePositions), DriverConstant::kPerSample},
+    {105, WORD(FragmentDriverArgumentTable, head.spill.address), 2},
+    {106, WORD(FragmentDriverArgumentTable, head.spill.bytesPerTile)},
+    {107, WORD(FragmentDriverArgumentTable, head.spill.tilesInFlight)},
+    {111, WORD(FragmentDriverArgumentTable, imageBlockBytes)},
+    {112, WORD(FragmentDriverArgumentTable, lastVertexProvokes)},
+    kAttributeStride,
+    {140, WORD(FragmentDriverArgumentTable, head.spill.bytesPerPixel)},
+    {142, 228, 256},
 };
 
 constexpr DriverConstant kTileConstants[] = {
-    {43, 168, 1, 1, 1, true},
-    {54, 464},
-    {55, 465},
-    {56, 462},
-    {57, 463},
-    {64, 4, 2},
-    {105, 6, 2},
-    {106, 8},
-    {107, 9},
-    {111, 459},
-    {140, 10},
+    {43, WORD(TileDriverArgumentTable, threadgroupOffsets), 1, 1, 1, true},
+    {54, WORD(TileDriverArgumentTable, dispatch.threadsPerTileWidth)},
+    {55, WORD(TileDriverArgumentTable, dispatch.threadsPerTileHeight)},
+    {56, WORD(TileDriverArgumentTable, dispatch.dispatchWords) + 2},
+    {57, WORD(TileDriverArgumentTable, dispatch.dispatchWords) + 3},
+    {64, WORD(TileDriverArgumentTable, head.driverConstants), 2},
+    {105, WORD(TileDriverArgumentTable, head.spill.address), 2},
+    {106, WORD(TileDriverArgumentTable, head.spill.bytesPerTile)},
+    {107, WORD(TileDriverArgumentTable, head.spill.tilesInFlight)},
+    {111, WORD(TileDriverArgumentTable, imageBlockBytes)},
+    {140, WORD(TileDriverArgumentTable, head.spill.bytesPerPixel)},
     {142, 203, 256},
 };
 
@@ -123,28 +154,28 @@ constexpr DriverConstant ofCommand(DriverConstant constant, uint32_t word) {
 }
 
 constexpr DriverConstant kComputeConstants[] = {
-    ofCommand({32, 13}, 27),
-    ofCommand({33, 14}, 28),
-    ofCommand({34, 15}, 29),
-    ofCommand({35, 7}, 21),
-    ofCommand({36, 8}, 22),
-    ofCommand({37, 9}, 23),
-    ofCommand({38, 4}, 18),
-    ofCommand({39, 5}, 19),
-    ofCommand({40, 6}, 20),
+    ofCommand({32, WORD(ComputeDriverArgumentTable, threadsPerGrid)}, 27),
+    ofCommand({33, WORD(ComputeDriverArgumentTable, threadsPerGrid) + 1}, 28),
+    ofCommand({34, WORD(ComputeDriverArgumentTable, threadsPerGrid) + 2}, 29),
+    ofCommand({35, WORD(ComputeDriverArgumentTable, threadsPerThreadgroup)}, 21),
+    ofCommand({36, WORD(ComputeDriverArgumentTable, threadsPerThreadgroup) + 1}, 22),
+    ofCommand({37, WORD(ComputeDriverArgumentTable, threadsPerThreadgroup) + 2}, 23),
+    ofCommand({38, WORD(ComputeDriverArgumentTable, threadgroupsPerGrid)}, 18),
+    ofCommand({39, WORD(ComputeDriverArgumentTable, threadgroupsPerGrid) + 1}, 19),
+    ofCommand({40, WORD(ComputeDriverArgumentTable, threadgroupsPerGrid) + 2}, 20),
     ofCommand({42, 470}, 32),
-    ofCommand({43, 474, 1, 1}, 34),
+    ofCommand({43, WORD(ComputeDriverArgumentTable, threadgroupOffsets), 1, 1}, 34),
     ofCommand({44, 16, 2}, 30),
-    ofCommand({45, 10}, 24),
-    ofCommand({46, 11}, 25),
-    ofCommand({47, 12}, 26),
-    {58, 471},
-    {64, 18, 2},
+    ofCommand({45, WORD(ComputeDriverArgumentTable, totalThreads)}, 24),
+    ofCommand({46, WORD(ComputeDriverArgumentTable, divideByLayer)}, 25),
+    ofCommand({47, WORD(ComputeDriverArgumentTable, divideByRow)}, 26),
+    {58, WORD(ComputeDriverArgumentTable, imageblockBytes)},
+    {64, WORD(ComputeDriverArgumentTable, driverConstants), 2},
     ofCommand({72, 20, 3}, 12),
     moved({73, 23, 3}, 15),
     {84, 473},
     ofCommand({94, 3}, 33),
-    ofCommand({111, 472}, 69),
+    ofCommand({111, WORD(ComputeDriverArgumentTable, threadgroupMemoryBytes)}, 69),
     {118, 26, 2},
     {119, 28, 2},
 };
@@ -177,10 +208,14 @@ constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bu
     return {
         .type = type,
         .sectionSizes = sizes,
-        .impliedByTextures = isCompute ? bit(42) | bit(43) | bit(47) : bit(47) | bit(48) | bit(52),
-        .impliedBySamplers = isCompute ? bit(47) : bit(52),
+        .impliedByTextures =
+            isCompute
+                ? bit(kSlotTextureReadDescriptors) | bit(kSlotTextureWriteDescriptors) | bit(kSlotSamplerHeap)
+                : bit(kBufferTextureReadDescriptors) | bit(kBufferTextureWriteDescriptors) | bit(kBufferSamplerHeap),
+        .impliedBySamplers = isCompute ? bit(kSlotSamplerHeap) : bit(kBufferSamplerHeap),
         .blockBindPoints = blockBindPointsOf(isCompute),
-        .deferralBits = isCompute ? bit(56) | bit(58) : bit(59) | bit(60),
+        .deferralBits = isCompute ? bit(kSlotGlobalOffsetTable) | bit(kSlotConstructorTable)
+                                  : bit(kBufferGlobalOffsetTable) | bit(kBufferConstructorTable),
         .textureEntry = userTexture,
         .samplerEntries = userSampler,
         .bufferEntry = bufferEntry,
@@ -196,21 +231,64 @@ constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bu
 constexpr DriverConstant kIntersectionConstants[] = {{64, 0, 2}};
 
 constexpr DriverConstant kBackgroundObjectConstants[] = {
-    {0, 2, 4, 4}, {1, 102, 1, 1}, {2, 34, 6, 6}, {64, 82, 2},   {105, 84, 2},  {106, 86}, {107, 87},
-    {121, 2, 32}, {122, 102, 8},  {123, 34, 48}, {124, 90, 10}, {125, 100, 2}, {140, 88},
+    {0, WORD(BackgroundObjectDriverArgumentTable, clearValues), 4, 4},
+    {1, WORD(BackgroundObjectDriverArgumentTable, layers), 1, 1},
+    {2, WORD(BackgroundObjectDriverArgumentTable, transforms), 6, 6},
+    {64, WORD(BackgroundObjectDriverArgumentTable, driverConstants), 2},
+    {105, WORD(BackgroundObjectDriverArgumentTable, spill.address), 2},
+    {106, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerTile)},
+    {107, WORD(BackgroundObjectDriverArgumentTable, spill.tilesInFlight)},
+    {121, WORD(BackgroundObjectDriverArgumentTable, clearValues), 32},
+    {122, WORD(BackgroundObjectDriverArgumentTable, layers), 8},
+    {123, WORD(BackgroundObjectDriverArgumentTable, transforms), 48},
+    {124, WORD(BackgroundObjectDriverArgumentTable, drawBuffers), 10},
+    {125, WORD(BackgroundObjectDriverArgumentTable, actions), 2},
+    {140, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerPixel)},
 };
 
 constexpr DriverConstant kBlitFragmentConstants[] = {
-    {65, 1}, {66, 2}, {67, 3}, {68, 4}, {69, 0}, {70, 5}, {77, 6}, {78, 7}, {79, 8, 1, 1}, {80, 10}, {81, 11}, {82, 12},
+    {65, WORD(BlitFragmentDriverTable, regionExtent)},
+    {66, WORD(BlitFragmentDriverTable, linearExtent)},
+    {67, WORD(BlitFragmentDriverTable, elementsPerRow)},
+    {68, WORD(BlitFragmentDriverTable, divisor)},
+    {69, WORD(BlitFragmentDriverTable, textureOrigin)},
+    {70, WORD(BlitFragmentDriverTable, pixelsPerRow)},
+    {77, WORD(BlitFragmentDriverTable, baseLevel)},
+    {78, WORD(BlitFragmentDriverTable, destinationLevel)},
+    {79, WORD(BlitFragmentDriverTable, destinationWidth), 1, 1},
+    {80, WORD(BlitFragmentDriverTable, furtherLevels)},
+    {81, WORD(BlitFragmentDriverTable, firstSlice)},
+    {82, WORD(BlitFragmentDriverTable, sliceCount)},
 };
 
 constexpr DriverConstant kBlitVertexConstants[] = {
-    {51, 0, 2}, {52, 2, 2}, {67, 7}, {69, 6}, {71, 8}, {103, 9}, {104, 10},
+    {51, WORD(BlitVertexDriverTable, sourceAddress), 2},  {52, WORD(BlitVertexDriverTable, destinationAddress), 2},
+    {67, WORD(BlitVertexDriverTable, elementsPerRow)},    {69, WORD(BlitVertexDriverTable, sourceOrigin)},
+    {71, WORD(BlitVertexDriverTable, sourceSlice)},       {103, WORD(BlitVertexDriverTable, sourceIndex)},
+    {104, WORD(BlitVertexDriverTable, destinationIndex)},
 };
 
 constexpr DriverConstant kBlitComputeConstants[] = {
-    {13, 28}, {35, 3},  {36, 4},  {37, 5},  {43, 30}, {51, 24, 2}, {52, 26, 2}, {67, 15},  {69, 10},  {71, 17},
-    {77, 16}, {86, 11}, {87, 18}, {88, 12}, {89, 19}, {90, 20},    {91, 21},    {101, 14}, {102, 13}, {111, 29},
+    {13, WORD(BlitComputeDriverTable, bytesPerElement)},
+    {35, WORD(BlitComputeDriverTable, threadsPerThreadgroup)},
+    {36, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 1},
+    {37, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 2},
+    {43, WORD(BlitComputeDriverTable, threadgroupMemoryOffset)},
+    {51, WORD(BlitComputeDriverTable, sourceAddress), 2},
+    {52, WORD(BlitComputeDriverTable, destinationAddress), 2},
+    {67, WORD(BlitComputeDriverTable, elementsPerRow)},
+    {69, WORD(BlitComputeDriverTable, sourceOrigin)},
+    {71, WORD(BlitComputeDriverTable, sourceSlice)},
+    {77, WORD(BlitComputeDriverTable, sourceLevel)},
+    {86, WORD(BlitComputeDriverTable, destinationOrigin)},
+    {87, WORD(BlitComputeDriverTable, destinationSlice)},
+    {88, WORD(BlitComputeDriverTable, regionExtent)},
+    {89, WORD(BlitComputeDriverTable, scale)},
+    {90, WORD(BlitComputeDriverTable, scale) + 1},
+    {91, WORD(BlitComputeDriverTable, scale) + 2},
+    {101, WORD(BlitComputeDriverTable, destinationExtent)},
+    {102, WORD(BlitComputeDriverTable, offsetInGrid)},
+    {111, WORD(BlitComputeDriverTable, offsetInPage)},
 };
 
 constexpr DriverConstant kBlitFastClearVertexConstants[] = {{22, entry(Buffers, 0), 2, 1}};
@@ -218,19 +296,55 @@ constexpr DriverConstant kBlitFastClearVertexConstants[] = {{22, entry(Buffers, 
 constexpr DriverConstant kOneAddress[] = {{0, 0, 2}};
 
 constexpr DriverConstant kTileDispatchVertexConstants[] = {
-    {53, 15}, {54, 2, 2}, {55, 4, 2},   {56, 6, 2},   {57, 8, 2}, {64, 16, 2},
-    {95, 0},  {96, 1},    {115, 10, 2}, {116, 12, 2}, {117, 14},
+    {53, 15},
+    {54, WORD(TileDispatchVertexDriverTable, regions.xExtent), 2},
+    {55, WORD(TileDispatchVertexDriverTable, regions.yExtent), 2},
+    {56, WORD(TileDispatchVertexDriverTable, regions.tilesX), 2},
+    {57, WORD(TileDispatchVertexDriverTable, regions.tilesY), 2},
+    {64, WORD(TileDispatchVertexDriverTable, driverConstants), 2},
+    {95, WORD(TileDispatchVertexDriverTable, tileWidth)},
+    {96, WORD(TileDispatchVertexDriverTable, tileHeight)},
+    {115, WORD(TileDispatchVertexDriverTable, regions.firstTileX), 2},
+    {116, WORD(TileDispatchVertexDriverTable, regions.firstTileY), 2},
+    {117, WORD(TileDispatchVertexDriverTable, layer)},
 };
 
 constexpr DriverConstant kEndOfTileConstants[] = {
-    {1, 130, 1, 1},   {2, 538, 6, 6},   {3, 410, 8, 8},      {5, 114, 1, 1},      {64, 2, 2},
-    {99, 38, 2, 2},   {100, 70, 2, 2},  {105, 102, 2},       {106, 104},          {107, 105},
-    {122, 130, 16},   {126, 114, 16},   {127, 70, 16, 0, 2}, {128, 38, 16, 0, 2}, {129, 258, 20},
-    {132, 194, 1, 1}, {133, 146, 1, 1}, {134, 162, 1, 1},    {135, 210, 1, 1},    {136, 226, 1, 1},
-    {137, 6, 2, 2},   {138, 178, 1, 1}, {140, 106},          {141, 242, 1, 1},    {142, 242, 16},
+    {1, WORD(EndOfTileDriverArgumentTable, layers), 1, 1},
+    {2, WORD(EndOfTileDriverArgumentTable, transforms), 6, 6},
+    {3, WORD(EndOfTileDriverArgumentTable, backEndStates), 8, 8},
+    {5, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 1, 1},
+    {64, WORD(EndOfTileDriverArgumentTable, driverConstants), 2},
+    {99, WORD(EndOfTileDriverArgumentTable, baseAddresses), 2, 2},
+    {100, 70, 2, 2},
+    {105, WORD(EndOfTileDriverArgumentTable, spill.address), 2},
+    {106, WORD(EndOfTileDriverArgumentTable, spill.bytesPerTile)},
+    {107, WORD(EndOfTileDriverArgumentTable, spill.tilesInFlight)},
+    {122, WORD(EndOfTileDriverArgumentTable, layers), 16},
+    {126, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 16},
+    {127, 70, 16, 0, 2},
+    {128, WORD(EndOfTileDriverArgumentTable, baseAddresses), 16, 0, 2},
+    {129, WORD(EndOfTileDriverArgumentTable, storeState), 20},
+    {132, WORD(EndOfTileDriverArgumentTable, levelsAndSlices), 1, 1},
+    {133, 146, 1, 1},
+    {134, 162, 1, 1},
+    {135, 210, 1, 1},
+    {136, 226, 1, 1},
+    {137, WORD(EndOfTileDriverArgumentTable, patchRecords), 2, 2},
+    {138, 178, 1, 1},
+    {140, WORD(EndOfTileDriverArgumentTable, spill.bytesPerPixel)},
+    {141, WORD(EndOfTileDriverArgumentTable, slabIndices), 1, 1},
+    {142, WORD(EndOfTileDriverArgumentTable, slabIndices), 16},
 };
-constexpr DriverConstant kHardwareEndOfTileConstants[] = {{63, 278}};
-constexpr DriverConstant kSoftwareEndOfTileConstants[] = {{63, 279}};
+constexpr DriverConstant kHardwareEndOfTileConstants[] = {
+    {63, WORD(EndOfTileDriverArgumentTable, hardwareStoreMask)},
+};
+constexpr DriverConstant kSoftwareEndOfTileConstants[] = {
+    {63, WORD(EndOfTileDriverArgumentTable, softwareStoreMask)},
+};
+
+constexpr ProgramRow::BlockBindPoints kRenderBlockSlots{kBufferBlockTextures, kBufferBlockWritableTextures,
+                                                        kBufferBlockSamplers};
 
 constexpr uint32_t noTexture(uint32_t, bool) {
     return entry(Textures, kNone);
@@ -314,26 +428,33 @@ constinit const ProgramRow kIntersectionRow{
 constinit const ProgramRow kBackgroundObjectRow{
     .type = Type::Background,
     .sectionSizes = sizesOf(kBackgroundObjectTables),
-    .impliedByTextures = bit(0) | bit(52),
-    .impliedBySamplers = bit(52),
-    .blockBindPoints = {49, 50, 53},
+    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
+    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .blockBindPoints = kRenderBlockSlots,
     .textureEntry = [](uint32_t slot, bool writable) { return entry(Textures, writable ? 0 : 4 * slot); },
     .samplerEntries = [](uint32_t slot) { return driverSampler(96 + slot); },
-    .bufferEntry = [](uint32_t slot) { return slot == 62 ? entry(Driver, 0) : entry(Buffers, slot == 49 ? 99 : 100); },
+    .bufferEntry =
+        [](uint32_t slot) {
+            return slot == kBufferToolsRecord ? entry(Driver, 0)
+                                              : entry(Buffers, slot == kBufferBlockTextures ? 99 : 100);
+        },
     .constants = kBackgroundObjectConstants,
 };
 
 constinit const ProgramRow kBlitFragmentRow{
     .type = Type::BlitFragment,
     .sectionSizes = sizesOf(kBlitFragmentTables),
-    .impliedByTextures = bit(0) | bit(52),
-    .impliedBySamplers = bit(52),
-    .blockBindPoints = {49, 50, 53},
+    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
+    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .blockBindPoints = kRenderBlockSlots,
     .textureEntry = [](uint32_t, bool writable) { return entry(Textures, writable ? 4 : 0); },
     .samplerEntries = oneSampler<8>,
     .bufferEntry =
         [](uint32_t slot) {
-            return entry(Buffers, slot == 49 ? 13 : slot == 50 ? 14 : slot == 53 ? 15 : 9);
+            return entry(Buffers, slot == kBufferBlockTextures           ? 13
+                                  : slot == kBufferBlockWritableTextures ? 14
+                                  : slot == kBufferBlockSamplers         ? 15
+                                                                         : 9);
         },
     .constants = kBlitFragmentConstants,
 };
@@ -341,14 +462,16 @@ constinit const ProgramRow kBlitFragmentRow{
 constinit const ProgramRow kBlitVertexRow{
     .type = Type::BlitVertex,
     .sectionSizes = sizesOf(kBlitVertexTables),
-    .impliedByTextures = bit(0) | bit(52),
-    .impliedBySamplers = bit(52),
-    .blockBindPoints = {49, 50, 53},
+    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
+    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .blockBindPoints = kRenderBlockSlots,
     .textureEntry = [](uint32_t, bool) { return entry(Textures, 0); },
     .samplerEntries = oneSampler<4>,
     .bufferEntry =
         [](uint32_t slot) {
-            return slot == 49 ? entry(Buffers, 7) : slot == 53 ? entry(Buffers, 8) : entry(Driver, kNone);
+            return slot == kBufferBlockTextures   ? entry(Buffers, 7)
+                   : slot == kBufferBlockSamplers ? entry(Buffers, 8)
+                                                  : entry(Driver, kNone);
         },
     .constants = kBlitVertexConstants,
 };
@@ -356,16 +479,19 @@ constinit const ProgramRow kBlitVertexRow{
 constinit const ProgramRow kBlitComputeRow{
     .type = Type::BlitCompute,
     .sectionSizes = sizesOf(kBlitComputeTables),
-    .impliedByTextures = bit(0) | bit(47),
-    .impliedBySamplers = bit(47),
-    .blockBindPoints = {44, 45, 48},
+    .impliedByTextures = bit(0) | bit(kSlotSamplerHeap),
+    .impliedBySamplers = bit(kSlotSamplerHeap),
+    .blockBindPoints = {kSlotBlockTextures, kSlotBlockWritableTextures, kSlotBlockSamplers},
     .textureEntry = [](uint32_t slot, bool writable) { return entry(Textures, writable    ? 4
                                                                               : slot != 0 ? 8
                                                                                           : 0); },
     .samplerEntries = oneSampler<12>,
     .bufferEntry =
         [](uint32_t slot) {
-            return entry(Buffers, slot == 44 ? 20 : slot == 45 ? 21 : slot == 48 ? 22 : 16 + slot);
+            return entry(Buffers, slot == kSlotBlockTextures           ? 20
+                                  : slot == kSlotBlockWritableTextures ? 21
+                                  : slot == kSlotBlockSamplers         ? 22
+                                                                       : 16 + slot);
         },
     .constants = kBlitComputeConstants,
 };
@@ -373,8 +499,8 @@ constinit const ProgramRow kBlitComputeRow{
 constinit const ProgramRow kBlitFastClearVertexRow{
     .type = Type::BlitFastClearVertex,
     .sectionSizes = sizesOf(kBlitFastClearVertexTables),
-    .impliedByTextures = bit(0) | bit(52),
-    .impliedBySamplers = bit(52),
+    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
+    .impliedBySamplers = bit(kBufferSamplerHeap),
     .textureEntry = noTexture,
     .samplerEntries = oneSampler<kNone>,
     .bufferEntry = [](uint32_t slot) { return entry(Buffers, slot); },
@@ -396,3 +522,5 @@ constinit const ProgramRow kEndOfTileRow = endOfTileRow(
 constinit const ProgramRow kSoftwareEndOfTileRow = endOfTileRow(fragmentRow(0, {}), kSoftwareEndOfTileConstants);
 
 }  // namespace ZQV
+
+#undef WORD

@@ -74,8 +74,7 @@ void ESLStateLoadEncoderGen2::appendAddressPlaceholder(Register reg) {
 }
 
 void ESLStateLoadEncoderGen2::addBufferPointerLoad(Register reg, uint32_t addend, uint32_t index) {
-    (index >= kFirstTable ? firstBufferPointers_ : secondBufferPointers_)
-        .push_back({addend, index % kFirstTable, size()});
+    (index >= kUserTable ? userBufferPointers_ : driverBufferPointers_).push_back({addend, index % kUserTable, size()});
     appendAddressPlaceholder(reg);
 }
 
@@ -134,13 +133,13 @@ void ESLStateLoadEncoderGen2::appendEnding() {
     }
 }
 
-void ESLStateLoadEncoderGen2::dropPatchesOutside(size_t bytesOfA, size_t bytesOfB) {
+void ESLStateLoadEncoderGen2::dropPatchesOutside(size_t userBufferBytes, size_t driverTableBytes) {
     const auto dropFrom = [](auto& patches, size_t entries) {
         std::erase_if(patches, [entries](const auto& patch) { return patch.index >= entries; });
     };
-    dropFrom(firstBufferPointers_, bytesOfA / sizeof(uint64_t));
-    dropFrom(secondBufferPointers_, bytesOfB / sizeof(uint64_t));
-    dropFrom(driverArguments_, bytesOfB / sizeof(uint32_t));
+    dropFrom(userBufferPointers_, userBufferBytes / sizeof(uint64_t));
+    dropFrom(driverBufferPointers_, driverTableBytes / sizeof(uint64_t));
+    dropFrom(driverArguments_, driverTableBytes / sizeof(uint32_t));
 }
 
 void ESLStateLoadEncoderGen2::reemitLoadShader() {
@@ -150,7 +149,7 @@ void ESLStateLoadEncoderGen2::reemitLoadShader() {
 }
 
 [[gnu::flatten]] uint8_t* ESLStateLoadEncoderGen2::emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress,
-                                                                    const void* addressesA, const void* addressesB,
+                                                                    const void* userBuffers, const void* driverTable,
                                                                     const LdShdrTransform& transform) const {
     // Patches read the template, as reading back what has just been stored would stall.
     const uint8_t* const original = bytes_.data();
@@ -158,14 +157,14 @@ void ESLStateLoadEncoderGen2::reemitLoadShader() {
     if (gatherPatchOffset_) {
         copyWithAddress(dst + *gatherPatchOffset_, original + *gatherPatchOffset_, gatherAddress);
     }
-    if (addressesA) {
-        patchPointers(dst, original, firstBufferPointers_, addressesA);
+    if (userBuffers) {
+        patchPointers(dst, original, userBufferPointers_, userBuffers);
     }
-    if (addressesB) {
-        patchPointers(dst, original, secondBufferPointers_, addressesB);
+    if (driverTable) {
+        patchPointers(dst, original, driverBufferPointers_, driverTable);
         for (const DriverArgumentPatch& argument : driverArguments_) {
             copyWithImmediate(dst + argument.offset, original + argument.offset,
-                              tableEntry<uint32_t>(addressesB, argument.index));
+                              tableEntry<uint32_t>(driverTable, argument.index));
         }
     }
     if (loadShaderOffset_ && loadShaderForm == LoadShaderEmitType::WithSpecLM) {

@@ -49,8 +49,8 @@ public:
     class EslBuilder;
     using Register = ESLInstructionEncoderGen3::Register;
 
-    /// Set in a buffer index that names an entry of `addressesA` rather than of `addressesB`.
-    static constexpr uint32_t kFirstTable = 0x20000000;
+    /// Set in a buffer index that names an entry of `userBuffers` rather than of `driverTable`.
+    static constexpr uint32_t kUserTable = 0x20000000;
     static constexpr size_t constCalcInlineThreshold = 256;
 
     /// Two 8-byte immediates at `offset` receive the table's entry `index` plus `addend`.
@@ -71,9 +71,6 @@ public:
     LoadShaderEmitType loadShaderForm = LoadShaderEmitType::WithSpecLM;
     LoadShader loadShader;
     uint16_t trailerValue = 0;
-    /// Two sizes in 4-byte units, which the owner keeps here for its launch and stage words.
-    uint32_t firstCount = 0;
-    uint32_t secondCount = 0;
 
     /// An instruction that no form can hold appends nothing.
     template <typename Instruction>
@@ -95,12 +92,12 @@ public:
     void finish();
 
     /// Drops the patches that would read past tables of these sizes; their registers then receive 0.
-    void dropPatchesOutside(size_t bytesOfA, size_t bytesOfB);
+    void dropPatchesOutside(size_t userBufferBytes, size_t driverTableBytes);
     /// Writes `loadShader` into its slot again, if `finish` has written it before.
     void reemitLoadShader();
 
     /// Writes the program of one draw or dispatch and returns its end. The patches of a null table are left out.
-    uint8_t* emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* addressesA, const void* addressesB,
+    uint8_t* emitUscStateLoad(uint8_t* dst, uint64_t gatherAddress, const void* userBuffers, const void* driverTable,
                               const LdShdrTransform& transform = {}) const;
 
     ProgramVariantType type() const { return type_; }
@@ -112,8 +109,8 @@ public:
     /// Of a fragment program, which always has a trailer.
     uint32_t trailerOffset() const { return trailerOffset_; }
     std::optional<uint32_t> inlineCodeOffset() const { return inlineCodeOffset_; }
-    std::span<const BufferPointer> firstBufferPointers() const { return firstBufferPointers_; }
-    std::span<const BufferPointer> secondBufferPointers() const { return secondBufferPointers_; }
+    std::span<const BufferPointer> userBufferPointers() const { return userBufferPointers_; }
+    std::span<const BufferPointer> driverBufferPointers() const { return driverBufferPointers_; }
     std::span<const DriverArgumentPatch> driverArguments() const { return driverArguments_; }
 
 private:
@@ -124,8 +121,8 @@ private:
     bool finished_ = false;
     std::vector<uint8_t> bytes_;
 
-    std::vector<BufferPointer> firstBufferPointers_;
-    std::vector<BufferPointer> secondBufferPointers_;
+    std::vector<BufferPointer> userBufferPointers_;
+    std::vector<BufferPointer> driverBufferPointers_;
     std::vector<DriverArgumentPatch> driverArguments_;
     std::optional<uint32_t> gatherPatchOffset_;
     std::optional<uint32_t> loadShaderOffset_;

@@ -114,8 +114,6 @@ ESLStateLoadEncoderGen2 ProgramVariantESLState::buildProgram(const UniformLoads&
     encoder.loadShader.fetch.mode = std::min(code.size() / kCodeLineBytes, kLargestCodeSizeClass);
     encoder.loadShader.setAllocation(allocation);
     encoder.loadShader.localMemory.setLocalMemory(facts_.localMemoryBytes);
-    encoder.firstCount = facts_.invariantSizes.firstCount;
-    encoder.secondCount = facts_.invariantSizes.secondCount;
     encoder.trailerValue = facts_.trailerValue;
     if (const std::optional<ConstantCalculation>& calculation = facts_.constantCalculation) {
         encoder.setConstantCalculationProgramInfo(calculation->start, calculation->end, code.address(), code.bytes(),

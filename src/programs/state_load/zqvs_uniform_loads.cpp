@@ -25,9 +25,6 @@ constexpr uint32_t kPipelineArguments = 8;
 constexpr uint32_t kThreadgroupOffsets = 12;
 constexpr uint32_t kAttributeStrides = 14;
 
-/// Holds the addresses of an intersection function's own buffers.
-constexpr uint32_t kIndirectBufferBindPoint = 44;
-
 constexpr uint32_t indexOf(uint32_t remapWord) {
     return BindingWord::kIndex.get(remapWord);
 }
@@ -162,7 +159,7 @@ private:
         if (const auto slot = IntersectionArgumentTable::remapIntersectionBindPointToScs(bindPoint)) {
             return {.source = IndirectConstantSpace, .offset = byteOffset, .pointerOffset = 8 * *slot};
         }
-        return {IndirectUserBuffer, byteOffset, bindPointWord(kIndirectBufferBindPoint), 8 * (bindPoint & 0xFF)};
+        return {IndirectUserBuffer, byteOffset, bindPointWord(kIntersectionBuffers), 8 * (bindPoint & 0xFF)};
     }
 
     uint32_t bindPointWord(uint32_t bindPoint) const { return row_.bufferEntry(bindPoint & 0xFF); }

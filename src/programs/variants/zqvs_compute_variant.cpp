@@ -8,12 +8,9 @@ namespace {
 
 using metadata::orEmpty;
 
-/// A kernel that says it writes this buffer of the driver's is never held to it.
-constexpr uint32_t kNeverWrittenBuffer = 38;
-
 CDM::CDMLaunchTemplate launchTemplateOf(const ProgramVariant& variant, const ZQKDeserializedReply& reply) {
     const InvariantSizes sizes = variant.esl_state.invariantSizes();
-    return CDM::CDMLaunchTemplate::make(sizes.firstCount, sizes.secondCount, reply.programInfo().launch_flags() != 0);
+    return CDM::CDMLaunchTemplate::make(sizes.spillWords, sizes.iprWords, reply.programInfo().launch_flags() != 0);
 }
 
 bool hasConstant(const ZQKDeserializedReply& reply, ConstantKind kind) {
@@ -41,12 +38,13 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
     compiler_max_total_threads = compute.max_threads_per_threadgroup();
     max_total_threads_per_threadgroup = threadLimitOf(compiler_max_total_threads);
     any_threadgroup_size = compute.any_threadgroup_size();
-    has_constant_kind_42 = hasConstant(reply, ConstantKind::ThreadgroupMemoryLength);
-    has_constant_kind_44 = hasConstant(reply, ConstantKind::DispatchDivisors);
+    readsThreadgroupMemoryLength = hasConstant(reply, ConstantKind::ThreadgroupMemoryLength);
+    readsDispatchDivisors = hasConstant(reply, ConstantKind::DispatchDivisors);
     reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();
-    writtenBuffers.clear(kNeverWrittenBuffer);
+    // A kernel that says it writes these is never held to it.
+    writtenBuffers.clear(kSlotOptimizerEntries);
 }
 
 void ComputeProgramVariant::readImageblockProperties(const ZQKDeserializedReply& reply) {

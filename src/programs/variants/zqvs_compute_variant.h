@@ -30,16 +30,13 @@ public:
     /// The threads that a core holds at once.
     static constexpr uint32_t group_memory_reservation = 3072;
 
-    /// Buffers of the driver that a kernel may ask for.
-    static constexpr uint32_t kFastIntegerDivideBuffer = 37;
-
     ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                           const VariantOptions& options = {});
 
     /// Takes the two values that only an application's kernels and the uber blit use.
     void readImageblockProperties(const ZQKDeserializedReply& reply);
 
-    bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kFastIntegerDivideBuffer); }
+    bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kSlotFastDivide); }
 
     /// Serves the execute-indirect program too.
     CDM::CDMLaunchTemplate launchTemplate;
@@ -48,8 +45,8 @@ public:
     uint32_t max_total_threads_per_threadgroup = 0;
     /// Otherwise a threadgroup must have a multiple of 32 threads.
     bool any_threadgroup_size = false;
-    bool has_constant_kind_42 = false;  ///< The kernel reads the length of its threadgroup memory.
-    bool has_constant_kind_44 = false;  ///< The kernel reads the address of the dispatch's divisors.
+    bool readsThreadgroupMemoryLength = false;
+    bool readsDispatchDivisors = false;
     std::array<bool, 3> reflectionFlags{};
 
     uint32_t imageblock_bytes_per_thread = 0;

@@ -2,6 +2,7 @@
 
 #include "compiler/reply/zqvs_compiler_reply.h"
 #include "device/zqvs_device.h"
+#include "hardware/raster/zqvs_ppp_records.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "programs/variants/zqvs_compute_variant.h"
 
@@ -9,9 +10,6 @@ namespace ZQV {
 namespace {
 
 using metadata::orEmpty;
-
-constexpr int32_t kFeedbackPass = 1;
-constexpr int32_t kDepthOutputPass = 2;
 
 FramebufferFunctionDescription framebufferFunctionsOf(const metadata::FragmentLinkInfo& link) {
     return {
@@ -122,7 +120,7 @@ FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserial
     usesSecondMetadata = orEmpty(reply.archRoot().fragment()).uses_second_metadata();
     needsMultisampleBuffer = link.needs_multisample_buffer();
     setsFragmentFeature = reply.programInfo().sets_fragment_feature();
-    reflectionFlags = {link.first_reflection_flag(), pass.passKind != 0, link.second_reflection_flag(),
+    reflectionFlags = {link.first_reflection_flag(), pass.passKind != kPlainPass, link.second_reflection_flag(),
                        pass.passKind == kDepthOutputPass};
     usageWords = {link.first_usage_word(), link.second_usage_word(), link.third_usage_word()};
     framebufferFunctions = framebufferFunctionsOf(link);
@@ -148,7 +146,6 @@ void FragmentProgramVariant::readInputs(const ZQKDeserializedReply& reply) {
 }
 
 void FragmentProgramVariant::readPassState(const ZQKDeserializedReply& reply, const FragmentProgramKey& key) {
-    constexpr uint8_t kDepthUnchanged = 3;
     const metadata::FragmentPassInfo& info = orEmpty(reply.linkerRoot().fragment_pass());
     const metadata::FragmentArchInfo& arch = orEmpty(reply.archRoot().fragment());
     pass = {
@@ -160,7 +157,7 @@ void FragmentProgramVariant::readPassState(const ZQKDeserializedReply& reply, co
         .triMergeDisableFlag = info.disables_triangle_merge(),
     };
     pass_depth_qualifier = info.depth_qualifier();
-    depth_qualifier = pass.passKind == kDepthOutputPass ? pass_depth_qualifier : kDepthUnchanged;
+    depth_qualifier = pass.passKind == kDepthOutputPass ? pass_depth_qualifier : ISPFaceWord::kDepthUnchanged;
 
     partition_offset_unknown = key.ds.anyFunction(&_ZQKDrawBufferState::isRtPartitionOffsetUnknown);
     derive_isp_late = key.ds.anyFunction(&_ZQKDrawBufferState::isRtFormatUnknown) ||

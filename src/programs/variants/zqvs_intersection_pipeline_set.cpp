@@ -23,10 +23,6 @@ ShaderAllocation allocationOf(const RuntimeState& state) {
     return {state.tls_alloc_size + state.total_spill_buffer_bytes, state.total_ipr_buffer_bytes};
 }
 
-void raiseTo(uint32_t& value, uint32_t least) {
-    value = std::max(value, least);
-}
-
 }  // namespace
 
 IntersectionPipeline::IntersectionPipeline(std::shared_ptr<IntersectionProgramVariant> program,

@@ -2,6 +2,7 @@
 // compute context. It is the only place that knows how the two interface generations bind.
 #pragma once
 
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "raytracing/dispatch/zqvs_builder_kernels.h"
 #include "submission/zqvs_resource_usage.h"
 
@@ -81,7 +82,6 @@ struct KernelChoice {
 
 class BuilderDispatcher {
 public:
-    static constexpr uint32_t kSimdWidth = 32;
     static constexpr uint32_t kMaxThreadgroupSize = 1024;
 
     explicit BuilderDispatcher(ComputeContext& context);

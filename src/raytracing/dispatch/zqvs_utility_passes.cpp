@@ -101,7 +101,7 @@ void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange
                                                   .elementsPerThread = perThread});
     if (value) {
         gpu.runThreads(BuilderKernel::StridedCopy, static_cast<uint32_t>(divideRoundingUp(*value, perThread)),
-                       gpu.kSimdWidth);
+                       kSimdWidth);
     } else {
         gpu.dispatchWithIndirectThreadCountExtended(BuilderKernel::StridedCopy, countWord, {},
                                                     gpu.put(perThread, KernelAccess::ReadWrite));
@@ -125,7 +125,7 @@ void encodeCopyPPD(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRec
     gpu.bind(kCopyStructure, structure);
     gpu.bind(kCopyArguments, geometries);
     const uint32_t width = std::clamp(bvh.maxGeometryPrimitiveCount, 1u, gpu.kMaxThreadgroupSize);
-    gpu.runThreadgroups(BuilderKernel::CopyPrimitiveData, bvh.geometryCount, alignUp(width, gpu.kSimdWidth));
+    gpu.runThreadgroups(BuilderKernel::CopyPrimitiveData, bvh.geometryCount, alignUp(width, kSimdWidth));
 }
 
 void encodeCopyControlPoints(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRecords geometries,
@@ -137,7 +137,7 @@ void encodeCopyControlPoints(BuilderDispatcher& gpu, const BVHDescriptor& bvh, G
     gpu.bind(kCopySectionOffset, structure + offsetof(BVHHeader, controlPointSection));
     gpu.bindValue(kCopyArguments, ControlPointCopyArgs{geometries.address, bvh.geometryCount, bvh.controlPointCount,
                                                        bvh.motionKeyframeCount});
-    gpu.runThreads(BuilderKernel::CopyControlPoints, bvh.controlPointCount, gpu.kSimdWidth, bvh.motionKeyframeCount);
+    gpu.runThreads(BuilderKernel::CopyControlPoints, bvh.controlPointCount, kSimdWidth, bvh.motionKeyframeCount);
 }
 
 void encodeCopyMotionTransforms(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GpuAddress structure) {
@@ -157,7 +157,7 @@ void encodeCopyMotionTransforms(BuilderDispatcher& gpu, const BVHDescriptor& bvh
     gpu.bind(kCopySectionOffset, structure + offsetof(BVHHeader, payloadSection));
     gpu.bindValue(kCopyTransforms, arguments);
     if (bvh.motionTransformCount != 0) {
-        gpu.runThreads(BuilderKernel::CopyMotionTransforms, bvh.motionTransformCount, gpu.kSimdWidth);
+        gpu.runThreads(BuilderKernel::CopyMotionTransforms, bvh.motionTransformCount, kSimdWidth);
     }
 }
 

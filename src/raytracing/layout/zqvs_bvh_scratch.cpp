@@ -134,7 +134,7 @@ private:
         info_.referenceKeys = temporary(counts_.temporalReferences * 6);
         info_.fixedBlockA = temporary(16);
         info_.fixedBlockB = temporary(16);
-        info_.fixedBlockC = temporary(128);
+        info_.finishArguments = temporary(128);
         if (bvh_.hasMotion) {
             info_.motionBlockA = temporary(16);
             info_.motionBlockB = temporary(16);
@@ -161,7 +161,7 @@ private:
             info_.motionBatchRecords = temporary(counts_.batches * 1536);
         }
         info_.fixedBlockD = temporary(12);
-        info_.fixedBlockE = temporary(144);
+        info_.levelArguments = temporary(144);
     }
 
     void allocateNarrowEncoding() {

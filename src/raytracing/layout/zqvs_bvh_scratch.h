@@ -76,7 +76,9 @@ struct TopDownScratchInfo {
     ScratchEntry referenceRecords, referenceWordsA, referenceWordsB, referenceKeys, referenceBlockWords;
     ScratchEntry nodeWords, nodeRecords, leafNodeRecords, leafReferences, leafListA, leafListB;
     ScratchEntry batchListA, batchListB, splitBatchWords, batchRecords, batchPairRecords;
-    ScratchEntry fixedBlockA, fixedBlockB, fixedBlockC, fixedBlockD, fixedBlockE, fixedBlockF, fixedBlockG, fixedBlockH;
+    ScratchEntry finishArguments, levelArguments;
+    // What these hold is the kernels' business; the driver knows only their sizes.
+    ScratchEntry fixedBlockA, fixedBlockB, fixedBlockD, fixedBlockF, fixedBlockG, fixedBlockH;
 
     // Only with motion.
     ScratchEntry motionBlockA, motionBlockB, motionWordA, motionWordB, motionWordC;

@@ -110,7 +110,7 @@ void encodeBuildMediumBVH(BuilderDispatcher& gpu, const BottomUpBuild& build) {
     encodePairing(gpu, build);
     gpu.bind(kBottomUpParamsSlot, build.params);
 
-    gpu.runThreadgroups(BuilderKernel::MediumBegin, std::max(divideRoundingUp(primitives, 1024), 4u), gpu.kSimdWidth);
+    gpu.runThreadgroups(BuilderKernel::MediumBegin, std::max(divideRoundingUp(primitives, 1024), 4u), kSimdWidth);
     gpu.barrier();
     gpu.runThreads(BuilderKernel::MediumBound, alignUp(primitives, 256), 256);
     gpu.barrier();

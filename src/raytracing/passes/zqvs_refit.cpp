@@ -78,7 +78,7 @@ void describeRefitPrimitives(RefitParams& params, const BVHDescriptor& bvh) {
         params.leafSize = params.secondaryLeafSize = leaves.stride;
     } else if (params.motion.keyframeCount >= 2) {
         // The structure's header says whether its triangles are paired, so the kernels get both sizes.
-        params.leafFormatCode = 3;
+        params.leafFormatCode = toUnderlying(LeafTypeCode::MotionTrianglePair);
         params.leafSize = strideOf(LeafTypeCode::MotionTriangle);
         params.secondaryLeafSize = strideOf(LeafTypeCode::MotionTrianglePair);
         params.qtbRefitMode = QtbRefitMode::MotionTriangles;
@@ -168,7 +168,7 @@ PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
     const BVHDescriptor& bvh = refit.descriptor;
     const auto threadgroupOf = [](uint64_t threads) {
         return alignUp(static_cast<uint16_t>(std::min<uint64_t>(threads, BuilderDispatcher::kMaxThreadgroupSize)),
-                       BuilderDispatcher::kSimdWidth);
+                       kSimdWidth);
     };
     // The one group of a small structure is all of its primitives.
     const uint16_t threadgroupSize = threadgroupOf(std::max(bvh.plocGroupSize / 16, 64u));

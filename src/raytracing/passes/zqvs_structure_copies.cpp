@@ -30,7 +30,7 @@ enum StructureCopySlot : uint32_t {
 constexpr uint32_t kTraceCopy = 0x302;
 constexpr uint32_t numBytesPerThread = 16;
 /// A launch counts its threads, not its threadgroups, in 32 bits.
-constexpr uint32_t kMaxCopyThreadgroups = UINT32_MAX / BuilderDispatcher::kSimdWidth;
+constexpr uint32_t kMaxCopyThreadgroups = UINT32_MAX / kSimdWidth;
 
 struct CopyArgs {
     static CopyArgs of(const StructureCopy& copy) {
@@ -99,7 +99,7 @@ void encodeSingleCopy(BuilderDispatcher& gpu, const StructureCopy& copy) {
 
 uint64_t copyThreadgroupsOf(const StructureCopy& copy) {
     return divideRoundingUp(std::min(copy.source->buffer().length(), copy.destination->buffer().length()),
-                            numBytesPerThread * BuilderDispatcher::kSimdWidth);
+                            numBytesPerThread * kSimdWidth);
 }
 
 void encodeCoalescedCopies(BuilderDispatcher& gpu, std::span<const StructureCopy> copies) {
@@ -121,7 +121,7 @@ void encodeCoalescedCopies(BuilderDispatcher& gpu, std::span<const StructureCopy
         gpu.bindValue(kCopyCount, static_cast<uint32_t>(end - start));
         gpu.bind(kCopyGroupStarts, BuilderView(copyGroupStarts).from(start * sizeof(uint32_t)));
         gpu.bind(kManyBytesPerThread, bytesPerThread);
-        gpu.runThreadgroups(BuilderKernel::CopyMany, threadgroups, gpu.kSimdWidth);
+        gpu.runThreadgroups(BuilderKernel::CopyMany, threadgroups, kSimdWidth);
     }
 }
 

@@ -54,7 +54,7 @@ std::optional<BuilderKernel> instanceKernelOf(const BVHDescriptor& bvh) {
 
 /// That many words for each SIMD group of a threadgroup.
 uint32_t bytesPerSimdGroups(uint32_t threads, uint32_t words) {
-    return alignUp<uint32_t>(threads / BuilderDispatcher::kSimdWidth * words * sizeof(uint32_t), 16);
+    return alignUp<uint32_t>(threads / kSimdWidth * words * sizeof(uint32_t), 16);
 }
 
 class TreePasses {
@@ -75,7 +75,7 @@ public:
         encodeTrianglePairingForBvh(gpu_, bvh_, build_.resourceBuffer, build_.pairing);
         bindSettings();
         gpu_.runThreads(BuilderKernel::ClearInnerNodes,
-                        static_cast<uint32_t>(build_.counts.innerNodes * bvh_.nodeWidth), gpu_.kSimdWidth);
+                        static_cast<uint32_t>(build_.counts.innerNodes * bvh_.nodeWidth), kSimdWidth);
         prepareLeaves();
         beginLevels();
         runLevels();
@@ -150,7 +150,7 @@ private:
         }
         if (const std::optional<BuilderKernel> kernel = instanceKernelOf(bvh_)) {
             gpu_.bind(kTreeInstances, build_.instanceParams);
-            gpu_.runThreads(*kernel, bvh_.instanceCount, gpu_.kSimdWidth);
+            gpu_.runThreads(*kernel, bvh_.instanceCount, kSimdWidth);
         }
         gpu_.barrier();
     }
@@ -171,7 +171,7 @@ private:
                               : bvh_.hasCurveLeaves()    ? 2
                               : bvh_.hasTriangleLeaves() ? 0
                                                          : 1;
-        const uint32_t threads = alignUp(std::min(bvh_.primitiveCount, gpu_.kMaxThreadgroupSize), gpu_.kSimdWidth);
+        const uint32_t threads = alignUp(std::min(bvh_.primitiveCount, gpu_.kMaxThreadgroupSize), kSimdWidth);
         const uint32_t threadgroups = divideRoundingUp(bvh_.primitiveCount, gpu_.kMaxThreadgroupSize);
         gpu_.setThreadgroupMemory(kMemoryLeafCounts, bytesPerSimdGroups(threads, 1));
         gpu_.barrier();
@@ -251,7 +251,7 @@ void initializeScratch(BuilderDispatcher& gpu, TopDownBuild& build) {
     if (const GpuAddress block = std::exchange(build.uninitializedScratch, 0)) {
         gpu.bindValue(0, kBlockWords);
         gpu.bind(1, block);
-        gpu.runThreads(BuilderKernel::InitializeScratch, gpu.kSimdWidth,
+        gpu.runThreads(BuilderKernel::InitializeScratch, kSimdWidth,
                        gpu.maxThreadgroupSize(BuilderKernel::InitializeScratch));
     }
 }

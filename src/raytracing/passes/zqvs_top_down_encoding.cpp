@@ -115,7 +115,7 @@ private:
         const bool triangles = bvh_.hasTriangleLeaves();
         const uint32_t threadsPerNode = triangles ? 8 : 1;
         const uint32_t bytesPerNode = triangles ? 16u * bvh_.maxPrimitivesPerInnerNode + 2048 : 0;
-        params_.leafThreadgroupMemoryLength = static_cast<uint16_t>(gpu_.kSimdWidth / threadsPerNode * bytesPerNode);
+        params_.leafThreadgroupMemoryLength = static_cast<uint16_t>(kSimdWidth / threadsPerNode * bytesPerNode);
         gpu_.setThreadgroupMemory(0, params_.leafThreadgroupMemoryLength);
         gpu_.dispatchWithIndirectThreadCountExtended(
             bvh_.hasMotion ? kernelForm(BuilderKernel::FinishMotionLeaves, triangles) : BuilderKernel::FinishLeaves,
@@ -176,7 +176,7 @@ void encodeBuildSAHAwareBVH8(BuilderDispatcher& gpu, const TopDownBuild& build, 
 
     gpu.bind(kWideParams, build.wideParams);
     gpu.barrier();
-    gpu.runThreads(BuilderKernel::WideBegin, gpu.kSimdWidth, gpu.kSimdWidth);
+    gpu.runThreads(BuilderKernel::WideBegin, kSimdWidth, kSimdWidth);
     gpu.barrier();
     for (uint32_t level = 0; level < (params.scoresByLevel ? levelCount : 1); ++level) {
         runWithBarrier(kWideScore);

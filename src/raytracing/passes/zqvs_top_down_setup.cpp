@@ -94,9 +94,9 @@ private:
     void bindFixedBlocks(GBVHBindings& bindings) const {
         bindings.fixedBlockA = scratch_.address(entries_.fixedBlockA);
         bindings.fixedBlockB = scratch_.address(entries_.fixedBlockB);
-        bindings.finishArguments = scratch_.counted(entries_.fixedBlockC, 4);
+        bindings.finishArguments = scratch_.counted(entries_.finishArguments, 4);
         bindings.fixedBlockD = scratch_.address(entries_.fixedBlockD);
-        bindings.levelArguments = scratch_.array(entries_.fixedBlockE, sizeof(IndirectThreads));
+        bindings.levelArguments = scratch_.array(entries_.levelArguments, sizeof(IndirectThreads));
         bindings.fixedBlockF = scratch_.array(entries_.fixedBlockF, 16);
         bindings.fixedBlockG = scratch_.array(entries_.fixedBlockG, 4);
         bindings.fixedBlockH = scratch_.array(entries_.fixedBlockH, 4);

@@ -88,11 +88,11 @@ void encodeTrianglePairingForBvh(BuilderDispatcher& gpu, const BVHDescriptor& bv
         };
         gpu.bindValue(kPairingArguments, arguments);
         gpu.bindValue(kPairingCount, uint64_t{triangles});
-        gpu.runThreads(BuilderKernel::FindSharedEdges, alignUp(triangles, gpu.kSimdWidth),
+        gpu.runThreads(BuilderKernel::FindSharedEdges, alignUp(triangles, kSimdWidth),
                        gpu.maxThreadgroupSize(BuilderKernel::FindSharedEdges));
         gpu.barrier();
         gpu.runThreads(many ? BuilderKernel::PairManyTriangles : BuilderKernel::PairFewTriangles,
-                       divideRoundingUp(triangles, bucketSize) * gpu.kSimdWidth, gpu.kSimdWidth);
+                       divideRoundingUp(triangles, bucketSize) * kSimdWidth, kSimdWidth);
 
         geometry.sourceIndices = std::exchange(geometry.indices, addresses.pairedIndices + outputOffset);
         geometry.indexSizes =

@@ -38,10 +38,7 @@ public:
 
 private:
     static constexpr size_t kBlockAlignment = 32;
-    /// The buffers below this index belong to a command unless it inherits them; those from it on are always the
-    /// pass's.
-    static constexpr uint32_t kCommandBuffers = 35;
-    static constexpr size_t kPassBufferBytes = (kRenderBufferIndexCount - kCommandBuffers) * sizeof(GpuAddress);
+    static constexpr size_t kPassBufferBytes = (kRenderBufferIndexCount - kFirstDriverBindPoint) * sizeof(GpuAddress);
     static constexpr size_t kPipelineResourceBytes = 40;
 
     bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }
@@ -160,7 +157,7 @@ void IndirectRenderExecution::listCommands() {
 
 void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings) {
     constexpr ResourceUsage kUsage = kUsageRead | kUsageFragmentRead;
-    for (uint32_t index = 0; index < kCommandBuffers; ++index) {
+    for (uint32_t index = 0; index < kFirstDriverBindPoint; ++index) {
         if (const NYQResource* resource = bindings.resourceAt(index)) {
             bindings.bindBufferResource(index, false, NullResources::Skip);
             context_.addToKernelList(resource->res().info, kUsage);
@@ -229,10 +226,10 @@ bool IndirectRenderExecution::flush() {
 bool IndirectRenderExecution::reserve() {
     constexpr size_t kStreamBytes = 128;
     constexpr size_t kBlocksOfStage = 4;
-    constexpr size_t kStageBytes = kPassBufferBytes + kCommandBuffers * sizeof(GpuAddress) +
+    constexpr size_t kStageBytes = kPassBufferBytes + kFirstDriverBindPoint * sizeof(GpuAddress) +
                                    kUserBufferSlots * sizeof(uint32_t) + kPipelineResourceBytes +
                                    kBlocksOfStage * (kBlockAlignment - 1);
-    const size_t programBytes = prologueBytes() + RenderUSCStateLoader::kProgramAlignment - 1;
+    const size_t programBytes = prologueBytes() + kStateLoadAlignment - 1;
 
     size_t geometryBytes = sizeof(RenderPatchUpParameters) + alignof(RenderPatchUpParameters) - 1;
     for (const RenderStage which : stages_) {
@@ -372,8 +369,7 @@ GpuAddress IndirectRenderExecution::emitPrologue(RenderStage which) {
     tileMemory.setLocalMemory(tile.threadgroupMemoryLength)
         .setImageBlock(tile.bytesPerPixel / 4, tile.storageSampleCount, tile.tileWidth, tile.tileHeight);
     const ABIBufferAddresses addresses = copyArguments(which);
-    const auto program =
-        context_.pools[poolsOf(which).program].take(prologueBytes(), RenderUSCStateLoader::kProgramAlignment);
+    const auto program = context_.pools[poolsOf(which).program].take(prologueBytes(), kStateLoadAlignment);
     Common::emitABIStateLoadProgram(inheritsPipeline() ? Common::ABI::WithCall : Common::ABI::Plain, program.cpu,
                                     addresses, isFragment ? &tileMemory : nullptr, continuation);
     return program.gpu;

@@ -109,8 +109,8 @@ bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const 
     const uint32_t level = image.storageLevel();
     const uint32_t plane = entry.getTexturePlane(image);
     const BlockSize macroblock = texture.getMacroblockDimensions(plane);
-    const uint32_t columns = divideRoundingUp(std::max(texture.width >> level, 1u), macroblock.width);
-    const uint32_t rows = divideRoundingUp(std::max(texture.height >> level, 1u), macroblock.height);
+    const uint32_t columns = divideRoundingUp(levelExtent(texture.width, level), macroblock.width);
+    const uint32_t rows = divideRoundingUp(levelExtent(texture.height, level), macroblock.height);
 
     std::array<uint8_t, 16> value{};
     entry.makeClearBytes(value);

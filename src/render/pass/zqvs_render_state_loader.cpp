@@ -34,7 +34,7 @@ void RenderUSCStateLoader::addProgramResources(const ProgramVariant& variant) {
 inline RenderUSCStateLoader::PlacedProgram RenderUSCStateLoader::place(const ProgramView& view, ProgramPools where) {
     const uint32_t argumentBytes = view.argumentBytes();
     return {argumentBytes ? pools_[where.arguments].take(argumentBytes, ArgumentLayout::kAlignment) : PoolRecord<>{},
-            pools_[where.program].take(view.programBytes(), kProgramAlignment)};
+            pools_[where.program].take(view.programBytes(), kStateLoadAlignment)};
 }
 
 inline void RenderUSCStateLoader::track(const ProgramVariant& variant, const ProgramView& view, PoolRecord<> program,

@@ -45,8 +45,6 @@ void emitStateRecord(DataBufferAllocator& pools, const Record& record, Pool reco
 
 class RenderUSCStateLoader {
 public:
-    static constexpr size_t kProgramAlignment = 64;
-
     /// `tracker` is null unless tools capture program addresses.
     RenderUSCStateLoader(const Framebuffer& framebuffer, DataBufferAllocator& pools, TravikResourceList& resourceList,
                          StateLoaderProgramsTracker* tracker = nullptr);
@@ -68,7 +66,7 @@ public:
     [[nodiscard]] bool reserveProgram(const ProgramView& view, ProgramPools where,
                                       eZQVDataBufferReserveFlags flags = kReserveAtCursor) {
         const size_t arguments = view.argumentBytes() + ArgumentLayout::kAlignment - 1;
-        const size_t program = view.programBytes() + kProgramAlignment - 1;
+        const size_t program = view.programBytes() + kStateLoadAlignment - 1;
         return flags & kReserveExtend
                    ? pools_.tryReserveMore(where.arguments, arguments) && pools_.tryReserveMore(where.program, program)
                    : pools_.tryReserve(where.arguments, arguments) && pools_.tryReserve(where.program, program);

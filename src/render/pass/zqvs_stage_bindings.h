@@ -5,8 +5,8 @@
 
 #include "programs/variants/zqvs_program_variant.h"
 #include "programs/zqvs_configurable_argument_table.h"
+#include "programs/zqvs_render_driver_tables.h"
 #include "programs/zqvs_user_argument_table.h"
-#include "render/pass/zqvs_driver_tables.h"
 #include "render/pass/zqvs_render_dirty_bits.h"
 #include "submission/zqva_context.h"
 
@@ -14,40 +14,6 @@
 #include <nyxel/function_table.h>
 
 namespace ZQV {
-
-/// The driver's buffer indices. Those up to 46 mean something else in each stage.
-enum RenderBufferIndex : uint32_t {
-    kBufferTessellationFactors = 35,
-    kBufferPatchIndices = 39,
-    kBufferControlPointIndices = 41,
-    kBufferBaseVertex = 44,
-    kBufferBaseInstance = 45,
-    kBufferBaseInstanceValue = 46,  ///< Holds the number itself.
-    kBufferMeshGrid = 35,
-    kBufferMeshGridScale = 36,
-    kBufferDepthRanges = 35,
-
-    kBufferTextureReadDescriptors = 47,
-    kBufferTextureWriteDescriptors = 48,
-    kBufferTextureExtraWords = 51,
-    kBufferSamplerHeap = 52,
-    kBufferAccelerationStructures = 54,
-    kBufferVisibleFunctionTables = 55,
-    kBufferIndirectionTable = 56,
-    kBufferIntersectionFunctionTables = 57,
-    kBufferViewMappings = 58,
-    kBufferGlobalOffsetTable = 59,
-    kBufferConstructorTable = 60,
-    kBufferGlobalBindings = 61,
-    kBufferToolsRecord = 62,
-    kBufferPipelineMetadata = 63,
-    kBufferScsParameters = 64,
-    kBufferScsConfigTable = 65,
-    kBufferTensors = 66,
-    kBufferToolsDispatch = 67,  ///< The first of three.
-    kBufferIntersectionPipelineSets = 68,
-    kBufferEmulationTable = 69,
-};
 
 /// In the classic interface the encoder holds the application's bindings and makes them resident. In the newer one
 /// argument tables hold them, and residency is the application's business.

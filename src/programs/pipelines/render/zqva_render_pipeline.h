@@ -10,8 +10,6 @@ namespace ZQV {
 
 class ZQVQ7TFamilyRenderPipeline : public _NYQRenderPipelineState, public InternalResourceOwner, public LabelAnnouncer {
 public:
-    static constexpr uint32_t kThreadExecutionWidth = 32;
-
     static const ZQVQ7TFamilyRenderPipeline& of(const NYQRenderPipelineState& pipeline) {
         return static_cast<const ZQVQ7TFamilyRenderPipeline&>(pipeline);
     }
@@ -42,8 +40,8 @@ public:
     uint64_t imageblockMemoryLengthForDimensions(NYQSize dimensions) const final;
     uint32_t maxTotalThreadsPerObjectThreadgroup() const final;
     uint32_t maxTotalThreadsPerMeshThreadgroup() const final;
-    uint32_t objectThreadExecutionWidth() const final { return kThreadExecutionWidth; }
-    uint32_t meshThreadExecutionWidth() const final { return kThreadExecutionWidth; }
+    uint32_t objectThreadExecutionWidth() const final { return kSimdWidth; }
+    uint32_t meshThreadExecutionWidth() const final { return kSimdWidth; }
 
     Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function, NYQRenderStages stage) const final;
     Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function,

@@ -3,6 +3,7 @@
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 
 namespace ZQV {
@@ -21,24 +22,19 @@ bool usesDriverBuffer(const ProgramVariant* variant, uint32_t slot) {
     return variant && variant->esl_state.bufferUnion().test(slot);
 }
 
-uint32_t threadsOf(const GeometryPipelineState::Size& size) {
-    return size[0] * size[1] * size[2];
-}
-
 /// Allows for the largest threadgroups that an indirect command can give the two stages, unless their size is fixed.
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
-    constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
     if (const ObjectProgramVariant* object = pipeline.object_variant()) {
         const bool takesBuffers = !object->view().threadgroupBuffers.empty();
         spill.checkSpillParamsForObject(
             pipeline.stage(RenderStage::Object).spillBytes(),
             {.memoryBytes = takesBuffers ? kMaxThreadgroupMemory : object->esl_state.localMemoryBytes(),
-             .threads = threadsOf(geometry.object_tg_dims)});
+             .threads = volumeOf(geometry.object_tg_dims)});
     }
     spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
                                   {.memoryBytes = pipeline.mesh_variant()->esl_state.localMemoryBytes(),
-                                   .threads = threadsOf(geometry.mesh_tg_dims)});
+                                   .threads = volumeOf(geometry.mesh_tg_dims)});
 }
 
 /// What is allowed for the tile memory of a pass that is not known yet.
@@ -219,8 +215,8 @@ void RenderPipeline::completeLinks(Device& device) {
         if (LinkedProgramVariant* program = linked.stageVariant()) {
             program->finalize();
             program->updateWithRuntimeState(linked.loader_runtime_state);
-            requires_binary_linking_bindings |= usesDriverBuffer(program, kGlobalOffsetTableBuffer) ||
-                                                usesDriverBuffer(program, kConstructorTableBuffer);
+            requires_binary_linking_bindings |= usesDriverBuffer(program, kBufferGlobalOffsetTable) ||
+                                                usesDriverBuffer(program, kBufferConstructorTable);
             linked.constructSpillParamsForIntersection(device);
         }
     }
@@ -243,7 +239,7 @@ void RenderPipeline::computeMaximumRayPayloadSizes() {
 
 void RenderPipeline::createScsPerShaderConfigTables(Device& device) {
     for (const RenderStage which : kRenderStages) {
-        if (usesDriverBuffer(variant(which), kScsConfigTableBuffer)) {
+        if (usesDriverBuffer(variant(which), kBufferScsConfigTable)) {
             scs_per_shader_config_table_mask |= static_cast<uint32_t>(bit(which));
             stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
         }

@@ -89,11 +89,6 @@ struct AddedFunctions {
 
 class RenderPipeline : public RenderPipelineState {
 public:
-    // The driver's buffer slots that a pipeline fills.
-    static constexpr uint32_t kGlobalOffsetTableBuffer = 59;
-    static constexpr uint32_t kConstructorTableBuffer = 60;
-    static constexpr uint32_t kScsConfigTableBuffer = 65;
-
     static constexpr size_t kMaxResources = 32;
 
     RenderPipeline() = default;

@@ -8,8 +8,6 @@
 
 namespace ZQV {
 
-inline constexpr uint32_t kRenderBufferIndexCount = 70;
-
 /// The driver's buffers of a stage, which follow the application's.
 struct DriverBufferTable {
     static constexpr uint32_t kCount = kRenderBufferIndexCount - kUserBufferSlots;
@@ -31,8 +29,6 @@ struct RenderTargetSpillArguments {
     uint32_t reserved = 0;
 };
 
-/// Set in each offset of a threadgroup buffer.
-inline constexpr uint32_t kThreadgroupOffsetFlag = 0x80000000;
 using ThreadgroupWords = std::array<uint32_t, kMaxThreadgroupBuffers>;
 
 /// How the tables of the vertex, object and mesh stages begin.

@@ -1,0 +1,19 @@
+// The sizes of a shader core that the compiler's replies, the pipelines and the encoders all have to respect.
+#pragma once
+
+#include "support/zqvs_base.h"
+
+namespace ZQV {
+
+/// The threads that run in step.
+constexpr uint32_t kSimdWidth = 32;
+
+constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
+constexpr uint32_t kMaxThreadgroupBuffers = 35;
+/// Set in each offset of a threadgroup buffer that a program is given.
+constexpr uint32_t kThreadgroupOffsetFlag = 0x80000000;
+
+/// Launches and stage words hold the address of a state-load program in these units.
+constexpr size_t kStateLoadAlignment = 64;
+
+}  // namespace ZQV
