@@ -3,6 +3,7 @@
 #include <nyxel/texture.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -18,6 +19,22 @@ namespace {
 
 constexpr uint64_t kSize = 256;
 constexpr uint64_t kBytesPerRow = 4 * kSize;
+
+/// A disc of ever finer rings, which are hard to compress, on a gradient, which is easy.
+std::vector<uint8_t> drawPicture() {
+    std::vector<uint8_t> pixels;
+    for (unsigned row = 0; row < kSize; ++row) {
+        for (unsigned column = 0; column < kSize; ++column) {
+            const double x = double(column) / kSize, y = double(row) / kSize;
+            const double radius = std::hypot(x - 0.5, y - 0.5);
+            const double rings = radius < 0.4 ? (1 + std::cos(400 * radius * radius)) / 2 : 1;
+            for (const double channel : {x * rings, y * rings, 1 - x * rings, 1.0}) {
+                pixels.push_back(static_cast<uint8_t>(255 * channel));
+            }
+        }
+    }
+    return pixels;
+}
 
 /// The largest error in any channel.
 int roundTrip(NYQDevice& device, const std::vector<uint8_t>& picture, NYQTextureCompressionFootprint footprint,
@@ -39,6 +56,9 @@ int roundTrip(NYQDevice& device, const std::vector<uint8_t>& picture, NYQTexture
     }
     std::printf("A %s texture stores %zu bytes of pixels in %lu, and the largest error is %d.\n", kind, picture.size(),
                 texture->allocatedSize(), largestError);
+    if (footprint == NYQTextureCompressionFootprint::Lossless) {
+        std::printf("It keeps room for the worst case, so it saves bandwidth and not memory.\n");
+    }
     const std::string file = std::string(kind) + ".png";
     if (stbi_write_png(file.c_str(), kSize, kSize, 4, readBack.data(), kBytesPerRow)) {
         std::printf("It reads back as %s.\n", std::filesystem::absolute(file).c_str());
@@ -49,15 +69,7 @@ int roundTrip(NYQDevice& device, const std::vector<uint8_t>& picture, NYQTexture
 }  // namespace
 
 bool compressed_textures(NYQDevice& device) {
-    std::vector<uint8_t> picture;
-    for (unsigned y = 0; y < kSize; ++y) {
-        for (unsigned x = 0; x < kSize; ++x) {
-            const unsigned grain = x * y % 23;
-            for (const unsigned channel : {x + grain, y + 2 * grain, (x + y) / 2 - grain, 255u}) {
-                picture.push_back(static_cast<uint8_t>(channel));
-            }
-        }
-    }
+    const std::vector<uint8_t> picture = drawPicture();
     // At half the size, the four low bits of a channel may be lost.
     return roundTrip(device, picture, NYQTextureCompressionFootprint::Lossless, "lossless") == 0 &&
            roundTrip(device, picture, NYQTextureCompressionFootprint::Percent50, "lossy") < 16;

@@ -74,7 +74,7 @@ bool printBuilderPasses(const WordPrinter& printer, NYQDevice& device, const Tra
         for (const BuilderLaunch& launch : decodeBuilderLaunches(device, command)) {
             const std::string name = builderKernelName(launch.kernel);
             if (isIndirect(launch.launch.kind)) {
-                printer.nested().line(name, {{"shape at", launch.launch.indirectAddress}});
+                printer.nested().line(name, {{"grid at", launch.launch.indirectAddress}});
             } else {
                 printer.nested().line(name, {{"threads", launch.threads()}, {"threadgroup", launch.threadgroupSize()}});
             }

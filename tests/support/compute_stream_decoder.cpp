@@ -1,5 +1,8 @@
 #include "tests/support/compute_stream_decoder.h"
 
+#include "platform/system/log.h"
+#include "tests/support/state_load_decoder.h"
+
 #include <map>
 
 namespace nyxel::test {
@@ -160,28 +163,54 @@ private:
     std::map<GpuAddress, unsigned> visits_;
 };
 
-void printLaunch(const WordPrinter& printer, const Launch& launch) {
-    const auto printExtent = [&](const char* name, const Extent& size) {
-        printer.nested().line(name, {{"x", size[0]}, {"y", size[1]}, {"z", size[2]}});
-    };
-    printer.line("launch", {{"program", launch.stateLoadProgram}, {"distribution", launch.distribution}});
-    if (isIndirect(launch.kind)) {
-        printer.nested().line("indirect", {{"arguments", launch.indirectAddress}});
-    } else {
-        printExtent("threads", launch.threadsPerGrid);
+/// The addresses that the launch's state-load program leaves in the kernel's registers.
+void printLoadedAddresses(const WordPrinter& printer, const KernelCommand& command, GpuAddress program) {
+    const StateLoadTrace trace = traceStateLoad(
+        command.memoryFrom(program), {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
+    std::string text;
+    for (const auto& [uniform, word] : trace.uniforms) {
+        if (uniform % 2 == 0 && trace.uniforms.contains(uniform + 1) && command.canReach(trace.pointer(uniform))) {
+            text += sys::format("  u%u=0x%lx", uniform, trace.pointer(uniform));
+        }
     }
-    if (launch.kind != DispatchKind::IndirectThreads) {
-        printExtent("threadgroup", launch.threadsPerThreadgroup);
+    if (!text.empty()) {
+        printer.line("loads addresses" + text);
     }
 }
 
-void printStep(const WordPrinter& printer, const ComputeStep& step) {
+void printLaunch(const WordPrinter& printer, const KernelCommand& command, const Launch& launch) {
+    using Field = WordPrinter::Field;
+    const auto extent = [](const char* name, const Extent& size) {
+        return Field(name, sys::format("%ux%ux%u", size[0], size[1], size[2]));
+    };
+    const Field grid =
+        isIndirect(launch.kind) ? Field("grid at", launch.indirectAddress) : extent("threads", launch.threadsPerGrid);
+    const Field program("state load", launch.stateLoadProgram);
+    if (launch.kind == DispatchKind::IndirectThreads) {
+        printer.line("launch", {grid, program});
+    } else {
+        printer.line("launch", {grid, extent("threadgroup", launch.threadsPerThreadgroup), program});
+    }
+    printLoadedAddresses(printer.nested(), command, launch.stateLoadProgram);
+}
+
+void printComputeBarrier(const WordPrinter& printer, uint32_t word) {
+    using B = CDM::BarrierWord;
+    printer.line("barrier", {{"order", B::kOrder.get(word), {"none", "fence", "wait-for-progress", "reset-progress"}},
+                             {"caches", flagNames({{"flush", B::kFlush.get(word)},
+                                                   {"wait", B::kWaitFlush.get(word)},
+                                                   {"invalidate", B::kInvalidate.get(word)},
+                                                   {"alias", B::kAlias.get(word)}})},
+                             {"word", word}});
+}
+
+void printStep(const WordPrinter& printer, const KernelCommand& command, const ComputeStep& step) {
     const uint32_t word = step.words[0];
     switch (step.kind) {
-        case Kind::Launch: return printLaunch(printer, step.launch);
+        case Kind::Launch: return printLaunch(printer, command, step.launch);
         case Kind::StateLoadLaunch: return printer.line("load state", {{"program", step.launch.stateLoadProgram}});
-        case Kind::Barrier: return printer.line("barrier", {{"word", word}});
-        case Kind::Substream: return printer.line("select substream", {{"word", word}});
+        case Kind::Barrier: return printComputeBarrier(printer, word);
+        case Kind::Substream: return printer.line("select substream", {{"number", selectedSubstream(word)}});
         case Kind::Jump: return printer.line("jump", {{"target", step.target}});
         case Kind::ConditionalJump:
             return printer.line("conditional jump", {{"target", step.target}, {"reference", step.words.back()}});
@@ -223,9 +252,9 @@ void printComputeCommand(const WordPrinter& printer, const KernelCommand& comman
             continue;
         }
         if (emptyWords != 0) {
-            printer.line("empty", {{"words", std::exchange(emptyWords, 0)}});
+            printer.line("blanked", {{"words", std::exchange(emptyWords, 0)}});
         }
-        printStep(printer, step);
+        printStep(printer, command, step);
     }
 }
 

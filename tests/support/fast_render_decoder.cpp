@@ -36,10 +36,11 @@ void printFastRenderCommand(const WordPrinter& printer, const KernelCommand& com
                             {"height", target.height},
                             {"samples", target.sampleCount}});
     if (const std::optional<FastRenderPrimitive> primitive = decodeFastRender(command)) {
-        printer.line("primitive", {{"program", primitive->stateLoadProgram}});
+        std::string corners;
         for (const auto [x, y] : primitive->vertices) {
-            printer.nested().line("vertex", {{"x", x}, {"y", y}});
+            corners += '(' + std::to_string(x) + ',' + std::to_string(y) + ')';
         }
+        printer.line("primitive", {{"corners", corners}, {"state load", primitive->stateLoadProgram}});
     }
 }
 

@@ -1,14 +1,17 @@
 #include "tests/support/render_stream_walker.h"
 
+#include "hardware/raster/zqvs_pass_info.h"
+#include "hardware/raster/zqvs_raster_token.h"
+
 namespace nyxel::test {
 namespace {
 
 using namespace ZQV;
 
 uint32_t stateRecordKey(uint32_t header) {
-    constexpr BitField<12, 4> kViewportsLessOne{};
-    return kViewportsLessOne.with(header, 0) == RenderStreamState::kRasterToken ? RenderStreamState::kRasterToken
-                                                                                : header;
+    return PPPEncoderGen6::RasterToken::kLastViewport.with(header, 0) == RenderStreamState::kRasterToken
+               ? RenderStreamState::kRasterToken
+               : header;
 }
 
 class RenderStreamWalker {
@@ -192,26 +195,64 @@ private:
     std::shared_ptr<RenderStreamState> state_ = std::make_shared<RenderStreamState>();
 };
 
+void printDepthAndStencil(const WordPrinter& printer, const ISPMainRecord& record) {
+    using Depth = DepthStencilISPBits;
+    printer.line("tests",
+                 {{"depth",
+                   Depth::Dcmpmode.get(record.frontFace),
+                   {"never", "less", "equal", "less-or-equal", "greater", "not-equal", "greater-or-equal", "always"}},
+                  {"enabled", flagNames({{"depth-write", !Depth::Dwritedisable.get(record.frontFace)},
+                                         {"stencil", Depth::FaceStencilPres.get(record.control)},
+                                         {"scissor", ISPControlWord::kScissorEnable.get(record.control)},
+                                         {"depth-bias", ISPControlWord::kDepthBiasEnable.get(record.control)},
+                                         {"visibility", ISPControlWord::Vistest.get(record.control)}})}});
+}
+
+void printViewports(const WordPrinter& printer, const Words& words) {
+    const auto tiles = [](uint32_t word) {
+        return std::to_string(TileClipWords::kFirstTile.get(word)) + ".." +
+               std::to_string(TileClipWords::kLastTile.get(word));
+    };
+    for (uint32_t viewport = 0; viewport <= PPPEncoderGen6::RasterToken::kLastViewport.get(words[0]); ++viewport) {
+        printer.line("viewport",
+                     {{"tile columns", tiles(words[1 + 2 * viewport])}, {"tile rows", tiles(words[2 + 2 * viewport])}});
+    }
+}
+
 void printStateRecord(const WordPrinter& printer, const Words& words) {
     switch (stateRecordKey(words[0])) {
         case VertexOutputRecord::kHeader:
-            return printer.line("vertex outputs", {{"outputs", words[1]}, {"sizes", words[4]}});
-        case ISPMainRecord::kHeader:
-            return printer.line("depth and stencil", {{"control", words[1]}, {"front", words[2]}, {"back", words[4]}});
-        case ISPFragmentRecord::kHeader:
-            return printer.line("fragment control", {{"control", words[1]}, {"face", words[2]}, {"mask", words[4]}});
+            return printer.line(
+                "vertex outputs",
+                {{"words", OutputSizesWord::kOutputWords.get(fromWords<VertexOutputRecord>(words).outputSizes)}});
+        case ISPMainRecord::kHeader: return printDepthAndStencil(printer, fromWords<ISPMainRecord>(words));
+        case ISPFragmentRecord::kHeader: {
+            const auto record = fromWords<ISPFragmentRecord>(words);
+            return printer.line("fragments", {{"pass type",
+                                               FragmentControlBits::kPasstype.get(record.control),
+                                               {"opaque", "translucent", "feedback", "translucent-feedback"}},
+                                              {"pass mask", record.passMask}});
+        }
         case FragmentStateWords::kHeader:
             return printer.line("fragment program",
                                 {{"state load", fromWords<FragmentStateWords>(words).program.address()}});
-        case RenderStreamState::kRasterToken:
-            return printer.line("viewports", {{"count", words.size() / 8}, {"columns", words[1]}, {"rows", words[2]}});
-        case PipelineRasterRecord::kHeader: return printer.line("pipeline raster", {{"control", words[2]}});
-        case WindingRecord::kHeader: return printer.line("winding", {{"control", words[1]}});
+        case RenderStreamState::kRasterToken: return printViewports(printer, words);
+        case PipelineRasterRecord::kHeader:
+            return printer.line(
+                "rasteriser",
+                {{"primitives",
+                  PipelineRasterRecord::kRasterizerDiscard.get(fromWords<PipelineRasterRecord>(words).control),
+                  {"drawn", "discarded"}}});
+        case WindingRecord::kHeader:
+            return printer.line(
+                "faces", {{"front", WindingRecord::FrontFaceDir.get(words[1]), {"clockwise", "counter-clockwise"}},
+                          {"culled", WindingRecord::Cullmode.get(words[1]), {"none", "front", "back"}}});
         case TableIndexRecord::kHeader: {
             const auto indices = fromWords<TableIndexRecord>(words);
             return printer.line("table indices", {{"scissor", indices.scissor}, {"depth bias", indices.depthBias}});
         }
-        case VaryingStateRecord{}.header: return printer.line("varyings", {{"first", words[1]}, {"second", words[2]}});
+        case VaryingStateRecord{}.header:
+            return printer.line("varyings", {{"counts", words[1]}, {"second list", words[2]}});
         default: return printer.line("state record", {{"header", words[0]}, {"words", words.size()}});
     }
 }
@@ -233,7 +274,11 @@ void printStateCommand(const WordPrinter& printer, const RenderStep& step) {
 
 void printDrawCommand(const WordPrinter& printer, const Words& words) {
     using VDM::DrawWord;
-    const WordPrinter::Field primitive{"primitive", DrawWord::kPrimitive.get(words[0])};
+    const WordPrinter::Field primitive{
+        "primitive",
+        DrawWord::kPrimitive.get(words[0]),
+        {"point", "line", "", "line-strip", "", "line-loop", "triangle", "", "", "triangle-strip", "", "triangle-fan",
+         "patch", "tile-dispatch", "quad", "quad-strip"}};
     if (VDM::kBlock.get<VDM::Block>(words[0]) == VDM::Block::PatchDraw) {
         printer.line("draw patches", {{"header", words[0]}});
     } else if (DrawWord::kMesh.get(words[0])) {

@@ -58,8 +58,9 @@ void printSegment(const WordPrinter& printer, const KernelCommand& segment) {
     if (row == std::end(kSegmentPrinters)) {
         failDecoding("unknown segment kind %u", toUnderlying(head.kind));
     }
-    printer.line(sys::format("%s segment \"%s\"%s", row->name, head.label, head.skip ? " (skipped)" : ""),
-                 {{"bytes", segment.bytes().size()}, {"flags", head.flags}, {"resources", segment.resources().size()}});
+    const std::string label = segment.label().empty() ? "" : " \"" + segment.label() + '"';
+    printer.line(sys::format("%s segment%s%s", row->name, label.c_str(), head.skip ? " (skipped)" : ""),
+                 {{"bytes", segment.bytes().size()}, {"resources", segment.resources().size()}});
 
     const WordPrinter inner = printer.nested();
     printBarrier(inner, "back-facing barrier", head.backFacingBarrier);
@@ -83,11 +84,32 @@ void printMappings(const WordPrinter& printer, std::string_view name, const Kern
 
 }  // namespace
 
-void WordPrinter::line(std::string_view name, std::initializer_list<Field> fields) const {
+WordPrinter::Field::Field(std::string_view name, uint64_t value) : name(name) {
     constexpr uint64_t kLargestDecimal = 65536;
+    text = sys::format(value <= kLargestDecimal ? "%lu" : "0x%lx", value);
+}
+
+WordPrinter::Field::Field(std::string_view name, uint64_t value, std::initializer_list<std::string_view> names)
+    : Field(name, value) {
+    if (value < names.size() && !names.begin()[value].empty()) {
+        text = names.begin()[value];
+    }
+}
+
+std::string flagNames(std::initializer_list<std::pair<std::string_view, bool>> flags) {
+    std::string text;
+    for (const auto& [name, isSet] : flags) {
+        if (isSet) {
+            text.append(text.empty() ? "" : "+").append(name);
+        }
+    }
+    return text.empty() ? "none" : text;
+}
+
+void WordPrinter::line(std::string_view name, std::initializer_list<Field> fields) const {
     out_ << std::string(2 * depth_, ' ') << name;
-    for (const auto& [field, value] : fields) {
-        out_ << "  " << field << '=' << sys::format(value <= kLargestDecimal ? "%lu" : "0x%lx", value);
+    for (const auto& [field, text] : fields) {
+        out_ << "  " << field << '=' << text;
     }
     out_ << '\n';
 }
@@ -110,7 +132,7 @@ void printCommand(const WordPrinter& printer, const KernelCommand& command) {
 }
 
 void printSubmission(const WordPrinter& printer, const TravikSubmission& submission) {
-    printer.line("submission", {{"queue flags", submission.queueFlags}, {"bytes", submission.kernelCommands.size()}});
+    printer.line("submission", {{"bytes", submission.kernelCommands.size()}});
     for (const KernelCommand& command : commandsOf(submission)) {
         printCommand(printer.nested(), command);
     }
