@@ -52,10 +52,18 @@ void DataBufferAllocator::retire(Pool pool) {
     }
 }
 
+/// No memory is not a refusal by the resource list, which callers would answer by leaving work out.
+void DataBufferAllocator::takeFreshBuffer(Pool pool) {
+    TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage_, storageIndexOf(pool));
+    if (!storage_.resourceInfo[storageIndexOf(pool)].resource) {
+        exhausted(pool, configOf(pool).minimumBytes);
+    }
+}
+
 bool DataBufferAllocator::listBuffer(Pool pool) {
     const TravikNyxelBuffer* buffer = storage_.resourceInfo[storageIndexOf(pool)].resource;
-    return buffer && TravikResourceListAddResource(&storage_.resourceList, buffer->_res.info,
-                                                   configOf(pool).resourceUsageFlags) != kTravikResourceListFull;
+    return TravikResourceListAddResource(&storage_.resourceList, buffer->_res.info,
+                                         configOf(pool).resourceUsageFlags) != kTravikResourceListFull;
 }
 
 void DataBufferAllocator::useStorageBuffer(Pool pool) {
@@ -96,10 +104,7 @@ void DataBufferAllocator::initializeDataBuffer(Pool pool) {
     const TravikNyxelCommandBufferResourceInfo& info = storage_.resourceInfo[storageIndexOf(pool)];
     if (!info.resource ||
         static_cast<uint64_t>(info.end - info.current) < config.minimumBytes + config.reservedBytes()) {
-        TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage_, storageIndexOf(pool));
-        if (!info.resource) {
-            exhausted(pool, config.minimumBytes);
-        }
+        takeFreshBuffer(pool);
     }
     useStorageBuffer(pool);
     listBuffer(pool);
@@ -120,7 +125,7 @@ bool DataBufferAllocator::grow(Pool pool, Growth growth) {
         cpuOnlyBuffers_.push_back(std::make_unique_for_overwrite<uint8_t[]>(size));
         useCPUOnlyBuffer(size - config.reservedBytes());
     } else {
-        TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage_, storageIndexOf(pool));
+        takeFreshBuffer(pool);
         if (!listBuffer(pool)) {
             return false;
         }

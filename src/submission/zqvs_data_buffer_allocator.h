@@ -150,6 +150,7 @@ private:
     void initializeDataBuffer(Pool pool);
     void initializeOnDemandDataBufferSlow(Pool pool);
     void initializeDataBufferCPUOnly();
+    void takeFreshBuffer(Pool pool);
     bool listBuffer(Pool pool);
     void useStorageBuffer(Pool pool);
     void useCPUOnlyBuffer(size_t usableSize);

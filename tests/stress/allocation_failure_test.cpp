@@ -17,6 +17,8 @@ constexpr char kSurvived[] = "The scene has ended";
 constexpr char kFatalByDesign[] =
     "Unable to reserve [0-9]+ bytes in data buffer pool|"
     "Failed to allocate heap of size|"
+    "Failed to allocate the depth bounce buffer|"
+    "Verification failed: spillBuffer_|"
     "failed assertion `!fastDivBufferCreateFailed|"
     "Failed to allocate .* the acceleration-structure builder";
 

@@ -299,6 +299,12 @@ TEST_F(ContextTest, ExhaustionEndsTheProcess) {
                      zqvaReserveCDMTokenSpace(Pool::ComputeStream, context.pools, 1000);
                  }),
                  "data buffer pool 22");
+    // Even where a refusal by the resource list would be survived.
+    EXPECT_DEATH(submitCommand([](ContextCommon& context) {
+                     travikControl().fault(TravikFailure::Resource).failNth(1);
+                     std::ignore = context.pools.grow(Pool::Arguments);
+                 }),
+                 "data buffer pool 3");
     EXPECT_DEATH(submitCommand([](ContextCommon& context) {
                      travikControl().fault(TravikFailure::SidebandGrowth).failNth(1);
                      context.sideband.allocate(1 << 20);

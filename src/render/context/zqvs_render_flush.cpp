@@ -180,10 +180,11 @@ void RenderContext::acquireDepthBounceBuffer() {
     if (state == DepthReadWriteWAState::Possible && fragment_.depthAttachmentSampled && framebuffer.canStoreDepth())
         [[unlikely]] {
         buffer = device.depthBounceBuffer.getBufferInfo(framebuffer.getDepthRWBounceBufferSize());
-        if (buffer) {
-            addDriverResource(*buffer, kUsageFragmentReadWrite);
-            state = DepthReadWriteWAState::Acquired;
+        if (!buffer) {  // The draw would read the depth that the pass is overwriting.
+            ZQV_FATAL("Failed to allocate the depth bounce buffer");
         }
+        addDriverResource(*buffer, kUsageFragmentReadWrite);
+        state = DepthReadWriteWAState::Acquired;
     }
 }
 
