@@ -1,6 +1,8 @@
+#include "platform/compiler_service/probe.h"
 #include "platform/kernex/kernel.h"
 #include "platform/system/event_source.h"
 #include "tests/stress/walk.h"
+#include "tests/support/compiled_function.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 
@@ -44,6 +46,30 @@ TEST(EightThreads, CreateEncodeAndCommitOnOneDeviceUnderDecayAndPressure) {
             checkEverySubmission();
         }
         walkOnThreads(seed, 400);
+        sys::waitUntilIdle();
+        EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    }
+}
+
+TEST(CompilerThreads, ARequestMayBeTheLastToHoldItsDevice) {
+    for (const bool draws : {false, true}) {
+        CompilerProbe probe;
+        probe.hold("main");
+        {
+            const Ref<NYQDevice> device = ZQV::newTestDevice();
+            const auto function = [&](const std::string& type) {
+                return newFunction("{name: \"main\", type: " + type + "}", device.get());
+            };
+            NYQComputePipelineDescriptor compute;
+            compute.computeFunction = function("Kernel");
+            NYQRenderPipelineDescriptor render;
+            render.vertexFunction = function("Vertex");
+            render.fragmentFunction = function("Fragment");
+            const auto expectMade = [](auto pipeline, auto) { EXPECT_TRUE(pipeline); };
+            draws ? device->newRenderPipelineStateWithDescriptor(render, expectMade)
+                  : device->newComputePipelineStateWithDescriptor(compute, expectMade);
+        }
+        probe.release();
         sys::waitUntilIdle();
         EXPECT_EQ(kernel::openConnectionCount(), 0u);
     }
