@@ -1,5 +1,5 @@
 // Compute pipelines, and the compiled functions and libraries that any pipeline can link against.
-#include "bundle/zqva_device.h"
+#include "bundle/zqva_pipeline_delivery.h"
 #include "compiler/linker/zqva_dynamic_library.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/pipelines/zqva_binary_function.h"
@@ -47,21 +47,15 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyDevice::newComputePipelineStateWithDesc
     factoryOf(*this).createComputePipeline_impl(descriptor,
                                                 {.options = options, .wantsReflection = reflection != nullptr},
                                                 [&](ComputePipelineResult made) { result = std::move(made); });
-    core().pipelineStates.add(result.pipeline.get());
-    storeIfWanted(reflection, std::move(result.reflection));
-    storeIfWanted(error, std::move(result.error));
-    return result.pipeline;
+    return deliverPipeline(core(), std::move(result), reflection, error);
 }
 
 void ZQVQ7TFamilyDevice::newComputePipelineStateWithDescriptor(const NYQComputePipelineDescriptor& descriptor,
                                                                NYQPipelineOptions options,
                                                                NYQComputePipelineReflectionHandler handler) {
-    factoryOf(*this).createComputePipeline_impl(
-        descriptor, {.options = options, .wantsReflection = true, .asynchronous = true},
-        [self = Ref(this), handler = std::move(handler)](ComputePipelineResult made) {
-            self->core().pipelineStates.add(made.pipeline.get());
-            handler(std::move(made.pipeline), std::move(made.reflection), std::move(made.error));
-        });
+    factoryOf(*this).createComputePipeline_impl(descriptor,
+                                                {.options = options, .wantsReflection = true, .asynchronous = true},
+                                                deliverPipelineLater(this, std::move(handler)));
 }
 
 bool ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,

@@ -1,5 +1,5 @@
 // Render, mesh and tile pipelines.
-#include "bundle/zqva_device.h"
+#include "bundle/zqva_pipeline_delivery.h"
 #include "programs/factory/zqva_tile_shader_factory.h"
 
 namespace ZQV {
@@ -26,20 +26,14 @@ Ref<NYQRenderPipelineState> createRenderPipelineNow(Device& device, const auto& 
     RenderPipelineResult result;
     createRenderPipeline(device, descriptor, {.options = options, .wantsReflection = reflection != nullptr},
                          [&](RenderPipelineResult made) { result = std::move(made); });
-    device.pipelineStates.add(result.pipeline.get());
-    storeIfWanted(reflection, std::move(result.reflection));
-    storeIfWanted(error, std::move(result.error));
-    return result.pipeline;
+    return deliverPipeline(device, std::move(result), reflection, error);
 }
 
 void createRenderPipelineLater(Ref<ZQVQ7TFamilyDevice> device, const auto& descriptor, NYQPipelineOptions options,
                                NYQRenderPipelineReflectionHandler handler) {
     createRenderPipeline(device->core(), descriptor,
                          {.options = options, .wantsReflection = true, .asynchronous = true},
-                         [device, handler = std::move(handler)](RenderPipelineResult made) {
-                             device->core().pipelineStates.add(made.pipeline.get());
-                             handler(std::move(made.pipeline), std::move(made.reflection), std::move(made.error));
-                         });
+                         deliverPipelineLater(device, std::move(handler)));
 }
 
 }  // namespace

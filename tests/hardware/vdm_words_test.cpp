@@ -1,3 +1,5 @@
+#include "hardware/raster/zqvs_clip_records.h"
+#include "hardware/raster/zqvs_ppp_records.h"
 #include "tests/support/render_stream_walker.h"
 
 #include <gtest/gtest.h>

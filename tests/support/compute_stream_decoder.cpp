@@ -163,7 +163,7 @@ private:
     std::map<GpuAddress, unsigned> visits_;
 };
 
-/// The addresses that the launch's state-load program leaves in the kernel's registers.
+/// The pairs of registers that a launch's state-load program fills with the address of a listed resource.
 void printLoadedAddresses(const WordPrinter& printer, const KernelCommand& command, GpuAddress program) {
     const StateLoadTrace trace = traceStateLoad(
         command.memoryFrom(program), {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); }});
@@ -191,7 +191,10 @@ void printLaunch(const WordPrinter& printer, const KernelCommand& command, const
     } else {
         printer.line("launch", {grid, extent("threadgroup", launch.threadsPerThreadgroup), program});
     }
-    printLoadedAddresses(printer.nested(), command, launch.stateLoadProgram);
+    // A hardware blit takes sizes in those registers, which could pass for addresses.
+    if (!command.record<ZQVComputeCommandRec>().isBlitPass) {
+        printLoadedAddresses(printer.nested(), command, launch.stateLoadProgram);
+    }
 }
 
 void printComputeBarrier(const WordPrinter& printer, uint32_t word) {

@@ -2,6 +2,7 @@
 // state that is in force at each draw. It fails on an unknown word and on an address that the command does not list.
 #pragma once
 
+#include "hardware/raster/zqvs_clip_records.h"
 #include "hardware/raster/zqvs_ppp_records.h"
 #include "tests/support/submission_printer.h"
 

@@ -1,6 +1,7 @@
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/zqvs_extent.h"
 #include "platform/travik/commands/sync.h"
 #include "programs/variants/zqvs_compute_variant.h"
 #include "programs/zqvs_programs_tracker.h"
@@ -207,7 +208,7 @@ void BlitDispatchContext::checkSpill(const SpillBytes& bytes, const SpillThreadg
 void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputeProgramVariant& variant,
                                                              BlitKernelLaunch& launch) {
     const CDM::Extent& group = launch.driver.threadsPerThreadgroup;
-    const uint32_t threads = group[0] * group[1] * group[2];
+    const uint32_t threads = volumeOf(group);
     if (threads == 0) {
         return;
     }

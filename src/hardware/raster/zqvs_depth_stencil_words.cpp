@@ -36,8 +36,10 @@ uint32_t stencilWord(const NYQStencilDescriptor& face) {
         return Stencil::kDisabledFace;
     }
     return Stencil::Swmask(face.writeMask) | Stencil::Scmpmask(face.readMask) |
-           Stencil::Sop3(face.depthStencilPassOperation) | Stencil::Sop2(face.depthFailureOperation) |
-           Stencil::Sop1(face.stencilFailureOperation) | Stencil::Scmpmode(face.stencilCompareFunction);
+           Stencil::kPassOperation(face.depthStencilPassOperation) |
+           Stencil::kDepthFailOperation(face.depthFailureOperation) |
+           Stencil::kStencilFailOperation(face.stencilFailureOperation) |
+           Stencil::Scmpmode(face.stencilCompareFunction);
 }
 
 }  // namespace

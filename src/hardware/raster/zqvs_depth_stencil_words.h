@@ -22,9 +22,9 @@ struct DepthStencilISPBits {
 struct StencilISPBits {
     static constexpr BitField<0, 8> Swmask{};
     static constexpr BitField<8, 8> Scmpmask{};
-    static constexpr BitField<16, 3> Sop3{};  ///< When both tests pass.
-    static constexpr BitField<19, 3> Sop2{};  ///< When the depth test fails.
-    static constexpr BitField<22, 3> Sop1{};  ///< When the stencil test fails.
+    static constexpr BitField<16, 3> kPassOperation{};
+    static constexpr BitField<19, 3> kDepthFailOperation{};
+    static constexpr BitField<22, 3> kStencilFailOperation{};
     static constexpr BitField<25, 3> Scmpmode{};
     static constexpr uint32_t kDisabledFace = Scmpmode(NYQCompareFunction::Always);
 

@@ -1,7 +1,7 @@
 // The state record that gives the primitive processor its viewports, and the tiles that each may touch.
 #pragma once
 
-#include "hardware/raster/zqvs_ppp_records.h"
+#include "hardware/raster/zqvs_clip_records.h"
 
 #include <nyxel/render_types.h>
 

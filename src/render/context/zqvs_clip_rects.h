@@ -3,6 +3,7 @@
 #pragma once
 
 #include "device/objects/zqva_rasterization_rate_map.h"
+#include "hardware/raster/zqvs_clip_records.h"
 #include "hardware/raster/zqvs_ppp_records.h"
 #include "hardware/raster/zqvs_raster_token.h"
 

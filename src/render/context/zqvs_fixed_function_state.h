@@ -1,6 +1,7 @@
 // An encoder's fixed-function state, kept as the records that a draw copies. Setters change the records and mark them.
 #pragma once
 
+#include "hardware/raster/zqvs_clip_records.h"
 #include "hardware/raster/zqvs_ppp_records.h"
 #include "render/pass/zqvs_render_dirty_bits.h"
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "hardware/commands/zqvs_render_command.h"
+#include "hardware/raster/zqvs_clip_records.h"
 #include "hardware/raster/zqvs_ppp_records.h"
 #include "submission/zqvs_data_buffer_allocator.h"
 
