@@ -91,6 +91,16 @@ StoredSubblock storeSubblock(const Walk& walk, bool uncompressed, const uint8_t*
                         : walk.coder.compressSubblock(walk.format, samples, coverage, data);
 }
 
+/// Callers go through a picture from left to right, and the processor does not follow so many rows by itself. This is
+/// only a hint, so it may point beyond the rows.
+void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
+    constexpr uintptr_t kBytesAhead = 128;
+    for (unsigned y = 0; y < height; ++y) {
+        __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kBytesAhead),
+                           0, 2);
+    }
+}
+
 }  // namespace
 
 std::optional<Compressor> Compressor::find(const CompressorConfig& config) {
@@ -123,8 +133,10 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
             continue;
         }
         const Extent valid{std::min(width - x, walk.size.width), std::min(height - y, walk.size.height)};
-        const StoredSubblock stored = storeSubblock(
-            walk, config_.storeUncompressed, rows + y * stride + x * bytesPerPixel(), stride, valid, &slot[used]);
+        const uint8_t* pixels = rows + y * stride + x * bytesPerPixel();
+        announceRowsAhead(pixels, stride, valid.height);
+        const StoredSubblock stored =
+            storeSubblock(walk, config_.storeUncompressed, pixels, stride, valid, &slot[used]);
         headers[i] = stored.header;
         used += stored.bytes;
     }

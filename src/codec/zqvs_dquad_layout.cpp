@@ -211,6 +211,14 @@ unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t
     return std::min<unsigned>(mode + raise, family.maxMode);
 }
 
+[[gnu::flatten]] DQuadModes chooseDquadModes(const LossyFormat& format, const PerComponent<uint32_t>& minima,
+                                             const PerComponent<uint32_t>& maxima, bool isSigned) {
+    const auto modeOf = [&](unsigned c) -> uint8_t {
+        return c < format.componentCount ? chooseDquadMode(format, c, minima[c], maxima[c], isSigned) : 0;
+    };
+    return {modeOf(0), modeOf(1), modeOf(2), modeOf(3)};
+}
+
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes) {
     // A 2-bit component takes part as a 10-bit one in one of these modes.
     constexpr uint8_t kStandInModes[] = {5, 8};

@@ -51,6 +51,9 @@ bool nextModes(const LossyFormat& format, DQuadModes& modes);
 /// The mode of a component whose coded values lie between `minimum` and `maximum`.
 unsigned chooseDquadMode(const LossyFormat& format, unsigned component, uint32_t minimum, uint32_t maximum,
                          bool isSigned);
+/// The same for every component.
+DQuadModes chooseDquadModes(const LossyFormat& format, const PerComponent<uint32_t>& minima,
+                            const PerComponent<uint32_t>& maxima, bool isSigned);
 
 struct DQuadModeField {
     uint32_t modeCode = 0;
@@ -61,13 +64,6 @@ struct DQuadModeData {
     uint8_t mode;
     bool isAllOnes;  ///< The constant of a mode 0 that stores no base
 };
-
-constexpr DQuadModeField makeDquadModeField(const DQuadFamily& family, DQuadModeData data) {
-    if (!family.hasSubCode() || data.mode > family.modeCodeBias) {
-        return {.modeCode = static_cast<uint32_t>(data.mode - family.modeCodeBias)};
-    }
-    return {.modeSubCode = data.mode + uint32_t{family.hasAllOnesConstant && (data.mode != 0 || data.isAllOnes)}};
-}
 
 constexpr DQuadModeData getDquadModeData(const DQuadFamily& family, DQuadModeField field) {
     if (!family.hasSubCode() || field.modeCode != 0) {

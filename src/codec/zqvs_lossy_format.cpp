@@ -51,6 +51,7 @@ constexpr LossyFormat makeFormat(const PixelFormatInfo& info, const FootprintRow
         format.extraBits[c] = format.family[c] == DQuadFmtId::Bits2 ? 0 : row.extraBits;
         format.lossyFallBackInfo[c] = row.droppedBits[c];
         format.maximum[c] = lowOnes(info.compBits[c]);
+        format.modeCodeBias[c] = dquadFamily(format.family[c]).modeCodeBias;
         format.modeCodeMask[c] = lowOnes(dquadFamily(format.family[c]).modeCodeBits);
     }
     return format;

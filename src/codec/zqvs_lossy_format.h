@@ -30,6 +30,7 @@ struct LossyFormat {
 
     /// Zero for a component that the class lacks.
     PerComponent<uint8_t> lossyFallBackInfo{};  ///< The low bits that the fallback drops
+    PerComponent<uint8_t> modeCodeBias{};
     PerComponent<uint32_t> maximum{};
     PerComponent<uint32_t> modeCodeMask{};
 };

@@ -120,13 +120,23 @@ ZQV_VECTOR_INLINE Vector<T> referenceOf(Vector<T> samples, unsigned referenceCom
     return shuffleBytes(samples, componentShuffle<T>(referenceComponent)) & mask;
 }
 
-/// All ones in the lanes of the covered samples.
 template <class T>
-using CoveredLanes = std::array<LaneArray<T>, kVectorsPerSubblock<T>>;
+struct CoveredLanes {
+    /// All ones in the lanes of the covered samples.
+    std::array<LaneArray<T>, kVectorsPerSubblock<T>> samples;
+    /// A sample's lanes for each region. A region without covered samples is not reduced.
+    std::array<LaneArray<T>, kRegions / kSamplesPerVector<T>> maxReductions;
+};
 
 template <class T>
 constexpr void markCoveredLanes(Coverage coverage, CoveredLanes<T>& covered) {
-    for (LaneArray<T>& lanes : covered) {
+    for (unsigned i = 0; i < covered.maxReductions.size(); ++i) {
+        covered.maxReductions[i] = makeLanes<T>([&](unsigned lane) {
+            const unsigned region = i * kSamplesPerVector<T> + lane / kMaxComponents;
+            return regionCoverage(coverage, region) != 0 ? lowOnes(kReductionBits<T>) : 0;
+        });
+    }
+    for (LaneArray<T>& lanes : covered.samples) {
         lanes = makeLanes<T>([&](unsigned lane) { return -(coverage >> lane / kMaxComponents & 1); });
         coverage >>= kSamplesPerVector<T>;
     }
@@ -239,33 +249,41 @@ private:
         trial.offset = hn::IfThenZeroElse(fits, hn::Not(hn::ShiftRight<1>(rangeMask)) - lowest);
     }
 
-    // A region without covered samples is not reduced.
-    ZQV_VECTOR_INLINE Vector<T> reductionOf(const Predictor<T>& trial, unsigned region) const {
-        std::array<Vector<T>, kVectorsPerRegion<T>> changes;
+    // For as many regions from `first` on as a vector has samples, each in the lanes of one.
+    ZQV_VECTOR_INLINE Vector<T> reductionsFrom(const Predictor<T>& trial, unsigned first) const {
+        std::array<Vector<T>, kSamplesPerVector<T>> changes;
         ZQV_UNROLL
-        for (unsigned i = 0; i < changes.size(); ++i) {
-            changes[i] = signChanges(trial.residuals[region * changes.size() + i]);
+        for (unsigned region = 0; region < changes.size(); ++region) {
+            const Vector<T>* residuals = &trial.residuals[(first + region) * kVectorsPerRegion<T>];
+            changes[region] = signChanges(residuals[0]);
+            ZQV_UNROLL
+            for (unsigned i = 1; i < kVectorsPerRegion<T>; ++i) {
+                changes[region] |= signChanges(residuals[i]);
+            }
         }
-        const Vector<T> width = format_.fieldWidth(foldSamples<Fold::Or, kVectorsPerRegion<T>>(changes.data()));
-        const Vector<T> limit =
-            splat<T>(lowOnes(kReductionBits<T>)) & repeatSample(load(covered_[region * changes.size()]), 0);
-        return hn::Min(subtractCounts(trial.residualWidth, width), limit);
+        const Vector<T> widths = format_.fieldWidth(foldEachToSample<T>(changes));
+        return hn::Min(subtractCounts(trial.residualWidth, widths),
+                       load(covered_.maxReductions[first / kSamplesPerVector<T>]));
     }
 
     // Completes a trial from its residuals. Returns the bits that it takes behind the head, less any slopes.
     ZQV_VECTOR_INLINE Vector<T> measure(Mode::Type type, Predictor<T>& trial) const {
         // The anchor's residual is zero anyway, so more zeros change no extreme and no width.
         ZQV_UNROLL
-        for (unsigned i = 0; i < covered_.size(); ++i) {
-            trial.residuals[i] &= load(covered_[i]);
+        for (unsigned i = 0; i < covered_.samples.size(); ++i) {
+            trial.residuals[i] &= load(covered_.samples[i]);
         }
         chooseWidthAndOffset(trial);
         if (type == Mode::Plane) {  // `Flat` would lose the slopes
             trial.residualWidth = hn::Max(trial.residualWidth, splat<T>(1));
         }
         ZQV_UNROLL
-        for (unsigned region = 0; region < kRegions; ++region) {
-            trial.reduction[region] = reductionOf(trial, region);
+        for (unsigned first = 0; first < kRegions; first += kSamplesPerVector<T>) {
+            const Vector<T> reductions = reductionsFrom(trial, first);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kSamplesPerVector<T>; ++i) {
+                trial.reduction[first + i] = repeatSample(reductions, i);
+            }
         }
 
         const auto& reduction = trial.reduction;

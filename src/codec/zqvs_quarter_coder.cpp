@@ -109,17 +109,7 @@ public:
             maximum = hn::Max(maximum, value);
         }
 
-        const LaneArray<uint32_t> minima = lanesOf(minimum);
-        const LaneArray<uint32_t> maxima = lanesOf(maximum);
-        DQuadModes modes{};
-        PerComponent<uint32_t> modeCodes{};
-        PerComponent<uint32_t> modeSubCodes{};
-        for (unsigned c = 0; c < format_.componentCount; ++c) {
-            modes[c] = chooseDquadMode(format_, c, minima[c], maxima[c], coding_.isSigned);
-            const DQuadModeField field = makeDquadModeField(dquadFamily(format_.family[c]), {modes[c], minima[c] != 0});
-            modeCodes[c] = field.modeCode;
-            modeSubCodes[c] = field.modeSubCode;
-        }
+        const DQuadModes modes = chooseDquadModes(format_, lanesOf(minimum), lanesOf(maximum), coding_.isSigned);
         const DQuadLayout layout = DQuadLayout::of(format_, modes);
         if (layout.isCoarserThanFallback || layout.isInvalid) {
             return false;
@@ -127,8 +117,7 @@ public:
 
         const Sample base = minimum & baseMask(format_, layout);
         const Sample anchorIndex = firstIndexOf(minimum);
-        writer.putSample(toSample(modeCodes), toSample(format_.modeCodeMask));
-        writer.putSample(toSample(modeSubCodes), maskOf(layout.subCodeBits));
+        writeModes(writer, layout, toSample(modes), minimum);
         writer.putSample(base, baseMask(format_, layout));
         writer.putSample(anchorIndex, maskOf(layout.anchorBits));
         writer.put(0, layout.paddingBits);
@@ -160,6 +149,14 @@ private:
         return true;
     }
 
+    // The modes up to the bias share code 0. Where there is an all-ones constant, it takes sub-code 1.
+    ZQV_VECTOR_INLINE void writeModes(BitWriter& writer, const DQuadLayout& layout, Sample modes,
+                                      Sample minimum) const {
+        const Sample skipped = all(dquadFamily(format_.family[0]).hasAllOnesConstant);
+        writer.putSample(subtractCounts(modes, toSample(format_.modeCodeBias)), toSample(format_.modeCodeMask));
+        writer.putSample(modes + hn::IfThenZeroElse(isZero(modes | minimum), skipped), maskOf(layout.subCodeBits));
+    }
+
     ZQV_VECTOR_INLINE Sample firstIndexOf(Sample value) const {
         Sample index = all(0);
         ZQV_UNROLL
@@ -176,15 +173,17 @@ private:
         const Sample step = all(1) << shift;
         const Sample tieMask = hn::IfThenZeroElse(isZero(shift), step + step - all(1));
         const Sample topCode = maskOf(layout.codeBits);
+        const Sample aboveLowest = hn::IfThenElse(isZero(base), step, base);  // the base itself is never on an edge
         Quarter codes;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             const Sample value = values_[i];
-            const Components keepsOdd = hn::Or(
-                hn::And(isZero(base), value == step),
-                hn::And(hn::Not(isZero(coding_.zero)), hn::Or(value == coding_.zero, value == coding_.zero + step)));
+            Components keepsOdd = value == aboveLowest;
+            if (coding_.isSigned) {
+                keepsOdd = hn::Or(keepsOdd, hn::Or(value == coding_.zero, value == coding_.zero + step));
+            }
             const Components roundsDown = hn::AndNot(keepsOdd, ((value - base) & tieMask) == step);
-            const Sample code = ((value - base) >> shift) - hn::IfThenElseZero(roundsDown, all(1));
+            const Sample code = ((value - base) >> shift) + hn::VecFromMask(kTag<uint32_t>, roundsDown);  // less 1
             codes[i] =
                 isCovered(i) ? hn::IfThenElse(value == coding_.maximum, topCode, hn::Min(code, topCode)) : all(0);
         }

@@ -134,28 +134,33 @@ ZQV_VECTOR_INLINE Vector<uint8_t> componentShuffle(unsigned component) {
     return load(kFirstComponent) + splat<uint8_t>(component * sizeof(T));
 }
 
-enum class Fold { Or, Min, Max };
+enum class Fold { Min, Max };
 
 template <Fold kFold, class T>
 ZQV_VECTOR_INLINE Vector<T> combine(Vector<T> a, Vector<T> b) {
     using Signed = hwy::MakeSigned<T>;
-    if constexpr (kFold == Fold::Or) {
-        return a | b;
-    } else if constexpr (kFold == Fold::Min) {
+    if constexpr (kFold == Fold::Min) {
         return as<T>(hn::Min(as<Signed>(a), as<Signed>(b)));
     } else {
         return as<T>(hn::Max(as<Signed>(a), as<Signed>(b)));
     }
 }
 
+/// By halves, so that the steps do not wait for each other.
+template <Fold kFold, unsigned kCount, class T>
+ZQV_VECTOR_INLINE Vector<T> foldVectors(const Vector<T>* vectors) {
+    if constexpr (kCount == 1) {
+        return vectors[0];
+    } else {
+        return combine<kFold>(foldVectors<kFold, kCount / 2>(vectors),
+                              foldVectors<kFold, kCount / 2>(vectors + kCount / 2));
+    }
+}
+
 /// Folds the samples of `kCount` vectors into one value per component. Minimum and maximum are signed.
 template <Fold kFold, unsigned kCount, class T>
 ZQV_VECTOR_INLINE Vector<T> foldSamples(const Vector<T>* vectors) {
-    Vector<T> folded = vectors[0];
-    ZQV_UNROLL
-    for (unsigned i = 1; i < kCount; ++i) {
-        folded = combine<kFold>(folded, vectors[i]);
-    }
+    Vector<T> folded = foldVectors<kFold, kCount>(vectors);
     if constexpr (kSamplesPerVector<T> >= 2) {
         folded = combine<kFold>(folded, as<T>(hn::Shuffle1032(as<uint32_t>(folded))));
     }
@@ -163,6 +168,26 @@ ZQV_VECTOR_INLINE Vector<T> foldSamples(const Vector<T>* vectors) {
         folded = combine<kFold>(folded, as<T>(hn::Shuffle2301(as<uint32_t>(folded))));
     }
     return folded;
+}
+
+/// Joins the bits of each vector's two halves, and takes units from the two results in turn.
+template <class Unit, class T>
+ZQV_VECTOR_INLINE Vector<Unit> foldPair(Vector<T> a, Vector<T> b) {
+    return hn::InterleaveLower(kTag<Unit>, as<Unit>(a), as<Unit>(b)) |
+           hn::InterleaveUpper(kTag<Unit>, as<Unit>(a), as<Unit>(b));
+}
+
+/// The bits that are set anywhere in each of as many vectors as a vector has samples, as one sample each.
+template <class T>
+ZQV_VECTOR_INLINE Vector<T> foldEachToSample(const std::array<Vector<T>, kSamplesPerVector<T>>& vectors) {
+    if constexpr (kSamplesPerVector<T> == 4) {
+        return as<T>(
+            foldPair<uint64_t>(foldPair<uint32_t>(vectors[0], vectors[1]), foldPair<uint32_t>(vectors[2], vectors[3])));
+    } else if constexpr (kSamplesPerVector<T> == 2) {
+        return as<T>(foldPair<uint64_t>(vectors[0], vectors[1]));
+    } else {
+        return vectors[0];
+    }
 }
 
 template <class T>

@@ -3,6 +3,8 @@
 #include "tests/support/texture_fixture.h"
 #include "texture/copy/zqvs_sparse_copy.h"
 
+#include <numeric>
+
 namespace ZQV {
 namespace {
 
@@ -128,6 +130,34 @@ TextureParams chainOf(F format, uint32_t width, uint32_t height, Order order, bo
             .mipmapLevelCount = levels,
             .viewLevelCount = levels,
             .allowNPOT = packed};
+}
+
+TEST(LargeCopy, MatchesTheSameCopyInStrips) {
+    constexpr uint32_t kStripRows = 64;
+    for (const uint32_t bytes : {2, 4, 8, 128}) {
+        SCOPED_TRACE(bytes);
+        const TileShape shape = standardTile(8 * MiB / bytes);
+        const auto addressing = TwiddledAddressing::plain(shape);
+        const Rect whole{0, 0, shape.width(), shape.height()};
+        const uint64_t pitch = whole.width * bytes;
+        std::vector<uint32_t> client(pitch * whole.height / sizeof(uint32_t));
+        std::iota(client.begin(), client.end(), 0x01020304);
+        auto* rows = reinterpret_cast<std::byte*>(client.data());
+        const size_t size = pitch * whole.height;
+        PixelBytes expected(size), memory(size + 2 * kLevelAlignment);
+        for (uint32_t y = 0; y < whole.height; y += kStripRows) {
+            getTwiddleFunc(bytes)(expected.data(), addressing, {rows + y * pitch, pitch},
+                                  {0, y, whole.width, kStripRows});
+        }
+        // Only an aligned destination can be streamed to.
+        std::byte* aligned = memory.data() + -reinterpret_cast<uintptr_t>(memory.data()) % kLevelAlignment;
+        for (std::byte* destination : {aligned, aligned + 4}) {
+            getTwiddleFunc(bytes)(destination, addressing, {rows, pitch}, whole);
+            EXPECT_EQ(std::memcmp(destination, expected.data(), size), 0);
+            getDetwiddleFunc(bytes)(expected.data(), addressing, {destination, pitch}, whole);
+            EXPECT_EQ(std::memcmp(destination, rows, size), 0);
+        }
+    }
 }
 
 TEST_F(RegionSweep, ElementSizesAndBlockShapes) {

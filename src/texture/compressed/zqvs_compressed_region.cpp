@@ -128,6 +128,16 @@ void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotSta
              job.rows.covered);
 }
 
+/// Slots lie in an order that the processor cannot foresee. Only the start of one is sure to be used.
+void announceMacroblock(const CompressedLevel& level, uint32_t column, uint32_t row) {
+    constexpr size_t kCacheLine = 64;
+    const uint8_t* slot = level.data + level.addressing.getDataSlotOffset(column, row);
+    for (size_t line = 0; line < level.codec.slotBytes() / 2; line += kCacheLine) {
+        __builtin_prefetch(slot + line);
+    }
+    __builtin_prefetch(level.metadata + level.addressing.getHeaderOffset(column, row));
+}
+
 template <class Byte>
 void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* pixels, size_t bytesPerRow) {
     if (region.width == 0 || region.height == 0) {
@@ -143,6 +153,9 @@ void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* 
     for (uint32_t row = region.y / height; row < endRow; ++row) {
         const MacroblockCut rows(row, height, region.y, region.height, level.height);
         for (uint32_t column = region.x / width; column < endColumn; ++column) {
+            if (column + 1 < endColumn) {
+                announceMacroblock(level, column + 1, row);
+            }
             const MacroblockCut columns(column, width, region.x, region.width, level.width);
             const MacroblockJob<Byte> job{
                 .columns = columns,

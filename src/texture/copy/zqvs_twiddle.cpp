@@ -18,18 +18,34 @@ constexpr TileShape kBlock = InterchangeTiledMemory::kSubblock;
 constexpr MortonOrder kBlockOrder(kBlock);
 constexpr uint64_t kInBlock = kBlock.elements() - 1;
 
-template <CopyDirection direction, size_t size>
+/// Streamed stores pass the caches by, which spares fetching lines only to overwrite them. They take aligned vectors.
+enum class Stores { Cached, Streamed };
+constexpr size_t kVectorBytes = 16;
+constexpr size_t kCacheLine = 64;
+/// A copy this large would push its own start out of the caches anyway.
+constexpr uint64_t kLeastStreamedBytes = 8 * MiB;
+
+template <CopyDirection direction, size_t size, Stores stores = Stores::Cached>
 HWY_INLINE void move(std::byte* twiddled, std::byte* linear) {
-    direction == CopyDirection::Write ? std::memcpy(twiddled, linear, size) : std::memcpy(linear, twiddled, size);
+    auto* to = reinterpret_cast<uint8_t*>(direction == CopyDirection::Write ? twiddled : linear);
+    const auto* from = reinterpret_cast<const uint8_t*>(direction == CopyDirection::Write ? linear : twiddled);
+    if constexpr (stores == Stores::Cached) {
+        std::memcpy(to, from, size);
+    } else {
+        const hn::CappedTag<uint8_t, kVectorBytes> vector;
+        for (size_t i = 0; i < size; i += hn::Lanes(vector)) {
+            hn::Stream(hn::LoadU(vector, from + i), vector, to + i);
+        }
+    }
 }
 
 /// Two neighbours in a row stay neighbours, so large elements need no shuffle.
-template <CopyDirection direction, size_t size>
+template <CopyDirection direction, size_t size, Stores stores>
 struct Block {
     template <uint32_t x = 0, uint32_t y = 0>
     static HWY_INLINE void copy(std::byte* twiddled, std::byte* linear, uint64_t pitch) {
         constexpr uint64_t kStored = kBlockOrder.index(x, y) * size;
-        move<direction, 2 * size>(twiddled + kStored, linear + y * pitch + x * size);
+        move<direction, 2 * size, stores>(twiddled + kStored, linear + y * pitch + x * size);
         if constexpr (x + 2 < kBlock.width()) {
             copy<x + 2, y>(twiddled, linear, pitch);
         } else if constexpr (y + 1 < kBlock.height()) {
@@ -54,10 +70,16 @@ HWY_INLINE Pair load(const std::byte* bytes, uint64_t distance) {
     return {hn::LoadU(kVector, first), hn::LoadU(kVector, first + distance)};
 }
 
+template <Stores stores>
 HWY_INLINE void store(Pair pair, std::byte* bytes, uint64_t distance) {
     auto* first = reinterpret_cast<uint8_t*>(bytes);
-    hn::StoreU(pair.first, kVector, first);
-    hn::StoreU(pair.second, kVector, first + distance);
+    if constexpr (stores == Stores::Cached) {
+        hn::StoreU(pair.first, kVector, first);
+        hn::StoreU(pair.second, kVector, first + distance);
+    } else {
+        hn::Stream(pair.first, kVector, first);
+        hn::Stream(pair.second, kVector, first + distance);
+    }
 }
 
 HWY_INLINE Vector loadHalf(const std::byte* bytes) {
@@ -87,9 +109,9 @@ HWY_INLINE Pair deinterleave(Pair pair) {
 }
 
 /// Two rows of a vector's length interleave in units of two elements.
-template <CopyDirection direction, size_t size>
+template <CopyDirection direction, size_t size, Stores stores>
     requires(size == 2 || size == 4)
-struct Block<direction, size> {
+struct Block<direction, size, stores> {
     static constexpr uint32_t kColumns = sizeof(Vector) / size;
 
     template <uint32_t x, uint32_t y>
@@ -99,9 +121,9 @@ struct Block<direction, size> {
         constexpr uint64_t kSecondHalf = kBlockOrder.index(kColumns / 2, 0) * size;
         std::byte* rows = linear + y * pitch + x * size;
         if constexpr (direction == CopyDirection::Write) {
-            store(interleave<Unit>(load(rows, pitch)), twiddled + kStored, kSecondHalf);
+            store<stores>(interleave<Unit>(load(rows, pitch)), twiddled + kStored, kSecondHalf);
         } else {
-            store(deinterleave<Unit>(load(twiddled + kStored, kSecondHalf)), rows, pitch);
+            store<stores>(deinterleave<Unit>(load(twiddled + kStored, kSecondHalf)), rows, pitch);
         }
         if constexpr (x + kColumns < kBlock.width()) {
             copyRowPair<x + kColumns, y>(twiddled, linear, pitch);
@@ -116,13 +138,13 @@ struct Block<direction, size> {
 
 /// A block of bytes is two vectors, and a row is half of one.
 template <CopyDirection direction>
-struct Block<direction, 1> {
+struct Block<direction, 1, Stores::Cached> {
     static HWY_INLINE void copy(std::byte* twiddled, std::byte* linear, uint64_t pitch) {
         if constexpr (direction == CopyDirection::Write) {
             const Vector upper = interleave<uint16_t>({loadHalf(linear), loadHalf(linear + pitch)}).first;
             const Vector lower =
                 interleave<uint16_t>({loadHalf(linear + 2 * pitch), loadHalf(linear + 3 * pitch)}).first;
-            store(interleave<uint64_t>({upper, lower}), twiddled, sizeof(Vector));
+            store<Stores::Cached>(interleave<uint64_t>({upper, lower}), twiddled, sizeof(Vector));
         } else {
             const auto [even, odd] = deinterleave<uint16_t>(deinterleave<uint64_t>(load(twiddled, sizeof(Vector))));
             storeHalf(hn::LowerHalf(kHalfVector, even), linear);
@@ -153,11 +175,18 @@ HWY_NOINLINE void copyElements(std::byte* twiddled, const TwiddledAddressing& ad
     }
 }
 
-/// Goes along the client's rows, which the processor follows by itself, and announces the scattered side ahead.
-template <CopyDirection direction, size_t size>
+template <size_t bytes>
+HWY_INLINE void announce(const std::byte* first) {
+    for (size_t line = 0; line < bytes; line += kCacheLine) {
+        hwy::Prefetch(first + line);
+    }
+}
+
+/// Goes along the client's rows, and announces the scattered side ahead. A streamed write does not fetch that side, and
+/// announces the rows instead, because it outruns what the processor fetches by itself.
+template <CopyDirection direction, size_t size, Stores stores>
 void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
     constexpr size_t kBlockBytes = kBlock.elements() * size;
-    constexpr size_t kCacheLine = 64;
     constexpr size_t kPrefetchBytes = 4 * KiB;
     constexpr uint32_t kColumnsAhead = std::max<uint32_t>(kPrefetchBytes / kBlockBytes, 1) * kBlock.width();
     const uint64_t xMask = addressing.xMask & ~kInBlock;
@@ -170,15 +199,37 @@ void copyBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, Linea
         uint64_t ahead = firstAhead;
         for (uint32_t x = 0; x < region.width; x += kBlock.width()) {
             if (x + kColumnsAhead < region.width) {
-                for (size_t line = 0; line < kBlockBytes; line += kCacheLine) {
-                    hwy::Prefetch(stored + ahead * size + line);
+                if constexpr (direction == CopyDirection::Write && stores == Stores::Streamed) {
+#pragma GCC unroll 4
+                    for (uint32_t row = 0; row < kBlock.height(); ++row) {
+                        announce<kBlock.width() * size>(rows + row * linear.pitch + (x + kColumnsAhead) * size);
+                    }
+                } else {
+                    announce<kBlockBytes>(stored + ahead * size);
                 }
             }
-            Block<direction, size>::copy(stored + column * size, rows + x * size, linear.pitch);
+            Block<direction, size, stores>::copy(stored + column * size, rows + x * size, linear.pitch);
             column = MortonOrder::next(column, xMask);
             ahead = MortonOrder::next(ahead, xMask);
         }
     }
+    if constexpr (stores == Stores::Streamed) {
+        hwy::FlushStream();
+    }
+}
+
+/// Streaming pays only where it fills whole cache lines, which a block of single bytes does not.
+template <CopyDirection direction, size_t size>
+void copyWholeBlocks(std::byte* twiddled, const TwiddledAddressing& addressing, LinearRows linear, Rect region) {
+    if constexpr (HWY_TARGET != HWY_SCALAR && kBlock.elements() * size >= kCacheLine) {
+        const bool isAligned = direction == CopyDirection::Write
+                                   ? reinterpret_cast<uintptr_t>(twiddled) % kCacheLine == 0
+                                   : (reinterpret_cast<uintptr_t>(linear.first) | linear.pitch) % kVectorBytes == 0;
+        if (isAligned && size * region.width * region.height >= kLeastStreamedBytes) {
+            return copyBlocks<direction, size, Stores::Streamed>(twiddled, addressing, linear, region);
+        }
+    }
+    copyBlocks<direction, size, Stores::Cached>(twiddled, addressing, linear, region);
 }
 
 template <CopyDirection direction, size_t size>
@@ -205,7 +256,7 @@ void zqvsTwiddleAddressCommon(std::byte* twiddled, const TwiddledAddressing& add
     };
     copyPart(copyElements<direction, size>, {region.x, region.y, region.width, y0 - region.y});
     copyPart(copyElements<direction, size>, {region.x, y0, x0 - region.x, y1 - y0});
-    copyPart(copyBlocks<direction, size>, {x0, y0, x1 - x0, y1 - y0});
+    copyPart(copyWholeBlocks<direction, size>, {x0, y0, x1 - x0, y1 - y0});
     copyPart(copyElements<direction, size>, {x1, y0, right - x1, y1 - y0});
     copyPart(copyElements<direction, size>, {region.x, y1, region.width, bottom - y1});
 }
