@@ -157,7 +157,14 @@ TEST(DeviceFactories, APoolThatCannotGrowGivesNoObjectAndIsTriedAgain) {
 
 TEST(DeviceTeardown, ACompileOnAnotherThreadMayHoldTheLastReference) {
     uint32_t made = 0;
-    const auto count = [&](auto pipeline, Ref<NYQError>) { made += bool(pipeline); };
+    const auto count = [&](auto object, Ref<NYQError>) { made += bool(object); };
+    const auto compilerOf = [](NYQDevice& device) { return device.newCompilerWithDescriptor({}, nullptr); };
+    const auto libraryOf = [](NYQDevice& device, const std::string& type) {
+        return device.newLibraryWithSource(R"({functions: [{name: "kernel", type: )" + type + "}]}", nullptr);
+    };
+    const auto described = [&](NYQDevice& device, const std::string& type) {
+        return std::make_shared<NYQ4LibraryFunctionDescriptor>(libraryOf(device, type), "kernel");
+    };
     const std::function<void(NYQDevice&)> requests[] = {
         [&](NYQDevice& device) { device.newComputePipelineStateWithDescriptor(indirectKernel(device), count); },
         [&](NYQDevice& device) {
@@ -173,6 +180,35 @@ TEST(DeviceTeardown, ACompileOnAnotherThreadMayHoldTheLastReference) {
             descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
             device.newRenderPipelineStateWithDescriptor(descriptor, count);
         },
+        [&](NYQDevice& device) {
+            NYQMeshRenderPipelineDescriptor descriptor;
+            descriptor.objectFunction = test::newFunction(R"({name: "kernel", type: Object})", &device);
+            descriptor.meshFunction = test::newFunction(R"({name: "mesh", type: Mesh})", &device);
+            descriptor.fragmentFunction = test::newFunction(R"({name: "color", type: Fragment})", &device);
+            descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            device.newRenderPipelineStateWithMeshDescriptor(descriptor, count);
+        },
+        [&](NYQDevice& device) {
+            NYQ4ComputePipelineDescriptor descriptor;
+            descriptor.computeFunctionDescriptor = described(device, "Kernel");
+            compilerOf(device)->newComputePipelineStateWithDescriptor(descriptor, {}, count);
+        },
+        [&](NYQDevice& device) {
+            NYQ4RenderPipelineDescriptor descriptor;
+            descriptor.vertexFunctionDescriptor = described(device, "Vertex");
+            descriptor.fragmentFunctionDescriptor = described(device, "Fragment");
+            descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            compilerOf(device)->newRenderPipelineStateWithDescriptor(descriptor, {}, count);
+        },
+        [&](NYQDevice& device) {
+            compilerOf(device)->newBinaryFunctionWithDescriptor({.functionDescriptor = described(device, "Visible")},
+                                                                {}, count);
+        },
+        [&](NYQDevice& device) {
+            compilerOf(device)->newBinaryFunctionWithDescriptor(
+                {.functionDescriptor = described(device, "Intersection")}, {}, count);
+        },
+        [&](NYQDevice& device) { compilerOf(device)->newDynamicLibrary(*libraryOf(device, "Visible"), count); },
     };
     for (const auto& request : requests) {
         CompilerProbe probe;
