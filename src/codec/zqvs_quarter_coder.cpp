@@ -94,30 +94,27 @@ public:
         for (unsigned i = 0; i < kRegionSamples; ++i) {
             values_[i] = coding_.encode(toSample(samples[isCovered(i) ? i : 0]));
         }
-    }
-
-    // False, with nothing written, if the quarter needs the fallback.
-    ZQV_VECTOR_INLINE bool writeDQuad(BitWriter& writer) const {
-        if (covered_ == 0 || (coding_.isFloat && !floatsSurviveQuantising())) {
-            return false;
-        }
-        Sample minimum = values_[0];
+        minimum_ = values_[0];
         Sample maximum = values_[0];
         ZQV_UNROLL
         for (const Sample& value : values_) {
-            minimum = hn::Min(minimum, value);
+            minimum_ = hn::Min(minimum_, value);
             maximum = hn::Max(maximum, value);
         }
+        modes_ = chooseDquadModes(format_, lanesOf(minimum_), lanesOf(maximum), coding_.isSigned);
+    }
 
-        const DQuadModes modes = chooseDquadModes(format_, lanesOf(minimum), lanesOf(maximum), coding_.isSigned);
-        const DQuadLayout layout = DQuadLayout::of(format_, modes);
-        if (layout.isCoarserThanFallback || layout.isInvalid) {
+    ZQV_VECTOR_INLINE DQuadLayout findLayout() const { return DQuadLayout::of(format_, modes_); }
+
+    // False, with nothing written, if the quarter needs the fallback.
+    ZQV_VECTOR_INLINE bool writeDQuad(const DQuadLayout& layout, BitWriter& writer) const {
+        if (covered_ == 0 || layout.isCoarserThanFallback || layout.isInvalid ||
+            (coding_.isFloat && !floatsSurviveQuantising())) {
             return false;
         }
-
-        const Sample base = minimum & baseMask(format_, layout);
-        const Sample anchorIndex = firstIndexOf(minimum);
-        writeModes(writer, layout, toSample(modes), minimum);
+        const Sample base = minimum_ & baseMask(format_, layout);
+        const Sample anchorIndex = firstIndexOf(minimum_);
+        writeModes(writer, layout, toSample(modes_), minimum_);
         writer.putSample(base, baseMask(format_, layout));
         writer.putSample(anchorIndex, maskOf(layout.anchorBits));
         writer.put(0, layout.paddingBits);
@@ -208,20 +205,32 @@ private:
     ValueCoding coding_;
     uint8_t covered_;
     Quarter values_;
+    Sample minimum_;
+    DQuadModes modes_;
 };
 
-bool encodeQuarter(const LossyFormat& format, ComponentType type, const QuarterSamples& samples, uint8_t covered,
-                   uint8_t* data) {
-    uint8_t bytes[kMaxQuarterBytes + kStreamSlackBytes] = {};
-    BitWriter writer(bytes);
-    const QuarterEncoder encoder(format, type, samples, covered);
-    const bool fallsBack = !encoder.writeDQuad(writer);
-    if (fallsBack) {
-        encoder.writeFallback(writer);
+/// Choosing modes and fetching a layout are long chains of steps, which overlap if all quarters take them together.
+uint8_t encodeQuarters(const LossyFormat& format, ComponentType type, const SubblockQuarters& quarters,
+                       Coverage coverage, uint8_t* data) {
+    const auto encoderOf = [&](unsigned q) HWY_ATTR {
+        return QuarterEncoder(format, type, quarters[q], regionCoverage(coverage, q));
+    };
+    const QuarterEncoder encoders[] = {encoderOf(0), encoderOf(1), encoderOf(2), encoderOf(3)};
+    const DQuadLayout layouts[] = {encoders[0].findLayout(), encoders[1].findLayout(), encoders[2].findLayout(),
+                                   encoders[3].findLayout()};
+    uint8_t bytes[kRegions * kMaxQuarterBytes + kStreamSlackBytes];
+    std::memset(bytes, 0, format.subblockBytes());
+    uint8_t fallbacks = 0;
+    for (unsigned q = 0; q < kRegions; ++q) {
+        BitWriter writer(bytes + q * format.quarterBytes);  // its slack only puts zeros into the next quarter
+        if (!encoders[q].writeDQuad(layouts[q], writer)) {
+            encoders[q].writeFallback(writer);
+            fallbacks |= 1 << q;
+        }
+        writer.finish();
     }
-    writer.finish();
-    std::memcpy(data, bytes, format.quarterBytes);
-    return fallsBack;
+    std::memcpy(data, bytes, format.subblockBytes());
+    return fallbacks;
 }
 
 /// The fields of a DQuad quarter, with the anchors' places opened again.
@@ -354,13 +363,13 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace ZQV::VantorCompressionGen2 {
 
-HWY_EXPORT(encodeQuarter);
+HWY_EXPORT(encodeQuarters);
 HWY_EXPORT(decodeDQuad);
 HWY_EXPORT(decodeFallback);
 
-bool compressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,
-                                          const QuarterSamples& samples, uint8_t covered, uint8_t* data) {
-    return HWY_DYNAMIC_DISPATCH(encodeQuarter)(format, type, samples, covered, data);
+uint8_t compressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,
+                                             const SubblockQuarters& quarters, Coverage coverage, uint8_t* data) {
+    return HWY_DYNAMIC_DISPATCH(encodeQuarters)(format, type, quarters, coverage, data);
 }
 
 void decompressLossyCompressedSubblockDQuad(const LossyFormat& format, eZQVTextureFormatComponentType type,

@@ -61,16 +61,13 @@ template <class T>
 HWY_NOINLINE StoredSubblock compressLossySubblock(const SubblockFormat& format, const Subblock<T>& samples,
                                                   Coverage coverage, uint8_t* data) {
     const QuarterConverter<T> converter(LaneFormat<T>::of(format.pixelClass));
-    uint8_t header = kLossyHeader;
+    SubblockQuarters quarters;
     for (unsigned quarter = 0; quarter < kRegions; ++quarter) {
-        QuarterSamples values;
-        converter.read(samples, quarter, values);
-        const bool fellBack = compressLossyCompressedSubblockDQuad(*format.lossy, format.componentType, values,
-                                                                   regionCoverage(coverage, quarter),
-                                                                   data + quarter * format.lossy->quarterBytes);
-        header |= fellBack << quarter;
+        converter.read(samples, quarter, quarters[quarter]);
     }
-    return {header, format.lossy->subblockBytes()};
+    const uint8_t fallbacks =
+        compressLossyCompressedSubblockDQuad(*format.lossy, format.componentType, quarters, coverage, data);
+    return {static_cast<uint8_t>(kLossyHeader | fallbacks), format.lossy->subblockBytes()};
 }
 
 template <class T>

@@ -35,9 +35,10 @@ struct Quarter {
 };
 
 Quarter encode(const LossyFormat& format, ComponentType type, const Values& values, uint8_t covered = 0xFF) {
-    Quarter quarter{Bytes(format.quarterBytes, 0xCD)};
+    Quarter quarter{Bytes(format.subblockBytes(), 0xCD)};
     quarter.isFallback =
-        compressLossyCompressedSubblockDQuad(format, type, quarterOf(values), covered, quarter.bytes.data());
+        compressLossyCompressedSubblockDQuad(format, type, {quarterOf(values)}, covered, quarter.bytes.data()) & 1;
+    quarter.bytes.resize(format.quarterBytes);
     return quarter;
 }
 
