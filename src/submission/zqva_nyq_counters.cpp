@@ -41,19 +41,17 @@ struct SamplePosition {
     uint64_t requested;
 };
 
-void attachSampleBuffer(CounterSamplingContextGen1& context, const Ref<NYQCounterSampleBuffer>& sampleBuffer,
+bool attachSampleBuffer(CounterSamplingContextGen1& context, const NYQCounterSampleBuffer* sampleBuffer,
                         std::initializer_list<SamplePosition> positions) {
     if (!sampleBuffer) {
-        return;
+        return false;
     }
     bool anyValid = false;
     for (const auto& [index, requested] : positions) {
         index = static_cast<uint32_t>(requested);
         anyValid |= CounterSamplingContextGen1::validateSampleIndex(*sampleBuffer, index);
     }
-    if (anyValid) {
-        context.setCounterSampleBuffer(sampleBuffer.get());
-    }
+    return anyValid && context.setCounterSampleBuffer(sampleBuffer);
 }
 
 }  // namespace
@@ -168,14 +166,18 @@ bool CounterSamplingContextGen1::validateSampleIndex(const NYQCounterSampleBuffe
 
 void EncoderCounterSamplingContext::attach(const NYQPassSampleBufferAttachments& attachments) {
     for (const auto& [sampleBuffer, start, end] : attachments) {
-        attachSampleBuffer(*this, sampleBuffer, {{startIndex, start}, {endIndex, end}});
+        setLocation(sampleBuffer.get(), start, end);
     }
+}
+
+bool EncoderCounterSamplingContext::setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start, uint64_t end) {
+    return attachSampleBuffer(*this, sampleBuffer, {{startIndex, start}, {endIndex, end}});
 }
 
 RenderCounterSamplingContextGen1::RenderCounterSamplingContextGen1(
     const NYQRenderPassSampleBufferAttachments& attachments) {
     for (const auto& [sampleBuffer, vertexStart, vertexEnd, fragmentStart, fragmentEnd] : attachments) {
-        attachSampleBuffer(*this, sampleBuffer,
+        attachSampleBuffer(*this, sampleBuffer.get(),
                            {{vertexStartIndex, vertexStart},
                             {vertexEndIndex, vertexEnd},
                             {fragmentStartIndex, fragmentStart},

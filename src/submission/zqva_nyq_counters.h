@@ -67,6 +67,8 @@ struct EncoderCounterSamplingContext : CounterSamplingContextGen1 {
 
     /// Later attachments override earlier ones.
     void attach(const NYQPassSampleBufferAttachments& attachments);
+    /// False when no buffer is taken: there is none, it is not this driver's, or neither index is one of its samples.
+    bool setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start, uint64_t end);
 
     /// Whether one pass can take the samples of both: at most a start at its start, and an end at its end.
     bool canBeContinuedBy(const EncoderCounterSamplingContext& next) const {

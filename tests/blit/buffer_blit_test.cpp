@@ -325,6 +325,40 @@ TEST_F(BufferBlitTest, AResolveWaitsForTheEncodersOwnStartSample) {
     EXPECT_EQ(blits[1].command.usageOf(blits[0].command.record<ZQVComputeCommandRec>().counterBufferId), 0x117);
 }
 
+TEST_F(BufferBlitTest, ALateSampleLocationReachesTheCommand) {
+    const Ref<NYQCounterSampleBuffer> samples = newSampleBuffer();
+    const DecodedBlit blit = classic([&](NYQBlitCommandEncoder& e) {
+                                 EXPECT_FALSE(e.setNYQCounterSampleLocationWithBuffer(samples.get(), ~0u, ~0u));
+                                 EXPECT_TRUE(e.setNYQCounterSampleLocationWithBuffer(samples.get(), ~0u, 3));
+                                 copyOnce(e);
+                             }).at(0);
+    const auto record = blit.command.record<ZQVComputeCommandRec>();
+    EXPECT_EQ(std::pair(record.counterStartIndex, record.counterEndIndex), std::pair(~0u, 3u));
+    EXPECT_EQ(blit.command.usageOf(record.counterBufferId), 0x115);
+}
+
+TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {
+    const NYQTextureDescriptor descriptor{NYQTextureType::TextureBuffer, NYQPixelFormat::RGBA8, 40000};
+    const auto first = buffer->newTextureWithDescriptor(descriptor, 0, 0),
+               second = buffer->newTextureWithDescriptor(descriptor, 256 * KiB, 0);
+    constexpr NYQSize kSize{64, 1, 1};
+    for (const Generation generation : {Generation::Classic, Generation::Newer}) {
+        const DecodedBlits blits = on(generation, [&](auto& e) {
+            e.copyFromBuffer(buffer.get(), 512 * KiB, 0, 0, kSize, first.get(), 0, 0, {20000, 0, 0});
+            e.copyFromTexture(first.get(), 0, 0, {20000, 0, 0}, kSize, buffer.get(), 512 * KiB, 0, 0);
+            e.copyFromTexture(first.get(), 0, 0, {20000, 0, 0}, kSize, second.get(), 0, 0, {4, 0, 0});
+            e.fillTexture(second.get(), 0, 0, {{30000, 0, 0}, kSize}, "abcd", 4);
+        });
+        const auto offsetsOf = [&](const DecodedBlit& blit) {
+            const Move move(blit);
+            return std::array<uint64_t, 3>{move.isFill ? 0 : move.from.start - base, move.to.start - base, move.to.length};
+        };
+        EXPECT_THAT(each(blits, offsetsOf),
+                    ElementsAre(ElementsAre(512 * KiB, 80000, 256), ElementsAre(80000, 512 * KiB, 256),
+                                ElementsAre(80000, 256 * KiB + 16, 256), ElementsAre(0, 256 * KiB + 120000, 256)));
+    }
+}
+
 TEST_F(BufferBlitTest, TheNewerCommandBufferResolvesACounterHeap) {
     const auto heap = device->newCounterHeapWithDescriptor({.entryCount = 8});
     const Ref<NYQFence> fence = device->newFence();

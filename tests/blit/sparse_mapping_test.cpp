@@ -127,6 +127,24 @@ TEST_F(SparseMappingTest, TheTailReachesTheLevelsBehindIt) {
     EXPECT_THAT(counted[1].barriersAfter, ElementsAre(kBarrier, 0x60028102));
 }
 
+TEST_F(SparseMappingTest, AVolumeIsMappedByDepthSlice) {
+    NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::RGBA8, 256, 256);
+    descriptor.textureType = NYQTextureType::Type3D;
+    descriptor.depth = 8;
+    descriptor.resourceOptions = NYQResourceStorageModePrivate;
+    const auto volume = heap->newTextureWithDescriptor(descriptor);
+    const NYQRegion regions[] = {{{0, 0, 1}, {1, 1, 1}}, {{0, 0, 4}, {2, 1, 2}}};
+    const uint64_t zeros[2] = {};
+    const DecodedBlits blits =
+        resourceState([&](auto& e) { e.updateTextureMappings(volume.get(), Map, regions, zeros, zeros); });
+    const std::vector<Inputs> requests = requestsOf(blits.at(0));
+    ASSERT_EQ(requests.size(), 3u);
+    const uint32_t slicePages = requests[0].pageIndexBase;
+    EXPECT_GE(slicePages, 16u);
+    EXPECT_EQ(std::tuple(requests[1].pageIndexBase, requests[2].pageIndexBase, requests[2].tileCount()),
+              std::tuple(4 * slicePages, 5 * slicePages, 2));
+}
+
 TEST_F(SparseMappingTest, ABlitSeesTheMappingsBeforeIt) {
     const DecodedBlits blits = classic([&](NYQBlitCommandEncoder& e) {
         e.fillBuffer(buffer.get(), {0, 64}, 0);
@@ -304,6 +322,13 @@ TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
     const DecodedBlit shader = newer(encode).at(0);
     EXPECT_EQ(std::tuple(shader.key, shader.buffer(1), shader.recordAt<MiptailBlitRecord>(2).destinationOffsetInPage),
               std::tuple(5, table.destinationAddress, 384));
+
+    const DecodedBlit upload = classic([&](auto& e) {
+                                   e.copyFromBuffer(buffer.get(), 32, 16, 0, {1, 1, 1}, strip.get(), 0, 14, {});
+                               }).at(0);
+    const auto uploaded = upload.driver<BlitComputeDriverTable>();
+    EXPECT_EQ(std::tuple(upload.key, uploaded.sourceAddress, uploaded.destinationAddress, uploaded.offsetInPage),
+              std::tuple(kernel.key, base + 32, table.destinationAddress, 384));
 }
 
 }  // namespace

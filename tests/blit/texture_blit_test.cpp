@@ -347,12 +347,16 @@ TEST_F(TextureBlitTest, ALevelWithoutAViewIsOneBlockOfMemory) {
     const DecodedBlits blits = classic([&](auto& e) {
         e.copyFromTexture(small.get(), 0, 4, {}, {1, 1, 1}, large.get(), 0, 0, {});
         e.copyFromTexture(small.get(), 0, 4, {}, {1, 1, 1}, large.get(), 0, 0, {8, 4, 0});
+        e.copyFromTexture(large.get(), 0, 0, {8, 4, 0}, {1, 1, 1}, small.get(), 0, 4, {});
     });
-    ASSERT_EQ(blits.size(), 2);
+    ASSERT_EQ(blits.size(), 3);
     const auto table = blits[0].driver<BlitComputeDriverTable>();
     EXPECT_EQ(std::tuple(table.sourceAddress, table.destinationAddress, blits[0].grid[0] * table.bytesPerElement),
               std::tuple(impl(small).getGPUVirtualAddress(0, 4), impl(large).gpuAddress(), 8));
     EXPECT_EQ(writtenRect(blits[1]), (Rect{2, 1, 1, 1}));
+    const auto back = blits[2].driver<BlitComputeDriverTable>();
+    EXPECT_EQ(std::pair(back.sourceOrigin, back.destinationAddress),
+              std::pair(PackedPair::of(2, 1), table.sourceAddress));
 }
 
 TEST_F(TextureBlitTest, TheNewerEncoderMatchesLevelsBySizeAndPacksColours) {
@@ -488,6 +492,8 @@ TEST_F(TextureBlitTest, CompressionStateChangesOnlyWhereItMay) {
         EXPECT_EQ(on(generation, [&](auto& e) { e.optimizeContentsForGPUAccess(lossless.get()); }).size(), 3);
     }
 
+    EXPECT_EQ(newer([&](auto& e) { e.optimizeContentsForGPUAccess(lossless.get(), 0, 1); }).size(), 1);
+
     const DecodedBlits drawn = classic([&](NYQBlitCommandEncoder& e) {
         e.optimizeContentsForTexture(lossless.get(), NYQReadAccessPattern::Coherent, NYQReadAccessor::CPU, 0, 1);
     });
@@ -510,6 +516,8 @@ TEST_F(TextureBlitTest, CompressionStateChangesOnlyWhereItMay) {
     };
     EXPECT_THAT(each(classic([&](NYQBlitCommandEncoder& e) { e.invalidateCompressedTexture(view.get()); }), cleared),
                 ElementsAre(impl(lossy).getMetadataGPUAddress(0, 1), impl(lossy).getMetadataGPUAddress(0, 2)));
+    EXPECT_THAT(each(classic([&](auto& e) { e.invalidateCompressedTexture(view.get(), 0, 1); }), cleared),
+                ElementsAre(impl(lossy).getMetadataGPUAddress(0, 2)));
 }
 
 }  // namespace

@@ -117,6 +117,49 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14)}), ElementsAre(1 << 20, 48, 8));
 }
 
+TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
+    NYQBuffer *buffer = newBuffer(), *region = newBuffer();
+    NYQTexture* texture = keep(device->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::R8, 48, 48}));
+    NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({}));
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel(R"(buffers: [3, 40], textures: [{slot: 5}], samplers: [1, 3], constants:
+            [{kind: 131, slot: 3}, {kind: 11, slot: 5}, {kind: 113, slot: 1}, {kind: 113, slot: 3}])"));
+        using Numbers = std::array<uint64_t, 2>;
+        encoder.setBuffers(std::array{buffer, buffer}, Numbers{8, 16}, Numbers{12, 20}, 2);
+        encoder.setTextures(std::array<NYQTexture*, 2>{nullptr, texture}, 4);
+        encoder.setSamplerStates(std::array{sampler, sampler}, 0);
+        encoder.setSamplerStates(std::array{sampler, sampler}, std::array{0.f, 1.f}, std::array{1.f, 2.f}, 2);
+        encoder.setStageInRegionWithIndirectBuffer(region, 24);
+        encoder.dispatchThreads(kOne, kOne);
+    })[0];
+    const auto registers = registersOf(command, launchesIn(command)[0]);
+    EXPECT_EQ(registers.pointer(0), buffer->gpuAddress() + 16);
+    EXPECT_EQ(registers.pointer(2), region->gpuAddress() + 24);
+    EXPECT_EQ(command.usageOf(*region), kUsageRead);
+    EXPECT_THAT((Words{registers.word(4), registers.word(5), registers.word(6)}),
+                ElementsAre(20, 48, sampler->gpuResourceID()));
+    EXPECT_THAT(registers.word(7), testing::Not(testing::AnyOf(0, sampler->gpuResourceID())));
+}
+
+TEST_F(Dispatch, EachCacheOperationIsOneWord) {
+    const auto commands = encode(
+        [&](Encoder& encoder) {
+            encoder.setComputePipelineState(kernel());
+            encoder.dispatchThreads(kOne, kOne);
+            encoder.dispatchWaitFlush();
+            encoder.dispatchFlushInvalidate();
+            encoder.dispatchFlushOnly();
+            encoder.dispatchInvalidateOnly();
+            encoder.dispatchFenceOnly();
+            encoder.insertCompressedTextureReinterpretationFlush();
+            encoder.memoryBarrierWithResources({});
+        },
+        kConcurrent);
+    const Words words = wordsIn(commands.at(0));
+    EXPECT_THAT(Words(words.begin() + 10, words.begin() + 17),
+                ElementsAre(0x60000080, 0x60200060, 0x60000040, 0x60000020, 0x60000100, 0x6000017C, 0x60000160));
+}
+
 TEST_F(Dispatch, KernelsFindTheCommandBuffersPrivateData) {
     NYQBuffer* data = newBuffer();
     commandBuffer->setPrivateData(data, 128);
@@ -385,6 +428,25 @@ TEST_F(Dispatch, MisuseIsReported) {
     EXPECT_THAT(reports.failures(), ElementsAre("endEncoding has already been called"));
 }
 
+TEST_F(Dispatch, ALateSampleLocationNeedsOneValidIndex) {
+    const auto samples = device->newCounterSampleBufferWithLength(64, "", 0);
+    const sys::Recorder reports;
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel());
+        encoder.dispatchThreads(kOne, kOne);
+        test::captureStandardError([&] {
+            EXPECT_FALSE(encoder.setNYQCounterSampleLocationWithBuffer(nullptr, 0, 1));
+            EXPECT_FALSE(encoder.setNYQCounterSampleLocationWithBuffer(samples.get(), UINT32_MAX, 8));
+            EXPECT_TRUE(encoder.setNYQCounterSampleLocationWithBuffer(samples.get(), 8, 7));
+        });
+        encoder.sampleCountersInBuffer(samples.get(), 0, false);
+    })[0];
+    const auto record = command.record<ZQVComputeCommandRec>();
+    EXPECT_THAT((Words{record.counterStartIndex, record.counterEndIndex}), ElementsAre(UINT32_MAX, 7));
+    EXPECT_EQ(command.usageOf(record.counterBufferId), 0x115u);
+    EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("not supported on this device")));
+}
+
 TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
     const auto samples = device->newCounterSampleBufferWithLength(64, "", 0);
     NYQComputePassDescriptor pass;
@@ -467,9 +529,10 @@ TEST_F(Dispatch, ASampledEncoderFillsItsRingAndCapturesEachDispatch) {
     const auto encoder = commandBuffer->sampledComputeCommandEncoderWithProgramInfoBuffer(ring.data(), 3);
     encoder->setComputePipelineState(pipeline);
     encoder->dispatchThreads(kOne, {2048, 1, 1});
-    for (int index = 0; index < 4; ++index) {
-        encoder->dispatchThreads(kOne, kOne);
-    }
+    encoder->dispatchThreads(kOne, kOne);
+    encoder->dispatchThreadgroups(kOne, kOne);
+    encoder->dispatchThreads(kOne, kOne);
+    encoder->dispatchThreadgroupsWithIndirectBuffer(newBuffer(), 0, kOne);
     encoder->dispatchThreadsWithIndirectBuffer(newBuffer(), 0);
     const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
     const auto command = commit()[0];

@@ -1,4 +1,5 @@
 #include "platform/kernex/kernel.h"
+#include "platform/system/host.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 
@@ -39,6 +40,23 @@ TEST_F(SamplerCache, EqualDescriptionsShareASamplerWhileItLives) {
     const auto bindless = core.samplers.allocateBindlessConstantSampler(SamplerDescriptor::unnormalized());
     EXPECT_EQ(core.samplers.allocateBindlessConstantSampler(SamplerDescriptor::unnormalized()), bindless);
     EXPECT_TRUE(device->newSamplerStateWithDescriptor(descriptor));
+}
+
+TEST(SamplerTelemetry, LearnsWhatAnApplicationsSamplersUse) {
+    test::runInChildProcess([] {
+        const sys::ManualClock clock;
+        sys::host().mainBundle = {"/Applications/Game", "org.example.game"};
+        const Ref<ZQVDeviceBase> device = newTestDevice();
+        NYQSamplerDescriptor descriptor;
+        descriptor.maxAnisotropy = 4;
+        descriptor.lodMaxClamp = 2;
+        descriptor.tAddressMode = NYQSamplerAddressMode::MirrorRepeat;
+        device->newSamplerStateWithDescriptor(descriptor);
+        using enum Usage;
+        EXPECT_EQ(Device::of(*device).telemetry.usage().words,
+                  (UsageWords{Unreported, SamplerAniso, LODClamp, SamplerNormalized, AddressModeClampToEdge,
+                              AddressMirroredRepeat}.words));
+    });
 }
 
 TEST_F(SamplerCache, NotificationReachesEveryLiveWordAndLaterOnes) {

@@ -60,6 +60,17 @@ TEST_F(ComputePipelines, Refusals) {
     EXPECT_EQ(outcome(), "2 computeFunction must not be nil");
 }
 
+TEST_F(ComputePipelines, AToolLearnsOfConstantSamplersFromTheReflection) {
+    const auto descriptor = kernel("constant_samplers: [{}], bindless_constant_samplers: true");
+    create(descriptor, Option::kBindingInfo);
+    EXPECT_TRUE(reflection->constantSamplers.empty());
+
+    const Pipeline pipeline = create(descriptor, Option::kBindingInfo | Option::kDebugTraceBuffer);
+    ASSERT_EQ(reflection->constantSamplers.size(), 1u);
+    EXPECT_EQ(reflection->constantSamplers[0].uniqueIdentifier,
+              implOf(pipeline).variant().constant_sampler_heap_indices.at(0));
+}
+
 TEST_F(ComputePipelines, ADamagedReplyIsACompilationErrorAndLeavesTheHeapsAlone) {
     const std::vector<uint8_t> image = test::completeTestImage();
     const size_t idleBlocks = core.heaps.liveBlockCount();

@@ -80,6 +80,7 @@ TEST_F(Structures, OwnAnEntryOfTheirTableUnlessTheCallerChoseIt) {
     EXPECT_EQ(software->accelerationStructureUniqueIdentifier(), buffer->gpuAddress());
     EXPECT_EQ(ZQVQ7TFamilyRayTracingAccelerationStructureSW::create(*software)->gpuAddress(),
               buffer->gpuAddress() + 256);
+    EXPECT_EQ(ZQVQ7TFamilyRayTracingAccelerationStructureSW::create(*device, 512, 0, NYQStorageMode::Shared)->size(), 512u);
 }
 
 TEST_F(Structures, LieAlignedInPrivateHeaps) {
@@ -103,6 +104,9 @@ TEST_F(Structures, ComeBackFromTheirStoredFormWithTheirOwnIdentifier) {
     const auto size = device->newBufferWithLength(8);
     cpu->writeSerializedAccelerationStructureSize(*source, *size, 0);
     EXPECT_EQ(loadUnaligned<uint64_t>(size->contents()), 1024u);
+
+    cpu->writeCompactedAccelerationStructureSize(*source, *size, 0);
+    EXPECT_EQ(loadUnaligned<uint64_t>(size->contents()), bytesOf(*source).size());
 
     const Bytes bytes = stored(*source);
     EXPECT_TRUE(device->isCompatibleWithAccelerationStructure(loadUnaligned<uint64_t>(bytes.data())));

@@ -162,6 +162,31 @@ TEST_F(RenderDraws, ProgramsGetWhatIsBoundAndOnlyThatIsListed) {
     EXPECT_TRUE(recordOf(command).render.common.readsMemory);
 }
 
+TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
+    const auto first = newBuffer(), second = newBuffer();
+    const auto texture = device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 48, 48));
+    const auto sampler = device->newSamplerStateWithDescriptor({});
+    const auto state = pipeline("buffers: [2, 3], constants: [{kind: 131, slot: 3}]",
+                                "textures: [{slot: 4}], samplers: [1], constants: [{kind: 11, slot: 4}, "
+                                "{kind: 113, slot: 1}, {kind: 43, slot: 2}, {kind: 25}]");
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+        encoder.setVertexBuffers(std::array{first.get(), second.get()}, std::array<uint64_t, 2>{16, 32},
+                                 std::array<uint64_t, 2>{12, 20}, 2);
+        encoder.setFragmentTexture(texture.get(), 4, sampler.get(), 1);
+        encoder.setThreadgroupMemoryLength(64, 128, 2);
+        drawTriangle(encoder);
+        encoder.setAlphaTestReferenceValue(0.5f);
+        drawTriangle(encoder);
+    })[0];
+    const auto last = drawsOf(command).at(1).state;
+    const auto vertex = registersAt(command, last->vertexProgram());
+    EXPECT_EQ(std::tuple(vertex.pointer(0), vertex.pointer(2), vertex.word(4)),
+              std::tuple(first->gpuAddress() + 16, second->gpuAddress() + 32, 20));
+    const auto fragment = registersAt(command, last->fragmentProgram());
+    EXPECT_EQ((Words{fragment.word(0), fragment.word(1), fragment.word(2), fragment.word(3)}),
+              (Words{48, low(sampler->gpuResourceID()), 0x80000080, 0x3F000000}));
+}
+
 TEST_F(RenderDraws, ALaterPipelineListsWhatWasBoundBeforeIt) {
     const auto buffer = newBuffer();
     const auto writer = pipeline("buffers: [4], written_buffers: [4]", nullptr);
@@ -263,6 +288,10 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
         drawTriangle(encoder);
         encoder.setVertexAmplificationCount(2, mappings);
         drawTriangle(encoder);
+        encoder.setVertexAmplificationMode(NYQVertexAmplificationMode::ViewCount, 1);
+        drawTriangle(encoder);
+        encoder.setVertexAmplificationMode(NYQVertexAmplificationMode::ViewMask, 0b1001);
+        drawTriangle(encoder);
     })[0];
     const auto draws = drawsOf(command);
     const auto mappingsOf = [&](const RenderStep& draw) {
@@ -270,8 +299,9 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
     };
     EXPECT_EQ(command.read<uint64_t>(mappingsOf(draws[0])), 0u);
     EXPECT_EQ(command.read<uint32_t>(mappingsOf(draws[1]) + 12), 4u);
-    EXPECT_EQ(draws[0].state->record<VertexOutputRecord>().amplification, 0u);
-    EXPECT_EQ(draws[1].state->record<VertexOutputRecord>().amplification, 1u);
+    for (uint32_t draw = 0; draw < 4; ++draw) {
+        EXPECT_EQ(draws[draw].state->record<VertexOutputRecord>().amplification, draw % 2) << draw;
+    }
 }
 
 TEST_F(RenderDraws, AToolsBufferReachesTheFirstProgramThatAsksForIt) {
@@ -336,6 +366,36 @@ TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {
     EXPECT_EQ(
         wordsIn(command.read<DepthBiasBits>(recordOf(command).render.common.depthBiasTable + sizeof(DepthBiasBits))),
         (Words{0x384000C0, 0x40400000, 0x40800000}));
+}
+
+TEST_F(RenderDraws, TablesThatOutgrowTheRestOfTheirBuffersMoveWithTheirEntries) {
+    constexpr uint32_t kDraws = 200;
+    travikControl().poolBufferSize[toUnderlying(Pool::Scissor)] = 6144;
+    travikControl().poolBufferSize[toUnderlying(Pool::DepthBias)] = 4608;
+    commandBuffer = queue->commandBuffer();
+    const auto state = pipeline();
+    // The second pass begins where the first has left the buffers.
+    for (int pass = 0; pass < 2; ++pass) {
+        const auto encoder =
+            commandBuffer->renderCommandEncoderWithDescriptor(passWith(kDepthAttachment, {NYQPixelFormat::D32}));
+        encoder->setRenderPipelineState(state.get());
+        for (uint32_t draw = 0; draw < kDraws; ++draw) {
+            encoder->setScissorRect({1 + draw % 20, 1 + draw / 20, 9, 9});
+            encoder->setDepthBias(1, float(draw), 0);
+            drawTriangle(*encoder);
+        }
+        encoder->endEncoding();
+    }
+    const Commands commands = submit();
+    ASSERT_EQ(commands.size(), 2u);
+    const auto draws = drawsOf(commands[1]);
+    for (uint32_t draw = 0; draw < kDraws; ++draw) {
+        const uint32_t x = 1 + draw % 20, y = 1 + draw / 20;
+        ASSERT_EQ(scissorOf(commands[1], draws.at(draw)), ScissorBits::make({x, x + 9, y, y + 9}));
+        const GpuAddress bias = recordOf(commands[1]).render.common.depthBiasTable +
+                                draws[draw].state->record<TableIndexRecord>().depthBias * sizeof(DepthBiasBits);
+        ASSERT_EQ(commands[1].read<float>(bias + sizeof(float)), float(draw));
+    }
 }
 
 TEST_F(RenderDraws, DepthRangesFollowAViewportThatAnotherProgramSawFirst) {
@@ -463,6 +523,23 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
     EXPECT_EQ(second.threads, 16u | 2 << 11 | 1 << 22);
     EXPECT_EQ(registersAt(command, second.meshProgram.address()).pointer(0), buffer->gpuAddress() + 8);
     EXPECT_EQ(command.usageOf(*buffer), kUsageRead);
+}
+
+TEST_F(RenderDraws, TheObjectProgramsThreadgroupBuffersFollowOneAnother) {
+    const auto state = meshPipeline("constants: [{kind: 43, slot: 1}, {kind: 43, slot: 4}, {kind: 111}]");
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+        encoder.setObjectThreadgroupMemoryLength(48, 1);
+        encoder.setObjectThreadgroupMemoryLength(16, 4);
+        for (const uint64_t length : {16, 80}) {
+            encoder.setObjectThreadgroupMemoryLength(length, 4);
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+        }
+    })[0];
+    const auto draws = drawsOf(command);
+    for (const auto& [draw, total] : {std::pair(0, 64u), {1, 128}}) {
+        const auto object = registersAt(command, draws.at(draw).state->objectProgram());
+        EXPECT_EQ((Words{object.word(0), object.word(1), object.word(2)}), (Words{0x80000000, 0x80000030, total}));
+    }
 }
 
 TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {

@@ -1,5 +1,6 @@
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "programs/driver/zqvs_emulation_table.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/render/render_fixture.h"
 
@@ -231,6 +232,27 @@ TEST_F(IndirectExecution, OwnPipelinesGetTheSpillMemoryOfTheLargest) {
     const auto after = spillPages();
     EXPECT_GT(after.first, before.first);
     EXPECT_GT(after.second, before.second);
+}
+
+TEST_F(IndirectExecution, OwnPipelinesThatMayTraceRaysGetStacksAndTheEmulationTable) {
+    const Pipeline tracing = commandPipeline(
+        "", "buffers: [69], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
+            "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, ifb_payload_variants: 1}");
+    const ZQVBuffer& table = *getOrCreateIFBEmulationIFTable(core).allocateBuffer();
+    const KernelCommand direct = encode(tracing, [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
+    EXPECT_EQ(registersAt(direct, test::drawsOf(direct).at(0).state->fragmentProgram()).pointer(0),
+              static_cast<uint32_t>(table.gpuAddress()) >> 7);
+
+    for (const bool tracesRays : {false, true}) {
+        NYQIndirectCommandBufferDescriptor descriptor = commandsOf(NYQIndirectCommandTypeDraw);
+        descriptor.supportRayTracing = tracesRays;
+        const auto commands = device->newIndirectCommandBufferWithDescriptor(descriptor, 1);
+        const KernelCommand command =
+            encode(plainPass(), [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }).at(0);
+        EXPECT_EQ(recordOf(command).render.common.rayTracing.cliqueCount,
+                  tracesRays ? recordOf(direct).render.common.rayTracing.cliqueCount : 0);
+        EXPECT_EQ(command.usageOf(table).has_value(), tracesRays);
+    }
 }
 
 TEST_F(IndirectExecution, StartsOverInANewPassWhereverTheListRefuses) {

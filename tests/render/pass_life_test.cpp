@@ -272,6 +272,24 @@ TEST(RenderDeferredEnd, UndecidedDepthIsStoredOnlyForAPassThatUsesIt) {
     });
 }
 
+TEST_F(RenderPassLife, DepthThatIsDeclaredClearedIsNotLoadedUnlessADrawHasReadIt) {
+    const auto state = pipeline();
+    const auto less = device->newDepthStencilStateWithDescriptor({.depthCompareFunction = NYQCompareFunction::Less});
+    for (const bool isRead : {false, true}) {
+        const auto pass = passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
+        const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            encoder.setDepthStencilState(less.get());
+            if (isRead) {
+                drawTriangle(encoder);
+            }
+            encoder.setDepthCleared();
+            drawTriangle(encoder);
+        })[0];
+        EXPECT_EQ((recordOf(command).render.common.depthStencil.control & kDepthStencilAspects[0].load) != 0, isRead);
+    }
+}
+
 TEST_F(RenderPassLife, MisuseEndsNothingTwiceAndLeaksNoBlock) {
     sys::Recorder system;
     EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor({}));

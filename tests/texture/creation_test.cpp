@@ -328,6 +328,8 @@ TEST(TextureTelemetry, AnApplicationsTexturesAreCounted) {
         const ZQVATelemetry& telemetry = Device::of(*device).telemetry;
         for (const auto& [format, key] : {std::pair{F::RGB8, "3x8UN"},
                                           {F::RG16F, "2x16F"},
+{F::BC1_RGBA_UNORM, "BC1"},
+{F::BC7_RGBA_UNORM, "BC7"},
                                           {F::D32FS8_2PLANE, "D32FS8"},
                                           {F::ASTC8x5RGBA_LP, "ASTC8x5"}}) {
             device->newTextureWithDescriptor(plainTexture(format, 16, 16));

@@ -242,14 +242,7 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
 bool ZQVQ7TFamilyBlitContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* sampleBuffer,
                                                                     uint32_t startIndex, uint32_t endIndex) {
     EncoderCounterSamplingContext& samples = switchToLegacy().commands.counterSampling;
-    if (!sampleBuffer) {
-        return false;
-    }
-    samples.startIndex = startIndex;
-    samples.endIndex = endIndex;
-    const bool hasStart = samples.validateSampleIndex(*sampleBuffer, samples.startIndex);
-    const bool hasEnd = samples.validateSampleIndex(*sampleBuffer, samples.endIndex);
-    if (!(hasStart || hasEnd) || !samples.setCounterSampleBuffer(sampleBuffer)) {
+    if (!samples.setLocation(sampleBuffer, startIndex, endIndex)) {
         return false;
     }
     _impl->context.addResource(*samples.storage, kUsageCounterSamples);

@@ -219,15 +219,8 @@ void ZQVQ7TFamilyComputeContext::sampleCountersInBuffer(const NYQCounterSampleBu
 
 bool ZQVQ7TFamilyComputeContext::setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer,
                                                                        uint32_t startIndex, uint32_t endIndex) {
-    if (!buffer) {
-        return false;
-    }
     EncoderCounterSamplingContext& samples = _impl->counterSampling;
-    samples.startIndex = startIndex;
-    samples.endIndex = endIndex;
-    const bool startIsValid = samples.validateSampleIndex(*buffer, samples.startIndex);
-    const bool endIsValid = samples.validateSampleIndex(*buffer, samples.endIndex);
-    if ((!startIsValid && !endIsValid) || !samples.setCounterSampleBuffer(buffer)) {
+    if (!samples.setLocation(buffer, startIndex, endIndex)) {
         return false;
     }
     _impl->addResource(*samples.storage, kUsageCounterSamples);
