@@ -40,7 +40,6 @@ public:
     void keepMergeableRender(Lent<void> context, Lent<void> framebuffer);
     void releaseMergeableRender();
     void* mergeableRender() const { return _mergeable_render.get(); }
-    void* mergeableFramebuffer() const { return _mergeable_framebuffer.get(); }
 
     /// A pass of its own that orders the work before it against the work after it, through aliases too.
     virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;

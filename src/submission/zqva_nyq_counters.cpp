@@ -170,7 +170,8 @@ void EncoderCounterSamplingContext::attach(const NYQPassSampleBufferAttachments&
     }
 }
 
-bool EncoderCounterSamplingContext::setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start, uint64_t end) {
+bool EncoderCounterSamplingContext::setLocation(const NYQCounterSampleBuffer* sampleBuffer, uint64_t start,
+                                                uint64_t end) {
     return attachSampleBuffer(*this, sampleBuffer, {{startIndex, start}, {endIndex, end}});
 }
 

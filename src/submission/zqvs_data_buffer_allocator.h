@@ -97,11 +97,6 @@ public:
         return tryReserve(pool,
                           size + static_cast<size_t>(std::max(buffer.reservedEnd, buffer.cursor) - buffer.cursor));
     }
-    void reserveMore(Pool pool, size_t size) {
-        if (!tryReserveMore(pool, size)) [[unlikely]] {
-            exhausted(pool, size);
-        }
-    }
 
     /// Reserves and takes.
     template <class T = uint8_t>

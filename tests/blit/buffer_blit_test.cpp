@@ -351,7 +351,8 @@ TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {
         });
         const auto offsetsOf = [&](const DecodedBlit& blit) {
             const Move move(blit);
-            return std::array<uint64_t, 3>{move.isFill ? 0 : move.from.start - base, move.to.start - base, move.to.length};
+            return std::array<uint64_t, 3>{move.isFill ? 0 : move.from.start - base, move.to.start - base,
+                                           move.to.length};
         };
         EXPECT_THAT(each(blits, offsetsOf),
                     ElementsAre(ElementsAre(512 * KiB, 80000, 256), ElementsAre(80000, 512 * KiB, 256),

@@ -323,9 +323,8 @@ TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
     EXPECT_EQ(std::tuple(shader.key, shader.buffer(1), shader.recordAt<MiptailBlitRecord>(2).destinationOffsetInPage),
               std::tuple(5, table.destinationAddress, 384));
 
-    const DecodedBlit upload = classic([&](auto& e) {
-                                   e.copyFromBuffer(buffer.get(), 32, 16, 0, {1, 1, 1}, strip.get(), 0, 14, {});
-                               }).at(0);
+    const DecodedBlit upload =
+        classic([&](auto& e) { e.copyFromBuffer(buffer.get(), 32, 16, 0, {1, 1, 1}, strip.get(), 0, 14, {}); }).at(0);
     const auto uploaded = upload.driver<BlitComputeDriverTable>();
     EXPECT_EQ(std::tuple(upload.key, uploaded.sourceAddress, uploaded.destinationAddress, uploaded.offsetInPage),
               std::tuple(kernel.key, base + 32, table.destinationAddress, 384));

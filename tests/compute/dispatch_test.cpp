@@ -156,7 +156,7 @@ TEST_F(Dispatch, EachCacheOperationIsOneWord) {
         },
         kConcurrent);
     const Words words = wordsIn(commands.at(0));
-    EXPECT_THAT(Words(words.begin() + 10, words.begin() + 17),
+    EXPECT_THAT(Words(words.end() - 8, words.end() - 1),
                 ElementsAre(0x60000080, 0x60200060, 0x60000040, 0x60000020, 0x60000100, 0x6000017C, 0x60000160));
 }
 

@@ -55,7 +55,8 @@ TEST(SamplerTelemetry, LearnsWhatAnApplicationsSamplersUse) {
         using enum Usage;
         EXPECT_EQ(Device::of(*device).telemetry.usage().words,
                   (UsageWords{Unreported, SamplerAniso, LODClamp, SamplerNormalized, AddressModeClampToEdge,
-                              AddressMirroredRepeat}.words));
+                              AddressMirroredRepeat}
+                       .words));
     });
 }
 

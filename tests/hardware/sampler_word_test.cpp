@@ -52,6 +52,8 @@ TEST(SamplerWord, CustomBorderColors) {
     const std::tuple<NYQPixelFormat, Words, Words> cases[] = {
         {NYQPixelFormat::RGBA8, real, {255, 127, 0, 255}},
         {NYQPixelFormat::sBGRA8, real, {0, 2047, 4095, 255}},
+        {NYQPixelFormat::RGBA16, real, {65535, 32767, 0, 65535}},
+        {NYQPixelFormat::BGRA8, real, {0, 127, 255, 255}},
         {NYQPixelFormat::A8, real, {255, 0, 0, 0}},
         {NYQPixelFormat::BC5_RG_SNORM, real, {8128, 4064, 16384 - 8128, 8128}},
         {NYQPixelFormat::RGBA16F, real, {0x3C00, 0x3800, 0xBC00, 0x3C00}},

@@ -245,7 +245,11 @@ TEST_F(NewerCompiler, BinaryFunctionsLinkIntoPipelines) {
         {.functionDescriptor = named("hit"), .options = NYQ4BinaryFunctionDescriptor::kPipelineIndependent}, {},
         &error);
     ASSERT_TRUE(shade && hit);
-    EXPECT_TRUE(static_cast<ZQVQ7TFamilyBinaryFunction&>(*shade).dynamicLibrary());
+    using Binary = ZQVQ7TFamilyBinaryFunction;
+    EXPECT_EQ(Binary::initWithDynamicLibrary(static_cast<Binary&>(*shade).dynamicLibrary())->functionType(),
+              NYQFunctionType::Visible);
+    EXPECT_EQ(Binary::initWithIntersectionProgram(static_cast<Binary&>(*hit).intersectionProgram())->functionType(),
+              NYQFunctionType::Intersection);
     EXPECT_TRUE(device->functionHandleWithBinaryFunction(*hit));
     EXPECT_FALSE(device->functionHandleWithBinaryFunction(*shade));
 

@@ -80,7 +80,8 @@ TEST_F(Structures, OwnAnEntryOfTheirTableUnlessTheCallerChoseIt) {
     EXPECT_EQ(software->accelerationStructureUniqueIdentifier(), buffer->gpuAddress());
     EXPECT_EQ(ZQVQ7TFamilyRayTracingAccelerationStructureSW::create(*software)->gpuAddress(),
               buffer->gpuAddress() + 256);
-    EXPECT_EQ(ZQVQ7TFamilyRayTracingAccelerationStructureSW::create(*device, 512, 0, NYQStorageMode::Shared)->size(), 512u);
+    EXPECT_EQ(ZQVQ7TFamilyRayTracingAccelerationStructureSW::create(*device, 512, 0, NYQStorageMode::Shared)->size(),
+              512u);
 }
 
 TEST_F(Structures, LieAlignedInPrivateHeaps) {

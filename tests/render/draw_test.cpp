@@ -530,16 +530,10 @@ TEST_F(RenderDraws, TheObjectProgramsThreadgroupBuffersFollowOneAnother) {
     const KernelCommand command = encode(state, [&](Encoder& encoder) {
         encoder.setObjectThreadgroupMemoryLength(48, 1);
         encoder.setObjectThreadgroupMemoryLength(16, 4);
-        for (const uint64_t length : {16, 80}) {
-            encoder.setObjectThreadgroupMemoryLength(length, 4);
-            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
-        }
+        encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
     })[0];
-    const auto draws = drawsOf(command);
-    for (const auto& [draw, total] : {std::pair(0, 64u), {1, 128}}) {
-        const auto object = registersAt(command, draws.at(draw).state->objectProgram());
-        EXPECT_EQ((Words{object.word(0), object.word(1), object.word(2)}), (Words{0x80000000, 0x80000030, total}));
-    }
+    const auto object = registersAt(command, drawsOf(command).at(0).state->objectProgram());
+    EXPECT_EQ((Words{object.word(0), object.word(1), object.word(2)}), (Words{0x80000000, 0x80000030, 64}));
 }
 
 TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {

@@ -1,6 +1,6 @@
 #include "hardware/indirect/zqvs_indirect_render_execution.h"
-#include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "programs/driver/zqvs_emulation_table.h"
+#include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/render/render_fixture.h"
 
@@ -235,9 +235,10 @@ TEST_F(IndirectExecution, OwnPipelinesGetTheSpillMemoryOfTheLargest) {
 }
 
 TEST_F(IndirectExecution, OwnPipelinesThatMayTraceRaysGetStacksAndTheEmulationTable) {
-    const Pipeline tracing = commandPipeline(
-        "", "buffers: [69], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
-            "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, ifb_payload_variants: 1}");
+    const Pipeline tracing =
+        commandPipeline("",
+                        "buffers: [69, 64, 65], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
+                        "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, ifb_payload_variants: 1}");
     const ZQVBuffer& table = *getOrCreateIFBEmulationIFTable(core).allocateBuffer();
     const KernelCommand direct = encode(tracing, [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
     EXPECT_EQ(registersAt(direct, test::drawsOf(direct).at(0).state->fragmentProgram()).pointer(0),

@@ -279,11 +279,10 @@ TEST_F(RenderPassLife, DepthThatIsDeclaredClearedIsNotLoadedUnlessADrawHasReadIt
         const auto pass = passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
         const KernelCommand command = encode(pass, [&](Encoder& encoder) {
             encoder.setRenderPipelineState(state.get());
-            encoder.setDepthStencilState(less.get());
-            if (isRead) {
-                drawTriangle(encoder);
-            }
+            encoder.setDepthStencilState(isRead ? less.get() : nullptr);
+            drawTriangle(encoder);
             encoder.setDepthCleared();
+            encoder.setDepthStencilState(less.get());
             drawTriangle(encoder);
         })[0];
         EXPECT_EQ((recordOf(command).render.common.depthStencil.control & kDepthStencilAspects[0].load) != 0, isRead);

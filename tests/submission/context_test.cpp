@@ -171,7 +171,7 @@ TEST_F(ContextTest, AReservationFitsToTheLimitAndLaterCommandsContinueBehindIt) 
 
         const TravikNyxelBuffer* buffer = pool.resource;
         context.pools.reserve(Pool::Arguments, 32768 - 101);
-        context.pools.reserveMore(Pool::Arguments, 1);
+        EXPECT_TRUE(context.pools.tryReserveMore(Pool::Arguments, 1));
         EXPECT_EQ(pool.resource, buffer);
 
         context.pools.put(Pool::Arguments, uint32_t{0xFEED});

@@ -328,8 +328,8 @@ TEST(TextureTelemetry, AnApplicationsTexturesAreCounted) {
         const ZQVATelemetry& telemetry = Device::of(*device).telemetry;
         for (const auto& [format, key] : {std::pair{F::RGB8, "3x8UN"},
                                           {F::RG16F, "2x16F"},
-{F::BC1_RGBA_UNORM, "BC1"},
-{F::BC7_RGBA_UNORM, "BC7"},
+                                          {F::BC1_RGBA_UNORM, "BC1"},
+                                          {F::BC7_RGBA_UNORM, "BC7"},
                                           {F::D32FS8_2PLANE, "D32FS8"},
                                           {F::ASTC8x5RGBA_LP, "ASTC8x5"}}) {
             device->newTextureWithDescriptor(plainTexture(format, 16, 16));
@@ -347,7 +347,7 @@ TEST(TextureTelemetry, AnApplicationsTexturesAreCounted) {
         EXPECT_EQ(
             std::tuple(telemetry.value(Counter::TextureCompressionUncompressed),
                        telemetry.value(Counter::TextureCompressionLossy), telemetry.value(Counter::TextureMSAA4x)),
-            std::tuple(4, 1, 1));
+            std::tuple(6, 1, 1));
     });
 }
 

@@ -34,8 +34,6 @@ public:
         return shared ? shared->get() : nullptr;
     }
 
-    bool isAbsent() const { return content_.index() == 0; }
-
     bool operator==(const Value& other) const {
         return dictionary() && other.dictionary() ? *dictionary() == *other.dictionary() : content_ == other.content_;
     }

@@ -109,8 +109,6 @@ public:
     /// Of a fragment program, which always has a trailer.
     uint32_t trailerOffset() const { return trailerOffset_; }
     std::optional<uint32_t> inlineCodeOffset() const { return inlineCodeOffset_; }
-    std::span<const BufferPointer> userBufferPointers() const { return userBufferPointers_; }
-    std::span<const BufferPointer> driverBufferPointers() const { return driverBufferPointers_; }
     std::span<const DriverArgumentPatch> driverArguments() const { return driverArguments_; }
 
 private:

@@ -12,7 +12,6 @@ template <class Interface>
 class TravikCommandBufferBase : public Interface {
 public:
     TravikNyxelCommandBufferStorage& commandBufferStorage() const { return *storage_; }
-    TravikResourceList& kernelResourceList() const { return storage_->resourceList; }
     uint64_t globalTraceObjectID() const { return globalTraceObjectID_; }
 
     uint32_t protectionOptions() const { return protectionOptions_; }
