@@ -155,9 +155,13 @@ TEST_F(Dispatch, EachCacheOperationIsOneWord) {
             encoder.memoryBarrierWithResources({});
         },
         kConcurrent);
-    const Words words = wordsIn(commands.at(0));
-    EXPECT_THAT(Words(words.end() - 8, words.end() - 1),
-                ElementsAre(0x60000080, 0x60200060, 0x60000040, 0x60000020, 0x60000100, 0x6000017C, 0x60000160));
+    Words words;
+    for (const test::ComputeStep& step : test::decodeComputeStream(commands.at(0))) {
+        if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] != CDM::BarrierWord::kEmpty) {
+            words.push_back(step.words[0]);
+        }
+    }
+    EXPECT_THAT(words, ElementsAre(0x60000080, 0x60200060, 0x60000040, 0x60000020, 0x60000100, 0x6000017C, 0x60000160));
 }
 
 TEST_F(Dispatch, KernelsFindTheCommandBuffersPrivateData) {

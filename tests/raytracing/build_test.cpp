@@ -91,6 +91,10 @@ TEST_F(Builds, ForFastTracingSplitTopDownAndRegroup) {
     EXPECT_EQ(pass.at(wide + 576), 599'999u);
     EXPECT_EQ(pass.at<uint16_t>(wide + 622), 4352);
     EXPECT_EQ(pass.first(66).launch.indirectAddress, pass.pointerAt(wide + 368) + 264);
+
+    // The primitives' own data is copied last, as in a bottom-up build.
+    EXPECT_EQ(build(triangles(600'000, kFastTrace, 4)).kernels(),
+              pass.kernels() + Kernels{build(triangles(100'000, kRefit, 4)).kernels().back()});
 }
 
 TEST_F(Builds, WithMotionOrCurvesAreEncodedLevelByLevel) {

@@ -76,6 +76,7 @@ public:
 
     bool hasExecuteIndirectProgram() const { return static_cast<bool>(indirectProgram_); }
     GpuAddress indirectProgramAddress() const { return indirectProgram_.address(); }
+    uint32_t indirectProgramSize() const { return indirectProgram_.size(); }
     uint32_t indirectUniformRegisters() const { return facts_.indirectUniformRegisters; }
     /// Changes with every update: read it from the variant's view instead.
     LoadShader indirectLoadShader() const { return indirectEncoder_ ? indirectEncoder_->loadShader : LoadShader{}; }
