@@ -96,6 +96,11 @@ ComputeContext::DriverKernelScope::~DriverKernelScope() {
 
 // Buffers
 
+[[gnu::noinline]] FixedArgumentTable& ComputeContext::createOwnTable() {
+    ownSections_ = ArgumentSections::fixedLayout(&arguments_, &userTable_.emplace(device));
+    return *userTable_;
+}
+
 void ComputeContext::setSlotBase(uint32_t slot, GpuAddress base, const void* cpuBase, uint64_t length) {
     slots_[slot] = {
         .resource = nullptr, .secondary = nullptr, .base = base, .cpuBase = static_cast<const std::byte*>(cpuBase)};
@@ -227,6 +232,7 @@ void ComputeContext::setImageblockSize(uint32_t width, uint32_t height, uint32_t
 
 void ComputeContext::setArgumentTable(const ConfigurableLayoutUserArgumentTable* table) {
     argumentTable_ = table;
+    tableSections_ = table ? table->sections(&arguments_) : ArgumentSections::fixedLayout(&arguments_, nullptr);
     argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
 }
 
@@ -238,13 +244,6 @@ void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQRes
 
 void ComputeContext::declareHeap(const NYQHeap& heap) {
     listDeclaration(declarations_.emplace_back(nullptr, &heap, kUsageRead));
-}
-
-ArgumentSections ComputeContext::argumentSections() {
-    if (readsOwnTable()) {
-        return ArgumentSections::fixedLayout(&arguments_, userTable_ ? &*userTable_ : nullptr);
-    }
-    return argumentTable_ ? argumentTable_->sections(&arguments_) : ArgumentSections::fixedLayout(&arguments_, nullptr);
 }
 
 // From the bound state to the open command

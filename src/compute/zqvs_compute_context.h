@@ -315,7 +315,8 @@ private:
 
     // zqvs_compute_bindings.cpp
     bool readsOwnTable() const { return encoding_ == CommandEncoding::Classic || driverScopeDepth_ != 0; }
-    FixedArgumentTable& ownTable() { return userTable_ ? *userTable_ : userTable_.emplace(device); }
+    FixedArgumentTable& ownTable() { return userTable_ ? *userTable_ : createOwnTable(); }
+    FixedArgumentTable& createOwnTable();
     void setSlotAddress(uint32_t slot, GpuAddress address) {
         (slot < kSlotFirstDriver ? ownTable().buffers[slot] : arguments_.buffer(slot)) = address;
     }
@@ -336,7 +337,7 @@ private:
     void relistDeclarations();
     void retagBoundResources();
     void requireFlush();
-    ArgumentSections argumentSections();
+    const ArgumentSections& argumentSections() const { return readsOwnTable() ? ownSections_ : tableSections_; }
 
     // zqvs_compute_dispatch.cpp
     bool beginUserDispatch(const NYQSize& threadsPerThreadgroup);
@@ -348,13 +349,13 @@ private:
     uint32_t* performEnqueueKernel(Pool stream, const Dispatch& dispatch);
     void bindDispatchSizes(const Dispatch& dispatch, const CDM::Launch& launch);
     void sizeLocalMemory(const ProgramView& view, uint32_t threads);
+    void resizeLocalMemory(uint32_t bytes, uint32_t threads);
     void checkSpill(const SpillThreadgroup& group);
     void reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect);
     GpuAddress emitStateLoad(const ProgramVariant& variant, const ProgramView& view, const ArgumentSections& sections,
                              const LdShdrTransform& transform);
     uint32_t* emitLaunch(Pool stream, const CDM::Launch& launch);
     void duplicateShaderAddresses();
-    Pool argumentPool() const { return pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments; }
 
     // zqvs_indirect_dispatch.cpp
     bool canUseThreadgroupOptimizer() const;
@@ -393,6 +394,7 @@ private:
     const uint32_t substreamCount_;
     const bool usedForRaytracingEmulation_;
     const bool clonesIntersectionTables_;
+    const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
     // The open pass.
     ZQVComputeCommandRec* record_ = nullptr;
@@ -428,7 +430,9 @@ private:
     std::array<BufferSlot, kComputeSlotCount> slots_{};
     std::array<const TravikNyxelResource*, FixedArgumentTable::kTextures> textures_{};
     std::optional<FixedArgumentTable> userTable_;  ///< In the newer generation, only once a driver kernel needs it.
-    std::vector<Declaration> declarations_;        ///< Of the current encoder, the latest last.
+    ArgumentSections ownSections_ = ArgumentSections::fixedLayout(&arguments_, nullptr);
+    ArgumentSections tableSections_ = ownSections_;
+    std::vector<Declaration> declarations_;  ///< Of the current encoder, the latest last.
 
     SubstreamProgress substreams_;
     std::map<uint32_t, ProgressPoint> progressPoints_;
@@ -463,15 +467,13 @@ private:
 /// `prepare` lists resources and reserves memory. If that fills the command's list, it does so again in a new one.
 template <class Prepare>
 void ComputeContext::withRoomInList(Prepare prepare) {
-    for (bool restarted = false;; restarted = true) {
-        prepare();
-        if (!resourceList.isFull()) [[likely]] {
-            return;
+    prepare();
+    if (resourceList.isFull()) [[unlikely]] {
+        const bool restarted = tryRestart();
+        if (restarted) {
+            prepare();
         }
-        if (restarted || !tryRestart()) {
-            restartPending_ = true;
-            return;
-        }
+        restartPending_ |= !restarted || resourceList.isFull();
     }
 }
 

@@ -18,6 +18,16 @@ constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Exte
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
+/// Word by word: a wider load from an extent that has just been worked out would stall.
+GpuAddress putExtent(DataBuffer& records, CDM::Extent extent) {
+    const PoolRecord<> record = records.take(sizeof extent);
+#pragma GCC unroll 3
+    for (size_t axis = 0; axis < extent.size(); ++axis) {
+        storeUnaligned(record.cpu + axis * sizeof(uint32_t), uint32_t{extent[axis]});
+    }
+    return record.gpu;
+}
+
 bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
     return variant.any_threadgroup_size || launch.kind == DispatchKind::IndirectThreads ||
            volumeOf(launch.threadsPerThreadgroup) % kSimdWidth == 0;
@@ -25,7 +35,7 @@ bool canRun(const ComputeProgramVariant& variant, const CDM::Launch& launch) {
 
 }  // namespace
 
-// The application's dispatches
+// The application's dispatches. The direct ones are flattened, so that their kind and their stream are constants.
 
 bool ComputeContext::fitsPipeline(const NYQSize& size) const {
     // No extent may be 0, and the product of three that pass cannot overflow.
@@ -58,14 +68,20 @@ bool ComputeContext::endUserDispatch(bool encoded) {
     return encoded;
 }
 
-bool ComputeContext::dispatchThreadgroups(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup) {
-    return beginUserDispatch(threadsPerThreadgroup) &&
-           endUserDispatch(cutsGridIntoSlices()
-                               ? dispatchSlices(threadgroups, threadsPerThreadgroup)
-                               : executeKernelCommonImpl(threadsPerThreadgroup, threadgroups) != nullptr);
+[[gnu::flatten]] bool ComputeContext::dispatchThreadgroups(const NYQSize& threadgroups,
+                                                           const NYQSize& threadsPerThreadgroup) {
+    if (!beginUserDispatch(threadsPerThreadgroup)) {
+        return false;
+    }
+    if (cutsGridIntoSlices()) [[unlikely]] {
+        return endUserDispatch(dispatchSlices(threadgroups, threadsPerThreadgroup));
+    }
+    const Dispatch dispatch{DispatchKind::Threadgroups, toExtent(threadsPerThreadgroup), toExtent(threadgroups)};
+    return endUserDispatch(performEnqueueKernel(Pool::ComputeStream, dispatch) != nullptr);
 }
 
-bool ComputeContext::dispatchSlices(const NYQSize& threadgroups, const NYQSize& threadsPerThreadgroup) {
+[[gnu::noinline]] bool ComputeContext::dispatchSlices(const NYQSize& threadgroups,
+                                                      const NYQSize& threadsPerThreadgroup) {
     const CDM::Extent grid = toExtent(threadgroups);
     const CDM::Extent group = toExtent(threadsPerThreadgroup);
     for (uint64_t row = 0; row < grid[1]; row += kRowsPerSlice) {
@@ -81,7 +97,7 @@ bool ComputeContext::dispatchSlices(const NYQSize& threadgroups, const NYQSize& 
     return true;
 }
 
-bool ComputeContext::dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup) {
+[[gnu::flatten]] bool ComputeContext::dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup) {
     return beginUserDispatch(threadsPerThreadgroup) &&
            endUserDispatch(executeKernelThreadsInternal(threads, threadsPerThreadgroup) != nullptr);
 }
@@ -207,10 +223,11 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
         bindAddress(kSlotGrid, dispatch.indirect.address, dispatch.indirect.resource);
         listIndirectArguments(dispatch.indirect);
     } else {
-        bindAddress(kSlotGrid, records.put(dispatch.grid), records.resource);
+        bindAddress(kSlotGrid, putExtent(records, dispatch.grid), records.resource);
     }
-    bindAddress(kSlotThreadgroupSize, records.put(inThreadgroups ? dispatch.threadsPerThreadgroup : kOneThread),
-                records.resource);
+    const GpuAddress threadgroup =
+        inThreadgroups ? putExtent(records, dispatch.threadsPerThreadgroup) : putExtent(records, kOneThread);
+    bindAddress(kSlotThreadgroupSize, threadgroup, records.resource);
 
     arguments_.threadgroupsPerGrid = inThreadgroups ? dispatch.grid : CDM::Extent{};
     arguments_.threadsPerGrid = launch.threadsPerGrid;
@@ -229,12 +246,15 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) 
     }
     bytes += pipeline_->localSpillBytes(arguments_.totalThreads);
 
-    const LocalMemory needs{bytes, threads, imageblockSize_};
-    if (localMemory_ == needs) [[likely]] {
-        return;
+    if (localMemory_ != LocalMemory{bytes, threads, imageblockSize_}) [[unlikely]] {
+        resizeLocalMemory(bytes, threads);
     }
-    localMemory_ = needs;
+}
 
+[[gnu::noinline]] void ComputeContext::resizeLocalMemory(uint32_t bytes, uint32_t threads) {
+    localMemory_ = {bytes, threads, imageblockSize_};
+
+    const ComputeProgramVariant& variant = pipeline_->variant();
     const auto [width, height, depth] = imageblockSize_;
     arguments_.threadgroupMemoryBytes = bytes;
     arguments_.imageblockBytes = static_cast<uint32_t>(pipeline_->imageblockBytes(width, height) * std::max(depth, 1u));
@@ -247,7 +267,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) 
                   memory.encode()};
 }
 
-[[gnu::noinline]] void ComputeContext::checkSpill(const SpillThreadgroup& group) {
+void ComputeContext::checkSpill(const SpillThreadgroup& group) {
     bool grew = spill_.checkSpillParamsForCompute(pipeline_->spillBytes(), group);
     if (pipeline_->intersectionSpill) {
         grew |= spill_.config.mergeFrom(*pipeline_->intersectionSpill);
@@ -262,7 +282,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) 
 }
 
 void ComputeContext::reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect) {
-    pools.reserve(argumentPool(), view.argumentBytes() + ArgumentLayout::kAlignment - 1);
+    pools.reserve(argumentPool_, view.argumentBytes() + ArgumentLayout::kAlignment - 1);
     pools.reserve(Pool::StateLoad, view.programBytes() + kStateLoadAlignment - 1);
 
     const size_t launchBytes = CDM::launchBytes(indirect ? CDM::LaunchForm::IndirectGrid : CDM::LaunchForm::Direct);
@@ -277,7 +297,7 @@ void ComputeContext::reserveEnqueueDatabufferSpace(Pool stream, const ProgramVie
 
 GpuAddress ComputeContext::emitStateLoad(const ProgramVariant& variant, const ProgramView& view,
                                          const ArgumentSections& sections, const LdShdrTransform& transform) {
-    const PoolRecord<> block = pools[argumentPool()].take(view.argumentBytes(), ArgumentLayout::kAlignment);
+    const PoolRecord<> block = pools[argumentPool_].take(view.argumentBytes(), ArgumentLayout::kAlignment);
     view.arguments.assemble(block.cpu, block.gpu, sections);
 
     const PoolRecord<> program = pools[Pool::StateLoad].take(view.programBytes(), kStateLoadAlignment);

@@ -25,7 +25,7 @@ ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfig
       capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
     telemetryUsage = {Usage::Compute, isConcurrent() ? Usage::ConcurrentCompute : Usage::SequentialCompute};
     if (encoding_ == CommandEncoding::Classic) {
-        userTable_.emplace(device);
+        createOwnTable();
     }
 }
 

@@ -26,7 +26,7 @@ public:
 
     explicit StateLoaderProgramsTracker(Device& device) : device_(device) { entries_.reserve(8); }
 
-    void record(const Entry& entry) { entries_.push_back(entry); }
+    [[gnu::noinline]] void record(const Entry& entry) { entries_.push_back(entry); }
     std::span<const Entry> entries() const { return entries_; }
 
     /// Lists each recorded program, under `name` or else that of its type, and forgets it.

@@ -35,7 +35,7 @@ struct DataBuffer {
     GpuAddress gpuAddress() const { return gpuAddressOf(cursor); }
     bool fits(size_t size) const { return fitsBehind(cursor, size); }
     bool fitsBehind(const uint8_t* position, size_t size) const {
-        return position <= limit && size <= static_cast<size_t>(limit - position);
+        return size <= PTRDIFF_MAX && static_cast<ptrdiff_t>(size) <= limit - position;
     }
 
     // Inside a reservation.

@@ -251,14 +251,16 @@ constexpr uint32_t* writeLaunch(uint32_t* out, const CDMLaunchTemplate& prepared
         *out++ = kIndirectAddressHigh(launch.indirectAddress >> 32);
         *out++ = static_cast<uint32_t>(launch.indirectAddress);
     } else {
-        for (const uint32_t threads : launch.threadsPerGrid) {
-            *out++ = threads;
-        }
+        const auto [width, height, depth] = launch.threadsPerGrid;
+        *out++ = width;
+        *out++ = height;
+        *out++ = depth;
     }
     if (launch.kind != DispatchKind::IndirectThreads) {
-        for (const uint32_t threads : launch.threadsPerThreadgroup) {
-            *out++ = kThreadgroupExtent(threads);
-        }
+        const auto [width, height, depth] = launch.threadsPerThreadgroup;
+        *out++ = kThreadgroupExtent(width);
+        *out++ = kThreadgroupExtent(height);
+        *out++ = kThreadgroupExtent(depth);
     }
     return out;
 }

@@ -223,12 +223,13 @@ enum class Primitive : uint32_t {
     QuadStrip = 15,
 };
 
+inline constexpr Primitive kPrimitiveOfType[] = {
+    Primitive::Point,    Primitive::Line,        Primitive::LineStrip, Primitive::Triangle, Primitive::TriangleStrip,
+    Primitive::LineLoop, Primitive::TriangleFan, Primitive::Quad,      Primitive::QuadStrip};
+
 /// A value that names no type draws points.
 constexpr Primitive primitiveOf(NYQPrimitiveType type) {
-    using enum Primitive;
-    constexpr Primitive kPrimitives[] = {Point,    Line,        LineStrip, Triangle, TriangleStrip,
-                                         LineLoop, TriangleFan, Quad,      QuadStrip};
-    return type <= NYQPrimitiveType::QuadStrip ? kPrimitives[toUnderlying(type)] : Point;
+    return type <= NYQPrimitiveType::QuadStrip ? kPrimitiveOfType[toUnderlying(type)] : Primitive::Point;
 }
 
 /// How many primitives this many vertices make. Too few for one strip wrap around.

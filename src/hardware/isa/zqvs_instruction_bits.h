@@ -27,6 +27,9 @@ inline uint8_t* storeInstruction(uint8_t* out, InstructionBits bits, size_t size
     return out + size;
 }
 
+/// Two 8-byte instructions side by side, or an operand for each, worked on at once.
+using InstructionPair [[gnu::vector_size(16)]] = uint64_t;
+
 /// An operand whose bits are scattered over an instruction. The runs take the operand's bits from the lowest up.
 class OperandField {
 public:
@@ -66,6 +69,15 @@ public:
     constexpr InstructionBits mask() const { return (*this)(~uint64_t{0}); }
     constexpr InstructionBits replace(InstructionBits bits, uint64_t value) const {
         return (bits & ~mask()) | (*this)(value);
+    }
+    InstructionPair replace(InstructionPair bits, InstructionPair values) const {
+        bits &= ~static_cast<uint64_t>(mask());
+#pragma GCC unroll 9
+        for (size_t i = 0; i < count_; ++i) {
+            bits |= (values & lowBits(runs_[i].width)) << runs_[i].at;
+            values >>= runs_[i].width;
+        }
+        return bits;
     }
 
 private:

@@ -59,9 +59,9 @@ inline void patchImmediate(uint8_t* instruction, uint32_t imm) {
 
 /// The same for two consecutive 8-byte LDIMMs that load an address, low word first.
 inline void copyWithAddress(uint8_t* out, const uint8_t* instructions, uint64_t address) {
-    constexpr size_t kSecond = ZQVUvraInstruction_LDIMM::kPatchableSize;
-    copyWithImmediate(out, instructions, static_cast<uint32_t>(address));
-    copyWithImmediate(out + kSecond, instructions + kSecond, static_cast<uint32_t>(address >> 32));
+    const InstructionPair words{address, address >> 32};
+    storeUnaligned(out,
+                   ZQVUvraInstruction_LDIMM::kImmediate.replace(loadUnaligned<InstructionPair>(instructions), words));
 }
 
 /// Register copy.

@@ -22,9 +22,9 @@ struct ArgumentMask {
         return {lowBits(count), count > 64 ? lowBits(count - 64) : 0};
     }
 
-    constexpr void set(uint32_t index) { *this |= of(index); }
+    constexpr void set(uint32_t index) { (index < 64 ? low : high) |= bit(index % 64); }
     constexpr void clear(uint32_t index) { *this &= ~of(index); }
-    constexpr bool test(uint32_t index) const { return (*this & of(index)).any(); }
+    constexpr bool test(uint32_t index) const { return testBit(index < 64 ? low : high, index % 64); }
     constexpr bool any() const { return (low | high) != 0; }
     constexpr uint32_t count() const { return static_cast<uint32_t>(std::popcount(low) + std::popcount(high)); }
     /// One past the highest index; 0 when empty.
@@ -46,9 +46,7 @@ struct ArgumentMask {
         return static_cast<uint32_t>(low ? std::countr_zero(low) : 64 + std::countr_zero(high));
     }
     constexpr ArgumentMask& operator++() {
-        uint64_t& word = low ? low : high;
-        word &= word - 1;
-        return *this;
+        return *this = low ? ArgumentMask{low & (low - 1), high} : ArgumentMask{0, high & (high - 1)};
     }
 };
 
@@ -134,8 +132,14 @@ struct DirtyArguments {
 
 constexpr DirtyArguments getDirtyArguments(const ArgumentGroups& groups,
                                            const ArgumentSet& changed = ArgumentSet::all()) {
-    return {groups.direct.intersects(changed), groups.used.intersects(changed), groups.loaded.intersects(changed),
-            groups.remapDirect.intersects(changed), groups.remapLoaded.intersects(changed)};
+    const auto groupsWhere = [&](auto isDirty) {
+        return DirtyArguments{isDirty(groups.direct), isDirty(groups.used), isDirty(groups.loaded),
+                              isDirty(groups.remapDirect), isDirty(groups.remapLoaded)};
+    };
+    // Between most draws only buffers change.
+    return (changed.textures | changed.samplers | changed.renderState).any()
+               ? groupsWhere([&](const ArgumentSet& group) { return group.intersects(changed); })
+               : groupsWhere([&](const ArgumentSet& group) { return (group.buffers & changed.buffers).any(); });
 }
 
 /// One stage's bits in the flags word of the render dirty bits.
@@ -146,6 +150,9 @@ struct StageDirtyBits {
     constexpr uint64_t argumentsChanged() const { return bit(firstBit); }
     constexpr uint64_t buffersNeedResidency() const { return bit(firstBit + 1); }
     constexpr uint64_t texturesNeedResidency() const { return bit(firstBit + 2); }
+    constexpr uint64_t bindingMask() const {
+        return argumentsChanged() | buffersNeedResidency() | texturesNeedResidency();
+    }
     /// Set whenever any group is dirty.
     constexpr uint64_t stateLoad() const { return bit(firstBit + 7) | (hasGeometryBits ? bit(firstBit + 8) : 0); }
     constexpr uint64_t stageWords() const { return hasGeometryBits ? bit(firstBit + 9) : 0; }

@@ -10,11 +10,11 @@ void KeyIndex::insert(uint64_t key, uint32_t position) {
         mask_ = 2 * mask_ + 1;
         for (const Slot& slot : std::exchange(slots_, std::vector<Slot>(mask_ + 1))) {
             if (slot.generation == generation_) {
-                slots_[slotFor(slot.key)] = slot;
+                slots_[freeSlotFor(slot.key)] = slot;
             }
         }
     }
-    slots_[slotFor(key)] = {key, position, generation_};
+    slots_[freeSlotFor(key)] = {key, position, generation_};
 }
 
 void KeyIndex::clear() {

@@ -11,8 +11,12 @@ public:
     static constexpr uint32_t kAbsent = 0xFFFFFFFF;
 
     uint32_t find(uint64_t key) const {
-        const Slot& slot = slots_[slotFor(key)];
-        return slot.generation == generation_ ? slot.position : kAbsent;
+        for (uint32_t index = homeOf(key); slots_[index].generation == generation_; index = (index + 1) & mask_) {
+            if (slots_[index].key == key) [[likely]] {
+                return slots_[index].position;
+            }
+        }
+        return kAbsent;
     }
 
     /// The key must be absent.
@@ -27,9 +31,10 @@ private:
         uint32_t generation = 0;
     };
 
-    uint32_t slotFor(uint64_t key) const {
-        uint32_t index = static_cast<uint32_t>((key * 0x9E3779B97F4A7C15) >> 32) & mask_;
-        while (slots_[index].generation == generation_ && slots_[index].key != key) {
+    uint32_t homeOf(uint64_t key) const { return static_cast<uint32_t>((key * 0x9E3779B97F4A7C15) >> 32) & mask_; }
+    uint32_t freeSlotFor(uint64_t key) const {
+        uint32_t index = homeOf(key);
+        while (slots_[index].generation == generation_) {
             index = (index + 1) & mask_;
         }
         return index;

@@ -8,6 +8,7 @@ namespace {
 
 using namespace ESLInstructionEncoderGen3;
 using BufferPointer = ESLStateLoadEncoderGen2::BufferPointer;
+using DriverArgumentPatch = ESLStateLoadEncoderGen2::DriverArgumentPatch;
 
 constexpr size_t kInitialCapacity = 1280;
 /// What the constant calculation expects in general register 0 when it is entered by a branch.
@@ -33,12 +34,34 @@ Entry tableEntry(const void* table, uint32_t index) {
     return loadUnaligned<Entry>(static_cast<const uint8_t*>(table) + index * sizeof(Entry));
 }
 
-void patchPointers(uint8_t* program, const uint8_t* original, std::span<const BufferPointer> pointers,
-                   const void* table) {
+[[gnu::noinline, gnu::flatten]] void patchPointers(uint8_t* program, const uint8_t* original,
+                                                   std::span<const BufferPointer> pointers, const void* table) {
     for (const BufferPointer& pointer : pointers) {
         copyWithAddress(program + pointer.offset, original + pointer.offset,
                         pointer.addend + tableEntry<uint64_t>(table, pointer.index));
     }
+}
+
+[[gnu::noinline, gnu::flatten]] void patchArguments(uint8_t* program, const uint8_t* original,
+                                                    std::span<const DriverArgumentPatch> arguments, const void* table) {
+    for (const DriverArgumentPatch& argument : arguments) {
+        copyWithImmediate(program + argument.offset, original + argument.offset,
+                          tableEntry<uint32_t>(table, argument.index));
+    }
+}
+
+/// Most programs are a few blocks long, which a call to memcpy takes longer to dispatch than to copy.
+void copyProgram(uint8_t* out, std::span<const uint8_t> program) {
+    constexpr size_t kBlock = 32;
+    if (program.size() < kBlock) [[unlikely]] {
+        std::ranges::copy(program, out);
+        return;
+    }
+    const size_t last = program.size() - kBlock;
+    for (size_t offset = 0; offset < last; offset += kBlock) {
+        std::memcpy(out + offset, &program[offset], kBlock);
+    }
+    std::memcpy(out + last, &program[last], kBlock);
 }
 
 }  // namespace
@@ -153,19 +176,18 @@ void ESLStateLoadEncoderGen2::reemitLoadShader() {
                                                                     const LdShdrTransform& transform) const {
     // Patches read the template, as reading back what has just been stored would stall.
     const uint8_t* const original = bytes_.data();
-    std::memcpy(dst, original, bytes_.size());
+    copyProgram(dst, bytes_);
     if (gatherPatchOffset_) {
         copyWithAddress(dst + *gatherPatchOffset_, original + *gatherPatchOffset_, gatherAddress);
     }
-    if (userBuffers) {
+    if (!userBufferPointers_.empty() && userBuffers) {
         patchPointers(dst, original, userBufferPointers_, userBuffers);
     }
-    if (driverTable) {
+    if (!driverBufferPointers_.empty() && driverTable) {
         patchPointers(dst, original, driverBufferPointers_, driverTable);
-        for (const DriverArgumentPatch& argument : driverArguments_) {
-            copyWithImmediate(dst + argument.offset, original + argument.offset,
-                              tableEntry<uint32_t>(driverTable, argument.index));
-        }
+    }
+    if (!driverArguments_.empty() && driverTable) {
+        patchArguments(dst, original, driverArguments_, driverTable);
     }
     if (loadShaderOffset_ && loadShaderForm == LoadShaderEmitType::WithSpecLM) {
         uint8_t* slot = dst + *loadShaderOffset_;

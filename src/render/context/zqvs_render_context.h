@@ -389,7 +389,7 @@ private:
     VRRPatchRecord& addRectanglePatch(VRRPatchRecord::Kind kind, GpuAddress target, uint32_t entry);
     void handleDepthBiasUpdates();
     void emitFragmentProgram(uint64_t changed, const PendingDraw& draw);
-    [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, const PendingDraw& draw, Pool rasterTokenPool,
+    [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool,
                                                   bool patchesViewports);
     GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool);
     Pool vertexRasterTokenPool() const { return pools.protectionOptions() ? Pool::RenderState : Pool::GeometryState; }

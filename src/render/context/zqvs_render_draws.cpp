@@ -3,18 +3,18 @@
 
 namespace ZQV {
 
-inline bool RenderContext::beginDraw(NYQPrimitiveType type, bool indexed) {
+[[gnu::always_inline]] inline bool RenderContext::beginDraw(NYQPrimitiveType type, bool indexed) {
     if (std::exchange(lastDrawIndexed_, indexed) != indexed) {
         dirty.renderStateBits |= RenderStateBit::kVertexProgram;
     }
     vertex_.pollArgumentTable();
     fragment_.pollArgumentTable();
-    const bool unchanged = dirty.renderStateBits == 0 && type == lastPrimitiveType_ && devicePools.isCurrent() &&
-                           !resourceList.isFull() && stream().fits(kDrawStreamBytes);
-    if (unchanged) {
+    if (type != lastPrimitiveType_ || (dirty.renderStateBits & ~RenderStateBit::kBindings)) {
+        encodeISPPrimitiveType(type);
+    } else if (dirty.renderStateBits == 0 && devicePools.isCurrent() && !resourceList.isFull() &&
+               stream().fits(kDrawStreamBytes)) {
         return true;
     }
-    encodeISPPrimitiveType(type);
     return encodeAndEmitRenderState();
 }
 

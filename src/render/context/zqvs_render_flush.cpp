@@ -213,6 +213,7 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
         handleDepthBiasUpdates();
         pending |= pendingSplitReasons() ? RenderStateBit::kFullFlush : 0;
     }
+#pragma GCC unroll 3
     for (const RenderStage which : stages) {
         StageDirtyState& marks = dirty[which];
         marks.arguments = {};
@@ -290,7 +291,7 @@ void RenderContext::emitFragmentProgram(uint64_t changed, const PendingDraw& dra
         loader_.fragmentLoadTransform(allocationOf(RenderStage::Fragment)));
 }
 
-void RenderContext::emitFixedFunctionState(uint64_t changed, const PendingDraw& draw, Pool rasterTokenPool,
+void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool,
                                            bool patchesViewports) {
     if (changed & RenderStateBit::kVertexOutput) {
         emitStateRecord(pools, fixedFunction.outputs);

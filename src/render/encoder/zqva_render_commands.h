@@ -107,11 +107,9 @@ public:
     using Platform::drawPrimitives;
     void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount, uint64_t instanceCount,
                         uint64_t baseInstance) final {
-        invoke([&] {
-            context_->drawPrimitives(type,
-                                     NYQDrawPrimitivesIndirectArguments{narrow(vertexCount), narrow(instanceCount),
-                                                                        narrow(vertexStart), narrow(baseInstance)});
-        });
+        const NYQDrawPrimitivesIndirectArguments draw{narrow(vertexCount), narrow(instanceCount), narrow(vertexStart),
+                                                      narrow(baseInstance)};
+        invoke([&] { context_->drawPrimitives(type, draw); });
     }
     void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) final {
         invokeMesh(

@@ -61,7 +61,8 @@ private:
     bool canHold(Pool pool, uint32_t more) const {
         const DataBuffer& table = pools_[pool];
         const size_t bytes = static_cast<size_t>(table.cursor - table.base) + more * sizeof(Entry);
-        return bytes <= kMaxTableEntries * sizeof(Entry) && bytes <= table.resource->length();
+        return bytes <= kMaxTableEntries * sizeof(Entry) &&
+               (table.fits(more * sizeof(Entry)) || bytes <= table.resource->length());
     }
     template <class Entry>
     uint16_t append(Pool pool, const Entry& entry) {

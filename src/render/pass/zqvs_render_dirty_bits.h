@@ -42,6 +42,8 @@ struct RenderStateBit {
     /// Either asks for the stage's program to be emitted.
     static constexpr uint64_t kEmitVertex = kVertexProgram | kVertexDirtyBits.reemitMask();
     static constexpr uint64_t kEmitFragment = kFragmentProgram | kFragmentDirtyBits.reemitMask();
+    /// All that binding a buffer, a texture or a sampler to the vertex or the fragment stage can set.
+    static constexpr uint64_t kBindings = kVertexDirtyBits.bindingMask() | kFragmentDirtyBits.bindingMask();
     /// Those that ask for a state record.
     static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
     /// All fixed-function state, as a new encoder has it.

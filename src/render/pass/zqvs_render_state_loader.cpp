@@ -178,10 +178,10 @@ bool RenderUSCStateLoader::setupBlitCommand(ZQV3DCommandCommonRec& record) {
 
 // ---- Draws ----
 
-void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const VertexProgramVariant& variant,
-                                                                const ProgramView& view,
-                                                                const ArgumentSections& sections,
-                                                                const VertexDraw& draw) {
+[[gnu::flatten]] void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const VertexProgramVariant& variant,
+                                                                                 const ProgramView& view,
+                                                                                 const ArgumentSections& sections,
+                                                                                 const VertexDraw& draw) {
     const GpuAddress program = emitProgram(variant, view, kGeometryProgramPools, sections, fragmentLoadTransform(),
                                            ProgramVariantType::Vertex);
     DataBuffer& stream = pools_[draw.stream];

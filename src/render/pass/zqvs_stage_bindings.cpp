@@ -69,7 +69,13 @@ StageBindings::StageBindings(ContextCommon& context, RenderDirtyBits& dirty, Ren
       driverBuffers_(driverBuffers) {
     if (generation == InterfaceGeneration::Classic) {
         classic_.emplace(context.device);
+        locateSections();
     }
+}
+
+void StageBindings::locateSections() {
+    sections_ = configurable_ ? configurable_->sections(driverTable_)
+                              : ArgumentSections::fixedLayout(driverTable_, classic_ ? &classic_->table : nullptr);
 }
 
 // Buffers
@@ -92,7 +98,8 @@ void StageBindings::bindMemory(uint32_t index, const NYQResource* memory, GpuAdd
     }
 }
 
-void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index, uint32_t stride) {
+[[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index,
+                                               uint32_t stride) {
     bindMemory(index, buffer, buffer ? buffer->res().gpuVirtualAddress + offset : 0, offset);
     if (index < kUserBufferSlots) {
         classic_->table.attributeStrides[index] = stride;
@@ -195,6 +202,7 @@ void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
     argumentTable_ = table;
     configurable_ = table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr;
     argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
+    locateSections();
 }
 
 void StageBindings::markArgumentTable() {
@@ -237,7 +245,7 @@ void StageBindings::setVariant(const ProgramVariant* variant) {
     renderStateBits_ |= (buffers.any() ? buffersNeedResidency_ : 0) | (textures.any() ? texturesNeedResidency_ : 0);
 }
 
-void StageBindings::makeMarkedBuffersResident() {
+[[gnu::flatten]] void StageBindings::makeMarkedBuffersResident() {
     for (const uint32_t index : marks_.residencyBuffers & use_.buffers) {
         bindBufferResource(index, use_.writtenBuffers.test(index), NullResources::Skip);
     }

@@ -95,10 +95,7 @@ public:
             .any();
     }
 
-    ArgumentSections sections() const {
-        return configurable_ ? configurable_->sections(driverTable_)
-                             : ArgumentSections::fixedLayout(driverTable_, classic_ ? &classic_->table : nullptr);
-    }
+    const ArgumentSections& sections() const { return sections_; }
     /// The application's buffer addresses and strides, in either generation.
     std::span<const GpuAddress> userBuffers() const;
     std::span<const uint32_t> attributeStrides() const;
@@ -154,6 +151,7 @@ private:
         renderStateBits_ |= buffersNeedResidency_;
     }
     void markArgumentTable();
+    void locateSections();
     /// `memory` gives the base, the length and the resource. Null empties the index.
     void bindMemory(uint32_t index, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0);
     ResourceUsage usageFor(bool written) const { return written ? readUsage_ | readUsage_ << 1 : readUsage_; }
@@ -172,6 +170,7 @@ private:
     void* const driverTable_;
     DriverBufferTable& driverBuffers_;
 
+    ArgumentSections sections_ = ArgumentSections::fixedLayout(driverTable_, nullptr);
     ProgramUse use_;
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;

@@ -30,7 +30,10 @@ public:
         if (index == KeyIndex::kAbsent) {
             return append(resourceID, usage);
         }
-        entries_[start_ + index].usage |= usage;
+        // A store whose address takes this long to find would hold up the loads behind it.
+        if (uint32_t& listed = entries_[start_ + index].usage; usage & ~listed) [[unlikely]] {
+            listed |= usage;
+        }
         return index;
     }
 
