@@ -18,12 +18,12 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
     std::unique_lock guard(lock_);
     TravikResourceArgs args = args_;
     args.size = size != 0 ? size : args.size;
-    while (!idle_.empty() && idle_.back()->length() != args.size) {
+    while (!idle_.empty() && idle_.back().length != args.size) {
         idle_.pop_back();
     }
     Ref<TravikNyxelBuffer> buffer;
     if (!idle_.empty()) {
-        buffer = std::move(idle_.back());
+        buffer = std::move(idle_.back().buffer);
         idle_.pop_back();
     }
     guard.unlock();
@@ -41,8 +41,9 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
 }
 
 void TravikNyxelResourcePool::recycle(Ref<TravikNyxelBuffer> buffer) {
+    IdleBuffer idle{buffer->length(), std::move(buffer)};
     const std::lock_guard guard(lock_);
-    idle_.push_back(std::move(buffer));
+    idle_.push_back(std::move(idle));
 }
 
 void TravikNyxelResourcePool::purge() {

@@ -1,10 +1,10 @@
 // A supply of like buffers, from which command buffers take the memory of one data-buffer pool.
 #pragma once
 
+#include "platform/system/lock.h"
 #include "platform/travik/control.h"
 #include "platform/travik/resources/buffer.h"
 
-#include <mutex>
 #include <vector>
 
 namespace nyxel {
@@ -25,11 +25,16 @@ public:
     void purge();
 
 private:
+    struct IdleBuffer {
+        uint64_t length;  ///< Here, so that the lock is not held while a cold buffer object is read.
+        Ref<TravikNyxelBuffer> buffer;
+    };
+
     TravikDevice& device_;
     const NYQResourceOptions options_;
-    mutable std::mutex lock_;
+    mutable sys::UnfairLock lock_;  ///< Encoders on several threads meet here, and this lock spins before it sleeps.
     TravikResourceArgs args_;
-    std::vector<Ref<TravikNyxelBuffer>> idle_;
+    std::vector<IdleBuffer> idle_;
 };
 
 using TravikResourcePools = std::array<Ref<TravikNyxelResourcePool>, kTravikResourcePoolCount>;
