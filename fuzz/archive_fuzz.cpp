@@ -1,5 +1,6 @@
 // Whatever an archive or a library file holds, loading it and building pipelines from it either works or is refused.
 #include "compiler/keys/zqvs_vertex_format.h"
+#include "compiler/reply/zqvs_compiler_reply.h"
 #include "fuzz/fuzz_support.h"
 #include "platform/compiler_service/program_store.h"
 #include "platform/nyxel/file.h"
@@ -148,9 +149,28 @@ void build(Use use, Source& source, const Options&... options) {
     }
 }
 
+bool asksForMuchMemory(Input image) {
+    if (ZQKDeserializedReply reply; reply.deserialize(image)) {
+        return reply.section(ReplySection::Common).size > kMaxCommonSize;
+    }
+    ZQKReplyArray array;
+    // A member can be the whole array again.
+    return array.deserialize(image) && std::ranges::any_of(array.members(), [&](Input member) {
+               return member.size() < image.size() && asksForMuchMemory(member);
+           });
+}
+
+bool isAffordable(Kind kind) {
+    ProgramStore store(kind);
+    store.read(file.path, nullptr);
+    return std::ranges::none_of(store.programs(),
+                                [](const auto& entry) { return asksForMuchMemory(*entry.second.image); });
+}
+
 /// An archive answers by itself, and also through the compiler service, as those of the classic interface do.
 void useArchive(Use use) {
-    if (const auto archive = driver().device->newArchiveWithURL(file.path, nullptr)) {
+    const auto archive = driver().device->newArchiveWithURL(file.path, nullptr);
+    if (archive && isAffordable(Kind::BinaryArchive)) {
         build(use, *archive);
         build(use, *driver().compiler, NYQ4CompilerTaskOptions{.lookupArchives = {archive}});
     }
@@ -160,7 +180,7 @@ void useDynamicLibrary() {
     Ref<NYQError> error;
     const auto library = driver().device->newDynamicLibraryWithURL(file.path, &error);
     require(library || error);
-    if (library) {
+    if (library && isAffordable(Kind::DynamicLibrary)) {
         NYQComputePipelineDescriptor descriptor;
         descriptor.computeFunction = driver().library->newFunctionWithName("caller");
         descriptor.preloadedLibraries = {library};

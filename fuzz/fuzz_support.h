@@ -13,6 +13,9 @@
 
 namespace ZQV::fuzz {
 
+/// A larger common section in an image is fine, but only costs the fuzzer its memory.
+inline constexpr uint64_t kMaxCommonSize = 1 << 20;
+
 inline void require(bool holds) {
     if (!holds) {
         std::abort();

@@ -14,9 +14,6 @@ using namespace ZQV::DynamicLoader;
 
 namespace {
 
-/// A larger common section is fine, but only costs the fuzzer its memory.
-constexpr uint64_t kMaxCommonSize = 1 << 20;
-
 void remap(const ZQKDeserializedReply& reply) {
     static const std::vector<uint32_t> offsets(1 << 14);
     for (const RemapStyle style : {RemapStyle::Direct, RemapStyle::ExecuteIndirect, RemapStyle::Intersection}) {
@@ -63,7 +60,7 @@ void bindEveryVariant(Device& device, const ZQKDeserializedReply& reply) {
 
 void useReply(std::span<const uint8_t> image) {
     ZQKDeserializedReply reply;
-    if (!reply.deserialize(image) || reply.section(ReplySection::Common).size > kMaxCommonSize) {
+    if (!reply.deserialize(image) || reply.section(ReplySection::Common).size > fuzz::kMaxCommonSize) {
         return;
     }
     // Never destroyed: the platform may be gone by the time that statics are.
