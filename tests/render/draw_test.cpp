@@ -369,18 +369,18 @@ TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {
 }
 
 TEST_F(RenderDraws, TablesThatOutgrowTheRestOfTheirBuffersMoveWithTheirEntries) {
-    constexpr uint32_t kDraws = 200;
-    travikControl().poolBufferSize[toUnderlying(Pool::Scissor)] = 6144;
-    travikControl().poolBufferSize[toUnderlying(Pool::DepthBias)] = 4608;
+    constexpr uint32_t kDraws = 1000;
+    travikControl().poolBufferSize[toUnderlying(Pool::Scissor)] = 25 * KiB;
+    travikControl().poolBufferSize[toUnderlying(Pool::DepthBias)] = 21 * KiB;
     commandBuffer = queue->commandBuffer();
     const auto state = pipeline();
-    // The second pass begins where the first has left the buffers.
+    // The first pass leaves enough of both buffers for the second to begin in them, but not to end.
     for (int pass = 0; pass < 2; ++pass) {
         const auto encoder =
             commandBuffer->renderCommandEncoderWithDescriptor(passWith(kDepthAttachment, {NYQPixelFormat::D32}));
         encoder->setRenderPipelineState(state.get());
         for (uint32_t draw = 0; draw < kDraws; ++draw) {
-            encoder->setScissorRect({1 + draw % 20, 1 + draw / 20, 9, 9});
+            encoder->setScissorRect({1 + draw % 40, 1 + draw / 40, 9, 9});
             encoder->setDepthBias(1, float(draw), 0);
             drawTriangle(*encoder);
         }
@@ -390,7 +390,7 @@ TEST_F(RenderDraws, TablesThatOutgrowTheRestOfTheirBuffersMoveWithTheirEntries) 
     ASSERT_EQ(commands.size(), 2u);
     const auto draws = drawsOf(commands[1]);
     for (uint32_t draw = 0; draw < kDraws; ++draw) {
-        const uint32_t x = 1 + draw % 20, y = 1 + draw / 20;
+        const uint32_t x = 1 + draw % 40, y = 1 + draw / 40;
         ASSERT_EQ(scissorOf(commands[1], draws.at(draw)), ScissorBits::make({x, x + 9, y, y + 9}));
         const GpuAddress bias = recordOf(commands[1]).render.common.depthBiasTable +
                                 draws[draw].state->record<TableIndexRecord>().depthBias * sizeof(DepthBiasBits);
