@@ -260,7 +260,8 @@ void ComputeContext::prepareForEnqueue(bool force) {
         return;
     }
     devicePools_.update(storage.objectList, [&](DevicePool pool, const Mempool::ChunkInfo& chunk) {
-        bindDevicePool(pool, chunk, force || listsDevicePools_);
+        // The record names the sampler heap for all of the command's kernels, also those before it moved.
+        bindDevicePool(pool, chunk, force || listsDevicePools_ || pool == DevicePool::Samplers);
     });
     devicePools_.listIndirectHeaps(storage);
     record_->samplerHeap = devicePools_.addressOf(DevicePool::Samplers);

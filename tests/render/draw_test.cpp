@@ -602,6 +602,21 @@ TEST_F(RenderDraws, TessellationWordsAreSentOnAChangeAndAfterASplit) {
     EXPECT_EQ(commands[1].usageOf(*factors), kUsageRead);
 }
 
+TEST_F(RenderDraws, PatchesOfAFunctionInMeshFormAreNotDrawnWithAnEarlierVertexProgram) {
+    const auto ordinary = pipeline();
+    const auto meshForm = pipeline("buffers: [0], mesh: {}, tessellation: {post_tessellation: 1}");
+    const auto buffer = newBuffer();
+    const Commands commands = encode(ordinary, [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(meshForm.get());
+        encoder.setVertexBuffer(buffer.get(), 0, 0);
+        encoder.setTessellationFactorBuffer(buffer.get(), 0, 0);
+        encoder.drawPatches(3, 0, 2, nullptr, 0, 1, 0);
+        encoder.drawPatches(3, nullptr, 0, *buffer, 32);
+    });
+    EXPECT_EQ(drawsOf(commands[0]).size(), 1u);
+}
+
 TEST_F(RenderDraws, SteadyDrawsAllocateNothing) {
     const std::array buffers{newBuffer(), newBuffer()};
     const auto state = pipeline("buffers: [0]");

@@ -304,8 +304,10 @@ TEST_F(RenderPassLife, MisuseEndsNothingTwiceAndLeaksNoBlock) {
 TEST_F(RenderPassLife, AnEmptyPassThatClearsCompressedTargetsBecomesAFastClear) {
     NYQRenderPassDescriptor pass = passWith(0, {.compressed = true});
     attach(pass, 1, {NYQPixelFormat::R8, 1, 1, true});
+    pass.visibilityResultBuffer = newBuffer();
     const Commands commands = encode(pass, [](Encoder&) {});
     EXPECT_TRUE(recordOf(commands[0]).tiling.isFastClear);
+    EXPECT_EQ(recordOf(commands[0]).render.visibilityBuffer, 0u);  // Unused, and so not listed.
 
     // The headers of both attachments, and then their texels by ascending size.
     const auto draws = drawsOf(commands[0]);

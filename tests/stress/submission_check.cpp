@@ -2,6 +2,7 @@
 
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/commands/zqvs_render_command.h"
+#include "hardware/indirect/zqvs_indirect_render_state.h"
 #include "platform/travik/control.h"
 #include "tests/support/builder_decoder.h"
 #include "tests/support/compute_stream_decoder.h"
@@ -35,7 +36,6 @@ bool isBuilderKernel(const StateLoadTrace& trace) {
     return trace.uniforms.size() >= 2 * BuilderLaunch().buffers.size();
 }
 
-/// A record's sampler heap is left out: it is resident only for programs that take it as a buffer.
 class SegmentCheck {
 public:
     /// `seenBuffers` gathers the buffer addresses of all the submission's programs.
@@ -64,8 +64,10 @@ private:
         StateLoadTrace& trace = entry->second;
         if (isNew) {
             trace = traceStateLoad(command_.memoryFrom(program),
-                                   {.readMemory = [&](uint64_t address) { return command_.read<uint32_t>(address); }});
+                                   {.readMemory = [&](uint64_t address) { return command_.read<uint32_t>(address); },
+                                    .mayBeUnfinished = true});
             reach(trace.shaderAddress.value_or(0), "a shader");
+            checkIfPrologue(trace);
             for (uint32_t index = 0; trace.uniforms.contains(index) && trace.uniforms.contains(index + 1); index += 2) {
                 if (looksLikeAddress(trace.pointer(index))) {
                     const bool mayBeLeftOver =
@@ -80,6 +82,23 @@ private:
             }
         }
         return trace;
+    }
+
+    /// A prologue names the tables that its pipeline's program loads from, and may go on to that program. Other tables
+    /// come from a second prologue, so the loads are not followed.
+    void checkIfPrologue(const StateLoadTrace& prologue) const {
+        if (prologue.shaderAddress || !prologue.uniforms.empty()) {
+            return;
+        }
+        for (const auto& [buffer, table] : prologue.abiBuffers) {
+            reach(table, "a table of an indirect command");
+        }
+        if (prologue.branchTarget != 0) {
+            const StateLoadTrace program =
+                traceStateLoad(command_.memoryFrom(prologue.branchTarget),
+                               {.abiBuffers = {{2, 0}, {4, 0}, {6, 0}, {8, 0}, {12, 0}, {14, 0}, {16, 0}}});
+            reach(program.shaderAddress.value_or(0), "an indirect command's shader");
+        }
     }
 
     void compare(const StateLoadTrace& trace, std::span<const ExpectedBuffer> buffers, uint32_t mark) const {
@@ -121,15 +140,12 @@ private:
             reach(slot, "a context-switch slot");
         }
 
+        reach(record.samplerHeap, "the sampler heap");
         reach(record.indirectExecutionAddress, "the indirect execution");
         reach(record.rayTracing.intersectionTable, "the intersection table");
 
-        // What is called lies in an indirect command buffer, whose programs a kernel has yet to finish.
-        bool called = false;
         for (const ComputeStep& step : decodeComputeStream(command_)) {
-            if (step.kind == ComputeStep::Kind::Call || step.kind == ComputeStep::Kind::Return) {
-                called = step.target != 0;
-            } else if (step.isLaunch() && !called) {
+            if (step.isLaunch()) {
                 follow(step.launch.stateLoadProgram);
                 checkMarked(step.launch.threadsPerGrid[0], step.launch.stateLoadProgram);
             }
@@ -145,6 +161,7 @@ private:
     void checkTiles(const ZQV3DCommandCommonRec& record) {
         followTileProgram(record.background.program);
         followTileProgram(record.endOfTile.program);
+        reach(record.samplerHeap, "the sampler heap");
         reach(record.scissorTable, "the scissor table");
         reach(record.depthBiasTable, "the depth-bias table");
         reach(record.layerMask, "the layer mask");
@@ -175,7 +192,7 @@ private:
         reach(tiling.contextSwitchUpperArea, "the upper context-switch area");
         reach(tiling.scratchBlock, "the scratch block");
         reach(tiling.rayTracing.intersectionTable, "the geometry intersection table");
-        reach(tiling.isFastClear ? 0 : render.visibilityBuffer, "the visibility buffer");
+        reach(render.visibilityBuffer, "the visibility buffer");
         for (const GpuAddress table : {render.rateTables[0], render.rateTables[1], render.rateData}) {
             reach(table, "a table of the rate map");
         }
@@ -210,6 +227,34 @@ private:
         }
     }
 
+    /// The encoder has a prologue for each stage, and so has the command. In a stage that the command does not have,
+    /// an ordinary program may be left, which is not run.
+    void checkIndirectCommand(const RenderStreamState& state) const {
+        std::vector<GpuAddress> programs;
+        if (state.items.contains(VDM::kVertexProgram)) {
+            programs.push_back(state.vertexProgram());
+        }
+        if (state.items.contains(VDM::kMeshPrograms)) {
+            programs.insert(programs.end(), {state.objectProgram(), state.meshProgram()});
+        }
+        for (const auto& [item, words] : state.items) {
+            const bool holdsAddresses = item == VDM::kVertexProgramAddress || item == VDM::kMeshProgramAddresses;
+            for (size_t word = 0; holdsAddresses && word < words.size(); word += 2) {
+                programs.push_back(StageProgramWords{words[word], words[word + 1]}.address());
+            }
+        }
+        if (state.records.contains(FragmentStateWords::kHeader)) {
+            programs.push_back(state.fragmentProgram());
+        }
+        using FragmentAddress = IndirectInheritedPipelineState::Fragment;
+        if (const auto record = state.records.find(FragmentAddress{}.header); record != state.records.end()) {
+            programs.push_back(fromWords<FragmentAddress>(record->second).program.address());
+        }
+        for (const GpuAddress program : programs) {
+            checkIfPrologue(traceStateLoad(command_.memoryFrom(program), {.mayBeUnfinished = true}));
+        }
+    }
+
     void checkRender() {
         checkRenderRecord(command_.record<ZQVRenderCommandRec>());
         bool called = false;
@@ -217,8 +262,8 @@ private:
             using enum RenderStep::Kind;
             if (step.kind == Call || step.kind == Return) {
                 called = step.kind == Call;
-            } else if (step.kind == Draw && !called) {
-                checkDraw(step);
+            } else if (step.kind == Draw) {
+                called ? checkIndirectCommand(*step.state) : checkDraw(step);
             }
         }
     }

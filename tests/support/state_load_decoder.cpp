@@ -29,7 +29,9 @@ public:
     StateLoadTrace run() {
         while (trace_.ending == Ending::EndOfBytes && available() != 0) {
             if (!followMove() && !followState() && !followFlow()) {
-                ADD_FAILURE() << "unknown state-load instruction at byte " << trace_.size;
+                EXPECT_TRUE(inputs_.mayBeUnfinished && !trace_.shaderAddress &&
+                            std::ranges::count(trace_.listing, "AFTERCALL") != 0)
+                    << "unknown state-load instruction at byte " << trace_.size;
                 break;
             }
         }

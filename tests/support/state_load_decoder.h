@@ -22,6 +22,8 @@ struct StateLoadInputs {
     std::map<uint32_t, uint64_t> abiBuffers{};
     /// Where inlined constant-calculation code begins, which is not followed.
     std::optional<uint32_t> inlineCodeOffset{};
+    /// An indirect command's prologue may end behind its call, where the GPU has yet to write the branch.
+    bool mayBeUnfinished = false;
 };
 
 struct TracedWord {

@@ -106,7 +106,8 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 void RenderContext::bindDevicePools() {
     devicePools.update(storage.objectList, [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
         const std::optional<RenderBufferIndex> index = bufferIndexOf(pool);
-        if (!index || executesIndirectCommands_) {
+        // The record names the sampler heap for all of the pass's programs, also those before it moved.
+        if (!index || executesIndirectCommands_ || pool == DevicePool::Samplers) {
             listDriverResource(chunk.resource);
         }
         for (StageBindings* bindings : stages_) {

@@ -96,9 +96,6 @@ void RenderContext::writeLoadsAndStores() {
         render.common.readsMemory = 1;
         traceEvent(kRenderTraceReadsMemory);
     }
-    if (!visibilityUsed_) {
-        render.visibilityBuffer = 0;
-    }
     loader_.emitDriverProgramArguments(*renderCommandRec_, loads, hasVisibilityGroups_);
 }
 
@@ -152,6 +149,9 @@ void RenderContext::setupRayTracing(PassSide& side, ZQVRayTracingStackRec& recor
 
 void RenderContext::writePassTail() {
     auto& [tiling, render] = *renderCommandRec_;
+    if (!visibilityUsed_) {
+        render.visibilityBuffer = 0;
+    }
     tiling.barrierCount = barrierCount_;
     tiling.counters = takeCounterSamples(counterSampling_.vertexStartIndex, counterSampling_.vertexEndIndex);
     render.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);

@@ -53,6 +53,10 @@ void HWTessellationContext::bindSource(const PatchSource& source) {
 }
 
 bool HWTessellationContext::beginDraw() {
+    // A function that was compiled as a mesh program leaves the stage empty, and an earlier draw's program would run.
+    if (!context_.vertexVariant()) {
+        return false;
+    }
     context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);
     if (!context_.encodeAndEmitRenderState()) {
         return false;
