@@ -34,5 +34,16 @@ TEST_F(LibraryFactoriesTest, ALibraryCompiledInTheBackgroundCanBeShippedAsTheDef
     std::filesystem::remove_all(folder);
 }
 
+TEST_F(LibraryFactoriesTest, ALibraryFromDataCountsAsCompiledOffline) {
+    const auto compiled = device->newLibraryWithSource(R"({functions: [{name: "main", type: Kernel}]})", nullptr);
+    EXPECT_FALSE(core.telemetry.usage().has(Usage::OfflineCompile));
+    EXPECT_EQ(device->newLibraryWithData(compiled->libraryData(), nullptr)->functionNames(), compiled->functionNames());
+    EXPECT_TRUE(core.telemetry.usage().has(Usage::OfflineCompile));
+
+    Ref<NYQError> error;
+    EXPECT_FALSE(device->newLibraryWithData(makeData({1, 2, 3}), &error));
+    EXPECT_TRUE(error);
+}
+
 }  // namespace
 }  // namespace ZQV

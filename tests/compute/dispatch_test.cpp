@@ -176,6 +176,23 @@ TEST_F(Dispatch, KernelsFindTheCommandBuffersPrivateData) {
     EXPECT_EQ(command.usageOf(*data), kUsageDriver);
 }
 
+TEST_F(Dispatch, ResidencySetsBringTheirMembersAndNullsAreSkipped) {
+    const auto first = device->newResidencySetWithDescriptor({}), second = device->newResidencySetWithDescriptor({});
+    const auto held = newBuffer(), alsoHeld = newBuffer(), other = newBuffer();
+    first->addAllocation(held);
+    first->commit();
+    second->addAllocation(alsoHeld);
+    second->commit();
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.useResidencySets(std::array<NYQResidencySet*, 3>{first.get(), nullptr, second.get()});
+        encoder.setComputePipelineState(kernel());
+        encoder.dispatchThreadgroups({1, 1, 1}, {1, 1, 1});
+    });
+    EXPECT_TRUE(commands.at(0).isResident(held->res().info.resourceID));
+    EXPECT_TRUE(commands.at(0).isResident(alsoHeld->res().info.resourceID));
+    EXPECT_FALSE(commands.at(0).isResident(other->res().info.resourceID));
+}
+
 TEST_F(Dispatch, ANewPipelineListsWhatWasBoundBeforeIt) {
     NYQBuffer *first = newBuffer(), *second = newBuffer();
     const auto command = encode([&](Encoder& encoder) {

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -16,6 +17,15 @@ using InterchangeTiledMemory::getPlaneInfo;
 
 const TextureFormat& record(uint32_t value) {
     return formatForPixelFormat(F(value));
+}
+
+TEST(TextureFormat, YUVFormatsLieInTheirRanges) {
+    const std::pair<uint32_t, uint32_t> ranges[] = {{240, 241}, {500, 510}, {520, 530}, {540, 548}, {560, 560},
+                                                    {562, 575}, {580, 585}, {588, 602}, {607, 613}, {615, 620}};
+    for (uint32_t value = 0; value <= 646; ++value) {
+        const auto holds = [&](auto range) { return value >= range.first && value <= range.second; };
+        EXPECT_EQ(isYUVTexture(F(value)), std::ranges::any_of(ranges, holds)) << value;
+    }
 }
 
 TEST(TextureFormat, TableHasItsCountsAndInvariants) {

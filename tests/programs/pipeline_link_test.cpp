@@ -5,6 +5,7 @@
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
+#include <nyxel/compiler4.h>
 
 namespace ZQV {
 namespace {
@@ -123,6 +124,19 @@ TEST_F(PipelineLink, FunctionsAndLibrariesAreCompiledOnceEachAndTraced) {
     EXPECT_THAT(codes, testing::ElementsAre(0x120, 0x121, 0x200, 0x201, 0x200, 0x201));
     EXPECT_TRUE(core.telemetry.usage().has(Usage::DynamicLibraryCompile));
     EXPECT_THAT(probe.requests().back().key, testing::Contains(0x200u));
+}
+
+TEST_F(PipelineLink, LibrariesForADescriptorOrFromACompilerSupplySymbolsToo) {
+    const auto source = device->newLibraryWithSource(
+        R"({install_name: "library", functions: [{name: "clamp", type: Visible}]})", nullptr);
+    const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"]");
+    for (const auto& made :
+         {device->newDynamicLibrary(*source, descriptor, &error), compiler->newDynamicLibrary(*source, &error)}) {
+        ASSERT_TRUE(made) << outcome();
+        descriptor.preloadedLibraries = {made};
+        EXPECT_TRUE(create(descriptor)) << outcome();
+    }
 }
 
 TEST_F(PipelineLink, LibrariesLimitTheThreadgroupAndSupplySymbols) {

@@ -222,6 +222,22 @@ TEST_F(RenderDraws, DeclaredResourcesAreListedForTheirStages) {
               5u);
 }
 
+TEST_F(RenderDraws, ResidencySetsBringTheirMembersAndNullsAreSkipped) {
+    const auto first = device->newResidencySetWithDescriptor({}), second = device->newResidencySetWithDescriptor({});
+    const auto held = newBuffer(), alsoHeld = newBuffer(), other = newBuffer();
+    first->addAllocation(held.get());
+    first->commit();
+    second->addAllocation(alsoHeld.get());
+    second->commit();
+    const auto commands = encode(pipeline(), [&](Encoder& encoder) {
+        encoder.useResidencySets(std::array<NYQResidencySet*, 3>{first.get(), nullptr, second.get()});
+        drawTriangle(encoder);
+    });
+    EXPECT_TRUE(commands.at(0).isResident(held->res().info.resourceID));
+    EXPECT_TRUE(commands.at(0).isResident(alsoHeld->res().info.resourceID));
+    EXPECT_FALSE(commands.at(0).isResident(other->res().info.resourceID));
+}
+
 TEST_F(RenderDraws, VertexProgramsReadTheirDrawArguments) {
     const auto arguments = newBuffer();
     const KernelCommand command = encode(pipeline("buffers: [44, 45]"), [&](Encoder& encoder) {
@@ -277,6 +293,48 @@ TEST_F(RenderDraws, SettersChangeTheirRecords) {
         const uint32_t face = ISPFaceWord::FsDepthDirQual.with(state.record<ISPFragmentRecord>().frontFace, 0);
         EXPECT_EQ((Words{main.control, main.frontFace, face, state.record<WindingRecord>().control}), expected[draw])
             << draw;
+    }
+}
+
+TEST_F(RenderDraws, PointFillTakesThePointSizeForTheLineWidth) {
+    const auto draws = drawsOf(encode(pipeline(), [&](Encoder& encoder) {
+        encoder.setPointSize(2);
+        drawTriangle(encoder);
+        encoder.setTriangleFillMode(NYQTriangleFillMode::Points);
+        drawTriangle(encoder);
+        for (const float size : {100.0f, -1.0f}) {
+            encoder.setPointSize(size);
+            drawTriangle(encoder);
+        }
+    })[0]);
+    Words widths;
+    for (const RenderStep& draw : draws) {
+        widths.push_back(draw.state->record<ISPMainRecord>().frontFace >> 8 & 0x3FF);
+    }
+    EXPECT_EQ(widths, (Words{15, 31, 1022, 0}));
+}
+
+TEST_F(RenderDraws, PrimitiveRestartFollowsTheTopologyUnlessThePassControlsIt) {
+    const auto indices = newBuffer();
+    const auto state = pipeline();
+    for (const bool controlled : {false, true}) {
+        NYQRenderPassDescriptor pass = plainPass();
+        pass.compatibilityMode = controlled;
+        const auto draws = drawsOf(encode(pass, [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            encoder.setPrimitiveRestartEnabled(true, 0x12345);
+            encoder.drawIndexedPrimitives(Triangle, 6, NYQIndexType::UInt32, *indices, 0);
+            encoder.drawIndexedPrimitives(Triangle, 6, NYQIndexType::UInt16, *indices, 0);
+            encoder.setPrimitiveRestartEnabled(false);
+            encoder.drawIndexedPrimitives(TriangleStrip, 6, NYQIndexType::UInt32, *indices, 0);
+        })[0]);
+        Words enables, restartIndices;
+        for (const RenderStep& draw : draws) {
+            enables.push_back(draw.words[0] >> 16 & 1);
+            restartIndices.push_back(restartIndexOf(draw));
+        }
+        EXPECT_EQ(enables, (controlled ? Words{1, 1, 0} : Words{0, 0, 1}));
+        EXPECT_EQ(restartIndices, (Words{0x12345, 0xFFFF, 0xFFFFFFFF}));
     }
 }
 

@@ -185,6 +185,19 @@ TEST_F(RenderPassLife, ASplitForTheSoftwareEndOfTileKeepsDepthOutOfItsResolveTar
     EXPECT_EQ(depthStoreOf(commands[1]), addressOf(pass.depthAttachment.resolveTexture));
 }
 
+TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
+    const NYQRenderPassDescriptor pass =
+        passWith(kDepthAttachment, {NYQPixelFormat::D32, 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
+    const auto late = newTarget({NYQPixelFormat::D32, 1, 2});
+    const KernelCommand command =
+        encode(pass, [&](Encoder& encoder) { encoder.setDepthResolveTexture(*late, 1, 0, 0, true); }).at(0);
+
+    const Texture& layers = ZQVQ7TFamilyTexture::implOf(*late);
+    EXPECT_EQ(recordOf(command).render.common.depthStencil.aspects[0].store.address,
+              layers.getGPUVirtualAddress() + layers.gpuSize / 2);
+    EXPECT_EQ(command.usageOf(*late), 12u);
+}
+
 // Ordering
 
 TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {

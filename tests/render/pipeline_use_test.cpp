@@ -3,6 +3,7 @@
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
+#include "render/context/zqvs_geometry_context.h"
 #include "render/encoder/zqva_render_encoder.h"
 #include "submission/zqva_context.h"
 #include "tests/render/render_fixture.h"
@@ -83,6 +84,17 @@ TEST_F(RayTracingDraws, APassWhoseListRefusesTheIntersectionTableDoesNotRun) {
     });
     ASSERT_EQ(commands.size(), 1u);
     EXPECT_TRUE(commands[0].head().skip);
+}
+
+TEST_F(PipelineUse, TheObjectAndMeshStagesEachHandOutTheirOwnArguments) {
+    const auto buffer = newBuffer();
+    encode(meshPipeline(), [&](Encoder& encoder) {
+        encoder.setObjectBuffer(buffer.get(), 16, 2);
+        encoder.setMeshBuffer(buffer.get(), 32, 2);
+        const GeometryPipelineContext& stages = static_cast<ZQVQ7TFamilyRenderContext&>(encoder).getImpl()->geometry();
+        EXPECT_EQ(stages.getObjectArguments().userBuffers()[2], buffer->gpuAddress() + 16);
+        EXPECT_EQ(stages.getMeshArguments().userBuffers()[2], buffer->gpuAddress() + 32);
+    });
 }
 
 TEST_F(PipelineUse, AVisibilityGroupForbidsSplitsForTheRestOfThePass) {

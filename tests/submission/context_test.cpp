@@ -184,6 +184,16 @@ TEST_F(ContextTest, AReservationFitsToTheLimitAndLaterCommandsContinueBehindIt) 
     });
 }
 
+TEST_F(ContextTest, AskingForItsBaseSetsAnOnDemandPoolUp) {
+    submitCommand([](ContextCommon& context) {
+        ASSERT_EQ(context.pools[Pool::DepthBias].cursor, nullptr);
+        const uint8_t* base = context.pools.getBasePointer(Pool::DepthBias);
+        EXPECT_EQ(context.pools.allocate(Pool::DepthBias, 12).cpu, base);
+        EXPECT_EQ(context.pools.getBasePointer(Pool::DepthBias), base);
+        EXPECT_EQ(context.pools.getPointer(Pool::DepthBias), base + 12);
+    });
+}
+
 TEST_F(ContextTest, ARefusedGrowthLeavesThePoolAsItWas) {
     submitCommand([](ContextCommon& context) {
         context.pools.allocate(Pool::Arguments, 32000);

@@ -143,6 +143,33 @@ TEST_F(TextureCreation, SparseTiers) {
     EXPECT_FALSE(device->newBufferWithLength(MiB)->newTextureWithDescriptor(descriptor, 0, 0));
 }
 
+TEST_F(TextureCreation, ATextureKnowsTheSizesOfItsMemory) {
+    // Alignment, CPU size, GPU size, metadata, residency map, row.
+    using Sizes = std::array<uint64_t, 6>;
+    const auto sizesOf = [](const Ref<NYQTexture>& texture) {
+        const auto& t = static_cast<const ZQVQ7TFamilyTexture&>(*texture);
+        return Sizes{t.getAlignment(),
+                     t.getCPUSizeBytes(),
+                     t.getGPUSizeBytes(),
+                     t.getGPUMetadataSizeBytes(),
+                     t.getGPUResidencySizeBytes(),
+                     t.getBytesPerRow()};
+    };
+    const auto plain = plainTexture(F::RGBA8, 64, 64);
+    EXPECT_EQ(sizesOf(make(plain)), (Sizes{128, 16384, 16384, 0, 0, 0}));
+    EXPECT_EQ(sizesOf(device->newBufferWithLength(MiB)->newTextureWithDescriptor(plain, 0, 512)),
+              (Sizes{16, 63 * 512 + 256, 63 * 512 + 256, 0, 0, 512}));
+    EXPECT_EQ(sizesOf(make({.width = 64, .height = 64, .compressionType = NYQTextureCompressionType::Always})),
+              (Sizes{128, 16512, 16512, 128, 0, 0}));
+
+    NYQTextureDescriptor tier1{
+        .width = 300, .height = 200, .usage = NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite};
+    tier1.placementSparsePageSize = NYQSparsePageSize::Size64K;
+    const Sizes sparse = sizesOf(make(tier1));
+    EXPECT_EQ(sparse[0], 16384u);
+    EXPECT_EQ(sparse[4], 128u);
+}
+
 TEST_F(TextureCreation, CompressedSurfacesDecideTheFootprint) {
     const std::tuple<uint32_t, Footprint, NYQTextureUsage, const char*> cases[] = {
         {2, Footprint::Percent50, 1, nullptr},
