@@ -1,4 +1,6 @@
 // What holds across the device's factories, whichever family of object they make.
+#include "hardware/commands/zqvs_compute_command.h"
+#include "hardware/commands/zqvs_render_command.h"
 #include "platform/compiler_service/probe.h"
 #include "platform/kernex/kernel.h"
 #include "platform/system/event_source.h"
@@ -6,6 +8,7 @@
 #include "platform/travik/control.h"
 #include "tests/support/compiled_function.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/submission_decoder.h"
 
 #include <nyxel/nyxel.h>
 
@@ -321,6 +324,46 @@ TEST(DeviceFactories, EveryEncoderFactoryReportsAnEncoderThatIsStillOpen) {
         EXPECT_EQ(recorder.failures().size(), 1u) << &factory - factories;
     }
     sys::waitUntilIdle();
+}
+
+TEST(DeviceFactories, AnEncodersCounterFilterReachesItsOwnCommandOnly) {
+    const auto device = newTestDevice();
+    const test::SubmissionRecorder submissions;
+    NYQRenderPassDescriptor pass;
+    pass.colorAttachments[0].texture = newRenderTarget(*device);
+    pass.colorAttachments[0].loadAction = NYQLoadAction::Clear;
+    pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
+    const auto kernel = device->newComputePipelineStateWithDescriptor(indirectKernel(*device), nullptr);
+    const auto rangeOf = [](const auto& record) {
+        return std::pair(record.firstCounterBatch, record.lastCounterBatch);
+    };
+
+    // The second round's encoders get the memory of the first's.
+    for (const bool filters : {true, false}) {
+        const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+        const auto finish = [&](const auto& encoder) {
+            if (filters) {
+                encoder->filterCounterRangeWithFirstBatch(3, 7, 1);
+            }
+            encoder->endEncoding();
+        };
+        const auto blit = commandBuffer->blitCommandEncoder();
+        blit->fillBuffer(device->newBufferWithLength(64).get(), {0, 64}, 1);
+        finish(blit);
+        finish(commandBuffer->renderCommandEncoderWithDescriptor(pass));
+        const auto compute = commandBuffer->computeCommandEncoder();
+        compute->setComputePipelineState(kernel.get());
+        compute->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+        finish(compute);
+        commandBuffer->commit();
+
+        const auto commands = test::segmentsOf(submissions.last());
+        ASSERT_EQ(commands.size(), 3u);
+        const auto expected = filters ? std::pair(3u, 7u) : std::pair(0u, UINT32_MAX);
+        EXPECT_EQ(rangeOf(commands[0].record<ZQVComputeCommandRec>()), expected);
+        EXPECT_EQ(rangeOf(commands[1].record<ZQVRenderCommandRec>().render.trace), expected);
+        EXPECT_EQ(rangeOf(commands[2].record<ZQVComputeCommandRec>()), expected);
+    }
 }
 
 TEST(DeviceFactories, CompileTimesAreReadInTheServicesOrder) {

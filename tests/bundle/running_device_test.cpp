@@ -112,6 +112,20 @@ TEST_F(RunningDeviceTest, OnlyCriticalMemoryPressurePurgesTheHeaps) {
     EXPECT_EQ(core.blocks.commandBuffers.cachedCount(), 0u);
 }
 
+TEST_F(RunningDeviceTest, ShrinkingTheHeapsFreesTheirEmptyChunksAndNothingElse) {
+    device->shrinkHeaps();
+    cacheCommandBuffers(8);
+    const HeapAllocation live = core.heaps.code.allocateImpl(1 * MiB);
+    const uint64_t held = device->currentAllocatedSize();
+    for (Heap* heap : {&core.heaps.generic, &core.heaps.code, &core.heaps.indirectGeneric, &core.heaps.indirectCode}) {
+        heap->allocateImpl(1 * MiB);
+    }
+    EXPECT_GE(device->currentAllocatedSize(), held + 4 * MiB);
+    device->shrinkHeaps();
+    EXPECT_EQ(device->currentAllocatedSize(), held);
+    EXPECT_EQ(core.blocks.commandBuffers.cachedCount(), 8u);
+}
+
 TEST_F(RunningDeviceTest, UberVariantsGoASecondAfterTheirLastUse) {
     int purges = 0;
     UberVariants& variants = core.decay.endOfTileVariants;

@@ -1,3 +1,4 @@
+#include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/signpost_switch.h"
@@ -60,6 +61,16 @@ TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
     EXPECT_EQ(device->newBufferWithLength(GiB, 0, NYQSparsePageSize::Size64K)->contents(), nullptr);
     borrowed.reset();
     EXPECT_TRUE(released);
+}
+
+TEST_F(BufferTest, ItsResourceInfoTellsToolsWhoseMemoryItHas) {
+    alignas(16384) static std::array<std::byte, 16384> bytes;
+    const auto infoOf = [](const Ref<NYQBuffer>& buffer) {
+        return static_cast<ZQVBuffer&>(*buffer).bufferResourceInfo();
+    };
+    EXPECT_EQ(infoOf(device->newBufferWithBytes(bytes)), 0u);
+    EXPECT_EQ(infoOf(device->newBufferWithBytesNoCopy(bytes, 0, nullptr)), 2u);
+    EXPECT_EQ(infoOf(device->newBufferWithPaneo(*PaneoCreate({{{64, 64, 256}}}))), 4u);
 }
 
 TEST_F(BufferTest, TelemetryCountsByStorageMode) {

@@ -42,6 +42,7 @@ void makeTheRarerObjects(Walk& walk) {
     stock.resourceGroup();
     stock.sampleBuffer();
     stock.counterHeap();
+    stock.arguments();
     stock.newTensor({8, 8});
     stock.computeCommands();
     stock.renderCommands(stock.pass().attachments);

@@ -33,6 +33,7 @@ void tightenPlatform() {
 
 TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) {
     const uint64_t first = numberFrom("WALK_SEED", 1);
+    uint64_t steps = 0;
     for (uint64_t seed = first; seed < first + numberFrom("WALK_COUNT", 9) && !HasFailure(); ++seed) {
         std::fprintf(stderr, "WALK_SEED=%lu\n", seed);  // Ahead of the walk, which may end the process.
         travikControl().reset();
@@ -50,11 +51,12 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
             globalGPUCommPage.traceWord = 1;
             device->mapShaderSampleBufferWithBuffer({});
         }
-        Walk(*device, seed, &clock).run(kStepsPerWalk);
+        steps += Walk(*device, seed, &clock).run(kStepsPerWalk);
         device.reset();
         sys::waitUntilIdle();
         EXPECT_EQ(kernel::openConnectionCount(), 0u);
     }
+    std::fprintf(stderr, "%lu steps\n", steps);
 }
 
 }  // namespace

@@ -97,7 +97,8 @@ struct Function {
     Ref<NYQFunction> object;
     Ref<NYQFunction> visibleCallee, intersectionCallee;  ///< With `tracesRays`. Some are binary functions.
     std::vector<uint32_t> buffers, textures, samplers;
-    bool tracesRays = false;  ///< It then reads a structure and both kinds of table too.
+    std::optional<uint32_t> argumentSlot;  ///< The one of `buffers` that is an `Arguments`.
+    bool tracesRays = false;               ///< It then reads a structure and both kinds of table too.
     bool postTessellation = false;
     bool forIndirectCommands = false;
     bool callsOut = false;  ///< To the function of the dynamic library.
@@ -154,6 +155,18 @@ struct IndirectCommands {
     Ref<NYQBuffer> data;
 };
 
+/// An argument buffer, with what it names. It holds none of them itself.
+struct Arguments {
+    enum Id { kBuffer, kTexture, kSampler };
+
+    Ref<NYQIndirectArgumentBufferLayout> layout;
+    Ref<NYQBuffer> encoded;
+    uint64_t offset = 0;
+    Ref<NYQBuffer> buffer;
+    Ref<NYQTexture> texture;
+    Ref<NYQSamplerState> sampler;
+};
+
 struct SparseTexture {
     Ref<NYQHeap> heap;
     Ref<NYQTexture> texture;
@@ -191,6 +204,7 @@ public:
     Ref<NYQ4CounterHeap> counterHeap();
     Ref<NYQResourceGroup> resourceGroup();
     Ref<NYQ4ArgumentTable> newArgumentTable();
+    Arguments arguments();
 
     // Programs.
     Kernel kernel(bool forIndirectCommands = false);
@@ -210,11 +224,15 @@ private:
     Ref<NYQTexture> newTexture(NYQTextureDescriptor descriptor, bool mayAlias = true);
     Ref<NYQTexture> newTextureOverOtherMemory();
     Pass newPass();
+    Arguments newArguments();
 
     Function function(NYQFunctionType type, bool forIndirectCommands, bool postTessellation = false);
     Function newFunction(NYQFunctionType type, bool forIndirectCommands, bool postTessellation);
     Ref<NYQLibrary> newLibrary(const std::string& source);
     Ref<NYQ4Compiler> compiler();
+    Ref<NYQBinaryArchive> archive();
+    NYQPipelineOptions perhapsArchive(auto& descriptor, auto add);
+    auto compileOrLookUp(auto create);
     void compileToBinary(NYQFunction& function);
     void link(const Function& function, NYQLinkedFunctions& linked, std::vector<Ref<NYQDynamicLibrary>>& libraries);
     void fillTables(Stage& stage, auto& pipeline, auto... stageBit);
@@ -241,9 +259,12 @@ private:
     Shelf<Ref<NYQCounterSampleBuffer>> sampleBuffers_;
     Shelf<Ref<NYQ4CounterHeap>> counterHeaps_;
     Shelf<Group> groups_;
+    Shelf<Ref<NYQArgumentEncoder>> argumentEncoders_;
+    Shelf<Arguments> arguments_;
     Shelf<Function> functions_;
     Shelf<Ref<NYQDynamicLibrary>> dynamicLibraries_;
     Shelf<Ref<NYQ4Compiler>> compilers_;
+    Shelf<Ref<NYQBinaryArchive>> archives_;
     Shelf<Kernel> kernels_;
     Shelf<RenderPipeline> renderPipelines_;
     Shelf<IndirectCommands<Kernel>> computeCommands_;

@@ -1,6 +1,7 @@
 #include "platform/system/log.h"
 #include "tests/stress/stock.h"
 
+#include <cstdio>
 #include <future>
 
 namespace nyxel::test {
@@ -17,6 +18,9 @@ constexpr uint32_t kControlPointIndexSlot = 41;
 /// What every library holds beside its main function, for a stage that traces rays to link.
 constexpr char kCallees[] = R"({name: "shade", type: Visible, constant_data: [1, 2, 3, 4]},
                                {name: "hit", type: Intersection})";
+
+/// In the order of `Arguments::Id`.
+constexpr char kArgumentMembers[] = "[{id: 0, kind: Buffer}, {id: 1, kind: Texture}, {id: 2, kind: Sampler}]";
 
 std::vector<uint32_t> someOf(Dice& dice, std::span<const uint32_t> slots) {
     std::vector<uint32_t> chosen;
@@ -82,11 +86,25 @@ template <class State>
 Ref<State> awaited(Ref<NYQError>* error, auto start) {
     const auto result = std::make_shared<std::promise<std::pair<Ref<State>, Ref<NYQError>>>>();
     auto future = result->get_future();
-    start([result](Ref<State> state, Ref<NYQError> failure) { result->set_value({state, failure}); });
+    start([result](Ref<State> state, auto /*reflection*/, Ref<NYQError> failure) {
+        result->set_value({state, failure});
+    });
     Ref<State> state;
     std::tie(state, *error) = future.get();
     return state;
 }
+
+/// An archive in a file that has no name, so that a walk which ends the process leaves none behind.
+class ArchiveFile {
+public:
+    explicit ArchiveFile(const NYQBinaryArchive& archive) {
+        madeOrExplained([&](auto error) { return archive.serializeToURL(path(), error); });
+    }
+    std::string path() const { return sys::format("/dev/fd/%d", fileno(file_.get())); }
+
+private:
+    const std::unique_ptr<FILE, int (*)(FILE*)> file_{made([] { return std::tmpfile(); }), std::fclose};
+};
 
 }  // namespace
 
@@ -98,6 +116,50 @@ Ref<NYQ4Compiler> Stock::compiler() {
     return compilers_.take(dice_, [&] {
         return madeOrExplained([&](auto error) { return device_.newCompilerWithDescriptor({}, error); });
     });
+}
+
+Ref<NYQBinaryArchive> Stock::archive() {
+    return archives_.take(dice_, [&] {
+        return madeOrExplained([&](auto error) { return device_.newBinaryArchiveWithDescriptor({}, error); });
+    });
+}
+
+/// Now and then lets the descriptor search an archive, to which `add` may have added it. Returns its options.
+NYQPipelineOptions Stock::perhapsArchive(auto& descriptor, auto add) {
+    if (!dice_.oneIn(3)) {
+        return 0;
+    }
+    descriptor.binaryArchives = {archive()};
+    if (dice_.oneIn(4)) {
+        return 0;
+    }
+    Ref<NYQBinaryArchive> filled = archive();
+    madeOrExplained([&](auto error) { return add(*filled, error); });
+    if (dice_.flip()) {
+        const ArchiveFile file(*filled);
+        filled =
+            madeOrExplained([&](auto error) { return device_.newBinaryArchiveWithDescriptor({file.path()}, error); });
+    }
+    descriptor.binaryArchives.push_back(filled);
+    return NYQPipelineOption::kFailOnBinaryArchiveMiss;
+}
+
+/// Makes a pipeline of the newer generation, now and then by way of an archive. `create` takes a place for the error,
+/// and either a compiler with its options or an archive.
+auto Stock::compileOrLookUp(auto create) {
+    const auto from = [&](auto& source, const auto&... options) {
+        return madeOrExplained([&](Ref<NYQError>* error) { return create(error, source, options...); });
+    };
+    if (!dice_.oneIn(3)) {
+        return from(*compiler(), NYQ4CompilerTaskOptions());
+    }
+    NYQ4CompilerDescriptor harvesting;
+    harvesting.destinationBinaryArchive = archive();
+    from(*madeOrExplained([&](auto error) { return device_.newCompilerWithDescriptor(harvesting, error); }),
+         NYQ4CompilerTaskOptions());
+    const ArchiveFile file(*harvesting.destinationBinaryArchive);
+    const auto loaded = madeOrExplained([&](auto error) { return device_.newArchiveWithURL(file.path(), error); });
+    return dice_.flip() ? from(*loaded) : from(*compiler(), NYQ4CompilerTaskOptions{{loaded}});
 }
 
 void Stock::compileToBinary(NYQFunction& function) {
@@ -139,9 +201,9 @@ Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool
                          sys::format(", program: {spill_bytes: %u, base_spill_bytes: %u, traces_rays: %s}", spillBytes,
                                      spillBytes, function.tracesRays ? "true" : "false");
     if (!function.buffers.empty() && dice_.oneIn(4)) {
+        function.argumentSlot = dice_.pickFrom(function.buffers);
         fields +=
-            sys::format(", argument_buffers: [{slot: %u, members: [{id: 0, kind: Buffer}, {id: 1, kind: Texture}]}]",
-                        function.buffers[0]);
+            sys::format(", argument_buffers: [{slot: %u, members: %s}]", *function.argumentSlot, kArgumentMembers);
     }
     if (function.callsOut) {
         fields += R"(, calls: ["helper"])";
@@ -224,16 +286,21 @@ Kernel Stock::newKernel(bool forIndirectCommands) {
     NYQ4PipelineStageDynamicLinkingDescriptor linking;
     linking.preloadedLibraries = classic.preloadedLibraries;
 
-    kernel.state = madeOrExplained([&](Ref<NYQError>* error) {
-        switch (dice_.below(3)) {
-            case 0: return device_.newComputePipelineStateWithDescriptor(classic, error);
-            case 1: return compiler()->newComputePipelineStateWithDescriptor(newer, &linking, {}, error);
-            default:
-                return awaited<NYQComputePipelineState>(error, [&](NYQComputePipelineHandler handler) {
-                    device_.newComputePipelineStateWithDescriptor(classic, handler);
-                });
-        }
-    });
+    if (dice_.oneIn(3)) {
+        kernel.state = compileOrLookUp([&](auto error, auto& source, const auto&... options) {
+            return source.newComputePipelineStateWithDescriptor(newer, &linking, options..., error);
+        });
+    } else {
+        const auto options = perhapsArchive(classic, [&](NYQBinaryArchive& archive, auto error) {
+            return archive.addComputePipelineFunctionsWithDescriptor(classic, error);
+        });
+        kernel.state = madeOrExplained([&](Ref<NYQError>* error) {
+            return dice_.flip() ? device_.newComputePipelineStateWithDescriptor(classic, options, nullptr, error)
+                                : awaited<NYQComputePipelineState>(error, [&](auto handler) {
+                                      device_.newComputePipelineStateWithDescriptor(classic, options, handler);
+                                  });
+        });
+    }
     if (main.tracesRays && dice_.flip()) {
         const Ref<NYQFunction> added[] = {
             newLibrary(R"({functions: [{name: "added", type: Visible}]})")->newFunctionWithName("added")};
@@ -259,8 +326,12 @@ Ref<NYQRenderPipelineState> Stock::newClassicState(const RenderPipeline& pipelin
         descriptor.tileFunction = tile.function.object;
         setColorFormats(descriptor, pipeline.attachments);
         link(tile.function, descriptor.linkedFunctions, descriptor.preloadedLibraries);
-        return madeOrExplained(
-            [&](auto error) { return device_.newRenderPipelineStateWithTileDescriptor(descriptor, error); });
+        const auto options = perhapsArchive(descriptor, [&](NYQBinaryArchive& archive, auto error) {
+            return archive.addTileRenderPipelineFunctionsWithDescriptor(descriptor, error);
+        });
+        return madeOrExplained([&](auto error) {
+            return device_.newRenderPipelineStateWithTileDescriptor(descriptor, options, nullptr, error);
+        });
     }
     const auto describeDraws = [&](NYQDrawPipelineDescriptor& descriptor) {
         descriptor.fragmentFunction = fragment.function.object;
@@ -281,17 +352,24 @@ Ref<NYQRenderPipelineState> Stock::newClassicState(const RenderPipeline& pipelin
         descriptor.meshFunction = mesh.function.object;
         link(object.function, descriptor.objectLinkedFunctions, descriptor.objectPreloadedLibraries);
         link(mesh.function, descriptor.meshLinkedFunctions, descriptor.meshPreloadedLibraries);
-        return madeOrExplained(
-            [&](auto error) { return device_.newRenderPipelineStateWithMeshDescriptor(descriptor, error); });
+        const auto options = perhapsArchive(descriptor, [&](NYQBinaryArchive& archive, auto error) {
+            return archive.addMeshRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
+        });
+        return madeOrExplained([&](auto error) {
+            return device_.newRenderPipelineStateWithMeshDescriptor(descriptor, options, nullptr, error);
+        });
     }
     NYQRenderPipelineDescriptor descriptor;
     describeDraws(descriptor);
     descriptor.vertexFunction = vertex.function.object;
     link(vertex.function, descriptor.vertexLinkedFunctions, descriptor.vertexPreloadedLibraries);
+    const auto options = perhapsArchive(descriptor, [&](NYQBinaryArchive& archive, auto error) {
+        return archive.addRenderPipelineFunctionsWithDescriptor(descriptor, error);
+    });
     return madeOrExplained([&](Ref<NYQError>* error) {
-        return dice_.flip() ? device_.newRenderPipelineStateWithDescriptor(descriptor, error)
-                            : awaited<NYQRenderPipelineState>(error, [&](NYQRenderPipelineHandler handler) {
-                                  device_.newRenderPipelineStateWithDescriptor(descriptor, handler);
+        return dice_.flip() ? device_.newRenderPipelineStateWithDescriptor(descriptor, options, nullptr, error)
+                            : awaited<NYQRenderPipelineState>(error, [&](auto handler) {
+                                  device_.newRenderPipelineStateWithDescriptor(descriptor, options, handler);
                               });
     });
 }
@@ -299,8 +377,8 @@ Ref<NYQRenderPipelineState> Stock::newClassicState(const RenderPipeline& pipelin
 Ref<NYQRenderPipelineState> Stock::newNewerState(const RenderPipeline& pipeline, bool forIndirectCommands) {
     const auto& [vertex, fragment, tile, object, mesh] = pipeline.stages;
     const auto compile = [&](const NYQ4PipelineDescriptor& descriptor) {
-        return madeOrExplained([&](Ref<NYQError>* error) {
-            return compiler()->newRenderPipelineStateWithDescriptor(descriptor, {}, error);
+        return compileOrLookUp([&](auto error, auto& source, const auto&... options) {
+            return source.newRenderPipelineStateWithDescriptor(descriptor, options..., error);
         });
     };
     if (pipeline.kind == PipelineKind::Tile) {

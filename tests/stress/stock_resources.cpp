@@ -48,6 +48,7 @@ void Stock::share(const Stock& other) {
     functions_ = other.functions_;
     dynamicLibraries_ = other.dynamicLibraries_;
     compilers_ = other.compilers_;
+    archives_ = other.archives_;
     kernels_ = other.kernels_;
     renderPipelines_ = other.renderPipelines_;
 }
@@ -55,8 +56,8 @@ void Stock::share(const Stock& other) {
 void Stock::releaseSome() {
     const auto fromSome = [&](auto&... shelves) { ((dice_.oneIn(4) ? shelves.releaseSome(dice_) : void()), ...); };
     fromSome(buffers_, sparseBuffers_, heaps_, textures_, sparseTextures_, structures_, viewPools_, passes_, samplers_,
-             fences_, sampleBuffers_, counterHeaps_, groups_, functions_, dynamicLibraries_, compilers_, kernels_,
-             renderPipelines_, computeCommands_, renderCommands_);
+             fences_, sampleBuffers_, counterHeaps_, groups_, argumentEncoders_, arguments_, functions_,
+             dynamicLibraries_, compilers_, archives_, kernels_, renderPipelines_, computeCommands_, renderCommands_);
 }
 
 NYQResourceOptions Stock::anyOptions() {
@@ -365,6 +366,29 @@ Ref<NYQResourceGroup> Stock::resourceGroup() {
 Ref<NYQ4ArgumentTable> Stock::newArgumentTable() {
     const NYQ4ArgumentTableDescriptor descriptor{31, 128, 16, dice_.flip(), dice_.flip()};
     return madeOrExplained([&](auto error) { return device_.newArgumentTableWithDescriptor(descriptor, error); });
+}
+
+Arguments Stock::newArguments() {
+    const NYQStructType type{{{Arguments::kBuffer, 0, {NYQDataType::Pointer}},
+                              {Arguments::kTexture, 8, {NYQDataType::Texture, {NYQArgumentType::Texture}}},
+                              {Arguments::kSampler, 16, {NYQDataType::Sampler, {NYQArgumentType::Sampler}}}}};
+    const Arguments arguments{device_.newIndirectArgumentBufferLayoutWithStructType(type),
+                              made([&] { return device_.newBufferWithLength(kLeastBufferBytes); }),
+                              16 * dice_.below(32),
+                              buffer(),
+                              texture(),
+                              sampler()};
+    const auto encoder = argumentEncoders_.take(
+        dice_, [&] { return made([&] { return device_.newArgumentEncoderWithLayout(*arguments.layout); }); });
+    encoder->setArgumentBuffer(arguments.encoded.get(), arguments.offset);
+    encoder->setBuffer(arguments.buffer.get(), 0, Arguments::kBuffer);
+    encoder->setTexture(arguments.texture.get(), Arguments::kTexture);
+    encoder->setSamplerState(arguments.sampler.get(), Arguments::kSampler);
+    return arguments;
+}
+
+Arguments Stock::arguments() {
+    return arguments_.take(dice_, [&] { return newArguments(); });
 }
 
 }  // namespace nyxel::test

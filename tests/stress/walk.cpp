@@ -37,11 +37,12 @@ void Walk::share(const Walk& other) {
     otherQueue_ = other.ownQueue_;
 }
 
-void Walk::run(uint64_t stepCount) {
+uint64_t Walk::run(uint64_t stepCount) {
     while (stepsTaken_ < stepCount && !testing::Test::HasFailure()) {
         encodeAnything();
         interrupt();
     }
+    return stepsTaken_;
 }
 
 void Walk::scene(Generation generation, Activity activity, uint32_t length) {

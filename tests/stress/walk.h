@@ -57,8 +57,8 @@ public:
     /// Takes over the other's classic queue, and those of its objects that several threads may use.
     void share(const Walk& other);
 
-    /// Does anything at all, until so many steps have been taken. A step is at least one call.
-    void run(uint64_t stepCount);
+    /// Does anything at all, until so many steps have been taken. A step is at least one call. Returns their number.
+    uint64_t run(uint64_t stepCount);
     /// One command buffer with one pass, of `length` steps.
     void scene(Generation generation, Activity activity, uint32_t length);
 
@@ -112,6 +112,7 @@ public:
         std::function<void(NYQTexture*, uint32_t slot)> texture;
         std::function<void(NYQSamplerState*, uint32_t slot)> sampler;
         std::function<void(NYQAccelerationStructure*, NYQVisibleFunctionTable*, NYQIntersectionFunctionTable*)> rays;
+        std::function<void(NYQResource*)> use;
     };
 
     Bindings(Walk& walk, Recording& recording, Setters setters)
@@ -129,10 +130,11 @@ private:
         ExpectedBuffer expected;
         uint64_t base = 0;
         uint32_t resourceID = 0;
+        std::vector<uint32_t> memberIDs{};  ///< Of the resources that an argument buffer names.
     };
 
     void bindBuffer(uint32_t slot);
-
+    void bindArguments(uint32_t slot);
     void bindSampler(uint32_t slot);
 
     Walk& walk_;

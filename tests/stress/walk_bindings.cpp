@@ -1,5 +1,7 @@
 #include "tests/stress/walk.h"
 
+#include <gtest/gtest.h>
+
 namespace nyxel::test {
 
 Bindings::Bindings(Walk& walk, Recording& recording, NYQ4ArgumentTable& table) : walk_(walk), recording_(recording) {
@@ -17,6 +19,7 @@ Bindings::Bindings(Walk& walk, Recording& recording, NYQ4ArgumentTable& table) :
         table.setResource(visible->gpuResourceID(), Function::kVisibleTableSlot);
         table.setResource(intersection->gpuResourceID(), Function::kIntersectionTableSlot);
     };
+    set_.use = [](NYQResource*) {};  // The recording's residency set has it.
 }
 
 void Bindings::bindBuffer(uint32_t slot) {
@@ -26,6 +29,7 @@ void Bindings::bindBuffer(uint32_t slot) {
     if (set_.offset && bound.base != 0 && dice.oneIn(3)) {
         set_.offset(offset, slot);
         bound.expected.address = bound.base + offset;
+        bound.memberIDs.clear();
     } else if (set_.bytes && dice.oneIn(3)) {
         const std::vector<uint32_t> words(dice.upTo(1024), dice.between(1, UINT32_MAX));
         set_.bytes(std::as_bytes(std::span(words)), slot);
@@ -35,6 +39,25 @@ void Bindings::bindBuffer(uint32_t slot) {
         set_.buffer(buffer, offset, slot);
         bound = {{buffer->gpuAddress() + offset}, buffer->gpuAddress(), Recording::idOf(*buffer)};
     }
+}
+
+void Bindings::bindArguments(uint32_t slot) {
+    const auto [layout, encoded, offset, buffer, texture, sampler] = walk_.stock.arguments();
+    // The device's tables may have grown, or changed their form, since it was encoded.
+    EXPECT_EQ(layout->virtualAddressForBufferAtIndex(Arguments::kBuffer, *encoded, offset), buffer->gpuAddress());
+    EXPECT_EQ(layout->uniqueIdentifierForTextureAtIndex(Arguments::kTexture, *encoded, offset),
+              texture->gpuResourceID());
+    EXPECT_EQ(layout->uniqueIdentifierForSamplerAtIndex(Arguments::kSampler, *encoded, offset),
+              sampler->gpuResourceID());
+
+    set_.buffer(recording_.hold(encoded), offset, slot);
+    set_.use(recording_.hold(buffer));
+    set_.use(recording_.hold(texture));
+    recording_.kept.push_back(sampler);  // No call tells the encoder of it.
+    buffers_[slot] = {{encoded->gpuAddress() + offset},
+                      encoded->gpuAddress(),
+                      Recording::idOf(*encoded),
+                      {Recording::idOf(*buffer), Recording::idOf(*texture)}};
 }
 
 void Bindings::bindTexture(uint32_t slot, const Ref<NYQTexture>& texture) {
@@ -57,13 +80,19 @@ void Bindings::change() {
                     [&] { set_.texture(nullptr, texture), textures_.erase(texture); },
                     [&] { set_.sampler(nullptr, sampler), samplers_.erase(sampler); });
     } else {
-        dice.choose([&] { bindBuffer(buffer); }, [&] { bindTexture(texture, walk_.stock.texture()); },
-                    [&] { bindSampler(sampler); });
+        dice.choose([&] { dice.oneIn(4) ? bindArguments(buffer) : bindBuffer(buffer); },
+                    [&] { bindTexture(texture, walk_.stock.texture()); }, [&] { bindSampler(sampler); });
     }
 }
 
 std::vector<ExpectedBuffer> Bindings::complete(const Stage& stage, std::set<uint32_t>& resourceIDs) {
     const Function& function = stage.function;
+    if (const auto slot = function.argumentSlot) {
+        if (buffers_[*slot].memberIDs.empty()) {
+            bindArguments(*slot);
+        }
+        resourceIDs.insert(buffers_[*slot].memberIDs.begin(), buffers_[*slot].memberIDs.end());
+    }
     std::vector<ExpectedBuffer> expected;
     for (const uint32_t slot : function.buffers) {
         if (!buffers_.contains(slot)) {

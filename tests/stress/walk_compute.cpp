@@ -107,7 +107,8 @@ Bindings::Setters settersOf(NYQComputeCommandEncoder& encoder) {
                 encoder.setAccelerationStructure(structure, Function::kStructureSlot);
                 encoder.setVisibleFunctionTable(visible, Function::kVisibleTableSlot);
                 encoder.setIntersectionFunctionTable(intersection, Function::kIntersectionTableSlot);
-            }};
+            },
+            [&](auto* resource) { encoder.useResource(resource, NYQResourceUsageRead); }};
 }
 
 class ClassicComputePass {

@@ -30,7 +30,25 @@ const StageMethods kStageMethods[] = {METHODS_OF(Vertex), METHODS_OF(Fragment), 
                                       METHODS_OF(Mesh)};
 #undef METHODS_OF
 
-Bindings::Setters settersOf(Classic& encoder, const StageMethods& set) {
+using Declared = std::shared_ptr<std::vector<NYQResource*>>;
+
+/// What useResource declares lapses at a split, which may come inside any draw. A residency set then takes over.
+Declared keptResidentAtSplits(Classic& encoder, NYQDevice& device, Recording& recording) {
+    const auto declared = std::make_shared<Declared::element_type>();
+    encoder.addSplitHandler([declared, &device, &recording](Classic& splitting, NYQRenderSplitReasons) {
+        const auto set = madeOrExplained([&](auto error) { return device.newResidencySetWithDescriptor({}, error); });
+        for (NYQResource* resource : std::exchange(*declared, {})) {
+            set->addAllocation(resource);
+        }
+        made([&] { return set->commit(); });
+        splitting.useResidencySet(set.get());
+        recording.kept.push_back(set);
+    });
+    return declared;
+}
+
+Bindings::Setters settersOf(Classic& encoder, uint32_t stage, const Declared& declared) {
+    const StageMethods& set = kStageMethods[stage];
     return {std::bind_front(set.buffer, &encoder),
             std::bind_front(set.offset, &encoder),
             std::bind_front(set.bytes, &encoder),
@@ -40,6 +58,10 @@ Bindings::Setters settersOf(Classic& encoder, const StageMethods& set) {
                 (encoder.*set.structure)(structure, Function::kStructureSlot);
                 (encoder.*set.visibleTable)(visible, Function::kVisibleTableSlot);
                 (encoder.*set.intersectionTable)(intersection, Function::kIntersectionTableSlot);
+            },
+            [&encoder, stage, declared](auto* resource) {
+                declared->push_back(resource);
+                encoder.useResource(resource, NYQResourceUsageRead, NYQRenderStages{1} << stage);
             }};
 }
 
@@ -111,9 +133,13 @@ public:
     Painter(Walk& walk, Recording& recording, const Pass& pass, Encoder& encoder)
         : walk_(walk), dice_(walk.dice), stock_(walk.stock), recording_(recording), pass_(pass), encoder_(encoder) {
         encoder.setLabel(kClassic ? "render" : "newer render");
+        Declared declared;
+        if constexpr (kClassic) {
+            declared = keptResidentAtSplits(encoder, walk.device, recording);
+        }
         for (uint32_t stage = 0; stage < RenderPipeline::kStageCount; ++stage) {
             if constexpr (kClassic) {
-                bindings_.emplace_back(walk, recording, settersOf(encoder, kStageMethods[stage]));
+                bindings_.emplace_back(walk, recording, settersOf(encoder, stage, declared));
             } else {
                 NYQ4ArgumentTable* table = recording.hold(stock_.newArgumentTable());
                 encoder.setArgumentTable(table, NYQRenderStages{1} << stage);
