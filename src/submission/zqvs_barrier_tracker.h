@@ -60,6 +60,14 @@ struct BarrierTracker {
         stages.pass |= aliasBackFacing.source | aliasBackFacing.destination;
     }
 
+    /// This command then stands for the other's work too.
+    void merge(const BarrierTracker& other) {
+        backFacing |= other.backFacing;
+        frontFacing |= other.frontFacing;
+        stages.work |= other.stages.work;
+        stages.pass |= other.stages.pass;
+    }
+
     void endCommand(ZQVStreamHardwareCommandRec& command) {
         command.stages = stages;
         if (!backFacing.empty()) {

@@ -160,7 +160,7 @@ bool HWGeometryPipelineContext::beginDraw(const Extent& objectGroup, const Exten
 bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup,
                                                              bool indirectExecution) {
     uint64_t& bits = context_.dirty.renderStateBits;
-    context_.passHasWork_ = true;
+    context_.totals_.hasWork = true;
     context_.barriers.stages.work |= kStageObject | kStageMesh;
     if (std::exchange(meshThreadgroupSize_, meshGroup) != meshGroup) {
         bits |= kMeshDirtyBits.reemitMask();
@@ -228,12 +228,12 @@ void HWGeometryPipelineContext::checkSpill() {
 
 void HWGeometryPipelineContext::mergeSpill(SpillThreadgroup objectGroup, uint32_t meshThreads) {
     const RenderPipeline& pipeline = *context_.pipeline();
-    SpillInfoGen3& spill = context_.geometrySide_.spill;
+    SpillInfoGen3& spill = context_.pass_.geometry.spill;
     bool grew = spill.checkSpillParamsForObject(pipeline.stage(RenderStage::Object).spillBytes(), objectGroup);
     grew |= spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
                                           {threadgroupBytesOf(*meshVariant()), 0, meshThreads});
     if (grew) {
-        context_.bindUSCSpillBuffer(context_.geometrySide_);
+        context_.pass_.writeSpill(context_.pass_.geometry);
     }
 }
 

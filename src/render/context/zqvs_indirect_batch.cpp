@@ -59,8 +59,8 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
     constexpr size_t kStreamBytes = 208;
     const VertexProgramVariant& program = *pipeline.vertex_variant();
     context_.listProgram(program);
-    if (context_.geometrySide_.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params)) {
-        context_.bindUSCSpillBuffer(context_.geometrySide_);
+    if (context_.pass_.geometry.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params)) {
+        context_.pass_.writeSpill(context_.pass_.geometry);
     }
     return reserveDrawStream(context_.pools, stream, kStreamBytes) &&
            context_.pools.tryReserveMore(Pool::RenderState, sizeof(DriverDrawRecords)) &&
@@ -119,7 +119,7 @@ GpuAddress RenderIndirectExecutionContextGen4::appendRangeInBuffer(GpuAddress co
 void RenderIndirectExecutionContextGen4::endStream(Pool stream, uint32_t barrier, GpuAddress next) {
     context_.pools[stream].put(barrier);
     context_.pools[stream].put(VDM::Link::to(next));
-    ++context_.barrierCount_;
+    ++context_.pass_.barrierCount;
 }
 
 void RenderIndirectExecutionContextGen4::patchVDMControlStreamAndReset() {

@@ -105,7 +105,7 @@ std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage wh
 bool IndirectRenderExecution::prepare() {
     RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
     const uint32_t pass = context_.hardwarePassCount_;
-    if (!context_.passIsSetUp_ || !batch.placeLinkSlot()) {
+    if (!context_.pass_.isSetUp || !batch.placeLinkSlot()) {
         return false;
     }
     listCommands();
@@ -131,10 +131,10 @@ bool IndirectRenderExecution::prepare() {
 
 void IndirectRenderExecution::listCommands() {
     // Commands may read any of the device's pools, which the flush lists when it binds them again.
-    if (!std::exchange(context_.executesIndirectCommands_, true)) {
+    if (!std::exchange(context_.pass_.executesIndirectCommands, true)) {
         context_.devicePools.forgetPools();
     }
-    context_.lightPassCandidate_ = false;
+    context_.pass_.mayBeLight = false;
     context_.retainObject(&commands_);
     context_.addToKernelList(commands_.buffer().res().info,
                              kUsageIndirectCommands | kUsageIndirect | kUsageFragmentRead);
@@ -170,8 +170,8 @@ void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings) {
 
 void IndirectRenderExecution::allowForAnyPipeline() {
     IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
-    auto& [tiling, render] = *context_.renderCommandRec_;
-    context_.passProgramFlag_ |= needs.secondCommandFlag;
+    auto& [tiling, render] = *context_.pass_.record;
+    context_.totals_.programFlag |= needs.secondCommandFlag;
     tiling.secondProgramFlag = 1;
     tiling.writesTextures |= context_.writesCompressedTexture;
     render.common.writesTextures |= context_.writesCompressedTexture;
@@ -180,27 +180,27 @@ void IndirectRenderExecution::allowForAnyPipeline() {
         render.common.fragmentFlag |= needs.setsFragmentFeature;
     }
 
-    const auto raise = [this](PassSide& side, const SpillInfoGen3& largest) {
+    const auto raise = [this](HardwarePass::Side& side, const SpillInfoGen3& largest) {
         if (side.spill.config.mergeFrom(largest.config)) {
-            context_.bindUSCSpillBuffer(side);
+            context_.pass_.writeSpill(side);
         }
     };
     needs.with([&](const IndirectPipelineNeeds::Figures& figures) {
         if (hasVertexDraws() || !hasMeshDraws()) {
-            raise(context_.geometrySide_, figures.vertex);
+            raise(context_.pass_.geometry, figures.vertex);
         }
         if (hasMeshDraws()) {
-            raise(context_.geometrySide_, figures.objectAndMesh);
+            raise(context_.pass_.geometry, figures.objectAndMesh);
         }
-        raise(context_.fragmentSide_, figures.fragment);
+        raise(context_.pass_.fragment, figures.fragment);
     });
 }
 
 void IndirectRenderExecution::allowForRayTracing() {
     IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
     needs.with([this](const IndirectPipelineNeeds::Figures& figures) {
-        context_.geometrySide_.rayPayload.merge(figures.geometryPayload);
-        context_.fragmentSide_.rayPayload.merge(figures.fragmentPayload);
+        context_.totals_.geometry.rayPayload.merge(figures.geometryPayload);
+        context_.totals_.fragment.rayPayload.merge(figures.fragmentPayload);
     });
     if (!inheritsPipeline() && context_.tracesRays() && needs.ifbEmulationInUse) {
         context_.bindEmulationTable(RenderStage::Vertex);

@@ -29,9 +29,9 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
         counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);
     }
     if (!device.options.has(DeviceOption::depthSnapshot)) {
-        depthReadWriteWAState_.state = DepthReadWriteWAState::NotApplicable;
+        totals_.depthBounce.state = DepthReadWriteWAState::NotApplicable;
     }
-    tileSpillParams_ = framebuffer.tileSpillParams(fragmentSide_.spill);
+    tileSpillParams_ = framebuffer.tileSpillParams(pass_.fragment.spill);
     describeFramebufferToStages();
 
     framebuffer.addAPIResources(apiResourceList, &storage.objectList);
@@ -136,7 +136,7 @@ void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResourc
 }
 
 void RenderContext::storeAsPartialRender() {
-    ZQV3DCommandRec& render = renderCommandRec_->render;
+    ZQV3DCommandRec& render = pass_.record->render;
     render.common.endOfTile = render.partialEndOfTile;
     render.common.tileStore = render.partialTileStore;
     render.needsResolve = 0;
@@ -158,7 +158,7 @@ void RenderContext::rebindResources(NullResources nulls) {
         tessellation_->bindAllResources();
     }
     listVisibilityBufferIfUsed();
-    if (const Ref<ZQVBuffer>& bounce = depthReadWriteWAState_.buffer) {
+    if (const Ref<ZQVBuffer>& bounce = totals_.depthBounce.buffer) {
         addDriverResource(*bounce, kUsageFragmentReadWrite);
     }
 }
@@ -255,7 +255,7 @@ void RenderContext::setDepthStencilState(const DepthStencilState& state) {
     fixedFunction.setDepthStencilState(state);
     updateDepthDirection();
     boundDepthStencilUse_ = state.load_store_needs;
-    depthStencilUse_ |= state.load_store_needs;
+    pass_.depthStencilUse |= state.load_store_needs;
 }
 
 void RenderContext::setBlendColor(const std::array<float, 4>& color) {
@@ -281,12 +281,12 @@ void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64
         usage.set(Usage::OcclusionQuery);
         queueVisibilityClear();
     }
-    visibilityUsed_ = true;
+    totals_.usesVisibility = true;
     listVisibilityBufferIfUsed();
 }
 
 void RenderContext::listVisibilityBufferIfUsed() {
-    if (visibilityUsed_ && (dirty.renderPassBits & RenderPassBit::kVisibilityBuffer)) {
+    if (totals_.usesVisibility && (dirty.renderPassBits & RenderPassBit::kVisibilityBuffer)) {
         framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kPassResource);
         dirty.renderPassBits &= ~RenderPassBit::kVisibilityBuffer;
     }
@@ -306,7 +306,7 @@ void RenderContext::setResolveTarget(uint32_t attachment, const AttachmentImage&
 }
 
 void RenderContext::setCleared(uint32_t attachment) {
-    if (!(depthStencilUse_ & DepthStencilTransfer::load(attachment))) {
+    if (!(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
         framebuffer.setCleared(attachment);
     }
 }

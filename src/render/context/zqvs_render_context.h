@@ -8,6 +8,7 @@
 #include "render/context/zqvs_clip_rects.h"
 #include "render/context/zqvs_fixed_function_state.h"
 #include "render/context/zqvs_indirect_batch.h"
+#include "render/pass/zqvs_hardware_pass.h"
 #include "render/pass/zqvs_pass_tables.h"
 #include "render/pass/zqvs_render_state_loader.h"
 #include "render/pass/zqvs_stage_bindings.h"
@@ -47,29 +48,6 @@ struct RenderContextConfig {
     const NYQRenderPassDescriptor& descriptor;
     PassRole role{};
     bool captureProgramAddressTable = false;
-};
-
-/// One of the driver's draws that is written with a count of 0 in front of the draws that may need it.
-struct SpeculativeDraw {
-    void* start = nullptr;  ///< Of all its words. Null when there is none.
-    GpuAddress end = 0;
-    uint32_t* count = nullptr;
-};
-
-/// What the tiling side of a pass and its fragment side each have.
-struct PassSide {
-    explicit PassSide(Device& device)
-        : spill(device.spillFigures), waits(device.fenceGroups), updates(device.fenceGroups) {}
-
-    bool hasTimestamps() const { return !startTimestamps.empty() || !endTimestamps.empty(); }
-
-    SpillInfoGen3 spill;
-    RayPayloadSizeAlignImpl rayPayload;
-    ScsParameters scsParameters;
-    FenceList waits;
-    FenceList updates;
-    std::vector<ZQVTimestampEntry> startTimestamps;
-    std::vector<ZQVTimestampEntry> endTimestamps;
 };
 
 /// A draw's view of a buffer. The newer interface knows no resource.
@@ -117,7 +95,7 @@ public:
     void endRenderPass();
     /// Ends the hardware pass and goes on in a new one, with all state as it is.
     void restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind);
-    bool canSplit() const { return !framebuffer.anyMemoryless() && !hasVisibilityGroups_; }
+    bool canSplit() const { return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups; }
     /// A pass that cannot be split is skipped instead, and the result is false.
     [[gnu::noinline]] bool trySplit(NYQRenderSplitReasons reasons = 0, NullResources nulls = NullResources::Bind);
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
@@ -183,8 +161,12 @@ public:
 
     void memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options = 0);
     void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
-    void updateFence(const NYQFence* fence, NYQRenderStages after) { addFence(fence, after, &PassSide::updates); }
-    void waitForFence(const NYQFence* fence, NYQRenderStages before) { addFence(fence, before, &PassSide::waits); }
+    void updateFence(const NYQFence* fence, NYQRenderStages after) {
+        addFence(fence, after, &PassTotals::Side::updates);
+    }
+    void waitForFence(const NYQFence* fence, NYQRenderStages before) {
+        addFence(fence, before, &PassTotals::Side::waits);
+    }
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
     /// The start and the end of the tiling side, then those of the fragment side.
     bool setCounterSampleLocation(const NYQCounterSampleBuffer& buffer, std::array<uint32_t, 4> indices);
@@ -192,7 +174,9 @@ public:
     // For tools.
 
     StateLoaderProgramsTracker* tracker() { return tracker_ ? &*tracker_ : nullptr; }
-    bool tracesRays() const { return geometrySide_.rayPayload.hasPayloads() || fragmentSide_.rayPayload.hasPayloads(); }
+    bool tracesRays() const {
+        return totals_.geometry.rayPayload.hasPayloads() || totals_.fragment.rayPayload.hasPayloads();
+    }
     /// Empty unless the pass has become a fast clear.
     std::span<const DriverVertexProgramVariant* const> fastClearPrograms() const { return fastClearPrograms_; }
     /// The draws that the GPU jumps over.
@@ -238,13 +222,6 @@ private:
     };
     static_assert(sizeof(StatelessPipelineMetadata) == 80);
 
-    /// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
-    struct StallBlock {
-        GpuAddress start = 0;
-        void* finalLink = nullptr;
-    };
-
-    PassSide& sideOf(RenderStage which) { return isFragmentSide(which) ? fragmentSide_ : geometrySide_; }
     DataBuffer& stream() { return pools[Pool::DrawStream]; }
     void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
     /// False when the list has no room for it.
@@ -299,8 +276,8 @@ private:
     bool setupPass();
     void writePassRecord();
     bool setupContextSwitchAreas();
-    void resetSpill();
-    void bindUSCSpillBuffer(PassSide& side);
+    /// In the spill memory, which starts empty.
+    void allowForDriverPrograms();
     bool emitStallBlock();
     bool setupPassArguments();
     void bindPassArguments(RenderStage which);
@@ -331,7 +308,8 @@ private:
     void emitEndCommandStream();
     void encodeFences(bool passContinues);
     void finalizeScsParametersFrom(const RenderContext& head);
-    void setupRayTracing(PassSide& side, ZQVRayTracingStackRec& record);
+    void setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
+                         ZQVRayTracingStackRec& record);
     void writePassTail();
     CommandTraceRec traceRecord() const;
     CounterSampleRec takeCounterSamples(uint32_t& startIndex, uint32_t endIndex);
@@ -414,11 +392,11 @@ private:
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
     void countDraw(uint32_t primitives) {
         ++drawTokens.running;
-        workEstimate_ += primitives;
+        pass_.workEstimate += primitives;
     }
     void countDrawOfUnknownSize() {
         ++drawTokens.running;
-        lightPassCandidate_ = false;
+        pass_.mayBeLight = false;
     }
 
     // zqvs_render_tile_dispatch.cpp
@@ -431,7 +409,7 @@ private:
     void emitBarrierWord(uint32_t word);
     template <class Visit>
     void forEachSideOf(NYQRenderStages stages, Visit visit);
-    void addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassSide::* list);
+    void addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
 
     // Fixed at creation.
     const bool restartsByTopology_;
@@ -439,34 +417,15 @@ private:
     const bool visibilityResetAtPassStart_;
     const bool forceStallZStoreWA_;
 
-    // The open hardware pass.
-    ZQVRenderCommandRec* renderCommandRec_ = nullptr;
-    bool passIsSetUp_ = false;  ///< Otherwise the resource list was too small for it, and it is skipped.
-    bool lightPassCandidate_ = true;
-    uint32_t workEstimate_ = 0;
-    uint32_t barrierCount_ = 0;
+    HardwarePass pass_{device.spillFigures};
     PassTables tables_{pools};
-    TableIndexRecord tableIndices_;
-    bool scissorTableEnabled_ = true;
-    bool hasOwnScissorEntries_ = false;
-    PoolRecord<PassDeviceTables> indirectionTable_;
-    bool executesIndirectCommands_ = false;
     RenderIndirectExecutionContextGen4 indirectBatch_{*this};
-    SpeculativeDraw visibilityClear_;
-    SpeculativeDraw ratePatchDraw_;
-    StallBlock stallBlock_;
-    uint16_t depthStencilUse_ = 0;  ///< DepthStencilAccess bits of all of its states.
 
-    // The encoder's passes so far.
+    // What outlives a split.
+    PassTotals totals_{device.fenceGroups};
     uint32_t hardwarePassCount_ = 1;
     uint32_t linkPatchCount_ = 0;
-    bool passHasWork_ = false;
     StaticVector<const DriverVertexProgramVariant*, 1 + FastClearWord::kUsualTexelSizes.size()> fastClearPrograms_;
-    bool passProgramFlag_ = false;
-    bool fragmentWritesResources_ = false;
-    bool hasVisibilityGroups_ = false;  ///< Such a pass cannot be split.
-    bool visibilityUsed_ = false;
-    DepthReadWriteWAState depthReadWriteWAState_;
 
     // Bound state.
     const RenderPipeline* pipeline_ = nullptr;
@@ -484,6 +443,7 @@ private:
     std::optional<StatelessPipelineMetadata> metadata_;
     bool metadataPending_ = false;
     bool hasDepthRanges_ = false;
+    bool scissorTableEnabled_ = true;
 
     RenderCounterSamplingContextGen1 counterSampling_;
     std::vector<SplitHandler> splitHandlers_;
@@ -491,9 +451,7 @@ private:
     RenderUSCStateLoader loader_;
     SpillParamsTile tileSpillParams_;
     ClipRectContextGen3 clipRects_;
-    PassSide geometrySide_{device};
-    PassSide fragmentSide_{device};
-    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, geometrySide_.spill, fragmentSide_.spill};
+    RenderTileDispatchEncoderGen2 tileDispatch_{loader_, tables_, pass_};
     Pooled<HWGeometryPipelineContext> geometry_;
     Pooled<HWTessellationContext> tessellation_;
 

@@ -55,7 +55,7 @@ bool RenderContext::emitVisibilityClear() {
     stream().put(VDM::IndexState{});
     const auto draw = stream().take<VDM::IndexedDraw>();
     *draw.cpu = VDM::IndexedDraw::make(VDM::Primitive::LineStrip, indices, 0);
-    visibilityClear_ = {start, stream().gpuAddress(), &draw->indexCount};
+    pass_.visibilityClear = {start, stream().gpuAddress(), &draw->indexCount};
     countDraw(VDM::primitiveCount(NYQPrimitiveType::LineStrip, 0));
     dirty.renderStateBits |= RenderStateBit::kAfterDriverDraw;
     return true;
@@ -63,7 +63,7 @@ bool RenderContext::emitVisibilityClear() {
 
 void RenderContext::queueVisibilityClear() {
     const auto reserve = [this] {
-        if (!passIsSetUp_ || !visibilityClear_.start) {
+        if (!pass_.isSetUp || !pass_.visibilityClear.start) {
             return false;
         }
         if (pools[Pool::Visibility].fits(sizeof(uint16_t))) {
@@ -79,15 +79,15 @@ void RenderContext::queueVisibilityClear() {
 
 void RenderContext::appendVisibilitySlot() {
     pools[Pool::Visibility].put(static_cast<uint16_t>(2 * visibilityOffset_));
-    ++*visibilityClear_.count;
+    ++*pass_.visibilityClear.count;
 }
 
 void RenderContext::finalizeVisibilityClear() {
     // The slots are drawn as a line strip, which needs two. The pool keeps room for that one behind its limit.
-    if (visibilityClear_.start && *visibilityClear_.count == 1) {
+    if (pass_.visibilityClear.start && *pass_.visibilityClear.count == 1) {
         appendVisibilitySlot();
     }
-    skipIfUnused(visibilityClear_);
+    skipIfUnused(pass_.visibilityClear);
 }
 
 // Rate maps
@@ -107,25 +107,25 @@ bool RenderContext::emitVRRPatchDraw() {
     const auto draw = stream().take<VDM::Draw>();
     *draw.cpu = VDM::Draw::make(VDM::Primitive::Point, 0);
     stream().put(VDM::BarrierWord::kAfterRatePatches);
-    ++barrierCount_;
-    ratePatchDraw_ = {start, stream().gpuAddress(), &draw->vertexCount};
+    ++pass_.barrierCount;
+    pass_.ratePatchDraw = {start, stream().gpuAddress(), &draw->vertexCount};
     dirty.renderStateBits |= RenderStateBit::kAfterDriverDraw;
     return true;
 }
 
 bool RenderContext::reserveRatePatches(uint32_t count) {
     const size_t size = count * sizeof(VRRPatchRecord);
-    if (!clipRects_.rateMapMutable || (ratePatchDraw_.start && pools[Pool::TileDispatch].fits(size))) {
+    if (!clipRects_.rateMapMutable || (pass_.ratePatchDraw.start && pools[Pool::TileDispatch].fits(size))) {
         return true;
     }
     // A draw reads one run of records, so a fresh buffer needs a draw of its own.
-    skipIfUnused(ratePatchDraw_);
+    skipIfUnused(pass_.ratePatchDraw);
     return pools.tryReserve(Pool::TileDispatch, size) && emitVRRPatchDraw();
 }
 
 VRRPatchRecord& RenderContext::addRatePatch(const VRRPatchRecord& patch) {
-    ++*ratePatchDraw_.count;
-    ++workEstimate_;
+    ++*pass_.ratePatchDraw.count;
+    ++pass_.workEstimate;
     return *pools[Pool::TileDispatch].take<VRRPatchRecord>().cpu = patch;
 }
 

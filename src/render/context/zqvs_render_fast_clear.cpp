@@ -41,16 +41,16 @@ void RenderContext::convertToFastClear() {
     }
     stream().put(VDM::kEndWord);
 
-    auto& [tiling, render] = *renderCommandRec_;
+    auto& [tiling, render] = *pass_.record;
     tiling.isFastClear = render.common.skipRender = render.loadsAndStores = 1;
     tiling.rayTracing.traversalDepth = render.common.rayTracing.traversalDepth =
         ZQVRayTracingStackRec::kIdleTraversalDepth;
 
     // All of the work is on the tiling side.
-    geometrySide_.waits.merge(fragmentSide_.waits);
-    geometrySide_.updates.merge(fragmentSide_.updates);
+    totals_.geometry.waits.merge(totals_.fragment.waits);
+    totals_.geometry.updates.merge(totals_.fragment.updates);
     usage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
-                                                  &geometrySide_.waits, &geometrySide_.updates));
+                                                  &totals_.geometry.waits, &totals_.geometry.updates));
 }
 
 bool RenderContext::emitFastClearDraws() {
@@ -135,8 +135,8 @@ const DriverVertexProgramVariant& RenderContext::useFastClearProgram(uint32_t ke
     if (fastClearPrograms_.empty() || fastClearPrograms_.back() != &program) {
         fastClearPrograms_.push_back(&program);
         listProgram(program);
-        if (geometrySide_.spill.checkSpillParamsForVertex(program.spill_params)) {
-            bindUSCSpillBuffer(geometrySide_);
+        if (pass_.geometry.spill.checkSpillParamsForVertex(program.spill_params)) {
+            pass_.writeSpill(pass_.geometry);
         }
     }
     return program;

@@ -35,7 +35,7 @@ constexpr std::optional<RenderBufferIndex> bufferIndexOf(DevicePool pool) {
     const VertexProgramVariant* vertex = vertexVariant();
     const ProgramView* view = vertex ? &vertex->view() : nullptr;
     PendingDraw draw{indirectExecution, emitsPrograms};
-    passHasWork_ = true;
+    totals_.hasWork = true;
     barriers.stages.work |= kStageVertex;
     if (!withRoom([&] { return prepareVertexDraw(draw, view); })) {
         return false;
@@ -73,7 +73,7 @@ bool RenderContext::prepareVertexDraw(PendingDraw& draw, const ProgramView* vert
 }
 
 bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
-    if (!passIsSetUp_) [[unlikely]] {
+    if (!pass_.isSetUp) [[unlikely]] {
         return false;
     }
     if (!devicePools.isCurrent()) [[unlikely]] {
@@ -88,7 +88,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 
     const FragmentProgramVariant* fragment = fragmentVariant();
     draw.fragment = fragment ? &fragment->view() : nullptr;
-    PassMemoryUse& memoryUse = renderCommandRec_->render.common.memoryUse;
+    PassMemoryUse& memoryUse = pass_.record->render.common.memoryUse;
     if (fragment && memoryUse == PassMemoryUse::None &&
         (fragment->accessesMemory || draw.fragment->needs.writtenTextures.any())) {
         memoryUse = PassMemoryUse::Programs;
@@ -107,7 +107,7 @@ void RenderContext::bindDevicePools() {
     devicePools.update(storage.objectList, [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
         const std::optional<RenderBufferIndex> index = bufferIndexOf(pool);
         // The record names the sampler heap for all of the pass's programs, also those before it moved.
-        if (!index || executesIndirectCommands_ || pool == DevicePool::Samplers) {
+        if (!index || pass_.executesIndirectCommands || pool == DevicePool::Samplers) {
             listDriverResource(chunk.resource);
         }
         for (StageBindings* bindings : stages_) {
@@ -116,10 +116,10 @@ void RenderContext::bindDevicePools() {
             }
         }
     });
-    indirectionTable_->pipelines = devicePools.addressOf(DevicePool::Pipelines);
-    indirectionTable_->indirectCommandBuffers = devicePools.addressOf(DevicePool::IndirectCommandBuffers);
-    renderCommandRec_->render.common.samplerHeap = devicePools.addressOf(DevicePool::Samplers);
-    renderCommandRec_->render.common.samplerCount = devicePools.samplerCount();
+    pass_.indirectionTable->pipelines = devicePools.addressOf(DevicePool::Pipelines);
+    pass_.indirectionTable->indirectCommandBuffers = devicePools.addressOf(DevicePool::IndirectCommandBuffers);
+    pass_.record->render.common.samplerHeap = devicePools.addressOf(DevicePool::Samplers);
+    pass_.record->render.common.samplerCount = devicePools.samplerCount();
     devicePools.listIndirectHeaps(storage);
 }
 
@@ -161,8 +161,8 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
     }
 
     const StageDirtyBits bits = dirtyBitsOf(which);
-    uint8_t& writesTextures = isFragmentSide(which) ? renderCommandRec_->render.common.writesTextures
-                                                    : renderCommandRec_->tiling.writesTextures;
+    uint8_t& writesTextures =
+        isFragmentSide(which) ? pass_.record->render.common.writesTextures : pass_.record->tiling.writesTextures;
     if ((dirty.renderStateBits & bits.buffersNeedResidency()) && !draw.indirectExecution) {
         bindings.makeMarkedBuffersResident();
     }
@@ -177,7 +177,7 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
 }
 
 void RenderContext::acquireDepthBounceBuffer() {
-    auto& [buffer, state] = depthReadWriteWAState_;
+    auto& [buffer, state] = totals_.depthBounce;
     if (state == DepthReadWriteWAState::Possible && fragment_.depthAttachmentSampled && framebuffer.canStoreDepth())
         [[unlikely]] {
         buffer = device.depthBounceBuffer.getBufferInfo(framebuffer.getDepthRWBounceBufferSize());
@@ -201,8 +201,8 @@ bool RenderContext::reserveSharedSpace(const PendingDraw& draw) {
 // The second half
 
 uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initializer_list<RenderStage> stages) {
-    if (depthReadWriteWAState_.state == DepthReadWriteWAState::Acquired) [[unlikely]] {
-        depthReadWriteWAState_.state = DepthReadWriteWAState::InUse;
+    if (totals_.depthBounce.state == DepthReadWriteWAState::Acquired) [[unlikely]] {
+        totals_.depthBounce.state = DepthReadWriteWAState::InUse;
     }
     if (rasterizes()) {
         dirty.renderPassBits &= ~RenderPassBit::kPassType;
@@ -239,7 +239,7 @@ void RenderContext::handleScissorUpdates() {
         return fixedFunction.setScissorTest(false);
     }
     // The entries of a mutable rate map are patched by the GPU, so they are written again only for a new table.
-    const bool stale = clipRects_.rateMapMutable ? !hasOwnScissorEntries_ : (bits & RenderStateBit::kNewPass) != 0;
+    const bool stale = clipRects_.rateMapMutable ? !pass_.hasOwnScissorEntries : (bits & RenderStateBit::kNewPass) != 0;
     if (changed || stale) {
         selectScissorEntries();
     }
@@ -251,8 +251,8 @@ void RenderContext::selectScissorEntries() {
     if (clipRects_.canUseScissorConfigReg()) {
         scissorTableEnabled_ = false;
     } else if (clipRects_.anyPartialScreenClip()) {
-        scissorTableEnabled_ = hasOwnScissorEntries_ = true;
-        tableIndices_.scissor = static_cast<uint16_t>(tables_.scissorCount());
+        scissorTableEnabled_ = pass_.hasOwnScissorEntries = true;
+        pass_.tableIndices.scissor = static_cast<uint16_t>(tables_.scissorCount());
         for (uint32_t entry = 0; entry < clipRects_.viewportCount(); ++entry) {
             const uint16_t index = tables_.appendScissor(clipRects_.scissorBits(entry));
             if (clipRects_.rateMapMutable) {
@@ -261,7 +261,7 @@ void RenderContext::selectScissorEntries() {
             }
         }
     } else {
-        tableIndices_.scissor = kDefaultScissorIndex;
+        pass_.tableIndices.scissor = kDefaultScissorIndex;
     }
     if (scissorTableEnabled_) {
         dirty.renderStateBits |= RenderStateBit::kTableIndices;
@@ -276,7 +276,8 @@ VRRPatchRecord& RenderContext::addRectanglePatch(VRRPatchRecord::Kind kind, GpuA
 void RenderContext::handleDepthBiasUpdates() {
     if (dirty.renderStateBits & RenderStateBit::kDepthBias) {
         const DepthBiasBits& bias = fixedFunction.depthBias();
-        tableIndices_.depthBias = tables_.appendDepthBias(framebuffer.depthIsUnorm16() ? bias.forUnorm16Depth() : bias);
+        pass_.tableIndices.depthBias =
+            tables_.appendDepthBias(framebuffer.depthIsUnorm16() ? bias.forUnorm16Depth() : bias);
         dirty.renderStateBits |= RenderStateBit::kTableIndices;
     }
 }
@@ -301,7 +302,7 @@ void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, P
         const bool hasFeedback = draw.indirectExecution ? IndirectPipelineNeeds::of(device).hasDepthFeedback.load()
                                                         : draw.fragment && fragmentVariant()->hasDepthFeedback;
         if (hasFeedback && fixedFunction.neverPassesDepth()) {
-            renderCommandRec_->render.common.passFlags |= PassFlagsWord::kHasFeedback;
+            pass_.record->render.common.passFlags |= PassFlagsWord::kHasFeedback;
         }
         emitStateRecord(pools, fixedFunction.mainRecord(draw.indirectExecution));
         emitStateRecord(pools, fixedFunction.fragmentRecord());
@@ -318,7 +319,7 @@ void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, P
         emitStateRecord(pools, fixedFunction.windingRecord());
     }
     if (changed & RenderStateBit::kTableIndices) {
-        tables_.emitIndexRecord(tableIndices_);
+        tables_.emitIndexRecord(pass_.tableIndices);
     }
 }
 

@@ -12,28 +12,23 @@ constexpr uint32_t kKickSlotFlags = BitField<2>{}(1) | BitField<3, 2>{}(kCluster
 }  // namespace
 
 void RenderContext::beginRenderPass() {
-    barrierCount_ = 0;
-    workEstimate_ = 0;
-    lightPassCandidate_ = true;
-    hasOwnScissorEntries_ = executesIndirectCommands_ = false;
-    visibilityClear_ = ratePatchDraw_ = {};
-    stallBlock_ = {};
-    indirectionTable_ = {};
+    pass_ = {device.spillFigures};
+    pass_.depthStencilUse = boundDepthStencilUse_;
     fragment_.hasLinearTextures = fragment_.hasTiledTextures = false;
     devicePools.forget();
     barriers.stages.pass |= kStageFragment;
     traceEvent(kRenderTraceBegin, framebuffer.anyMemoryless());
 
-    renderCommandRec_ = &newCommand<ZQVRenderCommandRec>(SegmentKind::Render);
-    tables_.beginPass(renderCommandRec_->render.common);
+    pass_.record = &newCommand<ZQVRenderCommandRec>(SegmentKind::Render);
+    tables_.beginPass(pass_.record->render.common);
     dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kNewPass;
     if (framebuffer.passResource) {
         dirty.renderPassBits |= RenderPassBit::kVisibilityBuffer;
     }
 
-    passIsSetUp_ = setupPass();
+    pass_.isSetUp = setupPass();
     listPassResources();
-    if (!passIsSetUp_ || resourceList.isFull()) {
+    if (!pass_.isSetUp || resourceList.isFull()) {
         skipCommand();
     }
 }
@@ -49,15 +44,15 @@ bool RenderContext::setupPass() {
         !pools.tryReserve(Pool::RenderState, kFirstStateBytes)) {
         return false;
     }
-    ZQVTACommandRec& tiling = renderCommandRec_->tiling;
+    ZQVTACommandRec& tiling = pass_.record->tiling;
     tiling.controlStream = stream().gpuAddress();
     tiling.scratchBlock = scratch.gpu;
     tiling.scratchBlockCount = 1;
     writePassRecord();
-    if (!setupContextSwitchAreas() || !loader_.setupRenderCommand(*renderCommandRec_, role.passLoads())) {
+    if (!setupContextSwitchAreas() || !loader_.setupRenderCommand(*pass_.record, role.passLoads())) {
         return false;
     }
-    resetSpill();
+    allowForDriverPrograms();
 
     if (!tables_.reserveScissorSpace(std::max(clipRects_.viewportCount(), 1u))) {
         return false;
@@ -70,7 +65,7 @@ bool RenderContext::setupPass() {
 }
 
 void RenderContext::writePassRecord() {
-    auto& [tiling, render] = *renderCommandRec_;
+    auto& [tiling, render] = *pass_.record;
     framebuffer.assignSampleConfiguration(render);
     if (framebuffer.passResource) {
         render.visibilityBuffer = framebuffer.passResource->gpuAddress() & ZQV3DCommandRec::kVisibilityAddressMask;
@@ -94,30 +89,23 @@ bool RenderContext::setupContextSwitchAreas() {
         return false;
     }
     const ContextSwitcherGen3::RenderAreas areas = switcher.setupRenderCommand(pools);
-    renderCommandRec_->tiling.contextSwitchUpperArea = areas.geometryUpper;
-    renderCommandRec_->tiling.contextSwitchArea = areas.geometry;
-    renderCommandRec_->render.common.contextSwitchArea = areas.fragment;
+    pass_.record->tiling.contextSwitchUpperArea = areas.geometryUpper;
+    pass_.record->tiling.contextSwitchArea = areas.geometry;
+    pass_.record->render.common.contextSwitchArea = areas.fragment;
     return true;
 }
 
-void RenderContext::resetSpill() {
-    SpillInfoGen3& geometry = geometrySide_.spill;
-    SpillInfoGen3& fragment = fragmentSide_.spill;
-    geometry.config = fragment.config = {};
+void RenderContext::allowForDriverPrograms() {
+    SpillInfoGen3& geometry = pass_.geometry.spill;
+    SpillInfoGen3& fragment = pass_.fragment.spill;
     geometry.checkSpillParamsForVertex(geometry.getSpillParamsForVertex({}));
     fragment.checkSpillParamsForFragment(fragment.getSpillParamsForFragment(framebuffer.programSpillBytes()),
                                          tileSpillParams_);
-    bindUSCSpillBuffer(geometrySide_);
-    bindUSCSpillBuffer(fragmentSide_);
-    if (renderCommandRec_->render.tracesSpill) {
+    pass_.writeSpill(pass_.geometry);
+    pass_.writeSpill(pass_.fragment);
+    if (pass_.record->render.tracesSpill) {
         traceEvent(kRenderTraceSpill);
     }
-}
-
-void RenderContext::bindUSCSpillBuffer(PassSide& side) {
-    const bool isGeometry = &side == &geometrySide_;
-    side.spill.allocateUSCSpillBuffer(
-        isGeometry ? renderCommandRec_->tiling.spill : renderCommandRec_->render.common.spill, /*limit=*/isGeometry);
 }
 
 bool RenderContext::emitStallBlock() {
@@ -126,7 +114,7 @@ bool RenderContext::emitStallBlock() {
         return false;
     }
     const PoolRecord<> jumpOver = stream().take(sizeof(VDM::Link));
-    stallBlock_.start = stream().gpuAddress();
+    pass_.stallBlock.start = stream().gpuAddress();
     loader_.setupForceStallZStoreWAShaders(*programs.passthroughVertex, *programs.dummyFeedbackFragment);
 
     ISPFragmentRecord feedback;
@@ -136,7 +124,7 @@ bool RenderContext::emitStallBlock() {
     emitStateRecord(pools, feedback);
     emitStateRecord(pools, ISPMainRecord{});
     stream().put(VDM::Draw::make(VDM::Primitive::TriangleStrip, 3));
-    stallBlock_.finalLink = stream().take(sizeof(VDM::Link)).cpu;
+    pass_.stallBlock.finalLink = stream().take(sizeof(VDM::Link)).cpu;
     storeUnaligned(jumpOver.cpu, VDM::Link::to(stream().gpuAddress()));
     return true;
 }
@@ -148,12 +136,13 @@ bool RenderContext::setupPassArguments() {
         !pools.tryReserve(Pool::Arguments, kScsBytes + sizeof(PassDeviceTables) + kTableAlignment)) {
         return false;
     }
-    geometrySide_.scsParameters = createScsParameters(Pool::Arguments);
-    fragmentSide_.scsParameters = createScsParameters(Pool::FragmentArguments);
-    indirectionTable_ = pools.allocate<PassDeviceTables>(Pool::Arguments, sizeof(PassDeviceTables), kTableAlignment);
-    *indirectionTable_.cpu = {.samplePositions = fragmentTable_.samplePositions};
+    pass_.geometry.scsParameters = createScsParameters(Pool::Arguments);
+    pass_.fragment.scsParameters = createScsParameters(Pool::FragmentArguments);
+    pass_.indirectionTable =
+        pools.allocate<PassDeviceTables>(Pool::Arguments, sizeof(PassDeviceTables), kTableAlignment);
+    *pass_.indirectionTable.cpu = {.samplePositions = fragmentTable_.samplePositions};
     if (storage.privateData) {
-        indirectionTable_->privateData = storage.privateData->gpuAddress() + storage.privateDataOffset;
+        pass_.indirectionTable->privateData = storage.privateData->gpuAddress() + storage.privateDataOffset;
     }
     for (const RenderStage which : kRenderStages) {
         if (stages_[which]) {
@@ -164,9 +153,9 @@ bool RenderContext::setupPassArguments() {
 }
 
 void RenderContext::bindPassArguments(RenderStage which) {
-    const ScsParameters& scs = sideOf(which).scsParameters;
+    const ScsParameters& scs = pass_.sideOf(which).scsParameters;
     stages_[which]->setDriverBuffer(kBufferScsParameters, scs.gpu, scs.resource);
-    stages_[which]->setDriverBuffer(kBufferIndirectionTable, indirectionTable_.gpu, nullptr);
+    stages_[which]->setDriverBuffer(kBufferIndirectionTable, pass_.indirectionTable.gpu, nullptr);
 }
 
 void RenderContext::listPassResources() {

@@ -14,7 +14,7 @@ void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
     closeSequences();
     const bool storesAlone = end == PassEnd::Alone && role.passStores() && !role.suspendsPass && !command().skip;
     const bool onlyClears =
-        storesAlone && !passHasWork_ && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
+        storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
         // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
         // store actions are made final, which changes nothing of colour.
@@ -28,11 +28,9 @@ void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
         }
         writePassTail();
     }
-    geometrySide_.scsParameters = fragmentSide_.scsParameters = {};
 
     traceEvent(kRenderTraceEnd, resourceList.current().size(), resourceList.capacity());
     endCommand();
-    renderCommandRec_ = nullptr;
     if (role.passStores()) {
         resourceGroupUsage.reset();
     }
@@ -53,20 +51,20 @@ void RenderContext::finishPass(bool passContinues, PassEnd end) {
     }
     encodeFences(passContinues);
 
-    auto& [tiling, render] = *renderCommandRec_;
+    auto& [tiling, render] = *pass_.record;
     constexpr uint32_t kLightPassWork = 4;
-    if (workEstimate_ <= kLightPassWork && lightPassCandidate_) {
+    if (pass_.workEstimate <= kLightPassWork && pass_.mayBeLight) {
         render.common.passFlags |= PassFlagsWord::kLightPass;
     }
     if (fragment_.hasLinearTextures && !fragment_.hasTiledTextures) {
         std::ranges::fill(render.textureCacheHints, ZQV3DCommandRec::kLinearTexturesOnly);
     }
     finalizeScsParametersFrom(*this);
-    setupRayTracing(geometrySide_, tiling.rayTracing);
-    setupRayTracing(fragmentSide_, render.common.rayTracing);
+    setupRayTracing(pass_.geometry, totals_.geometry.rayPayload, tiling.rayTracing);
+    setupRayTracing(pass_.fragment, totals_.fragment.rayPayload, render.common.rayTracing);
 
     render.common.splitControl = ZQV3DCommandCommonRec::kSplittable;
-    if (hasVisibilityGroups_) {
+    if (totals_.hasVisibilityGroups) {
         render.common.splitControl = ZQV3DCommandCommonRec::kNotSplittable;
         tiling.cannotSplit = render.cannotSplit = 1;
     }
@@ -75,36 +73,36 @@ void RenderContext::finishPass(bool passContinues, PassEnd end) {
 void RenderContext::finishStores() {
     if (!role.isParallelSubEncoder) {
         framebuffer.finalizeStoreActions();
-        framebuffer.updateDepthStoreEnable(passProgramFlag_);
+        framebuffer.updateDepthStoreEnable(totals_.programFlag);
     }
     framebuffer.traceFramebufferEvents(commandBufferTraceID, encoderTraceID);
     usage |= framebuffer.featureMask();
 }
 
 void RenderContext::writeLoadsAndStores() {
-    auto& [tiling, render] = *renderCommandRec_;
+    auto& [tiling, render] = *pass_.record;
     const bool loads = role.passLoads();
     const bool stores = role.passStores();
-    const auto isCopyDue = [this] { return depthReadWriteWAState_.state == DepthReadWriteWAState::CopyDue; };
+    const auto isCopyDue = [this] { return totals_.depthBounce.state == DepthReadWriteWAState::CopyDue; };
     const bool copyWasDue = isCopyDue();
-    framebuffer.assignRenderRegisters(tiling, render, loads, stores, &depthReadWriteWAState_);
-    framebuffer.assignCommandFields(*renderCommandRec_, loads, stores,
-                                    std::exchange(depthStencilUse_, boundDepthStencilUse_), isCopyDue() && !copyWasDue);
+    framebuffer.assignRenderRegisters(tiling, render, loads, stores, &totals_.depthBounce);
+    framebuffer.assignCommandFields(*pass_.record, loads, stores, pass_.depthStencilUse, isCopyDue() && !copyWasDue);
 
     render.loadsAndStores = loads && stores;
-    if (!loads || framebuffer.storesLoadedAttachment() || fragmentWritesResources_) {
+    if (!loads || framebuffer.storesLoadedAttachment() || totals_.fragmentWritesResources) {
         render.common.readsMemory = 1;
         traceEvent(kRenderTraceReadsMemory);
     }
-    loader_.emitDriverProgramArguments(*renderCommandRec_, loads, hasVisibilityGroups_);
+    loader_.emitDriverProgramArguments(*pass_.record, loads, totals_.hasVisibilityGroups,
+                                       pass_.maxTileProgramRegisters);
 }
 
 /// Its words fit the room that the stream's pool keeps behind its limit.
 void RenderContext::emitEndCommandStream() {
-    if (stallBlock_.finalLink && fragment_.depthAttachmentSampled &&
+    if (pass_.stallBlock.finalLink && fragment_.depthAttachmentSampled &&
         !(role.passStores() && framebuffer.discardsDepth())) {
-        stream().put(VDM::Link::to(stallBlock_.start));
-        storeUnaligned(stallBlock_.finalLink, VDM::Link::to(stream().gpuAddress()));
+        stream().put(VDM::Link::to(pass_.stallBlock.start));
+        storeUnaligned(pass_.stallBlock.finalLink, VDM::Link::to(stream().gpuAddress()));
     }
     stream().put(VDM::kEndWord);
 }
@@ -112,21 +110,25 @@ void RenderContext::emitEndCommandStream() {
 void RenderContext::encodeFences(bool passContinues) {
     using After = FenceEncoder::AfterEncoding;
     const bool resolveUpdatesFences = role.passStores() && framebuffer.needsSeparateResolve();
-    usage.set(Usage::Fences, FenceEncoder::encode(sideband, passContinues ? After::Keep : After::Clear, command(),
-                                                  &geometrySide_.waits, &geometrySide_.updates, &fragmentSide_.waits,
-                                                  resolveUpdatesFences ? nullptr : &fragmentSide_.updates));
+    usage.set(Usage::Fences,
+              FenceEncoder::encode(sideband, passContinues ? After::Keep : After::Clear, command(),
+                                   &totals_.geometry.waits, &totals_.geometry.updates, &totals_.fragment.waits,
+                                   resolveUpdatesFences ? nullptr : &totals_.fragment.updates));
 }
 
 void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
-    for (const auto side : {&RenderContext::geometrySide_, &RenderContext::fragmentSide_}) {
-        if (const ScsParameters& parameters = (this->*side).scsParameters) {
-            finalizeScsParameters(*parameters.cpu, (head.*side).rayPayload);
+    const auto finalize = [](const ScsParameters& parameters, const RayPayloadSizeAlignImpl& payload) {
+        if (parameters) {
+            finalizeScsParameters(*parameters.cpu, payload);
         }
-    }
+    };
+    finalize(pass_.geometry.scsParameters, head.totals_.geometry.rayPayload);
+    finalize(pass_.fragment.scsParameters, head.totals_.fragment.rayPayload);
 }
 
-void RenderContext::setupRayTracing(PassSide& side, ZQVRayTracingStackRec& record) {
-    if (!side.rayPayload.hasPayloads()) {
+void RenderContext::setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
+                                    ZQVRayTracingStackRec& record) {
+    if (!payload.hasPayloads()) {
         record.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         return;
     }
@@ -138,26 +140,26 @@ void RenderContext::setupRayTracing(PassSide& side, ZQVRayTracingStackRec& recor
         isListed &= listDriverResource(resource);
     }
     // It is too late to split. Without cliques, the payloads leave no room for a single group of rays.
-    if (!isListed || side.rayPayload.scs_layout.num_cliques == 0) {
+    if (!isListed || payload.scs_layout.num_cliques == 0) {
         return skipCommand();
     }
-    record.setLayout(side.rayPayload.scs_layout);
+    record.setLayout(payload.scs_layout);
     side.spill.config.mergeFrom(table.spillConfig());
-    side.spill.checkSpillParamsForScs(side.rayPayload.totalScsSize());
-    bindUSCSpillBuffer(side);
+    side.spill.checkSpillParamsForScs(payload.totalScsSize());
+    pass_.writeSpill(side);
 }
 
 void RenderContext::writePassTail() {
-    auto& [tiling, render] = *renderCommandRec_;
-    if (!visibilityUsed_) {
+    auto& [tiling, render] = *pass_.record;
+    if (!totals_.usesVisibility) {
         render.visibilityBuffer = 0;
     }
-    tiling.barrierCount = barrierCount_;
+    tiling.barrierCount = pass_.barrierCount;
     tiling.counters = takeCounterSamples(counterSampling_.vertexStartIndex, counterSampling_.vertexEndIndex);
     render.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);
-    if (geometrySide_.hasTimestamps() || fragmentSide_.hasTimestamps()) {
-        encodeTimestampLists(geometrySide_.startTimestamps, geometrySide_.endTimestamps, fragmentSide_.startTimestamps,
-                             fragmentSide_.endTimestamps);
+    if (totals_.geometry.hasTimestamps() || totals_.fragment.hasTimestamps()) {
+        encodeTimestampLists(totals_.geometry.startTimestamps, totals_.geometry.endTimestamps,
+                             totals_.fragment.startTimestamps, totals_.fragment.endTimestamps);
     }
     render.trace = traceRecord();
     tiling.tilingConfiguration = ZQVTACommandRec::kTilingConfiguration;
@@ -179,10 +181,10 @@ CounterSampleRec RenderContext::takeCounterSamples(uint32_t& startIndex, uint32_
 void RenderContext::commitCommon(bool copiesDepth) {
     const bool needsResolve = role.passStores() && framebuffer.needsSeparateResolve();
     const bool discardsDepth = role.passStores() && framebuffer.discardsDepth();
-    if (copiesDepth && depthReadWriteWAState_.state == DepthReadWriteWAState::CopyDue && !discardsDepth) {
+    if (copiesDepth && totals_.depthBounce.state == DepthReadWriteWAState::CopyDue && !discardsDepth) {
         encodeDepthCopy(false, !needsResolve);
     }
-    depthReadWriteWAState_.buffer = nullptr;
+    totals_.depthBounce.buffer = nullptr;
     if (needsResolve) {
         encodeDepthCopy(true, true);
     }
@@ -193,7 +195,7 @@ void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdate
     auto& record = newCommand<ZQVFastRenderCommandRec>(SegmentKind::FastRender);
     if (withFragmentFenceUpdates) {
         usage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), nullptr,
-                                                      nullptr, nullptr, &fragmentSide_.updates));
+                                                      nullptr, nullptr, &totals_.fragment.updates));
     }
     record.isDepthStencilCopy = 1;
     const ContextSwitcherGen3 switcher(device.coreConfig);
@@ -215,8 +217,8 @@ void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdate
     if (isResolve) {
         framebuffer.assignResolveRenderRegisters(record.common);
     } else {
-        framebuffer.assignDepthCopyRenderRegisters(record.common, *depthReadWriteWAState_.buffer);
-        addDriverResource(*depthReadWriteWAState_.buffer, kUsageFragmentReadWrite);
+        framebuffer.assignDepthCopyRenderRegisters(record.common, *totals_.depthBounce.buffer);
+        addDriverResource(*totals_.depthBounce.buffer, kUsageFragmentReadWrite);
     }
     framebuffer.addAPIResources(apiResourceList, &storage.objectList);
     framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);

@@ -17,7 +17,7 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
     }
 
     const RenderPipeline* previous = std::exchange(pipeline_, &pipeline);
-    hasVisibilityGroups_ |= pipeline.explicit_visibility_group_id.has_value();
+    totals_.hasVisibilityGroups |= pipeline.explicit_visibility_group_id.has_value();
     dirty.renderStateBits |= RenderStateBit::kFullFlush;
     for (const RenderStage which : kRenderStages) {
         if (stages_[which]) {
@@ -123,9 +123,9 @@ void RenderContext::mergePipelineNeeds(RenderStage which) {
         addToKernelList(pipeline.resource_info[entry], kUsageDriver);
     }
 
-    auto& [tiling, render] = *renderCommandRec_;
+    auto& [tiling, render] = *pass_.record;
     if (isFragmentSide(which)) {
-        passProgramFlag_ |= variant.secondCommandFlag;
+        totals_.programFlag |= variant.secondCommandFlag;
     } else {
         tiling.firstProgramFlag |= variant.firstCommandFlag;
         tiling.secondProgramFlag |= variant.secondCommandFlag;
@@ -133,19 +133,19 @@ void RenderContext::mergePipelineNeeds(RenderStage which) {
     if (which == RenderStage::Fragment) {
         render.common.firstProgramFlag |= variant.firstCommandFlag;
         render.common.fragmentFlag |= fragmentVariant()->setsFragmentFeature;
-        fragmentWritesResources_ |= (variant.writtenBuffers | variant.view().needs.writtenTextures).any();
+        totals_.fragmentWritesResources |= (variant.writtenBuffers | variant.view().needs.writtenTextures).any();
     } else if (which == RenderStage::Object) {
         tiling.usesObjectPayload |= pipeline.geometry_pipeline_state.payload_size != 0;
     } else if (which == RenderStage::Tile) {
-        loader_.maxTileProgramRegisters = std::max(
-            loader_.maxTileProgramRegisters, pipeline.stage(which).loader_runtime_state.max_temporary_register_count);
+        pass_.maxTileProgramRegisters = std::max(
+            pass_.maxTileProgramRegisters, pipeline.stage(which).loader_runtime_state.max_temporary_register_count);
     }
     mergeSpill(which);
 }
 
 void RenderContext::mergeSpill(RenderStage which) {
     const RenderPipeline& pipeline = *pipeline_;
-    PassSide& side = sideOf(which);
+    HardwarePass::Side& side = pass_.sideOf(which);
     bool grew = false;
     if (which == RenderStage::Vertex) {
         grew = side.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params);
@@ -158,7 +158,7 @@ void RenderContext::mergeSpill(RenderStage which) {
         grew |= side.spill.config.mergeFrom(*intersections);
     }
     if (grew) {
-        bindUSCSpillBuffer(side);
+        pass_.writeSpill(side);
         usage.set(Usage::VertexSpill, which == RenderStage::Vertex);
         usage.set(Usage::FragmentSpill, which == RenderStage::Fragment);
     }
@@ -205,8 +205,8 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
         bind(kBufferConstructorTable, state.global_constructors.get());
     }
     if (pipeline.scs_per_shader_config_table_mask != 0) {
-        geometrySide_.rayPayload.merge(pipeline.max_gtp_ray_payload_size_align);
-        fragmentSide_.rayPayload.merge(pipeline.max_frg_ray_payload_size_align);
+        totals_.geometry.rayPayload.merge(pipeline.max_gtp_ray_payload_size_align);
+        totals_.fragment.rayPayload.merge(pipeline.max_frg_ray_payload_size_align);
         bind(kBufferScsConfigTable, &linked.scs_per_shader_config_table);
     }
     if (state.ray_ifb_payload_variants != 0 && state.ray_payload_size_align.hasPayloads() &&

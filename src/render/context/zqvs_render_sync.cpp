@@ -9,7 +9,7 @@ void RenderContext::emitBarrierWord(uint32_t word) {
     indirectBatch_.patchVDMControlStreamAndReset();
     if (withRoom([this] { return loader_.reserveVertexBarrier(); })) {
         stream().put(word);
-        ++barrierCount_;
+        ++pass_.barrierCount;
     }
 }
 
@@ -37,15 +37,15 @@ void RenderContext::barrierAfterQueueStages(NYQStages after, NYQStages before, N
 template <class Visit>
 void RenderContext::forEachSideOf(NYQRenderStages stages, Visit visit) {
     if (stages & kGeometrySideStages) {
-        visit(geometrySide_);
+        visit(totals_.geometry);
     }
     if (stages & kFragmentSideStages) {
-        visit(fragmentSide_);
+        visit(totals_.fragment);
     }
 }
 
-void RenderContext::addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassSide::* list) {
-    forEachSideOf(fence ? stages : 0, [&](PassSide& side) {
+void RenderContext::addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassTotals::Side::* list) {
+    forEachSideOf(fence ? stages : 0, [&](PassTotals::Side& side) {
         retainObject(fence);
         (side.*list).insertFence(TravikFenceIndex(*fence));
     });
@@ -53,8 +53,9 @@ void RenderContext::addFence(const NYQFence* fence, NYQRenderStages stages, Fenc
 
 void RenderContext::writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry) {
     retainObject(entry.buffer);
-    forEachSideOf(after,
-                  [&](PassSide& side) { (passHasWork_ ? side.endTimestamps : side.startTimestamps).push_back(entry); });
+    forEachSideOf(after, [&](PassTotals::Side& side) {
+        (totals_.hasWork ? side.endTimestamps : side.startTimestamps).push_back(entry);
+    });
 }
 
 bool RenderContext::setCounterSampleLocation(const NYQCounterSampleBuffer& buffer, std::array<uint32_t, 4> indices) {

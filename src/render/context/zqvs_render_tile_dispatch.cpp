@@ -60,7 +60,7 @@ void RenderContext::dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegio
 }
 
 void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
-    passHasWork_ = true;
+    totals_.hasWork = true;
     usage.set(Usage::TileDispatch);
     barriers.stages.work |= kStageTile;
     barriers.stages.pass |= kStageTile;
@@ -76,7 +76,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
 }
 
 bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
-    if (!passIsSetUp_ || (dispatch.isIndirect && !reserveRatePatches(1)) || !bindTilePipelineResources()) {
+    if (!pass_.isSetUp || (dispatch.isIndirect && !reserveRatePatches(1)) || !bindTilePipelineResources()) {
         return false;
     }
     std::optional<TileProgram> program;
@@ -88,7 +88,7 @@ bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
                         StateLoaderProgramsTracker::kTile);
     }
 
-    const auto draw = tileDispatch_.dispatchThreads(*renderCommandRec_, program ? &*program : nullptr, dispatch);
+    const auto draw = tileDispatch_.dispatchThreads(program ? &*program : nullptr, dispatch);
     if (draw) {
         countDraw(draw->primitives);
         if (dispatch.isIndirect) {
@@ -124,15 +124,14 @@ bool RenderContext::bindTilePipelineResources() {
     tile_.makeAllResident(NullResources::Skip);
     const bool writesDeclaredTexture =
         writesCompressedTexture && pipeline_->stage(RenderStage::Tile).loader_runtime_state.has_texture_stores;
-    renderCommandRec_->render.common.writesTextures |= tile_.writesCompressedTexture() || writesDeclaredTexture;
+    pass_.record->render.common.writesTextures |= tile_.writesCompressedTexture() || writesDeclaredTexture;
     return true;
 }
 
 void RenderContext::emitSWEndOfTileIfNeeded() {
     if (const SWEndOfTileProgramVariant* variant = framebuffer.neededSoftwareEndOfTile()) {
         withRoom([&] {
-            const auto draw =
-                passIsSetUp_ ? tileDispatch_.dispatchSoftwareEndOfTile(*renderCommandRec_, *variant) : std::nullopt;
+            const auto draw = pass_.isSetUp ? tileDispatch_.dispatchSoftwareEndOfTile(*variant) : std::nullopt;
             if (draw && draw->primitives != 0) {
                 countDraw(draw->primitives);
             }

@@ -31,14 +31,13 @@ bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& member) {
     }
     // The link fits the room that the stream's pool keeps behind its limit.
     RenderContext& last = members_.empty() ? head_ : *members_.back();
-    last.stream().put(VDM::Link::to(member.renderCommandRec_->tiling.controlStream));
+    last.stream().put(VDM::Link::to(member.pass_.record->tiling.controlStream));
     members_.push_back(&member);
 
     head_.tables_.absorb(member.tables_);
+    head_.pass_.merge(member.pass_);
+    head_.totals_.merge(member.totals_);
     foldState(member);
-    foldSide(head_.geometrySide_, member.geometrySide_);
-    foldSide(head_.fragmentSide_, member.fragmentSide_);
-    foldRecord(*member.renderCommandRec_);
     if (member.command().skip) {
         head_.skipCommand();
     }
@@ -55,75 +54,14 @@ bool SubEncoderChainingContext::makeRoomFor(RenderContext& member) {
 
 void SubEncoderChainingContext::foldState(RenderContext& member) {
     RenderContext& head = head_;
-    head.passHasWork_ |= member.passHasWork_;
-    head.depthStencilUse_ |= member.depthStencilUse_;
-    head.boundDepthStencilUse_ = member.boundDepthStencilUse_;
-    head.visibilityUsed_ |= member.visibilityUsed_;
-    head.passProgramFlag_ |= member.passProgramFlag_;
-    head.fragmentWritesResources_ |= member.fragmentWritesResources_;
-    head.hasVisibilityGroups_ |= member.hasVisibilityGroups_;
     member.fragment_.depthAttachmentSampled = head.fragment_.depthAttachmentSampled |=
         member.fragment_.depthAttachmentSampled;
-    if (!head.depthReadWriteWAState_.buffer && member.depthReadWriteWAState_.buffer) {
-        head.depthReadWriteWAState_ = member.depthReadWriteWAState_;
-    }
     if (head.dirty.renderPassBits & RenderPassBit::kPassType) {
         head.loader_.backgroundWordIndex = member.loader_.backgroundWordIndex;
         head.dirty.renderPassBits &= member.dirty.renderPassBits | ~RenderPassBit::kPassType;
     }
-
-    head.barrierCount_ += member.barrierCount_;
-    head.workEstimate_ += member.workEstimate_;
-    head.lightPassCandidate_ &= member.lightPassCandidate_;
-    head.loader_.maxTileProgramRegisters =
-        std::max(head.loader_.maxTileProgramRegisters, member.loader_.maxTileProgramRegisters);
     head.usage |= member.usage;
-
-    head.barriers.backFacing |= member.barriers.backFacing;
-    head.barriers.frontFacing |= member.barriers.frontFacing;
-    head.barriers.stages.work |= member.barriers.stages.work;
-    head.barriers.stages.pass |= member.barriers.stages.pass;
-}
-
-void SubEncoderChainingContext::foldSide(PassSide& into, const PassSide& from) {
-    if (into.spill.config.mergeFrom(from.spill.config)) {
-        head_.bindUSCSpillBuffer(into);
-    }
-    if (from.rayPayload.hasPayloads()) {
-        into.rayPayload.merge(from.rayPayload);
-    }
-    into.waits.merge(from.waits);
-    into.updates.merge(from.updates);
-    // The pass has begun before any of a member's work does.
-    for (const auto* timestamps : {&from.startTimestamps, &from.endTimestamps}) {
-        for (const ZQVTimestampEntry& entry : *timestamps) {
-            if (std::ranges::count(into.endTimestamps, entry) == 0) {
-                into.endTimestamps.push_back(entry);
-            }
-        }
-    }
-}
-
-void SubEncoderChainingContext::foldRecord(const ZQVRenderCommandRec& from) {
-    using Tiling = ZQVTACommandRec;
-    using Common = ZQV3DCommandCommonRec;
-    Tiling& tiling = head_.renderCommandRec_->tiling;
-    Common& common = head_.renderCommandRec_->render.common;
-    for (const auto flag : {&Tiling::firstProgramFlag, &Tiling::secondProgramFlag, &Tiling::writesTextures,
-                            &Tiling::hasFlaggedTextureBlit, &Tiling::usesObjectPayload}) {
-        tiling.*flag |= from.tiling.*flag;
-    }
-    for (const auto flag :
-         {&Common::firstProgramFlag, &Common::writesTextures, &Common::hasFlaggedTextureBlit, &Common::fragmentFlag}) {
-        common.*flag |= from.render.common.*flag;
-    }
-    tiling.memoryUse = std::max(tiling.memoryUse, from.tiling.memoryUse);
-    common.memoryUse = std::max(common.memoryUse, from.render.common.memoryUse);
-    common.passFlags |= from.render.common.passFlags & PassFlagsWord::kHasFeedback;
-    if (common.samplerHeap == 0 || from.render.common.samplerCount > common.samplerCount) {
-        common.samplerHeap = from.render.common.samplerHeap;
-        common.samplerCount = from.render.common.samplerCount;
-    }
+    head.barriers.merge(member.barriers);
 }
 
 void SubEncoderChainingContext::end(bool endsPass) {
@@ -135,7 +73,7 @@ void SubEncoderChainingContext::end(bool endsPass) {
     last.role.forceStoreActions = head_.role.forceStoreActions = endsPass || head_.framebuffer.anyMemoryless();
     if (head_.role.passStores()) {
         head_.framebuffer.finalizeStoreActions();
-        head_.framebuffer.updateDepthStoreEnable(head_.passProgramFlag_);
+        head_.framebuffer.updateDepthStoreEnable(head_.totals_.programFlag);
     } else {
         head_.storeAsPartialRender();
     }

@@ -24,8 +24,6 @@ private:
 
     bool makeRoomFor(RenderContext& member);
     void foldState(RenderContext& member);
-    void foldSide(PassSide& into, const PassSide& from);
-    void foldRecord(const ZQVRenderCommandRec& from);
 
     RenderContext& head_;
     std::vector<RenderContext*> members_;

@@ -127,7 +127,8 @@ bool RenderUSCStateLoader::setupRenderCommand(ZQVRenderCommandRec& record, bool 
                                        mainEndOfTile_, render.common.endOfTile);
 }
 
-void RenderUSCStateLoader::emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex) {
+void RenderUSCStateLoader::emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex,
+                                                      uint32_t maxTileProgramRegisters) {
     ZQV3DCommandRec& render = record.render;
     const PassControlMaskType maskType = fixedIndex ? PassControlMaskType::None : backgroundWordIndex;
     const auto backgroundWords = [&](bool isFirst, GpuAddress program) {
@@ -146,9 +147,8 @@ void RenderUSCStateLoader::emitDriverProgramArguments(ZQVRenderCommandRec& recor
     render.common.endOfTile.programCopy = render.common.endOfTile.program;
 
     constexpr uint32_t kRegistersPerUnit = 8;
-    render.common.tileWord =
-        framebuffer_.tileWord() |
-        PassTileWord::kTileProgramUnits(divideRoundingUp(std::exchange(maxTileProgramRegisters, 0), kRegistersPerUnit));
+    render.common.tileWord = framebuffer_.tileWord() | PassTileWord::kTileProgramUnits(divideRoundingUp(
+                                                           maxTileProgramRegisters, kRegistersPerUnit));
 }
 
 bool RenderUSCStateLoader::setupFastRenderPrograms(ZQV3DCommandCommonRec& record, Framebuffer::ProgramType type) {

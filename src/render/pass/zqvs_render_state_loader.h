@@ -54,7 +54,9 @@ public:
     /// When a command begins. `firstSegment` is false for one that reloads what an earlier one stored.
     [[nodiscard]] bool setupRenderCommand(ZQVRenderCommandRec& record, bool firstSegment);
     /// When it ends, and its store actions are final. With `fixedIndex`, the background has no pass control mask.
-    void emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex);
+    /// `maxTileProgramRegisters` is the most that one of its tile programs has.
+    void emitDriverProgramArguments(ZQVRenderCommandRec& record, bool firstSegment, bool fixedIndex,
+                                    uint32_t maxTileProgramRegisters);
     /// For a fast render command that only moves depth and stencil. Both raise `fastRenderSpillBytes`.
     [[nodiscard]] bool setupResolveCommand(ZQV3DCommandCommonRec& record);
     /// For one that loads and stores the framebuffer, whose store actions are final. Also writes the tile word.
@@ -146,8 +148,6 @@ public:
     TravikResourceList& resourceList() const { return resourceList_; }
 
     PassControlMaskType backgroundWordIndex = PassControlMaskType::RenderTargets;
-    /// The most that a tile program of the open command has; it goes into the tile word.
-    uint32_t maxTileProgramRegisters = 0;
     SpillBytes fastRenderSpillBytes;
 
 private:

@@ -59,7 +59,7 @@ TileDispatchVertexProgramKey vertexKeyOf(const TileDispatch& dispatch) {
 }  // namespace
 
 std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2::dispatchThreads(
-    ZQVRenderCommandRec& record, const TileProgram* program, const TileDispatch& dispatch) {
+    const TileProgram* program, const TileDispatch& dispatch) {
     const Framebuffer& framebuffer = loader_.framebuffer();
     DataBufferAllocator& pools = loader_.pools();
     const auto& vertex = findOrCreateTileDispatchVertexProgram(framebuffer.device, vertexKeyOf(dispatch));
@@ -68,8 +68,8 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
     if (!reserve(vertex.view(), view, dispatch.isIndirect)) {
         return std::nullopt;
     }
-    if (geometrySpill_.checkSpillParamsForVertex(vertex.spill_params)) {
-        geometrySpill_.allocateUSCSpillBuffer(record.tiling.spill, true);
+    if (pass_.geometry.spill.checkSpillParamsForVertex(vertex.spill_params)) {
+        pass_.writeSpill(pass_.geometry);
     }
 
     TileDispatchVertexDriverTable table{.tileWidth = float(framebuffer.tileWidth),
@@ -96,14 +96,14 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
 }
 
 std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2::dispatchSoftwareEndOfTile(
-    ZQVRenderCommandRec& record, const SWEndOfTileProgramVariant& variant) {
+    const SWEndOfTileProgramVariant& variant) {
     const Framebuffer& framebuffer = loader_.framebuffer();
-    if (fragmentSpill_.checkSpillParamsForFragmentWithTile(
-            fragmentSpill_.getSpillParamsForTileProgram(variant.spillBytes()),
-            framebuffer.tileSpillParams(fragmentSpill_))) {
-        fragmentSpill_.allocateUSCSpillBuffer(record.render.common.spill, false);
+    SpillInfoGen3& spill = pass_.fragment.spill;
+    if (spill.checkSpillParamsForFragmentWithTile(spill.getSpillParamsForTileProgram(variant.spillBytes()),
+                                                  framebuffer.tileSpillParams(spill))) {
+        pass_.writeSpill(pass_.fragment);
     }
-    loader_.maxTileProgramRegisters = std::max(loader_.maxTileProgramRegisters, variant.max_temporary_register_count);
+    pass_.maxTileProgramRegisters = std::max(pass_.maxTileProgramRegisters, variant.max_temporary_register_count);
     if (framebuffer.tileWidth * framebuffer.tileHeight > variant.max_total_threads_per_threadgroup) {
         return Draw{};
     }
@@ -116,7 +116,7 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
     const TileProgram program{variant, variant.fragmentStateWords, ArgumentSections::driverOnly(&table), transform,
                               StateLoaderProgramsTracker::kSoftwareEndOfTile};
     const NYQRegion whole{{}, {framebuffer.width, framebuffer.height, 1}};
-    return dispatchThreads(record, &program, {framebuffer.tileWidth, framebuffer.tileHeight, {&whole, 1}});
+    return dispatchThreads(&program, {framebuffer.tileWidth, framebuffer.tileHeight, {&whole, 1}});
 }
 
 bool RenderTileDispatchEncoderGen2::reserve(const ProgramView& vertex, const ProgramView* program, bool isIndirect) {

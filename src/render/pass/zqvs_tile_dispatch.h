@@ -3,6 +3,7 @@
 // fragment program.
 #pragma once
 
+#include "render/pass/zqvs_hardware_pass.h"
 #include "render/pass/zqvs_pass_tables.h"
 #include "render/pass/zqvs_render_state_loader.h"
 
@@ -33,19 +34,16 @@ public:
         GpuAddress regionBlock = 0;  ///< Of an indirect dispatch.
     };
 
-    /// The two spill records are those of the draws, so that a descriptor only ever grows.
-    RenderTileDispatchEncoderGen2(RenderUSCStateLoader& loader, PassTables& tables, SpillInfoGen3& geometrySpill,
-                                  SpillInfoGen3& fragmentSpill)
-        : loader_(loader), tables_(tables), geometrySpill_(geometrySpill), fragmentSpill_(fragmentSpill) {}
+    /// The pass must be the context's open one, so that a spill descriptor only ever grows.
+    RenderTileDispatchEncoderGen2(RenderUSCStateLoader& loader, PassTables& tables, HardwarePass& pass)
+        : loader_(loader), tables_(tables), pass_(pass) {}
 
     // Both give nothing, and have written nothing, when the pass must be split first.
 
     /// The program, which may be null, has had its resources listed.
-    std::optional<Draw> dispatchThreads(ZQVRenderCommandRec& record, const TileProgram* program,
-                                        const TileDispatch& dispatch);
+    std::optional<Draw> dispatchThreads(const TileProgram* program, const TileDispatch& dispatch);
     /// Over the whole framebuffer, with a thread for each pixel.
-    std::optional<Draw> dispatchSoftwareEndOfTile(ZQVRenderCommandRec& record,
-                                                  const SWEndOfTileProgramVariant& variant);
+    std::optional<Draw> dispatchSoftwareEndOfTile(const SWEndOfTileProgramVariant& variant);
 
 private:
     bool reserve(const ProgramView& vertex, const ProgramView* program, bool isIndirect);
@@ -54,8 +52,7 @@ private:
 
     RenderUSCStateLoader& loader_;
     PassTables& tables_;
-    SpillInfoGen3& geometrySpill_;
-    SpillInfoGen3& fragmentSpill_;
+    HardwarePass& pass_;
 };
 
 }  // namespace ZQV

@@ -1,0 +1,73 @@
+#include "render/pass/zqvs_hardware_pass.h"
+
+namespace ZQV {
+namespace {
+
+void mergeRecord(ZQVRenderCommandRec& into, const ZQVRenderCommandRec& from) {
+    using Tiling = ZQVTACommandRec;
+    using Common = ZQV3DCommandCommonRec;
+    Tiling& tiling = into.tiling;
+    Common& common = into.render.common;
+    for (const auto flag : {&Tiling::firstProgramFlag, &Tiling::secondProgramFlag, &Tiling::writesTextures,
+                            &Tiling::hasFlaggedTextureBlit, &Tiling::usesObjectPayload}) {
+        tiling.*flag |= from.tiling.*flag;
+    }
+    for (const auto flag :
+         {&Common::firstProgramFlag, &Common::writesTextures, &Common::hasFlaggedTextureBlit, &Common::fragmentFlag}) {
+        common.*flag |= from.render.common.*flag;
+    }
+    tiling.memoryUse = std::max(tiling.memoryUse, from.tiling.memoryUse);
+    common.memoryUse = std::max(common.memoryUse, from.render.common.memoryUse);
+    common.passFlags |= from.render.common.passFlags & PassFlagsWord::kHasFeedback;
+    if (common.samplerHeap == 0 || from.render.common.samplerCount > common.samplerCount) {
+        common.samplerHeap = from.render.common.samplerHeap;
+        common.samplerCount = from.render.common.samplerCount;
+    }
+}
+
+}  // namespace
+
+void HardwarePass::merge(const HardwarePass& member) {
+    mergeRecord(*record, *member.record);
+    mayBeLight &= member.mayBeLight;
+    workEstimate += member.workEstimate;
+    barrierCount += member.barrierCount;
+    maxTileProgramRegisters = std::max(maxTileProgramRegisters, member.maxTileProgramRegisters);
+    depthStencilUse |= member.depthStencilUse;
+    for (const auto side : {&HardwarePass::geometry, &HardwarePass::fragment}) {
+        if ((this->*side).spill.config.mergeFrom((member.*side).spill.config)) {
+            writeSpill(this->*side);
+        }
+    }
+}
+
+void PassTotals::Side::merge(const Side& member) {
+    if (member.rayPayload.hasPayloads()) {
+        rayPayload.merge(member.rayPayload);
+    }
+    waits.merge(member.waits);
+    updates.merge(member.updates);
+    // The pass has begun before any of a member's work does.
+    for (const auto* timestamps : {&member.startTimestamps, &member.endTimestamps}) {
+        for (const ZQVTimestampEntry& entry : *timestamps) {
+            if (std::ranges::count(endTimestamps, entry) == 0) {
+                endTimestamps.push_back(entry);
+            }
+        }
+    }
+}
+
+void PassTotals::merge(const PassTotals& member) {
+    hasWork |= member.hasWork;
+    programFlag |= member.programFlag;
+    fragmentWritesResources |= member.fragmentWritesResources;
+    hasVisibilityGroups |= member.hasVisibilityGroups;
+    usesVisibility |= member.usesVisibility;
+    if (!depthBounce.buffer && member.depthBounce.buffer) {
+        depthBounce = member.depthBounce;
+    }
+    geometry.merge(member.geometry);
+    fragment.merge(member.fragment);
+}
+
+}  // namespace ZQV

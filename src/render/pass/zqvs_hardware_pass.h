@@ -1,0 +1,95 @@
+// The state of a render context's hardware passes, kept apart by how long it lives. A pass that is split ends its
+// hardware pass and begins another; joined contexts make one of theirs.
+#pragma once
+
+#include "hardware/raster/zqvs_ppp_records.h"
+#include "memory/zqvs_fence_list.h"
+#include "programs/zqvs_device_pool_bindings.h"
+#include "programs/zqvs_render_stage.h"
+#include "render/pass/zqvs_framebuffer.h"
+#include "submission/zqva_context.h"
+
+namespace ZQV {
+
+/// One of the driver's draws that is written with a count of 0 in front of the draws that may need it.
+struct SpeculativeDraw {
+    void* start = nullptr;  ///< Of all its words. Null when there is none.
+    GpuAddress end = 0;
+    uint32_t* count = nullptr;
+};
+
+/// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
+struct StallBlock {
+    GpuAddress start = 0;
+    void* finalLink = nullptr;
+};
+
+/// All that belongs to the open hardware pass. A new one begins with a new struct.
+struct HardwarePass {
+    /// What the tiling side and the fragment side each have.
+    struct Side {
+        SpillInfoGen3 spill;
+        ScsParameters scsParameters{};
+    };
+
+    /// Implicit, so that a pass begins as `= {device.spillFigures}`.
+    HardwarePass(const SpillCoreFigures& cores) : geometry{SpillInfoGen3(cores)}, fragment{SpillInfoGen3(cores)} {}
+
+    Side& sideOf(RenderStage which) { return isFragmentSide(which) ? fragment : geometry; }
+    /// Tells the command of a side's spill memory. Due whenever its needs have grown.
+    void writeSpill(const Side& side) const {
+        const bool isGeometry = &side == &geometry;
+        side.spill.allocateUSCSpillBuffer(isGeometry ? record->tiling.spill : record->render.common.spill,
+                                          /*limit=*/isGeometry);
+    }
+    /// Makes this pass, and its record, stand for the member's too.
+    void merge(const HardwarePass& member);
+
+    ZQVRenderCommandRec* record = nullptr;
+    bool isSetUp = false;  ///< Otherwise the resource list was too small for it, and it is skipped.
+    bool mayBeLight = true;
+    bool hasOwnScissorEntries = false;
+    bool executesIndirectCommands = false;
+    uint32_t workEstimate = 0;
+    uint32_t barrierCount = 0;
+    uint32_t maxTileProgramRegisters = 0;  ///< It goes into the tile word.
+    uint16_t depthStencilUse = 0;          ///< DepthStencilAccess bits of all of its states.
+    TableIndexRecord tableIndices;
+    PoolRecord<PassDeviceTables> indirectionTable;
+    SpeculativeDraw visibilityClear;
+    SpeculativeDraw ratePatchDraw;
+    StallBlock stallBlock;
+    Side geometry;
+    Side fragment;
+};
+
+/// What a context's hardware passes add up to. It outlives a split.
+struct PassTotals {
+    struct Side {
+        explicit Side(FenceGroupPool& fences) : waits(fences), updates(fences) {}
+
+        bool hasTimestamps() const { return !startTimestamps.empty() || !endTimestamps.empty(); }
+        void merge(const Side& member);
+
+        RayPayloadSizeAlignImpl rayPayload;
+        FenceList waits;
+        FenceList updates;
+        std::vector<ZQVTimestampEntry> startTimestamps;
+        std::vector<ZQVTimestampEntry> endTimestamps;
+    };
+
+    explicit PassTotals(FenceGroupPool& fences) : geometry(fences), fragment(fences) {}
+
+    void merge(const PassTotals& member);
+
+    bool hasWork = false;
+    bool programFlag = false;
+    bool fragmentWritesResources = false;
+    bool hasVisibilityGroups = false;  ///< Such a pass cannot be split.
+    bool usesVisibility = false;
+    DepthReadWriteWAState depthBounce;
+    Side geometry;
+    Side fragment;
+};
+
+}  // namespace ZQV
