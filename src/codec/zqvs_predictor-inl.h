@@ -8,27 +8,10 @@
 #endif
 
 #include "codec/zqvs_lane_format-inl.h"
+#include "codec/zqvs_predictor_mode.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
-
-/// A component's mode field: one type, and flags.
-struct Mode {
-    enum Type : uint8_t {
-        Base,      // predicts every sample as the first
-        Neighbor,  // as its neighbour in the tree
-        Plane,     // as the first sample plus two slopes
-        Flat,      // `Base` without residuals
-    };
-    static constexpr uint8_t kTypeMask = 3;
-    static constexpr uint8_t kHasReductions = 4;
-    static constexpr uint8_t kHasOffset = 8;
-    static constexpr uint8_t kDecorrelated = 16;  // predicts the difference from the reference component
-};
-
-/// The anchor, whose value is stored whole as `base`, has no residual. It is the first sample, or the tree's root.
-inline constexpr Position kFirstSample{0, 0};
-inline constexpr Position kNeighborRoot{3, 1};
 
 template <class Source>
 constexpr SampleOrder makeSampleOrder(Source sourceOf) {

@@ -107,11 +107,6 @@ StoredSubblock writeConstantSubblock(const LaneFormat<T>& lanes, Vector<T> sampl
     return {lanes.info.constantCode, lanes.info.constantBytes};
 }
 
-/// The most that any form but the raw one may take.
-size_t budgetOf(const SubblockFormat& format, const PixelFormatInfo& info) {
-    return format.lossy ? format.lossy->subblockBytes() : info.rawBytes;
-}
-
 /// The trials give the size of the lossless form, so the form is chosen before a bit is written.
 template <class T>
 StoredSubblock compressSubblock(const SubblockFormat& format, const SubblockSamples& stored, Coverage coverage,
@@ -161,32 +156,6 @@ void writeErrorColorToSubblock(const LaneFormat<T>& lanes, Subblock<T>& samples)
     fill(hn::IfThenZeroElse(isComponent<T>(1), load(lanes.valueMask)), samples);
 }
 
-enum class Form { Zero, Lossy, Verbatim, Packed, Constant, Lossless };
-
-struct HeaderMeaning {
-    Form form;
-    size_t bytes;
-};
-
-ZQV_VECTOR_INLINE HeaderMeaning interpret(const SubblockFormat& format, const PixelFormatInfo& info, uint8_t header) {
-    if (header == kZeroHeader) {
-        return {Form::Zero, 0};
-    }
-    if (format.lossy && header >= kLossyHeader) {
-        return {Form::Lossy, format.lossy->subblockBytes()};
-    }
-    if (header == info.rawCode) {
-        return {info.heldInWords ? Form::Packed : Form::Verbatim, info.rawBytes};
-    }
-    if (info.heldInWords && header == info.verbatimCode()) {
-        return {Form::Verbatim, info.verbatimBytes()};
-    }
-    if (header == info.constantCode) {
-        return {Form::Constant, info.constantBytes};
-    }
-    return {Form::Lossless, info.losslessBytes(header)};
-}
-
 template <class T>
 ZQV_VECTOR_INLINE bool decompressLosslessCompressedSubblock(const LaneFormat<T>& lanes, uint8_t header,
                                                             std::span<const uint8_t> data, Subblock<T>& samples) {
@@ -204,14 +173,16 @@ size_t decompressSubblock(const SubblockFormat& format, uint8_t header, std::spa
     bool isValid = bytes <= data.size();
     if (isValid) {
         switch (form) {
-            case Form::Zero: std::memset(stored.bytes, 0, lanes.info.verbatimBytes()); return bytes;
-            case Form::Verbatim: std::memcpy(stored.bytes, data.data(), bytes); return bytes;
-            case Form::Packed: spreadSamples(ReadableBytes(data, bytes).data(), lanes.valueMask, samples); break;
-            case Form::Constant:
+            case SubblockForm::Zero: std::memset(stored.bytes, 0, lanes.info.verbatimBytes()); return bytes;
+            case SubblockForm::Verbatim: std::memcpy(stored.bytes, data.data(), bytes); return bytes;
+            case SubblockForm::Packed:
+                spreadSamples(ReadableBytes(data, bytes).data(), lanes.valueMask, samples);
+                break;
+            case SubblockForm::Constant:
                 fill(BitReader(ReadableBytes(data, bytes).data()).takeSample(load(lanes.valueMask)), samples);
                 break;
-            case Form::Lossy: decompressLossyCompressedSubblock(format, header, data, samples); break;
-            case Form::Lossless:
+            case SubblockForm::Lossy: decompressLossyCompressedSubblock(format, header, data, samples); break;
+            case SubblockForm::Lossless:
                 isValid = bytes <= budgetOf(format, lanes.info) &&
                           decompressLosslessCompressedSubblock(lanes, header, data, samples);
                 break;

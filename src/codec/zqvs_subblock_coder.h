@@ -17,6 +17,37 @@ struct StoredSubblock {
     size_t bytes;
 };
 
+/// The most that any form but the raw one may take.
+inline size_t budgetOf(const SubblockFormat& format, const PixelFormatInfo& info) {
+    return format.lossy ? format.lossy->subblockBytes() : info.rawBytes;
+}
+
+enum class SubblockForm { Zero, Lossy, Verbatim, Packed, Constant, Lossless };
+
+struct HeaderMeaning {
+    SubblockForm form;
+    size_t bytes;
+};
+
+inline HeaderMeaning interpret(const SubblockFormat& format, const PixelFormatInfo& info, uint8_t header) {
+    if (header == kZeroHeader) {
+        return {SubblockForm::Zero, 0};
+    }
+    if (format.lossy && header >= kLossyHeader) {
+        return {SubblockForm::Lossy, format.lossy->subblockBytes()};
+    }
+    if (header == info.rawCode) {
+        return {info.heldInWords ? SubblockForm::Packed : SubblockForm::Verbatim, info.rawBytes};
+    }
+    if (info.heldInWords && header == info.verbatimCode()) {
+        return {SubblockForm::Verbatim, info.verbatimBytes()};
+    }
+    if (header == info.constantCode) {
+        return {SubblockForm::Constant, info.constantBytes};
+    }
+    return {SubblockForm::Lossless, info.losslessBytes(header)};
+}
+
 /// The kernels for one lane width on this processor.
 struct SubblockCoder {
     static const SubblockCoder& find(CodecClass pixelClass);

@@ -15,7 +15,15 @@ inline std::vector<int64_t> codecTargets() {
     for (unsigned target : SetBits((hwy::SupportedTargets() & HWY_TARGETS) | HWY_EMU128)) {
         targets.push_back(static_cast<int64_t>(bit(target)));
     }
+    // The wide coder leaves what is rare to the other.
+    if (hwy::SupportedTargets() & HWY_AVX3_DL) {
+        targets.push_back(HWY_AVX3_DL | HWY_AVX2);
+    }
     return targets;
+}
+
+inline std::string nameOfTarget(int64_t target) {
+    return hwy::TargetName(target & -target);
 }
 
 class OnEveryTarget : public testing::TestWithParam<int64_t> {
@@ -27,7 +35,7 @@ protected:
 #define ON_EVERY_TARGET(Suite)                                           \
     using Suite = OnEveryTarget;                                         \
     INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(codecTargets()), \
-                             [](const auto& target) { return hwy::TargetName(target.param); })
+                             [](const auto& target) { return nameOfTarget(target.param); })
 
 using test::fromHex;
 

@@ -10,7 +10,7 @@ constexpr unsigned kComponentTypes = 7;
 /// The yardstick is slow, so each of its answers is held against every processor at once.
 void onEveryTarget(const std::function<void()>& check) {
     for (const int64_t target : codecTargets()) {
-        SCOPED_TRACE(hwy::TargetName(target));
+        SCOPED_TRACE(nameOfTarget(target));
         hwy::SetSupportedTargetsForTest(target);
         check();
     }

@@ -1,0 +1,20 @@
+// Codes whole macroblocks on processors with vectors of 512 bits that can move single bytes and bits.
+// docs/compression.md describes how.
+#pragma once
+
+#include "codec/zqvs_macroblock.h"
+
+namespace ZQV::VantorCompressionGen2 {
+
+/// The same contracts as the members of `Compressor`.
+struct WideCoder {
+    /// Null if the processor or the class has none.
+    static const WideCoder* find(CodecClass pixelClass);
+
+    size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
+                                 std::span<uint8_t> headers, std::span<uint8_t> slot);
+    size_t (*decompressMacroblock)(const Macroblock& macroblock, uint8_t* rows, size_t stride,
+                                   std::span<const uint8_t> headers, std::span<const uint8_t> slot);
+};
+
+}  // namespace ZQV::VantorCompressionGen2

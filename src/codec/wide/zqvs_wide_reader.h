@@ -1,0 +1,244 @@
+// Reads the lossless streams of classes with eight-bit lanes. What comes before the residuals is read for four
+// subblocks at once, a quarter each; the residuals for one.
+#pragma once
+
+#include "codec/wide/zqvs_wide_stream.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+inline constexpr unsigned kReadTogether = 4;
+
+/// By component, where its field starts if the first one's starts at `first`.
+constexpr Table<uint8_t> startsOf(const PerComponent<uint8_t>& widths, unsigned first) {
+    return makePerComponent<uint8_t>([=](unsigned c) {
+        unsigned start = first;
+        for (unsigned i = 0; i < c; ++i) {
+            start += widths[i];
+        }
+        return start;
+    });
+}
+
+/// Field widths, and where the fields start that have them. No sum may exceed a byte.
+struct Widths {
+    HWY_INLINE explicit Widths(Wide<uint8_t> widths) : sums(as<uint32_t>(widths) * splat<uint32_t>(0x01010101)) {}
+
+    HWY_INLINE Wide<uint8_t> starts() const { return as<uint8_t>(hn::ShiftLeft<8>(sums)); }
+    HWY_INLINE Wide<uint32_t> total() const { return hn::ShiftRight<24>(sums); }
+
+    Wide<uint32_t> sums;  ///< Up to each component
+};
+
+/// The lowest byte of each word, in all of it.
+HWY_INLINE Wide<uint8_t> repeatLowBytes(Wide<uint32_t> words) {
+    static constexpr auto kLowBytes = makeTable<uint8_t>([](unsigned i) { return i % kWideQuarterBytes & ~3u; });
+    return lookUp(as<uint8_t>(words), load(kLowBytes));
+}
+
+template <size_t kBytes>
+class StreamBytes {
+public:
+    HWY_INLINE explicit StreamBytes(const uint8_t* bytes) {
+        ZQV_UNROLL
+        for (unsigned i = 0; i < vectors_.size(); ++i) {
+            vectors_[i] = hn::LoadU(kWide<uint8_t>, bytes + i * kWideBytes);
+        }
+    }
+
+    /// Eight bits for each component of each sample, from `component` bits behind the sample's start on.
+    HWY_INLINE Wide<uint8_t> bitsAt(Wide<uint32_t> sample, Wide<uint8_t> component) const {
+        const Wide<uint8_t> bytes = as<uint8_t>(hn::ShiftRight<3>(sample));
+        const Wide<uint8_t> bits = (repeatLowBytes(sample) & splat<uint8_t>(7)) + component;
+        // Any 64 bits hold a sample, and each two samples share a word.
+        return hn::IfThenElse(lanes<uint8_t>(0xF0F0F0F0F0F0F0F0), HWY_NAMESPACE::bitsAt(bits, wordsFrom<4>(bytes)),
+                              HWY_NAMESPACE::bitsAt(bits, wordsFrom<0>(bytes)));
+    }
+
+private:
+    /// For each word, the eight bytes from the one on whose index lies in the word's byte `kByte`.
+    template <unsigned kByte>
+    HWY_INLINE Wide<uint64_t> wordsFrom(Wide<uint8_t> indices) const {
+        static constexpr auto kIndexByte = makeTable<uint8_t>([](unsigned i) { return (i & 8) + kByte; });
+        static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
+        const Wide<uint8_t> bytes = lookUp(indices, load(kIndexByte)) + load(kByteOfWord);
+        if constexpr (kBytes == kWideBytes) {
+            return as<uint64_t>(permute(vectors_[0], bytes));
+        } else {
+            return as<uint64_t>(permute(vectors_[0], vectors_[1], bytes));
+        }
+    }
+
+    WideArray<uint8_t, kBytes / kWideBytes> vectors_;
+};
+
+/// What streams hold before their residuals, for the subblocks of a group. In the quarter of each subblock there is a
+/// sample for every region.
+template <CodecClass kClass>
+class StreamFields {
+public:
+    /// Reads `kReadTogether` streams from subblock `first` on. Returns a bit for each that has the length it should,
+    /// and in which everything is as an encoder here would have it.
+    HWY_INLINE unsigned read(unsigned first, const uint8_t* const* streams, const uint8_t* headers,
+                             const uint32_t* expectedBytes) {
+        const auto front = as<uint64_t>(loadQuarters(streams[0], streams[1], streams[2], streams[3]));
+        Wide<uint64_t> head = hn::InterleaveLower(front, front);
+        Wide<uint64_t> side = hn::InterleaveUpper(kWide<uint64_t>, front, front);
+        if constexpr (kInfo.headBits < 64) {
+            side = hn::ShiftRight<kInfo.headBits>(head) | hn::ShiftLeft<64 - kInfo.headBits>(side);
+            head = hn::ShiftLeft<kInfo.headerModeBits>(head) | modeBitsOf(headers);
+        }
+        const Wide<uint8_t> mode = (bitsAt(load(kModesAt), head) & load(kModeMask)) | load(kAbsentModes);
+        const Wide<uint8_t> type = mode & splat<uint8_t>(Mode::kTypeMask);
+        const Wide<uint8_t> widthCode = bitsAt(load(kWidthCodesAt), head) & load(kWidthCodeMask);
+        const Wide<uint8_t> width =
+            hn::IfThenZeroElse(type == splat<uint8_t>(Mode::Flat), widthCode + splat<uint8_t>(1));
+
+        const auto hasReductions = hn::TestBit(mode, splat<uint8_t>(Mode::kHasReductions));
+        const Widths reductionBits(hn::IfThenElseZero(hasReductions, splat<uint8_t>(8)));
+        const Wide<uint8_t> reductions = hn::IfThenElseZero(hasReductions, bitsAt(reductionBits.starts(), side));
+        const auto hasOffset = hn::TestBit(mode, splat<uint8_t>(Mode::kHasOffset));
+        const Wide<uint8_t> offsetWidth = hn::IfThenElseZero(hasOffset, width);
+        const Widths offsetBits(offsetWidth);
+        const Wide<uint8_t> offsetsAt = offsetBits.starts() + repeatLowBytes(reductionBits.total());
+        const Wide<uint8_t> offsetMask = lowLaneBits(offsetWidth), offsetSign = topBitOf(offsetMask);
+        const Wide<uint8_t> offset = ((bitsAt(offsetsAt, side) & offsetMask) ^ offsetSign) - offsetSign;
+        Wide<uint32_t> frontBits = reductionBits.total() + offsetBits.total() + splat<uint32_t>(kInfo.headBits);
+        if constexpr (kInfo.triesPlane) {
+            const auto isPlane = type == splat<uint8_t>(Mode::Plane);
+            slopes_.storeFrom(first, hn::IfThenElseZero(isPlane, bitsAt(offsetsAt + offsetWidth, side)));
+            frontBits += as<uint32_t>(hn::IfThenElseZero(isPlane, splat<uint8_t>(kInfo.compBits[0])));
+        }
+
+        static constexpr auto kReductionsAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
+        const Wide<uint8_t> reduction =
+            as<uint8_t>(as<uint32_t>(reductions) >> load(kReductionsAt)) & splat<uint8_t>(3);
+        const Wide<uint8_t> regionWidth = width - reduction;
+        const Widths widths(regionWidth);
+        const Wide<uint32_t> sampleBits = widths.total();
+        Wide<uint32_t> upToRegion = sampleBits + hn::ShiftLeftLanes<1>(sampleBits);
+        upToRegion += hn::ShiftLeftLanes<2>(upToRegion);
+        // The anchor has no residual, but would come first.
+        const Wide<uint32_t> end = frontBits - hn::Broadcast<0>(sampleBits) + hn::ShiftLeft<3>(upToRegion);
+        const Wide<uint32_t> start = end - hn::ShiftLeft<3>(sampleBits);
+
+        const Wide<uint8_t> mask = lowLaneBits(regionWidth), sign = topBitOf(mask);
+        places_.storeFrom(first, as<uint8_t>(sampleBits | hn::ShiftLeft<16>(start)));
+        fieldsAt_.storeFrom(first, widths.starts());
+        masks_.storeFrom(first, mask);
+        excess_.storeFrom(first, sign + hn::IfThenElseZero(isZero(reduction), offset));
+        modes_.storeFrom(first, mode);
+        bases_.storeFrom(first, bitsAt(load(kBasesAt), head) & load(kValueMask<kClass>));
+
+        const auto bytes = hn::ShiftRight<3>(end + splat<uint32_t>(7));
+        return findValid(hn::Or(isRare(mode, type), reduction > width), bytes, expectedBytes);
+    }
+
+    /// Reads the residuals, and rebuilds the samples. `kReadableBytes` of the stream can be read.
+    HWY_INLINE WideSubblock<uint8_t> decompress(unsigned subblock, const uint8_t* stream) const {
+        WideSubblock<uint8_t> residuals = readResiduals(subblock, stream);
+
+        // The first sample's residual lies in the slot of the root, which adds nothing to a sum.
+        auto slots = as<uint32_t>(residuals);
+        constexpr unsigned kVector = kRootPlace<uint8_t> / kWideLanes<uint32_t>;
+        const auto isFirst = lanes<uint32_t>(1),
+                   isRoot = lanes<uint32_t>(1u << kRootPlace<uint8_t> % kWideLanes<uint32_t>);
+        slots[0] = hn::IfThenElse(isFirst, permute(slots[kVector], splat<uint32_t>(kRootPlace<uint8_t>)), slots[0]);
+        slots[kVector] = hn::IfThenZeroElse(isRoot, slots[kVector]);
+        // Two rounds, with parents and with grandparents, sum the four levels of the tree.
+        WideSubblock<uint8_t> sums = as<uint8_t>(slots);
+        sums = sums + as<uint8_t>(take(as<uint32_t>(sums), kParentPlaces<uint8_t>));
+        sums = sums + as<uint8_t>(take(as<uint32_t>(sums), kGrandparentPlaces<uint8_t>));
+
+        const Wide<uint8_t> mode = modes_.repeat(subblock), base = bases_.repeat(subblock);
+        const auto isSum = hn::TestBit(mode, splat<uint8_t>(Mode::Neighbor));  // or `Flat`, with nothing to sum
+        const auto isDecorrelated = hn::TestBit(mode, splat<uint8_t>(Mode::kDecorrelated));
+        WideSubblock<uint8_t> samples;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < samples.size(); ++i) {
+            samples[i] = hn::IfThenElse(isSum, sums[i], residuals[i]) + base;
+            samples[i] += hn::IfThenElseZero(isDecorrelated, referenceOf<kClass>(samples[i]));
+        }
+        if constexpr (kInfo.triesPlane) {
+            samples = samples + planeOf<kClass>(slopes_[subblock] & 0xFF);
+        }
+        return samples;
+    }
+
+    static constexpr size_t kReadableBytes = kInfoOf<kClass>.rawBytes > kWideBytes ? 2 * kWideBytes : kWideBytes;
+
+private:
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+
+    /// The mode bits that travel in headers, each at the bottom of its subblock's words.
+    static HWY_INLINE Wide<uint64_t> modeBitsOf(const uint8_t* headers) {
+        static constexpr auto kWordOfHeader = makeTable<uint8_t>([](unsigned i) {
+            constexpr unsigned kZeroByte = 0x80;
+            return i % sizeof(uint64_t) == 0 ? i / kWideQuarterBytes : kZeroByte;
+        });
+        const auto all = as<uint8_t>(splat<uint32_t>(loadUnaligned<uint32_t>(headers)));
+        return hn::ShiftRight<8 - kInfo.headerModeBits>(as<uint64_t>(lookUp(all, load(kWordOfHeader))));
+    }
+
+    /// The decoder takes every predictor in every class, but the rare ones elsewhere.
+    static HWY_INLINE WideMask<uint8_t> isRare(Wide<uint8_t> mode, Wide<uint8_t> type) {
+        static constexpr auto kNeverTried =
+            makePerComponent<uint8_t>([](unsigned c) { return kInfo.triesDecorrelated[c] ? 0 : Mode::kDecorrelated; });
+        const auto isDecorrelated = hn::TestBit(mode, splat<uint8_t>(Mode::kDecorrelated));
+        const auto isOddDifference = hn::Or(hn::TestBit(mode, load(kNeverTried)),
+                                            hn::And(isDecorrelated, type == splat<uint8_t>(Mode::Neighbor)));
+        return kInfo.triesPlane ? isOddDifference : hn::Or(isOddDifference, type == splat<uint8_t>(Mode::Plane));
+    }
+
+    /// A subblock's length is in the last word of its quarter.
+    static HWY_INLINE unsigned findValid(WideMask<uint8_t> isWrong, Wide<uint32_t> bytes,
+                                         const uint32_t* expectedBytes) {
+        static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
+        const auto expected = permute(
+            Wide<uint32_t>{_mm512_castsi128_si512(_mm_loadu_si128(reinterpret_cast<const __m128i*>(expectedBytes)))},
+            load(kQuarterOfWord));
+        constexpr uint64_t kLastWords = 0x8888, kFirstWords = 0x1111;
+        const auto words = isNotZero(as<uint32_t>(hn::VecFromMask(kWide<uint8_t>, isWrong)));
+        const unsigned wrong = words.raw | ((bytes != expected).raw & kLastWords);
+        return ~_pext_u32(wrong | wrong >> 1 | wrong >> 2 | wrong >> 3, kFirstWords) & lowOnes(kReadTogether);
+    }
+
+    /// The residuals by slot.
+    HWY_INLINE WideSubblock<uint8_t> readResiduals(unsigned subblock, const uint8_t* stream) const {
+        const Wide<uint8_t> places = places_.spread(subblock), fieldsAt = fieldsAt_.spread(subblock);
+        const Wide<uint8_t> mask = masks_.spread(subblock), excess = excess_.spread(subblock), sign = topBitOf(mask);
+        // In both halves of a word: the sample's number in its region, and a factor of one.
+        static constexpr auto kFactors = makeTable<uint32_t, kSubblockSamples>(
+            [](unsigned i) { return sampleAt<uint8_t>(i) % kRegionSamples | 1u << 16; });
+        const StreamBytes<kReadableBytes> bytes(stream);
+        WideSubblock<uint8_t> residuals;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < residuals.size(); ++i) {
+            const Wide<uint32_t> start = weigh(as<uint16_t>(places), as<uint16_t>(load(kFactors, i)));
+            residuals[i] = ((bytes.bitsAt(start, fieldsAt) & mask) ^ sign) - excess;
+        }
+        residuals[0] = as<uint8_t>(hn::IfThenZeroElse(lanes<uint32_t>(1), as<uint32_t>(residuals[0])));
+        return residuals;
+    }
+
+    static constexpr auto kModesAt = startsOf(kInfo.modeBits, 0);
+    static constexpr auto kWidthCodesAt = startsOf(kInfo.widthCodeBits, sumOf(kInfo.modeBits));
+    static constexpr auto kBasesAt =
+        startsOf(kInfo.compBits, sumOf(kInfo.modeBits) + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits);
+    static constexpr auto kModeMask = makePerComponent<uint8_t>([](unsigned c) { return lowOnes(kInfo.modeBits[c]); });
+    static constexpr auto kWidthCodeMask =
+        makePerComponent<uint8_t>([](unsigned c) { return lowOnes(kInfo.widthCodeBits[c]); });
+    static constexpr auto kAbsentModes =
+        makePerComponent<uint8_t>([](unsigned c) { return kInfo.compBits[c] == 0 ? Mode::Flat : 0; });
+
+    GroupValues<uint8_t> places_;    ///< The bits of a sample, and in the upper half where the first one starts
+    GroupValues<uint8_t> fieldsAt_;  ///< In the sample
+    GroupValues<uint8_t> masks_;
+    GroupValues<uint8_t> excess_;  ///< Of a field over its residual, once its sign bit is flipped
+    GroupValues<uint8_t> modes_;   ///< Not by region, and neither are the bases
+    GroupValues<uint8_t> bases_;
+    GroupValues<uint8_t> slopes_;
+};
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();

@@ -1,0 +1,311 @@
+// The trials of the lossless coder and the choice among them. The trials take one subblock at a time. The choice needs
+// only a few values of each, so there several subblocks share a vector.
+#pragma once
+
+#include "codec/wide/zqvs_wide_samples.h"
+#include "codec/zqvs_predictor_mode.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+/// Subblocks that are coded together.
+inline constexpr unsigned kGroupSubblocks = 8;
+
+/// `Base`, `Neighbor`, and the one more that a class has: `Plane`, or `Base` for the differences to the reference.
+inline constexpr unsigned kTrials = 3;
+
+/// What the choice sees of a subblock: one sample for each trial, and a last one that does not matter.
+inline constexpr unsigned kTrialSamples = kTrials + 1;
+inline constexpr unsigned kTrialLanes = kTrialSamples * kMaxComponents;
+
+template <class T>
+inline constexpr unsigned kSharingSubblocks = kWideLanes<T> / kTrialLanes;
+
+constexpr unsigned trialOfLane(unsigned lane) {
+    return lane % kTrialLanes / kMaxComponents;
+}
+
+/// The lanes of one trial, for all lanes of its subblock.
+template <class T, unsigned kTrial>
+inline constexpr auto kLanesOfTrial = makeTable<T>(
+    [](unsigned i) { return i / kTrialLanes * kTrialLanes + kTrial * kMaxComponents + i % kMaxComponents; });
+
+template <class T>
+HWY_INLINE Wide<T> takeLanes(Wide<T> values, Wide<T> lanes) {
+    if constexpr (kTrialLanes * sizeof(T) == kWideQuarterBytes) {
+        return lookUp(values, lanes);
+    } else {
+        return permute(values, lanes);
+    }
+}
+
+constexpr unsigned parentOf(unsigned sample) {
+    return positionOfSample(sample).getNeighbor().storedIndex();
+}
+template <class T>
+inline constexpr auto kParentPlaces = makePlaces<T>(parentOf);
+template <class T>
+inline constexpr auto kGrandparentPlaces = makePlaces<T>([](unsigned sample) { return parentOf(parentOf(sample)); });
+template <class T>
+inline constexpr unsigned kRootPlace = placeOf<T>(kNeighborRoot.storedIndex());
+
+/// A value for each component of each subblock, in as many lanes as the choice sees.
+template <class T>
+class GroupValues {
+public:
+    using Word = SampleWord<T>;
+
+    Word operator[](unsigned subblock) const { return words_[subblock][0]; }
+    /// The first `kTrialSamples` of them.
+    HWY_INLINE void storeOne(unsigned subblock, Wide<Word> samples) {
+        static_assert(sizeof words_[0] == kWideQuarterBytes);
+        _mm_store_si128(reinterpret_cast<__m128i*>(words_[subblock].data()), _mm512_castsi512_si128(samples.raw));
+    }
+
+    HWY_INLINE Wide<T> repeat(unsigned subblock) const { return as<T>(splat<Word>(words_[subblock][0])); }
+    /// Each sample throughout a quarter.
+    HWY_INLINE Wide<T> spread(unsigned subblock) const {
+        static constexpr auto kQuarters =
+            makeTable<Word>([](unsigned i) { return i * kTrialSamples / kWideLanes<Word>; });
+        const hn::Vec128<Word> samples = hn::Load(hn::Full128<Word>(), words_[subblock].data());
+        return as<T>(permute(Wide<Word>{_mm512_castsi128_si512(samples.raw)}, load(kQuarters)));
+    }
+    HWY_INLINE Wide<T> loadFrom(unsigned first) const { return as<T>(hn::Load(kWide<Word>, words_[first].data())); }
+    HWY_INLINE void storeFrom(unsigned first, Wide<T> values) {
+        hn::Store(as<Word>(values), kWide<Word>, words_[first].data());
+    }
+
+private:
+    alignas(kWideBytes) std::array<Word, kTrialSamples> words_[kGroupSubblocks];
+};
+
+/// The reference in each lane, or zero where the class tries no difference.
+template <CodecClass kClass, class T = LaneOf<kClass>>
+HWY_INLINE Wide<T> referenceOf(Wide<T> samples) {
+    static constexpr auto kBytes = makeTable<uint8_t>([](unsigned i) {
+        constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+        constexpr unsigned kZeroByte = 0x80;
+        const unsigned lane = i % kWideQuarterBytes / sizeof(T), component = lane % kMaxComponents;
+        const unsigned source = lane - component + kInfo.referenceComponent;
+        return kInfo.triesDecorrelated[component] ? source * sizeof(T) + i % sizeof(T) : kZeroByte;
+    });
+    const Wide<T> references = as<T>(lookUp(as<uint8_t>(samples), load(kBytes)));
+    return kFillsLanes<kClass> ? references : references & load(kValueMask<kClass>);
+}
+
+/// How far a plane lies above the first sample, from the two slopes that its stream holds.
+template <CodecClass kClass>
+HWY_INLINE WideSubblock<LaneOf<kClass>> planeOf(unsigned slopes) {
+    using T = LaneOf<kClass>;
+    constexpr unsigned kBits = kInfoOf<kClass>.compBits[0] / 2, kSign = 1u << (kBits - 1);
+    constexpr unsigned kWordsPerSample = sizeof(SampleWord<T>) / sizeof(uint16_t);
+    static constexpr auto makeFactors = [](auto coordinateOf) {
+        return makeTable<uint16_t, kSubblockSamples * kWordsPerSample>([=](unsigned i) {
+            return i % kWordsPerSample == 0 ? coordinateOf(positionOfSample(sampleAt<T>(i / kWordsPerSample))) : 0;
+        });
+    };
+    static constexpr auto kColumns = makeFactors([](Position position) { return position.x; });
+    static constexpr auto kRows = makeFactors([](Position position) { return position.y; });
+    const auto gradientX = splat<uint16_t>(((slopes & lowOnes(kBits)) ^ kSign) - kSign);
+    const auto gradientY = splat<uint16_t>((slopes >> kBits ^ kSign) - kSign);
+    WideSubblock<T> plane;
+    ZQV_UNROLL
+    for (unsigned i = 0; i < plane.size(); ++i) {
+        plane[i] = as<T>(load(kColumns, i) * gradientX + load(kRows, i) * gradientY) & load(kValueMask<kClass>);
+    }
+    return plane;
+}
+
+template <class T>
+unsigned sumOfLanes(SampleWord<T> sample) {
+    constexpr uint64_t kLowBytes = 0x00FF00FF00FF00FF, kOnes = 0x0001000100010001;
+    return (sizeof(T) == 1 ? _pdep_u64(sample, kLowBytes) : sample) * kOnes >> 48;
+}
+
+template <CodecClass kClass>
+class WideSearch {
+public:
+    using T = LaneOf<kClass>;
+
+    HWY_INLINE void runTrials(unsigned subblock, const WideSubblock<T>& pixels) {
+        samples[subblock] = pixels;
+        auto& [fromFirst, fromParent, last] = residuals[subblock];
+        const Wide<T> first = as<T>(repeatFirst(as<Word>(pixels[0])));
+        fromParent = pixels - as<T>(take(as<Word>(pixels), kParentPlaces<T>));
+        ZQV_UNROLL
+        for (unsigned i = 0; i < pixels.size(); ++i) {
+            fromFirst[i] = pixels[i] - first;
+            last[i] =
+                fromFirst[i] - referenceOf<kClass>(fromFirst[i]);  // the differences' residuals: subtracting is linear
+        }
+        if constexpr (kInfo.triesPlane) {
+            last = last - findPlane(subblock);
+        }
+        foldTrials([](auto a, auto b) HWY_ATTR { return hn::Max(a, b); }, subblock, highest_);
+        foldTrials([](auto a, auto b) HWY_ATTR { return hn::Min(a, b); }, subblock, lowest_);
+
+        // In the stream the first sample takes the slot of the root, whose residual is not stored.
+        constexpr unsigned kVector = kRootPlace<T> / kWideLanes<Word>, kLane = kRootPlace<T> % kWideLanes<Word>;
+        fromParent[kVector] = as<T>(hn::IfThenElse(
+            lanes<Word>(uint64_t{1} << kLane), repeatFirst(as<Word>(fromParent[0])), as<Word>(fromParent[kVector])));
+        static constexpr auto kBasePlaces = makeTable<Word>([](unsigned i) { return i == 1 ? kRootPlace<T> : 0; });
+        trialBases_.storeOne(subblock, take(as<Word>(pixels), kBasePlaces)[0]);
+    }
+
+    /// Keeps the first of the cheapest trials, for each component of `kSharingSubblocks` from `first` on.
+    HWY_INLINE void choose(unsigned first) {
+        const auto highest = transposeQuarters(&highest_[first * sizeof(T)]);
+        const auto lowest = transposeQuarters(&lowest_[first * sizeof(T)]);
+        const auto top = hn::Max(hn::Max(highest[0], highest[1]), hn::Max(highest[2], highest[3]));
+        const auto bottom = hn::Min(hn::Min(lowest[0], lowest[1]), hn::Min(lowest[2], lowest[3]));
+        const Wide<T> rangeLength = bitLength(as<T>(top - bottom));
+        Wide<T> width = fieldWidth<kClass>(rangeLength);
+        if constexpr (kInfo.triesPlane) {  // `Flat` would lose the slopes
+            width = hn::Max(width, load(kLeastWidth));
+        }
+
+        // A region's reduction, unless its residuals need the whole width or even an offset.
+        std::array<Wide<T>, kRegions> reduction;
+        Wide<T> widest = hn::Zero(kWide<T>);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegions; ++i) {
+            const auto changes = (highest[i] ^ (highest[i] + highest[i])) | (lowest[i] ^ (lowest[i] + lowest[i]));
+            const Wide<T> needed = fieldWidth<kClass>(bitLength(as<T>(changes)));
+            widest = hn::Max(widest, needed);
+            reduction[i] = hn::Min(hn::SaturatedSub(width, needed), splat<T>(kMaxReduction));
+        }
+        const auto hasOffset = widest > width;
+        const Wide<T> rangeMask = lowLaneBits(rangeLength);
+        const Wide<T> centred = hn::Not(rangeMask ^ topBitOf(rangeMask)) - as<T>(bottom);
+        const Wide<T> offset = hn::IfThenElseZero(hasOffset, centred);
+        const Wide<T> allReductions =
+            reduction[0] | shiftLow<2>(reduction[1]) | shiftLow<4>(reduction[2]) | shiftLow<6>(reduction[3]);
+        const auto isReduced = isNotZero(allReductions);
+
+        const Wide<T> saved = (reduction[0] + reduction[1]) + (reduction[2] + reduction[3]);
+        Wide<T> cost = hn::ShiftLeft<5>(width) - width - (shiftLow<3>(saved) - reduction[0]) +
+                       hn::IfThenElseZero(isReduced, splat<T>(8)) + hn::IfThenElseZero(hasOffset, width);
+        if constexpr (kInfo.triesPlane) {
+            cost = hn::SaturatedAdd(cost, load(kSlopeBits));
+        }
+        const Wide<T> mode = load(kModes) | hn::IfThenElseZero(isZero(width), splat<T>(Mode::Flat)) |
+                             hn::IfThenElseZero(isReduced, splat<T>(Mode::kHasReductions)) |
+                             hn::IfThenElseZero(hasOffset, splat<T>(Mode::kHasOffset));
+
+        const Wide<T> lanesOf[] = {load(kLanesOfTrial<T, 0>), load(kLanesOfTrial<T, 1>), load(kLanesOfTrial<T, 2>)};
+        const Wide<T> costs[] = {takeLanes(cost, lanesOf[0]), takeLanes(cost, lanesOf[1]), takeLanes(cost, lanesOf[2])};
+        const Wide<T> lower = hn::Min(costs[0], costs[1]);
+        const Wide<T> chosen =
+            hn::IfThenElse(lower > costs[2], lanesOf[2], hn::IfThenElse(costs[0] > costs[1], lanesOf[1], lanesOf[0]));
+        const Wide<T> chosenWidth = takeLanes(width, chosen), chosenMode = takeLanes(mode, chosen);
+        const Wide<T> trialBase = trialBases_.loadFrom(first);
+        chosenTrials.storeFrom(first, chosen);
+        modes.storeFrom(first, chosenMode);
+        widths.storeFrom(first, chosenWidth);
+        widthCodes.storeFrom(first, hn::SaturatedSub(chosenWidth, splat<T>(1)));
+        bases.storeFrom(first, takeLanes(trialBase - (referenceOf<kClass>(trialBase) & load(kIsLastTrial)), chosen));
+        reductions.storeFrom(first, takeLanes(allReductions, chosen));
+        offsets.storeFrom(first, takeLanes(offset, chosen));
+        offsetMasks.storeFrom(first, hn::IfThenElseZero(hn::TestBit(chosenMode, splat<T>(Mode::kHasOffset)),
+                                                        fieldMask<kClass>(chosenWidth)));
+        costs_.storeFrom(first, hn::Min(lower, costs[2]));
+        ZQV_UNROLL
+        for (Wide<T>& perRegion : reduction) {
+            perRegion = chosenWidth - takeLanes(perRegion, chosen);
+        }
+        const auto regionWidths = transposeQuarters(reduction.data());
+        ZQV_UNROLL
+        for (unsigned i = 0; i < regionWidths.size(); ++i) {
+            regionWidths_[first * sizeof(T) + i] = regionWidths[i];
+        }
+    }
+
+    /// The bits of the stream behind its head.
+    unsigned bitCount(unsigned subblock) const { return sumOfLanes<T>(costs_[subblock]); }
+
+    /// Each region's, in its quarter.
+    HWY_INLINE Wide<T> regionWidths(unsigned subblock) const { return regionWidths_[subblock * sizeof(T)]; }
+
+    // Known after the trials.
+    WideSubblock<T> samples[kGroupSubblocks];
+    std::array<WideSubblock<T>, kTrials> residuals[kGroupSubblocks];
+    uint16_t slopes[kGroupSubblocks];  ///< As a stream holds them
+
+    // Known after the choice.
+    GroupValues<T> chosenTrials;  ///< As lanes of `kLanesOfTrial`
+    GroupValues<T> modes;
+    GroupValues<T> widths;
+    GroupValues<T> widthCodes;
+    GroupValues<T> bases;
+    GroupValues<T> reductions;  ///< Those of all regions
+    GroupValues<T> offsets;
+    GroupValues<T> offsetMasks;  ///< The bits of the offsets that the stream holds
+
+private:
+    using Word = SampleWord<T>;
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    static constexpr unsigned kMaxReduction = 3;
+
+    static constexpr auto kModes = makeTable<T>([](unsigned i) {
+        constexpr unsigned kLast = kInfo.triesPlane ? Mode::Plane : Mode::Base | Mode::kDecorrelated;
+        return std::array<unsigned, kTrialSamples>{Mode::Base, Mode::Neighbor, kLast}[trialOfLane(i)];
+    });
+    static constexpr auto kIsLastTrial = makeTable<T>([](unsigned i) { return trialOfLane(i) == 2 ? ~0u : 0; });
+    static constexpr auto kLeastWidth = makeTable<T>([](unsigned i) { return trialOfLane(i) == 2; });
+    static constexpr auto kSlopeBits =
+        makeTable<T>([](unsigned i) { return trialOfLane(i) == 2 ? kInfo.compBits[i % kMaxComponents] : 0; });
+
+    /// Folds the samples of each quarter.
+    template <class Fold>
+    HWY_INLINE void foldTrials(Fold fold, unsigned subblock, Wide<std::make_signed_t<T>>* folded) {
+        using S = std::make_signed_t<T>;
+        const auto foldHalves = [&](Wide<S> a, Wide<S> b) HWY_ATTR {  // of each quarter, one behind the other
+            const auto low = hn::InterleaveLower(as<uint64_t>(a), as<uint64_t>(b));
+            return fold(as<S>(low), as<S>(hn::InterleaveUpper(kWide<uint64_t>, as<uint64_t>(a), as<uint64_t>(b))));
+        };
+        std::array<Wide<S>, kTrials> trials;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kTrials; ++i) {
+            const auto residuals = as<S>(this->residuals[subblock][i]);
+            trials[i] = fold(residuals[0], residuals[1]);
+            if constexpr (residuals.size() == 4) {
+                trials[i] = fold(trials[i], fold(residuals[2], residuals[3]));
+            }
+        }
+        const Wide<S> firsts = foldHalves(trials[0], trials[1]), last = foldHalves(trials[2], trials[2]);
+        if constexpr (sizeof(T) == 1) {
+            const auto a = as<uint32_t>(firsts), b = as<uint32_t>(last);
+            folded[subblock] = fold(as<S>(evenWords(a, b)), as<S>(oddWords(a, b)));
+        } else {
+            folded[2 * subblock] = firsts;
+            folded[2 * subblock + 1] = last;
+        }
+    }
+
+    /// The slopes are those from the first sample to its neighbours. One that does not fit its field wraps.
+    HWY_INLINE WideSubblock<T> findPlane(unsigned subblock) {
+        constexpr unsigned kSlopeBits = kInfo.compBits[0] / 2;
+        const auto slopeTo = [&](Position position) {
+            return static_cast<uint16_t>(sampleOf(subblock, placeOf<T>(position.storedIndex())) -
+                                         sampleOf(subblock, 0)) &
+                   lowOnes(kSlopeBits);
+        };
+        const uint32_t x = slopeTo({1, 0}), y = slopeTo({0, 1});
+        slopes[subblock] = static_cast<uint16_t>(x | y << kSlopeBits);
+        return planeOf<kClass>(slopes[subblock]);
+    }
+
+    Word sampleOf(unsigned subblock, unsigned place) const {
+        return loadUnaligned<Word>(reinterpret_cast<const uint8_t*>(&samples[subblock]) + place * sizeof(Word));
+    }
+
+    /// By region. Each quarter has a sample for each trial.
+    Wide<std::make_signed_t<T>> highest_[kGroupSubblocks * sizeof(T)];
+    Wide<std::make_signed_t<T>> lowest_[kGroupSubblocks * sizeof(T)];
+    GroupValues<T> trialBases_;
+    GroupValues<T> costs_;
+    Wide<T> regionWidths_[kGroupSubblocks * sizeof(T)];
+};
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();

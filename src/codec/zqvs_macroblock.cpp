@@ -1,0 +1,73 @@
+#include "codec/zqvs_macroblock.h"
+
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+
+template <uint8_t kColumns, uint8_t kRows>
+constexpr auto kRowByRow = [] {
+    std::array<Position, kColumns * kRows> positions;
+    for (uint8_t i = 0; i < positions.size(); ++i) {
+        positions[i] = {static_cast<uint8_t>(i % kColumns), static_cast<uint8_t>(i / kColumns)};
+    }
+    return positions;
+}();
+
+/// The last one is always the bottom right corner.
+std::span<const Position> subblockPositions(const CompressorConfig& config) {
+    static constexpr Position kColumnFirst[] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}};
+    if (config.order == SubblockOrder::Raster) {
+        return kRowByRow<2, 4>;
+    }
+    if (config.order == SubblockOrder::Tile) {
+        return kRowByRow<4, 8>;
+    }
+    return config.samples == 2 ? kSampleOffsets : kColumnFirst;
+}
+
+}  // namespace
+
+Macroblock::Macroblock(const CompressorConfig& config, eZQVTextureFormatComponentType componentType)
+    : config(config),
+      info(pixelFormatInfo(config.pixelClass)),
+      format{config.pixelClass, LossyFormat::find(config.pixelClass, config.footprint), componentType},
+      positions(subblockPositions(config)),
+      subblock(SubblockShape::sizeInPixels(config.samples)),
+      pixelBytes(info.sampleBytes * config.samples),
+      shape_(info.sampleBytes, config.samples),
+      coder_(SubblockCoder::find(config.pixelClass)) {}
+
+StoredSubblock Macroblock::compressSubblock(size_t index, const uint8_t* rows, size_t stride, Extent valid,
+                                            uint8_t* data) const {
+    const unsigned x = positions[index].x * subblock.width, y = positions[index].y * subblock.height;
+    if (x >= valid.width || y >= valid.height) {
+        return {kZeroHeader, 0};
+    }
+    const Extent part{std::min(valid.width - x, subblock.width), std::min(valid.height - y, subblock.height)};
+    const uint8_t* pixels = rows + grid(stride).offsetOf(positions[index]);
+    if (config.storeUncompressed && !info.heldInWords) {
+        shape_.gather(pixels, stride, part, data);
+        return {info.rawCode, info.rawBytes};
+    }
+    SubblockSamples samples;
+    const Coverage coverage = shape_.gather(pixels, stride, part, samples.bytes);
+    return config.storeUncompressed ? coder_.writeUncompressedSubblock(format.pixelClass, samples, data)
+                                    : coder_.compressSubblock(format, samples, coverage, data);
+}
+
+size_t Macroblock::decompressSubblock(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows,
+                                      size_t stride) const {
+    SubblockSamples samples;
+    const size_t bytes = coder_.decompressSubblock(format, header, data, samples);
+    shape_.scatter(samples.bytes, rows + grid(stride).offsetOf(positions[index]), stride);
+    return bytes;
+}
+
+size_t Macroblock::decompressFrom(size_t index, size_t used, std::span<const uint8_t> headers,
+                                  std::span<const uint8_t> slot, uint8_t* rows, size_t stride) const {
+    for (; index < positions.size(); ++index) {
+        used += decompressSubblock(index, headers[index], slot.subspan(used), rows, stride);
+    }
+    return used;
+}
+
+}  // namespace ZQV::VantorCompressionGen2
