@@ -314,7 +314,10 @@ TEST_F(NewerCompiler, SpecialisesAtOnceAndPassesAFailureOn) {
 TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     const NYQ4BinaryFunctionDescriptor fast{.functionDescriptor = specialized(named("shade"), "fast", 1)};
     const NYQ4BinaryFunctionDescriptor hit{.functionDescriptor = named("hit")};
+    auto pixelTile = tile4();
+    pixelTile.tileFunctionDescriptor = named("fragment");
     makeOneOfEachKind();
+    compiler->newRenderPipelineStateWithDescriptor(pixelTile, {}, &error);
     compiler->newBinaryFunctionWithDescriptor(fast, {}, &error);
     compiler->newBinaryFunctionWithDescriptor(hit, {}, &error);
     const Ref<NYQ4Archive> loaded = harvest();
@@ -322,6 +325,7 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     EXPECT_TRUE(loaded->newComputePipelineStateWithDescriptor(compute4(), &error));
     EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(render4(), &error));
     EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(tile4(), &error));
+    EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(pixelTile, &error)) << outcome();
     EXPECT_EQ(loaded->newBinaryFunctionWithDescriptor(fast, &error)->name(), "fast");
     EXPECT_TRUE(loaded->newBinaryFunctionWithDescriptor(hit, &error));
     EXPECT_TRUE(

@@ -80,8 +80,7 @@ BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::un
                                               const char* refusal) const {
     const bool stackTooLarge = exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack);
     const bool lacksIndirectState = supportIndirectCommandBuffers && !variant->esl_state.hasExecuteIndirectProgram();
-    // A kernel that fails both tests reports the second.
-    if (lacksIndirectState && (!stackTooLarge || &traits == &kComputeStage)) {
+    if (lacksIndirectState && (!stackTooLarge || traits.isCompute)) {
         return {.failure = kInternalCompilationError};
     }
     if (stackTooLarge || refusal) {

@@ -21,7 +21,7 @@ enum class CompileTraceCode : uint32_t {
 
 struct StageTraits {
     CompileTraceCode traceCode;
-    /// What an archive must answer with.
+    /// What an archive must answer with. A fragment function that serves as a tile function is compiled as a kernel.
     NYQFunctionType functionType;
     Usage compileUsage;
     const char* stackMessage;
@@ -31,6 +31,11 @@ struct StageTraits {
     bool refusesLoadShaderMetadata = true;
     /// Whether the descriptor's pipeline library and time-out apply.
     bool usesPipelineLibrary = true;
+    /// A trace shows all its compiles as asynchronous.
+    bool tracedAsAsynchronous = false;
+    /// Its special buffers have a kernel's bind points, and a function that indirect command buffers cannot run for two
+    /// reasons is refused for its state, not for its stack.
+    bool isCompute = false;
 };
 
 inline constexpr StageTraits kVertexStage{
@@ -64,6 +69,7 @@ inline constexpr StageTraits kFragmentStage{
     .stackMessage = "Fragment function exceeds available stack space",
     .indirectMessage = "Fragment shader cannot be used with indirect command buffers",
     .refusesLoadShaderMetadata = false,
+    .tracedAsAsynchronous = true,
 };
 
 inline constexpr StageTraits kTileStage{
@@ -82,6 +88,7 @@ inline constexpr StageTraits kComputeStage{
     .compileUsage = Usage::ComputeCompile,
     .stackMessage = "Compute function exceeds available stack space",
     .indirectMessage = "Compute function cannot be used with indirect command buffers",
+    .isCompute = true,
 };
 
 }  // namespace ZQV

@@ -146,7 +146,7 @@ private:
     }
 
     void compile() {
-        const bool tracedAsAsynchronous = request_.asynchronous || &stage_.traits == &kFragmentStage;
+        const bool tracedAsAsynchronous = request_.asynchronous || stage_.traits.tracedAsAsynchronous;
         factory_.traceCompileStart(stage_.traits.traceCode, entry_.get(), tracedAsAsynchronous);
         if (!isAnalysis() && hasVirLinkedIntersectionFunction(stage_.stage.linkedFunctions)) {
             compileFunction<ZQKReplyArray>();
@@ -171,13 +171,10 @@ private:
     void lookupFunction() {
         const NYQArchiveReply found = request_.archiveLookup->newArchiveReplyForPipelineFunction(
             stage_.stage, functionIdentifier(*stage_.key, stage_.pipelineScript()));
-        // A tile stage may be a kernel or a fragment function.
-        const NYQFunctionType type =
-            &stage_.traits == &kTileStage ? stage_.stage.function->functionType() : stage_.traits.functionType;
         Reply reply;
         Metadata metadata;
         metadata.reflectionData = found.reflectionBlock;
-        if (found.isError || found.type != type || !reply.deserialize(bytesOf(found.binary))) {
+        if (found.isError || found.type != stage_.traits.functionType || !reply.deserialize(bytesOf(found.binary))) {
             metadata.error = NYQCompilerError::ArchiveMiss;
             metadata.message = found.isError ? found.errorMessage : kInternalLookupError;
             return receive(Reply(), metadata);
@@ -249,7 +246,7 @@ private:
             return kInternalCompilationError;
         }
         if (!isAnalysis() && stage_.key->supportIndirectCommandBuffers &&
-            !ProgramBindingRemap::isShaderExecuteIndirectCompatible(reply, &stage_.traits == &kComputeStage)) {
+            !ProgramBindingRemap::isShaderExecuteIndirectCompatible(reply, stage_.traits.isCompute)) {
             return stage_.traits.indirectMessage;
         }
         return nullptr;
