@@ -249,6 +249,9 @@ TEST_F(RenderPipelineWords, Queries) {
 
     const State tiles = make(tile("arch: {tile: {imageblock_sample_bytes: 8, max_threads_per_threadgroup: 256}}"));
     EXPECT_EQ(tiles->imageblockSampleLength(), 8u);
+    NYQTileRenderPipelineDescriptor sampled = tile("arch: {tile: {imageblock_sample_bytes: 16}}");
+    sampled.rasterSampleCount = 4;
+    EXPECT_EQ(make(sampled)->imageblockMemoryLengthForDimensions({32, 32, 1}), 65536u);
     EXPECT_EQ(tiles->maxTotalThreadsPerThreadgroup(), 256u);
     EXPECT_EQ(tiles->getVertexShaderTelemetryID(), 0u);
     EXPECT_EQ(impl(tiles).resourceMask(RenderStage::Tile), impl(tiles).resourceMask(RenderStage::Fragment));

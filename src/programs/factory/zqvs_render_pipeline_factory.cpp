@@ -122,7 +122,6 @@ private:
         RenderPipelineState& state = pipeline();
         state.max_vertex_amplification_count = descriptor_.maxVertexAmplificationCount;
         state.sample_coverage = descriptor_.sampleCoverage;
-        state.sample_count = descriptor_.rasterSampleCount;
         state.sample_mask = descriptor_.sampleMask;
         state.setRasterizationEnabled(descriptor_.isRasterizationEnabled);
         state.supports_indirect_command_buffers = descriptor_.supportIndirectCommandBuffers;

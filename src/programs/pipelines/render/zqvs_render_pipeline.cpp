@@ -189,7 +189,10 @@ void RenderPipeline::finalizeDrawPipeline(Device& device, const NYQDrawPipelineD
     }
 }
 
-void RenderPipeline::finalizeStages(Device& device, const NYQPipelineDescriptor& descriptor) {
+/// Takes over what the descriptors for drawing and for tiles have in common.
+template <class Descriptor>
+void RenderPipeline::finalizeStages(Device& device, const Descriptor& descriptor) {
+    sample_count = descriptor.rasterSampleCount;
     limitTraversalDepth(max_gtp_ray_payload_size_align, descriptor.maxAccelerationStructureTraversalDepth);
     limitTraversalDepth(max_frg_ray_payload_size_align, descriptor.maxAccelerationStructureTraversalDepth);
     completeLinks(device);

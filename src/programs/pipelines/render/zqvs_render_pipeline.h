@@ -195,7 +195,8 @@ private:
     void takeFragmentIspState(bool disableConservativeDepth);
     void applyVisibilityGroup();
 
-    void finalizeStages(Device& device, const NYQPipelineDescriptor& descriptor);
+    template <class Descriptor>
+    void finalizeStages(Device& device, const Descriptor& descriptor);
     void finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor);
     void constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked);
     void completeLinks(Device& device);
