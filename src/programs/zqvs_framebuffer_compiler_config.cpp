@@ -79,13 +79,12 @@ void FramebufferCompilerConfig::initialize(const PipelineRenderTargets& pipeline
     rasterSampleCount = pipeline.rasterSampleCount;
     storageSampleCount = pipeline.storageSampleCount;
     knownFormatMask = 0;
-    const bool isIndexed = mode == RenderTargetMode::Indexed;
-    if (isIndexed) {
+    if (mode == RenderTargetMode::Indexed) {
         renderTargetIndexMap = pipeline.indexMap;
     }
 
     for (uint32_t target = 0; target < kMaxDrawBuffers; ++target) {
-        const NYQPixelFormat format = isIndexed ? pipeline.indexedFormats[target] : pipeline.formats[target];
+        const NYQPixelFormat format = pipeline.formats[target];
         if (stateless != _ZQKStatelessPSOOverride::None || format == NYQPixelFormatUnspecialized) {
             renderTargetMask |= static_cast<uint16_t>(bit(target));
         } else if (format != NYQPixelFormat::Invalid) {

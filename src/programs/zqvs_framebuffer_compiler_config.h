@@ -24,8 +24,7 @@ inline constexpr RenderTargetIndexMap kIdentityRenderTargetMap{0, 1, 2, 3, 4, 5,
 struct PipelineRenderTargets {
     std::array<NYQPixelFormat, kMaxDrawBuffers> formats{};
     RenderTargetMode mode = RenderTargetMode::Identity;
-    /// These two count in the indexed mode only.
-    std::array<NYQPixelFormat, kMaxDrawBuffers> indexedFormats{};
+    /// Counts in the indexed mode only.
     RenderTargetIndexMap indexMap = kIdentityRenderTargetMap;
     uint8_t rasterSampleCount = 1;
     uint8_t storageSampleCount = 1;

@@ -55,7 +55,6 @@ RenderTargetMode renderTargetModeOf(NYQColorAttachmentMappingState state) {
 
 SpecializableRenderPipelineState::SpecializableRenderPipelineState() {
     formats.fill(NYQPixelFormatUnspecialized);
-    indexedFormats = formats;
     mode = RenderTargetMode::Unspecialized;
 }
 
@@ -122,8 +121,7 @@ void SpecializableRenderPipelineState::specialize(const NYQ4DrawPipelineDescript
 }
 
 bool SpecializableRenderPipelineState::hasAnyUnspecialized() const {
-    if (mode == RenderTargetMode::Unspecialized ||
-        (mode == RenderTargetMode::Indexed && std::ranges::count(indexedFormats, NYQPixelFormatUnspecialized))) {
+    if (mode == RenderTargetMode::Unspecialized) {
         return true;
     }
     for (unsigned i = 0; i < kMaxDrawBuffers; ++i) {

@@ -176,6 +176,23 @@ TEST_F(RenderPipelineDerivation, TargetsThatAreBoundLateLeaveThePassTypeToTheEnc
     EXPECT_EQ(impl(state).executeIndirectRecord().logical_output_mrt_mask, 0xFu);
 }
 
+TEST_F(RenderPipelineDerivation, IndexedTargetsHaveThePipelinesFormats) {
+    NYQRenderPipelineDescriptor descriptor = withOpenTarget(render("", kWritesHalf4));
+    descriptor.colorAttachmentMappingState = NYQColorAttachmentMappingState::Unspecialized;
+    NYQ4RenderPipelineDescriptor indexed = blendedTarget();
+    indexed.colorAttachmentMappingState = NYQColorAttachmentMappingState::Indexed;
+    const State open = make(descriptor);
+    descriptor.colorAttachments[0] = indexed.colorAttachments[0];
+    descriptor.colorAttachments[0].writeMask = NYQColorWriteMask::kUnspecialized;
+    descriptor.colorAttachmentMappingState = NYQColorAttachmentMappingState::Indexed;
+    const State masked = make(descriptor);
+
+    const State closed = specialize(open.get(), indexed);
+    EXPECT_NE(builtinStateOf(impl(closed)).functionAddresses[1], 0u);
+    EXPECT_NE(builtinStateOf(impl(masked)).functionAddresses[1], 0u);
+    EXPECT_EQ(specialize(closed.get()), closed);
+}
+
 TEST_F(RenderPipelineDerivation, SpecializationSaysWhyItFails) {
     const State source = make(withOpenTarget(render("", kWritesHalf4)));
     EXPECT_FALSE(specialize(create(kernel()).get()));

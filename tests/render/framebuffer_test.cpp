@@ -40,10 +40,10 @@ TEST(TileStorage, KnownOpenAndMappedTargets) {
                 ElementsAre(0x100017, 0x1FF02C, 0, 0, 0, 0, 0, 0, 0x5FF003, 0));
     EXPECT_THAT(wordsOfState(layoutOf({.formats = {Format::RGBA8}, .mode = RenderTargetMode::LateBound})),
                 ElementsAre(0x1FF083, 0, 0, 0, 0, 0, 0, 0, 0x5FF001, 0));
-    EXPECT_THAT(wordsOfState(layoutOf({.mode = RenderTargetMode::Indexed,
-                                       .indexedFormats = formats,
-                                       .indexMap = {2, 255, 0, 5, 255, 255, 255, 255}})),
-                ElementsAre(0x108093, 0, 0x100083, 0, 0, 0, 0, 0, 0x410005, 0));
+    EXPECT_THAT(
+        wordsOfState(layoutOf(
+            {.formats = formats, .mode = RenderTargetMode::Indexed, .indexMap = {2, 255, 0, 5, 255, 255, 255, 255}})),
+        ElementsAre(0x108093, 0, 0x100083, 0, 0, 0, 0, 0, 0x410005, 0));
 
     const FramebufferCompilerConfig converted = layoutOf({.formats = {Format::R8, Format::RGB10_A2UI}});
     EXPECT_EQ(std::tuple(wordsOfState(converted)[1], converted.convertedFormatMask), std::tuple(0x2102089u, 2u));
