@@ -97,12 +97,12 @@ public:
     bool anyMemoryless() const { return masks_.memorylessMask != 0; }
     bool depthIsUnorm16() const { return DepthStencilWords::kDepthIsUnorm16.get(depthStencil_.control); }
     /// Whether there is a depth attachment in memory.
-    bool canStoreDepth() const { return allowedTransfers_ & DepthStencilTransfer::kDepthStore; }
-    bool discardsDepth() const { return discardedTransfers_ & DepthStencilTransfer::kDepthStore; }
+    bool canStoreDepth() const { return testBit(masks_.inMemory(), kDepthAttachment); }
+    bool discardsDepth() const { return testBit(masks_.dontCareStoreMask, kDepthAttachment); }
     /// What a loaded attachment held before the pass reaches memory again.
     bool storesLoadedAttachment() const { return masks_.loadMask & masks_.mayStore(); }
     /// Depth or stencil is both stored and resolved, which takes a command of its own after the pass.
-    bool needsSeparateResolve() const { return resolveTransfers_ != 0; }
+    bool needsSeparateResolve() const { return separateResolves() != 0; }
     UsageWords featureMask() const;
 
     /// For any of the ten attachments, and only one that was undecided when the pass began. Unless `discardAllowed`,
@@ -230,6 +230,10 @@ private:
     uint32_t storableSlots() const;
     void patchResolveStoreActions(uint32_t index);
     bool mustProcessEmptyTiles() const;
+    /// Of depth and stencil, those that need a command after the pass, since the unit stores to one place.
+    AttachmentMask separateResolves() const { return finalResolves_ & masks_.storeMask & masks_.inMemory(); }
+    /// What one of the pass's own commands moves, as a set of DepthStencilTransfer.
+    uint16_t transfersOf(bool firstSegment, bool lastSegment, uint16_t usedTransfers) const;
     void enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const;
     void redirectDepth(DepthStencilSurfaceWords& surface, const ZQVBuffer& buffer) const;
     uint64_t depthLevelBytes() const;
@@ -248,14 +252,8 @@ private:
 
     DepthStencilWords depthStencil_{};         ///< Of the pass's own commands.
     DepthStencilWords resolveDepthStencil_{};  ///< Of its resolve command.
-    // Sets of DepthStencilTransfer.
-    uint16_t enabledTransfers_ = 0;
-    uint16_t allowedTransfers_ = 0;
-    uint16_t skippedFirstLoads_ = 0;
-    uint16_t finalStores_ = 0;
-    uint16_t discardedTransfers_ = 0;
-    uint16_t resolveTransfers_ = 0;
-    bool clearsDepthOrStencil_ = false;
+    AttachmentMask finalResolves_ = 0;         ///< Of depth and stencil, once their store actions are final.
+    bool hasLateClears_ = false;
 
     BackgroundObjectProgramKey backgroundKey_;
     BackgroundObjectProgramKey reloadKey_;

@@ -57,15 +57,12 @@ void Framebuffer::setStoreAction(uint32_t index, NYQStoreAction action, bool dis
 }
 
 void Framebuffer::applyStoreAction(uint32_t index, NYQStoreAction action) {
-    const bool discards = action == NYQStoreAction::DontCare;
     attachments_[index].storeAction = action;
     assignBits(masks_.storeMask, attachmentBit(index), storesSamples(action));
     assignBits(masks_.resolveStoreMask, attachmentBit(index), resolvesSamples(action));
-    assignBits(masks_.dontCareStoreMask, attachmentBit(index), discards);
+    assignBits(masks_.dontCareStoreMask, attachmentBit(index), action == NYQStoreAction::DontCare);
     if (index < kColorAttachmentCount) {
         applyTileStores(index, action);
-    } else {
-        assignBits(discardedTransfers_, DepthStencilTransfer::store(index), discards);
     }
 }
 
@@ -95,8 +92,7 @@ void Framebuffer::setResolveTarget(uint32_t index, const AttachmentImage& target
 }
 
 void Framebuffer::setCleared(uint32_t index) {
-    skippedFirstLoads_ |= DepthStencilTransfer::load(index);
-    clearsDepthOrStencil_ = true;
+    hasLateClears_ = true;
     masks_.loadMask &= ~attachmentBit(index);
     masks_.unknownStoreMask = masks_.undecided();
 }

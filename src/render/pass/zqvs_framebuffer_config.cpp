@@ -150,7 +150,7 @@ void FramebufferDriverConfig::patchActions(eZQVLoadStorePatchMode patchMode) {
     if (patchMode == 0 || nativeSamplePositions) {
         return;
     }
-    const AttachmentMask inMemory = masks.attachmentMask & ~masks.memorylessMask;
+    const AttachmentMask inMemory = masks.inMemory();
     masks.unknownStoreMask |= masks.dontCareStoreMask & inMemory;
     masks.dontCareStoreMask &= ~inMemory;
     if (patchMode & LoadStorePatch::kLoadUncleared) {

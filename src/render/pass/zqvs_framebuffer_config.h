@@ -56,6 +56,7 @@ struct AttachmentMasks {
     AttachmentMask undecided() const { return unknownStoreMask & ~(storeMask | dontCareStoreMask | resolveStoreMask); }
     /// An attachment that stays undecided is stored, and resolved if it has a target.
     AttachmentMask mayStore() const { return storeMask | undecided(); }
+    AttachmentMask inMemory() const { return attachmentMask & ~memorylessMask; }
     AttachmentMask mayResolve() const { return resolveStoreMask | (undecided() & resolveMask); }
 
     AttachmentMask attachmentMask = 0;

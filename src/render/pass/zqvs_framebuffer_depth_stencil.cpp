@@ -90,22 +90,11 @@ void Framebuffer::setupDepthStencil(uint32_t index) {
     if (texture.isSparse()) {
         describeSparseSurface(depthStencil_, index, texture);
     }
-
-    // What is loaded moves only when draws use it. A clear must reach memory even when none does.
-    const bool isCleared = testBit(masks_.clearMask, index);
-    clearsDepthOrStencil_ |= isCleared;
-    if (!texture.isMemoryless()) {
-        allowedTransfers_ |= Transfer::both(index);
-        enabledTransfers_ |= isCleared ? Transfer::both(index) : 0;
-    }
-    skippedFirstLoads_ |= testBit(masks_.loadMask, index) ? 0 : Transfer::load(index);
-    discardedTransfers_ |= testBit(masks_.dontCareStoreMask, index) ? Transfer::store(index) : 0;
 }
 
 void Framebuffer::patchResolveStoreActions(uint32_t index) {
-    // The unit stores to one place. If that is the attachment, a command of its own must resolve it afterwards.
-    const bool isStored = testBit(masks_.storeMask & ~masks_.memorylessMask, index);
-    DepthStencilWords& words = isStored ? resolveDepthStencil_ : depthStencil_;
+    finalResolves_ |= attachmentBit(index);
+    DepthStencilWords& words = testBit(separateResolves(), index) ? resolveDepthStencil_ : depthStencil_;
     const Attachment& attachment = attachments_[index];
     setStoreSurface(words, index, surfaceOf(attachment.resolveTarget, index));
     if (index == kDepthAttachment) {
@@ -113,13 +102,23 @@ void Framebuffer::patchResolveStoreActions(uint32_t index) {
     } else {
         DepthStencilWords::kStencilResolveFilter.set(words.control, attachment.resolveFilter);
     }
+}
 
-    if (isStored) {
-        resolveTransfers_ |= Transfer::both(index);
-    } else {
-        finalStores_ |= Transfer::store(index);
-        enabledTransfers_ |= Transfer::load(index) & ~skippedFirstLoads_;
+uint16_t Framebuffer::transfersOf(bool firstSegment, bool lastSegment, uint16_t usedTransfers) const {
+    uint16_t transfers = 0;
+    for (const unsigned index : SetBits(masks_.attachmentMask & ~kColorAttachmentMask)) {
+        const bool isInMemory = testBit(masks_.inMemory(), index);
+        const bool isLoaded = testBit(masks_.loadMask, index);
+        const bool isResolved = lastSegment && testBit(finalResolves_ & ~separateResolves(), index);
+        // What is loaded moves only when draws use it. A clear must reach memory even when none does.
+        const uint16_t used = testBit(masks_.clearMask, index) ? Transfer::both(index) : usedTransfers;
+        // What an earlier command drew must be loaded to be resolved.
+        const bool loads = isInMemory && (isResolved || (used & Transfer::load(index))) && (isLoaded || !firstSegment);
+        const bool stores = isResolved || (isInMemory && (used & Transfer::store(index)) &&
+                                           !(lastSegment && testBit(masks_.dontCareStoreMask, index)));
+        transfers |= (loads ? Transfer::load(index) : 0) | (stores ? Transfer::store(index) : 0);
     }
+    return transfers;
 }
 
 void Framebuffer::updateDepthStoreEnable(bool passProgramFlag) {
@@ -221,7 +220,7 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
 void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment,
                                       uint16_t usedTransfers, bool fillsBounceBuffer) const {
     ZQV3DCommandRec& render = record.render;
-    render.hasClears = firstSegment && (masks_.clearMask != 0 || clearsDepthOrStencil_);
+    render.hasClears = firstSegment && (masks_.clearMask != 0 || hasLateClears_);
     // Depth or stencil that stayed undecided counts as resolved even without a target.
     render.needsResolve = (masks_.mayResolve() & masks_.resolveMask) != 0;
     const bool storesEmptyTiles = lastSegment && (firstSegment ? mustProcessEmptyTiles() : render.needsResolve);
@@ -234,15 +233,7 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
         usedTransfers |= Transfer::both(kDepthAttachment);
         DepthStencilWords::kSkipsCleanDepth.set(render.common.depthStencil.control, false);
     }
-    uint16_t transfers = enabledTransfers_ | (usedTransfers & allowedTransfers_);
-    if (firstSegment) {
-        transfers &= ~skippedFirstLoads_;
-    }
-    if (lastSegment) {
-        // What an earlier command drew must be loaded to be resolved.
-        transfers |= firstSegment ? 0 : finalStores_ >> 1 & allowedTransfers_;
-        transfers = (transfers | finalStores_) & ~discardedTransfers_;
-    }
+    const uint16_t transfers = transfersOf(firstSegment, lastSegment, usedTransfers);
     for (const uint32_t index : {kDepthAttachment, kStencilAttachment}) {
         // A sparse surface is loaded even when no draw uses it.
         const bool isLoaded = render.common.depthStencil.control & kDepthStencilAspects[aspectOf(index)].load;
@@ -258,7 +249,11 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
 
 void Framebuffer::assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) const {
     record.depthStencil = resolveDepthStencil_;
-    enableTransfers(record, resolveTransfers_);
+    uint16_t transfers = 0;
+    for (const unsigned index : SetBits(separateResolves())) {
+        transfers |= Transfer::both(index);
+    }
+    enableTransfers(record, transfers);
     assignClearRegisters(record, false);
 }
 
