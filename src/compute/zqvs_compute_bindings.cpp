@@ -239,11 +239,8 @@ void ComputeContext::setArgumentTable(const ConfigurableLayoutUserArgumentTable*
 void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQResourceUsage apiUsage) {
     constexpr NYQResourceUsage kAnyUse = NYQResourceUsageRead | NYQResourceUsageWrite | NYQResourceUsageSample;
     const ResourceUsage usage = apiUsage & kAnyUse ? usageForWrite(apiUsage & NYQResourceUsageWrite) : 0;
-    listDeclaration(declarations_.emplace_back(&resource, nullptr, usage));
-}
-
-void ComputeContext::declareHeap(const NYQHeap& heap) {
-    listDeclaration(declarations_.emplace_back(nullptr, &heap, kUsageRead));
+    ContextCommon::declareResource(resource, usage, usage);
+    listResource(resource, usage);
 }
 
 // From the bound state to the open command
@@ -385,35 +382,6 @@ void ComputeContext::listResource(const TravikNyxelResource& resource, ResourceU
     if (isConcurrent() && encoding_ == CommandEncoding::Classic) {
         getComputeCoalescingResourceTrackerImpl().addResource(info.resourceID, usage);
     }
-}
-
-void ComputeContext::listDeclaration(const Declaration& declaration) {
-    const auto& [resource, heap, usage] = declaration;
-    if (heap) {
-        return useHeaps({&heap, 1}, usage);
-    }
-    if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
-        table->bindResources(&storage.objectList, &resourceList, usage);
-        resourceGroupUsage.setAndBindResource(
-            static_cast<const ZQVQ7TFamilyUserIntersectionFunctionTable&>(*resource).bufferBlock(), usage);
-    }
-    useResourceCommon(*resource, usage, usage);
-    listResource(*resource, usage);
-}
-
-/// The application cannot see a restart, so it does not declare again. Where one command cannot hold all that it has
-/// declared, the oldest declarations lapse: they must leave room for dispatches, or no command would run at all.
-void ComputeContext::relistDeclarations() {
-    constexpr uint32_t kEntriesForDispatches = 1024;
-    const uint32_t room = std::min(resourceList.remaining() / 2, kEntriesForDispatches);
-    std::set<Declaration> listed;
-    std::vector<Declaration> kept;
-    for (const Declaration& declaration : std::views::reverse(declarations_)) {
-        if (resourceList.remaining() > room && listed.insert(declaration).second) {
-            listDeclaration(kept.emplace_back(declaration));
-        }
-    }
-    declarations_.assign(kept.rbegin(), kept.rend());
 }
 
 /// The end of a pass makes the tracker forget which groups the bound resources belong to.

@@ -142,9 +142,7 @@ public:
     void setStageInRegion(const NYQRegion& region);
     /// Binds memory that the GPU itself reads on behalf of a dispatch.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
-    /// What these two declare holds for the rest of the encoder, in whichever commands that goes on.
     void declareResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
-    void declareHeap(const NYQHeap& heap);
 
     // The newer generation's table, which must outlive its last dispatch. It may be null.
 
@@ -265,15 +263,6 @@ private:
         const std::byte* cpuBase;
     };
 
-    /// Memory that kernels reach without a slot: a resource, or else a heap.
-    struct Declaration {
-        const TravikNyxelResource* resource;
-        const NYQHeap* heap;
-        ResourceUsage usage;
-
-        auto operator<=>(const Declaration&) const = default;
-    };
-
     /// What a dispatch needs of a core's own memory.
     struct LocalMemory {
         uint32_t threadgroupBytes = 0;
@@ -333,8 +322,6 @@ private:
     void bindBufferResourceToCommand(uint32_t slot, bool written);
     void bindTextureResourceToCommand(uint32_t slot, bool written);
     void listResource(const TravikNyxelResource& resource, ResourceUsage usage);
-    void listDeclaration(const Declaration& declaration);
-    void relistDeclarations();
     void retagBoundResources();
     void requireFlush();
     const ArgumentSections& argumentSections() const { return readsOwnTable() ? ownSections_ : tableSections_; }
@@ -432,7 +419,6 @@ private:
     std::optional<FixedArgumentTable> userTable_;  ///< In the newer generation, only once a driver kernel needs it.
     ArgumentSections ownSections_ = ArgumentSections::fixedLayout(&arguments_, nullptr);
     ArgumentSections tableSections_ = ownSections_;
-    std::vector<Declaration> declarations_;  ///< Of the current encoder, the latest last.
 
     SubstreamProgress substreams_;
     std::map<uint32_t, ProgressPoint> progressPoints_;

@@ -210,7 +210,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
     retireThreadgroupOptimizer();
     enqueuedPipeline_ = nullptr;
-    declarations_.clear();
+    forgetDeclarations();
     heldResources.clear();
     listCounterSampleBuffer();
     devicePools_.listIndirectHeaps(storage);

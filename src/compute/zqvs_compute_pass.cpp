@@ -145,9 +145,9 @@ void ComputeContext::endComputePass(bool restart) {
     }
 
     // Before a restart too, since the end of a command forgets what it was to wait for.
-    barriers.foldAliasBarriers();
+    const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
-                              !barriers.frontFacing.empty() || !barriers.aliasFrontFacing.empty();
+                              !barriers.frontFacing.empty() || !owed.empty();
     if (skipRender() || restartPending_ || controlFlow.hasOpenBlock() || (passEmpty_ && !ordersOthers)) {
         skipCommand();
     } else if (passEmpty_) {

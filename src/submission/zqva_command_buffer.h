@@ -65,6 +65,10 @@ public:
 
     // Resource groups.
 
+    /// For one of a parallel encoder's command buffers.
+    void takeResourceGroupsOf(const ZQVQ7TFamilyCommandBuffer& parent) {
+        _impl->resourceGroupUsage.takeGroupsOf(parent._impl->resourceGroupUsage);
+    }
     void setResourceGroups(ResourceGroups groups) final;
     void dropResourceGroups(ResourceGroups groups) final;
     void encodeCacheHintTag(NYQCacheHint hint, ResourceGroups groups) final;

@@ -8,6 +8,9 @@
 #include <nyxel/command_encoder.h>
 #include <nyxel/heap.h>
 
+#include <ranges>
+#include <set>
+
 namespace ZQV {
 
 uint32_t CommandBuffer::takeCommandFlags() {
@@ -163,6 +166,31 @@ void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsag
             sparse ? addResource(resource, listFlags) : addToKernelList(resource.res().info, listFlags);
         });
     }
+}
+
+void ContextCommon::listDeclaration(const Declaration& declaration) {
+    const auto& [resource, heap, listFlags, usage] = declaration;
+    if (heap) {
+        return useHeaps({&heap, 1}, listFlags);
+    }
+    if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
+        table->bindResources(&storage.objectList, &resourceList, listFlags);
+        resourceGroupUsage.setAndBindResource(table->companionResource(), listFlags);
+    }
+    useResourceCommon(*resource, listFlags, usage);
+}
+
+void ContextCommon::relistDeclarations() {
+    constexpr uint32_t kEntriesForWork = 1024;
+    const uint32_t room = std::min(resourceList.remaining() / 2, kEntriesForWork);
+    std::set<Declaration> listed;
+    std::vector<Declaration> kept;
+    for (const Declaration& declaration : std::views::reverse(declarations_)) {
+        if (resourceList.remaining() > room && listed.insert(declaration).second) {
+            listDeclaration(kept.emplace_back(declaration));
+        }
+    }
+    declarations_.assign(kept.rbegin(), kept.rend());
 }
 
 ScsParameters ContextCommon::createScsParameters(Pool pool) {

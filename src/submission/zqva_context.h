@@ -107,6 +107,22 @@ public:
                             ResourceUsage usage);
     void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
 
+    // Declarations: memory that programs reach without a binding. They hold for the rest of the encoder, in whichever
+    // commands that goes on. The application keeps it alive for as long as the command buffer.
+
+    /// Lists it as useResourceCommon() does, with the memory of a function table's functions.
+    void declareResource(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
+        listDeclaration(declarations_.emplace_back(&resource, nullptr, listFlags, usage));
+    }
+    void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
+        listDeclaration(declarations_.emplace_back(nullptr, &heap, listFlags, ResourceUsage{}));
+    }
+    /// For a new command, since the application cannot see that there is one. If it cannot hold all declarations, the
+    /// oldest lapse: they must leave room for work, or no command would run at all.
+    void relistDeclarations();
+    /// For a new encoder.
+    void forgetDeclarations() { declarations_.clear(); }
+
     // Ray tracing.
 
     /// A zeroed record, for finalizeScsParameters() to fill when the pass ends.
@@ -154,6 +170,17 @@ public:
     uint8_t writtenCompressionKinds = 0;
 
 private:
+    /// A resource, or else a heap.
+    struct Declaration {
+        const TravikNyxelResource* resource;
+        const NYQHeap* heap;
+        ResourceUsage listFlags;
+        ResourceUsage usage;
+
+        auto operator<=>(const Declaration&) const = default;
+    };
+
+    void listDeclaration(const Declaration& declaration);
     uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void appendResourceGroups(const ResourceGroupReport& report);
     void writeLabel();
@@ -162,6 +189,7 @@ private:
     std::string detachedLabel_;
     bool detachedSkipRender_ = false;
     const TravikResourceInfo profileControlBuffer_;
+    std::vector<Declaration> declarations_;  ///< The latest last.
     size_t commandOffset_ = 0;
     bool commandOpen_ = false;
 };

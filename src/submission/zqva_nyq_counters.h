@@ -90,6 +90,23 @@ struct RenderCounterSamplingContextGen1 : CounterSamplingContextGen1 {
     RenderCounterSamplingContextGen1() = default;
     explicit RenderCounterSamplingContextGen1(const NYQRenderPassSampleBufferAttachments& attachments);
 
+    void forgetStart() { vertexStartIndex = fragmentStartIndex = kNoSample; }
+    /// Whether a pass that takes these samples also takes those of an encoder that goes on with it.
+    bool covers(const RenderCounterSamplingContextGen1& next) const {
+        return !next.storage ||
+               (next.storage == storage && (next.vertexStartIndex & next.fragmentStartIndex) == kNoSample &&
+                next.vertexEndIndex == vertexEndIndex && next.fragmentEndIndex == fragmentEndIndex);
+    }
+    /// Where it does not, but must: takes what one buffer can hold of both.
+    void continueWith(const RenderCounterSamplingContextGen1& next) {
+        if (!storage) {
+            *this = next;
+        } else if (next.storage == storage) {
+            vertexEndIndex = next.vertexEndIndex;
+            fragmentEndIndex = next.fragmentEndIndex;
+        }
+    }
+
     uint32_t vertexStartIndex = kNoSample;
     uint32_t vertexEndIndex = kNoSample;
     uint32_t fragmentStartIndex = kNoSample;

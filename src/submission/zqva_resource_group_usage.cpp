@@ -104,6 +104,19 @@ void PassiveResourceGroupUsage::populatePassiveWriteRanges(ResourceGroupReport& 
 
 void ResourceGroupUsage::setUntaggedGroup(uint16_t group) {
     used_.insert(group);
+    activateGroups();
+}
+
+void ResourceGroupUsage::takeGroupsOf(const ResourceGroupUsage& parent) {
+    if (parent.groupsActive_) {
+        used_ = parent.used_;
+        tagOne_ = parent.tagOne_;
+        otherTag_ = parent.otherTag_;
+        activateGroups();
+    }
+}
+
+void ResourceGroupUsage::activateGroups() {
     groupsActive_ = true;
     if (!bindings_) {
         bindings_ = bindingBlocks_.make<BindingBlock>();
@@ -164,13 +177,25 @@ void ResourceGroupUsage::bindActiveResource(const TrackedRange& range, Tags tags
     if (range.size == 0 || !(tags.tagOne || tags.otherTag)) {
         return;
     }
-    const uint32_t resourceID = range.record->info.resourceID;
-    if (const uint32_t index = activeIndex_->find(resourceID); index != KeyIndex::kAbsent) {
-        active_[index].usage |= range.usage;
+    addActiveEntry({{&ownerOf(*range.record), range.address, range.size, range.usage},
+                    range.record->info.resourceID,
+                    tags.tagOne});
+}
+
+void ResourceGroupUsage::addActiveEntry(const ActiveEntry& entry) {
+    if (const uint32_t index = activeIndex_->find(entry.resourceID); index != KeyIndex::kAbsent) {
+        active_[index].usage |= entry.usage;
         return;
     }
-    activeIndex_->insert(resourceID, static_cast<uint32_t>(active_.size()));
-    active_.push_back({{&ownerOf(*range.record), range.address, range.size, range.usage}, resourceID, tags.tagOne});
+    activeIndex_->insert(entry.resourceID, static_cast<uint32_t>(active_.size()));
+    active_.push_back(entry);
+}
+
+void ResourceGroupUsage::merge(const ResourceGroupUsage& member) {
+    for (const ActiveEntry& entry : member.active_) {
+        groupsActive_ ? addActiveEntry(entry) : setAndBind(entry);
+    }
+    member.passive_.forEach([this](const TrackedRange& range) { setAndBind(range); });
 }
 
 void ResourceGroupUsage::populateActiveWriteRanges(ResourceGroupReport& report) const {

@@ -75,6 +75,7 @@ class PassiveResourceGroupUsage {
 public:
     void bindPassiveResource(const TrackedRange& range);
     void populatePassiveWriteRanges(ResourceGroupReport& report) const;
+    void forEach(auto visit) const { std::for_each(slots_.begin() + first_, slots_.begin() + end_, visit); }
     void reset() { first_ = end_ = kRoot; }
 
 private:
@@ -108,6 +109,8 @@ public:
     void setUntaggedGroup(uint16_t group);
     void clearUsedGroup(uint16_t group) { used_.erase(group); }
     bool groupsActive() const { return groupsActive_; }
+    /// For a command buffer whose commands will join those of `parent`.
+    void takeGroupsOf(const ResourceGroupUsage& parent);
 
     // Within a pass.
 
@@ -142,6 +145,8 @@ public:
 
     // At the end of a pass.
 
+    /// The pass has become part of this one's.
+    void merge(const ResourceGroupUsage& member);
     ResourceGroupReport getUsedResourceGroupsAndWriteRanges() const;
     /// Forgets the pass. The declared groups stay.
     void reset();
@@ -170,6 +175,7 @@ private:
         Table otherTag{};
     };
 
+    void activateGroups();
     bool inGroupedMode() const { return groupsActive_ && !used_.empty(); }
     std::optional<uint16_t> groupOf(const _TravikNyxelResource& record) const;
     Tags tagsOf(const _TravikNyxelResource& record) const;
@@ -177,6 +183,7 @@ private:
     void setSlotTags(const TravikNyxelResource* resource, ResourceGroupBindingType type, uint32_t slot);
     void setAndBind(const TrackedRange& range);
     void bindActiveResource(const TrackedRange& range, Tags tags);
+    void addActiveEntry(const ActiveEntry& entry);
     void bindPassiveResource(const TrackedRange& range) {
         if (range.size != 0) {
             passive_.bindPassiveResource(range);

@@ -52,12 +52,14 @@ struct BarrierTracker {
             {toStageMask(afterStages), toStageMask(beforeQueueStages)};
     }
 
-    /// For an encoder that cannot write barrier words: its command waits for both sides of an alias barrier instead.
-    void foldAliasBarriers() {
+    /// When a command ends: it waits for both sides of the alias barriers that it could write no words for. Returns
+    /// what the encoder still owes to later work, which must not find stale caches.
+    [[nodiscard]] StageBarrier foldAliasBarriers() {
         backFacing |= aliasBackFacing;
         frontFacing |= aliasBackFacing;
         stages.work |= aliasBackFacing.source | aliasBackFacing.destination;
         stages.pass |= aliasBackFacing.source | aliasBackFacing.destination;
+        return aliasFrontFacing;
     }
 
     /// This command then stands for the other's work too.

@@ -19,7 +19,7 @@ MLContext::MLContext(const EncoderLinks& links)
 
 void MLContext::endMLPass(const ZQVMachineLearningCommandRec& events) {
     storeUnaligned(command().record<ZQVMachineLearningCommandRec>(), events);
-    barriers.foldAliasBarriers();
+    barriers.frontFacing |= barriers.foldAliasBarriers();
     FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &waitFences, &updateFences);
     endCommand();
     resourceGroupUsage.reset();

@@ -265,9 +265,188 @@ TEST_P(Chains, ASkippedMemberSkipsItsGroup) {
     EXPECT_TRUE(commands[0].head().skip);
 }
 
+/// A scene whose every draw sets all of its state, so that it does not matter where the pass is cut.
+class Scenes : public ChainTest {
+public:
+    static constexpr uint32_t kDraws = 6;
+
+    /// What the GPU makes of a draw, whichever tables and commands it comes from.
+    struct Drawn {
+        uint32_t number;
+        std::map<uint32_t, Words> records;
+        ScissorBits scissor;
+        DepthBiasBits depthBias;
+        GpuAddress buffer;
+        uint32_t barriersBefore;
+
+        bool operator==(const Drawn&) const = default;
+    };
+    struct Seen {
+        std::vector<Drawn> draws;
+        std::vector<uint16_t> clearedResults;
+        std::set<uint16_t> waits, updates;
+        uint32_t startSamples = 0;
+        uint32_t lastEndSample = 0;
+
+        bool operator==(const Seen&) const = default;
+    };
+
+    Scenes() {
+        pass.visibilityResultBuffer = newBuffer();
+        plain = pipeline("buffers: [0]");
+        resident->addAllocation(vertices.get());
+        resident->addAllocation(pass.visibilityResultBuffer.get());
+        resident->commit();
+    }
+
+    void drawStep(auto& encoder, uint32_t number) {
+        constexpr bool kClassic =
+            std::is_base_of_v<NYQRenderCommandEncoder, std::remove_reference_t<decltype(encoder)>>;
+        encoder.setScissorRect({1 + number, 2, 30, 40});
+        encoder.setDepthBias(float(number + 1), 0, 0);
+        encoder.setCullMode(number % 2 ? NYQCullMode::Front : NYQCullMode::Back);
+        encoder.setStencilReferenceValue(number);
+        encoder.setVisibilityResultMode(NYQVisibilityResultMode::Counting, 8 * (number % 2 + 1));
+        encoder.waitForFence(waited.get(), NYQRenderStageVertex);
+        if constexpr (kClassic) {
+            encoder.setVertexBuffer(vertices.get(), 16 * number, 0);
+            encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, NYQRenderStageVertex);
+        } else {
+            table->setAddress(vertices->gpuAddress() + 16 * number, 0);
+            encoder.setArgumentTable(table.get(), NYQRenderStageVertex);
+            encoder.barrierAfterEncoderStages(NYQStageVertex, NYQStageVertex, 0);
+        }
+        drawNumber(encoder, number);
+        encoder.updateFence(updated.get(), NYQRenderStageFragment);
+    }
+
+    static Seen seenIn(const Commands& commands) {
+        Seen seen;
+        uint32_t barriers = 0;
+        for (const KernelCommand& command : commands) {
+            const auto [tiling, render] = recordOf(command);
+            for (const RenderStep& step : test::walkRenderStream(command)) {
+                barriers += step.kind == RenderStep::Kind::Barrier;
+                if (!step.isDraw() || clearsVisibility(step)) {
+                    continue;
+                }
+                const auto indices = step.state->record<TableIndexRecord>();
+                Drawn drawn{.number = step.as<VDM::Draw>().vertexStart,
+                            .records = step.state->records,
+                            .scissor = scissorOf(command, step),
+                            .depthBias = command.read<DepthBiasBits>(render.common.depthBiasTable +
+                                                                     indices.depthBias * sizeof(DepthBiasBits)),
+                            .buffer = registersAt(command, step.state->vertexProgram()).pointer(0),
+                            .barriersBefore = barriers};
+                drawn.records.erase(TableIndexRecord::kHeader);
+                drawn.records.erase(FragmentStateWords::kHeader);
+                seen.draws.push_back(std::move(drawn));
+            }
+            std::ranges::copy(clearedResultsOf(command), std::back_inserter(seen.clearedResults));
+            const auto fences = command.fences();
+            seen.waits.insert(fences[0].begin(), fences[0].end());
+            seen.updates.insert(fences[3].begin(), fences[3].end());
+            seen.startSamples += tiling.counters.startIndex != CounterSampleRec::kNone;
+            seen.lastEndSample = tiling.counters.endIndex;
+        }
+        // A list of one result is drawn as two.
+        const auto repeated = std::ranges::unique(seen.clearedResults);
+        seen.clearedResults.erase(repeated.begin(), repeated.end());
+        return seen;
+    }
+
+    const Ref<NYQBuffer> vertices = newBuffer();
+    const Ref<NYQFence> waited = device->newFence();
+    const Ref<NYQFence> updated = device->newFence();
+    const Ref<NYQ4ArgumentTable> table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
+    const Ref<NYQResidencySet> resident = device->newResidencySetWithDescriptor({});
+};
+
+TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
+    newerQueue->addResidencySet(resident.get());
+    const auto whole = encodeMerged(1, [&](auto& encoder, uint32_t) {
+        for (uint32_t number = 0; number < kDraws; ++number) {
+            drawStep(encoder, number);
+        }
+    });
+    EXPECT_EQ(whole.size(), 1u);
+    const auto merged = encodeMerged(kDraws, [&](auto& encoder, uint32_t number) { drawStep(encoder, number); });
+    EXPECT_EQ(merged.size(), 1u);
+    EXPECT_EQ(seenIn(merged), seenIn(whole));
+
+    // The classic encoder also samples counters.
+    const auto samples = device->newCounterSampleBufferWithLength(32, "", nullptr);
+    pass.sampleBufferAttachments[0] = {samples, 0, 1, 2, 3};
+    const auto encodeOne = [&](bool splits) {
+        return encode(pass, [&](Encoder& encoder) {
+            for (uint32_t number = 0; number < kDraws; ++number) {
+                drawStep(encoder, number);
+                if (splits && number + 1 != kDraws) {
+                    encoder.insertSplit();
+                }
+            }
+        });
+    };
+    const Seen expected = seenIn(encodeOne(false));
+    EXPECT_EQ(expected.draws, seenIn(whole).draws);
+    EXPECT_THAT(expected.clearedResults, ElementsAre(2, 4));
+    EXPECT_EQ(std::pair(expected.startSamples, expected.lastEndSample), std::pair(1u, 1u));
+
+    const Commands split = encodeOne(true);
+    EXPECT_EQ(split.size(), kDraws);
+    EXPECT_EQ(seenIn(split), expected);
+
+    for (const bool isCut : {false, true}) {
+        const Commands joined = encodeParallel(kDraws, [&](Encoder& encoder, uint32_t number) {
+            drawStep(encoder, number);
+            if (isCut && number == 0) {  // The first to join is the second member.
+                travikControl().fault(TravikFailure::ResidencySetMerge).failNth(2);
+            }
+        });
+        EXPECT_EQ(joined.size(), isCut ? 2u : 1u);
+        EXPECT_EQ(seenIn(joined), expected);
+    }
+}
+
 // The parallel encoder
 
 using ParallelEncoder = ChainTest;
+
+TEST_F(ParallelEncoder, AMemberWithSamplesOfItsOwnIsAHardwarePassOfItsOwn) {
+    const auto samples = device->newCounterSampleBufferWithLength(64, "", nullptr);
+    const Commands commands = encodeParallel(3, [&](Encoder& encoder, uint32_t member) {
+        drawNumber(encoder, member);
+        if (member == 1) {
+            EXPECT_TRUE(encoder.setNYQCounterSampleLocationWithBuffer(samples.get(), 4, 5, 6, 7));
+        }
+    });
+    ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0), ElementsAre(1, 2)));
+    EXPECT_EQ(recordOf(commands[1]).tiling.counters.startIndex, 4u);
+}
+
+TEST_F(ParallelEncoder, ItsCommandReportsTheWritesAndGroupsOfAllMembers) {
+    const std::array buffers{newBuffer(), newBuffer(), newBuffer()};
+    for (const bool isGrouped : {false, true}) {
+        Ref<NYQResourceGroup> group;
+        if (isGrouped) {
+            group = device->newResourceGroupFromResources(
+                std::array<NYQResource*, 3>{buffers[0].get(), buffers[1].get(), buffers[2].get()});
+            commandBuffer->setResourceGroups(std::array{group.get()});
+        }
+        const KernelCommand command = encodeParallel(3, [&](Encoder& encoder, uint32_t member) {
+            encoder.useResource(buffers[member].get(), NYQResourceUsageWrite, NYQRenderStageVertex);
+            drawNumber(encoder, member);
+        })[0];
+        std::set<GpuAddress> written;
+        for (const ZQVResourceGroupWriteRange& range : command.writeRanges()) {
+            written.insert(range.address);
+        }
+        for (const Ref<NYQBuffer>& buffer : buffers) {
+            EXPECT_TRUE(written.contains(buffer->gpuAddress())) << isGrouped;
+        }
+        EXPECT_EQ(command.resourceGroups().size(), size_t{isGrouped});
+    }
+}
 
 TEST_F(ParallelEncoder, ItsPassRunsWithoutSubEncodersAndTakesLateStoreActions) {
     pass.colorAttachments[0].storeAction = NYQStoreAction::Unknown;
@@ -421,6 +600,14 @@ TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
     EXPECT_EQ(commands[1].head().kind, SegmentKind::Compute);
     EXPECT_EQ(commands[1].head().backFacingBarrier.source, kStageFragment);
     EXPECT_EQ(commands[1].head().frontFacingBarrier.destination, kStageDispatch);
+
+    // No pass can come between the parts of another, so the command itself orders the later work.
+    const KernelCommand merged = encodeMerged(2, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
+                                     drawNumber(encoder, member);
+                                     encoder.barrierAfterStages(member == 0 ? NYQStageVertex : NYQStageFragment,
+                                                                NYQStageDispatch, NYQ4VisibilityOptionResourceAlias);
+                                 }).at(0);
+    EXPECT_EQ(merged.head().frontFacingBarrier, (StageBarrier{kStageVertex | kStageFragment, kStageDispatch}));
 }
 
 TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
@@ -599,6 +786,17 @@ TEST_F(SampledEncoder, ASubEncoderWithoutCaptureOnlyFillsItsRing) {
     }
     parallel->endEncoding();
     EXPECT_THAT(drawNumbersOf(submit()), ElementsAre(ElementsAre(0, 4)));
+}
+
+TEST_F(SampledEncoder, TheTableOfASubEncoderIsCompleteOnceThePassHasEnded) {
+    commandBuffer = queue->commandBufferWithDescriptor({.captureProgramAddressTable = true});
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    const auto encoder = parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(ring.data(), 4);
+    drawNumber(*encoder, 0);
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    parallel->endEncoding();
+    EXPECT_THAT(typesOf(table->encoderMappings), testing::Contains("eot-sl"));
+    expectCodeMatches(*table, submit().at(0));
 }
 
 TEST_F(SampledEncoder, TheNewerOneAlwaysCaptures) {

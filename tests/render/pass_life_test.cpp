@@ -86,6 +86,44 @@ TEST_F(RenderPassLife, ASplitKeepsAllStateAndStoresForTheContinuation) {
     EXPECT_TRUE(!second.common.isContinued && second.common.readsMemory && !second.hasClears);
 }
 
+TEST_F(RenderPassLife, ASplitListsWhatWasDeclared) {
+    std::vector<Ref<NYQBuffer>> buffers(20);
+    std::ranges::generate(buffers, [&] { return newBuffer(); });
+    const auto heap = device->newHeapWithDescriptor({MiB, NYQHeapType::Automatic, NYQResourceStorageModePrivate});
+    const auto inHeap = heap->newBufferWithLength(4096, NYQResourceStorageModePrivate);
+    const auto state = pipeline();
+    const auto declareAndSplit = [&](Encoder& encoder) {
+        encoder.useHeap(heap.get());
+        for (const Ref<NYQBuffer>& buffer : buffers) {
+            encoder.useResource(buffer.get(), NYQResourceUsageWrite, NYQRenderStageFragment);
+        }
+        drawTriangle(encoder);
+        encoder.textureBarrier();
+        drawTriangle(encoder);
+    };
+    const Commands commands = encode(state, declareAndSplit);
+    ASSERT_EQ(commands.size(), 2u);
+    for (const KernelCommand& command : commands) {
+        EXPECT_TRUE(command.usageOf(*inHeap));
+        for (const Ref<NYQBuffer>& buffer : buffers) {
+            EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentReadWrite);
+        }
+    }
+
+    // With room for half of them, the others must wait for the second command, which still has room for its draws.
+    travikControl().resourceListCapacity = static_cast<uint32_t>(commands[0].resources().size() - buffers.size() / 2);
+    commandBuffer = queue->commandBuffer();
+    size_t listings = 0;
+    for (const KernelCommand& command : encode(state, declareAndSplit)) {
+        ASSERT_FALSE(command.head().skip);
+        EXPECT_EQ(drawsOf(command).empty(), listings == 0);
+        for (const Ref<NYQBuffer>& buffer : buffers) {
+            listings += command.usageOf(*buffer).has_value();
+        }
+    }
+    EXPECT_GT(listings, buffers.size() / 2);
+}
+
 TEST_F(RenderPassLife, TinyListsAndPoolsLoseNoDrawAndNoResource) {
     constexpr uint32_t kDraws = 600;
     std::vector<Ref<NYQBuffer>> buffers(40);
@@ -234,11 +272,34 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
     });
     EXPECT_EQ(splits, Reasons{16});
 
+    // A pass that cannot be split does without.
     const Commands memoryless =
-        encode(passWith(0, {.memoryless = true}, NYQLoadAction::Clear, NYQStoreAction::DontCare),
-               [](Encoder& encoder) { encoder.textureBarrier(); });
+        encode(passWith(0, {.memoryless = true}, NYQLoadAction::Clear, NYQStoreAction::DontCare), [](Encoder& encoder) {
+            encoder.textureBarrier();
+            encoder.insertSplit();
+        });
     ASSERT_EQ(memoryless.size(), 1u);
-    EXPECT_TRUE(memoryless[0].head().skip);
+    EXPECT_FALSE(memoryless[0].head().skip);
+}
+
+TEST_F(RenderPassLife, TheHintOfLinearTexturesCountsWhatIsStillBound) {
+    NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::RGBA8, 64, 64);
+    const auto tiled = device->newTextureWithDescriptor(descriptor);
+    const auto linear = newBuffer()->newTextureWithDescriptor(descriptor, 0, 256);
+    const Commands commands = encode(pipeline(), [&](Encoder& encoder) {
+        encoder.setFragmentTexture(linear.get(), 0);
+        encoder.setFragmentTexture(tiled.get(), 1);
+        encoder.insertSplit();
+        encoder.setFragmentTexture(linear.get(), 2);
+        encoder.insertSplit();
+        encoder.setFragmentTexture(nullptr, 1);
+        encoder.insertSplit();
+    });
+    std::vector<uint32_t> hints;
+    for (const KernelCommand& command : commands) {
+        hints.push_back(recordOf(command).render.textureCacheHints[0]);
+    }
+    EXPECT_EQ(hints, (std::vector<uint32_t>{0, 0, 0, ZQV3DCommandRec::kLinearTexturesOnly}));
 }
 
 TEST_F(RenderPassLife, ASeparateResolveTakesTheFragmentFencesAndTheEndSample) {
@@ -361,16 +422,10 @@ TEST_F(RenderPassLife, OnlyTheVisibilityResultsInUseAreCleared) {
                 drawTriangle(encoder);
             }
         })[0];
-        std::set<uint32_t> cleared;
+        const auto list = clearedResultsOf(command);
+        const std::set<uint32_t> cleared(list.begin(), list.end());
         for (const RenderStep& draw : drawsOf(command)) {
-            if (draw.words.size() == 7) {
-                const auto clear = draw.as<VDM::IndexedDraw>();
-                EXPECT_GE(clear.indexCount, 2u);
-                const GpuAddress list =
-                    GpuAddress{clear.indicesHigh} << 40 | GpuAddress{clear.header & 0xFF} << 32 | clear.indicesLow;
-                std::ranges::copy(test::readArrayAt<uint16_t>(command.memoryFrom(list), 0, clear.indexCount),
-                                  std::inserter(cleared, cleared.end()));
-            } else {
+            if (!clearsVisibility(draw)) {
                 const auto main = draw.state->record<ISPMainRecord>();
                 ASSERT_EQ(main.control, 0xC200u);
                 ASSERT_TRUE(cleared.contains(2 * ISPMainRecord::VisQueryIndex.get(main.visibility)));
@@ -382,20 +437,42 @@ TEST_F(RenderPassLife, OnlyTheVisibilityResultsInUseAreCleared) {
     }
 }
 
+TEST_F(RenderPassLife, AResultIsClearedOnceAndWithoutItsNeighbours) {
+    NYQRenderPassDescriptor pass = plainPass();
+    pass.visibilityResultBuffer = newBuffer();
+    const auto state = pipeline();
+    const Commands commands = encode(pass, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        for (const uint64_t offset : {40, 40, 48}) {
+            encoder.setVisibilityResultMode(NYQVisibilityResultMode::Counting, offset);
+            drawTriangle(encoder);
+            encoder.insertSplit();
+        }
+        encoder.setVisibilityResultMode(NYQVisibilityResultMode::Disabled, 0);
+        drawTriangle(encoder);
+    });
+    std::vector<std::vector<uint16_t>> cleared;
+    std::ranges::transform(commands, std::back_inserter(cleared), clearedResultsOf);
+    EXPECT_EQ(cleared, (decltype(cleared){{10, 10}, {}, {12, 12}, {}}));
+}
+
 TEST(RenderWorkarounds, SamplingTheDepthAttachmentStallsAndStoresThroughTheBounceBuffer) {
     runWithOptions<RenderTest>(bit(DeviceOption::enableZLSStall) | bit(DeviceOption::depthSnapshot), [](RenderTest& t) {
         const auto pass = t.passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
         const auto state = t.pipeline("", "textures: [{slot: 0}]");
+        const auto fence = t.commandBuffer->device()->newFence();
         for (const bool samples : {false, true}) {
             const auto commands = t.encode(pass, [&](NYQRenderCommandEncoder& encoder) {
                 encoder.setRenderPipelineState(state.get());
                 encoder.setFragmentTexture(samples ? pass.depthAttachment.texture.get() : nullptr, 0);
+                encoder.updateFence(fence.get(), NYQRenderStageFragment);
                 RenderTest::drawTriangle(encoder);
             });
             const auto draws = drawsOf(commands[0]);
             EXPECT_EQ(draws.back().words[0], samples ? 0x61C40900 : 0x61C40600);
             EXPECT_EQ(draws.back().state->fragmentProgram() != draws[0].state->fragmentProgram(), samples);
             EXPECT_EQ(commands.back().head().kind, samples ? SegmentKind::FastRender : SegmentKind::Render);
+            EXPECT_EQ(commands.back().fences()[3], std::vector{TravikFenceIndex(*fence)});
         }
     });
 }

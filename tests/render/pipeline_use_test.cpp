@@ -102,22 +102,16 @@ TEST_F(PipelineUse, AVisibilityGroupForbidsSplitsForTheRestOfThePass) {
     descriptor.explicitVisibilityGroupID = 3;
     const auto grouped = pipeline("", "", descriptor);
     const auto other = pipeline();
-    for (const bool splits : {false, true}) {
-        const Commands commands = encode(grouped, [&](Encoder& encoder) {
-            encoder.setRenderPipelineState(other.get());
-            drawTriangle(encoder);
-            if (splits) {
-                encoder.insertSplit();
-            }
-        });
-        ASSERT_EQ(commands.size(), 1u);
-        EXPECT_EQ(commands[0].head().skip, splits);
-        if (!splits) {
-            const auto [tiling, render] = recordOf(commands[0]);
-            EXPECT_TRUE(tiling.cannotSplit && render.cannotSplit);
-            EXPECT_EQ(render.common.splitControl, 0x11FFFFu);
-        }
-    }
+    const Commands commands = encode(grouped, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(other.get());
+        drawTriangle(encoder);
+        encoder.insertSplit();
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_FALSE(commands[0].head().skip);
+    const auto [tiling, render] = recordOf(commands[0]);
+    EXPECT_TRUE(tiling.cannotSplit && render.cannotSplit);
+    EXPECT_EQ(render.common.splitControl, 0x11FFFFu);
 }
 
 TEST_F(PipelineUse, AProgramWithOpenColourStateFollowsTheAttachmentMapAndTheBlendColour) {

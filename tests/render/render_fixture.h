@@ -33,6 +33,27 @@ inline ScissorBits scissorOf(const KernelCommand& command, const RenderStep& dra
     return command.read<ScissorBits>(recordOf(command).render.common.scissorTable + index * sizeof(ScissorBits));
 }
 
+/// The driver's draw, as opposed to one without indices.
+inline bool clearsVisibility(const RenderStep& draw) {
+    return draw.words.size() * sizeof(uint32_t) == sizeof(VDM::IndexedDraw);
+}
+
+/// Twice the index of every visibility result that the command clears, in order.
+inline std::vector<uint16_t> clearedResultsOf(const KernelCommand& command) {
+    std::vector<uint16_t> results;
+    for (const RenderStep& draw : test::drawsOf(command)) {
+        if (clearsVisibility(draw)) {
+            const auto clear = draw.as<VDM::IndexedDraw>();
+            EXPECT_GE(clear.indexCount, 2u);  // It draws lines.
+            const GpuAddress list =
+                GpuAddress{clear.indicesHigh} << 40 | GpuAddress{clear.header & 0xFF} << 32 | clear.indicesLow;
+            std::ranges::copy(test::readArrayAt<uint16_t>(command.memoryFrom(list), 0, clear.indexCount),
+                              std::back_inserter(results));
+        }
+    }
+    return results;
+}
+
 class RenderTest : public PassTest {
 public:
     using Encoder = NYQRenderCommandEncoder;

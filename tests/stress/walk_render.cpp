@@ -30,24 +30,7 @@ const StageMethods kStageMethods[] = {METHODS_OF(Vertex), METHODS_OF(Fragment), 
                                       METHODS_OF(Mesh)};
 #undef METHODS_OF
 
-using Declared = std::shared_ptr<std::vector<NYQResource*>>;
-
-/// What useResource declares lapses at a split, which may come inside any draw. A residency set then takes over.
-Declared keptResidentAtSplits(Classic& encoder, NYQDevice& device, Recording& recording) {
-    const auto declared = std::make_shared<Declared::element_type>();
-    encoder.addSplitHandler([declared, &device, &recording](Classic& splitting, NYQRenderSplitReasons) {
-        const auto set = madeOrExplained([&](auto error) { return device.newResidencySetWithDescriptor({}, error); });
-        for (NYQResource* resource : std::exchange(*declared, {})) {
-            set->addAllocation(resource);
-        }
-        made([&] { return set->commit(); });
-        splitting.useResidencySet(set.get());
-        recording.kept.push_back(set);
-    });
-    return declared;
-}
-
-Bindings::Setters settersOf(Classic& encoder, uint32_t stage, const Declared& declared) {
+Bindings::Setters settersOf(Classic& encoder, uint32_t stage) {
     const StageMethods& set = kStageMethods[stage];
     return {std::bind_front(set.buffer, &encoder),
             std::bind_front(set.offset, &encoder),
@@ -59,8 +42,7 @@ Bindings::Setters settersOf(Classic& encoder, uint32_t stage, const Declared& de
                 (encoder.*set.visibleTable)(visible, Function::kVisibleTableSlot);
                 (encoder.*set.intersectionTable)(intersection, Function::kIntersectionTableSlot);
             },
-            [&encoder, stage, declared](auto* resource) {
-                declared->push_back(resource);
+            [&encoder, stage](auto* resource) {
                 encoder.useResource(resource, NYQResourceUsageRead, NYQRenderStages{1} << stage);
             }};
 }
@@ -133,13 +115,9 @@ public:
     Painter(Walk& walk, Recording& recording, const Pass& pass, Encoder& encoder)
         : walk_(walk), dice_(walk.dice), stock_(walk.stock), recording_(recording), pass_(pass), encoder_(encoder) {
         encoder.setLabel(kClassic ? "render" : "newer render");
-        Declared declared;
-        if constexpr (kClassic) {
-            declared = keptResidentAtSplits(encoder, walk.device, recording);
-        }
         for (uint32_t stage = 0; stage < RenderPipeline::kStageCount; ++stage) {
             if constexpr (kClassic) {
-                bindings_.emplace_back(walk, recording, settersOf(encoder, stage, declared));
+                bindings_.emplace_back(walk, recording, settersOf(encoder, stage));
             } else {
                 NYQ4ArgumentTable* table = recording.hold(stock_.newArgumentTable());
                 encoder.setArgumentTable(table, NYQRenderStages{1} << stage);
@@ -150,6 +128,9 @@ public:
 
     void paint() {
         walk_.steps(recording_, [&] {
+            if (dice_.oneIn(10)) {
+                split();
+            }
             dice_.choose([&] { setAnyPipeline(); }, [&] { dice_.pickFrom(bindings_).change(); },
                          [&] { bindings_[dice_.below(2)].change(); }, [&] { setFixedState(); }, [&] { draw(); },
                          [&] { draw(); }, [&] { draw(); }, [&] { dice_.oneIn(3) ? executeCommands() : order(); });
@@ -157,6 +138,14 @@ public:
     }
 
 private:
+    void split() {
+        if constexpr (kClassic) {
+            dice_.flip() ? encoder_.insertSplit() : encoder_.textureBarrier();
+        } else {
+            encoder_.barrierAfterEncoderStages(NYQStageFragment, NYQStageVertex, 0);
+        }
+    }
+
     void setPipeline(RenderPipeline pipeline) {
         encoder_.setRenderPipelineState(recording_.hold(pipeline.state));
         pipeline.state = nullptr;
@@ -319,8 +308,7 @@ private:
                          [&] { encoder_.waitForFence(recording_.hold(stock_.fence()), stage); },
                          [&] { encoder_.useResource(recording_.use(stock_.texture()), dice_.between(1, 3), stage); },
                          [&] { encoder_.useHeap(recording_.hold(stock_.heap(NYQHeapType::Automatic))); },
-                         [&] { encoder_.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, stage); },
-                         [&] { dice_.flip() ? encoder_.insertSplit() : encoder_.textureBarrier(); });
+                         [&] { encoder_.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, stage); });
         } else if (dice_.oneIn(4)) {
             encoder_.writeTimestampWithGranularity(dice_.upToValue(NYQ4TimestampGranularity::Precise), stage,
                                                    *recording_.hold(stock_.counterHeap()),

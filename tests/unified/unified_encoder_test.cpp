@@ -262,7 +262,9 @@ TEST_F(Unified, AMachineLearningCommandCarriesFencesBarriersAndEvents) {
         encoder->waitForFence(fences[2].get(), NYQStageAll);
         encoder->barrierAfterQueueStages(NYQStageDispatch, NYQStageMachineLearning, kAlias);
         encoder->endEncoding();
-        newer.machineLearningCommandEncoder()->endEncodingWithSignalEvent(signal.get(), wait.get(), 7, 9);
+        const auto second = newer.machineLearningCommandEncoder();
+        second->barrierAfterStages(NYQStageMachineLearning, NYQStageBlit, kAlias);
+        second->endEncodingWithSignalEvent(signal.get(), wait.get(), 7, 9);
     });
     using testing::SizeIs;
     EXPECT_EQ(commands[0].bytes().size(), 224u);
@@ -271,6 +273,7 @@ TEST_F(Unified, AMachineLearningCommandCarriesFencesBarriersAndEvents) {
     EXPECT_THAT(commands[0].fences(), ElementsAre(SizeIs(2), SizeIs(0), SizeIs(1), SizeIs(0)));
     EXPECT_EQ(commands[0].head().backFacingBarrier, (StageBarrier{kStageDispatch, kStageMachineLearning}));
 
+    EXPECT_EQ(commands[1].head().frontFacingBarrier, (StageBarrier{kStageMachineLearning, kStageBlit}));
     const auto events = commands[1].record<ZQVMachineLearningCommandRec>();
     EXPECT_EQ(commands[1].head().stages, (StageSummary{512, 0}));
     EXPECT_THAT((std::array{events.firstValue, events.secondValue}), ElementsAre(7, 9));

@@ -27,8 +27,11 @@ public:
     }
 
     void run() {
-        const uint32_t pass = context_.hardwarePassCount_;
-        if (prepare() || ((context_.hardwarePassCount_ != pass || context_.trySplit()) && prepare())) {
+        Outcome outcome = prepare();
+        if (outcome == Outcome::PassRestarted || (outcome == Outcome::NoRoom && context_.trySplit())) {
+            outcome = prepare();
+        }
+        if (outcome == Outcome::Ready) {
             emit();
         } else {
             context_.skipCommand();
@@ -37,6 +40,9 @@ public:
     }
 
 private:
+    /// How the first half went. What it has listed and reserved is gone with the pass that was open.
+    enum class Outcome { Ready, PassRestarted, NoRoom };
+
     static constexpr size_t kBlockAlignment = 32;
     static constexpr size_t kPassBufferBytes = (kRenderBufferIndexCount - kFirstDriverBindPoint) * sizeof(GpuAddress);
     static constexpr size_t kPipelineResourceBytes = 40;
@@ -54,7 +60,9 @@ private:
     }
     std::span<const std::byte> driverTableOf(RenderStage which) const;
 
-    bool prepare();
+    Outcome prepare();
+    bool passHasRestarted() const { return context_.hardwarePassCount_ != hardwarePass_; }
+    bool listAndReserve();
     void listCommands();
     void listInheritedBuffers(StageBindings& bindings);
     void allowForAnyPipeline();
@@ -76,6 +84,7 @@ private:
     const ZQVQ7TFamilyIndirectCommandBuffer& commands_;
     const IndirectExecutionRange& range_;
     StaticVector<RenderStage, 4> stages_;  ///< Those that the commands have.
+    uint32_t hardwarePass_ = 0;            ///< The one that is being prepared for.
 };
 
 void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
@@ -102,9 +111,14 @@ std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage wh
 
 // The first half
 
-bool IndirectRenderExecution::prepare() {
+IndirectRenderExecution::Outcome IndirectRenderExecution::prepare() {
+    hardwarePass_ = context_.hardwarePassCount_;
+    const bool isReady = listAndReserve();
+    return passHasRestarted() ? Outcome::PassRestarted : isReady ? Outcome::Ready : Outcome::NoRoom;
+}
+
+bool IndirectRenderExecution::listAndReserve() {
     RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
-    const uint32_t pass = context_.hardwarePassCount_;
     if (!context_.pass_.isSetUp || !batch.placeLinkSlot()) {
         return false;
     }
@@ -119,7 +133,7 @@ bool IndirectRenderExecution::prepare() {
     }
     context_.updateVirtualMapping(/*usesPipelineMap=*/inheritsPipeline());
     context_.bindStatelessPsoMetadataArgumentBuffer(/*forAnyProgram=*/true);
-    if (!flush() || context_.hardwarePassCount_ != pass) {
+    if (!flush() || passHasRestarted()) {
         return false;
     }
     // The flush has just seen to it that the resource list has room for this pool.

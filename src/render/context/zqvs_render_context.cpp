@@ -27,6 +27,9 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
     if (generation == InterfaceGeneration::Classic) {
         counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);
+        if (!role.passLoads()) {
+            counterSampling_.forgetStart();
+        }
     }
     if (!device.options.has(DeviceOption::depthSnapshot)) {
         totals_.depthBounce.state = DepthReadWriteWAState::NotApplicable;
@@ -120,10 +123,8 @@ void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResourc
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
     addToKernelList(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
-    barriers.foldAliasBarriers();
-    role.suspendsPass = true;
-    endRenderPassCommon(!role.forceStoreActions, PassEnd::Alone);
-    role.suspendsPass = false;
+    std::ignore = barriers.foldAliasBarriers();  // It stays owed until the encoder ends.
+    endRenderPassCommon(PassEnd::Suspended);
     role.resumesPass = true;
     ++hardwarePassCount_;
     traceEvent(kRenderTraceSplit, reasons);
@@ -131,6 +132,7 @@ void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResourc
     beginRenderPass();
     addToKernelList(arguments, kUsageRead | kUsageFragmentRead);
     rebindResources(nulls);
+    relistDeclarations();
     markAllStateDirty();
     dirty.renderStateBits |= RenderStateBit::kDepthRanges;
 }
@@ -206,14 +208,9 @@ void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, N
 void RenderContext::useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use) {
     const bool wroteCompressedTexture = writesCompressedTexture;
     for (const NYQResource* resource : resources) {
-        if (!resource) {
-            continue;
+        if (resource) {
+            declareResource(*resource, listFlags, use);
         }
-        if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
-            table->bindResources(apiResourceList, &resourceList, listFlags);
-            resourceGroupUsage.setAndBindResource(table->companionResource(), listFlags);
-        }
-        useResourceCommon(*resource, listFlags, use);
     }
     if (writesCompressedTexture != wroteCompressedTexture) {
         dirty.renderStateBits |= RenderStateBit::kFullFlush;
@@ -237,7 +234,8 @@ void RenderContext::setDepthClipMode(NYQDepthClipMode mode) {
     fixedFunction.setDepthClipMode(mode);
     const bool clamps = mode == NYQDepthClipMode::Clamp;
     if (std::exchange(clipRects_.depthClampEnabled, clamps) != clamps) {
-        dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kNewPass | RenderStateBit::kDepthRanges;
+        dirty.renderStateBits |=
+            RenderStateBit::kScissor | RenderStateBit::kScissorEntries | RenderStateBit::kDepthRanges;
     }
     usage.set(clamps ? Usage::DepthClipClamp : Usage::Unreported);
 }

@@ -33,13 +33,10 @@ struct PassRole {
     bool isFirstSubEncoder = false;
     bool isLastSubEncoder = false;
     bool resumesPass = false;
-    bool suspendsPass = false;
     bool forceStoreActions = false;
 
     bool passLoads() const { return !resumesPass && (!isParallelSubEncoder || isFirstSubEncoder); }
-    bool passStores() const {
-        return forceStoreActions || (!suspendsPass && (!isParallelSubEncoder || isLastSubEncoder));
-    }
+    bool passStores() const { return forceStoreActions || !isParallelSubEncoder || isLastSubEncoder; }
 };
 
 struct RenderContextConfig {
@@ -96,9 +93,17 @@ public:
     /// Ends the hardware pass and goes on in a new one, with all state as it is.
     void restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind);
     bool canSplit() const { return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups; }
+    /// For what only asks for an order: a pass that cannot be split stays as it is.
+    void splitIfPossible(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind) {
+        if (canSplit()) {
+            restartRenderPass(reasons, nulls);
+        }
+    }
     /// A pass that cannot be split is skipped instead, and the result is false.
     [[gnu::noinline]] bool trySplit(NYQRenderSplitReasons reasons = 0, NullResources nulls = NullResources::Bind);
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
+    /// Called once the whole pass has been written, which for a sub-encoder is after its own end.
+    void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
 
     // Binding.
 
@@ -203,7 +208,7 @@ private:
     static constexpr size_t kDrawStreamBytes = 184;
 
     /// How a hardware pass is ended.
-    enum class PassEnd { Alone, AsChainHead };
+    enum class PassEnd { Suspended, Last, ChainHead };
 
     /// What a flush has settled before it writes.
     struct PendingDraw {
@@ -291,22 +296,26 @@ private:
     void skipIfUnused(SpeculativeDraw& draw);
     bool emitVisibilityClear();
     void queueVisibilityClear();
-    void appendVisibilitySlot();
+    void appendVisibilitySlot(uint16_t slot);
     void finalizeVisibilityClear();
+    /// Clears none of the results that an earlier sub-encoder has begun to count. They are `counted`, and gain this
+    /// one's.
+    void keepVisibilityResults(std::vector<bool>& counted);
     [[gnu::noinline]] bool emitVRRPatchDraw();
     /// Nothing unless the rate map is mutable.
     bool reserveRatePatches(uint32_t count);
     VRRPatchRecord& addRatePatch(const VRRPatchRecord& patch);
 
     // zqvs_render_pass_end.cpp
-    void endRenderPassCommon(bool passContinues, PassEnd end);
+    void endRenderPassCommon(PassEnd end);
     /// Settles what has been written ahead of the draws that it serves.
     void closeSequences();
-    void finishPass(bool passContinues, PassEnd end);
+    /// Here and below, `stores` says whether this hardware pass applies the store actions.
+    void finishPass(bool stores, PassEnd end);
     void finishStores();
-    void writeLoadsAndStores();
-    void emitEndCommandStream();
-    void encodeFences(bool passContinues);
+    void writeLoadsAndStores(bool stores);
+    void emitEndCommandStream(bool stores);
+    void encodeFences(bool stores);
     void finalizeScsParametersFrom(const RenderContext& head);
     void setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
                          ZQVRayTracingStackRec& record);
@@ -315,6 +324,7 @@ private:
     CounterSampleRec takeCounterSamples(uint32_t& startIndex, uint32_t endIndex);
     /// With `copiesDepth`, depth that lies in the bounce buffer is copied now.
     void commitCommon(bool copiesDepth);
+    void reportEnd();
     void encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates);
 
     // zqvs_render_fast_clear.cpp
@@ -447,6 +457,7 @@ private:
 
     RenderCounterSamplingContextGen1 counterSampling_;
     std::vector<SplitHandler> splitHandlers_;
+    std::function<void()> endHandler_;
     std::optional<StateLoaderProgramsTracker> tracker_;
     RenderUSCStateLoader loader_;
     SpillParamsTile tileSpillParams_;

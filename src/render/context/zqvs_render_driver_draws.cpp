@@ -55,13 +55,18 @@ bool RenderContext::emitVisibilityClear() {
     stream().put(VDM::IndexState{});
     const auto draw = stream().take<VDM::IndexedDraw>();
     *draw.cpu = VDM::IndexedDraw::make(VDM::Primitive::LineStrip, indices, 0);
-    pass_.visibilityClear = {start, stream().gpuAddress(), &draw->indexCount};
+    pass_.visibilityClear = {{start, stream().gpuAddress(), &draw->indexCount},
+                             reinterpret_cast<uint16_t*>(slots.base)};
     countDraw(VDM::primitiveCount(NYQPrimitiveType::LineStrip, 0));
     dirty.renderStateBits |= RenderStateBit::kAfterDriverDraw;
     return true;
 }
 
 void RenderContext::queueVisibilityClear() {
+    std::vector<bool>& cleared = totals_.clearedVisibility;
+    if (visibilityOffset_ < cleared.size() && cleared[visibilityOffset_]) {
+        return;
+    }
     const auto reserve = [this] {
         if (!pass_.isSetUp || !pass_.visibilityClear.start) {
             return false;
@@ -73,21 +78,45 @@ void RenderContext::queueVisibilityClear() {
         return pools.grow(Pool::Visibility) && emitVisibilityClear();
     };
     if (framebuffer.passResource && withRoom(reserve)) {
-        appendVisibilitySlot();
+        appendVisibilitySlot(static_cast<uint16_t>(2 * visibilityOffset_));
+        cleared.resize(std::max<size_t>(cleared.size(), visibilityOffset_ + 1));
+        cleared[visibilityOffset_] = true;
     }
 }
 
-void RenderContext::appendVisibilitySlot() {
-    pools[Pool::Visibility].put(static_cast<uint16_t>(2 * visibilityOffset_));
+void RenderContext::appendVisibilitySlot(uint16_t slot) {
+    pools[Pool::Visibility].put(slot);
     ++*pass_.visibilityClear.count;
 }
 
 void RenderContext::finalizeVisibilityClear() {
     // The slots are drawn as a line strip, which needs two. The pool keeps room for that one behind its limit.
     if (pass_.visibilityClear.start && *pass_.visibilityClear.count == 1) {
-        appendVisibilitySlot();
+        appendVisibilitySlot(pass_.visibilityClear.slots[0]);
+    }
+    if (pass_.visibilityClear.start && *pass_.visibilityClear.count != 0 && role.isParallelSubEncoder) {
+        totals_.visibilityClears.push_back(pass_.visibilityClear);
     }
     skipIfUnused(pass_.visibilityClear);
+}
+
+void RenderContext::keepVisibilityResults(std::vector<bool>& counted) {
+    for (VisibilityClear& clear : totals_.visibilityClears) {
+        const std::span slots(clear.slots, *clear.count);
+        const auto repeated = std::ranges::remove_if(
+            slots, [&](uint16_t slot) { return slot / 2u < counted.size() && counted[slot / 2u]; });
+        *clear.count -= static_cast<uint32_t>(repeated.size());
+        if (*clear.count == 1) {
+            slots[(*clear.count)++] = slots[0];
+        }
+        skipIfUnused(clear);
+    }
+    totals_.visibilityClears.clear();
+    const std::vector<bool>& own = totals_.clearedVisibility;
+    counted.resize(std::max(counted.size(), own.size()));
+    for (size_t result = 0; result < own.size(); ++result) {
+        counted[result] = counted[result] || own[result];
+    }
 }
 
 // Rate maps

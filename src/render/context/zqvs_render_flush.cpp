@@ -239,7 +239,8 @@ void RenderContext::handleScissorUpdates() {
         return fixedFunction.setScissorTest(false);
     }
     // The entries of a mutable rate map are patched by the GPU, so they are written again only for a new table.
-    const bool stale = clipRects_.rateMapMutable ? !pass_.hasOwnScissorEntries : (bits & RenderStateBit::kNewPass) != 0;
+    const bool stale =
+        clipRects_.rateMapMutable ? !pass_.hasOwnScissorEntries : (bits & RenderStateBit::kScissorEntries) != 0;
     if (changed || stale) {
         selectScissorEntries();
     }

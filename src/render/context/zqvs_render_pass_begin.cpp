@@ -14,14 +14,14 @@ constexpr uint32_t kKickSlotFlags = BitField<2>{}(1) | BitField<3, 2>{}(kCluster
 void RenderContext::beginRenderPass() {
     pass_ = {device.spillFigures};
     pass_.depthStencilUse = boundDepthStencilUse_;
-    fragment_.hasLinearTextures = fragment_.hasTiledTextures = false;
+    fragment_.noteTextureOrders();
     devicePools.forget();
     barriers.stages.pass |= kStageFragment;
     traceEvent(kRenderTraceBegin, framebuffer.anyMemoryless());
 
     pass_.record = &newCommand<ZQVRenderCommandRec>(SegmentKind::Render);
     tables_.beginPass(pass_.record->render.common);
-    dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kNewPass;
+    dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kScissorEntries;
     if (framebuffer.passResource) {
         dirty.renderPassBits |= RenderPassBit::kVisibilityBuffer;
     }

@@ -6,13 +6,14 @@
 namespace ZQV {
 
 void RenderContext::endRenderPass() {
-    endRenderPassCommon(!role.passStores(), PassEnd::Alone);
+    endRenderPassCommon(PassEnd::Last);
     commitCommon(role.passStores());
 }
 
-void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
+void RenderContext::endRenderPassCommon(PassEnd end) {
     closeSequences();
-    const bool storesAlone = end == PassEnd::Alone && role.passStores() && !role.suspendsPass && !command().skip;
+    const bool stores = end != PassEnd::Suspended && role.passStores();
+    const bool storesAlone = stores && end == PassEnd::Last && !command().skip;
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
@@ -24,14 +25,14 @@ void RenderContext::endRenderPassCommon(bool passContinues, PassEnd end) {
         if (onlyClears) {
             convertToFastClear();
         } else {
-            finishPass(passContinues, end);
+            finishPass(stores, end);
         }
         writePassTail();
     }
 
     traceEvent(kRenderTraceEnd, resourceList.current().size(), resourceList.capacity());
     endCommand();
-    if (role.passStores()) {
+    if (stores) {
         resourceGroupUsage.reset();
     }
 }
@@ -41,15 +42,15 @@ void RenderContext::closeSequences() {
     indirectBatch_.patchVDMControlStreamAndReset();
 }
 
-void RenderContext::finishPass(bool passContinues, PassEnd end) {
-    if (role.passStores()) {
+void RenderContext::finishPass(bool stores, PassEnd end) {
+    if (stores) {
         finishStores();
     }
-    writeLoadsAndStores();
-    if (end == PassEnd::Alone) {
-        emitEndCommandStream();
+    writeLoadsAndStores(stores);
+    if (end != PassEnd::ChainHead) {
+        emitEndCommandStream(stores);
     }
-    encodeFences(passContinues);
+    encodeFences(stores);
 
     auto& [tiling, render] = *pass_.record;
     constexpr uint32_t kLightPassWork = 4;
@@ -79,10 +80,9 @@ void RenderContext::finishStores() {
     usage |= framebuffer.featureMask();
 }
 
-void RenderContext::writeLoadsAndStores() {
+void RenderContext::writeLoadsAndStores(bool stores) {
     auto& [tiling, render] = *pass_.record;
     const bool loads = role.passLoads();
-    const bool stores = role.passStores();
     const auto isCopyDue = [this] { return totals_.depthBounce.state == DepthReadWriteWAState::CopyDue; };
     const bool copyWasDue = isCopyDue();
     framebuffer.assignRenderRegisters(tiling, render, loads, stores, &totals_.depthBounce);
@@ -98,21 +98,20 @@ void RenderContext::writeLoadsAndStores() {
 }
 
 /// Its words fit the room that the stream's pool keeps behind its limit.
-void RenderContext::emitEndCommandStream() {
-    if (pass_.stallBlock.finalLink && fragment_.depthAttachmentSampled &&
-        !(role.passStores() && framebuffer.discardsDepth())) {
+void RenderContext::emitEndCommandStream(bool stores) {
+    if (pass_.stallBlock.finalLink && fragment_.depthAttachmentSampled && !(stores && framebuffer.discardsDepth())) {
         stream().put(VDM::Link::to(pass_.stallBlock.start));
         storeUnaligned(pass_.stallBlock.finalLink, VDM::Link::to(stream().gpuAddress()));
     }
     stream().put(VDM::kEndWord);
 }
 
-void RenderContext::encodeFences(bool passContinues) {
-    using After = FenceEncoder::AfterEncoding;
-    const bool resolveUpdatesFences = role.passStores() && framebuffer.needsSeparateResolve();
+/// The lists stay as they are: later commands of the pass need them again.
+void RenderContext::encodeFences(bool stores) {
+    const bool resolveUpdatesFences = stores && framebuffer.needsSeparateResolve();
     usage.set(Usage::Fences,
-              FenceEncoder::encode(sideband, passContinues ? After::Keep : After::Clear, command(),
-                                   &totals_.geometry.waits, &totals_.geometry.updates, &totals_.fragment.waits,
+              FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &totals_.geometry.waits,
+                                   &totals_.geometry.updates, &totals_.fragment.waits,
                                    resolveUpdatesFences ? nullptr : &totals_.fragment.updates));
 }
 
@@ -161,6 +160,8 @@ void RenderContext::writePassTail() {
         encodeTimestampLists(totals_.geometry.startTimestamps, totals_.geometry.endTimestamps,
                              totals_.fragment.startTimestamps, totals_.fragment.endTimestamps);
     }
+    totals_.geometry.startTimestamps.clear();  // They belong to the first command alone.
+    totals_.fragment.startTimestamps.clear();
     render.trace = traceRecord();
     tiling.tilingConfiguration = ZQVTACommandRec::kTilingConfiguration;
     tiling.tilingConfigurationValid = 1;
@@ -189,6 +190,13 @@ void RenderContext::commitCommon(bool copiesDepth) {
         encodeDepthCopy(true, true);
     }
     device.telemetry.merge(usage);
+    reportEnd();
+}
+
+void RenderContext::reportEnd() {
+    if (const auto handler = std::exchange(endHandler_, nullptr)) {
+        handler();
+    }
 }
 
 void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates) {

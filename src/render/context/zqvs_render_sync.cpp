@@ -24,7 +24,7 @@ void RenderContext::memoryBarrier(NYQRenderStages after, NYQRenderStages before,
         emitBarrierWord(VDM::BarrierWord::kBetweenGeometryStages);
     }
     if (afterFragment && (device.object.supportsRenderMemoryBarrier() || isAfterFragmentMemoryBarrierSupported())) {
-        trySplit(NYQRenderSplitMemoryBarrier, NullResources::Skip);
+        splitIfPossible(NYQRenderSplitMemoryBarrier, NullResources::Skip);
     }
 }
 

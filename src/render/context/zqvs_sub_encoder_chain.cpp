@@ -8,6 +8,11 @@ void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, b
         members.back()->closeSequences();
         members.back()->emitSWEndOfTileIfNeeded();
     }
+    std::vector<bool> countedVisibility;
+    for (RenderContext* member : members) {
+        member->closeSequences();
+        member->keepVisibilityResults(countedVisibility);
+    }
     for (size_t head = 0; head < members.size();) {
         SubEncoderChainingContext chain(*members[head]);
         size_t next = head + 1;
@@ -20,13 +25,9 @@ void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, b
     }
 }
 
-SubEncoderChainingContext::SubEncoderChainingContext(RenderContext& head) : head_(head) {
-    head.closeSequences();
-}
-
 bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& member) {
-    member.closeSequences();
-    if (!makeRoomFor(member)) {
+    const bool samplesOnItsOwn = !head_.counterSampling_.covers(member.counterSampling_) && head_.canSplit();
+    if (samplesOnItsOwn || !makeRoomFor(member)) {
         return false;
     }
     // The link fits the room that the stream's pool keeps behind its limit.
@@ -60,6 +61,10 @@ void SubEncoderChainingContext::foldState(RenderContext& member) {
         head.loader_.backgroundWordIndex = member.loader_.backgroundWordIndex;
         head.dirty.renderPassBits &= member.dirty.renderPassBits | ~RenderPassBit::kPassType;
     }
+    head.fragment_.hasLinearTextures |= member.fragment_.hasLinearTextures;
+    head.fragment_.hasTiledTextures |= member.fragment_.hasTiledTextures;
+    head.resourceGroupUsage.merge(member.resourceGroupUsage);
+    head.counterSampling_.continueWith(member.counterSampling_);
     head.usage |= member.usage;
     head.barriers.merge(member.barriers);
 }
@@ -77,10 +82,13 @@ void SubEncoderChainingContext::end(bool endsPass) {
     } else {
         head_.storeAsPartialRender();
     }
-    last.emitEndCommandStream();
-    head_.endRenderPassCommon(false, RenderContext::PassEnd::AsChainHead);
+    last.emitEndCommandStream(last.role.passStores());
+    head_.endRenderPassCommon(RenderContext::PassEnd::ChainHead);
     // The next chain's head knows no bounce buffer, so a depth copy cannot wait for it.
     head_.commitCommon(true);
+    for (RenderContext* member : members_) {
+        member->reportEnd();
+    }
 }
 
 }  // namespace ZQV

@@ -15,7 +15,7 @@ public:
     static void chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain);
 
 private:
-    explicit SubEncoderChainingContext(RenderContext& head);
+    explicit SubEncoderChainingContext(RenderContext& head) : head_(head) {}
 
     /// False, with the member as it was, when it must begin a hardware pass of its own.
     bool appendSubEncoderToChain(RenderContext& member);

@@ -25,6 +25,7 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
         if (!subCommandBuffer) {
             return nullptr;
         }
+        subCommandBuffer->takeResourceGroupsOf(*static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer()));
         if constexpr (std::same_as<Encoder, ZQVQ7TFamilySampledRenderContext>) {
             subCommandBuffer->checkCanBeginSampledEncoder("Render");
         }

@@ -205,7 +205,11 @@ void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQRes
 }
 
 void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) {
-    context_->useHeaps(heaps, kernelUsageOf(NYQResourceUsageRead, stages));
+    for (const NYQHeap* heap : heaps) {
+        if (heap) {
+            context_->declareHeap(*heap, kernelUsageOf(NYQResourceUsageRead, stages));
+        }
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {

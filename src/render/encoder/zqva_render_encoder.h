@@ -23,7 +23,7 @@ public:
     /// Gives both state blocks back. Later calls do nothing.
     virtual void destroyImpl();
 
-    void insertSplit() final { context_->trySplit(NYQRenderSplitRequested); }
+    void insertSplit() final { context_->splitIfPossible(NYQRenderSplitRequested); }
     void addSplitHandler(SplitHandler handler) final;
 
     // Resources.

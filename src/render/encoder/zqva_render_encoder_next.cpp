@@ -46,11 +46,12 @@ void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
         return TravikCommandEncoder::endEncoding();
     }
     const Ref owner(static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer()));
-    context_->barriers.foldAliasBarriers();
-    StageBarrier owed{};
-    if (!_mergeable) {
+    StageBarrier owed = context_->barriers.foldAliasBarriers();
+    if (_mergeable) {
+        // Nothing can come between the parts of a pass, so its command orders the later work as far as it can.
+        context_->barriers.frontFacing |= std::exchange(owed, {});
+    } else {
         context_->endRenderPass();
-        owed = context_->barriers.aliasFrontFacing;
     }
     _user_draw_token_offset = context_->linkPatchCount();
     destroyImpl();

@@ -18,23 +18,18 @@ public:
 
     Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final {
         this->endEncoding();
-        return _sampled_impl->newProgramAddressTable();
-    }
-
-    void destroyImpl() final {
-        if (this->context_) {
-            _sampled_impl->finish();
-        }
-        Encoder::destroyImpl();
+        return _sampled_impl->programAddressTable();
     }
 
 protected:
     void beginSampling(ProgramInfoRing ring, bool clonesIntersectionTables) {
-        this->observer_ = &_sampled_impl.emplace(*this->context_, ring, clonesIntersectionTables);
+        _sampled_impl = std::make_shared<SampledRenderContext>(*this->context_, ring, clonesIntersectionTables);
+        this->observer_ = _sampled_impl.get();
+        this->context_->setEndHandler([sampling = _sampled_impl] { sampling->finish(); });
     }
 
 private:
-    std::optional<SampledRenderContext> _sampled_impl;
+    std::shared_ptr<SampledRenderContext> _sampled_impl;  ///< The context may outlive the encoder.
 };
 
 class ZQVQ7TFamilySampledRenderContext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext> {

@@ -11,8 +11,8 @@ SampledRenderContext::SampledRenderContext(RenderContext& context, ProgramInfoRi
     recordPassProgram(Tag::Background, framebuffer.getBGOProgramVariant(Framebuffer::ProgramType::Main), "bgo");
     recordPassProgram(Tag::EndOfTile, framebuffer.getEOTProgramVariant(Framebuffer::ProgramType::Main), "eot");
     if (StateLoaderProgramsTracker* tracker = context.tracker()) {
-        tracker->appendProgramAddressTables(encoderMappings_, internalMappings_);
-        context.device.profileControl().appendProgramAddressTables(encoderMappings_, internalMappings_);
+        tracker->appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
+        context.device.profileControl().appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
     }
 }
 
@@ -29,11 +29,11 @@ void SampledRenderContext::afterInvocation() {
         clones->bindResources(nullptr, &context_.resourceList);
     }
     if (StateLoaderProgramsTracker* tracker = context_.tracker()) {
-        NYQMappedBinaries& mappings = perInvocationMappings_.emplace_back();
+        NYQMappedBinaries& mappings = table_->perInvocationMappings.emplace_back();
         if (pipeline) {
             pipeline->appendProgramAddressTables(mappings);
         }
-        tracker->appendProgramAddressTables(mappings, internalMappings_);
+        tracker->appendProgramAddressTables(mappings, table_->internalMappings);
     }
 }
 
@@ -67,20 +67,16 @@ void SampledRenderContext::finish() {
     }
     if (context_.tracesRays()) {
         setupDriverIntersectionTableIfNeeded(context_.device)
-            .appendProgramAddressTables(encoderMappings_, internalMappings_);
+            .appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
     }
-    tracker->appendProgramAddressTables(encoderMappings_, internalMappings_);
-}
-
-Ref<_NYQProgramAddressTable> SampledRenderContext::newProgramAddressTable() const {
-    return makeRef<_NYQProgramAddressTable>(encoderMappings_, perInvocationMappings_, internalMappings_);
+    tracker->appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
 }
 
 void SampledRenderContext::recordPassProgram(Tag tag, const ProgramVariant& program, std::string_view type) {
     writeRecord(tag, program, ProgramInfoRecord::kWholePass);
     if (context_.tracker()) {
-        internalMappings_[std::string(type)].push_back(binaryWithCodeOf(program));
-        encoderMappings_.push_back(mappingOf(program, type));
+        table_->internalMappings[std::string(type)].push_back(binaryWithCodeOf(program));
+        table_->encoderMappings.push_back(mappingOf(program, type));
     }
 }
 

@@ -19,7 +19,8 @@ public:
     void afterInvocation() override;
     /// Records what the end of the pass has added. The context may go afterwards.
     void finish();
-    Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
+    /// Complete once the pass has ended, which for a sub-encoder is after its own end.
+    const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
 
     /// The one that was set last, for tiles or not.
     const RenderPipeline* pipeline = nullptr;
@@ -36,9 +37,7 @@ private:
     const bool clonesIntersectionTables_;
     uint32_t invocation_ = 0;
     Ref<ClonedFunctionTables> clones_;  ///< Of the invocation that is being encoded.
-    NYQMappedBinaries encoderMappings_;
-    std::vector<NYQMappedBinaries> perInvocationMappings_;
-    NYQPipelineBinaries internalMappings_;
+    const Ref<_NYQProgramAddressTable> table_ = makeRef<_NYQProgramAddressTable>();
 };
 
 }  // namespace ZQV

@@ -18,6 +18,11 @@ struct SpeculativeDraw {
     uint32_t* count = nullptr;
 };
 
+/// The one that clears visibility results, as a list that can still shrink until the submission.
+struct VisibilityClear : SpeculativeDraw {
+    uint16_t* slots = nullptr;
+};
+
 /// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
 struct StallBlock {
     GpuAddress start = 0;
@@ -56,7 +61,7 @@ struct HardwarePass {
     uint16_t depthStencilUse = 0;          ///< DepthStencilAccess bits of all of its states.
     TableIndexRecord tableIndices;
     PoolRecord<PassDeviceTables> indirectionTable;
-    SpeculativeDraw visibilityClear;
+    VisibilityClear visibilityClear;
     SpeculativeDraw ratePatchDraw;
     StallBlock stallBlock;
     Side geometry;
@@ -87,6 +92,8 @@ struct PassTotals {
     bool fragmentWritesResources = false;
     bool hasVisibilityGroups = false;  ///< Such a pass cannot be split.
     bool usesVisibility = false;
+    std::vector<bool> clearedVisibility;            ///< By the index of a result.
+    std::vector<VisibilityClear> visibilityClears;  ///< Those of a sub-encoder that are complete.
     DepthReadWriteWAState depthBounce;
     Side geometry;
     Side fragment;

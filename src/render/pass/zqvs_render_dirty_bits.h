@@ -27,7 +27,8 @@ struct RenderStateBit {
     static constexpr uint64_t kRasterToken = bit(48);
     static constexpr uint64_t kCullState = bit(49);
     static constexpr uint64_t kTableIndices = bit(50);
-    static constexpr uint64_t kNewPass = bit(54);  ///< The scissor table holds none of the earlier entries.
+    static constexpr uint64_t kScissorEntries =
+        bit(54);  ///< Those in the table are of another pass, or hold other depths.
     static constexpr uint64_t kDepthRanges = bit(55);
 
     /// Something that has no bit of its own keeps the next draw from taking the short path.
@@ -47,7 +48,7 @@ struct RenderStateBit {
     /// Those that ask for a state record.
     static constexpr uint64_t kAllFixedFunction = kVertexOutput | kISPState | kRasterToken | kCullState | kTableIndices;
     /// All fixed-function state, as a new encoder has it.
-    static constexpr uint64_t kInitial = kAllFixedFunction | kDepthBias | kNewPass;
+    static constexpr uint64_t kInitial = kAllFixedFunction | kDepthBias | kScissorEntries;
     /// The same with the scissor: what a tile dispatch replaces.
     static constexpr uint64_t kAfterTileDispatch = kInitial | kScissor;
     /// What one of the driver's own draws replaces.

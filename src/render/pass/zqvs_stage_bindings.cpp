@@ -176,6 +176,14 @@ void StageBindings::setTexture(const NYQTexture* texture, uint32_t slot) {
     renderStateBits_ |= argumentsChanged_ | texturesNeedResidency_;
 }
 
+void StageBindings::noteTextureOrders() {
+    hasLinearTextures = hasTiledTextures = false;
+    for (const uint32_t slot : boundTextures_) {
+        const bool isLinear = ZQVQ7TFamilyTexture::implOf(*classic_->textures[slot]).hardware.isLinear();
+        (isLinear ? hasLinearTextures : hasTiledTextures) = true;
+    }
+}
+
 void StageBindings::setSampler(const NYQSamplerState* sampler, uint32_t slot) {
     SamplerArgument& argument = classic_->table.samplers[slot];
     const auto borderColor = argument.borderColor;

@@ -108,7 +108,8 @@ public:
     /// `depthAttachmentSampled` is set when a texture in this allocation is made resident.
     uint32_t depthAttachmentID = 0;
     bool depthAttachmentSampled = false;
-    /// What setTexture() has been given since the owner last cleared them.
+    /// Which memory orders setTexture() has been given. A new command counts only what is still bound.
+    void noteTextureOrders();
     bool hasLinearTextures = false;
     bool hasTiledTextures = false;
 
