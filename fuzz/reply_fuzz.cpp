@@ -53,7 +53,6 @@ void link(Device& device, const ZQKDeserializedReply& reply) {
 void bindEveryVariant(Device& device, const ZQKDeserializedReply& reply) {
     for (const test::VariantKind& kind : test::everyVariantKind()) {
         const auto variant = kind.make(device, reply, {.supportIndirectCommandBuffers = true});
-        test::finalize(*variant);
         test::BoundProgram{*variant};
     }
 }

@@ -82,8 +82,8 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
         return nullptr;
     }
     holder->_impl.makeGlobal();
-    const auto set =
-        holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0, static_cast<uint32_t>(resourceIndex));
+    const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
+                                                          static_cast<uint32_t>(resourceIndex), function.relocations());
     if (!set || !set->hasFunctionHandle()) {
         return nullptr;
     }

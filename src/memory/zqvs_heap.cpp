@@ -220,7 +220,7 @@ void Heap::forEachChunk(sys::FunctionRef<void(TravikNyxelResource&)> visit) {
 }
 
 Heap::Allocation::~Allocation() {
-    if (state_.heap) {
+    if (state_.block) {
         state_.heap->deallocateImpl(*state_.chunk, state_.block);
     }
 }

@@ -80,6 +80,14 @@ public:
     TravikNyxelResource* resource() const { return state_.resource; }
     Heap* heap() const { return state_.heap; }
 
+    /// The same block, which stays this allocation's. This one must outlive the borrower.
+    Allocation borrow() const {
+        Allocation borrower;
+        borrower.state_ = state_;
+        borrower.state_.block = nullptr;
+        return borrower;
+    }
+
 private:
     friend class Heap;
 

@@ -19,6 +19,28 @@ using Dispatch = ComputeTest;
 
 const NYQComputePassDescriptor kConcurrent{.dispatchType = NYQDispatchType::Concurrent};
 
+TEST_F(Dispatch, EachOfTwoPipelinesFromOneKernelLaunchesWithItsOwnStack) {
+    NYQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction =
+        test::newFunction("{name: \"kernel\", program: {base_spill_bytes: 64, spill_bytes: 320}}", device.get());
+    const auto withDepth = [&](uint64_t depth) {
+        descriptor.maxCallStackDepth = depth;
+        return keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
+    };
+    const NYQComputePipelineState *shallow = withDepth(2), *deep = withDepth(8);
+    const auto command = encode([&](Encoder& encoder) {
+        for (const NYQComputePipelineState* pipeline : {shallow, deep, shallow}) {
+            encoder.setComputePipelineState(pipeline);
+            encoder.dispatchThreadgroups(kOne, kSimdGroup);
+        }
+    })[0];
+    std::vector<uint32_t> spillBytes;
+    for (const test::ComputeStep& launch : launchesIn(command)) {
+        spillBytes.push_back(4 * registersOf(command, launch).spillWords);
+    }
+    EXPECT_THAT(spillBytes, ElementsAre(64 + 2 * 256, 64 + 8 * 256, 64 + 2 * 256));
+}
+
 TEST_F(Dispatch, SerialStreamIsLaunchBarrierAndClosingWord) {
     NYQBuffer *input = newBuffer(), *output = newBuffer(), *unused = newBuffer();
     const auto commands = encode([&](Encoder& encoder) {

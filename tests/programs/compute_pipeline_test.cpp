@@ -89,7 +89,7 @@ TEST_F(ComputePipelines, AKernelThatDividesGetsTheDivideTable) {
     EXPECT_TRUE(fastIntegerDivideBuffer(core));
 }
 
-TEST_F(ComputePipelines, ARefusedCallDepthLeavesTheSharedVariantAlone) {
+TEST_F(ComputePipelines, ARefusedCallDepthLeavesOtherPipelinesAlone) {
     NYQComputePipelineDescriptor descriptor =
         kernel("program: {base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48}");
     descriptor.supportIndirectCommandBuffers = true;

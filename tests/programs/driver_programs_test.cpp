@@ -166,8 +166,8 @@ TEST(DriverProgramLife, EachDeviceGetsItsOwnProgramsFromTheDriverShaderFile) {
     for (const auto& device : devices) {
         device->setupDeferred();
         const DeviceSlots& slots = Device::of(*device).slots;
-        EXPECT_TRUE(slots.get<DeviceUSCStateLoader>().passthroughVertex->isFinal());
-        EXPECT_TRUE(slots.get<DriverRenderObjects>().rateMapPatchPipeline->vertex_variant()->isFinal());
+        EXPECT_NE(slots.get<DeviceUSCStateLoader>().passthroughVertex->view().programBytes(), 0u);
+        EXPECT_NE(slots.get<DriverRenderObjects>().rateMapPatchPipeline->vertex_variant()->view().programBytes(), 0u);
         EXPECT_FALSE(slots.find<FragmentSyncLibrary>());
     }
     EXPECT_EQ(probe.requests().size(), 10u);

@@ -57,29 +57,29 @@ TEST_F(IntersectionProgram, ASetAllowsForTheCallDepth) {
     EXPECT_EQ(program.getOrCreatePipelineSet(core, 4, 0), nullptr);
     signal(program, {image("base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48"), image()});
     const auto set = program.getOrCreatePipelineSet(core, 4, 0);
-    std::vector<DynamicLoader::RuntimeState> states = set->snapshotRuntimeStates();
-    EXPECT_EQ(std::pair(states[0].total_spill_buffer_bytes, states[0].total_ipr_buffer_bytes), std::pair(1088u, 208u));
-    EXPECT_EQ(states[0].ray_payload_size_align.scs_layout.per_ray_user_payload_size, 32);
+    DynamicLoader::RuntimeState& first = set->runtimeState(0);
+    EXPECT_EQ(std::pair(first.total_spill_buffer_bytes, first.total_ipr_buffer_bytes), std::pair(1088u, 208u));
+    EXPECT_EQ(first.ray_payload_size_align.scs_layout.per_ray_user_payload_size, 32);
+    set->runtimeState(1).tls_alloc_size = 32;
 
     const IntersectionEslData& data = set->eslData();
     const uint32_t slot = *set->pipelines()[0].variant->view().encoder.loadShaderOffset();
     EXPECT_EQ(loadUnaligned<uint16_t>(data.program(0).data + slot + 22), 0x400D);
     EXPECT_EQ(data.program(1).gpuAddress % 64, 0u);
 
-    states[0].total_spill_buffer_bytes = 0;
-    states[1].tls_alloc_size = 32;
-    set->raiseRuntimeStates(states);
-    set->patchEslPrograms();
     EXPECT_EQ(run(data.program(0)).spillWords, 272u);
     EXPECT_EQ(run(data.program(1)).spillWords, 8u);
     EXPECT_EQ(IntersectionPipelineSet(*set).existingEslData(), nullptr);
 
     EXPECT_NE(program.getOrCreatePipelineSet(core, 4, 0), set);
-    EXPECT_EQ(program.getOrCreatePipelineSet(core, 1 << 24, 0)->snapshotRuntimeStates()[0].total_spill_buffer_bytes,
+    EXPECT_EQ(program.getOrCreatePipelineSet(core, 1 << 24, 0)->runtimeState(0).total_spill_buffer_bytes,
               uint32_t{INT32_MAX})
         << "a total that does not fit";
     program.makeGlobal();
-    EXPECT_EQ(program.getOrCreatePipelineSet(core, 1, 0), program.getOrCreatePipelineSet(core, 2, 0));
+    for (const uint32_t depth : {0u, 2u, 1u}) {
+        EXPECT_EQ(program.getOrCreatePipelineSet(core, depth, 0)->runtimeState(0).total_spill_buffer_bytes,
+                  64 + 256 * depth);
+    }
 }
 
 TEST_F(IntersectionProgram, ArgumentsComeFromTheTableBufferAndTheConstantSpace) {
@@ -147,17 +147,24 @@ TEST_F(IntersectionProgram, EmulationLibraries) {
 
     const Result result = signal(program, {library.build()});
     ASSERT_NE(result.set, nullptr) << result.message;
-    const auto set = program.getOrCreatePipelineSet(core, 0, 0);
+    program.makeGlobal();
+    const auto set = program.getOrCreatePipelineSet(core, 0, 0, function->relocations());
     const DynamicLibrary& placed = *set->pipelines()[0].library;
     EXPECT_EQ(read(placed.moduleInfo().sections.common.gpuAddress + 4), 9u);
     EXPECT_TRUE(set->hasFunctionHandle());
     EXPECT_EQ(core.intersectionPipelineSetTable.read<uint64_t>(set->emulationSlot()), placed.codeAddress() + entry);
-    EXPECT_NE(IntersectionPipelineSet(*set).emulationSlot(), set->emulationSlot());
     IntersectionEmulationPrograms::of(core)->withPrograms([&](std::span<IntersectionEslData> sets, auto) {
         const uint32_t own = run(sets[3].program(0)).spillWords;
         EXPECT_EQ(run(sets[2].program(0)).spillWords, own + 10);
         EXPECT_EQ(run(sets[8].program(0)).spillWords, own + 10);
     });
+
+    EXPECT_EQ(program.getOrCreatePipelineSet(core, 4, 0, function->relocations())->emulationSlot(),
+              set->emulationSlot());
+    const auto changed = program.getOrCreatePipelineSet(core, 4, 0, {NYQConstantRelocation{"setting", makeData({8})}});
+    changed->finishLink();
+    EXPECT_NE(changed->emulationSlot(), set->emulationSlot()) << "a function with other data";
+    EXPECT_EQ(read(placed.moduleInfo().sections.common.gpuAddress + 4), 9u);
 }
 
 }  // namespace

@@ -206,7 +206,6 @@ TEST_F(PipelineLink, AddedFunctionsJoinThoseOfTheSource) {
                   DynamicLibrary::of(*libraryOf(*visible))->linkInfo().addressForSymbol("visible", 0));
     EXPECT_EQ(handleValue(source, visible), kNoHandle);
     EXPECT_NE(implOf(derived).intersection_pipeline_sets[0], implOf(source).intersection_pipeline_sets[0]);
-    EXPECT_EQ(implOf(derived).intersection_pipeline_sets[1], implOf(source).intersection_pipeline_sets[1]);
     EXPECT_EQ(implOf(derived).variant().view().needs.spill_and_tls_bytes, 128u);
 
     EXPECT_FALSE(extend(derived, {visible, function("uncompiled", kVisible)}));

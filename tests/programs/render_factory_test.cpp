@@ -192,7 +192,7 @@ TEST_F(RenderFactoryTest, IntersectionFunctionsGetTheCallDepthOfTheirStage) {
     for (const auto& [stage, bytes] :
          {std::pair{RenderStage::Object, 576u}, {RenderStage::Mesh, 832u}, {RenderStage::Fragment, 1088u}}) {
         const IntersectionPipelineSet& set = *impl(state).stage(stage).intersection_pipeline_sets.at(0);
-        EXPECT_EQ(set.snapshotRuntimeStates().at(0).total_spill_buffer_bytes, bytes);
+        EXPECT_EQ(set.pipelines()[0].runtimeState.total_spill_buffer_bytes, bytes);
     }
 }
 

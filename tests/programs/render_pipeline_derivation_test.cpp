@@ -245,7 +245,8 @@ TEST_F(RenderPipelineDerivation, AddingNothingGivesTheSamePipeline) {
             EXPECT_EQ(std::memcmp(&derived.executeIndirectRecord(), &source.executeIndirectRecord(),
                                   offsetof(RenderExecuteIndirectRecord, fragment)),
                       0);
-            EXPECT_EQ(copy->resourceIndex(), 0u);
+            EXPECT_EQ(copy->resourceIndex() != 0, !source.tile_variant());
+            EXPECT_NE(copy->resourceIndex(), state->resourceIndex());
         }
     }
 
@@ -343,7 +344,7 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     const LinkedStage &vertex = clone.stage(RenderStage::Vertex), &original = impl(source).stage(RenderStage::Vertex);
     const auto callTarget = [](const LinkedStage& stage) {
         const LinkedProgramVariant& variant = *stage.stageVariant();
-        return readImmediate(variant.code().data() + variant.link_info.externalRelocations.at(0).offset);
+        return readImmediate(variant.code().data() + variant.link_info->externalRelocations.at(0).offset);
     };
     const GpuAddress distance =
         vertex.dylib_resources.at(0)->codeAddress() - original.dylib_resources[0]->codeAddress();
@@ -452,7 +453,7 @@ TEST_F(RenderPipelineDerivation, ThreadsDeriveFromOneSource) {
             blendedTarget(), derived.get(), nullptr);
         EXPECT_TRUE(specialized->fragmentFunctionHandleWithFunction(functions[i].get()));
     });
-    EXPECT_EQ(impl(source).fragment_variant()->view().needs.spill_and_tls_bytes, 112u);
+    EXPECT_EQ(impl(source).fragment_variant()->view().needs.spill_and_tls_bytes, 0u);
 }
 
 }  // namespace

@@ -144,8 +144,6 @@ TEST_F(VariantArguments, WithoutTheErratumWorkaroundTheSameWordsArriveWithoutARo
         SCOPED_TRACE(kind.name);
         const auto usual = kind.make(core, reply, {});
         const auto unguarded = kind.make(Device::of(*other), reply, {});
-        test::finalize(*usual);
-        test::finalize(*unguarded);
         const BoundProgram withWaits(*usual), withoutWaits(*unguarded);
         EXPECT_LT(withoutWaits.program.size(), withWaits.program.size());
         EXPECT_EQ(trace(withoutWaits).uniforms.size(), trace(withWaits).uniforms.size());
@@ -327,15 +325,14 @@ TEST_F(VariantArguments, WithoutAnIndirectProgramTheVariantStillWorks) {
     for (const auto& [fields, message] : cases) {
         const auto& reply = compile(fields);
         for (const VariantKind& kind : test::indirectVariantKinds()) {
-            std::unique_ptr<LinkedProgramVariant> variant;
+            std::shared_ptr<LinkedProgramVariant> variant;
             EXPECT_EQ(
                 test::captureStandardError([&] { variant = make<LinkedProgramVariant>(kind.row, reply, indirect); }),
                 message);
-            DynamicLoader::RuntimeState state;
-            state.total_spill_buffer_bytes = 64;
-            variant->updateWithRuntimeState(state);
-            EXPECT_FALSE(variant->esl_state.hasExecuteIndirectProgram()) << kind.name;
-            EXPECT_EQ(trace(BoundProgram(*variant)).spillWords, 16u);
+            const auto linked = variant->newCopy();
+            linked->complete({.spill_and_tls_bytes = 64});
+            EXPECT_FALSE(linked->esl_state.hasExecuteIndirectProgram()) << kind.name;
+            EXPECT_EQ(trace(BoundProgram(*linked)).spillWords, 16u);
         }
     }
 }

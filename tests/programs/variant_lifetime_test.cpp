@@ -1,4 +1,4 @@
-// A variant's memory, its finalisation and updates, and its copies.
+// A variant's memory, and the copies that pipelines link.
 #include "platform/system/recorder.h"
 #include "support/zqva_trace_event.h"
 #include "tests/programs/variant_fixture.h"
@@ -10,13 +10,6 @@ namespace {
 
 using VariantLifetime = VariantTest;
 using DynamicLoader::RuntimeState;
-
-RuntimeState needing(uint32_t spillBytes, uint32_t iprBytes) {
-    RuntimeState state;
-    state.total_spill_buffer_bytes = spillBytes;
-    state.total_ipr_buffer_bytes = iprBytes;
-    return state;
-}
 
 TEST_F(VariantLifetime, DataAllocationFollowsTheSamplerSetting) {
     const auto& reply = compile("constant_samplers: [{max_anisotropy: 1}], program: {constants: [1, 2, 3, 4, 5]}");
@@ -50,9 +43,6 @@ TEST_F(VariantLifetime, EveryKindGivesEverythingBack) {
         const auto& reply = compile(fields + deferral);
         for (const VariantKind& kind : test::everyVariantKind()) {
             auto variant = kind.make(core, reply, indirect);
-            EXPECT_EQ(variant->isFinal(), !*deferral || !dynamic_cast<LinkedProgramVariant*>(variant.get()) ||
-                                              &kind.row == &kIntersectionRow)
-                << kind.name;
             EXPECT_EQ(core.variantEvents.size(), before[1] + !kind.row.isEndOfTile);
             variant.reset();
             EXPECT_EQ(held(), before) << kind.name;
@@ -89,74 +79,50 @@ TEST_F(VariantLifetime, CompiledEvent) {
 }
 
 TEST_F(VariantLifetime, BothProgramsHoldTheConstantCalculationAsLinkingLeftIt) {
-    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [58],
+    const std::shared_ptr kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [58],
         program: {constant_calculations: [{}]}, linker: {constant_calculation_offsets: [0], entry_offset: 2})"),
-                                                    indirect);
-    ASSERT_FALSE(kernel->isFinal());
-    storeUnaligned<uint16_t>(kernel->code().data(), 0xABCD);
-    kernel->finalize();
+                                                               indirect);
+    const auto linked = kernel->newCopy();
+    linked->copyImage();
+    storeUnaligned<uint16_t>(linked->code().data(), 0xABCD);
+    linked->complete(kernel->view().needs);
 
-    const ProgramVariantESLState& state = kernel->esl_state;
-    EXPECT_THAT(kernel->view().encoder.bytes().last(2), ElementsAre(0xCD, 0xAB));
+    const ProgramVariantESLState& state = linked->esl_state;
+    EXPECT_THAT(linked->view().encoder.bytes().last(2), ElementsAre(0xCD, 0xAB));
     EXPECT_EQ(read<uint16_t>(state.indirectProgramAddress() + state.indirectProgramSize() - 2), 0xABCD);
+    EXPECT_NE(loadUnaligned<uint16_t>(kernel->code().data()), 0xABCD);
 }
 
-TEST_F(VariantLifetime, UpdatesOnlyRaiseAndLeaveOldViewsAlone) {
-    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [56, 63], global_buffers: [1],
+TEST_F(VariantLifetime, ACopyHasTheNeedsOfItsLinkAndItsSourceKeepsItsOwn) {
+    const std::shared_ptr kernel =
+        make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [56, 63], global_buffers: [1],
         constants: [{kind: 43, slot: 2}], program: {spill_bytes: 12}, linker: {writable_textures_low: 6})"),
-                                                    indirect);
-    const GpuAddress indirectProgram = kernel->esl_state.indirectProgramAddress();
-    RuntimeState state = needing(10, 16);
-    state.tls_alloc_size = 7;
-    kernel->updateWithRuntimeState(state);
-    EXPECT_FALSE(kernel->isFinal());
-    kernel->finalize();
-    const BoundProgram first(*kernel);
-    EXPECT_EQ(trace(first).spillWords, 5u);
+                                    indirect);
+    const size_t blocks = core.heaps.liveBlockCount();
+    RuntimeState state;
+    kernel->fillRuntimeState(state, 1);
+    EXPECT_EQ(kernel->needsAfter(state), kernel->view().needs) << "nothing to link";
 
+    state.tls_alloc_size = 7;
     state.global_binding_table_layout.global_binding_textures.set(70);
     state.global_binding_table_layout.global_binding_samplers = bit(1);
     state.global_binding_table_layout.global_binding_tgbuffers = bit(0) | bit(2);
     state.total_ipr_buffer_bytes = 32;
     state.has_texture_stores = true;
-    kernel->updateWithRuntimeState(state);
-    const BoundProgram second(*kernel);
-    for (int repeat = 0; repeat < 40; ++repeat) {
-        kernel->finalize();
-        kernel->updateWithRuntimeState(repeat % 2 ? state : needing(0, 0));
-    }
+    const auto linked = kernel->newCopy();
+    linked->complete(kernel->needsAfter(state));
+    EXPECT_EQ(core.heaps.liveBlockCount(), blocks + 1) << "the program of indirect execution";
 
-    EXPECT_EQ(&kernel->view(), &second.view);
+    const BoundProgram first(*kernel), second(*linked);
     EXPECT_THAT(second.view.threadgroupBuffers, ElementsAre(2, 0));
     EXPECT_EQ(second.view.needs.writtenTextures.low, 6u);
     EXPECT_THAT(std::span(second.block).subspan(9),
                 ElementsAre(544, 545, 546, 547, 668 + 0x8CE, 668 + 0x8CF, 4764 + 8, 4764 + 9, 474, 476));
     EXPECT_EQ(trace(second).pointer(2), BoundProgram::kBlockAddress + 36);
-    EXPECT_EQ(trace(second).iprWords, 8u);
-    EXPECT_EQ(first.view.encoder.loadShader.allocation.iprWords, 4u);
+    EXPECT_EQ((std::pair{trace(first).spillWords, trace(first).iprWords}), (std::pair{3u, 0u}));
+    EXPECT_EQ((std::pair{trace(second).spillWords, trace(second).iprWords}), (std::pair{5u, 8u}));
+    EXPECT_EQ((std::pair{traceIndirect(*kernel).iprWords, traceIndirect(*linked).iprWords}), (std::pair{0u, 8u}));
     EXPECT_EQ(first.view.argumentBytes(), 52u);
-    EXPECT_EQ(kernel->esl_state.indirectProgramAddress(), indirectProgram);
-    EXPECT_EQ(traceIndirect(*kernel).iprWords, 8u);
-}
-
-TEST_F(VariantLifetime, DispatchesRaceWithUpdates) {
-    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile("buffers: [0, 56]"), indirect);
-    test::runOnThreads(4, [&](unsigned thread) {
-        for (uint32_t step = 0; step < 60; ++step) {
-            kernel->finalize();
-            if (thread != 0) {
-                RuntimeState state = needing(8 * step, 8 * step);
-                state.global_binding_table_layout.global_binding_buffers = bit(step / 2);
-                kernel->updateWithRuntimeState(state);
-                continue;
-            }
-            const BoundProgram bound(*kernel);
-            const StateLoadTrace loads = trace(bound);
-            EXPECT_EQ(loads.spillWords, loads.iprWords);
-            EXPECT_EQ(4 * loads.spillWords, bound.view.needs.spill_and_tls_bytes);
-        }
-    });
-    EXPECT_EQ(kernel->view().needs.ipr_buffer_bytes, 8u * 59);
 }
 
 TEST_F(VariantLifetime, ACopyOutlivesItsSource) {
@@ -170,13 +136,19 @@ TEST_F(VariantLifetime, ACopyOutlivesItsSource) {
     ZQKDeserializedReply reply;
     ASSERT_TRUE(reply.deserialize(bytes));
 
-    const auto check = [&]<class Variant>(std::unique_ptr<Variant> source) {
-        const size_t blocksWithSource = core.heaps.liveBlockCount();
-        const GpuAddress sourceRecord = source->esl_state.state_record_address();
-        const Variant copy(*source);
+    const auto check = [&](std::shared_ptr<LinkedProgramVariant> source, bool ownsImage) {
+        const GpuAddress sourceCode = source->program_address();
+        const std::shared_ptr<LinkedProgramVariant> linked = source->newCopy();
+        if (ownsImage) {
+            linked->copyImage();
+        }
+        linked->complete(source->view().needs);
         source.reset();
-        EXPECT_EQ(core.heaps.liveBlockCount(), blocksWithSource);
-        EXPECT_EQ(core.samplers.registeredListCount(), 1u);
+        const std::shared_ptr<LinkedProgramVariant> last = linked->newCopy();
+        last->complete(linked->view().needs);
+        const LinkedProgramVariant& copy = *last;
+        EXPECT_EQ(copy.program_address() != sourceCode, ownsImage);
+        EXPECT_EQ(core.samplers.registeredListCount(), ownsImage ? 2u : 1u);
 
         for (const StateLoadTrace& loads : {trace(BoundProgram(copy)), traceIndirect(copy)}) {
             EXPECT_EQ(loads.shaderAddress, copy.program_address());
@@ -187,11 +159,13 @@ TEST_F(VariantLifetime, ACopyOutlivesItsSource) {
         EXPECT_EQ(ZQVUvraInstruction_LDIMM::decode(copy.code().data() + relocated, copy.code().size() - relocated)->imm,
                   static_cast<uint32_t>(copy.imageSections().constants.gpuAddress + 2));
         EXPECT_EQ(copy.visible_functions.getVisibleFunctionOffset("helper"), copy.program_address() + 8);
-        EXPECT_EQ(copy.esl_state.state_record_address() != sourceRecord,
-                  (std::is_same_v<Variant, VertexProgramVariant>));
     };
-    check(make<VertexProgramVariant>(kVertexRow, reply, indirect));
-    check(make<FragmentProgramVariant>(kFragmentRow, reply, indirect));
+    const size_t blocks = core.heaps.liveBlockCount();
+    for (const bool ownsImage : {false, true}) {
+        check(make<VertexProgramVariant>(kVertexRow, reply, indirect), ownsImage);
+        check(make<FragmentProgramVariant>(kFragmentRow, reply, indirect), ownsImage);
+        EXPECT_EQ(core.heaps.liveBlockCount(), blocks);
+    }
 }
 
 }  // namespace

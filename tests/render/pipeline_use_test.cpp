@@ -24,6 +24,32 @@ TEST_F(PipelineUse, AMeshDrawWithoutSizesHasThoseOfThePipeline) {
     EXPECT_EQ(draw.objectThreadgroupSize, (VDM::Extent{4, 2, 1}));
 }
 
+TEST_F(PipelineUse, EachOfTwoPipelinesFromTheSameFunctionsLaunchesWithItsOwnStack) {
+    const std::string program = "program: {base_spill_bytes: 64, spill_bytes: 320}";
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.vertexFunction = function("Vertex", program.c_str());
+    descriptor.fragmentFunction = function("Fragment", program.c_str());
+    descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+    const auto withDepth = [&](uint64_t depth) {
+        descriptor.maxVertexCallStackDepth = descriptor.maxFragmentCallStackDepth = depth;
+        return device->newRenderPipelineStateWithDescriptor(descriptor, &error);
+    };
+    const Pipeline shallow = withDepth(2), deep = withDepth(8);
+    const KernelCommand command = encode(shallow, [&](Encoder& encoder) {
+        for (const Pipeline& state : {shallow, deep, shallow}) {
+            encoder.setRenderPipelineState(state.get());
+            drawTriangle(encoder);
+        }
+    })[0];
+    const auto draws = test::drawsOf(command);
+    ASSERT_EQ(draws.size(), 3u);
+    for (size_t draw = 0; draw < draws.size(); ++draw) {
+        const uint32_t words = (64 + 256 * (draw == 1 ? 8 : 2)) / 4;
+        EXPECT_EQ(registersAt(command, draws[draw].state->vertexProgram()).spillWords, words);
+        EXPECT_EQ(registersAt(command, draws[draw].state->fragmentProgram()).spillWords, words);
+    }
+}
+
 class RayTracingDraws : public RenderTest {
 protected:
     /// The intersection functions are so large that some of their data shares no allocation with another program.
@@ -53,7 +79,7 @@ TEST_F(RayTracingDraws, EachHardwarePassHasTheIntersectionFunctionsAndAStack) {
     ASSERT_EQ(commands.size(), 2u);
     ASSERT_FALSE(fragment.intersection_pipeline_sets.empty());
     for (const KernelCommand& command : commands) {
-        fragment.forEachIntersectionResource(
+        fragment.forEachLinkedResource(
             [&](TravikNyxelResource& resource) { EXPECT_EQ(command.usageOf(resource), kUsageDriver); });
 
         const auto [tiling, render] = recordOf(command);

@@ -75,12 +75,6 @@ std::span<const VariantKind> indirectVariantKinds() {
     return everyVariantKind().first(5);
 }
 
-void finalize(ProgramVariant& variant) {
-    if (auto* linked = dynamic_cast<LinkedProgramVariant*>(&variant)) {
-        linked->finalize();
-    }
-}
-
 BoundProgram::BoundProgram(const ProgramVariant& variant)
     : view(variant.view()),
       driverTable(variant.row().sectionSizes[0] / 4),

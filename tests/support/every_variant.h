@@ -8,7 +8,7 @@ namespace nyxel::test {
 struct VariantKind {
     const char* name;
     const ZQV::ProgramRow& row;
-    /// A linked variant is not finalised here. Only those take the options.
+    /// Only linked variants take the options.
     std::unique_ptr<ZQV::ProgramVariant> (*make)(ZQV::Device&, const ZQV::ZQKDeserializedReply&,
                                                  const ZQV::VariantOptions&);
 };
@@ -16,9 +16,6 @@ struct VariantKind {
 std::span<const VariantKind> everyVariantKind();
 /// The five that indirect command buffers can run.
 std::span<const VariantKind> indirectVariantKinds();
-
-/// Does nothing to one of the driver's own programs.
-void finalize(ZQV::ProgramVariant& variant);
 
 /// The tables of one program, no larger than its row says, and what a draw makes of them. The driver table and the
 /// other one are numbered as one array: each 32-bit word holds its own index.

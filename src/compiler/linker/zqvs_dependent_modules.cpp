@@ -10,27 +10,40 @@ using SectionClass = ExternalSymbolInfo::SectionClass;
 constexpr std::string_view kVisibleFunctionReference = ".NYQ_VISIBLE_FN_REF";
 constexpr uint32_t kDataAreaAlignment = 16;
 
-/// The block has a pointer for every buffer slot up to the highest, then packs the other three kinds.
-uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
-    struct Kind {
-        ArgumentMask own;
-        ArgumentMask all;
-        uint32_t entryBytes;
-    };
-    const Kind kinds[] = {
-        {{own.global_binding_buffers}, ArgumentMask::first(ArgumentMask{all.global_binding_buffers}.width()), 8},
-        {own.global_binding_textures, all.global_binding_textures, 8},
-        {{own.global_binding_samplers}, {all.global_binding_samplers}, 8},
-        {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4},
-    };
+struct BindingKind {
+    ArgumentMask own;
+    ArgumentMask all;
+    uint32_t entryBytes;
+};
+
+/// In the order of the block.
+std::array<BindingKind, 4> kindsOf(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
+    return {{{{own.global_binding_buffers}, {all.bufferSlots()}, 8},
+             {own.global_binding_textures, all.global_binding_textures, 8},
+             {{own.global_binding_samplers}, {all.global_binding_samplers}, 8},
+             {{own.global_binding_tgbuffers}, {all.global_binding_tgbuffers}, 4}}};
+}
+
+/// Of a symbol's binding in the block, or else the block's size.
+std::pair<bool, uint64_t> findBinding(const GlobalBindingTableLayout& own, const GlobalBindingTableLayout& all) {
     uint64_t offset = 0;
-    for (const Kind& kind : kinds) {
-        if (kind.own.any()) {
-            return offset + kind.entryBytes * (kind.all & ArgumentMask::first(*kind.own.begin())).count();
+    for (const BindingKind& kind : kindsOf(own, all)) {
+        if ((kind.own & kind.all).any()) {
+            return {true, offset + kind.entryBytes * (kind.all & ArgumentMask::first(*kind.own.begin())).count()};
         }
         offset += kind.entryBytes * kind.all.count();
     }
-    return 0;
+    return {false, offset};
+}
+
+uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindingBlock& all) {
+    auto [found, offset] = findBinding(own, all);
+    for (auto part = all.added.begin(); !found && part != all.added.end(); ++part) {
+        const uint64_t start = alignUp(offset, sizeof(uint64_t));
+        std::tie(found, offset) = findBinding(own, *part);
+        offset += start;
+    }
+    return found ? offset : 0;
 }
 
 uint64_t addressOf(const DependentModuleDetails::Definition& definition, uint64_t value) {
@@ -48,15 +61,15 @@ uint64_t addressOf(const DependentModuleDetails::Definition& definition, uint64_
 }  // namespace
 
 DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases)
-    : aliases_(aliases) {
+    : modules_(modules.begin(), modules.end()), aliases_(aliases) {
     size_t symbolCount = 0;
-    for (const ModuleInfo& module : modules) {
+    for (const ModuleInfo& module : modules_) {
         symbolCount += module.linkInfo->exportedSymbols.size();
     }
     definitions_.reserve(symbolCount);
 
     uint32_t dataAreaEnd = 0;
-    for (const ModuleInfo& module : modules) {
+    for (const ModuleInfo& module : modules_) {
         const LinkInfo& image = *module.linkInfo;
         const uint32_t dataAreaOffset = alignUp(dataAreaEnd, image.dataAreaAlignment);
         dataAreaEnd = dataAreaOffset + image.dataAreaBytes;
@@ -71,6 +84,14 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
         }
     }
     dataAreaSize_ = alignUp(std::max(dataAreaSize_, dataAreaEnd), kDataAreaAlignment);
+}
+
+void DependentModuleDetails::moveModule(const ModuleInfo& module, const ImageSections& sections) {
+    for (ModuleInfo& known : modules_) {
+        if (known.linkInfo == module.linkInfo && known.sections.code.gpuAddress == module.sections.code.gpuAddress) {
+            known.sections = sections;
+        }
+    }
 }
 
 const DependentModuleDetails::Definition* DependentModuleDetails::resolve(HashedName name) const {
@@ -117,8 +138,8 @@ std::string DependentModuleDetails::createErrorString(std::span<const ModuleInfo
     return text;
 }
 
-std::vector<DependentModuleDetails::Target> DependentModuleDetails::targetsOf(
-    const LinkInfo& image, const GlobalBindingTableLayout& bindings) {
+std::vector<DependentModuleDetails::Target> DependentModuleDetails::targetsOf(const LinkInfo& image,
+                                                                              const GlobalBindingBlock& bindings) {
     std::vector<Target> targets;
     targets.reserve(image.referencedNames.size());
     for (const Definition* definition : referencesOf(image)) {

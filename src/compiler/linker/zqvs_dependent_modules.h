@@ -23,10 +23,13 @@ public:
 
     DependentModuleDetails(std::span<const ModuleInfo> modules, const SymbolAliases* aliases);
 
+    /// The link has been given its own copy of the module, which lies elsewhere.
+    void moveModule(const ModuleInfo& module, const ImageSections& sections);
+
     /// Resolves each of the image's names the first time it is asked.
     const References& referencesOf(const LinkInfo& image);
     /// Beside the `referencedNames` of an image, all of which must be defined.
-    std::vector<Target> targetsOf(const LinkInfo& image, const GlobalBindingTableLayout& bindings);
+    std::vector<Target> targetsOf(const LinkInfo& image, const GlobalBindingBlock& bindings);
     /// The report of every reference of these images whose name no image exports.
     std::string createErrorString(std::span<const ModuleInfo> images) const;
 
@@ -36,6 +39,7 @@ public:
 private:
     const Definition* resolve(HashedName name) const;
 
+    std::vector<ModuleInfo> modules_;
     const SymbolAliases* aliases_;
     StringMap<Definition, std::string_view> definitions_;
     std::unordered_map<const LinkInfo*, References> references_;

@@ -45,36 +45,35 @@ std::shared_ptr<DynamicLibrary> DynamicLibrary::initialize(Device& device, std::
 }
 
 DynamicLibrary::DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name)
-    : contents_{&device, device.nextUniqueId()} {
+    : contents_(new Contents{&device, device.nextUniqueId()}) {
     initializeDebugInfo(reply, device.settings.shaderDebugInfoCaching);
     initializeCodeHeap(reply);
-    contents_.linkInfo.initialize(reply, device, name, true);
+    contents_->linkInfo.initialize(reply, device, name, true);
 }
 
 DynamicLibrary::DynamicLibrary(Device& device, std::vector<uint8_t> code, std::string name, std::string typeName,
                                uint32_t debugId)
-    : contents_{&device, device.nextUniqueId(), std::move(typeName)} {
-    contents_.sections[toUnderlying(ReplySection::Text)] = std::move(code);
-    contents_.linkInfo.name = std::move(name);
-    contents_.linkInfo.functionId = debugId;
+    : contents_(new Contents{&device, device.nextUniqueId(), std::move(typeName)}) {
+    contents_->sections[toUnderlying(ReplySection::Text)] = std::move(code);
+    contents_->linkInfo.name = std::move(name);
+    contents_->linkInfo.functionId = debugId;
 }
 
-DynamicLibrary::DynamicLibrary(const DynamicLibrary& other) : contents_(other.snapshot()) {}
+DynamicLibrary::DynamicLibrary(const DynamicLibrary& other) : contents_(other.contents_) {
+    const std::lock_guard guard(other.lock_);
+    debugImage_ = other.debugImage_;
+    relocations_ = other.relocations_;
+}
 
 DynamicLibrary::~DynamicLibrary() = default;
 
-DynamicLibrary::Contents DynamicLibrary::snapshot() const {
-    const std::lock_guard guard(lock_);
-    return contents_;
-}
-
 void DynamicLibrary::initializeDebugInfo(const ZQKDeserializedReply& reply, bool keepImage) {
     const metadata::LinkerInfo& linker = reply.linkerInfo();
-    contents_.typeName = metadata::text(linker.function_type());
-    contents_.requestHash = metadata::text(linker.request_hash());
+    contents_->typeName = metadata::text(linker.function_type());
+    contents_->requestHash = metadata::text(linker.request_hash());
     if (keepImage && linker.has_debug_info()) {
-        contents_.debugImage.assign(reply.image().begin(), reply.image().end());
-        contents_.codeOffsetInImage =
+        debugImage_.assign(reply.image().begin(), reply.image().end());
+        contents_->codeOffsetInImage =
             static_cast<size_t>(reply.bytes(ReplySection::Text).data() - reply.image().data());
     }
 }
@@ -82,14 +81,14 @@ void DynamicLibrary::initializeDebugInfo(const ZQKDeserializedReply& reply, bool
 void DynamicLibrary::initializeCodeHeap(const ZQKDeserializedReply& reply) {
     for (size_t section = 0; section < kInitializedSections; ++section) {
         const std::span<const uint8_t> bytes = reply.bytes(static_cast<ReplySection>(section));
-        contents_.sections[section].assign(bytes.begin(), bytes.end());
+        contents_->sections[section].assign(bytes.begin(), bytes.end());
     }
-    contents_.commonSize = reply.section(ReplySection::Common).size;
+    contents_->commonSize = reply.section(ReplySection::Common).size;
 }
 
 std::vector<uint8_t> DynamicLibrary::debugImage() const {
     const std::lock_guard guard(lock_);
-    return contents_.debugImage;
+    return debugImage_;
 }
 
 uint32_t DynamicLibrary::useCount() const {
@@ -99,9 +98,20 @@ uint32_t DynamicLibrary::useCount() const {
 
 void DynamicLibrary::applySPIRelocations(std::vector<NYQRelocation> relocations) {
     const std::lock_guard guard(lock_);
-    contents_.relocations.swap(relocations);
+    relocations_.swap(relocations);
     if (placement_) {
-        contents_.linkInfo.applySPIRelocations(contents_.relocations, module_.sections);
+        linkInfo().applySPIRelocations(relocations_, module_.sections);
+    }
+}
+
+void DynamicLibrary::refreshDebugImage() {
+    const std::lock_guard guard(lock_);
+    keepPlacedCode();
+}
+
+void DynamicLibrary::keepPlacedCode() {
+    if (!debugImage_.empty()) {
+        std::memcpy(debugImage_.data() + contents_->codeOffsetInImage, module_.sections.code.data, codeSize());
     }
 }
 
@@ -120,11 +130,9 @@ void DynamicLibrary::allocateCodeHeap() {
         return;
     }
     place();
-    contents_.linkInfo.applyInternalRelocations(module_.sections);
-    contents_.linkInfo.applySPIRelocations(contents_.relocations, module_.sections);
-    if (!contents_.debugImage.empty()) {
-        std::memcpy(contents_.debugImage.data() + contents_.codeOffsetInImage, module_.sections.code.data, codeSize());
-    }
+    contents_->linkInfo.applyInternalRelocations(module_.sections);
+    linkInfo().applySPIRelocations(relocations_, module_.sections);
+    keepPlacedCode();
     reportPlacement();
 }
 
@@ -138,18 +146,18 @@ void DynamicLibrary::deallocateCodeHeap() {
 }
 
 void DynamicLibrary::place() {
-    HeapSet& heaps = contents_.device->heaps;
+    HeapSet& heaps = contents_->device->heaps;
     placement_ = std::make_unique<Placement>();
     const auto copy = [this](ReplySection section, Heap& heap) {
-        const std::vector<uint8_t>& bytes = contents_.sections[toUnderlying(section)];
+        const std::vector<uint8_t>& bytes = contents_->sections[toUnderlying(section)];
         return placement_->add(heap, bytes.size(), bytes);
     };
-    module_ = {&contents_.linkInfo,
+    module_ = {&contents_->linkInfo,
                {.code = copy(ReplySection::Text, heaps.indirectCode),
                 .constants = copy(ReplySection::Constants, heaps.indirectGeneric),
                 .strings = copy(ReplySection::Strings, heaps.indirectGeneric),
                 .data = copy(ReplySection::Data, heaps.indirectGeneric),
-                .common = placement_->add(heaps.indirectGeneric, contents_.commonSize, {})}};
+                .common = placement_->add(heaps.indirectGeneric, contents_->commonSize, {})}};
     module_.sections.code.gpuAddress += HeapSet::kApertureOffset;
 }
 
@@ -158,8 +166,8 @@ void DynamicLibrary::reportPlacement() const {
         return;
     }
     sys::emitSignpost(kShaderTimelineLog, "FunctionCompiled", kPlacementFormat, name().c_str(),
-                      contents_.typeName.c_str(), debugId(), static_cast<uint32_t>(uniqueId()),
-                      contents_.requestHash.c_str(), codeAddress(), size_t{codeSize()});
+                      contents_->typeName.c_str(), debugId(), static_cast<uint32_t>(uniqueId()),
+                      contents_->requestHash.c_str(), codeAddress(), size_t{codeSize()});
 }
 
 }  // namespace ZQV

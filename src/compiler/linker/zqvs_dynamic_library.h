@@ -1,5 +1,6 @@
 // A separately compiled image of functions that pipelines link against. It lies in GPU memory only while some pipeline
-// uses it.
+// uses it. What an application shares between pipelines is never changed once it is placed: a pipeline that links it
+// differently uses a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_loader.h"
@@ -20,21 +21,25 @@ public:
     DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name);
     /// Code that the driver has written itself. It has no symbols and no data.
     DynamicLibrary(Device& device, std::vector<uint8_t> code, std::string name, std::string typeName, uint32_t debugId);
-    /// The copy has no users, and gets a placement of its own.
+    /// The copy has no users, and gets a placement of its own. It shares the link information, and so is the same image
+    /// to a link.
     DynamicLibrary(const DynamicLibrary& other);
     ~DynamicLibrary();
 
-    uint64_t uniqueId() const { return contents_.uniqueId; }
-    uint32_t debugId() const { return contents_.linkInfo.functionId; }
-    const std::string& name() const { return contents_.linkInfo.name; }
-    const DynamicLoader::LinkInfo& linkInfo() const { return contents_.linkInfo; }
-    uint64_t codeSize() const { return contents_.sections[toUnderlying(ReplySection::Text)].size(); }
+    uint64_t uniqueId() const { return contents_->uniqueId; }
+    uint32_t debugId() const { return contents_->linkInfo.functionId; }
+    const std::string& name() const { return contents_->linkInfo.name; }
+    const DynamicLoader::LinkInfo& linkInfo() const { return contents_->linkInfo; }
+    uint64_t codeSize() const { return contents_->sections[toUnderlying(ReplySection::Text)].size(); }
     /// The whole image, with its code as last placed; empty unless shaders are being debugged.
     std::vector<uint8_t> debugImage() const;
     uint32_t useCount() const;
 
-    /// Writes an application's values into the library: now if it is placed, and again whenever it is placed.
+    /// Writes an application's values into the library: now if it is placed, and again whenever it is placed. Only for
+    /// a library that one pipeline uses.
     void applySPIRelocations(std::vector<NYQRelocation> relocations);
+    /// Copies the code, as a link has left it, into the image kept for debugging.
+    void refreshDebugImage();
 
     // Only for a holder of a Use.
     const DynamicLoader::ModuleInfo& moduleInfo() const { return module_; }
@@ -50,25 +55,26 @@ private:
         uint64_t uniqueId;
         std::string typeName{};
         std::string requestHash{};
-        std::vector<uint8_t> debugImage{};
         size_t codeOffsetInImage = 0;
         DynamicLoader::LinkInfo linkInfo{};
         std::array<std::vector<uint8_t>, kInitializedSections> sections{};
         uint64_t commonSize = 0;
-        std::vector<NYQRelocation> relocations{};
     };
     struct Placement;
 
     void initializeDebugInfo(const ZQKDeserializedReply& reply, bool keepImage);
     void initializeCodeHeap(const ZQKDeserializedReply& reply);
-    Contents snapshot() const;
     void allocateCodeHeap();
     void deallocateCodeHeap();
     void place();
+    void keepPlacedCode();
     void reportPlacement() const;
 
     mutable sys::UnfairLock lock_;
-    Contents contents_;
+    /// Only the GOT base is still to come when the library is constructed.
+    const std::shared_ptr<Contents> contents_;
+    std::vector<uint8_t> debugImage_;
+    std::vector<NYQRelocation> relocations_;
     uint32_t useCount_ = 0;
     std::unique_ptr<Placement> placement_;
     DynamicLoader::ModuleInfo module_;

@@ -74,13 +74,53 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
     state.max_sgpr_lm_size = plusLevels(state.max_sgpr_lm_size, depth, callees.sgprLmBytes);
 }
 
-void retargetCall(const BufferView& code, uint32_t offset, GpuAddress target) {
+enum class Patch { Test, Write };
+
+bool patchLoad(uint8_t* load, uint32_t immediate, Patch patch) {
+    if (!load || readImmediate(load) == immediate) {
+        return false;
+    }
+    if (patch == Patch::Write) {
+        patchImmediate(load, immediate);
+    }
+    return true;
+}
+
+bool patchCall(uint8_t* bytes, GpuAddress target, Patch patch) {
     using BL = ZQVUvraInstruction_BL_0;
-    uint8_t* bytes = code.at(offset, BL::kSize);
-    if (std::optional<BL> call = bytes ? BL::decode(bytes, BL::kSize) : std::nullopt) {
+    std::optional<BL> call = bytes ? BL::decode(bytes, BL::kSize) : std::nullopt;
+    if (!call || (call->absolute && call->target == target)) {
+        return false;
+    }
+    if (patch == Patch::Write) {
         call->target = target;
         call->absolute = true;
         call->emit(bytes);
+    }
+    return true;
+}
+
+bool patchWord(uint8_t* word, uint64_t value, Patch patch) {
+    if (!word || loadUnaligned<uint64_t>(word) == value) {
+        return false;
+    }
+    if (patch == Patch::Write) {
+        storeUnaligned(word, value);
+    }
+    return true;
+}
+
+/// Whether the value differs from what the image has.
+bool patchImage(const ImageSections& sections, RelocationRule::Place place, uint32_t offset, uint64_t value,
+                Patch patch) {
+    using LDIMM = ZQVUvraInstruction_LDIMM;
+    using BL = ZQVUvraInstruction_BL_0;
+    switch (place) {
+        case RelocationRule::Place::Immediate:
+            return patchLoad(sections.code.at(offset, LDIMM::kPatchableSize), static_cast<uint32_t>(value), patch);
+        case RelocationRule::Place::Call: return patchCall(sections.code.at(offset, BL::kSize), value, patch);
+        case RelocationRule::Place::DataWord: return patchWord(sections.data.at(offset, sizeof value), value, patch);
+        default: return false;
     }
 }
 
@@ -91,6 +131,7 @@ public:
           request_(request),
           error_(error),
           details_(request.modules, request.symbolAliases),
+          toLink_(request.modulesToLink.begin(), request.modulesToLink.end()),
           first_(*request.entryPoints.front().state),
           base_(*request.entryPoints.front().base) {}
 
@@ -111,7 +152,10 @@ public:
             return false;
         }
 
-        for (const ModuleInfo& module : request_.modulesToLink) {
+        if (request_.copyImage) {
+            copyChangedImages();
+        }
+        for (const ModuleInfo& module : toLink_) {
             patchReferences(module);
         }
         appendConstructors();
@@ -139,14 +183,20 @@ private:
     }
 
     bool mergeBindings() {
+        GlobalBindingTableLayout needed;
         for (const ModuleInfo& module : request_.modulesToLink) {
             for (const Definition* definition : details_.referencesOf(*module.linkInfo)) {
                 if (!definition) {
                     return fail(details_.createErrorString(request_.modulesToLink));
                 }
-                first_.global_binding_table_layout.merge(definition->symbol->bindings);
+                needed.merge(definition->symbol->bindings);
             }
-            first_.global_binding_table_layout.merge(module.linkInfo->bindings);
+            needed.merge(module.linkInfo->bindings);
+        }
+        if (inPlace()) {
+            first_.global_binding_table_layout.merge(needed);
+        } else {
+            first_.global_binding_table_layout.append(needed);
         }
         return true;
     }
@@ -173,8 +223,8 @@ private:
             addImageFigures(*module.linkInfo, callees, state);
         }
         addCalleeFigures(callees, state);
-        if (state.total_ipr_buffer_bytes > kMaxIprBytes) {
-            return fail("Exceeds maximum interface register allocation");
+        if (!fitsLaunch(state, error_)) {
+            return false;
         }
         selectEmulation(state);
         return true;
@@ -241,35 +291,50 @@ private:
         return table;
     }
 
-    void patchReferences(const ModuleInfo& module) {
-        const LinkInfo& image = *module.linkInfo;
+    /// Calls `visit(relocation, rule, value)` for each of the image's references until it returns true.
+    template <class Visit>
+    bool anyReference(const LinkInfo& image, Visit visit) {
         const auto targets = details_.targetsOf(image, first_.global_binding_table_layout);
-        const BufferView got = viewOf(first_.got);
-
-        for (const LinkInfo::Relocation& relocation : image.externalRelocations) {
+        return std::ranges::any_of(image.externalRelocations, [&](const LinkInfo::Relocation& relocation) {
             const RelocationRule& rule = ruleOf(relocation.kind);
             const DependentModuleDetails::Target& target = targets[relocation.symbol];
-            uint64_t value = rule.source == RelocationRule::Source::SymbolValue ? target.value : target.address;
-            if (rule.part == RelocationRule::Part::High) {
-                value >>= 32;
-            }
+            const uint64_t value = rule.source == RelocationRule::Source::SymbolValue ? target.value : target.address;
+            return visit(relocation, rule, rule.part == RelocationRule::Part::High ? value >> 32 : value);
+        });
+    }
 
-            switch (rule.place) {
-                case RelocationRule::Place::Immediate:
-                    if (uint8_t* load =
-                            module.sections.code.at(relocation.offset, ZQVUvraInstruction_LDIMM::kPatchableSize)) {
-                        patchImmediate(load, static_cast<uint32_t>(value));
-                    }
-                    break;
-                case RelocationRule::Place::Call: retargetCall(module.sections.code, relocation.offset, value); break;
-                case RelocationRule::Place::DataWord:
-                    module.sections.data.write(relocation.offset, &value, sizeof value);
-                    break;
-                case RelocationRule::Place::GotSlot:
-                    got.write(image.gotSlotOffset(relocation.symbol), &value, rule.gotSlotBytes);
-                    break;
+    bool changes(const ModuleInfo& module) {
+        return anyReference(*module.linkInfo, [&](const auto& relocation, const RelocationRule& rule, uint64_t value) {
+            return patchImage(module.sections, rule.place, relocation.offset, value, Patch::Test);
+        });
+    }
+
+    /// A copy lies elsewhere, which may in turn change the images that refer to it.
+    void copyChangedImages() {
+        std::vector<bool> copied(toLink_.size());
+        for (size_t next = 0; next < toLink_.size();) {
+            if (copied[next] || !changes(toLink_[next])) {
+                ++next;
+                continue;
             }
+            const ImageSections own = request_.copyImage(next);
+            details_.moveModule(toLink_[next], own);
+            toLink_[next].sections = own;
+            copied[next] = true;
+            next = 0;
         }
+    }
+
+    void patchReferences(const ModuleInfo& module) {
+        const BufferView got = viewOf(first_.got);
+        anyReference(*module.linkInfo, [&](const auto& relocation, const RelocationRule& rule, uint64_t value) {
+            if (rule.place == RelocationRule::Place::GotSlot) {
+                got.write(module.linkInfo->gotSlotOffset(relocation.symbol), &value, rule.gotSlotBytes);
+            } else {
+                patchImage(module.sections, rule.place, relocation.offset, value, Patch::Write);
+            }
+            return false;
+        });
     }
 
     /// The constructors of the modules that are linked now follow those of the ones linked before.
@@ -277,7 +342,7 @@ private:
         const BufferView table = viewOf(first_.global_constructors);
         uint64_t slot = 1 + first_.global_constructor_count -
                         std::min(first_.global_constructor_count, constructorCount(request_.modulesToLink));
-        for (const ModuleInfo& module : request_.modulesToLink) {
+        for (const ModuleInfo& module : toLink_) {
             if (!module.linkInfo->globalConstructor) {
                 continue;
             }
@@ -291,11 +356,21 @@ private:
     const LoadRequest& request_;
     std::string* error_;
     DependentModuleDetails details_;
+    /// Where they lie now.
+    std::vector<ModuleInfo> toLink_;
     RuntimeState& first_;
     const RuntimeState& base_;
 };
 
 }  // namespace
+
+bool fitsLaunch(const RuntimeState& state, std::string* error) {
+    const bool fits = state.total_ipr_buffer_bytes <= kMaxIprBytes;
+    if (!fits && error) {
+        *error = "Exceeds maximum interface register allocation";
+    }
+    return fits;
+}
 
 bool load(Device& device, const LoadRequest& request, std::string* error) {
     return !request.entryPoints.empty() && Link(device, request, error).run();

@@ -1,12 +1,13 @@
-// Links a program: resolves the external references of placed images against what all of them export, patches them in
-// place, and works out what each entry point needs at run time. The caller keeps other threads away from the images
-// and states of one link.
+// Links a program: resolves the external references of placed images against what all of them export, patches them, and
+// works out what each entry point needs at run time. Images that others use too are never written to: where the link
+// would change a byte of one, it asks for a copy.
 #pragma once
 
 #include "compiler/linker/zqvs_link_info.h"
 #include "compiler/linker/zqvs_runtime_state.h"
 #include "device/zqvs_device_slots.h"
 
+#include <functional>
 #include <map>
 #include <unordered_set>
 
@@ -40,6 +41,9 @@ private:
     std::unordered_set<const LinkInfo*> images_;
 };
 
+/// Gives the link's pipeline a copy of one of the `modulesToLink`, which may be written to, and returns its sections.
+using ImageCopier = std::function<ImageSections(size_t module)>;
+
 using SymbolAliases = std::map<std::string, std::string, std::less<>>;
 
 struct LoadRequest {
@@ -56,7 +60,12 @@ struct LoadRequest {
     const DylibBuiltinState::MainBuiltinPsoState* mainBuiltinPsoState = nullptr;
     /// Tried for a name that no image exports.
     const SymbolAliases* symbolAliases = nullptr;
+    /// Without one, nobody else uses the images.
+    ImageCopier copyImage{};
 };
+
+/// Whether the totals fit the fields of a launch. Otherwise the message is that of a failed link.
+bool fitsLaunch(const RuntimeState& state, std::string* error);
 
 /// A failed link patches nothing and, if asked, says why.
 bool load(Device& device, const LoadRequest& request, std::string* error = nullptr);

@@ -51,6 +51,17 @@ void walk(std::span<const LinkInfo::Relocation> relocations, const ImageSections
     }
 }
 
+/// Calls `use(symbol, bytes)` with what an application wants written.
+template <class Use>
+void withValue(const NYQRelocation& relocation, Use use) {
+    if (const auto* constant = std::get_if<NYQConstantRelocation>(&relocation)) {
+        return use(constant->symbolName, bytesOf(constant->data));
+    }
+    const auto& [symbol, buffer, offset] = std::get<NYQBufferRelocation>(relocation);
+    const uint64_t address = (buffer ? buffer->gpuAddress() : 0) + offset;
+    use(symbol, std::bit_cast<std::array<uint8_t, sizeof address>>(address));
+}
+
 }  // namespace
 
 GOTOffsetCounter& GOTOffsetCounter::shared() {
@@ -67,6 +78,10 @@ void LinkInfo::applyInternalRelocations(const ImageSections& sections, GOTOffset
     if (!gotBase) {
         gotBase = counter.getNextGOTOffset(gotLayout.size());
     }
+    relocate(sections);
+}
+
+void LinkInfo::relocate(const ImageSections& sections) const {
     walk(internalRelocations, sections, sections.code.gpuAddress,
          [&](const Relocation& relocation, uint8_t* instruction) {
              const RelocationRule& rule = ruleOf(relocation.kind);
@@ -90,35 +105,47 @@ void LinkInfo::revertInternalRelocations(const ImageSections& sections) const {
          });
 }
 
+std::span<uint8_t> LinkInfo::placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const {
+    const StringMap<ExternalSymbolInfo>& symbols = localSymbols.contains(symbol) ? localSymbols : exportedSymbols;
+    const auto found = symbols.find(symbol);
+    if (found == symbols.end()) {
+        return {};
+    }
+    const ExternalSymbolInfo& info = found->second;
+    const BufferView* section = info.sectionClass == ExternalSymbolInfo::SectionClass::Constants ? &sections.constants
+                                : info.sectionClass == ExternalSymbolInfo::SectionClass::Common  ? &sections.common
+                                                                                                 : nullptr;
+    uint8_t* place = section ? section->at(info.value, bytes) : nullptr;
+    return {place, place ? bytes : 0};
+}
+
 void LinkInfo::applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const {
     applySPIConstantRelocation(symbol, std::bit_cast<std::array<uint8_t, sizeof value>>(value), sections);
 }
 
 void LinkInfo::applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                           const ImageSections& sections) const {
-    const StringMap<ExternalSymbolInfo>& symbols = localSymbols.contains(symbol) ? localSymbols : exportedSymbols;
-    const auto found = symbols.find(symbol);
-    if (found == symbols.end()) {
-        return;
-    }
-
-    const ExternalSymbolInfo& info = found->second;
-    if (info.sectionClass == ExternalSymbolInfo::SectionClass::Constants) {
-        sections.constants.write(info.value, bytes.data(), bytes.size());
-    } else if (info.sectionClass == ExternalSymbolInfo::SectionClass::Common) {
-        sections.common.write(info.value, bytes.data(), bytes.size());
-    }
+    const std::span<uint8_t> place = placeOf(symbol, bytes.size(), sections);
+    std::ranges::copy(bytes.first(place.size()), place.begin());
 }
 
 void LinkInfo::applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const {
     for (const NYQRelocation& relocation : relocations) {
-        if (const auto* constant = std::get_if<NYQConstantRelocation>(&relocation)) {
-            applySPIConstantRelocation(constant->symbolName, bytesOf(constant->data), sections);
-        } else {
-            const auto& [symbol, buffer, offset] = std::get<NYQBufferRelocation>(relocation);
-            applySPIRelocation(symbol, (buffer ? buffer->gpuAddress() : 0) + offset, sections);
-        }
+        withValue(relocation, [&](std::string_view symbol, std::span<const uint8_t> bytes) {
+            applySPIConstantRelocation(symbol, bytes, sections);
+        });
     }
+}
+
+bool LinkInfo::isChangedBy(std::span<const NYQRelocation> relocations, const ImageSections& sections) const {
+    bool changed = false;
+    for (const NYQRelocation& relocation : relocations) {
+        withValue(relocation, [&](std::string_view symbol, std::span<const uint8_t> bytes) {
+            const std::span<uint8_t> place = placeOf(symbol, bytes.size(), sections);
+            changed |= !std::ranges::equal(place, bytes.first(place.size()));
+        });
+    }
+    return changed;
 }
 
 }  // namespace ZQV::DynamicLoader

@@ -121,6 +121,8 @@ public:
     /// Writes the sections' addresses and the GOT slots' indices into the placed image.
     void applyInternalRelocations(const ImageSections& sections,
                                   GOTOffsetCounter& counter = GOTOffsetCounter::shared());
+    /// The same for a copy of the image.
+    void relocate(const ImageSections& sections) const;
     /// Takes the addresses out of `sections` again, whose code address must be the one that was applied.
     void revertInternalRelocations(const ImageSections& sections) const;
 
@@ -129,6 +131,8 @@ public:
     void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                     const ImageSections& sections) const;
     void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
+    /// Whether the sections lack one of the values.
+    bool isChangedBy(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;
 
     /// `base` plus the offset of an exported symbol, or `kNoAddress`.
     uint64_t addressForSymbol(std::string_view symbol, uint64_t base) const;
@@ -176,6 +180,8 @@ private:
     void readRelocations(const ZQKDeserializedReply& reply);
     void readFunctionMaxima(const ZQKDeserializedReply& reply);
     void defineConstantSamplers(const metadata::LinkerInfo& linker, Device& device);
+    /// Where an application's value belongs. Empty when the image has no such place, or one that is too small.
+    std::span<uint8_t> placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const;
 };
 
 }  // namespace DynamicLoader

@@ -34,6 +34,9 @@ struct RuntimeState {
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
+    /// What a thread needs of its stack, with everything that it may call.
+    uint64_t stackBytes() const { return uint64_t{tls_alloc_size} + total_spill_buffer_bytes; }
+
     std::shared_ptr<HeapBuffer> got;
     /// 64-bit slots: the data area's size in words, the constructors' addresses, and a 0.
     std::shared_ptr<HeapBuffer> global_constructors;
@@ -69,7 +72,7 @@ struct RuntimeState {
     bool has_texture_stores = false;
 
     uint32_t max_tptg_from_dylibs = kMaxThreadsPerThreadgroup;
-    GlobalBindingTableLayout global_binding_table_layout;
+    GlobalBindingBlock global_binding_table_layout;
 };
 
 }  // namespace DynamicLoader

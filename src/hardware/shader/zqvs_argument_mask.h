@@ -5,6 +5,7 @@
 
 #include <array>
 #include <optional>
+#include <vector>
 
 namespace ZQV {
 
@@ -179,6 +180,19 @@ struct GlobalBindingTableLayout {
     uint64_t global_binding_samplers = 0;
     uint64_t global_binding_tgbuffers = 0;
 
+    constexpr bool hasBindings() const {
+        return (global_binding_buffers | global_binding_samplers | global_binding_tgbuffers) != 0 ||
+               global_binding_textures.any();
+    }
+    /// The block of the bindings has a pointer for every buffer slot up to the highest.
+    constexpr uint64_t bufferSlots() const { return lowBits(std::bit_width(global_binding_buffers)); }
+    /// Those of these bindings that the block of the others lacks.
+    constexpr GlobalBindingTableLayout without(const GlobalBindingTableLayout& others) const {
+        return {0, global_binding_buffers & ~others.bufferSlots(),
+                global_binding_textures & ~others.global_binding_textures,
+                global_binding_samplers & ~others.global_binding_samplers,
+                global_binding_tgbuffers & ~others.global_binding_tgbuffers};
+    }
     constexpr void merge(const GlobalBindingTableLayout& other) {
         if (other.sampler_state_registers_count > sampler_state_registers_count) {
             sampler_state_registers_count = other.sampler_state_registers_count;
@@ -189,6 +203,25 @@ struct GlobalBindingTableLayout {
         global_binding_tgbuffers |= other.global_binding_tgbuffers;
     }
     constexpr bool operator==(const GlobalBindingTableLayout&) const = default;
+};
+
+/// The block of all the global bindings that a link needs. Code holds their offsets, so those of functions that are
+/// added later lie behind the ones before.
+struct GlobalBindingBlock : GlobalBindingTableLayout {
+    void append(GlobalBindingTableLayout bindings) {
+        merge({.sampler_state_registers_count = bindings.sampler_state_registers_count});
+        bindings = bindings.without(*this);
+        for (const GlobalBindingTableLayout& earlier : added) {
+            bindings = bindings.without(earlier);
+        }
+        if (bindings.hasBindings()) {
+            added.push_back(bindings);
+        }
+    }
+    using GlobalBindingTableLayout::operator==;
+    bool operator==(const GlobalBindingBlock&) const = default;
+
+    std::vector<GlobalBindingTableLayout> added{};
 };
 
 }  // namespace ZQV

@@ -31,11 +31,7 @@ std::unique_ptr<Variant> makeDriverVariant(Device& device, const ZQKDeserialized
                                           const Key&>) {
         return std::make_unique<Variant>(device, reply, driverRemap(reply), key);
     } else {
-        auto variant = std::make_unique<Variant>(device, reply, driverRemap(reply));
-        if constexpr (requires { variant->finalize(); }) {
-            variant->finalize();
-        }
-        return variant;
+        return std::make_unique<Variant>(device, reply, driverRemap(reply));
     }
 }
 

@@ -22,7 +22,6 @@ std::unique_ptr<ComputePipeline> compileKernel(Device& device, const ProgramKey&
         if (key.streamType() == Token::UberBlit) {
             variant->readImageblockProperties(reply);
         }
-        variant->finalize();
     };
     compileDriverProgram(device, key, build, isBare ? FailureReport::MessageAndKey : FailureReport::MessageOnly);
     return std::make_unique<ComputePipeline>(std::move(variant));

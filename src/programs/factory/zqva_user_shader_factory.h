@@ -59,7 +59,7 @@ struct BuiltVariant {
 
 /// The outcome of a stage's request.
 struct VariantResult {
-    LinkedProgramVariant* variant = nullptr;  ///< The stage's program owns it.
+    std::shared_ptr<const LinkedProgramVariant> variant{};
     ReflectionKey reflectionKey{};
     Ref<NYQStatistics> statistics{};  ///< Empty unless this request compiled.
     NYQCompilerError error = NYQCompilerError::NoError;
@@ -67,8 +67,8 @@ struct VariantResult {
     NYQData archiverId{};
 
     template <class Variant>
-    Variant* as() const {
-        return static_cast<Variant*>(variant);
+    std::shared_ptr<const Variant> as() const {
+        return std::static_pointer_cast<const Variant>(variant);
     }
 };
 

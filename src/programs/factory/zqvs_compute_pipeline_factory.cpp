@@ -54,10 +54,9 @@ public:
         if (!compiled.variant) {
             return failure(compiled.error, compiled.message);
         }
-        ComputeProgramVariant& variant = *compiled.as<ComputeProgramVariant>();
-        auto object = holdingDevice(makeRef<ZQVQ7TFamilyComputePipeline>(device_, descriptor_, program_, variant));
+        auto object = holdingDevice(
+            makeRef<ZQVQ7TFamilyComputePipeline>(device_, descriptor_, compiled.as<ComputeProgramVariant>()));
         ComputePipeline& pipeline = object->_impl;
-        // The variant is shared, so nothing may change it for a pipeline that is then refused.
         if (const auto refusal = link(pipeline)) {
             return failure(NYQCompilerError::NoError, *refusal);
         }
@@ -69,7 +68,7 @@ public:
         ComputePipelineResult result{.pipeline = object};
         if (request_.options != 0) {
             if (compiled.statistics && request_.has(Option::kCompilePerformanceStatistics)) {
-                addVariantFigures(*compiled.statistics, variant);
+                addVariantFigures(*compiled.statistics, *compiled.variant);
                 recordSingleStageStatistics(compiled.statistics, request_.asynchronous, startTime_);
             }
             result.reflection = request_.wantsReflection ? reflect(*object, compiled) : nullptr;
@@ -122,21 +121,13 @@ private:
 
     /// Why the pipeline cannot be made, which may be an empty text; nothing when it can.
     std::optional<std::string> link(ComputePipeline& pipeline) const {
-        const ComputeProgramVariant& variant = pipeline.variant();
         std::string message;
         if (!pipeline.link(device_, descriptor_.computeStage(), libraries_,
                            {.useIndirectHeaps = descriptor_.supportIndirectCommandBuffers, .error = &message})) {
             return message;
         }
-        const uint32_t libraryLimit = pipeline.loader_runtime_state.max_tptg_from_dylibs;
-        if (libraryLimit != 0 && libraryLimit < pipeline.max_wg_size) {
-            if (variant.compiler_max_total_threads != 0) {
-                return sys::format(
-                    "maxTotalThreadsPerThreadgroup specified in the pipeline descriptor[%d] is larger than "
-                    "the values specified by the linked dynamic libraries[%d]",
-                    static_cast<int>(pipeline.max_wg_size), static_cast<int>(libraryLimit));
-            }
-            pipeline.max_wg_size = libraryLimit;
+        if (auto refusal = pipeline.limitThreads()) {
+            return refusal;
         }
         if (pipeline.exceedsStackLimit()) {
             return "Compute pipeline exceeds available stack space";

@@ -109,13 +109,14 @@ private:
     RenderPipeline& pipeline() const { return object_->_impl; }
 
     Ref<ZQVQ7TFamilyRenderPipeline> newObject(const NYQRenderPipelineDescriptor& descriptor) const {
-        return ZQVQ7TFamilyRenderPipeline::initWithDevice(device_, descriptor);
+        return ZQVQ7TFamilyRenderPipeline::initWithDevice(device_, descriptor.label);
     }
     Ref<ZQVQ7TFamilyRenderPipeline> newObject(const NYQMeshRenderPipelineDescriptor& descriptor) const {
         constexpr uint64_t kDefaultThreadgroupsPerGrid = 1 << 20;
         const uint64_t wanted = descriptor.maxTotalThreadgroupsPerMeshGrid;
-        return ZQVQ7TFamilyRenderPipeline::initWithDevice(device_, descriptor,
-                                                          wanted != 0 ? wanted : kDefaultThreadgroupsPerGrid);
+        return ZQVQ7TFamilyRenderPipeline::initWithDevice(
+            device_, descriptor.label,
+            {.maxTotalThreadgroupsPerMeshGrid = wanted != 0 ? wanted : kDefaultThreadgroupsPerGrid});
     }
 
     void takeDescriptorState() const {
@@ -151,15 +152,17 @@ private:
     }
 
     void takeVariants() const {
-        if (VertexProgramVariant* vertex = info_.vertexVariant()) {
-            pipeline().setVertexVariant(vertex, static_cast<uint32_t>(classic_->maxVertexCallStackDepth));
+        if (info_.vertexVariant()) {
+            pipeline().setVertexVariant(info_.vertex.compiled.as<VertexProgramVariant>(),
+                                        static_cast<uint32_t>(classic_->maxVertexCallStackDepth));
         }
-        if (MeshProgramVariant* mesh = info_.meshVariant()) {
-            pipeline().setMeshVariant(mesh);
-            pipeline().setObjectVariant(info_.objectVariant());
+        if (info_.meshVariant()) {
+            pipeline().setMeshVariant(info_.mesh.compiled.as<MeshProgramVariant>());
+            pipeline().setObjectVariant(info_.object.compiled.as<ObjectProgramVariant>());
         }
-        FragmentProgramVariant* fragment = info_.fragmentVariant();
-        pipeline().setFragmentVariant(fragment, static_cast<uint32_t>(descriptor_.maxFragmentCallStackDepth),
+        const FragmentProgramVariant* fragment = info_.fragmentVariant();
+        pipeline().setFragmentVariant(info_.fragment.compiled.as<FragmentProgramVariant>(),
+                                      static_cast<uint32_t>(descriptor_.maxFragmentCallStackDepth),
                                       device_.options.has(DeviceOption::disableConservativeDepth));
         if (fragment && fragment->needsSpecialization()) {
             SpecializableRenderPipelineState& state = pipeline().specializableState.emplace();
@@ -209,7 +212,6 @@ private:
                                       &filters_[row.stage], &message)) {
                 return message;
             }
-            // Finalising would raise the variant, which other pipelines share, to a size that its program cannot hold.
             if (pipeline().stage(row.stage).exceedsStackLimit()) {
                 return row.traits.stackMessage;
             }

@@ -273,12 +273,12 @@ void Info::createTessellationStages(const Completion& done) {
     if (!variant.tessellationMeshVariant) {
         return done(nullptr);
     }
-    mesh.compiled.variant = variant.tessellationMeshVariant.get();
+    const bool tessellatesQuads = variant.tessellation.patchType == kQuads;
+    mesh.compiled.variant = variant.tessellationMeshVariant;
     vertex.compiled.variant = nullptr;
     vertex.libraries.clear();
-    continuation(object.compiled, nullptr,
-                 done)(DriverObjectPrograms::of(factory.device)
-                           .createTessellationObjectProgramVariant(factory, variant.tessellation.patchType == kQuads));
+    continuation(object.compiled, nullptr, done)(
+        DriverObjectPrograms::of(factory.device).createTessellationObjectProgramVariant(factory, tessellatesQuads));
 }
 
 // The mesh and object stages.

@@ -44,10 +44,12 @@ public:
 
     // Null for a stage that the pipeline lacks. A tessellated pipeline has an object and a mesh variant, and none for
     // its vertex function.
-    VertexProgramVariant* vertexVariant() const { return vertex.compiled.as<VertexProgramVariant>(); }
-    ObjectProgramVariant* objectVariant() const { return object.compiled.as<ObjectProgramVariant>(); }
-    MeshProgramVariant* meshVariant() const { return mesh.compiled.as<MeshProgramVariant>(); }
-    FragmentProgramVariant* fragmentVariant() const { return fragment.compiled.as<FragmentProgramVariant>(); }
+    const VertexProgramVariant* vertexVariant() const { return vertex.compiled.as<VertexProgramVariant>().get(); }
+    const ObjectProgramVariant* objectVariant() const { return object.compiled.as<ObjectProgramVariant>().get(); }
+    const MeshProgramVariant* meshVariant() const { return mesh.compiled.as<MeshProgramVariant>().get(); }
+    const FragmentProgramVariant* fragmentVariant() const {
+        return fragment.compiled.as<FragmentProgramVariant>().get();
+    }
 
     const UserShaderFactory& factory;
     const PipelineRequest request;

@@ -19,12 +19,15 @@ ProgramCache::Claim ProgramCache::getOrCreateVariantEntry(const ProgramKey& key,
         return {newPendingEntry(true), true};
     }
     const std::lock_guard guard(lock_);
-    Entry& slot = slotFor(key);
-    const bool created = !slot || slot->needsReattempt;
-    if (created) {
-        slot = newPendingEntry(false);
+    Entry* const slot = slotFor(key);
+    if (!slot) {
+        return {newPendingEntry(false), true};
     }
-    return {slot, created};
+    const bool created = !*slot || (*slot)->needsReattempt;
+    if (created) {
+        *slot = newPendingEntry(false);
+    }
+    return {*slot, created};
 }
 
 ProgramCache::Entry ProgramCache::consolidate(Entry entry, const ProgramKey& key) {
@@ -32,7 +35,11 @@ ProgramCache::Entry ProgramCache::consolidate(Entry entry, const ProgramKey& key
         return entry;
     }
     std::unique_lock guard(lock_);
-    Entry& slot = slotFor(key);
+    Entry* const place = slotFor(key);
+    if (!place) {
+        return entry;
+    }
+    Entry& slot = *place;
     // A failure gives way to the new variant, unless a retry has taken its place during the wait.
     for (Entry failed; slot != failed;) {
         const Entry cached = slot;

@@ -7,7 +7,6 @@
 #include "programs/variants/zqvs_linked_variant.h"
 #include "programs/zqvs_reflection_cache.h"
 
-#include <deque>
 #include <unordered_map>
 
 namespace ZQV {
@@ -16,7 +15,7 @@ namespace ZQV {
 /// every request gets the result of the compile that it waited for.
 struct ProgramVariantEntry {
     const Ref<sys::WorkGroup> ve_group = makeRef<sys::WorkGroup>();
-    std::unique_ptr<LinkedProgramVariant> variant;
+    std::shared_ptr<const LinkedProgramVariant> variant;
     NYQCompilerError error = NYQCompilerError::NoError;
     std::string message;
     NYQData pipeline_archiver_id;
@@ -46,8 +45,9 @@ public:
     ReflectionCache reflections;
 
 private:
-    /// Empty for a new key. Its address never changes.
-    virtual Entry& slotFor(const ProgramKey& key) = 0;
+    /// Empty for a new key. Its address never changes. Null for a key that no other equals: only those who asked keep
+    /// its entry.
+    virtual Entry* slotFor(const ProgramKey& key) = 0;
 
     sys::UnfairLock lock_;
 };
@@ -55,13 +55,12 @@ private:
 /// Every key that is passed to it must be a `Key`.
 template <CacheableKey Key>
 class Program final : public ProgramCache {
-    Entry& slotFor(const ProgramKey& anyKey) override {
+    Entry* slotFor(const ProgramKey& anyKey) override {
         const Key& key = static_cast<const Key&>(anyKey);
-        return canMatch(key) ? variants_[key] : unmatchable_.emplace_back();
+        return canMatch(key) ? &variants_[key] : nullptr;
     }
 
     std::unordered_map<Key, Entry, ProgramKeyHash> variants_;
-    std::deque<Entry> unmatchable_;
 };
 
 // What a function's vendor-private slot holds.

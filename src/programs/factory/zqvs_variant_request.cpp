@@ -37,7 +37,7 @@ void storeOutcome(ProgramVariantEntry& entry, BuiltVariant built) {
 }
 
 VariantResult resultOf(const ProgramVariantEntry& entry) {
-    return {.variant = entry.variant.get(), .error = entry.error, .message = entry.message};
+    return {.variant = entry.variant, .error = entry.error, .message = entry.message};
 }
 
 class VariantRequest : public std::enable_shared_from_this<VariantRequest> {
@@ -214,10 +214,13 @@ private:
         storeOutcome(entry, {.failure = finalFailure});
         recordReflection(entry.error, metadata.reflectionData);
         if (entry.error == NYQCompilerError::NoError) {
-            storeOutcome(entry, buildVariant(reply, metadata));
+            BuiltVariant built = buildVariant(reply, metadata);
+            if (built.variant) {
+                built.variant->intersectionVariantSets = std::move(intersectionSets_);
+            }
+            storeOutcome(entry, std::move(built));
         }
         if (entry.variant) {
-            entry.variant->intersectionVariantSets = std::move(intersectionSets_);
             entry.pipeline_archiver_id = metadata.archiverId;
         } else {
             entry.needsReattempt = !finalFailure && failsOnMiss();

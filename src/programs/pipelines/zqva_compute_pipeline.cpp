@@ -8,19 +8,19 @@
 namespace ZQV {
 
 ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(Device& device, const NYQComputePipelineDescriptor& descriptor,
-                                                         Ref<NYQObject> program, ComputeProgramVariant& variant)
-    : _cp(std::move(program)),
-      _impl(variant, static_cast<uint32_t>(descriptor.maxCallStackDepth), descriptor.supportIndirectCommandBuffers) {
+                                                         std::shared_ptr<const ComputeProgramVariant> variant)
+    : _impl(std::move(variant), static_cast<uint32_t>(descriptor.maxCallStackDepth),
+            descriptor.supportIndirectCommandBuffers) {
     setDevice(&device.object);
     setLabel(descriptor.label);
 }
 
-ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(ZQVQ7TFamilyComputePipeline& parent)
-    : _basePipeline(&parent),
-      _impl(static_cast<ComputeProgramVariant&>(*parent._impl.stageVariant()),
-            parent._impl.loader_runtime_state.max_call_stack_depth, parent.supportIndirectCommandBuffers()) {
-    setDevice(parent.device());
-    setLabel(parent.label());
+ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(const ZQVQ7TFamilyComputePipeline& source)
+    : _impl(std::static_pointer_cast<const ComputeProgramVariant>(source._impl.sharedVariant()),
+            source._impl.loader_runtime_state.max_call_stack_depth, source.supportIndirectCommandBuffers()) {
+    setDevice(source.device());
+    setLabel(source.label());
+    _impl.shareStateOf(source._impl);
 }
 
 uint64_t ZQVQ7TFamilyComputePipeline::allocatedSize() const {
@@ -44,20 +44,23 @@ Ref<NYQFunctionReflection> ZQVQ7TFamilyComputePipeline::functionReflectionWithFu
 Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunctions(
     std::span<const Ref<NYQFunction>> functions, std::span<const uint64_t> resourceIndices, Ref<NYQError>* error) {
     Device& core = Device::of(*device());
+    std::string message;
     if (!sys::hostAllocationFails()) {
-        auto derived = holdingDevice(Ref<ZQVQ7TFamilyComputePipeline>::adopt(
-            new ZQVQ7TFamilyComputePipeline(_basePipeline ? *_basePipeline : *this)));
+        auto derived = holdingDevice(Ref<ZQVQ7TFamilyComputePipeline>::adopt(new ZQVQ7TFamilyComputePipeline(*this)));
         ComputePipeline& pipeline = derived->_impl;
-        pipeline.shareStateOf(_impl);
-        // A stack that is too large would not fit the field that the shared variant is raised to.
-        if (pipeline.addFunctions(core, _impl, functions, resourceIndices,
-                                  {.useIndirectHeaps = supportIndirectCommandBuffers()}) &&
-            !pipeline.exceedsStackLimit()) {
+        const bool linked = pipeline.addFunctions(core, _impl, functions, resourceIndices,
+                                                  {.useIndirectHeaps = supportIndirectCommandBuffers()});
+        if (const auto refusal = linked ? pipeline.limitThreads() : std::nullopt) {
+            message = *refusal;
+        } else if (linked && !pipeline.exceedsStackLimit() && pipeline.reserveResourceIndex(core, 0)) {
             pipeline.finalize(core);
+            if (supportIndirectCommandBuffers()) {
+                pipeline.createExecuteIndirectState(core);
+            }
             return derived;
         }
     }
-    setError(error, kBundleName, 1, "Failed to allocate a new pipeline");
+    setError(error, kBundleName, 1, message.empty() ? "Failed to allocate a new pipeline" : message);
     return nullptr;
 }
 

@@ -18,9 +18,8 @@ public:
         return static_cast<const ZQVQ7TFamilyComputePipeline&>(pipeline)._impl;
     }
 
-    /// `program` owns the variant.
-    ZQVQ7TFamilyComputePipeline(Device& device, const NYQComputePipelineDescriptor& descriptor, Ref<NYQObject> program,
-                                ComputeProgramVariant& variant);
+    ZQVQ7TFamilyComputePipeline(Device& device, const NYQComputePipelineDescriptor& descriptor,
+                                std::shared_ptr<const ComputeProgramVariant> variant);
 
     uint64_t allocatedSize() const override;
     uint32_t threadExecutionWidth() const override { return kSimdWidth; }
@@ -74,11 +73,8 @@ public:
     void setDebugInstrumentationData(Ref<NYQDebugInstrumentationData> data) { debugData_ = std::move(data); }
 
 private:
-    explicit ZQVQ7TFamilyComputePipeline(ZQVQ7TFamilyComputePipeline& parent);
+    explicit ZQVQ7TFamilyComputePipeline(const ZQVQ7TFamilyComputePipeline& source);
 
-    Ref<NYQObject> _cp;
-    /// For a derived pipeline, the one made from a descriptor, whose variant and indirect record it shares.
-    Ref<ZQVQ7TFamilyComputePipeline> _basePipeline;
     Guarded<Ref<NYQComputePipelineReflection>> _reflection;
     NYQData _reflectionData;
     Ref<NYQDebugInstrumentationData> debugData_;

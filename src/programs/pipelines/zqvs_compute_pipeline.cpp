@@ -13,18 +13,33 @@ constexpr uint32_t kMaxImageblockPixels = 32 * 32;
 
 }  // namespace
 
-ComputePipeline::ComputePipeline(ComputeProgramVariant& variant, uint32_t callStackDepth,
+ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant, uint32_t callStackDepth,
                                  bool supportsIndirectCommandBuffers)
-    : max_wg_size(variant.max_total_threads_per_threadgroup),
+    : max_wg_size(variant->max_total_threads_per_threadgroup),
       supports_indirect_command_buffers(supportsIndirectCommandBuffers),
-      requires_binary_linking_bindings(variant.esl_state.bufferUnion().test(kSlotGlobalOffsetTable) ||
-                                       variant.esl_state.bufferUnion().test(kSlotConstructorTable)) {
-    setVariant(variant, callStackDepth);
+      requires_binary_linking_bindings(variant->esl_state.bufferUnion().test(kSlotGlobalOffsetTable) ||
+                                       variant->esl_state.bufferUnion().test(kSlotConstructorTable)) {
+    setVariant(std::move(variant), callStackDepth);
 }
 
-ComputePipeline::ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant) : ComputePipeline(*variant, 1, false) {
-    ownedVariant_ = std::move(variant);
-    ownedVariant_->finalize();
+ComputePipeline::ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant)
+    : ComputePipeline(std::shared_ptr<const ComputeProgramVariant>(std::move(variant)), 1, false) {
+    completeProgram();
+}
+
+std::optional<std::string> ComputePipeline::limitThreads() {
+    const uint32_t limit = loader_runtime_state.max_tptg_from_dylibs;
+    if (limit == 0 || limit >= max_wg_size) {
+        return std::nullopt;
+    }
+    if (variant().compiler_max_total_threads != 0) {
+        return sys::format(
+            "maxTotalThreadsPerThreadgroup specified in the pipeline descriptor[%d] is larger than "
+            "the values specified by the linked dynamic libraries[%d]",
+            static_cast<int>(max_wg_size), static_cast<int>(limit));
+    }
+    max_wg_size = limit;
+    return std::nullopt;
 }
 
 bool ComputePipeline::reserveResourceIndex(Device& device, uint32_t index) {
@@ -39,17 +54,15 @@ void ComputePipeline::shareStateOf(const ComputePipeline& source) {
     inheritFrom(source);
     max_wg_size = source.max_wg_size;
     function_tables = source.function_tables;
-    pipeline_state_gpu_address = source.pipeline_state_gpu_address;
 }
 
 void ComputePipeline::finalize(Device& device) {
+    completeProgram();
     computeMaximumRayPayloadSizes();
     if (variant().esl_state.bufferUnion().test(kSlotScsConfigTable)) {
         createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
     }
     constructSpillParamsForIntersection(device);
-    stageVariant()->finalize();
-    stageVariant()->updateWithRuntimeState(loader_runtime_state);
     if (!supports_indirect_command_buffers) {
         return;
     }
@@ -107,14 +120,17 @@ void ComputePipeline::bindResources(TravikResourceList& list) const {
         TravikResourceListAddResource(&list, resource, kUsageDriver);
     };
     variant().esl_state.forEachResource(add);
-    if (!intersection_pipeline_sets.empty()) {
-        forEachIntersectionResource([&](TravikNyxelResource& resource) { add(&resource); });
+    if (ownsLinkedResources()) {
+        forEachLinkedResource([&](TravikNyxelResource& resource) { add(&resource); });
     }
 }
 
 void ComputePipeline::enumResources(ResourceVisitor visit) const {
     LinkedStage::enumResources(visit);
     variant().esl_state.forEachIndirectResource([&](TravikNyxelResource* resource) { visit(*resource); });
+    if (ei_state) {
+        visit(*ei_state.resource());
+    }
 }
 
 NYQPipelineBinaries ComputePipeline::getPipelineBinariesMap(std::string_view prefix) const {

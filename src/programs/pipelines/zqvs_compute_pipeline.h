@@ -34,17 +34,22 @@ public:
     /// One of the driver's kernels, ready to be bound.
     explicit ComputePipeline(std::unique_ptr<ComputeProgramVariant> variant);
     /// An application's kernel, which is then linked and finalised.
-    ComputePipeline(ComputeProgramVariant& variant, uint32_t callStackDepth, bool supportsIndirectCommandBuffers);
+    ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant, uint32_t callStackDepth,
+                    bool supportsIndirectCommandBuffers);
     ComputePipeline(const ComputePipeline&) = delete;
 
-    const ComputeProgramVariant& variant() const { return static_cast<ComputeProgramVariant&>(*stageVariant()); }
+    const ComputeProgramVariant& variant() const { return static_cast<const ComputeProgramVariant&>(*stageVariant()); }
 
+    /// Lowers the threads of a threadgroup to what the linked code allows. A kernel that asks for more is refused, with
+    /// the result as the reason.
+    std::optional<std::string> limitThreads();
     /// Takes the pipeline's slot in the device's table if indirect command buffers need one; 0 lets the table choose.
     bool reserveResourceIndex(Device& device, uint32_t index);
-    /// After a link: sizes ray tracing, and raises the variant and the device's indirect needs to this pipeline's.
+    /// After a link: completes the program, sizes ray tracing, and raises the device's indirect needs to this
+    /// pipeline's.
     void finalize(Device& device);
     void createExecuteIndirectState(Device& device);
-    /// Takes over what a derived pipeline shares with the one that it is made from, which must outlive it.
+    /// Makes this new pipeline the same as `source`, but for what indirect command buffers use.
     void shareStateOf(const ComputePipeline& source);
 
     /// The threadgroup memory that spills take, for a threadgroup of that many threads.
@@ -78,7 +83,6 @@ private:
         return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
     }
 
-    std::unique_ptr<ComputeProgramVariant> ownedVariant_;
     ProgramBlock ei_state;
     Mempool::RangeAllocation resource_indirection_heap_allocation;
 };

@@ -8,17 +8,6 @@
 namespace ZQV {
 namespace {
 
-using DynamicLoader::RuntimeState;
-
-/// A global set's states change under its lock, so they are only ever read as copies.
-template <class Visit>
-void forEachRuntimeState(const IntersectionPipelineSet& set, Visit visit) {
-    const std::vector<RuntimeState> states = set.snapshotRuntimeStates();
-    for (size_t i = 0; i < states.size(); ++i) {
-        visit(states[i], *set.pipelines()[i].variant);
-    }
-}
-
 NYQData dataOrNull(const auto& bytes) {
     return bytes.empty() ? nullptr : makeData(bytes.data(), bytes.size());
 }
@@ -49,22 +38,42 @@ void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth) {
     }
 }
 
-void LinkedStage::setVariant(LinkedProgramVariant& variant, uint32_t callStackDepth) {
-    variant_ = &variant;
-    variant.fillRuntimeState(loader_runtime_state, callStackDepth);
+void LinkedStage::setVariant(std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth) {
+    program_ = std::move(variant);
+    program_->fillRuntimeState(loader_runtime_state, callStackDepth);
 }
 
 bool LinkedStage::exceedsStackLimit() const {
-    return ZQV::exceedsStackLimit(stackBytes(), variant_->allowsLargeStack);
+    const auto exceeds = [](const DynamicLoader::RuntimeState& state, const ProgramVariant& program) {
+        return ZQV::exceedsStackLimit(state.stackBytes(), program.allowsLargeStack);
+    };
+    return exceeds(loader_runtime_state, *program_) ||
+           std::ranges::any_of(intersection_pipeline_sets, [&](const auto& set) {
+               return std::ranges::any_of(set->pipelines(), [&](const IntersectionPipeline& pipeline) {
+                   return exceeds(pipeline.runtimeState, *pipeline.variant);
+               });
+           });
+}
+
+void LinkedStage::completeProgram() {
+    const ProgramNeeds needs = program_->needsAfter(loader_runtime_state);
+    if (!ownProgram_) {
+        if (needs == program_->view().needs) {
+            return;
+        }
+        ownProgram_ = program_->newCopy();
+    }
+    ownProgram_->complete(needs);
+    program_ = std::move(ownProgram_);
 }
 
 // Ray tracing.
 
 void LinkedStage::computeMaximumRayPayloadSizes() {
     for (const auto& set : intersection_pipeline_sets) {
-        forEachRuntimeState(*set, [&](const RuntimeState& state, const ProgramVariant&) {
-            loader_runtime_state.ray_payload_size_align.merge(state.ray_payload_size_align);
-        });
+        for (const IntersectionPipeline& pipeline : set->pipelines()) {
+            loader_runtime_state.ray_payload_size_align.merge(pipeline.runtimeState.ray_payload_size_align);
+        }
     }
 }
 
@@ -80,12 +89,9 @@ void LinkedStage::constructSpillParamsForIntersection(Device& device) {
     }
     SpillInfoGen3 spill(device.spillFigures);
     for (const auto& set : intersection_pipeline_sets) {
-        forEachRuntimeState(*set, [&](const RuntimeState& state, const ProgramVariant& variant) {
-            spill.checkSpillParamsForIntersection({state.tls_alloc_size + state.total_spill_buffer_bytes,
-                                                   variant.invariantSpillBytes, state.total_ipr_buffer_bytes},
-                                                  variant.invariantIprBytes);
-        });
-        set->patchEslPrograms();
+        for (const IntersectionPipeline& pipeline : set->pipelines()) {
+            spill.checkSpillParamsForIntersection(pipeline.spillBytes(), pipeline.variant->invariantIprBytes);
+        }
     }
     intersectionSpill = spill.config;
 }
@@ -113,9 +119,16 @@ void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& 
     }
 }
 
+const DynamicLibrary* LinkedStage::linkedFormOf(const NYQDynamicLibrary& library) const {
+    const auto linked = std::ranges::find(dylib_resources, &DynamicLibrary::of(library)->linkInfo(),
+                                          [](const DynamicLibrary::Use& use) { return &use->linkInfo(); });
+    return linked == dylib_resources.end() ? nullptr : &**linked;
+}
+
 bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library) {
-    const DynamicLibrary& placed = *DynamicLibrary::of(library);
-    const uint64_t address = placed.linkInfo().addressForSymbol(function->name(), placed.codeAddress());
+    const DynamicLibrary* placed = linkedFormOf(library);
+    const uint64_t address = placed ? placed->linkInfo().addressForSymbol(function->name(), placed->codeAddress())
+                                    : DynamicLoader::LinkInfo::kNoAddress;
     if (address == DynamicLoader::LinkInfo::kNoAddress) {
         return false;
     }
@@ -133,7 +146,7 @@ void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFuncti
         if (isIntersectionFunction(function)) {
             addIntersectionHandle(device, function, nextSet++);
         } else if (function->functionType() == NYQFunctionType::Visible) {
-            const uint64_t offset = variant_->visible_functions.getVisibleFunctionOffset(function->name().c_str());
+            const uint64_t offset = program_->visible_functions.getVisibleFunctionOffset(function->name().c_str());
             if (offset != VisibleFunctionsMap::kNotFound) {
                 addHandle(device, function, FunctionHandleType::Visible, offset);
             }
@@ -160,7 +173,7 @@ Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name) const {
 }
 
 uint64_t LinkedStage::addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) const {
-    const uint64_t inProgram = variant_->visible_functions.getVisibleFunctionOffset(original.name().c_str());
+    const uint64_t inProgram = program_->visible_functions.getVisibleFunctionOffset(original.name().c_str());
     if (inProgram != VisibleFunctionsMap::kNotFound) {
         return inProgram;
     }
@@ -189,7 +202,7 @@ CloneHandleMap LinkedStage::copyHandlesOf(Device& device, const LinkedStage& sou
 
 // What the stage consists of.
 
-void LinkedStage::forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const {
+void LinkedStage::forEachIntersectionVariant(sys::FunctionRef<void(const LinkedProgramVariant&)> visit) const {
     for (const auto& set : intersection_pipeline_sets) {
         for (const IntersectionPipeline& pipeline : set->pipelines()) {
             visit(*pipeline.variant);
@@ -198,7 +211,7 @@ void LinkedStage::forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgram
 }
 
 void LinkedStage::addPipelineBinaries(NYQPipelineBinaries& binaries, const std::string& name) const {
-    binaries[name] = {binaryOf(*variant_)};
+    binaries[name] = {binaryOf(*program_)};
     auto& libraries = binaries[name + "-dynamic-libraries"];
     for (const DynamicLibrary::Use& library : dylib_resources) {
         libraries.push_back({dataOrNull(library->debugImage()), library->uniqueId(), library->debugId()});
@@ -209,7 +222,7 @@ void LinkedStage::addPipelineBinaries(NYQPipelineBinaries& binaries, const std::
 
 void LinkedStage::appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
                                              std::string_view libraryType) const {
-    tables.push_back(mappingOf(*variant_, type));
+    tables.push_back(mappingOf(*program_, type));
     for (const DynamicLibrary::Use& library : dylib_resources) {
         tables.push_back({library->codeAddress(), library->codeSize(), library->uniqueId(), std::string(libraryType)});
     }
@@ -217,7 +230,19 @@ void LinkedStage::appendProgramAddressTables(NYQMappedBinaries& tables, std::str
         [&](const ProgramVariant& variant) { tables.push_back(mappingOf(variant, "user-intersection")); });
 }
 
-void LinkedStage::forEachIntersectionResource(ResourceVisitor visit) const {
+void LinkedStage::forEachTable(ResourceVisitor visit) const {
+    const DynamicLoader::RuntimeState& state = loader_runtime_state;
+    const std::initializer_list<const HeapBuffer*> tables{state.got.get(), state.global_constructors.get(),
+                                                          &scs_per_shader_config_table};
+    for (const HeapBuffer* table : tables) {
+        if (table && *table) {
+            visit(*table->resource());
+        }
+    }
+}
+
+void LinkedStage::forEachLinkedResource(ResourceVisitor visit) const {
+    forEachTable(visit);
     for (const auto& set : intersection_pipeline_sets) {
         if (const IntersectionEslData* stateLoads = set->existingEslData()) {
             visit(*stateLoads->resource());
@@ -229,11 +254,12 @@ void LinkedStage::forEachIntersectionResource(ResourceVisitor visit) const {
 }
 
 void LinkedStage::enumResources(ResourceVisitor visit) const {
-    visitResources(*variant_, visit);
+    visitResources(*program_, visit);
     for (const DynamicLibrary::Use& library : dylib_resources) {
         library->enumResources(visit);
     }
     forEachIntersectionVariant([&](const ProgramVariant& variant) { visitResources(variant, visit); });
+    forEachTable(visit);
 }
 
 }  // namespace ZQV

@@ -1,5 +1,6 @@
-// One stage of a pipeline: a variant with everything that has been linked to it. A compute pipeline is one such stage,
-// and a render pipeline has one for each of its functions.
+// One stage of a pipeline: a program with everything that has been linked to it. A compute pipeline is one such stage,
+// and a render pipeline has one for each of its functions. A stage never changes what it shares with other pipelines:
+// where its link writes to a program or a library, it has a copy of its own.
 #pragma once
 
 #include "compiler/linker/zqvs_dynamic_library.h"
@@ -37,9 +38,11 @@ struct StageLinkOptions {
 
 class LinkedStage {
 public:
-    /// Starts the run-time state from the variant's own figures. The variant must outlive the stage.
-    void setVariant(LinkedProgramVariant& variant, uint32_t callStackDepth);
-    LinkedProgramVariant* stageVariant() const { return variant_; }
+    /// Starts the run-time state from the variant's own figures.
+    void setVariant(std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth);
+    /// The program as it is linked, with the sizes that a launch needs. Null for a stage that the pipeline lacks.
+    const LinkedProgramVariant* stageVariant() const { return program_.get(); }
+    const std::shared_ptr<const LinkedProgramVariant>& sharedVariant() const { return program_; }
 
     /// The first link: makes the stage's intersection sets and, if it has anything to link, links it with them, with
     /// `libraries` and with its binary functions.
@@ -47,23 +50,24 @@ public:
               const StageLinkOptions& options);
     void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked);
 
-    /// Makes this new stage, which may have a copy of the variant, the same as `source`, except that no function can
-    /// be found by name any more.
+    /// After the link, and before anything binds the stage: gives its program the sizes that the link has found.
+    void completeProgram();
+
+    /// Makes this new stage the same as `source`, except that no function can be found by name any more.
     void inheritFrom(const LinkedStage& source);
     /// Links a stage that has inherited from `source` again, so that it can call these compiled functions too. They get
     /// handles. `resourceIndices` may be empty.
     bool addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
                       std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
-    /// The first link of a stage with a copy of the variant of `source`: with copies of its libraries.
+    /// The first link of a stage that has been given the program of `source`: with copies of its libraries.
     bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 
     /// What a thread needs of its stack, with everything that it may call.
-    uint32_t stackBytes() const {
-        return loader_runtime_state.tls_alloc_size + loader_runtime_state.total_spill_buffer_bytes;
-    }
+    uint32_t stackBytes() const { return static_cast<uint32_t>(loader_runtime_state.stackBytes()); }
     SpillBytes spillBytes() const {
-        return {stackBytes(), variant_->invariantSpillBytes, loader_runtime_state.total_ipr_buffer_bytes};
+        return {stackBytes(), program_->invariantSpillBytes, loader_runtime_state.total_ipr_buffer_bytes};
     }
+    /// Of the stage's program, or of an intersection function.
     bool exceedsStackLimit() const;
 
     // The steps for ray tracing, in this order, after the link.
@@ -84,10 +88,17 @@ public:
     /// The libraries' type is `libraryType`, and that of the intersection functions "user-intersection".
     void appendProgramAddressTables(NYQMappedBinaries& tables, std::string_view type,
                                     std::string_view libraryType) const;
-    void forEachIntersectionVariant(sys::FunctionRef<void(LinkedProgramVariant&)> visit) const;
-    /// The memory of the intersection functions, as a command lists it.
-    void forEachIntersectionResource(ResourceVisitor visit) const;
-    /// The memory of the variant, the libraries and the intersection functions, as a residency set holds it.
+    void forEachIntersectionVariant(sys::FunctionRef<void(const LinkedProgramVariant&)> visit) const;
+    /// The memory that the stage owns besides its program, as a command lists it: its tables, any of which an
+    /// intersection function may read, and the intersection functions. Libraries lie in heaps that every command lists.
+    void forEachLinkedResource(ResourceVisitor visit) const;
+    bool ownsLinkedResources() const {
+        return !intersection_pipeline_sets.empty() || loader_runtime_state.got ||
+               loader_runtime_state.global_constructors || scs_per_shader_config_table;
+    }
+    void forEachTable(ResourceVisitor visit) const;
+    /// The memory of the program, the libraries, the intersection functions and the tables, as a residency set holds
+    /// it.
     void enumResources(ResourceVisitor visit) const;
 
     DynamicLoader::RuntimeState loader_runtime_state;
@@ -107,8 +118,12 @@ private:
     bool createIntersectionPipelineSets(Device& device, const NYQStageView& stage);
     bool mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device, std::span<const Ref<NYQFunction>> functions,
                                                        std::span<const uint64_t> resourceIndices);
-    bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t callStackDepth,
-                                   uint32_t resourceIndex);
+    void finishParts();
+    DynamicLoader::ImageSections copyProgram();
+    DynamicLoader::ImageSections copyLibrary(const DynamicLoader::LinkInfo& image);
+    /// The stage's own form of a library that has been linked to it.
+    const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
+    bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
     void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
                    const NYQDynamicLibrary* library = nullptr);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
@@ -116,11 +131,13 @@ private:
 
     uint64_t addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) const;
 
-    LinkedProgramVariant* variant_ = nullptr;
+    std::shared_ptr<const LinkedProgramVariant> program_;
+    /// While the stage is being linked: `program_`, if that is the stage's own copy and has no view yet.
+    std::shared_ptr<LinkedProgramVariant> ownProgram_;
+    /// The call depth of the descriptor. An object or a mesh stage's own is always 1.
+    uint32_t intersectionDepth_ = 1;
     std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;
     std::map<std::string, Ref<NYQFunction>, std::less<>> name_to_function_map;
-    /// Sets of earlier pipelines, whose slots in the device's table the inherited handles name.
-    IntersectionPipelineSets handleOwners_;
 };
 
 /// What tools are told of a variant.

@@ -9,14 +9,9 @@
 namespace ZQV {
 namespace {
 
+using DynamicLoader::LinkInfo;
 using DynamicLoader::ModuleInfo;
 using DynamicLoader::RuntimeState;
-
-/// Pipelines share variants and libraries, and a link patches them in place.
-sys::UnfairLock& sharedImagesLock() {
-    static sys::UnfairLock lock;
-    return lock;
-}
 
 uint32_t resourceIndexAt(std::span<const uint64_t> indices, size_t position) {
     return position < indices.size() ? static_cast<uint32_t>(indices[position]) : 0;
@@ -25,12 +20,13 @@ uint32_t resourceIndexAt(std::span<const uint64_t> indices, size_t position) {
 bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& variant) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     return !linked.functions.empty() || !linked.privateFunctions.empty() || !linked.binaryFunctions.empty() ||
-           !variant.link_info.externalRelocations.empty() || (stage.function && !stage.function->relocations().empty());
+           !variant.link_info->externalRelocations.empty() ||
+           (stage.function && !stage.function->relocations().empty());
 }
 
 }  // namespace
 
-/// The images and entry points of one link.
+/// The images and entry points of one link, and who copies an image that the link changes.
 class LinkedStage::LinkPlan {
 public:
     /// Whether the link patches an image, or only looks into it.
@@ -38,67 +34,112 @@ public:
 
     LinkPlan(LinkedStage& stage, const RuntimeState& base, Image image) : stage_(stage) {
         entryPoints_.push_back({&stage.loader_runtime_state, &base});
-        addModule(stage.variant_->moduleInfo(), image);
-    }
-
-    void addModule(const ModuleInfo& module, Image image) {
-        modules_.push_back(module);
-        if (image == kToLink) {
-            modulesToLink_.push_back(module);
-        }
+        addModule(stage.program_->moduleInfo(), image, [&stage] { return stage.copyProgram(); });
     }
 
     /// `linkedBefore` is the set that this one is a copy of, if it has been linked.
     void addSet(IntersectionPipelineSet& set, const IntersectionPipelineSet* linkedBefore) {
-        RuntimeState* snapshot = nullptr;
-        if (set.isGlobal()) {
-            snapshot = snapshots_.emplace_back(&set, set.snapshotRuntimeStates()).second.data();
-        }
         for (size_t i = 0; i < set.pipelines().size(); ++i) {
-            RuntimeState* state = snapshot ? &snapshot[i] : &set.pipelines()[i].runtimeState;
-            entryPoints_.push_back(
-                {state, linkedBefore && !snapshot ? &linkedBefore->pipelines()[i].runtimeState : state});
-            addModule(set.pipelines()[i].moduleInfo(), linkedBefore ? kLinkedBefore : kToLink);
+            RuntimeState& state = set.runtimeState(i);
+            entryPoints_.push_back({&state, linkedBefore ? &linkedBefore->pipelines()[i].runtimeState : &state});
+            addModule(set.moduleInfo(i), linkedBefore ? kLinkedBefore : kToLink,
+                      [&set, i] { return set.copyImage(i); });
         }
     }
 
-    void addLibrary(const NYQDynamicLibrary& object) {
-        const DynamicLibrary::Use& library = stage_.dylib_resources.emplace_back(DynamicLibrary::of(object));
-        library->applySPIRelocations(object.relocations());
-        addModule(library->moduleInfo(), kToLink);
+    /// A library that the stage has linked before stays as it is.
+    void addLibrary(const NYQDynamicLibrary& object, const std::vector<NYQRelocation>& relocations) {
+        if (stage_.linkedFormOf(object)) {
+            return;
+        }
+        const DynamicLibrary::Use& shared = stage_.dylib_resources.emplace_back(DynamicLibrary::of(object));
+        const LinkInfo& image = shared->linkInfo();
+        if (image.isChangedBy(relocations, shared->moduleInfo().sections)) {
+            stage_.copyLibrary(image);
+            stage_.dylib_resources.back()->applySPIRelocations(relocations);
+            return addOwnLibrary(stage_.dylib_resources.back());
+        }
+        addModule(shared->moduleInfo(), kToLink, [this, &image] { return stage_.copyLibrary(image); });
+    }
+    void addLibraryLinkedBefore(const DynamicLibrary::Use& library) {
+        addModule(library->moduleInfo(), kLinkedBefore, {});
+    }
+    /// The link may write to it.
+    void addOwnLibrary(const DynamicLibrary::Use& library) {
+        addModule(library->moduleInfo(), kToLink, [sections = library->moduleInfo().sections] { return sections; });
+    }
+    /// The driver's own functions refer to nothing that a link could place elsewhere.
+    void addDriverModules(std::span<const ModuleInfo> modules) {
+        for (const ModuleInfo& module : modules) {
+            addModule(module, kToLink, [sections = module.sections] { return sections; });
+        }
     }
 
     bool load(Device& device, const StageLinkOptions& options) const {
-        return DynamicLoader::load(device,
-                                   {.modules = modules_,
-                                    .modulesToLink = modulesToLink_,
-                                    .entryPoints = entryPoints_,
-                                    .extraDataAreaBytes = stage_.variant_->threadLocalBytes,
-                                    .filter = options.filter,
-                                    .useIndirectHeaps = options.useIndirectHeaps,
-                                    .mainBuiltinPsoState = options.mainBuiltinPsoState},
-                                   options.error);
-    }
-
-    void raiseSharedSets() const {
-        for (const auto& [set, states] : snapshots_) {
-            set->raiseRuntimeStates(states);
+        const bool linked = DynamicLoader::load(device,
+                                                {.modules = modules_,
+                                                 .modulesToLink = modulesToLink_,
+                                                 .entryPoints = entryPoints_,
+                                                 .extraDataAreaBytes = stage_.program_->threadLocalBytes,
+                                                 .filter = options.filter,
+                                                 .useIndirectHeaps = options.useIndirectHeaps,
+                                                 .mainBuiltinPsoState = options.mainBuiltinPsoState,
+                                                 .copyImage = [this](size_t module) { return copiers_[module](); }},
+                                                options.error);
+        if (linked) {
+            stage_.finishParts();
         }
+        return linked;
     }
 
 private:
+    using Copier = std::function<DynamicLoader::ImageSections()>;
+
+    void addModule(const ModuleInfo& module, Image image, Copier copier) {
+        modules_.push_back(module);
+        if (image == kToLink) {
+            modulesToLink_.push_back(module);
+            copiers_.push_back(std::move(copier));
+        }
+    }
+
     LinkedStage& stage_;
     std::vector<ModuleInfo> modules_;
     std::vector<ModuleInfo> modulesToLink_;
+    std::vector<Copier> copiers_;
     std::vector<DynamicLoader::EntryPointInfo> entryPoints_;
-    /// Other pipelines use the global sets meanwhile, so the link works on copies of their states.
-    std::vector<std::pair<IntersectionPipelineSet*, std::vector<RuntimeState>>> snapshots_;
 };
 
-bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t callStackDepth,
-                                            uint32_t resourceIndex) {
+DynamicLoader::ImageSections LinkedStage::copyProgram() {
+    if (!ownProgram_) {
+        ownProgram_ = program_->newCopy();
+        ownProgram_->copyImage();
+        program_ = ownProgram_;
+    }
+    return program_->imageSections();
+}
+
+DynamicLoader::ImageSections LinkedStage::copyLibrary(const LinkInfo& image) {
+    DynamicLibrary::Use& library =
+        *std::ranges::find(dylib_resources, &image, [](const DynamicLibrary::Use& use) { return &use->linkInfo(); });
+    library = DynamicLibrary::Use(std::make_shared<DynamicLibrary>(*library));
+    return library->moduleInfo().sections;
+}
+
+void LinkedStage::finishParts() {
+    for (const auto& set : intersection_pipeline_sets) {
+        set->finishLink(&loader_runtime_state.global_binding_table_layout);
+    }
+    for (const DynamicLibrary::Use& library : dylib_resources) {
+        library->refreshDebugImage();
+    }
+}
+
+bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex) {
     const auto program = dynamicRefCast<ZQVQ7TFamilyIntersectionProgram>(function.vendorPrivate());
-    auto set = program ? program->_impl.getOrCreatePipelineSet(device, callStackDepth, resourceIndex) : nullptr;
+    auto set = program ? program->_impl.getOrCreatePipelineSet(device, intersectionDepth_, resourceIndex,
+                                                               function.relocations())
+                       : nullptr;
     if (!set) {
         return false;
     }
@@ -108,17 +149,17 @@ bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& f
 
 bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageView& stage) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
-    // The descriptor's, also in an object or a mesh stage, whose own depth is always 1.
-    const auto depth = static_cast<uint32_t>(stage.maxCallStackDepth);
+    intersectionDepth_ = static_cast<uint32_t>(stage.maxCallStackDepth);
 
     // The sets of the functions that were compiled with the variant, in the same order. A variant that the driver
     // supplies has none, whatever the descriptor lists.
-    auto compiled = variant_->intersectionVariantSets.begin();
+    auto compiled = program_->intersectionVariantSets.begin();
     const auto appendCompiled = [&](const NYQLinkedFunctions::Functions& functions, std::span<const uint64_t> indices) {
         for (size_t i = 0; i < functions.size(); ++i) {
-            if (isIntersectionFunction(functions[i]) && compiled != variant_->intersectionVariantSets.end()) {
-                intersection_pipeline_sets.push_back(std::make_shared<IntersectionPipelineSet>(
-                    **compiled++, device, depth, resourceIndexAt(indices, i), false));
+            if (isIntersectionFunction(functions[i]) && compiled != program_->intersectionVariantSets.end()) {
+                const auto& set = intersection_pipeline_sets.emplace_back(std::make_shared<IntersectionPipelineSet>(
+                    **compiled++, device, intersectionDepth_, resourceIndexAt(indices, i), false));
+                set->applySPIRelocations(functions[i]->relocations());
             }
         }
     };
@@ -128,8 +169,7 @@ bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageV
     for (size_t i = 0; i < linked.binaryFunctions.size(); ++i) {
         const Ref<NYQFunction>& function = linked.binaryFunctions[i];
         if (isIntersectionFunction(function) &&
-            !appendSetOfBinaryFunction(device, *function, depth,
-                                       resourceIndexAt(linked.binaryFunctionResourceIndices, i))) {
+            !appendSetOfBinaryFunction(device, *function, resourceIndexAt(linked.binaryFunctionResourceIndices, i))) {
             return false;
         }
     }
@@ -141,67 +181,51 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
     if (!createIntersectionPipelineSets(device, stage)) {
         return false;
     }
-    if (!options.always && !hasAnythingToLink(stage, *variant_)) {
-        return true;
+    if (!options.always && !hasAnythingToLink(stage, *program_)) {
+        // The caller has its own words for a stack that is too large.
+        return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }
-    std::vector<Ref<NYQDynamicLibrary>> allLibraries(libraries.begin(), libraries.end());
+    const auto relocations = stage.function ? stage.function->relocations() : std::vector<NYQRelocation>();
+    if (program_->link_info->isChangedBy(relocations, program_->imageSections())) {
+        program_->link_info->applySPIRelocations(relocations, copyProgram());
+    }
+
+    LinkPlan plan(*this, loader_runtime_state, LinkPlan::kToLink);
+    plan.addDriverModules(options.extraModules);
+    for (const auto& set : intersection_pipeline_sets) {
+        plan.addSet(*set, nullptr);
+    }
+    for (const Ref<NYQDynamicLibrary>& library : libraries) {
+        plan.addLibrary(*library, library->relocations());
+    }
     for (const Ref<NYQFunction>& function : stage.linkedFunctions.binaryFunctions) {
         if (const auto library = libraryOf(*function)) {
-            library->setRelocations(function->relocations());
-            allLibraries.push_back(library);
+            plan.addLibrary(*library, function->relocations());
         } else if (!isIntersectionFunction(function)) {
             return false;
         }
     }
-
-    const std::lock_guard guard(sharedImagesLock());
-    LinkPlan plan(*this, loader_runtime_state, LinkPlan::kToLink);
-    for (const ModuleInfo& module : options.extraModules) {
-        plan.addModule(module, LinkPlan::kToLink);
-    }
-    if (stage.function) {
-        variant_->link_info.applySPIRelocations(stage.function->relocations(), variant_->imageSections());
-    }
-    for (const auto& set : intersection_pipeline_sets) {
-        plan.addSet(*set, nullptr);
-    }
-    for (const auto& library : allLibraries) {
-        plan.addLibrary(*library);
-    }
-    const bool linked = plan.load(device, options);
-
-    variant_->refreshDebugImage();
-    forEachIntersectionVariant([](LinkedProgramVariant& variant) { variant.refreshDebugImage(); });
-    plan.raiseSharedSets();
-    return linked;
+    return plan.load(device, options);
 }
 
 bool LinkedStage::linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options) {
-    const std::lock_guard guard(sharedImagesLock());
+    copyProgram();
     LinkPlan plan(*this, loader_runtime_state, LinkPlan::kToLink);
-    for (const ModuleInfo& module : options.extraModules) {
-        plan.addModule(module, LinkPlan::kToLink);
-    }
+    plan.addDriverModules(options.extraModules);
     for (const DynamicLibrary::Use& library : source.dylib_resources) {
-        const auto& copy = dylib_resources.emplace_back(std::make_shared<DynamicLibrary>(*library));
-        plan.addModule(copy->moduleInfo(), LinkPlan::kToLink);
+        plan.addOwnLibrary(dylib_resources.emplace_back(std::make_shared<DynamicLibrary>(*library)));
     }
-    const bool linked = plan.load(device, options);
-    variant_->refreshDebugImage();
-    return linked;
+    return plan.load(device, options);
 }
 
 void LinkedStage::inheritFrom(const LinkedStage& source) {
-    variant_ = variant_ ? variant_ : source.variant_;
+    program_ = source.program_;
     loader_runtime_state = source.loader_runtime_state;
+    intersectionDepth_ = source.intersectionDepth_;
     dylib_resources = source.dylib_resources;
     function_handle_map = source.function_handle_map;
-    handleOwners_ = source.handleOwners_;
     for (const auto& set : source.intersection_pipeline_sets) {
-        intersection_pipeline_sets.push_back(set->isGlobal() ? set : std::make_shared<IntersectionPipelineSet>(*set));
-        if (!set->isGlobal() && set->hasFunctionHandle()) {
-            handleOwners_.push_back(set);
-        }
+        intersection_pipeline_sets.push_back(std::make_shared<IntersectionPipelineSet>(*set));
     }
 }
 
@@ -212,12 +236,9 @@ bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device,
         if (!functions[i]) {
             return false;
         }
-        if (isIntersectionFunction(functions[i])) {
-            if (!appendSetOfBinaryFunction(device, *functions[i], loader_runtime_state.max_call_stack_depth,
-                                           resourceIndexAt(resourceIndices, i))) {
-                return false;
-            }
-            addIntersectionHandle(device, functions[i], intersection_pipeline_sets.size() - 1);
+        if (isIntersectionFunction(functions[i]) &&
+            !appendSetOfBinaryFunction(device, *functions[i], resourceIndexAt(resourceIndices, i))) {
+            return false;
         }
     }
     return true;
@@ -229,21 +250,18 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         return false;
     }
 
-    const std::lock_guard guard(sharedImagesLock());
     LinkPlan plan(*this, source.loader_runtime_state, LinkPlan::kLinkedBefore);
     const size_t inheritedSets = source.intersection_pipeline_sets.size();
     for (size_t i = 0; i < inheritedSets; ++i) {
         plan.addSet(*intersection_pipeline_sets[i], source.intersection_pipeline_sets[i].get());
     }
     for (const DynamicLibrary::Use& library : dylib_resources) {
-        plan.addModule(library->moduleInfo(), LinkPlan::kLinkedBefore);
+        plan.addLibraryLinkedBefore(library);
     }
     for (const auto& set : std::span(intersection_pipeline_sets).subspan(inheritedSets)) {
         plan.addSet(*set, nullptr);
     }
-    for (const ModuleInfo& module : options.extraModules) {
-        plan.addModule(module, LinkPlan::kToLink);
-    }
+    plan.addDriverModules(options.extraModules);
     for (const Ref<NYQFunction>& function : functions) {
         if (isIntersectionFunction(function)) {
             continue;
@@ -252,19 +270,22 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         if (!library) {
             return false;
         }
-        if (auto relocations = function->relocations(); !relocations.empty()) {
-            library->setRelocations(std::move(relocations));
-        }
-        plan.addLibrary(*library);
-        function_handle_map.erase(function.get());
-        if (!addLibraryHandle(device, function, *library)) {
-            return false;
-        }
+        plan.addLibrary(*library, function->relocations());
     }
     if (!plan.load(device, options)) {
         return false;
     }
-    plan.raiseSharedSets();
+    size_t nextSet = inheritedSets;
+    for (const Ref<NYQFunction>& function : functions) {
+        if (isIntersectionFunction(function)) {
+            addIntersectionHandle(device, function, nextSet++);
+            continue;
+        }
+        function_handle_map.erase(function.get());
+        if (!addLibraryHandle(device, function, *libraryOf(*function))) {
+            return false;
+        }
+    }
     return true;
 }
 

@@ -72,8 +72,8 @@ public:
         addSelfAddresses();
         if (remap_.usesGlobalBindingTable && row_.blockBindPoints.globalBindings != ProgramRow::kNoBindPoint) {
             layout_.ownGlobalBindings = bindings_.globalBindings;
-            layout_.ownGlobalBindings.sampler_state_registers_count = remap_.samplerStateRegisters;
         }
+        layout_.ownGlobalBindings.sampler_state_registers_count = remap_.samplerStateRegisters;
     }
 
 private:
@@ -268,8 +268,7 @@ private:
 };
 
 /// Every buffer up to the highest, then a handle for each texture and sampler, then each threadgroup buffer's offset.
-Entries globalBindingEntries(const ProgramRow& row, const GlobalBindingTableLayout& global) {
-    Entries entries;
+void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalBindingTableLayout& global) {
     const uint32_t firstBuffer = row.bufferEntry(0);
     for (uint32_t word = 0; word < 2 * std::bit_width(global.global_binding_buffers); ++word) {
         entries.push_back(Entry::kOffset.with(firstBuffer, 2 * firstBuffer + word));
@@ -284,6 +283,15 @@ Entries globalBindingEntries(const ProgramRow& row, const GlobalBindingTableLayo
     append(ConstantKind::TextureHandle, 2, global.global_binding_textures);
     append(ConstantKind::SamplerHandle, 2, {global.global_binding_samplers});
     append(ConstantKind::ThreadgroupBufferOffset, 1, {global.global_binding_tgbuffers});
+}
+
+Entries globalBindingEntries(const ProgramRow& row, const GlobalBindingBlock& global) {
+    Entries entries;
+    appendGlobalBindings(entries, row, global);
+    for (const GlobalBindingTableLayout& added : global.added) {
+        entries.resize(alignUp(entries.size(), 2), kZeroEntry);
+        appendGlobalBindings(entries, row, added);
+    }
     return entries;
 }
 
@@ -304,7 +312,7 @@ BindingLayout::BindingLayout(const ProgramRow& row, const ZQKDeserializedReply& 
     LayoutBuilder(*this, row, reply, remap).build(sampleCount);
 }
 
-void BindingLayout::updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingTableLayout& global) {
+void BindingLayout::updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingBlock& global) {
     if (row.blockBindPoints.globalBindings == ProgramRow::kNoBindPoint) {
         return;
     }
@@ -317,7 +325,11 @@ void BindingLayout::updateGlobalBindingTableInfo(const ProgramRow& row, const Gl
     gather_sizes[kTotal] = arguments.size;
     arguments.selfAddresses.push_back(
         {row.bufferEntry(row.blockBindPoints.globalBindings), arguments.globalBindingsOffset});
-    for (const uint32_t slot : SetBits(global.global_binding_tgbuffers & lowBits(kMaxThreadgroupBuffers))) {
+    uint64_t buffers = global.global_binding_tgbuffers;
+    for (const GlobalBindingTableLayout& added : global.added) {
+        buffers |= added.global_binding_tgbuffers;
+    }
+    for (const uint32_t slot : SetBits(buffers & lowBits(kMaxThreadgroupBuffers))) {
         if (std::ranges::find(threadgroupBuffers, slot) == threadgroupBuffers.end()) {
             threadgroupBuffers.push_back(slot);
         }

@@ -57,7 +57,7 @@ struct BindingLayout {
                   uint32_t sampleCount = 1);
 
     /// Appends the table through which linked code reaches its bindings.
-    void updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingTableLayout& global);
+    void updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingBlock& global);
 
     ArgumentLayout arguments;
     std::array<uint32_t, 8> gather_sizes{};

@@ -1,5 +1,5 @@
-// A block of a driver heap that belongs to a program. A copy is a new block of the same heap with the same bytes, which
-// is what makes the copy of a variant independent of its source.
+// A block of a driver heap that belongs to a program. A copy is a new block of the same heap with the same bytes; a
+// program that only reads another's block borrows it.
 #pragma once
 
 #include "memory/zqvs_heap.h"
@@ -32,6 +32,15 @@ public:
         std::ranges::copy(other.bytes(), data());
     }
     ProgramBlock(ProgramBlock&&) = default;
+
+    /// The same block. This one must outlive the borrower.
+    ProgramBlock borrow() const {
+        ProgramBlock borrower;
+        borrower.allocation_ = allocation_.borrow();
+        borrower.apertureOffset_ = apertureOffset_;
+        return borrower;
+    }
+
     ProgramBlock& operator=(ProgramBlock&&) = default;
 
     explicit operator bool() const { return static_cast<bool>(allocation_); }

@@ -62,6 +62,19 @@ ProgramData::ProgramData(const ProgramData& other)
     registerSamplerWords();
 }
 
+ProgramData ProgramData::borrow() const {
+    ProgramData borrower;
+    borrower.device_ = device_;
+    borrower.constantsSize_ = constantsSize_;
+    borrower.samplerWordsOffset_ = samplerWordsOffset_;
+    borrower.remapTableOffset_ = remapTableOffset_;
+    borrower.samplerTableOffset_ = samplerTableOffset_;
+    borrower.block_ = block_.borrow();
+    borrower.bindlessConstantSamplers_ = bindlessConstantSamplers_;
+    borrower.samplerWordOffsets_ = samplerWordOffsets_;
+    return borrower;
+}
+
 GpuAddress ProgramData::bindingRemapTableAddress() const {
     return samplerTableOffset_ != remapTableOffset_ ? block_.address() + remapTableOffset_ : 0;
 }

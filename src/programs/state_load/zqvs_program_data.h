@@ -19,6 +19,11 @@ public:
     ProgramData(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                 bool supportIndirectCommandBuffers);
     ProgramData(const ProgramData& other);
+    ProgramData(ProgramData&&) = default;
+    ProgramData& operator=(ProgramData&&) = default;
+
+    /// The same allocation. This one must outlive the borrower.
+    ProgramData borrow() const;
 
     const ProgramBlock& block() const { return block_; }
     /// Empty, with address 0, for a program without constants.

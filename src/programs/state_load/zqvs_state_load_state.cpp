@@ -85,10 +85,15 @@ ProgramVariantESLState::ProgramVariantESLState(const ProgramVariantESLState& oth
     : row_(other.row_),
       device_(other.device_),
       facts_(other.facts_),
-      data_(other.data_),
-      gatherTable_(other.gatherTable_),
-      stateRecord_(other.stateRecord_),
-      varyingTable_(other.varyingTable_ ? other.varyingTable_->clone() : nullptr) {
+      data_(other.data_.borrow()),
+      gatherTable_(other.gatherTable_.borrow()),
+      stateRecord_(other.stateRecord_.borrow()),
+      varyingTable_(other.varyingTable_) {
+    claimOwnResources();
+}
+
+void ProgramVariantESLState::copyData() {
+    data_ = ProgramData(data_);
     claimOwnResources();
 }
 
@@ -185,24 +190,10 @@ void ProgramVariantESLState::placeExecuteIndirectProgram(const ProgramBlock& cod
     // A fragment program's local memory is the pass's business.
     const LoadShaderEmitType form =
         row_.type == ProgramVariantType::Fragment ? LoadShaderEmitType::WithoutSpecLM : LoadShaderEmitType::WithSpecLM;
-    indirectEncoder_ = buildProgram(*facts_.indirectLoads, form, code, allocation);
-    if (indirectProgram_.size() != indirectEncoder_->size()) {
-        indirectProgram_ = ProgramBlock(device_->heaps, device_->heaps.indirectCode, indirectEncoder_->size());
-    }
-    writeExecuteIndirectProgram();
-}
-
-void ProgramVariantESLState::updateExecuteIndirectProgram(ShaderAllocation allocation) {
-    if (!indirectEncoder_) {
-        return;
-    }
-    indirectEncoder_->loadShader.setAllocation(allocation);
-    indirectEncoder_->reemitLoadShader();
-    writeExecuteIndirectProgram();
-}
-
-void ProgramVariantESLState::writeExecuteIndirectProgram() {
-    indirectEncoder_->emitUscStateLoad(indirectProgram_.data(), 0, nullptr, nullptr);
+    const ESLStateLoadEncoderGen2 encoder = buildProgram(*facts_.indirectLoads, form, code, allocation);
+    indirectProgram_ = ProgramBlock(device_->heaps, device_->heaps.indirectCode, encoder.size());
+    encoder.emitUscStateLoad(indirectProgram_.data(), 0, nullptr, nullptr);
+    indirectLoadShader_ = encoder.loadShader;
 }
 
 void ProgramVariantESLState::placeStateRecord(const VaryingStateRecord& record) {
@@ -211,7 +202,7 @@ void ProgramVariantESLState::placeStateRecord(const VaryingStateRecord& record) 
     claimOwnResources();
 }
 
-void ProgramVariantESLState::setVaryingTable(std::unique_ptr<ProgramVaryingTable> table) {
+void ProgramVariantESLState::setVaryingTable(std::shared_ptr<const ProgramVaryingTable> table) {
     varyingTable_ = std::move(table);
     claimOwnResources();
 }

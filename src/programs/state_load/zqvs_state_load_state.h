@@ -1,6 +1,6 @@
 // A variant's state-load state: which arguments the program uses, what its registers must hold, and the GPU memory
 // that goes with it. It builds the program that draws and dispatches run before the shader, and keeps the one that
-// the commands of indirect command buffers run. A copy owns copies of all its memory.
+// the commands of indirect command buffers run. A copy reads its source's memory, which must outlive it.
 #pragma once
 
 #include "hardware/raster/zqvs_stage_words.h"
@@ -70,16 +70,14 @@ public:
     /// Plans the program of indirect execution. False when the reply does not allow one.
     bool setupExecuteIndirectESL(const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                                  const VariantOptions& options, uint32_t sampleCount);
-    /// Builds the planned program, if there is one. A block that already holds it keeps its address.
+    /// Builds the planned program, if there is one.
     void placeExecuteIndirectProgram(const ProgramBlock& code, ShaderAllocation allocation);
-    void updateExecuteIndirectProgram(ShaderAllocation allocation);
 
     bool hasExecuteIndirectProgram() const { return static_cast<bool>(indirectProgram_); }
     GpuAddress indirectProgramAddress() const { return indirectProgram_.address(); }
     uint32_t indirectProgramSize() const { return indirectProgram_.size(); }
     uint32_t indirectUniformRegisters() const { return facts_.indirectUniformRegisters; }
-    /// Changes with every update: read it from the variant's view instead.
-    LoadShader indirectLoadShader() const { return indirectEncoder_ ? indirectEncoder_->loadShader : LoadShader{}; }
+    const LoadShader& indirectLoadShader() const { return indirectLoadShader_; }
     GpuAddress gatherTableAddress() const { return gatherTable_.address(); }
     uint32_t gatherTableSize() const { return facts_.gatherTableSize; }
     /// Writes the table of the bindings that an indirect command gathers for itself.
@@ -88,6 +86,8 @@ public:
     // ---- Memory ----
 
     const ProgramData& data() const { return data_; }
+    /// Gives a copy a data allocation of its own.
+    void copyData();
 
     void placeStateRecord(const VaryingStateRecord& record);
     /// The control-stream word that names the state record.
@@ -99,7 +99,7 @@ public:
     /// Null for a stage without a state record.
     TravikNyxelResource* state_record_resource() const { return stateRecord_.resource(); }
 
-    void setVaryingTable(std::unique_ptr<ProgramVaryingTable> table);
+    void setVaryingTable(std::shared_ptr<const ProgramVaryingTable> table);
     const ProgramVaryingTable* varyingTable() const { return varyingTable_.get(); }
 
     void setResource(ResourceSlot slot, TravikNyxelResource* resource);
@@ -160,7 +160,6 @@ private:
 
     ESLStateLoadEncoderGen2 buildProgram(const UniformLoads& loads, LoadShaderEmitType form, const ProgramBlock& code,
                                          ShaderAllocation allocation) const;
-    void writeExecuteIndirectProgram();
     void claimOwnResources();
     void buildUniqueResourceMask();
 
@@ -171,9 +170,9 @@ private:
     ProgramData data_;
     ProgramBlock gatherTable_;
     ProgramBlock indirectProgram_;
-    std::optional<ESLStateLoadEncoderGen2> indirectEncoder_;
+    LoadShader indirectLoadShader_{};
     ProgramBlock stateRecord_;
-    std::unique_ptr<ProgramVaryingTable> varyingTable_;
+    std::shared_ptr<const ProgramVaryingTable> varyingTable_;
 
     std::array<TravikNyxelResource*, kResourceSlots> slotResources_{};
     uint32_t uniqueResourceMask_ = 0;

@@ -33,6 +33,10 @@ public:
     ComputeProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                           const VariantOptions& options = {});
 
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<ComputeProgramVariant>(*this);
+    }
+
     /// Takes the two values that only an application's kernels and the uber blit use.
     void readImageblockProperties(const ZQKDeserializedReply& reply);
 

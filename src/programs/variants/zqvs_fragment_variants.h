@@ -72,6 +72,10 @@ public:
     FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                            const FragmentProgramKey& key, VariantOptions options = {});
 
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<FragmentProgramVariant>(*this);
+    }
+
     PassControlMaskType passControlMaskType() const {
         return pass.has_explicit_lib_info ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
     }
@@ -122,6 +126,10 @@ public:
     /// `requestedMaxThreads` is the key's limit, which counts when the reply has no table for the tile stage.
     TileProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                        const VariantOptions& options = {}, uint32_t requestedMaxThreads = 0);
+
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<TileProgramVariant>(*this);
+    }
 
     uint32_t compiler_max_total_threads = 0;  ///< 0 for no limit.
     /// The largest tile within that limit: both its sides are even, and at most 32.

@@ -1,5 +1,5 @@
 // The variants of an application's vertex, object and mesh functions. Their stage words serve direct draws and
-// indirect execution alike. Copying one gives an independent variant, as for every LinkedProgramVariant.
+// indirect execution alike.
 #pragma once
 
 #include "compiler/keys/zqvs_user_keys.h"
@@ -32,8 +32,12 @@ class MeshProgramVariant final : public LinkedProgramVariant, public GeometryOut
 public:
     MeshProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                        const VsStateConfig& config, const VariantOptions& options = {});
-    /// For analysis: it has nothing but the varyings, and is never finalised.
+    /// For analysis: it has nothing but the varyings, and cannot be bound.
     explicit MeshProgramVariant(const ZQKDeserializedReply& reply);
+
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<MeshProgramVariant>(*this);
+    }
 
     MeshStageWords mesh_load_record;
     uint32_t mesh_size_word = 0;
@@ -57,12 +61,16 @@ public:
     VertexProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                          std::unique_ptr<MeshProgramVariant> mesh);
 
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<VertexProgramVariant>(*this);
+    }
+
     const VertexShaderWords& shaderWords(bool rasterizes, uint32_t mode = 0) const {
         return vertexShaderWords[2 * mode + rasterizes];
     }
 
     VertexShaderWordSets vertexShaderWords{};
-    std::shared_ptr<MeshProgramVariant> tessellationMeshVariant;
+    std::shared_ptr<const MeshProgramVariant> tessellationMeshVariant;
 };
 
 class ObjectProgramVariant final : public LinkedProgramVariant, public ThreadgroupMemory {
@@ -70,6 +78,10 @@ public:
     /// The pass-through program is never linked, and draws take their threadgroup size from it.
     ObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                          const VariantOptions& options = {}, bool passThrough = false);
+
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<ObjectProgramVariant>(*this);
+    }
 
     ObjectStageWords stageWords;
     bool isPassThrough;

@@ -20,12 +20,12 @@ struct IntersectionArgumentWords {
 };
 
 ShaderAllocation allocationOf(const RuntimeState& state) {
-    return {state.tls_alloc_size + state.total_spill_buffer_bytes, state.total_ipr_buffer_bytes};
+    return {static_cast<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes};
 }
 
 }  // namespace
 
-IntersectionPipeline::IntersectionPipeline(std::shared_ptr<IntersectionProgramVariant> program,
+IntersectionPipeline::IntersectionPipeline(std::shared_ptr<const IntersectionProgramVariant> program,
                                            std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth)
     : variant(std::move(program)), library(std::move(callee)) {
     if (!library) {
@@ -105,25 +105,29 @@ IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionProgramVarian
     }
 
     addEmulationPipelines(variants, maxCallStackDepth);
-    patchEslPrograms();
-    emulationSlot_ = Mempool::RangeAllocation(device.intersectionPipelineSetTable, 1, emulationSlot);
-    writeEmulationRecord();
+    raiseEmulationPrograms();
+    takeEmulationRecord(emulationSlot);
+}
+
+IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& other, uint32_t maxCallStackDepth)
+    : IntersectionPipelineSet(other) {
+    for (IntersectionPipeline& pipeline : pipelines_) {
+        pipeline = IntersectionPipeline(pipeline.variant, pipeline.library.shared(), maxCallStackDepth);
+    }
+    raiseEmulationPrograms();
 }
 
 IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& other)
     : device_(other.device_),
+      pipelines_(other.pipelines_),
       global_(other.global_),
       hasFunctionHandle_(other.hasFunctionHandle_),
       useIndirectCodeHeap_(other.useIndirectCodeHeap_),
       tableBuffer_(other.tableBuffer_),
       emulation_(other.emulation_),
-      emulationGroup_(other.emulationGroup_) {
-    if (other.emulationSlot_) {
-        emulationSlot_ = Mempool::RangeAllocation(other.emulationSlot_.pool());
-    }
-    const std::lock_guard guard(other.lock_);
-    pipelines_ = other.pipelines_;
-}
+      emulationGroup_(other.emulationGroup_),
+      emulationSlot_(other.emulationSlot_),
+      sharesEmulationRecord_(true) {}
 
 void IntersectionPipelineSet::addEmulationPipelines(const IntersectionProgramVariantSet& variants,
                                                     uint32_t maxCallStackDepth) {
@@ -137,40 +141,25 @@ void IntersectionPipelineSet::addEmulationPipelines(const IntersectionProgramVar
     }
 }
 
+void IntersectionPipelineSet::takeEmulationRecord(uint32_t slot) {
+    emulationSlot_ = std::make_shared<const Mempool::RangeAllocation>(device_.intersectionPipelineSetTable, 1, slot);
+    sharesEmulationRecord_ = false;
+    writeEmulationRecord();
+}
+
 void IntersectionPipelineSet::writeEmulationRecord() const {
-    if (!emulationSlot_) {
+    if (!*emulationSlot_) {
         return;
     }
     std::array<uint64_t, IntersectionProgramVariantSet::kMaxMembers> entryPoints{};
     std::ranges::transform(pipelines_, entryPoints.begin(), [](const IntersectionPipeline& pipeline) {
         return pipeline.library->linkInfo().addressForSymbol(kEmulationEntryPoint, pipeline.library->codeAddress());
     });
-    emulationSlot_.write(entryPoints);
+    emulationSlot_->write(entryPoints);
 }
 
-std::vector<RuntimeState> IntersectionPipelineSet::snapshotRuntimeStates() const {
-    std::vector<RuntimeState> states(pipelines_.size());
-    const std::lock_guard guard(lock_);
-    std::ranges::transform(pipelines_, states.begin(), &IntersectionPipeline::runtimeState);
-    return states;
-}
-
-void IntersectionPipelineSet::raiseRuntimeStates(std::span<const RuntimeState> linked) {
-    const std::lock_guard guard(lock_);
-    for (size_t index = 0; index < std::min(linked.size(), pipelines_.size()); ++index) {
-        for (const auto size : {&RuntimeState::max_temporary_register_count, &RuntimeState::total_spill_buffer_bytes,
-                                &RuntimeState::total_ipr_buffer_bytes, &RuntimeState::tls_alloc_size}) {
-            raiseTo(pipelines_[index].runtimeState.*size, linked[index].*size);
-        }
-    }
-}
-
-void IntersectionPipelineSet::patchEslPrograms() {
-    const std::lock_guard guard(lock_);
+void IntersectionPipelineSet::raiseEmulationPrograms() const {
     if (!emulation_) {
-        if (eslData_) {
-            eslData_->raise(pipelines_);
-        }
         return;
     }
     emulation_->withPrograms([this](std::span<IntersectionEslData> sets, std::optional<uint8_t> selected) {
@@ -179,6 +168,65 @@ void IntersectionPipelineSet::patchEslPrograms() {
         }
         sets[IntersectionEmulationPrograms::kAllVariants].raise(pipelines_);
     });
+}
+
+DynamicLoader::ModuleInfo IntersectionPipelineSet::moduleInfo(size_t index) const {
+    const IntersectionPipeline& pipeline = pipelines_[index];
+    return pipeline.library      ? pipeline.library->moduleInfo()
+           : ownVariants_[index] ? ownVariants_[index]->moduleInfo()
+                                 : pipeline.variant->moduleInfo();
+}
+
+DynamicLoader::ImageSections IntersectionPipelineSet::copyImage(size_t index) {
+    if (!std::exchange(ownsImage_[index], true)) {
+        if (DynamicLibrary::Use& library = pipelines_[index].library) {
+            library = DynamicLibrary::Use(std::make_shared<DynamicLibrary>(*library));
+        } else {
+            ownVariants_[index] = pipelines_[index].variant->newCopy();
+            ownVariants_[index]->copyImage();
+        }
+    }
+    return moduleInfo(index).sections;
+}
+
+void IntersectionPipelineSet::applySPIRelocations(const std::vector<NYQRelocation>& relocations) {
+    for (size_t index = 0; index < pipelines_.size() && !relocations.empty(); ++index) {
+        const DynamicLoader::ModuleInfo module = moduleInfo(index);
+        if (!module.linkInfo->isChangedBy(relocations, module.sections)) {
+            continue;
+        }
+        const DynamicLoader::ImageSections own = copyImage(index);
+        if (const DynamicLibrary::Use& library = pipelines_[index].library) {
+            library->applySPIRelocations(relocations);
+        } else {
+            module.linkInfo->applySPIRelocations(relocations, own);
+        }
+    }
+}
+
+void IntersectionPipelineSet::finishLink(const GlobalBindingBlock* globalBindings) {
+    bool movedLibraries = false;
+    for (size_t index = 0; index < pipelines_.size(); ++index) {
+        IntersectionPipeline& pipeline = pipelines_[index];
+        const ProgramNeeds& before = pipeline.variant->view().needs;
+        ProgramNeeds needs = before;
+        if (globalBindings && needs.global_binding_table_layout.hasBindings()) {
+            needs.global_binding_table_layout = *globalBindings;
+        }
+        std::shared_ptr<LinkedProgramVariant> own = std::move(ownVariants_[index]);
+        if (!own && needs != before) {
+            own = pipeline.variant->newCopy();
+        }
+        if (own) {
+            own->complete(needs);
+            pipeline.variant = std::static_pointer_cast<const IntersectionProgramVariant>(std::move(own));
+        }
+        movedLibraries |= std::exchange(ownsImage_[index], false) && pipeline.library;
+    }
+    if (movedLibraries) {
+        sharesEmulationRecord_ ? takeEmulationRecord(0) : writeEmulationRecord();
+    }
+    raiseEmulationPrograms();
 }
 
 const IntersectionEslData& IntersectionPipelineSet::eslData() {

@@ -8,13 +8,15 @@
 namespace ZQV {
 
 struct IntersectionPipeline {
-    IntersectionPipeline(std::shared_ptr<IntersectionProgramVariant> program, std::shared_ptr<DynamicLibrary> callee,
-                         uint32_t maxCallStackDepth);
+    IntersectionPipeline(std::shared_ptr<const IntersectionProgramVariant> program,
+                         std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth);
 
-    /// The image that a link must patch: the library, if there is one.
-    DynamicLoader::ModuleInfo moduleInfo() const { return library ? library->moduleInfo() : variant->moduleInfo(); }
+    SpillBytes spillBytes() const {
+        return {static_cast<uint32_t>(runtimeState.stackBytes()), variant->invariantSpillBytes,
+                runtimeState.total_ipr_buffer_bytes};
+    }
 
-    std::shared_ptr<IntersectionProgramVariant> variant;
+    std::shared_ptr<const IntersectionProgramVariant> variant;
     /// The application's function, when `variant` is one of the driver's emulation programs.
     DynamicLibrary::Use library;
     DynamicLoader::RuntimeState runtimeState;
@@ -62,26 +64,32 @@ public:
 
 class IntersectionPipelineSet {
 public:
-    /// An emulation set takes a record of the device's table: the one at `emulationSlot`, or any for 0.
+    /// An emulation set takes a record of the device's table: the one at `emulationSlot`, or any for 0. The function of
+    /// a `global` one serves every pipeline, so it cannot read a pipeline's global offset table.
     IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device, uint32_t maxCallStackDepth,
                             uint32_t emulationSlot, bool global);
-    /// The copy has no state-load data yet, and an emulation record of its own, which is not written.
+    /// The same for another call-stack depth. It has the other's emulation record, unless a link changes the function.
+    IntersectionPipelineSet(const IntersectionPipelineSet& other, uint32_t maxCallStackDepth);
+    /// The copy has no state-load data yet.
     IntersectionPipelineSet(const IntersectionPipelineSet& other);
 
-    /// Shared by every pipeline that links the function, so its run-time states are read through snapshots only.
-    bool isGlobal() const { return global_; }
     /// The set is called through a function handle, whose value is `emulationSlot`, instead of a table's entries.
     bool hasFunctionHandle() const { return hasFunctionHandle_; }
-    uint32_t emulationSlot() const { return emulationSlot_.first(); }
+    uint32_t emulationSlot() const { return emulationSlot_ ? emulationSlot_->first() : 0; }
 
-    std::span<IntersectionPipeline> pipelines() { return pipelines_; }
     std::span<const IntersectionPipeline> pipelines() const { return pipelines_; }
 
-    std::vector<DynamicLoader::RuntimeState> snapshotRuntimeStates() const;
-    /// Raises each pipeline's sizes to those of the snapshot at its place, after that has been linked.
-    void raiseRuntimeStates(std::span<const DynamicLoader::RuntimeState> linked);
-    /// Brings the state-load programs that run the set up to its run-time states.
-    void patchEslPrograms();
+    // ---- Linking, while only one pipeline's maker knows the set ----
+
+    DynamicLoader::RuntimeState& runtimeState(size_t index) { return pipelines_[index].runtimeState; }
+    /// The image that a link must patch: the library, if there is one.
+    DynamicLoader::ModuleInfo moduleInfo(size_t index) const;
+    /// Writes an application's values into copies of the images that lack them.
+    void applySPIRelocations(const std::vector<NYQRelocation>& relocations);
+    /// Gives the pipeline a copy of its image, which may be written to.
+    DynamicLoader::ImageSections copyImage(size_t index);
+    /// After the link, or in place of one. `globalBindings` is how the link has laid them out.
+    void finishLink(const GlobalBindingBlock* globalBindings = nullptr);
 
     /// Before the state-load data is first asked for.
     void setTableBuffer(const BufferView& buffer) { tableBuffer_ = buffer; }
@@ -91,11 +99,11 @@ public:
     /// Null while nobody has asked for it.
     const IntersectionEslData* existingEslData() const { return builtEslData_.load(std::memory_order_acquire); }
 
-    /// Writes the libraries' entry points into the set's emulation record.
-    void writeEmulationRecord() const;
-
 private:
     void addEmulationPipelines(const IntersectionProgramVariantSet& variants, uint32_t maxCallStackDepth);
+    void takeEmulationRecord(uint32_t slot);
+    void writeEmulationRecord() const;
+    void raiseEmulationPrograms() const;
 
     Device& device_;
     std::vector<IntersectionPipeline> pipelines_;
@@ -106,9 +114,13 @@ private:
 
     IntersectionEmulationPrograms* emulation_ = nullptr;
     uint8_t emulationGroup_ = 0;
-    Mempool::RangeAllocation emulationSlot_;
+    std::shared_ptr<const Mempool::RangeAllocation> emulationSlot_;
+    bool sharesEmulationRecord_ = false;
+    /// Between a link's begin and its end: the pipelines whose images are copies, and those of their variants.
+    std::array<bool, IntersectionProgramVariantSet::kMaxMembers> ownsImage_{};
+    std::array<std::shared_ptr<LinkedProgramVariant>, IntersectionProgramVariantSet::kMaxMembers> ownVariants_;
 
-    /// Guards the run-time states and the state-load data.
+    /// Guards the state-load data.
     mutable sys::UnfairLock lock_;
     std::unique_ptr<IntersectionEslData> eslData_;
     std::atomic<const IntersectionEslData*> builtEslData_ = nullptr;

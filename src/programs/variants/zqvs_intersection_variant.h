@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// Final once it is constructed. What linking adds is kept by the pipeline sets, not by the variant.
+/// What linking adds to its sizes is kept by the pipeline sets, not by the variant.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
     /// The remap has the intersection style.
@@ -15,6 +15,10 @@ public:
 
     /// One of the driver's own intersection programs.
     static std::shared_ptr<IntersectionProgramVariant> forDriver(Device& device, const ZQKDeserializedReply& reply);
+
+    std::shared_ptr<LinkedProgramVariant> newCopy() const override {
+        return std::make_shared<IntersectionProgramVariant>(*this);
+    }
 
     bool use_indirect_code_heap;
     bool function_handle_flag = false;

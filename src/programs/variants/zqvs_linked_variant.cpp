@@ -14,80 +14,71 @@ LinkedProgramVariant::LinkedProgramVariant(const ProgramRow& row, Device& device
                                            const StageSetup& stage, Linking linking)
     : ProgramVariant(row, device, reply, remap, options, stage),
       debugInstrumentationData(options.debugInstrumentationData) {
+    auto image = std::make_shared<DynamicLoader::LinkInfo>();
     if (linking == Linking::Relocate) {
-        link_info.initialize(reply, device, function_name, false);
-        link_info.applyInternalRelocations(imageSections());
+        image->initialize(reply, device, function_name, false);
+        image->applyInternalRelocations(imageSections());
     }
+    link_info = std::move(image);
+
+    ProgramNeeds needs = compiledNeeds();
+    needs.writtenTextures = writtenTexturesWith(has_texture_stores);
     // Intersection functions are called through their pipeline sets, never by an indirect command or a table entry.
     if (row.type != ProgramVariantType::Intersection) {
         visible_functions.populate(reply, program_address());
         if (options.supportIndirectCommandBuffers &&
             esl_state.setupExecuteIndirectESL(reply, remap, options, stage.sampleCount)) {
-            esl_state.placeExecuteIndirectProgram(code(), needs_.allocation());
+            esl_state.placeExecuteIndirectProgram(code(), needs.allocation());
         }
     }
-    if (!requiresLinking()) {
-        publishFirstView();
-    }
+    publish(needs);
 }
 
 LinkedProgramVariant::LinkedProgramVariant(const LinkedProgramVariant& other)
-    : LinkedProgramVariant(other, std::lock_guard(other.mutex_)) {}
-
-LinkedProgramVariant::LinkedProgramVariant(const LinkedProgramVariant& other, const std::lock_guard<std::mutex>&)
     : ProgramVariant(other),
+      std::enable_shared_from_this<LinkedProgramVariant>(),
       link_info(other.link_info),
       visible_functions(other.visible_functions),
       debugInstrumentationData(other.debugInstrumentationData),
       intersectionVariantSets(other.intersectionVariantSets),
-      telemetry_flag(other.telemetry_flag) {
-    if (!code()) {
+      telemetry_flag(other.telemetry_flag),
+      source_(other.ownsImage_ ? other.shared_from_this() : other.source_),
+      ownsImage_(false) {}
+
+void LinkedProgramVariant::copyImage() {
+    if (ownsImage_) {
         return;
     }
+    const GpuAddress sourceAddress = program_address();
+    ProgramVariant::copyImage();
+    ownsImage_ = true;
 
     // The copied bytes still hold the source's addresses.
     DynamicLoader::ImageSections copied = imageSections();
-    copied.code.gpuAddress = other.program_address();
-    link_info.revertInternalRelocations(copied);
-    link_info.applyInternalRelocations(imageSections());
-    visible_functions.move(program_address() - other.program_address());
-
-    esl_state.placeExecuteIndirectProgram(code(), needs_.allocation());
-    if (other.isFinal()) {
-        publishFirstView();
-    }
+    copied.code.gpuAddress = sourceAddress;
+    link_info->revertInternalRelocations(copied);
+    link_info->relocate(imageSections());
+    visible_functions.move(program_address() - sourceAddress);
+    reportCompiledEvent();
 }
 
-void LinkedProgramVariant::finalize() {
-    const std::lock_guard guard(mutex_);
-    if (isFinal() || !code()) {
-        return;
+void LinkedProgramVariant::complete(const ProgramNeeds& needs) {
+    if (ownsImage_ && !debug_image.empty()) {
+        std::ranges::copy(code().bytes(), debug_image.data() + debug_text_offset);
     }
-    // Linking may have patched a constant calculation that both programs hold inline.
-    esl_state.placeExecuteIndirectProgram(code(), needs_.allocation());
-    publishFirstView();
+    // Both programs may hold a constant calculation inline, as linking has left it.
+    esl_state.placeExecuteIndirectProgram(code(), needs.allocation());
+    publish(needs);
 }
 
-void LinkedProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& state) {
-    const std::lock_guard guard(mutex_);
-    ProgramNeeds needs = needs_;
-    needs.temporary_register_count = std::max(needs.temporary_register_count, state.max_temporary_register_count);
-    needs.spill_and_tls_bytes =
-        std::max(needs.spill_and_tls_bytes, state.tls_alloc_size + state.total_spill_buffer_bytes);
-    needs.ipr_buffer_bytes = std::max(needs.ipr_buffer_bytes, state.total_ipr_buffer_bytes);
-    needs.global_binding_table_layout.merge(state.global_binding_table_layout);
-    if (row_.type == ProgramVariantType::Compute && state.has_texture_stores) {
-        needs.writtenTextures |= writableTextures;
-    }
-    if (needs == needs_) {
-        return;
-    }
+ArgumentMask LinkedProgramVariant::writtenTexturesWith(bool storesInLinkedCode) const {
+    const bool anyWritable = row_.type == ProgramVariantType::Compute && storesInLinkedCode;
+    return layout_.writtenTextures | (anyWritable ? writableTextures : ArgumentMask{});
+}
 
-    needs_ = needs;
-    esl_state.updateExecuteIndirectProgram(needs_.allocation());
-    if (isFinal()) {
-        publishUpdatedView();
-    }
+ProgramNeeds LinkedProgramVariant::needsAfter(const DynamicLoader::RuntimeState& state) const {
+    return {state.max_temporary_register_count, static_cast<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes,
+            state.global_binding_table_layout, writtenTexturesWith(state.has_texture_stores)};
 }
 
 void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
@@ -120,7 +111,7 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     state.uses_dpg = callee.usesBuiltinState;
     state.reads_tgsrs = reads_tgsrs || callee.readsTgsrs;
     state.has_texture_stores = has_texture_stores || callee.hasTextureStores;
-    state.global_binding_table_layout.sampler_state_registers_count = remap_sampler_state_registers;
+    state.global_binding_table_layout = {layout_.ownGlobalBindings};
 }
 
 DynamicLoader::ImageSections LinkedProgramVariant::imageSections() const {
@@ -130,17 +121,6 @@ DynamicLoader::ImageSections LinkedProgramVariant::imageSections() const {
             viewOf(sections_.strings),
             {esl_state.data().constantsAddress(), constants.data(), constants.size()},
             viewOf(sections_.commonData)};
-}
-
-DynamicLoader::ModuleInfo LinkedProgramVariant::moduleInfo() {
-    return {&link_info, imageSections()};
-}
-
-void LinkedProgramVariant::refreshDebugImage() {
-    const std::lock_guard guard(mutex_);
-    if (!debug_image.empty()) {
-        std::ranges::copy(code().bytes(), debug_image.data() + debug_text_offset);
-    }
 }
 
 }  // namespace ZQV

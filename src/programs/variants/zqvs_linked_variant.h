@@ -1,39 +1,42 @@
-// The variant of an application's function. Its code may still be linked against libraries, so it becomes final only
-// when a pipeline says so, and every later pipeline that shares it may raise its needs while encoders read it.
+// The variant of an application's function. As compiled it is complete and never changes, since the cache and any
+// number of pipelines share it. A link that would change its code, its data or its needs works on a copy, which belongs
+// to one pipeline; until that must be written to, it reads the memory of its source.
 #pragma once
 
 #include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "compiler/linker/zqvs_dynamic_loader.h"
 #include "programs/variants/zqvs_program_variant.h"
 
-#include <mutex>
+#include <memory>
 
 namespace ZQV {
 
 class IntersectionProgramVariantSet;
 
-class LinkedProgramVariant : public ProgramVariant {
+class LinkedProgramVariant : public ProgramVariant, public std::enable_shared_from_this<LinkedProgramVariant> {
 public:
-    /// The program uses what only a link supplies. Any other variant is final once it is constructed.
-    bool requiresLinking() const { return (esl_state.bufferUnion().low & row_.deferralBits) != 0; }
-
-    /// Finishes the state-load programs. Later calls do nothing.
-    void finalize();
-    /// Raises the variant's needs to those of a link. Encoders that hold the previous view go on using it.
-    void updateWithRuntimeState(const DynamicLoader::RuntimeState& state);
-
     /// Gives a link its starting figures: those of the program as compiled, with `callee` called once from it.
     void fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,
                           const DynamicLoader::FunctionRequirements& callee = {}) const;
+    /// What a launch of the program must allow for after a link with that outcome.
+    ProgramNeeds needsAfter(const DynamicLoader::RuntimeState& state) const;
 
     /// The variant's image, as the loader takes it.
-    DynamicLoader::ModuleInfo moduleInfo();
+    DynamicLoader::ModuleInfo moduleInfo() const { return {link_info.get(), imageSections()}; }
     /// Where the image lies. Its data is the program's constants.
     DynamicLoader::ImageSections imageSections() const;
-    /// Copies the code, as linking has left it, into the image kept for debugging.
-    void refreshDebugImage();
 
-    DynamicLoader::LinkInfo link_info;
+    // ---- Copies, while only their maker knows them ----
+
+    /// Can be bound once it is complete. A variant that has copies is owned by a shared pointer.
+    virtual std::shared_ptr<LinkedProgramVariant> newCopy() const = 0;
+    /// Gives the copy an image that may be written to. References to other images stay as the source has them.
+    void copyImage();
+    /// Finishes the copy, whose image stays as it is now.
+    void complete(const ProgramNeeds& needs);
+
+    /// Copies share it: it is the image's identity in a link.
+    std::shared_ptr<const DynamicLoader::LinkInfo> link_info;
     VisibleFunctionsMap visible_functions;
     NYQData debugInstrumentationData;
     /// The intersection functions that were compiled with the program. Their functions own them.
@@ -48,14 +51,14 @@ protected:
                          const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage = {},
                          Linking linking = Linking::Relocate);
     explicit LinkedProgramVariant(const ProgramRow& row) : ProgramVariant(row) {}
-    /// A variant with its own code, data and state-load programs, which outlives its source. Its references to other
-    /// images are the source's until it is linked again.
     LinkedProgramVariant(const LinkedProgramVariant& other);
 
 private:
-    LinkedProgramVariant(const LinkedProgramVariant& other, const std::lock_guard<std::mutex>& othersLock);
+    ArgumentMask writtenTexturesWith(bool storesInLinkedCode) const;
 
-    mutable std::mutex mutex_;
+    /// Of a copy: the program whose memory it reads.
+    std::shared_ptr<const LinkedProgramVariant> source_;
+    bool ownsImage_ = true;
 };
 
 }  // namespace ZQV

@@ -35,6 +35,15 @@ ProgramVariant::Sections::Sections(const ProgramRow& row, HeapSet& heaps, const 
     commonData.clear();
 }
 
+ProgramVariant::Sections ProgramVariant::Sections::borrow() const {
+    Sections borrower;
+    borrower.code = code.borrow();
+    borrower.constants = constants.borrow();
+    borrower.strings = strings.borrow();
+    borrower.commonData = commonData.borrow();
+    return borrower;
+}
+
 ProgramVariant::ProgramVariant(const ProgramRow& row, Device& device, const ZQKDeserializedReply& reply,
                                const ProgramBindingRemap& remap, const VariantOptions& options, const StageSetup& stage)
     : ProgramFacts(reply),
@@ -42,8 +51,6 @@ ProgramVariant::ProgramVariant(const ProgramRow& row, Device& device, const ZQKD
       device_(&device),
       sections_(row, device.heaps, reply, options.supportIndirectCommandBuffers),
       layout_(row, reply, remap, stage.sampleCount),
-      needs_{max_temporary_register_count, total_spill_buffer_bytes, total_ipr_buffer_bytes, layout_.ownGlobalBindings,
-             layout_.writtenTextures},
       esl_state(row, device, reply, remap, options, stage),
       writtenBuffers(layout_.writtenBuffers) {
     unique_id = device.nextUniqueId();
@@ -63,12 +70,17 @@ ProgramVariant::ProgramVariant(const ProgramVariant& other)
     : ProgramFacts(other),
       row_(other.row_),
       device_(other.device_),
-      sections_(other.sections_),
+      sections_(other.sections_.borrow()),
       layout_(other.layout_),
-      needs_(other.needs_),
       esl_state(other.esl_state),
       writtenBuffers(other.writtenBuffers),
       constantSamplers_(other.constantSamplers_) {
+    claimSectionResources();
+}
+
+void ProgramVariant::copyImage() {
+    sections_ = Sections(sections_);
+    esl_state.copyData();
     claimSectionResources();
 }
 
@@ -120,29 +132,16 @@ void ProgramVariant::reportCompiledEvent() {
     device_->variantEvents.registerVariantEventInfo(this, event);
 }
 
-void ProgramVariant::publishFirstView() {
+void ProgramVariant::publish(const ProgramNeeds& needs) {
     esl_state.addFinalDirtyBits();
-    publish(esl_state.buildDirectProgram(code(), needs_.allocation()));
-}
-
-void ProgramVariant::publishUpdatedView() {
-    ESLStateLoadEncoderGen2 encoder = view().encoder;
-    encoder.loadShader.setAllocation(needs_.allocation());
-    encoder.reemitLoadShader();
-    publish(std::move(encoder));
-}
-
-void ProgramVariant::publish(ESLStateLoadEncoderGen2 encoder) {
+    ESLStateLoadEncoderGen2 encoder = esl_state.buildDirectProgram(code(), needs.allocation());
     BindingLayout layout = layout_;
-    layout.updateGlobalBindingTableInfo(row_, needs_.global_binding_table_layout);
+    layout.updateGlobalBindingTableInfo(row_, needs.global_binding_table_layout);
     if (!row_.isEndOfTile) {
         layout.arguments.constantSamplers = esl_state.data().samplerTable();
     }
-
-    views_.push_back(std::make_unique<const ProgramView>(
-        ProgramView{needs_, std::move(encoder), std::move(layout.arguments), layout.gather_sizes,
-                    std::move(layout.threadgroupBuffers), esl_state.indirectLoadShader()}));
-    view_.store(views_.back().get(), std::memory_order_release);
+    view_.emplace(ProgramView{needs, std::move(encoder), std::move(layout.arguments), layout.gather_sizes,
+                              std::move(layout.threadgroupBuffers), esl_state.indirectLoadShader()});
 }
 
 }  // namespace ZQV

@@ -53,9 +53,7 @@ private:
     }
 
     std::shared_ptr<DynamicLibrary> newIntersectionEmulationVariant(const ZQKDeserializedReply& reply) const {
-        auto library = std::make_shared<DynamicLibrary>(request_.device, reply, request_.function.name());
-        library->applySPIRelocations(request_.function.relocations());
-        return library;
+        return std::make_shared<DynamicLibrary>(request_.device, reply, request_.function.name());
     }
 
     bool addVariant(const ZQKDeserializedReply& reply) {
@@ -67,7 +65,6 @@ private:
             failure = kStackError;
             return false;
         }
-        variant->link_info.applySPIRelocations(request_.function.relocations(), variant->imageSections());
         request_.device.telemetry.mark(variant->telemetry_flag ? Usage::SimdgroupMatrix : Usage::Unreported);
         set_->variants.push_back(std::move(variant));
         return true;
@@ -124,22 +121,25 @@ UserIntersectionProgram::Lookup UserIntersectionProgram::findOrCreateEntry(const
     return {place->second, mustCompile};
 }
 
-std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePipelineSet(Device& device,
-                                                                                         uint32_t maxCallStackDepth,
-                                                                                         uint32_t emulationSlot) {
+std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePipelineSet(
+    Device& device, uint32_t maxCallStackDepth, uint32_t emulationSlot, const std::vector<NYQRelocation>& relocations) {
     const std::lock_guard guard(m_lock);
-    if (m_globalPipelineSet) {
-        return m_globalPipelineSet;
+    std::shared_ptr<IntersectionPipelineSet> set;
+    if (!m_globalPipelineSet) {
+        if (m_variantSetEntries.empty() || !m_variantSetEntries.begin()->second.variantSet_) {
+            return nullptr;
+        }
+        set = std::make_shared<IntersectionPipelineSet>(*m_variantSetEntries.begin()->second.variantSet_, device,
+                                                        maxCallStackDepth, emulationSlot, m_isGlobal);
+        set->applySPIRelocations(relocations);
+        if (!m_isGlobal) {
+            return set;
+        }
+        set->finishLink();
+        m_globalPipelineSet = std::move(set);
     }
-    if (m_variantSetEntries.empty() || !m_variantSetEntries.begin()->second.variantSet_) {
-        return nullptr;
-    }
-
-    auto set = std::make_shared<IntersectionPipelineSet>(*m_variantSetEntries.begin()->second.variantSet_, device,
-                                                         maxCallStackDepth, emulationSlot, m_isGlobal);
-    if (m_isGlobal) {
-        m_globalPipelineSet = set;
-    }
+    set = std::make_shared<IntersectionPipelineSet>(*m_globalPipelineSet, maxCallStackDepth);
+    set->applySPIRelocations(relocations);
     return set;
 }
 

@@ -55,10 +55,12 @@ public:
 
     Lookup findOrCreateEntry(const UserIntersectionProgramKey& key, bool forceRecompilation = false);
 
-    /// Null until the first key's compilation has succeeded.
+    /// A set of the caller's own, with the application's values in its data. Null until the first key's compilation has
+    /// succeeded.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
-                                                                    uint32_t emulationSlot);
-    /// From now on, all users share one pipeline set.
+                                                                    uint32_t emulationSlot,
+                                                                    const std::vector<NYQRelocation>& relocations = {});
+    /// From now on, all sets have the first one's slot in the device's table.
     void makeGlobal();
 
     ReflectionCache reflections;
@@ -72,6 +74,7 @@ private:
     std::map<UserIntersectionProgramKey, VariantSetEntry> m_variantSetEntries;
     std::optional<ArgumentBufferLayouts> m_argumentLayouts;
     bool m_isGlobal = false;
+    /// Keeps the common slot.
     std::shared_ptr<IntersectionPipelineSet> m_globalPipelineSet;
 };
 

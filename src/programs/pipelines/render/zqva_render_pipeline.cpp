@@ -34,56 +34,20 @@ RenderPipelineObject ZQVQ7TFamilyRenderPipeline::allocate(NYQDevice& device, std
     return holdingDevice(RenderPipelineObject::adopt(new Object(device, label, properties)));
 }
 
-void ZQVQ7TFamilyRenderPipeline::holdProgram(RenderStage stage, const Ref<NYQFunction>& function) {
-    programs_[stage] = function ? function->vendorPrivate() : nullptr;
-}
-
-RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDrawDescriptor(Device& device,
-                                                                        const NYQDrawPipelineDescriptor& descriptor,
-                                                                        const Properties& properties) {
-    RenderPipelineObject object = allocate<ZQVQ7TFamilyRenderPipeline>(device.object, descriptor.label, properties);
-    if (object) {
-        object->holdProgram(RenderStage::Fragment, descriptor.fragmentFunction);
-        object->holdProgram(RenderStage::Object, descriptor.objectFunction);
-        object->holdProgram(RenderStage::Mesh, descriptor.meshFunction);
-    }
-    return object;
-}
-
-RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDevice(Device& device,
-                                                                const NYQRenderPipelineDescriptor& descriptor) {
-    RenderPipelineObject object = initWithDrawDescriptor(device, descriptor, {});
-    if (object) {
-        object->holdProgram(RenderStage::Vertex, descriptor.vertexFunction);
-    }
-    return object;
-}
-
-RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDevice(Device& device,
-                                                                const NYQMeshRenderPipelineDescriptor& descriptor,
-                                                                uint64_t maxTotalThreadgroupsPerMeshGrid) {
-    return initWithDrawDescriptor(device, descriptor,
-                                  {.maxTotalThreadgroupsPerMeshGrid = maxTotalThreadgroupsPerMeshGrid});
+RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithDevice(Device& device, std::string_view label,
+                                                                const Properties& properties) {
+    return allocate<ZQVQ7TFamilyRenderPipeline>(device.object, label, properties);
 }
 
 RenderPipelineObject ZQVQ7TFamilyTileRenderPipeline::initWithDeviceAndTileDesc(
     Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
-    RenderPipelineObject object = allocate<ZQVQ7TFamilyTileRenderPipeline>(
+    return allocate<ZQVQ7TFamilyTileRenderPipeline>(
         device.object, descriptor.label, {.threadgroupSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize});
-    if (object) {
-        object->holdProgram(RenderStage::Tile, descriptor.tileFunction);
-    }
-    return object;
 }
 
 RenderPipelineObject ZQVQ7TFamilyRenderPipeline::initWithUnretainedParent() const {
-    RenderPipelineObject object = _impl.tile_variant()
-                                      ? allocate<ZQVQ7TFamilyTileRenderPipeline>(*device(), label(), properties_)
-                                      : allocate<ZQVQ7TFamilyRenderPipeline>(*device(), label(), properties_);
-    if (object) {
-        object->programs_ = programs_;
-    }
-    return object;
+    return _impl.tile_variant() ? allocate<ZQVQ7TFamilyTileRenderPipeline>(*device(), label(), properties_)
+                                : allocate<ZQVQ7TFamilyRenderPipeline>(*device(), label(), properties_);
 }
 
 // Derivation.

@@ -15,13 +15,9 @@ public:
     }
     static const RenderPipeline& implOf(const NYQRenderPipelineState& pipeline) { return of(pipeline)._impl; }
 
-    // A new object holds its device and the programs of the descriptor's functions, and its `_impl` is still to be
-    // filled. It is empty when there is no memory.
-    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device,
-                                                          const NYQRenderPipelineDescriptor& descriptor);
-    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device,
-                                                          const NYQMeshRenderPipelineDescriptor& descriptor,
-                                                          uint64_t maxTotalThreadgroupsPerMeshGrid);
+    // A new object holds its device, and its `_impl` is still to be filled. It is empty when there is no memory.
+    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDevice(Device& device, std::string_view label,
+                                                          const Properties& properties = {});
 
     /// `pipeline` with its open colour state filled from the descriptor; `pipeline` itself when none is open.
     static Ref<NYQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
@@ -91,19 +87,13 @@ private:
     template <class Object>
     static Ref<ZQVQ7TFamilyRenderPipeline> allocate(NYQDevice& device, std::string_view label,
                                                     const Properties& properties);
-    void holdProgram(RenderStage stage, const Ref<NYQFunction>& function);
-    static Ref<ZQVQ7TFamilyRenderPipeline> initWithDrawDescriptor(Device& device,
-                                                                  const NYQDrawPipelineDescriptor& descriptor,
-                                                                  const Properties& properties);
-    /// An object like this one that keeps the same variants alive, but no pipeline.
+    /// An object like this one, but for its `_impl`.
     Ref<ZQVQ7TFamilyRenderPipeline> initWithUnretainedParent() const;
     /// The first of `additions` is for the stage that the pipeline must have.
     Ref<NYQRenderPipelineState> newPipelineWithFunctions(std::initializer_list<AddedFunctions> additions,
                                                          Ref<NYQError>* error);
     uint32_t telemetryId(RenderStage stage) const;
 
-    /// What the functions keep their variants in.
-    PerRenderStage<Ref<NYQObject>> programs_{};
     Ref<ZQVQ7TFamilyRenderPipeline> _basePipeline;
     Guarded<Ref<NYQRenderPipelineReflection>> _reflection;
     PerRenderStage<NYQData> reflectionData_{};

@@ -48,9 +48,9 @@ SpillParamsTile leastTileNeeds(const SpillCoreFigures& cores) {
 
 RenderPipeline::RenderPipeline(Device& device, std::unique_ptr<VertexProgramVariant> variant) {
     setRasterizationEnabled(false);
-    setVertexVariant(variant.get(), 1);
-    variant->finalize();
-    ownedVariants_.push_back(std::move(variant));
+    setVertexVariant(std::move(variant), 1);
+    stages_[RenderStage::Vertex].completeProgram();
+    registerResources();
     constructSpillParams(device);
 }
 
@@ -68,52 +68,58 @@ void RenderPipeline::registerResource(RenderStage which, const TravikNyxelResour
     resourceMasks_[maskOwner(which)] |= 1u << (entry - resource_info.begin());
 }
 
-void RenderPipeline::registerResources(RenderStage which) {
-    const ProgramVariantESLState& state = variant(which)->esl_state;
-    state.forEachResource([&](const TravikNyxelResource* resource) { registerResource(which, resource); });
-    registerResource(which, state.state_record_resource());
-}
-
-void RenderPipeline::setVariant(RenderStage which, LinkedProgramVariant* variant, uint32_t callStackDepth) {
-    if (variant) {
-        stages_[which].setVariant(*variant, callStackDepth);
-        registerResources(which);
+void RenderPipeline::registerResources() {
+    for (const RenderStage which : kRenderStages) {
+        if (variant(which)) {
+            const ProgramVariantESLState& state = variant(which)->esl_state;
+            state.forEachResource([&](const TravikNyxelResource* resource) { registerResource(which, resource); });
+            registerResource(which, state.state_record_resource());
+        }
+    }
+    if (program_varying_table) {
+        registerResource(RenderStage::Fragment, program_varying_table->resource());
     }
 }
 
-void RenderPipeline::setVertexVariant(VertexProgramVariant* variant, uint32_t callStackDepth) {
-    setVariant(RenderStage::Vertex, variant, callStackDepth);
+void RenderPipeline::setVariant(RenderStage which, std::shared_ptr<const LinkedProgramVariant> variant,
+                                uint32_t callStackDepth) {
+    if (variant) {
+        stages_[which].setVariant(std::move(variant), callStackDepth);
+    }
 }
 
-void RenderPipeline::setFragmentVariant(FragmentProgramVariant* variant, uint32_t callStackDepth,
+void RenderPipeline::setVertexVariant(std::shared_ptr<const VertexProgramVariant> variant, uint32_t callStackDepth) {
+    setVariant(RenderStage::Vertex, std::move(variant), callStackDepth);
+}
+
+void RenderPipeline::setFragmentVariant(std::shared_ptr<const FragmentProgramVariant> variant, uint32_t callStackDepth,
                                         bool disableConservativeDepth) {
     if (!variant) {
         return isp_state.setNoProgram();
     }
-    setVariant(RenderStage::Fragment, variant, callStackDepth);
     PipelineRasterRecord::PrimitiveIdPres.set(cull_state.control, variant->readsPrimitiveId);
     PipelineRasterRecord::MsFsBufferNeeded.set(cull_state.control, variant->needsMultisampleBuffer);
+    setVariant(RenderStage::Fragment, std::move(variant), callStackDepth);
     takeFragmentIspState(disableConservativeDepth);
 }
 
-void RenderPipeline::setTileVariant(TileProgramVariant* variant, uint32_t callStackDepth) {
-    setVariant(RenderStage::Tile, variant, callStackDepth);
+void RenderPipeline::setTileVariant(std::shared_ptr<const TileProgramVariant> variant, uint32_t callStackDepth) {
+    setVariant(RenderStage::Tile, std::move(variant), callStackDepth);
 }
 
-void RenderPipeline::setObjectVariant(ObjectProgramVariant* variant) {
-    setVariant(RenderStage::Object, variant, 1);
+void RenderPipeline::setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant) {
+    setVariant(RenderStage::Object, std::move(variant), 1);
 }
 
-void RenderPipeline::setMeshVariant(MeshProgramVariant* variant) {
-    setVariant(RenderStage::Mesh, variant, 1);
+void RenderPipeline::setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant) {
     if (variant) {
         geometry_pipeline_state.topology = topologyClassOf(NYQPrimitiveType{variant->isp_primitive_type});
     }
+    setVariant(RenderStage::Mesh, std::move(variant), 1);
 }
 
 void RenderPipeline::setVaryingTable(std::unique_ptr<ProgramVaryingTable> table) {
     program_varying_table = std::move(table);
-    registerResource(RenderStage::Fragment, program_varying_table->resource());
 }
 
 void RenderPipeline::takeFragmentIspState(bool disableConservativeDepth) {
@@ -180,13 +186,19 @@ void RenderPipeline::finalizeDrawPipeline(Device& device, const NYQDrawPipelineD
     finalizeStages(device, descriptor);
     constructFunctionHandles(device, RenderStage::Fragment, descriptor.fragmentLinkedFunctions);
 
-    if (supports_indirect_command_buffers) {
-        resource_indirection_heap_allocation =
-            Mempool::RangeAllocation(device.pipelineTable, 1, static_cast<uint32_t>(descriptor.resourceIndex));
+    takeResourceIndex(device, static_cast<uint32_t>(descriptor.resourceIndex));
+}
+
+bool RenderPipeline::takeResourceIndex(Device& device, uint32_t index) {
+    if (!supports_indirect_command_buffers || tile_variant()) {
+        return true;
     }
-    if (resource_indirection_heap_allocation) {
-        resource_indirection_heap_allocation.write(pipeline_state_gpu_address());
+    resource_indirection_heap_allocation = Mempool::RangeAllocation(device.pipelineTable, 1, index);
+    if (!resource_indirection_heap_allocation) {
+        return false;
     }
+    resource_indirection_heap_allocation.write(pipeline_state_gpu_address());
+    return true;
 }
 
 /// Takes over what the descriptors for drawing and for tiles have in common.
@@ -212,17 +224,18 @@ void RenderPipeline::constructFunctionHandles(Device& device, RenderStage which,
     }
 }
 
-/// The indirect record comes last: it holds the state words and the sizes to which the variants have been raised.
+/// The indirect record comes last: it holds the state words and the addresses of all the rest.
 void RenderPipeline::completeLinks(Device& device) {
     for (LinkedStage& linked : stages_) {
-        if (LinkedProgramVariant* program = linked.stageVariant()) {
-            program->finalize();
-            program->updateWithRuntimeState(linked.loader_runtime_state);
+        if (linked.stageVariant()) {
+            linked.completeProgram();
+            const ProgramVariant* const program = linked.stageVariant();
             requires_binary_linking_bindings |= usesDriverBuffer(program, kBufferGlobalOffsetTable) ||
                                                 usesDriverBuffer(program, kBufferConstructorTable);
             linked.constructSpillParamsForIntersection(device);
         }
     }
+    registerResources();
     computeMaximumRayPayloadSizes();
     createScsPerShaderConfigTables(device);
     constructSpillParams(device);

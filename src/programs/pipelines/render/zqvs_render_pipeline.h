@@ -1,5 +1,5 @@
 // A render, mesh or tile pipeline as an encoder binds it. Its maker sets the state and the variants, loads each stage
-// and finalises it; from then on it is only read, without a lock.
+// and finalises it; from then on it is only read, without a lock. It owns or shares all that it refers to.
 #pragma once
 
 #include "hardware/indirect/zqvs_indirect_pipeline_record.h"
@@ -99,7 +99,7 @@ public:
     // ---- For encoders ----
 
     const LinkedStage& stage(RenderStage which) const { return stages_[which]; }
-    /// Null for a stage that the pipeline lacks, like the five that follow.
+    /// The stage's program as it is linked. Null for a stage that the pipeline lacks, like the five that follow.
     const LinkedProgramVariant* variant(RenderStage which) const { return stages_[which].stageVariant(); }
     const VertexProgramVariant* vertex_variant() const { return variantAs<VertexProgramVariant>(RenderStage::Vertex); }
     const FragmentProgramVariant* fragment_variant() const {
@@ -125,7 +125,7 @@ public:
     /// Only with a vertex stage.
     VDM::TessellationSettings tessellationSettings() const;
 
-    /// Lists the memory of the intersection functions. That of the stages is in `resource_info`.
+    /// Lists the memory of the stages, but for their programs', which is in `resource_info`.
     void bindResources(TravikResourceList& list) const;
     /// All the pipeline's memory, as a residency set holds it.
     void enumResources(ResourceVisitor visit) const;
@@ -135,12 +135,13 @@ public:
 
     // ---- For factories, in this order ----
 
-    // A variant may be null, and must otherwise outlive the pipeline.
-    void setVertexVariant(VertexProgramVariant* variant, uint32_t callStackDepth);
-    void setFragmentVariant(FragmentProgramVariant* variant, uint32_t callStackDepth, bool disableConservativeDepth);
-    void setTileVariant(TileProgramVariant* variant, uint32_t callStackDepth);
-    void setObjectVariant(ObjectProgramVariant* variant);
-    void setMeshVariant(MeshProgramVariant* variant);
+    // A variant may be null.
+    void setVertexVariant(std::shared_ptr<const VertexProgramVariant> variant, uint32_t callStackDepth);
+    void setFragmentVariant(std::shared_ptr<const FragmentProgramVariant> variant, uint32_t callStackDepth,
+                            bool disableConservativeDepth);
+    void setTileVariant(std::shared_ptr<const TileProgramVariant> variant, uint32_t callStackDepth);
+    void setObjectVariant(std::shared_ptr<const ObjectProgramVariant> variant);
+    void setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant);
 
     /// Makes a stage's intersection sets and links it, if it has anything to link. Only the loader leaves a message.
     /// A fragment variant that `needsSpecialization` must have been given its `specializableState`.
@@ -157,11 +158,11 @@ public:
 
     // ---- Making a new pipeline from a finished one ----
 
-    /// Shares the source's variants, which must outlive this pipeline, and links the listed stages again, in order.
-    /// Those that the source lacks are passed over.
+    /// Shares what the source has linked, and links the listed stages again, in order. Those that the source lacks are
+    /// passed over.
     bool deriveWithFunctions(Device& device, const RenderPipeline& source, std::span<const AddedFunctions> additions,
                              std::string* message);
-    /// Shares the variants likewise, and closes the colour state that the source has left open.
+    /// Shares likewise, and closes the colour state that the source has left open.
     bool deriveBySpecialization(Device& device, const RenderPipeline& source,
                                 const NYQ4DrawPipelineDescriptor& descriptor);
     /// Copies the variants, libraries and visible function tables, and so depends on nothing of the source's.
@@ -189,8 +190,8 @@ private:
         return which == RenderStage::Tile ? RenderStage::Fragment : which;
     }
 
-    void setVariant(RenderStage which, LinkedProgramVariant* variant, uint32_t callStackDepth);
-    void registerResources(RenderStage which);
+    void setVariant(RenderStage which, std::shared_ptr<const LinkedProgramVariant> variant, uint32_t callStackDepth);
+    void registerResources();
     void registerResource(RenderStage which, const TravikNyxelResource* resource);
     void takeFragmentIspState(bool disableConservativeDepth);
     void applyVisibilityGroup();
@@ -198,6 +199,8 @@ private:
     template <class Descriptor>
     void finalizeStages(Device& device, const Descriptor& descriptor);
     void finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor);
+    /// Enters the pipeline into the device's table, if indirect command buffers may name it; 0 lets the table choose.
+    bool takeResourceIndex(Device& device, uint32_t index);
     void constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked);
     void completeLinks(Device& device);
     void computeMaximumRayPayloadSizes();
@@ -218,9 +221,10 @@ private:
     bool incrementalLoad(Device& device, const RenderPipeline& source, const AddedFunctions& added,
                          std::string* message);
     template <class Variant>
-    Variant* ownCopyOf(const Variant* variant);
+    std::shared_ptr<const Variant> variantOf(RenderStage which) const {
+        return std::static_pointer_cast<const Variant>(stages_[which].sharedVariant());
+    }
 
-    std::vector<std::unique_ptr<LinkedProgramVariant>> ownedVariants_;
     PerRenderStage<LinkedStage> stages_{};
     PerRenderStage<uint32_t> resourceMasks_{};
     ProgramBlock ei_state;

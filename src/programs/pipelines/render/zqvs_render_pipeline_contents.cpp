@@ -30,8 +30,8 @@ struct ProgramIdentity {
 
 void RenderPipeline::bindResources(TravikResourceList& list) const {
     for (const LinkedStage& linked : stages_) {
-        if (!linked.intersection_pipeline_sets.empty()) {
-            linked.forEachIntersectionResource(
+        if (linked.ownsLinkedResources()) {
+            linked.forEachLinkedResource(
                 [&](TravikNyxelResource& resource) { TravikResourceListAddResource(&list, &resource, kUsageDriver); });
         }
     }
@@ -67,15 +67,9 @@ void RenderPipeline::enumResources(ResourceVisitor visit) const {
         linked.forEachIntersectionVariant(
             [&](const ProgramVariant& program) { program.esl_state.forEachResource(report); });
     }
-    if (!supports_indirect_command_buffers) {
-        return;
-    }
     report(ei_state.resource());
     for (const LinkedStage& linked : stages_) {
-        const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
-        report(state.got ? state.got->resource() : nullptr);
-        report(state.global_constructors ? state.global_constructors->resource() : nullptr);
-        report(linked.scs_per_shader_config_table.resource());
+        linked.forEachTable(visit);
     }
 }
 

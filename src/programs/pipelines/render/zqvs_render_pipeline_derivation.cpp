@@ -23,7 +23,6 @@ void RenderPipeline::copyStateAndFunctionsFromOriginal(Device& device, const Ren
     for (const RenderStage which : kRenderStages) {
         if (source.variant(which)) {
             stages_[which].inheritFrom(source.stage(which));
-            registerResources(which);
         }
     }
     function_tables = source.function_tables;
@@ -37,7 +36,6 @@ bool RenderPipeline::incrementalLoad(Device& device, const RenderPipeline& sourc
     const auto link = [&](const StageLinkOptions& options) {
         return linked.addFunctions(device, before, added.functions, added.resourceIndices, options);
     };
-    // A stack that has grown too large would not fit the field that the shared variant is raised to.
     return withLinkOptions(added.stage, {.useIndirectHeaps = supports_indirect_command_buffers, .error = message},
                            link) &&
            (linked.stackBytes() <= before.stackBytes() || !linked.exceedsStackLimit());
@@ -52,7 +50,7 @@ bool RenderPipeline::deriveWithFunctions(Device& device, const RenderPipeline& s
         }
     }
     completeLinks(device);
-    return true;
+    return takeResourceIndex(device, 0);
 }
 
 bool RenderPipeline::deriveBySpecialization(Device& device, const RenderPipeline& source,
@@ -65,21 +63,15 @@ bool RenderPipeline::deriveBySpecialization(Device& device, const RenderPipeline
         return false;
     }
     completeLinks(device);
-    return true;
-}
-
-template <class Variant>
-Variant* RenderPipeline::ownCopyOf(const Variant* variant) {
-    return variant ? static_cast<Variant*>(ownedVariants_.emplace_back(std::make_unique<Variant>(*variant)).get())
-                   : nullptr;
+    return takeResourceIndex(device, 0);
 }
 
 void RenderPipeline::clone(Device& device, const RenderPipeline& source) {
-    setVertexVariant(ownCopyOf(source.vertex_variant()), 1);
-    setFragmentVariant(ownCopyOf(source.fragment_variant()), 1, false);
-    setTileVariant(ownCopyOf(source.tile_variant()), 1);
-    setObjectVariant(ownCopyOf(source.object_variant()));
-    setMeshVariant(ownCopyOf(source.mesh_variant()));
+    setVertexVariant(source.variantOf<VertexProgramVariant>(RenderStage::Vertex), 1);
+    setFragmentVariant(source.variantOf<FragmentProgramVariant>(RenderStage::Fragment), 1, false);
+    setTileVariant(source.variantOf<TileProgramVariant>(RenderStage::Tile), 1);
+    setObjectVariant(source.variantOf<ObjectProgramVariant>(RenderStage::Object));
+    setMeshVariant(source.variantOf<MeshProgramVariant>(RenderStage::Mesh));
     copyState(device, source);
 
     for (const RenderStage which : kRenderStages) {
