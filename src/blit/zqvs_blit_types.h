@@ -93,6 +93,13 @@ struct Subresource {
     uint32_t plane;
 };
 
+/// What one side of a blit touches.
+struct BlitFootprint {
+    GPUVirtualAddressRange data{};
+    /// Empty unless the level is compressed.
+    GPUVirtualAddressRange headers{};
+};
+
 enum class BlitFilter : bool { None, Linear };
 
 /// What a blit into a texture does besides moving elements. What the kernel does with its record's two marks is not
@@ -138,6 +145,7 @@ public:
     /// The memory of a depth slice of the view's first level, and of its headers.
     GPUVirtualAddressRange dataRange(uint32_t z) const;
     GPUVirtualAddressRange headerRange(uint32_t z) const;
+    BlitFootprint footprint(uint32_t z) const { return {dataRange(z), headerRange(z)}; }
 
     const BlitResources resources;
     const NYQTexture* const object = nullptr;  ///< Null over a buffer.

@@ -103,6 +103,7 @@ UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginOperation(NYQStages st
         _bvhBarrierBeforeStages = 0;
         _bvh_builder->flush();
         _impl->encodeMemoryBarrier(visibilityOf(std::exchange(_bvhFlushNeedsReasourceAliasCFI, false)));
+        clearOverlapTrackers();
     }
     return UserCommandScope(_impl->capture(), label);
 }
@@ -198,12 +199,12 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterEncoderStages(NYQStages aft
     const bool alias = (options & NYQ4VisibilityOptionResourceAlias) != 0;
     if (afterEncoderStages & ~NYQStageAccelerationStructure) {
         _impl->encodeMemoryBarrier(visibilityOf(alias));
+        clearOverlapTrackers();
     }
     if ((afterEncoderStages & NYQStageAccelerationStructure) && _bvh_builder) {
         _bvhBarrierBeforeStages |= beforeEncoderStages;
         _bvhFlushNeedsReasourceAliasCFI |= alias;
     }
-    clearOverlapTrackers();
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::updateFence(NYQFence* fence, NYQStages afterEncoderStages) {

@@ -164,6 +164,18 @@ struct ShaderBlitProcess : BufferBlitTest {
         EXPECT_EQ(blits[0].command.record<ZQVComputeCommandRec>().counterStartIndex, 2);
         EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counterStartIndex, UINT32_MAX);
         EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counterEndIndex, 3);
+
+        // Their memory is not tracked, so they wait for whatever is.
+        const auto tensor = newTensor({16});
+        const auto commands =
+            device->newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeDraw}, 4, 0);
+        const DecodedBlits mixed = classic([&](auto& e) {
+            copyOnce(e);
+            e.copyFromTensor(tensor.get(), {{0}, {16}}, tensor.get(), {{0}, {16}});
+            copyOnce(e);
+            e.resetCommandsInBuffer(commands.get(), {0, 4});
+        });
+        EXPECT_THAT(each(mixed, [](auto& blit) { return blit.barriersBefore.size(); }), ElementsAre(0, 1, 1, 1));
     }
 };
 
@@ -438,6 +450,7 @@ TEST_F(BufferBlitTest, IndirectCommandsTakeAThreadOrAVertexEach) {
     const DecodedBlits drawn = classic(encode);
     ASSERT_THAT(each(drawn, threadsOf), ElementsAre(10, 3));
     EXPECT_THAT(each(drawn, &DecodedBlit::key), ElementsAre(5, 1 << 27 | 4));
+    EXPECT_EQ(drawn[0].command.head().stages, (StageSummary{kStageBlit, kStageBlit}));
     const auto table = drawn[1].driver<BlitVertexDriverTable>();
     EXPECT_EQ(std::pair(table.sourceIndex, table.destinationIndex), std::pair(5u, 20u));
     EXPECT_TRUE(drawn[1].command.canReach(table.destinationAddress));

@@ -180,24 +180,19 @@ TEST_F(TextureBlitTest, FlagsMarkTheCommandOfEachBackEnd) {
         BlitContext shader(context, CommandEncoding::Classic);
         context.beginComputePass();
         copyWith(shader, {*single, 0, 1}, {*single, 0, 0});
-        shader.tracksDependentBlits = false;
-        shader.copyBufferToBuffer(BufferPosition::in(*buffer, 0), BufferPosition::in(*buffer, 64), 16);
-        shader.copyBufferToBuffer(BufferPosition::in(*buffer, 16), BufferPosition::in(*buffer, 64), 16);
         context.endComputePass();
     }
     encoder->endEncoding();
     commandBuffer->commit();
 
     const DecodedBlits blits = decodeLast();
-    ASSERT_EQ(blits.size(), 5);
+    ASSERT_EQ(blits.size(), 3);
     const auto kernel = blits[0].command.record<ZQVComputeCommandRec>();
     const auto drawn = blits[1].command.record<ZQVFastRenderCommandRec>().common;
     EXPECT_THAT(
         (std::array{kernel.hasFlaggedTextureBlit, kernel.needsFlush, drawn.hasFlaggedTextureBlit, drawn.writesTextures,
                     blits[2].command.record<ZQVComputeCommandRec>().hasFlaggedTextureBlit}),
         Each(1));
-    EXPECT_EQ(blits[3].barriersBefore.size(), 1);
-    EXPECT_EQ(blits[4].barriersBefore.size(), 1);
 }
 
 TEST_F(TextureBlitTest, ThePitchDecidesWhetherABufferPassesForATexture) {
@@ -336,9 +331,28 @@ TEST_F(TextureBlitTest, WholeSubresourcesMoveAsBytesOnlyWhereTheyOverlap) {
         EXPECT_EQ(target(shifted[1]), impl(array).getMetadataGPUAddress(1));
         EXPECT_EQ(target(shifted[2]), impl(array).getGPUVirtualAddress(1));
         EXPECT_EQ(shifted[2].grid[0], 64 * 64 * 4 / 16);
+        EXPECT_EQ(shifted[1].barriersBefore.size(), 1);
         EXPECT_EQ(shifted[1].barriersBefore.size() + shifted[2].barriersBefore.size(),
                   generation == Generation::Newer ? 2 : 1);
     }
+}
+
+TEST_F(TextureBlitTest, BlitsThatShareMacroblocksOrTheirHeadersAreOrdered) {
+    const auto single = newTexture(compressedTexture(64, 64)), multi = newMultisampled(RGBA8, 4, true);
+    const auto barrierCounts = [&](auto encode) {
+        return each(classic(encode), [](auto& blit) { return blit.barriersBefore.size(); });
+    };
+    EXPECT_THAT(barrierCounts([&](NYQBlitCommandEncoder& e) {
+                    e.copyFromTexture(single.get(), 0, 0, {}, {8, 8, 1}, buffer.get(), 0, 256, 0);
+                    e.invalidateCompressedTexture(single.get());
+                    e.copyFromBuffer(buffer.get(), 0, 256, 0, {8, 8, 1}, single.get(), 0, 0, {});
+                }),
+                ElementsAre(0, 1, 1));
+    EXPECT_THAT(barrierCounts([&](auto& e) {
+                    e.fillTexture(multi.get(), 0, 0, {{1, 1, 0}, {2, 2, 1}}, "a", 1);
+                    e.fillTexture(multi.get(), 0, 0, {{}, {64, 64, 1}}, "b", 1);
+                }),
+                ElementsAre(0, 1, 0));
 }
 
 TEST_F(TextureBlitTest, ALevelWithoutAViewIsOneBlockOfMemory) {

@@ -251,6 +251,21 @@ TEST_F(Unified, ABarrierAfterTheBuildersWorkIsWrittenOnceAndOnlyForAStageThatItN
     }
 }
 
+TEST_F(Unified, ABarrierThatIsNotWrittenOrdersNoBlits) {
+    auto* structure = keep(device->newAccelerationStructureWithSize(4096));
+    NYQBuffer* buffer = newBuffer();
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false)));
+    const auto command = encode4([&](Encoder& encoder) {
+        encoder.writeCompactedAccelerationStructureSize(*structure, {buffer->gpuAddress(), 8});
+        for (const uint64_t x : {0, 8}) {  // Both lie in one macroblock.
+            encoder.copyFromBuffer(buffer, 0, 64, 0, {8, 8, 1}, texture, 0, 0, {x, 0, 0});
+            encoder.barrierAfterEncoderStages(NYQStageAccelerationStructure, NYQStageDispatch, 0);
+        }
+    })[0];
+    EXPECT_EQ(outlineOf(command), kBlankOptimizer + "LBLBLB");
+}
+
 TEST_F(Unified, AMachineLearningCommandCarriesFencesBarriersAndEvents) {
     const std::array fences{device->newFence(), device->newFence(), device->newFence()};
     const auto signal = device->newSharedEvent(), wait = device->newSharedEvent();

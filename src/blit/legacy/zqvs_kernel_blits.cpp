@@ -19,6 +19,32 @@ uint32_t plainMemoryKey(KernelKey::Source source, uint32_t elementBytes) {
 BlitResources resourcesOf(BufferPosition position) {
     return position.resource ? BlitResources(*position.resource) : BlitResources();
 }
+BlitResources resourcesOf(const BlitImage* image) {
+    return image->resources;
+}
+BlitResources resourcesOf(const BufferImages* rows) {
+    return resourcesOf(rows->first);
+}
+BlitResources resourcesOf(const FillValue*) {
+    return {};
+}
+
+/// What the alternatives of a blit's side touch.
+struct FootprintOf {
+    BlitFootprint operator()(const BlitImage* image) const { return image->footprint(z); }
+    BlitFootprint operator()(const BufferImages* rows) const { return {rows->rangeOf(region, bytesPerElement)}; }
+    BlitFootprint operator()(const FillValue*) const { return {}; }
+
+    const BlitRegion& region;
+    uint32_t z;
+    uint64_t bytesPerElement;
+};
+
+template <class T>
+const T* sideAs(const auto& side) {
+    const auto* object = std::get_if<const T*>(&side);
+    return object ? *object : nullptr;
+}
 
 _ZQKDrawBufferState drawBufferStateOf(const Texture& destination) {
     FramebufferCompilerConfig config;
@@ -44,8 +70,12 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
     return words;
 }
 
-BlitResources LegacyBlitContext::KernelSide::resources() const {
-    return image ? image->resources : rows ? resourcesOf(rows->first) : BlitResources();
+const BlitImage* LegacyBlitContext::KernelBlit::destinationImage() const {
+    return sideAs<BlitImage>(destination);
+}
+
+const BlitImage* LegacyBlitContext::KernelBlit::sourceImage() const {
+    return sideAs<BlitImage>(source);
 }
 
 void LegacyBlitContext::copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) {
@@ -101,16 +131,17 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
 
 void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
     const BlitTraceScope trace(context_);
-    const BlitImage* to = blit.destination.image;
-    const BlitImage* from = blit.source.image;
+    const BlitImage* to = blit.destinationImage();
+    const BlitImage* from = blit.sourceImage();
+    const bool isFill = std::holds_alternative<const FillValue*>(blit.source);
     const BlitRegion region = blit.region ? *blit.region : BlitRegion::whole(to->view, blit.destinationZ);
     const TextureDispatchSize size(to ? &to->view : nullptr, region);
 
     const uint32_t word =
-        KernelKey::kSource(from               ? KernelKey::kTexture
-                           : blit.source.rows ? KernelKey::kBuffer
-                                              : KernelKey::kFill) |
-        KernelKey::kHasSource(!blit.value) | KernelKey::kToBuffer(!to) |
+        KernelKey::kSource(from     ? KernelKey::kTexture
+                           : isFill ? KernelKey::kFill
+                                    : KernelKey::kBuffer) |
+        KernelKey::kHasSource(!isFill) | KernelKey::kToBuffer(!to) |
         KernelKey::kSourceIs3D(from && from->view.hardware.is3D()) |
         KernelKey::kDestinationIs3D(to && to->view.hardware.is3D()) |
         KernelKey::kSampleCountLog2(to ? ceilLog2(to->view.sampleCount) : 0) | KernelKey::kFormat(blit.format) |
@@ -121,7 +152,9 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
         context_.device, BlitComputeProgramKey(to ? drawBufferStateOf(to->view) : _ZQKDrawBufferState{}, word));
 
     const auto bind = [&] {
-        commands.bindResources(blit.destination.resources(), blit.source.resources(), kKernelBlitUsages);
+        const auto resources = [](const auto* side) { return resourcesOf(side); };
+        commands.bindResources(std::visit(resources, blit.destination), std::visit(resources, blit.source),
+                               kKernelBlitUsages);
         commands.bindProgramResources(program);
     };
     if (!commands.beginComputePassIfNeeded(bind)) {
@@ -130,16 +163,15 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
     const bool readsSparse = from && from->view.isSparse();
     commands.sparse.setupSparseStateForCompute(readsSparse || (to && to->view.isSparse()));
 
-    const auto rangeOf = [&](const KernelSide& side, uint32_t z) {
-        return side.image  ? side.image->dataRange(z)
-               : side.rows ? side.rows->rangeOf(region, blit.image().bytesPerElement())
-                           : GPUVirtualAddressRange{};
-    };
     if (readsSparse) {
         commands.waitForTrackedBlits();
-    } else if (blit.isTracked && commands.tracker.checkDependentBlits(rangeOf(blit.source, region.sourceZ),
-                                                                      rangeOf(blit.destination, blit.destinationZ))) {
-        commands.encodeBarrier();
+    } else {
+        const uint64_t elementBytes = blit.image().bytesPerElement();
+        const BlitFootprint read = std::visit(FootprintOf{region, region.sourceZ, elementBytes}, blit.source);
+        const BlitFootprint written = std::visit(FootprintOf{region, blit.destinationZ, elementBytes}, blit.destination);
+        if (commands.tracker.checkDependentBlits(read.data, written.data, read.headers, written.headers)) {
+            commands.encodeBarrier();
+        }
     }
     BlitKernelLaunch launch = launchOf(blit, region, size);
     launch.threadgroupBytes = program.threadgroupBytes();
@@ -175,21 +207,22 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
         return rows.first.address;
     };
 
-    const BlitImage* to = blit.destination.image;
+    const BlitImage* to = blit.destinationImage();
     if (to) {
         launch.arguments.destination = to->descriptorAt(to->view.writeDescriptor, blit.destinationZ);
         launch.arguments.destinationRead = sourceDescriptorOf(*to, blit.destinationZ);
         driver.destinationExtent = PackedPair::of(to->view.bindState.width, to->view.bindState.height);
     } else {
-        driver.destinationAddress = addressOf(*blit.destination.rows);
+        driver.destinationAddress = addressOf(*std::get<const BufferImages*>(blit.destination));
     }
-    if (const BlitImage* from = blit.source.image) {
+    if (const BlitImage* from = blit.sourceImage()) {
         launch.arguments.source = sourceDescriptorOf(*from, region.sourceZ);
         driver.sourceLevel = from->view.viewBaseLevel;
         driver.scale = from->scaleTo(to ? *to : *from);
+    } else if (const FillValue* value = sideAs<FillValue>(blit.source)) {
+        driver.sourceAddress = value->place(context_.pools, Pool::Arguments, elementBytes);
     } else {
-        driver.sourceAddress = blit.value ? blit.value->place(context_.pools, Pool::Arguments, elementBytes)
-                                          : addressOf(*blit.source.rows);
+        driver.sourceAddress = addressOf(*std::get<const BufferImages*>(blit.source));
     }
     return launch;
 }
@@ -240,6 +273,7 @@ void LegacyBlitContext::fastClear(const FastClear& clear) {
         commands.emitComputeProgramVariantArguments(key == clear.headerKey ? headers : texels, launch);
     });
     commands.encodeBarrier();
+    commands.tracker.clear();
 }
 
 }  // namespace ZQV

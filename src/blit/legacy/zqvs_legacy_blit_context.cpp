@@ -53,20 +53,17 @@ void LegacyBlitContext::copyImage(const BlitImage& destination, uint32_t z, cons
     if (destination.storedSamples > 1) {
         renderTexture(commands, destination, z, source, region, flags);
     } else {
-        blitCDM(
-            {.destination = {&destination}, .source = {&source}, .destinationZ = z, .region = region, .flags = flags});
+        blitCDM({.destination = &destination, .source = &source, .destinationZ = z, .region = region, .flags = flags});
     }
 }
 
 void LegacyBlitContext::copyRows(const RowCopy& copy) {
-    const KernelSide image{.image = &copy.image};
-    const KernelSide rows{.rows = &copy.rows};
     if (copy.format.sampleCount > 1) {
         copyMultisampledRows(copy);
     } else if (copy.direction == Direction::ToBuffer) {
-        blitCDM({rows, image, 0, &copy.region, copy.format.legacyCode});
+        blitCDM({&copy.rows, &copy.image, 0, &copy.region, copy.format.legacyCode});
     } else if (copy.image.storedSamples == 1) {
-        blitCDM({image, rows, copy.destinationZ, &copy.region, copy.format.legacyCode});
+        blitCDM({&copy.image, &copy.rows, copy.destinationZ, &copy.region, copy.format.legacyCode});
     } else {
         render3D(commands, copy.image, {.memory = copy.rows.first},
                  configFor(Blit3DMode::FromAddress, copy.image, copy.format, destinationRectOf(copy.region),
@@ -105,15 +102,8 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
 
 void LegacyBlitContext::fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region,
                                   const BlitViewFormat& format, const FillValue& value, FillPart part) {
-    const bool isEdge = part == FillPart::CompressedEdge;
-    if (image.storedSamples == (isEdge ? 4 : 1)) {
-        blitCDM({.destination = {&image},
-                 .source = {},
-                 .destinationZ = z,
-                 .region = &region,
-                 .format = format.legacyCode,
-                 .value = &value,
-                 .isTracked = !isEdge});
+    if (image.storedSamples == (part == FillPart::CompressedEdge ? 4 : 1)) {
+        blitCDM({&image, &value, z, &region, format.legacyCode});
     } else {
         render3D(commands, image, {.value = &value},
                  configFor(Blit3DMode::Fill, image, format, destinationRectOf(region), z, 0));

@@ -5,6 +5,8 @@
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 #include "blit/operations/zqvs_blit_back_end.h"
 
+#include <variant>
+
 namespace ZQV {
 
 class LegacyBlitContext final : public BlitBackEnd {
@@ -17,25 +19,20 @@ public:
     BlitDispatchContext commands;
 
 private:
-    /// One side of a kernel blit that involves a texture.
-    struct KernelSide {
-        const BlitImage* image = nullptr;
-        const BufferImages* rows = nullptr;  ///< A source with neither is the fill value.
-
-        BlitResources resources() const;
-    };
+    /// One side or both are images.
     struct KernelBlit {
-        KernelSide destination;
-        KernelSide source;
+        std::variant<const BlitImage*, const BufferImages*> destination;
+        std::variant<const BlitImage*, const BufferImages*, const FillValue*> source;
         uint32_t destinationZ = 0;
         const BlitRegion* region = nullptr;
         _ZQKBlitTextureFormat format = _ZQKBlitTextureFormat::None;
         BlitFlags flags{};
-        const FillValue* value = nullptr;
-        bool isTracked = true;
 
-        /// The side that is a texture, or the destination if both are.
-        const BlitImage& image() const { return destination.image ? *destination.image : *source.image; }
+        // Null if the side is something else.
+        const BlitImage* destinationImage() const;
+        const BlitImage* sourceImage() const;
+        /// The destination if both are images.
+        const BlitImage& image() const { return destinationImage() ? *destinationImage() : *sourceImage(); }
     };
 
     // zqvs_legacy_blit_context.cpp: the choice between a kernel and a draw.

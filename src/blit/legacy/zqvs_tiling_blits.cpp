@@ -116,6 +116,8 @@ void drawVertexBlit(BlitDispatchContext& commands, VertexBlit blit) {
     ContextCommon& context = commands.context;
     const BlitTraceScope trace(context);
     ZQVRenderCommandRec& record = commands.beginCommand<ZQVRenderCommandRec>(SegmentKind::Render);
+    context.barriers.stages.work |= commands.stage;
+    context.barriers.stages.pass |= commands.stage;
     const Texture dummy = makeDummyTarget(context);
     const AttachmentImage attachment{.texture = &dummy};
     BlitFramebuffer target(commands, {std::span(&attachment, 1), 0, false, false, true}, {1, 1});

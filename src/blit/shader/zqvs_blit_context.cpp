@@ -40,10 +40,8 @@ void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition sourc
                                 uint32_t patternBytes) {
     const bool isFill = patternBytes != 0;
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::ToBuffer));
-    if (tracksDependentBlits) {
-        checkBarrierRequirement(footprintOf({source.address, isFill ? 0 : length}),
-                                footprintOf({destination.address, length}));
-    }
+    checkBarrierRequirement(footprintOf({source.address, isFill ? 0 : length}),
+                            footprintOf({destination.address, length}));
     bindMemory(Slots::kSource, source);
     bindMemory(Slots::kDestination, destination);
 
@@ -57,12 +55,10 @@ void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition sourc
                                                              .patternBytes = patternBytes});
         dispatchRow(count);
     });
-    if (isClassic_ && !tracksDependentBlits) {
-        compute_.encodeBarrier();
-    }
 }
 
 void BlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
+    waitForTrackedBlits();
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::SparseMiptail));
     bindMemory(Slots::kSource, {source.resources.main, source.address});
     bindMemory(Slots::kDestination, {destination.resources.main, destination.address});
@@ -73,6 +69,7 @@ void BlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const
 }
 
 void BlitContext::blitICBCommon(const CommandBlit& blit) {
+    waitForTrackedBlits();
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::IndirectCommands));
     bindMemory(Slots::kDestinationCommands, BufferPosition::in(blit.destination, 0));
     bindMemory(Slots::kSourceCommands, blit.source ? BufferPosition::in(*blit.source, 0) : BufferPosition{});
@@ -199,7 +196,7 @@ void BlitContext::fastClear(const FastClear& clear) {
         dispatch({threadsAcross, clear.rows}, {kSide, kSide});
         barrierIfConcurrent();
     });
-    compute_.encodeBarrier();
+    barrier();
 }
 
 void BlitContext::markHeadersUncompressed(const BlitImage& headers, uint16_t marker) {
@@ -219,19 +216,17 @@ void BlitContext::fillHeaders(const BlitImage& headers, uint32_t z, uint32_t wor
 // Ordering
 
 BlitContext::Footprint BlitContext::footprintOf(const BlitImage& image, uint32_t z) const {
-    return image.view.isSparse() ? Footprint{.isSparse = true} : Footprint{image.dataRange(z), image.headerRange(z)};
+    return image.view.isSparse() ? Footprint{.isSparse = true} : Footprint{image.footprint(z)};
 }
 
 BlitContext::Footprint BlitContext::footprintOf(GPUVirtualAddressRange memory) const {
-    return {isClassic_ ? memory : GPUVirtualAddressRange{}};
+    return {{isClassic_ ? memory : GPUVirtualAddressRange{}}};
 }
 
 /// Nobody knows which pages a sparse texture has, so its blit runs alone.
 bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footprint& destination) {
     if (source.isSparse || destination.isSparse) {
-        if (tracker.hasWrites()) {
-            barrier();
-        }
+        waitForTrackedBlits();
         return true;
     }
     if (tracker.checkDependentBlits(source.data, destination.data, source.headers, destination.headers)) {
@@ -243,6 +238,12 @@ bool BlitContext::checkBarrierRequirement(const Footprint& source, const Footpri
 void BlitContext::barrier(eZQVBarrierVisibility visibility) {
     compute_.encodeBarrier(visibility);
     tracker.clear();
+}
+
+void BlitContext::waitForTrackedBlits() {
+    if (tracker.hasWrites()) {
+        barrier();
+    }
 }
 
 void BlitContext::barrierIfConcurrent() {

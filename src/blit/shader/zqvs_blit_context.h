@@ -19,14 +19,9 @@ public:
 
     /// Its owner clears it at a barrier of its own, and when the pass ends.
     BlitUtil::ResourceOverlappingTracker tracker;
-    /// Without it, each classic blit of plain memory is followed by a barrier.
-    bool tracksDependentBlits = true;
 
 private:
-    /// What one side of a blit touches.
-    struct Footprint {
-        GPUVirtualAddressRange data{};
-        GPUVirtualAddressRange headers{};
+    struct Footprint : BlitFootprint {
         bool isSparse = false;
     };
 
@@ -60,6 +55,8 @@ private:
     /// Encodes the barrier that the blit needs before it. True when it needs one behind it too.
     bool checkBarrierRequirement(const Footprint& source, const Footprint& destination);
     void barrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
+    /// Before work whose memory is not tracked.
+    void waitForTrackedBlits();
     void barrierIfConcurrent();
 
     const ComputePipeline& uberPipeline(UberBlitKind kind) const;

@@ -64,6 +64,7 @@ void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     }
     record.largerRank = std::ranges::max(record.ranks);
 
+    waitForTrackedBlits();
     const ComputeContext::DriverKernelScope scope(
         compute_, findOrCreateTensorBlitPipeline(compute_.device, TensorBlitProgramKey()));
     bindMemory(UberBlitSlots::kSource, firstElementOf(source));
