@@ -6,6 +6,7 @@
 #include "hardware/blit/zqvs_blit_format.h"
 #include "submission/zqva_context.h"
 #include "texture/zqva_family_texture.h"
+#include "texture/zqvs_plane_size.h"
 
 namespace ZQV {
 
@@ -75,8 +76,10 @@ struct Subresource {
     uint32_t storageLevel() const { return texture.viewBaseLevel + level; }
     bool isCompressed() const { return texture.isLevelCompressed(storageLevel()); }
     bool allowsView() const { return texture.blitTextureViewAllowed(level); }
+    /// Of the plane, which may be smaller than the texture.
     NYQSize extent() const {
-        return {texture.levelWidth(storageLevel()), texture.levelHeight(storageLevel()),
+        const BlockSize size = planeSizeOf(texture, plane);
+        return {levelExtent(size.width, storageLevel()), levelExtent(size.height, storageLevel()),
                 texture.levelDepth(storageLevel())};
     }
     BufferPosition position(uint64_t z) const {

@@ -11,16 +11,30 @@ ProgramAddressCapture::ProgramAddressCapture(Device& device) : tracker(device), 
 
 [[gnu::noinline]] void ProgramAddressCapture::appendProgramAddressTables(const ComputePipeline& pipeline) {
     const std::string name(label.empty() ? "compute" : label);
-    for (auto& [key, binaries] : pipeline.getPipelineBinariesMap(name)) {
+    for (auto& [kind, binaries] : pipeline.getPipelineBinariesMap(name)) {
         for (_NYQPipelineStateBinary& binary : binaries) {
-            if (listedBinaries_.insert(binary.uniqueIdentifier).second) {
-                internalMappings_[key].push_back(std::move(binary));
-            }
+            keepBinary(kind, std::move(binary));
         }
     }
-    NYQMappedBinaries& mappings = scopeDepth_ != 0 ? scopeMappings_ : encoderMappings_;
-    pipeline.appendProgramAddressTables(mappings, name);
-    tracker.appendProgramAddressTables(mappings, internalMappings_, label.empty() ? "" : name + "-sl");
+    pipeline.appendProgramAddressTables(openMappings(), name);
+    appendStateLoads();
+}
+
+void ProgramAddressCapture::appendProgram(const ProgramVariant& variant) {
+    const std::string name(label);
+    keepBinary(name, binaryOf(variant));
+    openMappings().push_back(mappingOf(variant, name));
+}
+
+void ProgramAddressCapture::appendStateLoads() {
+    tracker.appendProgramAddressTables(openMappings(), internalMappings_,
+                                       label.empty() ? "" : std::string(label) + "-sl");
+}
+
+void ProgramAddressCapture::keepBinary(const std::string& kind, _NYQPipelineStateBinary binary) {
+    if (listedBinaries_.insert(binary.uniqueIdentifier).second) {
+        internalMappings_[kind].push_back(std::move(binary));
+    }
 }
 
 void ProgramAddressCapture::appendDriverIntersectionTable() {

@@ -11,6 +11,7 @@
 namespace ZQV {
 
 class ComputePipeline;
+class ProgramVariant;
 
 class ProgramAddressCapture {
 public:
@@ -18,6 +19,10 @@ public:
 
     /// After each dispatch.
     void appendProgramAddressTables(const ComputePipeline& pipeline);
+    /// For a program of the driver's that has no pipeline.
+    void appendProgram(const ProgramVariant& variant);
+    /// Those written since the last call, or since the last dispatch.
+    void appendStateLoads();
     /// Once, however often it is called.
     void appendDriverIntersectionTable();
     Ref<_NYQProgramAddressTable> newProgramAddressTable() const;
@@ -30,6 +35,9 @@ public:
     std::string_view label;
 
 private:
+    void keepBinary(const std::string& kind, _NYQPipelineStateBinary binary);
+    NYQMappedBinaries& openMappings() { return scopeDepth_ != 0 ? scopeMappings_ : encoderMappings_; }
+
     Device& device_;
     NYQMappedBinaries encoderMappings_;
     std::vector<NYQMappedBinaries> perInvocationMappings_;

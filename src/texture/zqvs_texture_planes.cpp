@@ -1,13 +1,11 @@
 // Strides, the sizes of whole planes, and the offsets of slices.
 #include "platform/paneo/paneo.h"
-#include "texture/zqvs_texture_layout.h"
+#include "texture/zqvs_plane_size.h"
 
 namespace ZQV {
 
 BlockSize TextureLayout::planeExtent(uint32_t plane) const {
-    const bool halfWidth = plane == 1 && format->isChromaSubsampled();
-    const bool halfHeight = plane == 1 && format->yuvType == eZQVTextureFormatYUVType::YUV420;
-    return {halfWidth ? divideRoundingUp(width, 2) : width, halfHeight ? divideRoundingUp(height, 2) : height};
+    return planeSizeOf(*this, plane);
 }
 
 InterchangeTiledMemory::MacroblockInfo TextureLayout::interchangeTile(uint32_t plane) const {

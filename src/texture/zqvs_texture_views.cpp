@@ -1,4 +1,5 @@
 // Views of an internal texture: the application's, and those that blits make for themselves.
+#include "texture/zqvs_plane_size.h"
 #include "texture/zqvs_texture.h"
 
 #include <nyxel/texture.h>
@@ -23,7 +24,10 @@ uint32_t viewedPlane(NYQPixelFormat view, NYQPixelFormat parent) {
 
 /// The level-0 extent, in blocks, of a texture of plain pixels that has the given level addressed as `parent` has.
 BlockSize blitViewExtent(const TextureLayout& parent, uint32_t level) {
-    const auto extent = [level](uint32_t blocks, uint32_t addressed) {
+    // The tiles of a block-compressed level cover the halved blocks, which can be one more than the level's own.
+    const bool halvesBlocks = parent.format->isBlockCompressed() && parent.isLevelTiled(level);
+    const auto extent = [=](uint32_t blocks, uint32_t addressed) {
+        addressed = halvesBlocks ? divideRoundingUp(blocks, 1u << level) : addressed;
         return addressed == 1 ? blocks : std::max(addressed << level, blocks);
     };
     const BlockSize base = parent.levelSizeInBlocks(0);
@@ -56,7 +60,8 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     view.viewLevelCount = wanted.wholeArray ? parent.viewLevelCount - wanted.level : 1;
     view.arrayLength = wanted.wholeArray ? parent.sliceCount() : 1;
 
-    const BlockSize extent = blitViewExtent(parent, view.viewBaseLevel);
+    const BlockSize extent =
+        wanted.plane == 0 ? blitViewExtent(parent, view.viewBaseLevel) : planeSizeOf(parent, wanted.plane);
     const uint32_t scale = wanted.samplesAsPixels && asked.sampleCount == kSamplesInAQuad ? 2 : 1;
     view.width = scale * extent.width;
     view.height = scale * extent.height;
@@ -179,6 +184,7 @@ bool Texture::blitTextureViewAllowed(uint32_t level) const {
 Texture CompressionMetadataGen2::getTextureViewForBlit(const Texture& texture, uint32_t level, uint32_t index) const {
     const Texture& headers = plane(index);
     const BlockSize macroblock = texture.macroblockSize(index);
+    const BlockSize pixels = planeSizeOf(texture, index);
     return Texture(texture.device(),
                    {.requestedOrder = ZQVHardwareTextureMemoryOrder::Twiddled,
                     .type = sliceType(headers.type),
@@ -186,8 +192,8 @@ Texture CompressionMetadataGen2::getTextureViewForBlit(const Texture& texture, u
                     .storageMode = headers.storageMode,
                     .cpuCacheMode = headers.cpuCacheMode,
                     .rotation = headers.rotation,
-                    .width = levelExtentInBlocks(texture.width, level, macroblock.width),
-                    .height = levelExtentInBlocks(texture.height, level, macroblock.height),
+                    .width = levelExtentInBlocks(pixels.width, level, macroblock.width),
+                    .height = levelExtentInBlocks(pixels.height, level, macroblock.height),
                     .depth = headers.levelDepth(level + headers.viewBaseLevel),
                     .sampleCount = headers.sampleCount},
                    Texture::SlotUse::None);

@@ -1,6 +1,7 @@
 // The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the hardware
 // one, the pass makes way.
 #include "blit/encoder/zqvs_blit_path.h"
+#include "support/zqvs_diagnostics.h"
 #include "unified/zqva_unified_encoder.h"
 
 #include <nyxel/render_pass.h>
@@ -15,7 +16,6 @@ constexpr std::string_view labelOf(BlitOperation operation) {
         case BufferToTexture: return "driver-copy-from-buffer-to-texture";
         case TextureToBuffer: return "driver-copy-from-texture-to-buffer";
         case TextureToTexture: return "driver-copy-from-texture-to-texture";
-        case CopyTensor: return "driver-copy-from-tensor";
         case FillBuffer:
         case FillBufferWithWords: return "driver-fill-buffer";
         case FillTexture: return "driver-fill-texture";
@@ -41,31 +41,45 @@ uint32_t firstLevelWithin(NYQSize larger, NYQSize other) {
 
 }  // namespace
 
-UnifiedBlitBackEnds& ZQVQ7TFamilyComputeContext_nyqnext::createBlitContextIfNeeded() {
+BlitContext& ZQVQ7TFamilyComputeContext_nyqnext::createBlitContextIfNeeded() {
     if (!_blit_context) [[unlikely]] {
-        _blit_context = std::make_unique<UnifiedBlitBackEnds>(*_impl);
+        auto& owner = static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*commandBuffer());
+        _blit_context = owner.allocator().auxiliaryBlock.make<BlitContext>(*_impl, CommandEncoding::Next);
+        ZQV_VERIFY(_blit_context);
     }
     return *_blit_context;
 }
 
+void ZQVQ7TFamilyComputeContext_nyqnext::routeToShader(sys::FunctionRef<void(BlitContext&)> work) {
+    const UserCommandScope scope = beginOperation(NYQStageBlit, "driver-copy-from-tensor");
+    work(createBlitContextIfNeeded());
+}
+
 void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork work) {
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
-    if (call.operation == BlitOperation::FillTexture ||
+    // Kernels see textures as plain numbers, of which no filter can take the average.
+    if (call.operation != BlitOperation::GenerateMipmaps &&
         !BlitUtil::requireLegacyBlit(CommandEncoding::Next, call.texture, call.otherTexture)) [[likely]] {
-        return work(createBlitContextIfNeeded().shader);
+        return work(createBlitContextIfNeeded());
     }
     runLegacyBlit(work);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work) {
-    UnifiedBlitBackEnds& backEnds = createBlitContextIfNeeded();
+    if (!_legacy_blit_context) {
+        _legacy_blit_context = std::make_unique<LegacyBlitContext>(*_impl, BlitCounterSamplingContextGen1());
+        _legacy_blit_context->commands.capture = _impl->capture();
+    }
     prepareForSplit();
     _impl->suspendComputePass();
     _impl->drawTokens.beginUserCommand();
-    work(backEnds.legacy);
+    work(*_legacy_blit_context);
     _impl->addToKernelList(_impl->getProxyResourceForRestart().res().info, kUsageReadWrite);
     _impl->drawTokens.endUserCommand();
-    backEnds.legacy.commands.commit();
+    _legacy_blit_context->commands.commit();
+    if (ProgramAddressCapture* capture = _impl->capture()) {
+        capture->appendStateLoads();
+    }
     _impl->resumeComputePass();
 }
 
@@ -86,7 +100,11 @@ void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* textur
                                                               const NYQRegion& region, const NYQClearColor& color,
                                                               std::optional<NYQPixelFormat> pixelFormat) {
     std::array<uint8_t, 16> bytes{};
-    const size_t length = NYQPackColor(pixelFormat.value_or(texture->pixelFormat()), color, bytes);
+    const NYQPixelFormat format = pixelFormat.value_or(texture->pixelFormat());
+    const size_t length = NYQPackColor(format, color, bytes);
+    if (length == 0) {
+        return ZQV_ERROR("Cannot fill a texture with a colour of pixel format %u", toUnderlying(format));
+    }
     fillTexture(texture, level, slice, region, bytes.data(), length);
 }
 
@@ -137,7 +155,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::internalResolveCounterHeap(const NYQ4Co
     const ZQVBuffer& samples = *static_cast<const ZQVTimestampCounterHeap&>(heap).buffer();
     _impl->retainObject(&heap);
     _impl->addToKernelList(samples.res().info, kUsageCounterResolve);
-    createBlitContextIfNeeded().shader.copyBufferToBuffer(destination, BufferPosition::in(samples, offset), size);
+    createBlitContextIfNeeded().copyBufferToBuffer(destination, BufferPosition::in(samples, offset), size);
     _impl->record().resolvesCounters = 1;
 }
 

@@ -76,6 +76,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::performEndEncoding() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::destroyImpl() {
     _blit_context.reset();
+    _legacy_blit_context.reset();
     _bvh_builder.reset();
     context_ = nullptr;
     _impl.reset();
@@ -117,7 +118,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::prepareForSplit() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::clearOverlapTrackers() {
     if (_blit_context) {
-        _blit_context->shader.tracker.clear();
+        _blit_context->tracker.clear();
     }
 }
 

@@ -11,16 +11,6 @@
 
 namespace ZQV {
 
-struct UnifiedBlitBackEnds {
-    explicit UnifiedBlitBackEnds(ComputeContext& context)
-        : shader(context, CommandEncoding::Next), legacy(context, {}) {
-        legacy.commands.programsTracker = context.capture() ? &context.capture()->tracker : nullptr;
-    }
-
-    BlitContext shader;
-    LegacyBlitContext legacy;
-};
-
 class ZQVQ7TFamilyComputeContext_nyqnext
     : public ComputeCommandsBase<BlitSelectors<TravikNyxel4ComputeCommandEncoder>> {
 public:
@@ -117,15 +107,17 @@ protected:
     void prepareForSplit();
 
     // Each is made by the first operation that needs it.
-    std::unique_ptr<UnifiedBlitBackEnds> _blit_context;
+    Lent<BlitContext> _blit_context;
+    std::unique_ptr<LegacyBlitContext> _legacy_blit_context;
     Pooled<RayTracingGPUBuilderGen1> _bvh_builder;
     StageMask stagesUsed_ = 0;
 
 private:
     [[nodiscard]] UserCommandScope beginUserCommand();
     void route(const BlitCall& call, BlitWork work) final;
+    void routeToShader(sys::FunctionRef<void(BlitContext&)> work) final;
     void runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work);
-    UnifiedBlitBackEnds& createBlitContextIfNeeded();
+    BlitContext& createBlitContextIfNeeded();
     [[nodiscard]] UserCommandScope beginBuilderOperation(std::string_view label);
     void clearOverlapTrackers();
     Ref<_NYQProgramAddressTable> finish(bool retrievesTable);

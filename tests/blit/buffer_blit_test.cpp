@@ -432,6 +432,31 @@ TEST_F(BufferBlitTest, TensorsAreCopiedByTheShaderBackEnd) {
     EXPECT_TRUE(blits[1].command.canReach(blits[1].buffer(0)) && blits[1].command.canReach(blits[1].buffer(1)));
 }
 
+TEST_F(BufferBlitTest, TensorSlicesOfAnySizeAreCoveredExactly) {
+    const auto tensor = newTensor({4}, NYQTensorDataType::Int8);
+    const auto copied = [&](const NYQTensorExtents& to, const NYQTensorExtents& from) {
+        uint64_t elements = 0;
+        for (const DecodedBlit& blit : newer([&](auto& e) {
+                 e.copyFromTensor(tensor.get(), {NYQTensorExtents{1, 2, 3}, from}, tensor.get(),
+                                  {NYQTensorExtents{0, 0, 0}, to});
+             })) {
+            const auto record = blit.recordAt<TensorBlitRecord>(2);
+            EXPECT_EQ(record.unitsUpTo[0][2], blit.grid[0]);
+            EXPECT_EQ(record.unitsUpTo[1][2], blit.grid[0]);
+            EXPECT_EQ(record.origins[0][2], 3 + elements / (from[0] * from[1]));
+            EXPECT_EQ(record.origins[1][2], elements / (to[0] * to[1]));
+            elements += blit.grid[0];
+        }
+        return elements;
+    };
+    constexpr uint64_t kGiB = 1 << 30;
+    EXPECT_EQ(copied({1 << 16, 1 << 15, 2}, {1 << 16, 1 << 15, 2}), 4 * kGiB);
+    EXPECT_EQ(copied({1 << 10, 3, 3 << 20}, {1 << 20, 3, 3 << 10}), 9 * kGiB);
+    const sys::Recorder log;
+    EXPECT_EQ(copied({kGiB - 1, 3, 5}, {5, 3, kGiB - 1}), 0);
+    EXPECT_THAT(log.messages(), ElementsAre(testing::HasSubstr("so different a shape")));
+}
+
 TEST_F(BufferBlitTest, IndirectCommandsTakeAThreadOrAVertexEach) {
     const auto draws =
         device->newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeDraw}, 32, 0);
@@ -446,13 +471,17 @@ TEST_F(BufferBlitTest, IndirectCommandsTakeAThreadOrAVertexEach) {
     EXPECT_THAT(each(dispatched, threadsOf), ElementsAre(10, 3));
     EXPECT_THAT(each(dispatched, [](auto& blit) { return blit.template recordAt<std::array<uint32_t, 4>>(2); }),
                 ElementsAre(ElementsAre(10, 0, 0, 1), ElementsAre(20, 5, 1, 0)));
+    const GpuAddress kernelCommands = kernels->uniqueIdentifier();  // In the aperture, as programs see it.
+    EXPECT_EQ(std::tuple(dispatched[0].buffer(0), dispatched[1].buffer(0), dispatched[1].buffer(1)),
+              std::tuple(draws->uniqueIdentifier(), kernelCommands, kernelCommands));
 
     const DecodedBlits drawn = classic(encode);
     ASSERT_THAT(each(drawn, threadsOf), ElementsAre(10, 3));
     EXPECT_THAT(each(drawn, &DecodedBlit::key), ElementsAre(5, 1 << 27 | 4));
     EXPECT_EQ(drawn[0].command.head().stages, (StageSummary{kStageBlit, kStageBlit}));
     const auto table = drawn[1].driver<BlitVertexDriverTable>();
-    EXPECT_EQ(std::pair(table.sourceIndex, table.destinationIndex), std::pair(5u, 20u));
+    EXPECT_EQ(std::tuple(table.sourceIndex, table.destinationIndex, table.sourceAddress, table.destinationAddress),
+              std::tuple(5u, 20u, kernelCommands, kernelCommands));
     EXPECT_TRUE(drawn[1].command.canReach(table.destinationAddress));
 
     const test::RenderSteps steps = test::walkRenderStream(drawn[0].command);
@@ -465,6 +494,33 @@ TEST_F(BufferBlitTest, IndirectCommandsTakeAThreadOrAVertexEach) {
     EXPECT_THAT(steps[3].record, ElementsAre(0x00410000, 0, 0x00020080));
     EXPECT_THAT(steps[4].record, ElementsAre(0x00200000, 0x480));
     EXPECT_THAT(steps[8].words, ElementsAre(0x61C40000, 10, 1, 0));
+}
+
+TEST_F(BufferBlitTest, AnEncoderListsNothingForTheCommandAfterIt) {
+    const auto tensor = newTensor({4});
+    const auto texture = newTexture(plainTexture(NYQPixelFormat::RGBA8, 64, 64));
+    const auto samples = newSampleBuffer();
+    const Ref<NYQFence> fence = device->newFence();
+    const auto entriesAfter = [&](auto encode) {
+        const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+        const Ref<NYQBlitCommandEncoder> blits = commandBuffer->blitCommandEncoder();
+        encode(*blits);
+        blits->endEncoding();
+        const Ref<NYQComputeCommandEncoder> next = commandBuffer->computeCommandEncoder();
+        next->updateFence(fence.get());
+        next->endEncoding();
+        commandBuffer->commit();
+        return segments().back().resources().size();
+    };
+    const size_t alone = entriesAfter([](auto&) {});
+    EXPECT_EQ(entriesAfter([&](NYQBlitCommandEncoder& e) {
+                  e.copyFromTensor(tensor.get(), {{0}, {4}}, tensor.get(), {{0}, {4}});
+                  e.optimizeContentsForGPUAccess(texture.get());
+              }),
+              alone);
+    EXPECT_EQ(
+        entriesAfter([&](NYQBlitCommandEncoder& e) { e.setNYQCounterSampleLocationWithBuffer(samples.get(), 0, 1); }),
+        alone);
 }
 
 TEST_F(BufferBlitTest, AFullListSplitsThePassAndLosesNoBlit) {

@@ -1,6 +1,7 @@
 // Sparse mappings, from the three places that can ask for them.
 #include "blit/zqvs_blit_types.h"
 #include "hardware/commands/zqvs_compute_command.h"
+#include "platform/system/recorder.h"
 #include "tests/blit/blit_fixture.h"
 
 #include <nyxel/heap.h>
@@ -166,6 +167,14 @@ TEST_F(SparseMappingTest, ABlitSeesTheMappingsBeforeIt) {
     EXPECT_THAT(blits[4].barriersAfter, ElementsAre(kBarrier, 0x60028102));
 }
 
+TEST_F(SparseMappingTest, MipmapsAreFilteredAsColours) {
+    const DecodedBlits blits = classic([&](auto& e) { e.generateMipmapsForTexture(texture.get()); });
+    const TextureWords source = blits.at(0).arguments<BlitComputeArgumentTable>().source;
+    for (const auto field : {SurfaceWords::kFormat.mask, SurfaceWords::kComponentType.mask}) {
+        EXPECT_EQ(source[0] & field, impl(texture).readDescriptor[0] & field);
+    }
+}
+
 TEST_F(SparseMappingTest, EachPieceOfWorkIsTraced) {
     const auto compressed = newTexture(compressedTexture(64, 64));
     const auto small = heap->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 2, 2, true));
@@ -212,6 +221,14 @@ TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
     const auto target = blits[1].command.read<Inputs>(move.moveTargetAddress);
     EXPECT_EQ(std::tuple(move.auxiliaryAddress, target.firstTileY, target.translationTableAddress),
               std::tuple(impl(to).gpuAddress(), 3, 0));
+
+    // A mip tail moves as a whole.
+    descriptor.width = 2048;
+    descriptor.height = 512;
+    const auto wide = heap->newTextureWithDescriptor(descriptor);
+    const DecodedBlits tail = resourceState(
+        [&](auto& e) { e.moveTextureMappingsFromTexture(wide.get(), 0, 4, {}, {1, 1, 1}, wide.get(), 1, 4, {}); });
+    EXPECT_EQ(tail.at(0).grid, (CDM::Extent{8, 2, 1}));
 
     // Each side has its own level, and the smaller texture has no headers at the source's.
     descriptor.width = descriptor.height = 4096;
@@ -265,7 +282,7 @@ TEST_F(SparseMappingTest, TheNewerQueueMapsTier2TexturesOnTheGPU) {
     EXPECT_EQ(blits[1].recordAt<Inputs>(0).overlapOrder, SparseOverlapOrder::StartsInside);
 }
 
-TEST_F(SparseMappingTest, TheNewerQueueMapsATextureOverABufferOnTheGPU) {
+TEST_F(SparseMappingTest, OnlyTier2TexturesHaveATableForTheGPUToWrite) {
     const auto rows = device->newBufferWithLength(4 * MiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size16K);
     NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::RGBA8, 256, 256);
     descriptor.resourceOptions = NYQResourceStorageModePrivate;
@@ -275,15 +292,46 @@ TEST_F(SparseMappingTest, TheNewerQueueMapsATextureOverABufferOnTheGPU) {
     ASSERT_TRUE(sparse && dense);
     const NYQ4UpdateSparseTextureMappingOperation map[] = {{NYQSparseMappingMode::Map, tiles(1, 0, 2, 1), 0, 0, 3}};
 
+    NYQTextureDescriptor writable = slices(256, 256);
+    writable.usage = NYQTextureUsageShaderWrite;
+    EXPECT_FALSE(heap->newTextureWithDescriptor(writable));  // Pages from a queue need a table, too.
+    const auto tier1 = newPlacementTexture(writable);
+    const auto tier2 = newPlacementTexture(slices(256, 256));
+
+    const sys::Recorder log;
     newerQueue->updateTextureMappings(dense.get(), pages.get(), map);
     newerQueue->updateTextureMappings(sparse.get(), pages.get(), map);
     newerQueue->signalEvent(device->newSharedEvent().get(), 1);
+    EXPECT_THAT(decode(submissions.all().front()), testing::IsEmpty());
+    EXPECT_THAT(classic([&](NYQBlitCommandEncoder& e) {
+                    e.updateTextureMapping(tier1.get(), Map, tiles(0, 0, 1, 1), 0, 0);
+                    e.updateTextureMapping(tier1.get(), Map, buffer.get(), 0);
+                    e.moveTextureMappingsFromTexture(tier2.get(), 0, 0, {}, {1, 1, 1}, tier1.get(), 0, 0, {});
+                }),
+                testing::IsEmpty());
+    EXPECT_THAT(newer([&](auto& e) { e.updateTextureMappings(tier1.get(), pages.get(), map); }), testing::IsEmpty());
+    EXPECT_EQ(log.messages().size(), 6);
+}
 
-    EXPECT_EQ(test::commandsOf(submissions.all().front()).size(), 1);
-    const DecodedBlits blits = decode(submissions.all().front());
-    ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{2, 1, 1}));
-    EXPECT_EQ(blits[0].recordAt<Inputs>(0).heapPageEntry,
-              0xC0000000 | (pages->backingResource()->res().gpuAddress / 16384 + 3));
+TEST_F(SparseMappingTest, APlacedMoveKnowsWhetherItsTilesOverlap) {
+    const auto placed = newPlacementTexture(slices(2048, 2048));
+    std::minstd_rand random(5);
+    const uint64_t side = 16;
+    for (int round = 0; round < 300; ++round) {
+        const NYQSize size{1 + random() % side, 1 + random() % side, 1};
+        const auto any = [&] {
+            return NYQOrigin{random() % (side - size.width + 1), random() % (side - size.height + 1), 0};
+        };
+        const NYQOrigin from = any(), to = any();
+        const NYQ4CopySparseTextureMappingOperation move[] = {{.sourceRegion = {from, size}, .destinationOrigin = to}};
+        const Inputs request =
+            newer([&](auto& e) { e.copyTextureMappingsFromTexture(placed.get(), placed.get(), move); })
+                .at(0)
+                .recordAt<Inputs>(0);
+        const auto distance = [](uint64_t a, uint64_t b) { return a < b ? b - a : a - b; };
+        const bool overlaps = distance(from.x, to.x) < size.width && distance(from.y, to.y) < size.height;
+        ASSERT_EQ(request.overlapOrder != SparseOverlapOrder::Apart, overlaps) << round;
+    }
 }
 
 TEST_F(SparseMappingTest, TheNewerEncoderMakesWayForMappings) {

@@ -1,6 +1,7 @@
 // Copies, fills, mipmaps and compression state of textures.
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "blit/shader/zqvs_blit_context.h"
+#include "platform/system/recorder.h"
 #include "programs/zqvs_user_argument_table.h"
 #include "submission/zqva_command_buffer.h"
 #include "tests/blit/blit_fixture.h"
@@ -38,6 +39,54 @@ Rect writtenRect(const DecodedBlit& blit) {
     }
     const auto table = blit.driver<BlitComputeDriverTable>();
     return {table.destinationOrigin.x, table.destinationOrigin.y, table.regionExtent.x, table.regionExtent.y};
+}
+
+/// An image as a descriptor names it: where its level 0 would be, and its level.
+using ImageName = std::pair<GpuAddress, uint32_t>;
+
+ImageName nameIn(const TextureWords& words) {
+    const bool hasLevels = SurfaceWords::kHasLevels.get(words[0]) && SurfaceWords::kExtended.get(words[1]);
+    return {addressIn(words), hasLevels ? SurfaceWords::kFirstLevel.get(words[2]) : 0};
+}
+
+/// The images that a kernel reads and writes, with what it touches of each.
+std::vector<std::pair<ImageName, Rect>> imagesTouchedBy(const DecodedBlit& blit) {
+    if (blit.program == Program::UberBlit) {
+        using Slots = UberBlitSlots;
+        const auto textures = test::readAt<std::array<TextureArgument, Slots::kTextures>>(
+            blit.tables[toUnderlying(SectionType::Textures)], 0);
+        if (blit.key == uint32_t(UberBlitKind::ToBuffer)) {
+            if (blit.recordAt<BufferBlitRecord>(Slots::kRecord).sourceIsBuffer) {
+                return {};
+            }
+            const auto rows = blit.recordAt<TextureToBufferRecord>(Slots::kRecord);
+            const bool isInteger = isIntegerElement(_BlitTextureFormat(rows.formatCode));
+            const uint32_t slot = (isInteger ? Slots::kIntegerSourceTexture : Slots::kSourceTexture) + rows.sourceIs3D;
+            return {{nameIn(textures[slot].readDescriptor), {rows.sourceX, rows.sourceY, blit.grid[0], blit.grid[1]}}};
+        }
+        const auto record = blit.recordAt<TextureBlitRecord>(Slots::kTextureRecord);
+        const TextureWords& written = textures[Slots::kDestinationTexture + record.destinationIs3D].writeDescriptor;
+        std::vector images{std::pair(nameIn(written), writtenRect(blit))};
+        if (!record.sourceIsBuffer) {
+            images.emplace_back(nameIn(textures[Slots::kSourceTexture + record.sourceIs3D].readDescriptor),
+                                Rect{record.sourceX, record.sourceY, record.width, record.height});
+        }
+        return images;
+    }
+    if (blit.program != Program::BlitCompute || !Key::kHasTexture.get(blit.key)) {
+        return {};
+    }
+    const auto tables = blit.arguments<BlitComputeArgumentTable>();
+    const auto driver = blit.driver<BlitComputeDriverTable>();
+    std::vector<std::pair<ImageName, Rect>> images;
+    if (!Key::kToBuffer.get(blit.key)) {
+        images.emplace_back(nameIn(tables.destinationRead), writtenRect(blit));
+    }
+    if (Key::kSource.get(blit.key) == Key::kTexture) {
+        const auto [width, height] = std::pair(driver.regionExtent.x, driver.regionExtent.y);
+        images.emplace_back(nameIn(tables.source), Rect{driver.sourceOrigin.x, driver.sourceOrigin.y, width, height});
+    }
+    return images;
 }
 
 class TextureBlitTest : public BlitTest {
@@ -137,6 +186,139 @@ TEST_F(TextureBlitTest, ARegionIsCopiedInBlocksAndByDepthSlice) {
         test::readAt<std::array<TextureArgument, 4>>(shaders[1].tables[toUnderlying(SectionType::Textures)], 0);
     EXPECT_EQ(addressIn(slots[1].writeDescriptor), impl(to).getGPUVirtualAddress(0, 0, 6));
     EXPECT_EQ(addressIn(slots[3].readDescriptor), impl(from).getGPUVirtualAddress(0, 0, 2));
+}
+
+TEST_F(TextureBlitTest, AChromaPlaneIsCopiedAtItsOwnSize) {
+    for (const auto& [format, across, down] :
+         {std::tuple(YCBCR8_420_2PLANE, 2u, 2u), {YCBCR8_422_2PLANE, 2, 1}, {YCBCR8_444_2PLANE, 1, 1}}) {
+        const uint32_t width = 33, height = 17;
+        const uint32_t chromaWidth = divideRoundingUp(width, across), chromaHeight = divideRoundingUp(height, down);
+        const auto surface = PaneoCreate({{{width, height, 64}, {chromaWidth, chromaHeight, 128}}});
+        const auto video = device->newTextureWithDescriptor(plainTexture(format, width, height), *surface, 0);
+        ASSERT_TRUE(video);
+        for (const Generation generation : kGenerations) {
+            const DecodedBlits blits = on(generation, [&](auto& e) {
+                e.copyFromTexture(video.get(), 0, 0, {}, {width, height, 1}, video.get(), 0, 0, {});
+                e.copyFromTexture(video.get(), 0, 0, {4, 2, 0}, {5, 3, 1}, video.get(), 0, 0, {28, 14, 0});
+            });
+            EXPECT_THAT(
+                each(blits, writtenRect),
+                ElementsAre(Rect{0, 0, width, height}, Rect{0, 0, chromaWidth, chromaHeight}, Rect{28, 14, 5, 3},
+                            Rect{28 / across, 14 / down, divideRoundingUp(5u, across), divideRoundingUp(3u, down)}));
+        }
+        const Subresource chroma(*video, 0, 0, 1);
+        EXPECT_EQ(BlitImage(chroma, viewFormatOf(chroma, BlitFormatAliasType::Uncompressed)).view.bindState.width,
+                  chromaWidth);
+    }
+}
+
+TEST_F(TextureBlitTest, ABlockCompressedLevelIsSeenInItsOwnOrder) {
+    std::minstd_rand random(6);
+    for (int round = 0; round < 120; ++round) {
+        const auto extent = [&] { return round == 0 ? 1025 : 1 + random() % 2100; };
+        const NYQPixelFormat formats[] = {BC7_RGBA_UNORM, BC1_RGBA_UNORM, ASTC4x4RGBA, ASTC8x5RGBA};
+        const auto texture = newTexture(plainTexture(formats[round % 4], extent(), extent(), true));
+        forEachSubresource(*texture, [&](const Subresource& level) {
+            if (!level.allowsView()) {
+                return;
+            }
+            const BlitImage image(level, viewFormatOf(level, BlitFormatAliasType::Uncompressed));
+            const TwiddledAddressing seen = image.view.levelAddressing(image.view.viewBaseLevel).value();
+            const TwiddledAddressing stored = level.texture.levelAddressing(level.level).value();
+            const BlockSize blocks = level.texture.levelSizeInBlocks(level.level);
+            for (uint32_t step = 1; step < std::max(blocks.width, blocks.height); step *= 2) {
+                const uint32_t x = std::min(step, blocks.width - 1), y = std::min(step, blocks.height - 1);
+                ASSERT_EQ(seen.index(x, y), stored.index(x, y))
+                    << texture->width() << " x " << texture->height() << ", level " << level.level;
+            }
+        });
+    }
+}
+
+TEST_F(TextureBlitTest, NoKernelLeavesThePlanesAndLevelsThatItCopies) {
+    std::vector<Ref<NYQTexture>> textures;
+    const auto addPair = [&](auto make) { textures.insert(textures.end(), {make(), make()}); };
+    for (const NYQPixelFormat format : {YCBCR8_420_2PLANE, YCBCR8_422_2PLANE, YCBCR8_444_2PLANE, YCBCR10_420_2PLANE,
+                                        RGB10_422_2PLANE, D32FS8_2PLANE}) {
+        addPair([&] {
+            const auto surface = PaneoCreate({{{70, 35, 512}, {70, 35, 512}}});
+            return device->newTextureWithDescriptor(plainTexture(format, 70, 35), *surface, 0);
+        });
+    }
+    for (const NYQPixelFormat format : {RGBA8, BC7_RGBA_UNORM, ASTC8x5RGBA, R16F}) {
+        const auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, 1025, 131, true);
+        addPair([&] { return newArray(descriptor, 2); });
+    }
+    addPair([&] { return newVolume(plainTexture(RGBA8, 33, 17, true), 5); });
+
+    std::map<ImageName, BlockSize> extents;
+    const auto addImage = [&](const BlitImage& image, uint32_t z, BlockSize extent) {
+        for (const TextureWords& words :
+             {image.view.readDescriptor, image.view.writeDescriptor, sourceDescriptorOf(image, z)}) {
+            extents[nameIn(image.descriptorAt(words, z))] = extent;
+        }
+    };
+    for (const Ref<NYQTexture>& texture : textures) {
+        ASSERT_TRUE(texture);
+        forEachSubresource(*texture, [&](const Subresource& first) {
+            for (uint32_t plane = 0; first.allowsView() && plane < first.texture.planeCount(); ++plane) {
+                const Subresource level = first.inPlane(plane);
+                const auto [width, height, depth] = level.extent();
+                const BlockSize block = level.texture.block, macroblock = level.texture.macroblockSize(plane);
+                const auto in = [&, w = uint32_t(width), h = uint32_t(height)](BlockSize unit) {
+                    return BlockSize{divideRoundingUp(w, unit.width), divideRoundingUp(h, unit.height)};
+                };
+                const BlitImage image(level, viewFormatOf(level, aliasTypeOf(level)));
+                for (uint32_t z = 0; z < depth; ++z) {
+                    addImage(image, z, in(block));
+                    if (level.isCompressed()) {
+                        addImage({level, z}, 0, in(macroblock));
+                    }
+                }
+            }
+        });
+    }
+
+    const auto check = [&](const DecodedBlits& blits, BlockSize rows) {
+        for (const DecodedBlit& blit : blits) {
+            for (const auto& [image, area] : imagesTouchedBy(blit)) {
+                const auto known = extents.find(image);
+                ASSERT_TRUE(known != extents.end() || image.first - base < buffer->length());
+                const BlockSize limit = known != extents.end() ? known->second : rows;
+                EXPECT_LE(area.x + area.width, limit.width);
+                EXPECT_LE(area.y + area.height, limit.height);
+            }
+        }
+    };
+    for (size_t index = 0; index < textures.size(); index += 2) {
+        NYQTexture *from = textures[index].get(), *to = textures[index + 1].get();
+        forEachSubresource(*from, [&](const Subresource& level) {
+            const auto [slice, mip, size] = std::tuple(level.slice, level.level, level.extent());
+            const BlockSize block = level.texture.block;
+            const BlockSize rows{divideRoundingUp(uint32_t(size.width), block.width),
+                                 divideRoundingUp(uint32_t(size.height), block.height)};
+            const uint64_t pitch = uint64_t{rows.width} * level.texture.elementBytes(), image = pitch * rows.height;
+            const NYQOrigin middle{size.width / 2 / block.width * block.width,
+                                   size.height / 2 / block.height * block.height, 0};
+            const NYQSize rest{size.width - middle.x, size.height - middle.y, size.depth};
+            SCOPED_TRACE(testing::Message()
+                         << "format " << toUnderlying(from->pixelFormat()) << ", slice " << slice << ", level " << mip);
+            for (const Generation generation : kGenerations) {
+                check(on(generation,
+                         [&](auto& e) {
+                             e.copyFromTexture(from, slice, mip, {}, size, to, slice, mip, {});
+                             e.copyFromTexture(from, slice, mip, middle, rest, to, slice, mip, middle);
+                             e.copyFromTexture(from, slice, mip, to, slice, mip, 1, 1);
+                             e.copyFromBuffer(buffer.get(), 0, pitch, image, size, to, slice, mip, {});
+                             e.copyFromTexture(from, slice, mip, {}, size, buffer.get(), 0, pitch, image);
+                             e.optimizeContentsForGPUAccess(from, slice, mip);
+                             e.optimizeContentsForCPUAccess(from, slice, mip);
+                         }),
+                      rows);
+            }
+            check(classic([&](NYQBlitCommandEncoder& e) { e.invalidateCompressedTexture(from, slice, mip); }), {});
+        });
+    }
 }
 
 TEST_F(TextureBlitTest, ACompressedDestinationIsCoveredInWholeMacroblocks) {
@@ -376,13 +558,16 @@ TEST_F(TextureBlitTest, ALevelWithoutAViewIsOneBlockOfMemory) {
 TEST_F(TextureBlitTest, TheNewerEncoderMatchesLevelsBySizeAndPacksColours) {
     const auto large = newTexture(plainTexture(RGBA8, 256, 256, true)),
                small = newTexture(plainTexture(RGBA8, 64, 64, true));
+    const sys::Recorder log;
     const DecodedBlits blits = newer([&](NYQ4ComputeCommandEncoder& e) {
         e.copyFromTexture(large.get(), small.get());
         e.fillTextureWithColor(small.get(), 6, 0, {{}, {1, 1, 1}}, {1, 0, 0, 1});
+        e.fillTextureWithColor(small.get(), 6, 0, {{}, {1, 1, 1}}, {1, 0, 0, 1}, pqRGB10_A2);
         EXPECT_EQ(e.stages(), NYQStageBlit);
     });
     ASSERT_THAT(each(blits, [](auto& blit) { return blit.grid[0]; }), ElementsAre(64, 32, 16, 8, 4, 2, 1, 1));
     EXPECT_EQ(blits.back().recordAt<uint32_t>(0), 0xFF0000FF);
+    EXPECT_THAT(log.messages(), ElementsAre(testing::HasSubstr("Cannot fill a texture with a colour")));
 }
 
 TEST_F(TextureBlitTest, ACompressedFillIsStripsAroundAFastClear) {
@@ -479,12 +664,18 @@ TEST_F(TextureBlitTest, AVolumeIsFilteredByDepthSlice) {
     const auto volume = newVolume(descriptor, 8);
     for (const Generation generation : kGenerations) {
         const DecodedBlits blits = on(generation, [&](auto& e) { e.generateMipmapsForTexture(volume.get()); });
-        ASSERT_THAT(each(blits, [](auto& blit) { return writtenRect(blit).width; }), ElementsAre(4, 4, 4, 4, 2, 2, 1));
-        if (generation == Generation::Newer) {
-            EXPECT_THAT(blits[4].recordAt<TextureBlitRecord>(1).scale, Each(2));
-            EXPECT_EQ(blits[4].barriersBefore.size(), 1);
-        }
+        EXPECT_THAT(each(blits, [](auto& blit) { return writtenRect(blit).width; }), ElementsAre(4, 4, 4, 4, 2, 2, 1));
     }
+}
+
+TEST_F(TextureBlitTest, TheNewerEncoderDrawsWhatNoKernelCan) {
+    const auto mipmapped = newTexture(plainTexture(RGBA8, 64, 64, true));
+    const auto multi = newMultisampled(RGBA16F, 4, false);
+    const DecodedBlits blits = newer([&](auto& e) {
+        e.generateMipmapsForTexture(mipmapped.get());                 // Filters colours, not bits.
+        e.fillTexture(multi.get(), 0, 0, {{}, {64, 64, 1}}, "a", 1);  // Reaches every sample.
+    });
+    EXPECT_THAT(each(blits, modeOf), ElementsAre(Blit3DMode::DownsampleSquare, Blit3DMode::Fill));
 }
 
 TEST_F(TextureBlitTest, CompressionStateChangesOnlyWhereItMay) {

@@ -88,14 +88,20 @@ EncoderCounterSamplingContext& ZQVQ7TFamilyBlitContext::counterSampling() {
 
 void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
     const bool isLegacy = call.operation == BlitOperation::FillBufferWithWords ||
-                          (call.operation != BlitOperation::CopyTensor &&
-                           BlitUtil::requireLegacyBlit(CommandEncoding::Classic, call.texture, call.otherTexture));
+                          BlitUtil::requireLegacyBlit(CommandEncoding::Classic, call.texture, call.otherTexture);
     BlitBackEnd& backEnd = isLegacy ? static_cast<BlitBackEnd&>(switchToLegacy()) : switchToShader();
     if (call.operation >= BlitOperation::Compress) {
         return work(backEnd);
     }
     _impl->context.drawTokens.beginUserCommand();
     work(backEnd);
+    _impl->context.drawTokens.endUserCommand();
+}
+
+void ZQVQ7TFamilyBlitContext::routeToShader(sys::FunctionRef<void(BlitContext&)> work) {
+    BlitContext& shader = switchToShader();
+    _impl->context.drawTokens.beginUserCommand();
+    work(shader);
     _impl->context.drawTokens.endUserCommand();
 }
 
@@ -111,7 +117,7 @@ LegacyBlitContext& ZQVQ7TFamilyBlitContext::switchToLegacy() {
         listProxy();
         _impl->context.endComputePass();
         _impl->shader.tracker.clear();
-        listProxy();
+        _impl->legacy.commands.proxyOfEarlierWork = &_impl->context.getProxyResourceForRestart();
         _impl->legacy.commands.counterSampling = _impl->context.counterSampling;
         encodingLegacyBlit = true;
     }
@@ -245,7 +251,9 @@ bool ZQVQ7TFamilyBlitContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSa
     if (!samples.setLocation(sampleBuffer, startIndex, endIndex)) {
         return false;
     }
-    _impl->context.addResource(*samples.storage, kUsageCounterSamples);
+    if (_impl->context.isCommandOpen()) {
+        _impl->context.addResource(*samples.storage, kUsageCounterSamples);
+    }
     return true;
 }
 

@@ -64,6 +64,7 @@ private:
     };
 
     void route(const BlitCall& call, BlitWork work) override;
+    void routeToShader(sys::FunctionRef<void(BlitContext&)> work) override;
     void map(sys::FunctionRef<void(SparseMapper&)> work) override;
 
     LegacyBlitContext& switchToLegacy();

@@ -13,7 +13,6 @@ enum class BlitOperation : uint8_t {
     BufferToTexture,
     TextureToBuffer,
     TextureToTexture,
-    CopyTensor,  ///< Needs the shader back end.
     FillBuffer,
     FillBufferWithWords,
     FillTexture,
@@ -79,9 +78,8 @@ public:
     }
     void copyFromTensor(NYQTensor* source, const NYQTensorSlice& sourceSlice, NYQTensor* destination,
                         const NYQTensorSlice& destinationSlice) final {
-        route({BlitOperation::CopyTensor}, [&](BlitBackEnd& backEnd) {
-            static_cast<BlitContext&>(backEnd).copyTensor(*destination, destinationSlice, *source, sourceSlice);
-        });
+        routeToShader(
+            [&](BlitContext& shader) { shader.copyTensor(*destination, destinationSlice, *source, sourceSlice); });
     }
 
     void fillBuffer(NYQBuffer* buffer, NYQRange range, uint8_t value) final {
@@ -134,6 +132,8 @@ protected:
 
     /// Runs the work on the back end that suits the call.
     virtual void route(const BlitCall& call, BlitWork work) = 0;
+    /// For tensors, which only one back end can copy.
+    virtual void routeToShader(sys::FunctionRef<void(BlitContext&)> work) = 0;
 
     void changeStorage(BlitOperation operation, StorageChange change, const Subresource& subresource) {
         route({operation, &subresource.object}, [&](BlitBackEnd& backEnd) { (backEnd.*change)(subresource); });
@@ -155,9 +155,12 @@ private:
                       const NYQIndirectCommandBuffer* source, NYQRange range) {
         using Commands = ZQVQ7TFamilyIndirectCommandBuffer;
         const Commands& model = Commands::of(source ? *source : destination);
-        const CommandBlit blit{Commands::of(destination).buffer(),  static_cast<uint32_t>(index),
-                               source ? &model.buffer() : nullptr,  static_cast<uint32_t>(range.location),
-                               static_cast<uint32_t>(range.length), model.type() == Commands::Type::Compute};
+        const auto positionOf = [](const Commands& commands) {
+            return BufferPosition{&commands.buffer(), commands.gpuAddress()};
+        };
+        const CommandBlit blit{positionOf(Commands::of(destination)),         static_cast<uint32_t>(index),
+                               source ? positionOf(model) : BufferPosition(), static_cast<uint32_t>(range.location),
+                               static_cast<uint32_t>(range.length),           model.type() == Commands::Type::Compute};
         route({operation}, [&](BlitBackEnd& backEnd) { backEnd.blitICBCommon(blit); });
     }
 };

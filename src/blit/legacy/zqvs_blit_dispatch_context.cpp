@@ -4,7 +4,6 @@
 #include "hardware/zqvs_extent.h"
 #include "platform/travik/commands/sync.h"
 #include "programs/variants/zqvs_compute_variant.h"
-#include "programs/zqvs_programs_tracker.h"
 
 namespace ZQV {
 namespace {
@@ -51,6 +50,9 @@ BlitDispatchContext::BlitDispatchContext(ContextCommon& common, const BlitCounte
 void BlitDispatchContext::didBeginCommand() {
     if (context.skipRender()) {
         context.skipCommand();
+    }
+    if (const TravikNyxelResource* proxy = std::exchange(proxyOfEarlierWork, nullptr)) {
+        context.addToKernelList(proxy->res().info, kUsageReadWrite);
     }
     if (counterSampling.storage) {
         context.addResource(*counterSampling.storage, kUsageCounterSamples);
@@ -150,6 +152,9 @@ void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
 }
 
 void BlitDispatchContext::bindProgramResources(const ProgramVariant& variant) {
+    if (capture) {
+        capture->appendProgram(variant);
+    }
     variant.esl_state.forEachResource(
         [this](const NYQResource* resource) { context.addToKernelList(resource->res().info, kUsageDriver); });
 }
@@ -226,8 +231,8 @@ void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputePr
     const auto sections = ArgumentSections::twoTables(&launch.driver, &launch.arguments);
     view.arguments.assemble(block.cpu, block.gpu, sections);
     view.emitStateLoad(program.cpu, block.gpu, sections, transform);
-    if (programsTracker) {
-        programsTracker->record(
+    if (capture) {
+        capture->tracker.record(
             {ProgramVariantType::BlitCompute, program.gpu, {program.cpu, view.programBytes()}, variant.function_id});
     }
     ++context.drawTokens.running;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blit/legacy/zqvs_sparse_mapper.h"
+#include "compute/zqvs_program_address_capture.h"
 #include "device/profiling/zqvs_telemetry_keys.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/commands/zqvs_render_command.h"
@@ -12,7 +13,6 @@
 namespace ZQV {
 
 class ProgramVariant;
-class StateLoaderProgramsTracker;
 
 /// One dispatch of a blit kernel.
 struct BlitKernelLaunch {
@@ -103,7 +103,10 @@ public:
     /// The encoder adds them to the device's when it ends.
     UsageWords telemetryUsage{Usage::Blit};
     /// Null unless tools capture program addresses.
-    StateLoaderProgramsTracker* programsTracker = nullptr;
+    ProgramAddressCapture* capture = nullptr;
+    StateLoaderProgramsTracker* programsTracker() const { return capture ? &capture->tracker : nullptr; }
+    /// Work outside this context that the next command must follow has listed it. That command lists it too.
+    const TravikNyxelResource* proxyOfEarlierWork = nullptr;
     /// Of all the blits that are drawn with a tiling phase.
     uint64_t drawnVertices = 0;
 

@@ -168,7 +168,8 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
     } else {
         const uint64_t elementBytes = blit.image().bytesPerElement();
         const BlitFootprint read = std::visit(FootprintOf{region, region.sourceZ, elementBytes}, blit.source);
-        const BlitFootprint written = std::visit(FootprintOf{region, blit.destinationZ, elementBytes}, blit.destination);
+        const BlitFootprint written =
+            std::visit(FootprintOf{region, blit.destinationZ, elementBytes}, blit.destination);
         if (commands.tracker.checkDependentBlits(read.data, written.data, read.headers, written.headers)) {
             commands.encodeBarrier();
         }

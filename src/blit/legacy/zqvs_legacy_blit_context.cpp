@@ -129,11 +129,9 @@ bool LegacyBlitContext::drawMipmaps(const NYQTexture& object) {
         return false;
     }
     if (texture.hardware.is3D()) {
-        filterLevels(
-            object, [&](const Subresource&) { return BlitViewFormat{texture.pixelFormat}; },
-            [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
-                renderTexture(commands, to, z, from, nullptr, {BlitFilter::Linear});
-            });
+        filterLevels(object, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
+            renderTexture(commands, to, z, from, nullptr, {BlitFilter::Linear});
+        });
     } else if (texture.viewLevelCount > 1) {
         downsampleLevels(object);
     }
@@ -148,7 +146,7 @@ void LegacyBlitContext::downsampleLevels(const NYQTexture& object) {
     BlitViewParams params = texture.blitViewParams(0, 0);
     params.wholeArray = true;
     params.texture.type = texture.sliceCount() > 1 ? NYQTextureType::Type2DArray : NYQTextureType::Type2D;
-    params.texture.pixelFormat = texture.pixelFormat == NYQPixelFormat::A8 ? NYQPixelFormat::R8 : texture.pixelFormat;
+    params.texture.pixelFormat = filteredFormatOf(texture);
     const BlitImage image(object, params);
 
     const BlockSize macroblock = texture.getMacroblockDimensions();

@@ -18,6 +18,7 @@ using eZQVSparseTextureMappingMode = NYQSparseTextureMappingMode;
 
 enum class eZQVSparseTextureDispatchType : uint32_t { None, AccessCounters, Map, Unmap, Move };
 
+/// As an application makes it.
 struct SparseRequest {
     /// One side of it.
     struct Place {
@@ -46,11 +47,7 @@ struct SparseRequest {
     BufferPosition counters{};
     /// The application chooses the pages, instead of the heap's queue. Such a request is never gathered.
     bool isPlaced = false;
-    GpuAddress heapAddress = 0;
-
-    // Of the requests that one of the application's is split into.
-    uint32_t depthIndex = 0;
-    bool isTailFollowUp = false;
+    GpuAddress heapAddress = 0;  ///< Of the first page that a placed map takes.
 };
 
 class SparseMapper {
@@ -73,6 +70,16 @@ public:
     bool hasDispatched() const { return hasDispatched_; }
 
 private:
+    /// What a request asks of one level of one slice.
+    struct Piece {
+        SparseRequest::Place source;
+        SparseRequest::Place destination;
+        NYQSize size;
+        uint32_t depthIndex = 0;
+        bool isTailFollowUp = false;
+        uint64_t firstPage = 0;  ///< The pages that the request has mapped before it.
+    };
+
     using Record = PoolRecord<ZQVSparseTextureConstInputs>;
     using Type = eZQVSparseTextureDispatchType;
 
@@ -95,14 +102,18 @@ private:
 
     // zqvs_sparse_requests.cpp
 
-    void issueLevel(SparseRequest request, bool wholeDepth);
-    void issuePlacedTail(SparseRequest& request);
-    /// Issues it, and moves its heap address on by the pages that it has mapped.
-    void sparseTextureImpl(SparseRequest& request);
+    static ZQVSparseTextureConstInputs describeTiles(const SparseRequest& request, const Piece& piece,
+                                                     const SparseRequest::Place& place);
+    static GpuAddress auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount);
+
+    void issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
+    // These return the pages that a placed map has taken from its heap.
+    uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
+    uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);
     void bindSparseTexturePerSubDispatchResources(const SparseRequest& request);
-    void dispatchPlaced(const SparseRequest& request, const BlitComputeProgramVariant& program,
+    void dispatchPlaced(const SparseRequest& request, const Piece& piece, const BlitComputeProgramVariant& program,
                         ZQVSparseTextureConstInputs& inputs, const ZQVSparseTextureConstInputs& target);
-    void moveCompressionMetadata(const SparseRequest& request);
+    void moveCompressionMetadata(const SparseRequest& request, const Piece& piece);
 
     // zqvs_sparse_batch.cpp
 

@@ -4,6 +4,7 @@
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_compute_variant.h"
+#include "support/zqvs_diagnostics.h"
 
 #include <nyxel/heap.h>
 
@@ -22,42 +23,27 @@ GpuAddress pageQueueOf(const Texture& texture) {
     return texture.sparseHeap ? texture.sparseHeap->pageQueueAddress : 0;
 }
 
-/// The tiles of one side of a request, and what holds for both sides.
-ZQVSparseTextureConstInputs describeTiles(const SparseRequest& request, const SparseRequest::Place& place) {
-    const Texture& texture = place.impl();
-    const TextureRegion tiles = TextureRegion::from({place.origin, request.size}, place.slice, place.level);
-    ZQVSparseTextureConstInputs inputs{};
-    zqvCalcSparseInputs(texture.sparseGeometry(), tiles.slice, tiles.level,
-                        {tiles.x, tiles.y, tiles.width, tiles.height}, inputs, !request.isPlaced);
-    inputs.isMap = request.mode == eZQVSparseTextureMappingMode::Map;
-    inputs.resetCounters = request.resetCounters;
-    inputs.groupElements = static_cast<uint8_t>(std::max(64 / texture.elementBytes(), 16 / texture.sampleCount));
-    return inputs;
-}
-
-GpuAddress auxiliaryAddressOf(const SparseRequest& request, const ZQVSparseTextureConstInputs& inputs) {
-    switch (request.type()) {
-        case DispatchType::Move: return request.destination.impl().gpuAddress();
-        case DispatchType::AccessCounters: {
-            const uint64_t offset = uint64_t{request.depthIndex} * inputs.tileCount() * sizeof(uint32_t);
-            return request.counters.resource ? request.counters.address + offset : 0;
-        }
-        default: return request.isPlaced ? 0 : pageQueueOf(request.source.impl());
-    }
-}
-
+/// Of a move inside one level, whose first tiles say in which direction it goes.
 SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const ZQVSparseTextureConstInputs& to) {
-    if (from.translationTableAddress != from.auxiliaryAddress || from.pageIndexBase != to.pageIndexBase) {
+    const auto meet = [](uint32_t a, uint32_t countA, uint32_t b, uint32_t countB) {
+        return a < b + countB && b < a + countA;
+    };
+    if (from.translationTableAddress != from.auxiliaryAddress || from.pageIndexBase != to.pageIndexBase ||
+        !meet(from.firstTileX, from.tileCountX, to.firstTileX, to.tileCountX) ||
+        !meet(from.firstTileY, from.tileCountY, to.firstTileY, to.tileCountY)) {
         return SparseOverlapOrder::Apart;
     }
-    const uint32_t fromStart = get_pte_offset(from, 0, 0);
-    const uint32_t fromEnd = get_pte_offset(from, from.tileCountX, from.tileCountY);
-    const uint32_t toStart = get_pte_offset(to, 0, 0);
-    const uint32_t toEnd = get_pte_offset(to, from.tileCountX, from.tileCountY);
-    if (fromStart <= toStart && toStart < fromEnd) {
-        return SparseOverlapOrder::StartsInside;
+    return get_pte_offset(from, 0, 0) <= get_pte_offset(to, 0, 0) ? SparseOverlapOrder::StartsInside
+                                                                  : SparseOverlapOrder::EndsInside;
+}
+
+/// Only the tables of tier 2 are the GPU's to write. The memory of tier 1 holds pixels, and the kernel maps it.
+bool hasPageTable(const NYQTexture& object) {
+    const NYQTextureSparseTier tier = ZQVQ7TFamilyTexture::implOf(object).sparseTier;
+    if (tier != NYQTextureSparseTier::Tier2) {
+        ZQV_ERROR("Cannot change the mappings of a texture of sparse tier %u on the GPU", toUnderlying(tier));
     }
-    return fromStart < toEnd && toEnd <= fromEnd ? SparseOverlapOrder::EndsInside : SparseOverlapOrder::Apart;
+    return tier == NYQTextureSparseTier::Tier2;
 }
 
 /// The pages of a level, or of the whole tail at its first level.
@@ -104,6 +90,31 @@ DispatchType SparseRequest::type() const {
     return mode == eZQVSparseTextureMappingMode::Unmap ? DispatchType::Unmap : DispatchType::Map;
 }
 
+/// The tiles of one side, and what holds for both sides.
+ZQVSparseTextureConstInputs SparseMapper::describeTiles(const SparseRequest& request, const Piece& piece,
+                                                        const SparseRequest::Place& place) {
+    const Texture& texture = place.impl();
+    const TextureRegion tiles = TextureRegion::from({place.origin, piece.size}, place.slice, place.level);
+    ZQVSparseTextureConstInputs inputs{};
+    zqvCalcSparseInputs(texture.sparseGeometry(), tiles.slice, tiles.level,
+                        {tiles.x, tiles.y, tiles.width, tiles.height}, inputs, !request.isPlaced);
+    inputs.isMap = request.mode == eZQVSparseTextureMappingMode::Map;
+    inputs.resetCounters = request.resetCounters;
+    inputs.groupElements = static_cast<uint8_t>(std::max(64 / texture.elementBytes(), 16 / texture.sampleCount));
+    return inputs;
+}
+
+GpuAddress SparseMapper::auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount) {
+    switch (request.type()) {
+        case DispatchType::Move: return request.destination.impl().gpuAddress();
+        case DispatchType::AccessCounters: {
+            const uint64_t offset = uint64_t{piece.depthIndex} * tileCount * sizeof(uint32_t);
+            return request.counters.resource ? request.counters.address + offset : 0;
+        }
+        default: return request.isPlaced ? 0 : pageQueueOf(request.source.impl());
+    }
+}
+
 void SparseMapper::updatePlaced(const NYQTexture& texture, NYQHeap* heap, Updates operations) {
     for (const auto& [mode, region, level, slice, heapOffset] : operations) {
         const auto request =
@@ -124,10 +135,10 @@ void SparseMapper::copyPlaced(const NYQTexture& source, const NYQTexture& destin
 
 /// The interface's tail begins at the first level that is thinner than a tile. The hardware's may begin later, and the
 /// levels between them are reached only through requests for that first one.
-void SparseMapper::sparseTexture(const SparseRequest& given) {
-    SparseRequest request = given;
+void SparseMapper::sparseTexture(const SparseRequest& request) {
     const Texture& texture = request.source.impl();
-    if (!texture.isSparse() || (request.destination.texture && !request.destination.impl().isSparse())) {
+    if (!hasPageTable(*request.source.texture) ||
+        (request.destination.texture && !hasPageTable(*request.destination.texture))) {
         return;
     }
     const SparseGeometry geometry = texture.sparseGeometry();
@@ -136,60 +147,62 @@ void SparseMapper::sparseTexture(const SparseRequest& given) {
     if (level > geometry.firstTailLevelAlt || level >= texture.mipmapLevelCount) {
         return;
     }
-    issueLevel(request, isTail && !request.isPlaced);
+    Piece piece{request.source, request.destination, request.size};
+    issueLevel(request, piece, isTail && !request.isPlaced);
     if (isTail && !request.isPlaced && geometry.firstTailLevel < geometry.levelCount) {
-        request.isTailFollowUp = true;
-        while (request.source.level < geometry.firstTailLevel) {
-            request.destination.level = ++request.source.level;
-            issueLevel(request, true);
+        piece.isTailFollowUp = true;
+        while (piece.source.level < geometry.firstTailLevel) {
+            piece.destination.level = ++piece.source.level;
+            issueLevel(request, piece, true);
         }
     }
 }
 
 /// The page table takes each depth slice for a slice.
-void SparseMapper::issueLevel(SparseRequest request, bool wholeDepth) {
+void SparseMapper::issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth) {
     const Texture& texture = request.source.impl();
+    const bool isPlacedTail =
+        request.isPlaced && !request.destination.texture && piece.source.level == texture.firstMipInTail(true);
     const auto issue = [&] {
-        const bool isPlacedTail = request.isPlaced && request.source.level == texture.firstMipInTail(true);
-        isPlacedTail && !request.destination.texture ? issuePlacedTail(request) : sparseTextureImpl(request);
+        piece.firstPage += isPlacedTail ? issuePlacedTail(request, piece) : sparseTextureImpl(request, piece);
     };
     if (!texture.hardware.is3D()) {
         return issue();
     }
     if (wholeDepth) {
-        request.source.origin.z = request.destination.origin.z = 0;
-        request.size.depth = texture.levelDepth(texture.viewBaseLevel + static_cast<uint32_t>(request.source.level));
+        piece.source.origin.z = piece.destination.origin.z = 0;
+        piece.size.depth = texture.levelDepth(texture.viewBaseLevel + static_cast<uint32_t>(piece.source.level));
     }
-    for (request.depthIndex = 0; request.depthIndex < request.size.depth; ++request.depthIndex) {
-        request.source.slice = request.source.origin.z + request.depthIndex;
-        request.destination.slice = request.destination.origin.z + request.depthIndex;
+    for (; piece.depthIndex < piece.size.depth; ++piece.depthIndex) {
+        piece.source.slice = piece.source.origin.z + piece.depthIndex;
+        piece.destination.slice = piece.destination.origin.z + piece.depthIndex;
         issue();
     }
 }
 
 /// The region's x range counts the pages of the tail's levels, laid end to end.
-void SparseMapper::issuePlacedTail(SparseRequest& request) {
+uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece& piece) {
     const Texture& texture = request.source.impl();
     const SparseGeometry geometry = texture.sparseGeometry();
     const uint32_t lastLevel = std::min(geometry.firstTailLevel, geometry.levelCount - 1);
-    const uint64_t begin = request.source.origin.x;
-    const uint64_t end = begin + request.size.width;
+    const uint64_t begin = piece.source.origin.x;
+    const uint64_t end = begin + piece.size.width;
     const bool runsDown = texture.width < texture.height;
 
-    SparseRequest part = request;
+    Piece part = piece;
     for (uint64_t page = 0; part.source.level <= lastLevel && page < end; ++part.source.level) {
         const uint64_t nextPage = page + pagesOfLevel(texture, geometry, static_cast<uint32_t>(part.source.level));
         if (const uint64_t first = std::max(begin, page), stop = std::min(end, nextPage); first < stop) {
             part.source.origin = runsDown ? NYQOrigin{0, first - page, 0} : NYQOrigin{first - page, 0, 0};
             part.size = runsDown ? NYQSize{1, stop - first, 1} : NYQSize{stop - first, 1, 1};
-            sparseTextureImpl(part);
+            part.firstPage += sparseTextureImpl(request, part);
         }
         page = nextPage;
     }
-    request.heapAddress = part.heapAddress;
+    return part.firstPage - piece.firstPage;
 }
 
-void SparseMapper::sparseTextureImpl(SparseRequest& request) {
+uint64_t SparseMapper::sparseTextureImpl(const SparseRequest& request, const Piece& piece) {
     ContextCommon& context = commands_.context;
     const BlitTraceScope trace(context);
     const Type type = request.type();
@@ -204,31 +217,30 @@ void SparseMapper::sparseTextureImpl(SparseRequest& request) {
         commands_.bindProgramResources(program);
     };
     if (!commands_.beginComputePassIfNeeded(bind, !request.isPlaced)) {
-        return;
+        return 0;
     }
     sparseStateActive_ = true;
 
-    ZQVSparseTextureConstInputs inputs = describeTiles(request, request.source);
+    ZQVSparseTextureConstInputs inputs = describeTiles(request, piece, piece.source);
     ZQVSparseTextureConstInputs target{};
     inputs.translationTableAddress = request.source.impl().gpuAddress();
-    inputs.auxiliaryAddress = auxiliaryAddressOf(request, inputs);
-    inputs.isTailFollowUp = request.isTailFollowUp;
+    inputs.auxiliaryAddress = auxiliaryAddressOf(request, piece, inputs.tileCount());
+    inputs.isTailFollowUp = piece.isTailFollowUp;
     if (type == Type::Move) {
-        target = describeTiles(request, request.destination);
+        target = describeTiles(request, piece, piece.destination);
         inputs.isMove = 1;
         inputs.moveTargetAddress = context.pools.put(Pool::Arguments, target, alignof(GpuAddress));
     }
 
     if (request.isPlaced) {
-        dispatchPlaced(request, program, inputs, target);
-        request.heapAddress +=
-            type == Type::Map ? uint64_t{inputs.tileCount()} * request.source.impl().sparsePageSize : 0;
-        return;
+        dispatchPlaced(request, piece, program, inputs, target);
+        return type == Type::Map ? inputs.tileCount() : 0;
     }
     enqueue(type, program, inputs, target);
-    if (type == Type::Move && request.depthIndex == 0) {
-        moveCompressionMetadata(request);
+    if (type == Type::Move && piece.depthIndex == 0) {
+        moveCompressionMetadata(request, piece);
     }
+    return 0;
 }
 
 void SparseMapper::bindSparseTexturePerSubDispatchResources(const SparseRequest& request) {
@@ -242,18 +254,19 @@ void SparseMapper::bindSparseTexturePerSubDispatchResources(const SparseRequest&
     }
 }
 
-void SparseMapper::dispatchPlaced(const SparseRequest& request, const BlitComputeProgramVariant& program,
-                                  ZQVSparseTextureConstInputs& inputs, const ZQVSparseTextureConstInputs& target) {
+void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& piece,
+                                  const BlitComputeProgramVariant& program, ZQVSparseTextureConstInputs& inputs,
+                                  const ZQVSparseTextureConstInputs& target) {
     using Table = SparsePageTable;
     constexpr uint32_t kSide = kSparseThreadgroupSide;
     const Texture& texture = request.source.impl();
     sparseWordPending_ = true;
     if (request.type() == Type::Map) {
-        inputs.heapPageEntry =
-            Table::kResident(1) | Table::kPlaced(1) | Table::kPageNumber(request.heapAddress / kTileBytes);
+        const GpuAddress firstPage = request.heapAddress + piece.firstPage * texture.sparsePageSize;
+        inputs.heapPageEntry = Table::kResident(1) | Table::kPlaced(1) | Table::kPageNumber(firstPage / kTileBytes);
         inputs.pageSizeIn16K = texture.sparsePageSize / kTileBytes;
     } else if (request.type() == Type::Move) {
-        inputs.isTileTailLevel = request.source.level == texture.firstMipInTail(true);
+        inputs.isTileTailLevel = piece.source.level == texture.firstMipInTail(true);
         inputs.overlapOrder = overlapOrderOf(inputs, target);
     }
 
@@ -271,13 +284,15 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const BlitComput
     hasDispatched_ = true;
 }
 
-void SparseMapper::moveCompressionMetadata(const SparseRequest& request) {
-    const SparseRequest::Place& from = request.source;
-    const SparseRequest::Place& to = request.destination;
+void SparseMapper::moveCompressionMetadata(const SparseRequest& request, const Piece& piece) {
+    const SparseRequest::Place& from = piece.source;
+    const SparseRequest::Place& to = piece.destination;
     const Texture& source = from.impl();
     const Texture& destination = to.impl();
     const bool isTail = from.level == destination.firstMipInTail(false);
     const uint64_t endLevel = isTail ? source.mipmapLevelCount : from.level + 1;
+    // The tail's levels move as a whole, whatever the region.
+    const bool movesWholeLevels = from.level >= source.firstMipInTail(true);
     const BlockSize tile = destination.sparseTileSize;
     const BlockSize macroblock = destination.getMacroblockDimensions();
 
@@ -297,13 +312,18 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request) {
             return;
         }
 
+        const auto moved = [&](uint64_t firstTile, uint64_t tileCount, uint32_t tileExtent, uint32_t macroblockExtent,
+                               uint64_t levelExtent) {
+            const auto extent = static_cast<uint32_t>(levelExtent);
+            return movesWholeLevels
+                       ? MovedMacroblocks(0, divideRoundingUp(extent, tileExtent), tileExtent, macroblockExtent, extent)
+                       : MovedMacroblocks(firstTile, tileCount, tileExtent, macroblockExtent, extent);
+        };
         const auto across = [&](const Subresource& side, NYQOrigin origin) {
-            return MovedMacroblocks(origin.x, request.size.width, tile.width, macroblock.width,
-                                    uint32_t(side.extent().width));
+            return moved(origin.x, piece.size.width, tile.width, macroblock.width, side.extent().width);
         };
         const auto down = [&](const Subresource& side, NYQOrigin origin) {
-            return MovedMacroblocks(origin.y, request.size.height, tile.height, macroblock.height,
-                                    uint32_t(side.extent().height));
+            return moved(origin.y, piece.size.height, tile.height, macroblock.height, side.extent().height);
         };
         const MovedMacroblocks columns = across(fromLevel, from.origin), toColumns = across(toLevel, to.origin);
         const MovedMacroblocks rows = down(fromLevel, from.origin), toRows = down(toLevel, to.origin);
@@ -314,7 +334,8 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request) {
                                             source.hasLargeTiles()};
         const GpuAddress record = commands_.context.pools.put(Pool::Arguments, move, alignof(uint32_t));
 
-        for (uint64_t z = 0; z < request.size.depth && columns.count != 0 && rows.count != 0; ++z) {
+        const uint64_t depth = movesWholeLevels ? fromLevel.extent().depth : piece.size.depth;
+        for (uint64_t z = 0; z < depth && columns.count != 0 && rows.count != 0; ++z) {
             BlitKernelLaunch launch{
                 .arguments = {.buffers = {record, toLevel.headerAddress(to.origin.z + z),
                                           fromLevel.headerAddress(from.origin.z + z)}},
@@ -341,7 +362,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
         context.addResource(*arguments.resource, kUsageRead);
         commands_.bindProgramResources(program);
     };
-    if (!texture.isSparse() || !commands_.beginComputePassIfNeeded(bind)) {
+    if (!hasPageTable(object) || !commands_.beginComputePassIfNeeded(bind)) {
         return;
     }
     const SparseGeometry geometry = texture.sparseGeometry();

@@ -163,12 +163,12 @@ void blitTextureToBufferWithTA(BlitDispatchContext& commands, const BufferImages
 
 void blitICBWithTA(BlitDispatchContext& commands, const CommandBlit& blit) {
     using Key = BlitVertexKey;
-    drawVertexBlit(commands, {.destination = blit.destination,
-                              .source = blit.source ? BlitResources(*blit.source) : BlitResources(),
-                              .key = Key::kOperation(blit.source ? Key::kCopyCommands : Key::kResetCommands) |
+    drawVertexBlit(commands, {.destination = *blit.destination.resource,
+                              .source = blit.isCopy() ? BlitResources(*blit.source.resource) : BlitResources(),
+                              .key = Key::kOperation(blit.isCopy() ? Key::kCopyCommands : Key::kResetCommands) |
                                      Key::kComputeCommands(blit.isCompute),
-                              .driver = {.sourceAddress = blit.source ? blit.source->gpuAddress() : 0,
-                                         .destinationAddress = blit.destination.gpuAddress(),
+                              .driver = {.sourceAddress = blit.source.address,
+                                         .destinationAddress = blit.destination.address,
                                          .sourceIndex = blit.sourceIndex,
                                          .destinationIndex = blit.destinationIndex},
                               .vertexCount = blit.count,

@@ -23,6 +23,10 @@ BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {
     return viewFormatOf(subresource, std::max(aliasTypeOf(subresource), least));
 }
 
+NYQPixelFormat filteredFormatOf(const Texture& texture) {
+    return texture.pixelFormat == NYQPixelFormat::A8 ? NYQPixelFormat::R8 : texture.pixelFormat;
+}
+
 NYQSize normalizedSize(const Texture& texture, NYQSize size) {
     if (texture.hardware.is3D() || texture.isTextureBuffer()) {
         return size;

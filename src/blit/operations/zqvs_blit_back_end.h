@@ -11,12 +11,14 @@ namespace ZQV {
 
 /// Copies commands between indirect command buffers, or resets them.
 struct CommandBlit {
-    const NYQBuffer& destination;
+    BufferPosition destination;
     uint32_t destinationIndex;
-    const NYQBuffer* source;  ///< Null for a reset.
+    BufferPosition source;  ///< Nowhere for a reset.
     uint32_t sourceIndex;
     uint32_t count;
     bool isCompute;
+
+    bool isCopy() const { return source.resource != nullptr; }
 };
 
 /// The whole macroblocks inside a fill of a compressed level.
@@ -126,8 +128,8 @@ protected:
     /// False to leave them to filtered copies.
     virtual bool drawMipmaps(const NYQTexture&) { return false; }
 
-    /// Copies each level into the next, with a filter. `formatOf(level)` gives the format of the two views.
-    void filterLevels(const NYQTexture& texture, sys::FunctionRef<BlitViewFormat(const Subresource&)> formatOf,
+    /// Calls `copy(to, z, from)` for each image of each level but the first, with the level before it.
+    void filterLevels(const NYQTexture& texture,
                       sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy);
 
     bool isBounceBuffer(BufferPosition position) const { return position.resource == bounceBuffer_.resource; }
@@ -190,6 +192,8 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource);
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide = false);
 /// The same, except that 24-bit depth keeps its own code even where it is not compressed.
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
+/// What a filter sees: the texture's own numbers. The drawable R8 stands for A8.
+NYQPixelFormat filteredFormatOf(const Texture& texture);
 /// Without the extents that the type does not have.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
 /// The region in blocks. Origins are rounded down and extents up.

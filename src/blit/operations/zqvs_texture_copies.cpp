@@ -26,10 +26,23 @@ void forEachPair(const Subresource& to, const Subresource& from, uint32_t sliceC
     }
 }
 
-NYQSize commonExtent(const Subresource& first, const Subresource& second) {
-    const NYQSize a = first.extent();
-    const NYQSize b = second.extent();
+/// A place in the texture, in the elements of one of its planes.
+NYQOrigin originInPlane(const Subresource& subresource, NYQOrigin origin) {
+    const BlockSize shared = subsamplingOf(*subresource.texture.format, subresource.plane);
+    return {origin.x / shared.width, origin.y / shared.height, origin.z};
+}
+
+NYQSize sizeInPlane(const Subresource& subresource, NYQSize size) {
+    const BlockSize shared = subsamplingOf(*subresource.texture.format, subresource.plane);
+    return {divideRoundingUp(size.width, shared.width), divideRoundingUp(size.height, shared.height), size.depth};
+}
+
+NYQSize commonSize(NYQSize a, NYQSize b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
+}
+
+NYQSize commonExtent(const Subresource& first, const Subresource& second) {
+    return commonSize(first.extent(), second.extent());
 }
 
 uint64_t dataBytesOf(const Subresource& subresource) {
@@ -75,7 +88,8 @@ bool isPastFirstBlock(const Subresource& subresource, NYQOrigin origin) {
 void BlitBackEnd::copyTextureRegion(const Subresource& destination, NYQOrigin destinationOrigin,
                                     const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
     forEachPair(destination, source, 1, 1, [&](const Subresource& to, const Subresource& from) {
-        copyTextureToTextureImpl(to, destinationOrigin, from, sourceOrigin, size);
+        copyTextureToTextureImpl(to, originInPlane(to, destinationOrigin), from, originInPlane(from, sourceOrigin),
+                                 commonSize(sizeInPlane(to, size), sizeInPlane(from, size)));
     });
 }
 

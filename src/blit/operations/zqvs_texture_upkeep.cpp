@@ -16,20 +16,20 @@ void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
         drawMipmaps(object)) {
         return;
     }
-    filterLevels(object, &depthAwareViewFormatOf, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
+    filterLevels(object, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {
         copyImage(to, z, from, nullptr, {BlitFilter::Linear});
     });
 }
 
-void BlitBackEnd::filterLevels(const NYQTexture& object, sys::FunctionRef<BlitViewFormat(const Subresource&)> formatOf,
+void BlitBackEnd::filterLevels(const NYQTexture& object,
                                sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
+    const BlitViewFormat format{filteredFormatOf(texture)};
     context_.traceEvent(toUnderlying(BlitTrace::Mipmaps));
     for (uint32_t level = 1; level < texture.viewLevelCount; ++level) {
         for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
             const Subresource larger(object, slice, level - 1);
             const Subresource smaller(object, slice, level);
-            const BlitViewFormat format = formatOf(larger);
             const BlitImage from(larger, format);
             const BlitImage to(smaller, format);
             for (uint32_t z = 0; from && to && z < smaller.extent().depth; ++z) {

@@ -69,12 +69,15 @@ void BlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const
 }
 
 void BlitContext::blitICBCommon(const CommandBlit& blit) {
+    if (blit.count == 0) {
+        return;
+    }
     waitForTrackedBlits();
     const KernelScope scope(compute_, uberPipeline(UberBlitKind::IndirectCommands));
-    bindMemory(Slots::kDestinationCommands, BufferPosition::in(blit.destination, 0));
-    bindMemory(Slots::kSourceCommands, blit.source ? BufferPosition::in(*blit.source, 0) : BufferPosition{});
+    bindMemory(Slots::kDestinationCommands, blit.destination);
+    bindMemory(Slots::kSourceCommands, blit.source);
     compute_.bindRecord(Slots::kRecord, ICBBlitRecord{blit.destinationIndex, blit.sourceIndex, blit.isCompute,
-                                                      blit.source ? ICBBlitOpType::Copy : ICBBlitOpType::Reset});
+                                                      blit.isCopy() ? ICBBlitOpType::Copy : ICBBlitOpType::Reset});
     dispatchRow(blit.count);
     barrierIfConcurrent();
 }

@@ -40,6 +40,8 @@ private:
     void markHeadersUncompressed(const BlitImage& headers, uint16_t marker) override;
     void clearHeaders(const BlitImage& headers, uint32_t z) override;
 
+    void copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
+                            const NYQTensor& source, const NYQTensorSlice& sourceSlice, uint64_t unitElements);
     void blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length, uint32_t patternBytes);
     void blitCDMTextureToBuffer(const RowCopy& copy);
     /// Rows of no bytes give every texel the one element at their start.

@@ -2,6 +2,9 @@
 #include "blit/shader/zqvs_blit_context.h"
 #include "device/objects/zqva_tensor.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
+#include "support/zqvs_diagnostics.h"
+
+#include <numeric>
 
 namespace ZQV {
 namespace {
@@ -44,6 +47,30 @@ uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& 
     return divideRoundingUp(elements, unit.elements);
 }
 
+/// The outermost dimension of a slice that can be cut.
+struct CuttableDimension {
+    explicit CuttableDimension(const NYQTensorSlice& slice) : index(slice.dimensions.rank()) {
+        while (--index > 0 && slice.dimensions[index] == 1) {
+        }
+        for (size_t i = 0; i < index; ++i) {
+            stepElements *= slice.dimensions[i];
+        }
+    }
+
+    /// What lies between two steps of the dimension.
+    NYQTensorSlice part(const NYQTensorSlice& slice, uint64_t begin, uint64_t end) const {
+        std::array origin = slice.origin.tensorExtentsInternal();
+        std::array dimensions = slice.dimensions.tensorExtentsInternal();
+        origin[index] += begin;
+        dimensions[index] = end - begin;
+        const size_t rank = slice.dimensions.rank();
+        return {NYQTensorExtents(std::span(origin).first(rank)), NYQTensorExtents(std::span(dimensions).first(rank))};
+    }
+
+    size_t index;
+    uint64_t stepElements = 1;
+};
+
 const Tensor& layoutOf(const NYQTensor& tensor) {
     return static_cast<const ZQVQ7TFamilyTensor&>(tensor).impl();
 }
@@ -62,6 +89,9 @@ void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     if (units == 0 || describeSlice(record, kDestinationTensor, layoutOf(destination), destinationSlice, unit) == 0) {
         return;
     }
+    if (units > UINT32_MAX) {
+        return copyTensorInHalves(destination, destinationSlice, source, sourceSlice, unit.elements);
+    }
     record.largerRank = std::ranges::max(record.ranks);
 
     waitForTrackedBlits();
@@ -72,6 +102,30 @@ void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     compute_.bindRecord(UberBlitSlots::kRecord, record);
     dispatchRow(static_cast<uint32_t>(units));
     barrierIfConcurrent();
+}
+
+/// Thread counts have 32 bits. Both slices are cut behind the same element.
+void BlitContext::copyTensorInHalves(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
+                                     const NYQTensor& source, const NYQTensorSlice& sourceSlice,
+                                     uint64_t unitElements) {
+    const CuttableDimension to(destinationSlice), from(sourceSlice);
+    const uint64_t toExtent = destinationSlice.dimensions[to.index];
+    const uint64_t fromExtent = sourceSlice.dimensions[from.index];
+    const uint64_t total = from.stepElements * fromExtent;
+
+    const auto commonMultiple = [](uint64_t a, uint64_t b) {
+        uint64_t multiple;
+        return __builtin_mul_overflow(a / std::gcd(a, b), b, &multiple) ? UINT64_MAX : multiple;
+    };
+    const uint64_t step = commonMultiple(commonMultiple(to.stepElements, from.stepElements), unitElements);
+    const uint64_t cut = std::max(total / 2 / step * step, step);
+    if (cut >= total || cut >= to.stepElements * toExtent) {
+        return ZQV_ERROR("Cannot copy a tensor slice of %lu elements into one of so different a shape", total);
+    }
+    const uint64_t toCut = cut / to.stepElements, fromCut = cut / from.stepElements;
+    copyTensor(destination, to.part(destinationSlice, 0, toCut), source, from.part(sourceSlice, 0, fromCut));
+    copyTensor(destination, to.part(destinationSlice, toCut, toExtent), source,
+               from.part(sourceSlice, fromCut, fromExtent));
 }
 
 }  // namespace ZQV

@@ -11,15 +11,25 @@ using enum ZQV::_ZQKStreamToken;
 // Each program names every kind of driver constant that the driver can supply to it, and the bindings that its
 // encoder fills, so that everything an encoder hands over reaches GPU memory.
 
+constexpr char kBlitBindings[] =
+    "buffers: [0, 2, 3], written_buffers: [1], samplers: [0], "
+    "textures: [{slot: 0}, {slot: 1}, {slot: 0, written: true}]";
+
 /// Serves the three programs that run as blit compute variants.
-std::string blitCompute(const char* name, uint32_t spillBytes = 0) {
-    return sys::format(R"({name: "%s", program: {spill_bytes: %u, base_spill_bytes: %u},
-        buffers: [0, 2, 3], written_buffers: [1], samplers: [0],
-        textures: [{slot: 0}, {slot: 1}, {slot: 0, written: true}],
+std::string blitCompute(const char* name, const char* bindings = kBlitBindings, uint32_t spillBytes = 0) {
+    return sys::format(R"({name: "%s", program: {spill_bytes: %u, base_spill_bytes: %u}, %s,
         constants: [{kind: 13}, {kind: 35}, {kind: 36}, {kind: 37}, {kind: 43}, {kind: 51, words: 2},
                     {kind: 52, words: 2}, {kind: 67}, {kind: 69}, {kind: 71}, {kind: 77}, {kind: 86}, {kind: 87},
                     {kind: 88}, {kind: 89}, {kind: 90}, {kind: 91}, {kind: 101}, {kind: 102}, {kind: 111}]})",
-                       name, spillBytes, spillBytes);
+                       name, spillBytes, spillBytes, bindings);
+}
+
+/// One of them copies headers, from buffer 2.
+std::string blitFastClear(uint32_t configuration) {
+    constexpr uint32_t kCopiesHeaders = 1u << 11;
+    return blitCompute("blit_fast_clear", (configuration & kCopiesHeaders) != 0
+                                              ? "buffers: [0, 2], written_buffers: [1]"
+                                              : "buffers: [0], written_buffers: [1]");
 }
 
 std::string uberBlit(ZQV::UberBlitKind kind) {
@@ -95,8 +105,7 @@ const std::map<Token, std::string> kSources = {
     {BlitVertexFastClear, R"({name: "blit_vertex_fast_clear", type: Vertex, buffers: [0, 1],
         constants: [{kind: 22, words: 2}]})"},
     {BlitCompute, blitCompute("blit_compute")},
-    {BlitFastClear, blitCompute("blit_fast_clear")},
-    {BlitSparse, blitCompute("blit_sparse", 64)},
+    {BlitSparse, blitCompute("blit_sparse", kBlitBindings, 64)},
     {TensorBlit, R"({name: "tensor_blit", buffers: [0, 2], written_buffers: [1]})"},
 
     // Ray tracing.
@@ -127,6 +136,9 @@ std::optional<description::Bytes> driverProgramDescription(const Key& key) {
     }
     if (key.program() == UberBlit) {
         return parse(uberBlit(key.record<ZQV::UberBlitKind>(UberBlitConfig)));
+    }
+    if (key.program() == BlitFastClear) {
+        return parse(blitFastClear(key.record<uint32_t>(FastClearConfig)));
     }
     const auto source = kSources.find(key.program());
     return source == kSources.end() ? std::nullopt : std::optional(parse(source->second));
