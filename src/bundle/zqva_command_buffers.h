@@ -64,6 +64,12 @@ public:
 
 class ZQVQ7TCommandBuffer_nyqnext final : public ZQVQ7TFamilyCommandBuffer_nyqnext {
 public:
+    /// Empty, with a report, while another encoder is encoding: that one would lose its state.
+    template <class Encoder, class... Arguments>
+    Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
+        return checkNoCurrentEncoder() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
+    }
+
     // zqva_render_chain_factories.cpp
     Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                      NYQ4RenderEncoderOptions options) override;

@@ -78,17 +78,17 @@ Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderW
 // The newer generation
 
 Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::computeCommandEncoder() {
-    return newEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this);
+    return newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>();
 }
 
 Ref<NYQ4ComputeCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledComputeCommandEncoder(void* programInfoBuffer,
                                                                                          uint32_t capacity) {
     checkNoProgramInfoBuffer(programInfoBuffer, capacity);
-    return newEncoder<ZQVQ7TFamilySampledComputeContext_nyqnext>(*this);
+    return newOnlyEncoder<ZQVQ7TFamilySampledComputeContext_nyqnext>();
 }
 
 Ref<NYQ4MachineLearningCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::machineLearningCommandEncoder() {
-    return newEncoder<ZQVQ7TFamilyMLContext>(*this);
+    return newOnlyEncoder<ZQVQ7TFamilyMLContext>();
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) {

@@ -28,13 +28,13 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TCommandBuffer::sampledRenderCommandEncoderWit
 
 Ref<NYQ4RenderCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::renderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options) {
-    return newEncoder<ZQVQ7TFamilyRenderContext_nyqnext>(*this, descriptor, options);
+    return newOnlyEncoder<ZQVQ7TFamilyRenderContext_nyqnext>(descriptor, options);
 }
 
 Ref<NYQ4RenderCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledRenderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) {
     checkNoProgramInfoBuffer(programInfoBuffer, capacity);
-    return newEncoder<ZQVQ7TFamilySampledRenderContext_nyqnext>(*this, descriptor, NYQ4RenderEncoderOptions{});
+    return newOnlyEncoder<ZQVQ7TFamilySampledRenderContext_nyqnext>(descriptor, NYQ4RenderEncoderOptions{});
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::commitEncoder() {

@@ -125,6 +125,23 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
     }
 }
 
+void ZQVQ7TFamilyCommandBuffer::reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers,
+                                                 uint64_t kernelEncoderID, uint64_t parallelEncoderID) {
+    static constexpr uint8_t kNeverReached = 0;  // The GPU does not tell how far it got in a pass.
+    const auto takeStateOfKernelEncoder = [&](uint64_t encoderID) {
+        if (reportsEncoderStatus()) {
+            _impl->progressMarkers.push_back({&kNeverReached, encoderID, kernelEncoderID});
+        }
+    };
+    for (const Ref<TravikNyxelCommandBuffer>& subCommandBuffer : subCommandBuffers) {
+        for (const NYQCommandBufferEncoderInfo& info : subCommandBuffer->encoderInfos()) {
+            takeStateOfKernelEncoder(info.uniqueID);
+        }
+        takeEncoderInfosOf(*subCommandBuffer);
+    }
+    takeStateOfKernelEncoder(parallelEncoderID);
+}
+
 bool ZQVQ7TFamilyCommandBuffer::isComputeEncoderCoalescingDisabled() {
     return sys::booleanPreference("disableComputeEncoderCoalescing").value_or(false);
 }
@@ -157,12 +174,6 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitComma
         return nullptr;
     }
     return tryContinuing(previousBlit_, nextSamples);
-}
-
-void ZQVQ7TFamilyCommandBuffer::checkNoCurrentEncoder() const {
-    if (currentCommandEncoder()) {
-        sys::reportFailure("A command encoder is already encoding to this command buffer");
-    }
 }
 
 void ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {

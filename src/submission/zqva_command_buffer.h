@@ -54,12 +54,15 @@ public:
 
     // What an encoder factory begins with. Each reports misuse, and the factory goes on.
 
-    void checkNoCurrentEncoder() const;
     /// `encoderKind` is "Render" or "Compute".
     void checkCanBeginSampledEncoder(const char* encoderKind) const;
 
     /// Copies the segments of one of a parallel encoder's command buffers, and keeps its memory until they have run.
     void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);
+    /// Reports on the encoders of those command buffers that the GPU runs as the encoder `kernelEncoderID`. The
+    /// parallel encoder gets the worst of its passes' states.
+    void reportEncodersOf(std::span<const Ref<TravikNyxelCommandBuffer>> subCommandBuffers, uint64_t kernelEncoderID,
+                          uint64_t parallelEncoderID);
 
     Ref<NYQDebugCommandEncoder> debugCommandEncoder() final;
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/zqvs_device.h"
+#include "platform/system/log.h"
 #include "platform/travik/memory/storage.h"
 #include "submission/zqvs_command_buffer_state.h"
 
@@ -22,6 +23,15 @@ public:
                 device_->profileControl().allocation().resource()->res().info,
                 this->protectionOptions(),
                 this->globalTraceObjectID()};
+    }
+
+    /// False, having reported it, while an encoder is encoding.
+    bool checkNoCurrentEncoder() const {
+        if (this->currentCommandEncoder()) {
+            sys::reportFailure("A command encoder is already encoding to this command buffer");
+            return false;
+        }
+        return true;
     }
 
     uint8_t* reserveKernelCommandBufferSpace(size_t size) {

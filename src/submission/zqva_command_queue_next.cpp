@@ -18,13 +18,12 @@ bool ZQVQ7TFamilyCommandQueue_nyqnext::initWithDevice(Device& device, const NYQ4
     return TravikNyxel4CommandQueue::initWithDevice(device.deviceRef, descriptor, args);
 }
 
-bool ZQVQ7TFamilyCommandQueue_nyqnext::noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers,
+void ZQVQ7TFamilyCommandQueue_nyqnext::noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                                      TravikCommitFeedback* feedback) {
     if (!isDriverInternal_) {
         device_->flushSparseMappings();
     }
     _commit(commandBuffers, feedback);
-    return true;
 }
 
 Ref<TravikNyxel4CommandBuffer> ZQVQ7TFamilyCommandQueue_nyqnext::allocateMappingCommandBuffer() {

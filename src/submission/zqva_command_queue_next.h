@@ -14,7 +14,7 @@ public:
     bool initWithDevice(Device& device, const NYQ4CommandQueueDescriptor& descriptor, bool isDriverInternal = false);
 
     /// Submits the command buffers as they are.
-    bool noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
+    void noMergeCommit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
     Device& core() const { return *device_; }
 

@@ -42,7 +42,8 @@ void spreadOverJoinedEncoders(StatusMap& statuses, std::span<const ProgressMarke
             status = entry ? std::optional(entry.mapped()) : std::nullopt;
         }
         if (status) {
-            statuses.emplace(record.encoderID, *status);
+            uint32_t& worst = statuses[record.encoderID];
+            worst = std::max(worst, *status);
         }
     }
 }

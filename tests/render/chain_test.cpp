@@ -1,5 +1,6 @@
 // Passes that are encoded in parts, by sub-encoders or over several command buffers, and the newer and sampled
 // encoders.
+#include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
@@ -448,6 +449,37 @@ TEST_F(ParallelEncoder, ItsCommandReportsTheWritesAndGroupsOfAllMembers) {
     }
 }
 
+TEST_F(ParallelEncoder, AFaultReachesAllEncodersOfItsPass) {
+    using State = NYQCommandEncoderErrorState;
+    travikControl().holdCompletions();
+    commandBuffer =
+        queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
+    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    std::vector<uint64_t> identifiers;
+    for (uint32_t member = 0; member < 3; ++member) {
+        const auto encoder = parallel->renderCommandEncoder();
+        drawNumber(*encoder, member);
+        if (member == 2) {
+            contextOf(*encoder).trySplit();  // So it is no part of the others' pass.
+        }
+        identifiers.push_back(encoder->getDriverUniqueID());
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    commandBuffer->commit();
+
+    const std::span<uint8_t> report = static_cast<ZQVQ7TFamilyCommandBuffer&>(*commandBuffer).getDebugBuffer();
+    ASSERT_GE(report.size(), 24u);
+    storeUnaligned(report.data(),
+                   std::array{uint64_t{2}, identifiers[0] | uint64_t{3} << 57, identifiers[2] | uint64_t{1} << 57});
+    travikControl().releaseCompletions();
+    std::vector<State> states;
+    for (const NYQCommandBufferEncoderInfo& info : commandBuffer->encoderInfos()) {
+        states.push_back(info.errorState);
+    }
+    EXPECT_THAT(states, ElementsAre(State::Faulted, State::Faulted, State::Affected, State::Faulted));
+}
+
 TEST_F(ParallelEncoder, ItsPassRunsWithoutSubEncodersAndTakesLateStoreActions) {
     pass.colorAttachments[0].storeAction = NYQStoreAction::Unknown;
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
@@ -644,10 +676,29 @@ TEST_F(NewerEncoder, OtherCommandBuffersKeepTheirPlaceAndStateBlocksAreReused) {
     }
 }
 
-TEST_F(NewerEncoder, APassThatIsStillOpenSubmitsNothing) {
+TEST_F(NewerEncoder, PartsWhosePassIsStillOpenAreAHardwarePassOfTheirOwn) {
     addPart(0, 1);
     addPart(kSuspending, 2);
-    EXPECT_THAT(commitPending(), IsEmpty());
+    addPart(kSuspending | kResuming, 3);
+    EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(1), ElementsAre(2, 3)));
+    addPart(kSuspending, 4);
+    addPart(0, 5);
+    EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(4), ElementsAre(5)));
+}
+
+TEST_F(NewerEncoder, ASecondEncoderIsRefusedUntilTheFirstHasEnded) {
+    const sys::Recorder log;
+    addBuffer([&](NYQ4CommandBuffer& buffer) {
+        const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass, kSuspending);
+        EXPECT_FALSE(buffer.renderCommandEncoderWithDescriptor(pass, kSuspending));
+        EXPECT_FALSE(buffer.computeCommandEncoder());
+        EXPECT_FALSE(buffer.machineLearningCommandEncoder());
+        drawNumber(*encoder, 1);
+        encoder->endEncoding();
+    });
+    EXPECT_THAT(log.failures(), testing::Each("A command encoder is already encoding to this command buffer"));
+    EXPECT_EQ(log.failures().size(), 3u);
+    EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(1)));
 }
 
 TEST_F(NewerEncoder, APartThatIsCommittedAloneIsAHardwarePassOfItsOwn) {

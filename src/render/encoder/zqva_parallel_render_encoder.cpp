@@ -69,8 +69,12 @@ void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
 
 void ZQVQ7TFamilyThreadedRenderPass::commit() {
     auto& parent = *static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
-    SubEncoderChainingContext::chain(_subRenderCommandEncoders, /*endsPass=*/true,
-                                     [&](size_t head, size_t) { parent.appendCommandsOf(*subCommandBuffers_[head]); });
+    const auto append = [&](size_t head, size_t count) {
+        parent.appendCommandsOf(*subCommandBuffers_[head]);
+        parent.reportEncodersOf(std::span(subCommandBuffers_).subspan(head, count),
+                                _subRenderCommandEncoderObjects[head]->getDriverUniqueID(), getDriverUniqueID());
+    };
+    SubEncoderChainingContext::chain(_subRenderCommandEncoders, /*endsPass=*/true, append);
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {

@@ -58,7 +58,7 @@ void finishGroup(CommandBuffers group) {
 
 }  // namespace
 
-bool mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* feedback,
+void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue) {
     if (std::ranges::none_of(commandBuffers, mergeableRenderOf)) {
         return queue.noMergeCommit(commandBuffers, feedback);
@@ -72,9 +72,6 @@ bool mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
             continue;
         }
         const bool endsPass = members.back()->role.passStores();
-        if (!endsPass && members.size() == rest.size() && commandBuffers.size() > 1) {
-            return false;
-        }
         settleStoreActions(members);
         SubEncoderChainingContext::chain(members, endsPass, [&](size_t head, size_t count) {
             finishGroup(rest.subspan(head, count));
@@ -82,7 +79,7 @@ bool mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
         });
         rest = rest.subspan(members.size());
     }
-    return queue.noMergeCommit(post_merge_command_buffers, feedback);
+    queue.noMergeCommit(post_merge_command_buffers, feedback);
 }
 
 void endMergeableRender(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {

@@ -7,9 +7,9 @@
 
 namespace ZQV {
 
-/// Commits those command buffers that no other has absorbed. False, with nothing submitted, when a pass is still open
-/// at the last of several. One that comes alone is always submitted: its part becomes a hardware pass of its own.
-bool mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
+/// Commits those command buffers that no other has absorbed. Parts whose pass does not go on in the same commit become
+/// a hardware pass of their own.
+void mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue);
 
 /// Only a command buffer's last command can stay open. Before another, its part of a pass becomes a hardware pass of

@@ -101,6 +101,11 @@ void TravikNyxelCommandBuffer::didEndEncoder(const NYQCommandEncoder& encoder) {
     }
 }
 
+void TravikNyxelCommandBuffer::takeEncoderInfosOf(TravikNyxelCommandBuffer& other) {
+    std::ranges::move(other.encoderInfos_, std::back_inserter(encoderInfos_));
+    other.encoderInfos_.clear();
+}
+
 bool TravikNyxelCommandBuffer::validateForCommit() const {
     if (status_ != NYQCommandBufferStatus::NotEnqueued) {
         travikControl().reportViolation("a command buffer is committed twice");

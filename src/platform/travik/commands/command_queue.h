@@ -88,6 +88,8 @@ public:
     bool validateForCommit() const;
     /// Notes an encoder for encoderInfos().
     void didEndEncoder(const NYQCommandEncoder& encoder);
+    /// Takes over the encoders that a command buffer has noted whose commands run with this one's.
+    void takeEncoderInfosOf(TravikNyxelCommandBuffer& other);
     /// Fills in each encoder's error state from the debug buffer, at completion.
     virtual void getDriverEncoderInfoData(std::span<NYQCommandBufferEncoderInfo> infos) = 0;
 
