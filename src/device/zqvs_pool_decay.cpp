@@ -23,8 +23,8 @@ void UberVariants::setPurge(std::function<void()> purge) {
     purge_ = std::move(purge);
 }
 
-void UberVariants::removeUses(int64_t count) {
-    if (count != 0 && (liveUses_ -= count) == 0 && timer_) {
+void UberVariants::removeUse() {
+    if (--liveUses_ == 0 && timer_) {
         timer_->schedule(kUberVariantDelay);
     }
 }

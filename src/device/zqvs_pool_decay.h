@@ -6,6 +6,8 @@
 #include "platform/system/lock.h"
 #include "support/zqvs_base.h"
 
+#include <nyxel/ref.h>
+
 #include <optional>
 
 namespace ZQV {
@@ -18,9 +20,10 @@ public:
 
     /// `purge` destroys the variants. It is called with the lock held.
     void setPurge(std::function<void()> purge);
+    /// Whoever adds a use wraps it in an UberVariantUse.
     void addUse() { ++liveUses_; }
-    /// For a command buffer that goes. The last use to go starts the delay.
-    void removeUses(int64_t count);
+    /// The last one to go starts the delay.
+    void removeUse();
     int64_t liveUses() const { return liveUses_; }
 
 private:
@@ -30,6 +33,16 @@ private:
     std::atomic<int64_t> liveUses_ = 0;
     std::function<void()> purge_;
     std::optional<sys::Timer> timer_;
+};
+
+/// A use that was added, which ends with this object. A submission holds it until the GPU is done.
+class UberVariantUse final : public NYQObject {
+public:
+    explicit UberVariantUse(UberVariants& variants) : variants_(variants) {}
+    ~UberVariantUse() override { variants_.removeUse(); }
+
+private:
+    UberVariants& variants_;
 };
 
 class PoolDecay {

@@ -90,21 +90,22 @@ struct FragmentDriverArgumentTable {
     std::array<float, 16> samplePositions{};
     ThreadgroupWords threadgroupOffsets{};
     std::array<float, 4> blendColor{};
-    std::array<uint16_t, 4> blendColorHalf{};
-    float alphaTestReference = 0;
     float sampleCoverage = 1;
     uint32_t sampleMask = UINT32_MAX;
-    std::array<uint32_t, 256> reserved228{};
+    float alphaTestReference = 0;
+    std::array<uint32_t, 258> reserved226{};
     uint32_t imageBlockBytes = 0;
     uint32_t lastVertexProvokes = 0;
 };
 static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 4 * 168);
-static_assert(offsetof(FragmentDriverArgumentTable, sampleMask) == 4 * 227);
+static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 4 * 223);
 static_assert(sizeof(FragmentDriverArgumentTable) == kFragmentDriverTableBytes);
 
 /// A tile program that asks for it also finds a copy of this behind one of the driver's buffers.
 struct TileDispatchParameters {
-    std::array<uint32_t, 4> dispatchWords{};
+    std::array<uint32_t, 2> reserved460{};
+    uint32_t tilesX = 0;  ///< Of the dispatch's region. That of a mutable rate map is counted on the screen.
+    uint32_t tilesY = 0;
     uint32_t threadsPerTileWidth = 0;
     uint32_t threadsPerTileHeight = 0;
 };
@@ -139,7 +140,7 @@ struct BackgroundObjectDriverArgumentTable {
     // What a special program has compiled in, for the generic one.
     _ZQKDrawBufferState drawBuffers;
     _ZQKBackgroundObjectState actions;
-    std::array<uint32_t, kMaxDrawBuffers> layers{};
+    std::array<uint32_t, kMaxDrawBuffers> reserved102{};
 };
 static_assert(offsetof(BackgroundObjectDriverArgumentTable, driverConstants) == 8 * 41);
 static_assert(offsetof(BackgroundObjectDriverArgumentTable, drawBuffers) == 8 * 45);
@@ -161,8 +162,7 @@ struct EndOfTileDriverArgumentTable {
     RenderTargetSpillArguments spill;
     std::array<GpuAddress, 3> blockAddresses{};  ///< Set by assembly.
     PerSlot<uint32_t> pixelOffsets{};
-    PerSlot<uint32_t> layers{};
-    PerSlot<uint32_t> reserved146[3]{};
+    PerSlot<uint32_t> reserved130[4]{};
     PerSlot<uint32_t> levelsAndSlices{};
     PerSlot<uint32_t> reserved210[2]{};
     PerSlot<uint32_t> slabIndices{};

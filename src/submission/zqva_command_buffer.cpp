@@ -74,7 +74,7 @@ ZQVQ7TFamilyCommandBuffer::~ZQVQ7TFamilyCommandBuffer() {
     }
     previousCompute_ = previousBlit_ = nullptr;
     endPreviousRenderCommandEncoder(nullptr);
-    destroyImpl();
+    _impl.reset();
     core().decay.alertCommandBufferActivityComplete();
 }
 

@@ -46,12 +46,6 @@ protected:
         return _impl != nullptr;
     }
 
-    void destroyImpl() {
-        device_->decay.backgroundObjectVariants.removeUses(_impl->backgroundObjectUberUses);
-        device_->decay.endOfTileVariants.removeUses(_impl->endOfTileUberUses);
-        _impl.reset();
-    }
-
     /// Keeps the pages of the sparse texture heap resident, once the device has one.
     void useDeviceResidencySet() {
         if (NYQResidencySet* set = device_->internalResidencySet()) {

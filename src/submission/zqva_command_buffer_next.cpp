@@ -17,7 +17,7 @@ ZQVQ7TFamilyCommandBuffer_nyqnext::~ZQVQ7TFamilyCommandBuffer_nyqnext() {
     if (_impl) {
         releaseMergeableRender();
         sparseMappingEncoder_.reset();
-        destroyImpl();
+        _impl.reset();
     }
 }
 

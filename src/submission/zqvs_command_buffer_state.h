@@ -35,9 +35,6 @@ struct CommandBuffer {
     bool computeEncoderCreated = false;
     bool disableFineGrainedComputePreemption = false;
     uint32_t deadlineProfileID = 0;
-    /// Given back to the device's live-use counters when the command buffer goes.
-    int64_t backgroundObjectUberUses = 0;
-    int64_t endOfTileUberUses = 0;
     std::vector<ProgressMarker> progressMarkers;
     ResourceGroupUsage resourceGroupUsage;
 };

@@ -124,8 +124,9 @@ public:
 
     /// The index of the texture's slot, by which shaders name it; 0 without one.
     uint32_t uniqueIdentifier() const { return slots_.first(); }
-    /// The inputs of both descriptors, with the addresses of the given image. The level field is the view's first.
-    SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t level = 0, uint32_t depthSlice = 0) const;
+    /// The inputs of both descriptors, with the addresses of level 0. The level field, which the GPU applies to them,
+    /// is the view's first.
+    SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t depthSlice = 0) const;
     uint64_t getExtraTextureMetadata() const;
     /// The slot of a tier-1 texture's residency map, which cannot be written.
     TextureSlotContents residencySlotContents() const;

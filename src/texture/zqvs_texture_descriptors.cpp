@@ -20,7 +20,7 @@ struct ExtraWord {
 
 }  // namespace
 
-SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t level, uint32_t depthSlice) const {
+SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t depthSlice) const {
     const bool secondPlane = format->hasSecondColorPlane();
     const auto stride = [&](uint32_t plane) {
         return static_cast<uint32_t>(getStride(plane, View::GPU, Units::Hardware));
@@ -34,9 +34,9 @@ SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t level, uint32_t de
             .colorSpaceConversion = colorSpaceConversion,
             .chromaLocation = chromaLocation,
             .layout = hardware,
-            .address = getGPUVirtualAddress(slice, level, depthSlice),
-            .secondPlaneAddress = secondPlane ? getGPUVirtualAddress(slice, level, depthSlice, 1) : 0,
-            .metadataAddress = metadata ? getMetadataGPUAddress(slice, level, depthSlice) : 0,
+            .address = getGPUVirtualAddress(slice, 0, depthSlice),
+            .secondPlaneAddress = secondPlane ? getGPUVirtualAddress(slice, 0, depthSlice, 1) : 0,
+            .metadataAddress = metadata ? getMetadataGPUAddress(slice, 0, depthSlice) : 0,
             .rowStride = stride(0),
             .secondPlaneStride = secondPlane ? stride(1) : 0,
             .width = isTextureBuffer() ? std::min(width, kTextureBufferWidth) : width,

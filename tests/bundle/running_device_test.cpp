@@ -132,13 +132,13 @@ TEST_F(RunningDeviceTest, UberVariantsGoASecondAfterTheirLastUse) {
     variants.setPurge([&] { ++purges; });
     variants.addUse();
     variants.addUse();
-    variants.removeUses(1);
+    variants.removeUse();
     clock.advance(2s);
-    variants.removeUses(1);
+    variants.removeUse();
     variants.addUse();
     clock.advance(2s);
     EXPECT_EQ(purges, 0);
-    variants.removeUses(1);
+    variants.removeUse();
     clock.advance(5s);
     EXPECT_EQ(purges, 1);
 }

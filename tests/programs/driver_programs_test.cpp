@@ -136,13 +136,14 @@ TEST(DriverProgramLife, UberVariantsGoASecondAfterTheirLastUse) {
     const EndOfTileProgramKey key = storeKey(1).uberKey();
 
     populateEndOfTileProgramVariants(core, key);
-    core.decay.endOfTileVariants.removeUses(1);
+    core.decay.endOfTileVariants.removeUse();
     populateEndOfTileProgramVariants(core, key);
     clock.advance(std::chrono::seconds(2));
     populateEndOfTileProgramVariants(core, key);
     EXPECT_EQ(probe.requests().size(), 1u) << "a new use had begun";
 
-    core.decay.endOfTileVariants.removeUses(2);
+    core.decay.endOfTileVariants.removeUse();
+    core.decay.endOfTileVariants.removeUse();
     clock.advance(std::chrono::seconds(2));
     populateEndOfTileProgramVariants(core, key);
     EXPECT_EQ(probe.requests().size(), 2u);

@@ -7,8 +7,10 @@
 #include "programs/variants/zqvs_driver_variants.h"
 #include "tests/render/pass_fixture.h"
 
+#include <nyxel/command_queue4.h>
 #include <nyxel/heap.h>
 #include <nyxel/pipeline_descriptor.h>
+#include <nyxel/render_encoder4.h>
 
 namespace ZQV {
 namespace {
@@ -310,6 +312,75 @@ TEST_F(Framebuffers, SparseAttachmentsNameTheirFirstLevelAndTheirPages) {
               std::pair(impl(pass.colorAttachments[0].texture).gpuAddress(), 1u));
 }
 
+TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
+    using enum NYQTextureType;
+    struct Case {
+        NYQTextureType type;
+        uint32_t level, slice, layers;
+        NYQTextureType viewType = Type2D;
+        Format format = Format::RGBA8;
+        bool compressed = false;
+    };
+    const Case cases[] = {
+        {Type2D, 0, 0, 1},
+        {Type2D, 1, 0, 1},
+        {Type2D, 3, 0, 1, Type2D, Format::RGBA16F, true},
+        {Type2D, 1, 0, 1, Type2D, Format::A8},
+        {Type2DArray, 2, 3, 1},
+        {Type2DArray, 1, 1, 4, Type2DArray, Format::RGBA8, true},
+        {Cube, 0, 3, 1},
+        {Cube, 1, 0, 6, Type2DArray},
+        {CubeArray, 2, 8, 1},
+        {CubeArray, 1, 5, 7, Type2DArray},
+        {Type3D, 0, 5, 1},
+        {Type3D, 2, 1, 1},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+        NYQTextureDescriptor descriptor = plainTexture(c.format, 256, 256, true);
+        descriptor.textureType = c.type;
+        descriptor.depth = c.type == Type3D ? 8 : 1;
+        descriptor.arrayLength = c.type == Type2DArray ? 5 : c.type == CubeArray ? 2 : 1;
+        descriptor.usage = NYQTextureUsageRenderTarget;
+        descriptor.allowGPUOptimizedContents = c.compressed;
+        const Ref<NYQTexture> texture = device->newTextureWithDescriptor(descriptor);
+        NYQRenderPassDescriptor pass{.renderTargetArrayLength = c.layers};
+        (c.type == Type3D ? pass.colorAttachments[1].depthPlane : pass.colorAttachments[1].slice) = c.slice;
+        pass.colorAttachments[1].texture = texture;
+        pass.colorAttachments[1].level = c.level;
+
+        // A volume has no plain views, but its planes lie like the slices of an array.
+        const bool isVolume = c.type == Type3D;
+        if (isVolume) {
+            descriptor.textureType = Type2DArray;
+            descriptor.arrayLength = std::exchange(descriptor.depth, 1);
+        }
+        const Ref<NYQTexture> parent = isVolume ? device->newTextureWithDescriptor(descriptor) : texture;
+        const auto view =
+            parent->newTextureViewWithPixelFormat(c.format, c.viewType, {c.level, 1}, {c.slice, c.layers});
+        TextureSlotContents expected = wordsOf(view);
+        const GpuAddress address =
+            impl(texture).getGPUVirtualAddress(isVolume ? 0 : c.slice, 0, isVolume ? c.slice : 0);
+        for (TextureWords* words : {&expected.read, &expected.write}) {
+            SurfaceWords::kAddress.set((*words)[1], address >> SurfaceWords::kAddressShift);
+        }
+        const auto framebuffer = framebufferOf(pass);
+        EXPECT_EQ(framebuffer->backgroundArguments().textures[1], expected.read);
+
+        // A store knows volumes, and how the slices lie that it does not reach. Its alpha comes as red.
+        using PBEStateEncoderGen9::StateFields;
+        TextureWords stored = framebuffer->endOfTileArguments(Program::Main).backEndStates[1];
+        StateFields::kLargeLayers.set(stored[1], StateFields::kLargeLayers.get(expected.write[1]));
+        if (isVolume) {
+            SurfaceWords::kKind.set(expected.write[0], SurfaceKind::Volume);
+            StateFields::kStrideOrDepth.set(expected.write[1], 8 - c.slice - 1);
+        }
+        StateFields::kSwizzle.set(expected.write[0],
+                                  c.format == Format::A8 ? 0 : StateFields::kSwizzle.get(expected.write[0]));
+        EXPECT_EQ(stored, expected.write);
+    }
+}
+
 TEST_F(Framebuffers, RotationFlipAndDitheringReachTheStoreProgram) {
     using enum NYQTextureRotation;
     const std::tuple<NYQTextureRotation, bool, Format, AttachmentTransform, uint64_t> cases[] = {
@@ -394,6 +465,10 @@ TEST_F(Framebuffers, ABounceBufferTakesTheStoreAndThenTheLoad) {
 TEST_F(Framebuffers, OnlyAPassThatDoesNothingButClearCompressedTargetsIsAFastClear) {
     using Change = std::function<void(NYQRenderPassDescriptor&)>;
     const Target multisampled{.samples = 4, .compressed = true};
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(Format::RGBA8, 2 * kWidth, 2 * kHeight,
+                                                                               /*mipmapped=*/true);
+    descriptor.usage = NYQTextureUsageRenderTarget;
+    const Ref<NYQTexture> larger = device->newTextureWithDescriptor(descriptor);
     const std::pair<Change, bool> cases[] = {
         {[](auto&) {}, true},
         {[&](auto& p) { attach(p, 1, multisampled, Load::Clear, Action::MultisampleResolve); }, true},
@@ -406,6 +481,13 @@ TEST_F(Framebuffers, OnlyAPassThatDoesNothingButClearCompressedTargetsIsAFastCle
         {[](auto& p) { p.colorAttachments[0].storeAction = Action::DontCare; }, false},
         {[](auto& p) { p.renderTargetArrayLength = 2; }, false},
         {[](auto& p) { p.skipsUntouchedTiles = true; }, false},
+        {[&](auto& p) { p.colorAttachments[0].texture = larger; }, false},
+        {[&](auto& p) { p.colorAttachments[0].texture = larger, p.colorAttachments[0].level = 1; }, true},
+        {[&](auto& p) {
+             attach(p, 0, multisampled, Load::Clear, Action::MultisampleResolve);
+             p.colorAttachments[0].resolveTexture = larger;
+         },
+         false},
     };
     for (const auto& entry : cases) {
         NYQRenderPassDescriptor pass = passWith(0, {.compressed = true});
@@ -452,6 +534,35 @@ TEST_F(Framebuffers, GenericProgramsStandInUntilThePassesOwnArrive) {
     pass = newPass(Format::R16F);
     framebufferOf(pass);
     EXPECT_EQ(std::ranges::count(probe.requests(), true, &CompilerRequestRecord::sync), 2) << "both were pruned";
+    sys::waitUntilIdle();
+}
+
+TEST_F(Framebuffers, GenericProgramsStayUntilTheGPUIsDoneWithThem) {
+    const auto uses = [&] {
+        return core.decay.backgroundObjectVariants.liveUses() + core.decay.endOfTileVariants.liveUses();
+    };
+    const auto allocator = device->newCommandAllocator();
+    const auto newerQueue = device->newNYQ4CommandQueue();
+    const auto submitPass = [&](Format format) {
+        const NYQRenderPassDescriptor pass = passWith(0, {format});
+        const auto newer = device->newCommandBuffer();
+        newer->beginCommandBufferWithAllocator(allocator.get());
+        newer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+        newer->endCommandBuffer();
+        newerQueue->commit(std::array{newer.get()});
+    };
+    submitPass(Format::R8);  // Waits for the generic programs, and others.
+    sys::waitUntilIdle();
+    EXPECT_EQ(uses(), 0);
+
+    CompilerProbe probe;
+    probe.hold();
+    travikControl().holdCompletions();
+    submitPass(Format::RGB10_A2);
+    EXPECT_EQ(uses(), 2);
+    travikControl().releaseCompletions();
+    EXPECT_EQ(uses(), 0);
+    probe.release();
     sys::waitUntilIdle();
 }
 

@@ -9,6 +9,7 @@
 
 #include <nyxel/argument_table.h>
 #include <nyxel/command_queue4.h>
+#include <nyxel/function_table.h>
 #include <nyxel/render_encoder.h>
 #include <nyxel/render_encoder4.h>
 #include <nyxel/render_pipeline.h>
@@ -57,7 +58,7 @@ public:
     static std::vector<uint32_t> uniformsOf(const KernelCommand& command, TileProgramWords words) {
         return uniformsOf(command, words.program & TileProgramWords::kAddressDiv64.mask);
     }
-    /// The one that follows the back-end state and the layer among the end-of-tile program's constants.
+    /// The one that follows the back-end state and the pixel's offset among the end-of-tile program's constants.
     static uint32_t storeMaskOf(const KernelCommand& command, GpuAddress program) {
         constexpr size_t kStoreMaskRegister = 22;
         return uniformsOf(command, program & TileProgramWords::kAddressDiv64.mask).at(kStoreMaskRegister);
@@ -148,7 +149,7 @@ TEST_F(PassCommands, ALayeredResolveHasABitForEachLayer) {
 }
 
 TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
-    const auto pipeline = tilePipeline("buffers: [3, 62]");
+    const auto pipeline = tilePipeline("buffers: [3, 62], constants: [{kind: 56}, {kind: 57}]");
     const auto buffer = device->newBufferWithLength(65536, 0);
     const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
                                       encoder.setRenderPipelineState(pipeline.get());
@@ -170,8 +171,22 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
 
     const test::StateLoadTrace tile = registersAt(command, draws[2].state->fragmentProgram());
     EXPECT_EQ(tile.pointer(0), buffer->gpuAddress() + 16);
-    EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0, 0, 0, 0, 8, 4));
+    EXPECT_EQ(std::pair(tile.word(4), tile.word(5)), std::pair(1u, 2u));
+    EXPECT_THAT((command.read<std::array<uint32_t, 6>>(tile.pointer(2))), ElementsAre(0, 0, 1, 2, 8, 4));
     EXPECT_EQ(command.usageOf(*buffer), kUsageFragmentRead);
+}
+
+TEST_F(PassCommands, ATileProgramFindsItsIntersectionFunctionTables) {
+    const auto table = pipeline()->newIntersectionFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment);
+    const auto tiles = tilePipeline("buffers: [4]");
+    const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
+                                      encoder.setRenderPipelineState(tiles.get());
+                                      encoder.setTileIntersectionFunctionTable(table.get(), 4);
+                                      encoder.dispatchThreadsPerTile({8, 8});
+                                  }).at(0);
+    EXPECT_NE(table->gpuHandle(), 0u);
+    EXPECT_EQ(registersAt(command, test::drawsOf(command).at(0).state->fragmentProgram()).pointer(0),
+              table->gpuHandle());
 }
 
 TEST_F(PassCommands, ATileDispatchTakesAnArgumentTableAsItIsThen) {

@@ -64,8 +64,8 @@ public:
     }
 
     std::unique_ptr<Framebuffer> framebufferOf(const FramebufferDriverConfig& config) {
-        return std::make_unique<Framebuffer>(core, static_cast<ZQVQ7TFamilyCommandBuffer&>(*commandBuffer).impl(),
-                                             config, kWidth, kHeight);
+        auto& storage = static_cast<ZQVQ7TFamilyCommandBuffer&>(*commandBuffer).commandBufferStorage();
+        return std::make_unique<Framebuffer>(core, storage.objectList, config, kWidth, kHeight);
     }
     std::unique_ptr<Framebuffer> framebufferOf(const NYQRenderPassDescriptor& pass) {
         return framebufferOf(FramebufferDriverConfig(pass, core.options.loadStorePatchMode()));

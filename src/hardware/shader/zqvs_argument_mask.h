@@ -54,8 +54,8 @@ struct ArgumentMask {
 /// The bits of an ArgumentSet's `renderState`: values of the encoder that a program loads as driver constants.
 enum class RenderStateValue : uint32_t {
     BlendColor,
-    BlendColorHalf,
     SampleCoverage,
+    FirstReserved,
     AlphaTestReference,
     TextureBindings,
     DrawValues,
@@ -73,7 +73,7 @@ enum class RenderStateValue : uint32_t {
 constexpr std::optional<RenderStateValue> renderStateValueOf(uint8_t constantKind) {
     using enum RenderStateValue;
     constexpr std::pair<uint8_t, RenderStateValue> kValues[] = {
-        {27, BlendColor},       {28, BlendColorHalf},    {24, SampleCoverage},     {25, AlphaTestReference},
+        {27, BlendColor},       {28, SampleCoverage},    {24, FirstReserved},      {25, AlphaTestReference},
         {59, TextureBindings},  {60, DrawValues},        {61, DrawValues},         {75, SamplePositions},
         {84, Amplification},    {85, Amplification},     {108, ViewMappings},      {111, ImageBlockBytes},
         {112, ProvokingVertex}, {118, FirstDrawAddress}, {119, SecondDrawAddress}, {120, SecondReserved},

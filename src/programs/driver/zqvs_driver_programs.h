@@ -65,7 +65,7 @@ const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device
 struct EndOfTileVariants {
     const EndOfTileProgramVariant* main;
     const EndOfTileProgramVariant* second;  ///< For partial renders.
-    /// A use of the uber variants has been counted, which the caller's command buffer must give back.
+    /// A use of the uber variants has been added, which the caller's submission must hold.
     bool usesUber = false;
 };
 

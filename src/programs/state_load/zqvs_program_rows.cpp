@@ -116,12 +116,12 @@ constexpr DriverConstant kMeshConstants[] = {
 };
 
 constexpr DriverConstant kFragmentConstants[] = {
-    {24, WORD(FragmentDriverArgumentTable, sampleCoverage)},
+    {24, 226},
     {25, WORD(FragmentDriverArgumentTable, alphaTestReference)},
     {27, WORD(FragmentDriverArgumentTable, blendColor), 4},
-    {28, WORD(FragmentDriverArgumentTable, blendColorHalf), 2},
+    {28, WORD(FragmentDriverArgumentTable, sampleCoverage), 2},
     {43, WORD(FragmentDriverArgumentTable, threadgroupOffsets), 1, 1},
-    {56, WORD(FragmentDriverArgumentTable, sampleMask)},
+    {56, 227},
     {64, WORD(FragmentDriverArgumentTable, head.driverConstants), 2},
     {75, WORD(FragmentDriverArgumentTable, samplePositions), DriverConstant::kPerSample},
     {105, WORD(FragmentDriverArgumentTable, head.spill.address), 2},
@@ -138,8 +138,8 @@ constexpr DriverConstant kTileConstants[] = {
     {43, WORD(TileDriverArgumentTable, threadgroupOffsets), 1, 1, 1, true},
     {54, WORD(TileDriverArgumentTable, dispatch.threadsPerTileWidth)},
     {55, WORD(TileDriverArgumentTable, dispatch.threadsPerTileHeight)},
-    {56, WORD(TileDriverArgumentTable, dispatch.dispatchWords) + 2},
-    {57, WORD(TileDriverArgumentTable, dispatch.dispatchWords) + 3},
+    {56, WORD(TileDriverArgumentTable, dispatch.tilesX)},
+    {57, WORD(TileDriverArgumentTable, dispatch.tilesY)},
     {64, WORD(TileDriverArgumentTable, head.driverConstants), 2},
     {105, WORD(TileDriverArgumentTable, head.spill.address), 2},
     {106, WORD(TileDriverArgumentTable, head.spill.bytesPerTile)},
@@ -232,14 +232,14 @@ constexpr DriverConstant kIntersectionConstants[] = {{64, 0, 2}};
 
 constexpr DriverConstant kBackgroundObjectConstants[] = {
     {0, WORD(BackgroundObjectDriverArgumentTable, clearValues), 4, 4},
-    {1, WORD(BackgroundObjectDriverArgumentTable, layers), 1, 1},
+    {1, 102, 1, 1},
     {2, WORD(BackgroundObjectDriverArgumentTable, transforms), 6, 6},
     {64, WORD(BackgroundObjectDriverArgumentTable, driverConstants), 2},
     {105, WORD(BackgroundObjectDriverArgumentTable, spill.address), 2},
     {106, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerTile)},
     {107, WORD(BackgroundObjectDriverArgumentTable, spill.tilesInFlight)},
     {121, WORD(BackgroundObjectDriverArgumentTable, clearValues), 32},
-    {122, WORD(BackgroundObjectDriverArgumentTable, layers), 8},
+    {122, 102, 8},
     {123, WORD(BackgroundObjectDriverArgumentTable, transforms), 48},
     {124, WORD(BackgroundObjectDriverArgumentTable, drawBuffers), 10},
     {125, WORD(BackgroundObjectDriverArgumentTable, actions), 2},
@@ -310,7 +310,7 @@ constexpr DriverConstant kTileDispatchVertexConstants[] = {
 };
 
 constexpr DriverConstant kEndOfTileConstants[] = {
-    {1, WORD(EndOfTileDriverArgumentTable, layers), 1, 1},
+    {1, 130, 1, 1},
     {2, WORD(EndOfTileDriverArgumentTable, transforms), 6, 6},
     {3, WORD(EndOfTileDriverArgumentTable, backEndStates), 8, 8},
     {5, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 1, 1},
@@ -320,7 +320,7 @@ constexpr DriverConstant kEndOfTileConstants[] = {
     {105, WORD(EndOfTileDriverArgumentTable, spill.address), 2},
     {106, WORD(EndOfTileDriverArgumentTable, spill.bytesPerTile)},
     {107, WORD(EndOfTileDriverArgumentTable, spill.tilesInFlight)},
-    {122, WORD(EndOfTileDriverArgumentTable, layers), 16},
+    {122, 130, 16},
     {126, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 16},
     {127, 70, 16, 0, 2},
     {128, WORD(EndOfTileDriverArgumentTable, baseAddresses), 16, 0, 2},

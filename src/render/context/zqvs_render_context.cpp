@@ -5,7 +5,6 @@
 #include "render/context/zqvs_render_trace.h"
 #include "render/context/zqvs_tessellation_context.h"
 #include "support/zqvs_diagnostics.h"
-#include "support/zqvs_half.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
@@ -190,7 +189,11 @@ void RenderContext::setBytes(RenderStage which, std::span<const std::byte> bytes
 }
 
 void RenderContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t index) {
-    tileTable_.threadgroupOffsets[index] = fragmentTable_.threadgroupOffsets[index] = offset + kThreadgroupOffsetFlag;
+    const uint32_t word = offset + kThreadgroupOffsetFlag;
+    tileTable_.threadgroupOffsets[index] = word;
+    if (std::exchange(fragmentTable_.threadgroupOffsets[index], word) != word && fragmentVariant()) {
+        dirty.renderStateBits |= RenderStateBit::kFragmentProgram;
+    }
 }
 
 void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
@@ -258,9 +261,7 @@ void RenderContext::setDepthStencilState(const DepthStencilState& state) {
 
 void RenderContext::setBlendColor(const std::array<float, 4>& color) {
     fragmentTable_.blendColor = color;
-    std::ranges::transform(color, fragmentTable_.blendColorHalf.begin(), floatToHalf);
     dirty.markValue(RenderStage::Fragment, RenderStateValue::BlendColor);
-    dirty.markValue(RenderStage::Fragment, RenderStateValue::BlendColorHalf);
     bindStatelessPsoMetadataArgumentBuffer(false);
 }
 

@@ -64,8 +64,11 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
     usage.set(Usage::TileDispatch);
     barriers.stages.work |= kStageTile;
     barriers.stages.pass |= kStageTile;
-    tileTable_.dispatch.threadsPerTileWidth = dispatch.threadsWidth;
-    tileTable_.dispatch.threadsPerTileHeight = dispatch.threadsHeight;
+    const auto [tilesX, tilesY] = tilesIn(dispatch.regions.front(), framebuffer);
+    tileTable_.dispatch = {.tilesX = tilesX,
+                           .tilesY = tilesY,
+                           .threadsPerTileWidth = dispatch.threadsWidth,
+                           .threadsPerTileHeight = dispatch.threadsHeight};
 
     const TileProgramVariant* variant = tileVariant();
     if (!variant || dispatch.threadsWidth * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {

@@ -16,7 +16,7 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
     uint64_t width = 0;
     uint64_t height = 0;
     return descriptor.validate(core.object, width, height)
-               ? blocks.template make<Framebuffer>(core, commandBuffer.impl(),
+               ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList,
                                                    FramebufferDriverConfig(descriptor, patchMode),
                                                    static_cast<uint32_t>(width), static_cast<uint32_t>(height))
                : nullptr;

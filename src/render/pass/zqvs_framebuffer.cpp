@@ -65,14 +65,30 @@ AttachmentTransform transformOf(eZQVTextureRotation rotation, bool flipY, float 
 }
 
 SurfaceFields surfaceFieldsOf(const AttachmentImage& image) {
-    SurfaceFields fields = image.texture->surfaceFields(image.slice, image.storageLevel(), image.depthPlane);
+    SurfaceFields fields = image.texture->surfaceFields(image.slice, image.depthPlane);
     fields.level = image.storageLevel();
+    return fields;
+}
+
+/// The key of a load program does not tell the type of a texture. So it reads a 2D image, or an array of them in a
+/// layered pass, that starts at the attachment.
+SurfaceFields loadFieldsOf(const AttachmentImage& image, bool isLayered) {
+    using Layout = ZQVHardwareTextureLayout;
+    const Texture& texture = *image.texture;
+    SurfaceFields fields = surfaceFieldsOf(image);
+    fields.layout.dimension = TextureDimension::Two;
+    fields.layout.layerKind &= ~Layout::kArray;
+    fields.layout.layerKind |= isLayered ? Layout::kArray : 0;
+    fields.arrayLength = !isLayered                ? 1
+                         : texture.hardware.is3D() ? texture.depth - image.depthPlane
+                                                   : texture.sliceCount() - image.slice;
+    fields.depth = 1;
     return fields;
 }
 
 }  // namespace
 
-Framebuffer::Framebuffer(Device& owner, CommandBuffer& commandBuffer, const FramebufferDriverConfig& config,
+Framebuffer::Framebuffer(Device& owner, NYQResourceList& submission, const FramebufferDriverConfig& config,
                          uint32_t passWidth, uint32_t passHeight, bool reuseMainBackground)
     : device(owner),
       width(passWidth),
@@ -113,8 +129,8 @@ Framebuffer::Framebuffer(Device& owner, CommandBuffer& commandBuffer, const Fram
     }
     resolveDepthStencil_ = depthStencil_;
 
-    selectBackgroundPrograms(commandBuffer, reuseMainBackground);
-    selectEndOfTilePrograms(commandBuffer);
+    selectBackgroundPrograms(submission, reuseMainBackground);
+    selectEndOfTilePrograms(submission);
     chooseTileSize(config);
     setupRenderTargetSpill();
 }
@@ -180,13 +196,13 @@ void Framebuffer::setupColorAttachment(uint32_t index) {
     }
 
     backgroundArguments_.textures[index] = endOfTileArguments_.textures[index] =
-        ImageReadState(surfaceFieldsOf(image), {.formatSwizzle = image.texture->format->readSwizzle,
-                                                .swizzle = {},
-                                                .sparseDefaultValue = image.texture->sparseSurfaceDefaultValue})
+        ImageReadState(loadFieldsOf(image, layerCount > 1),
+                       {.formatSwizzle = image.texture->format->readSwizzle,
+                        .swizzle = {},
+                        .sparseDefaultValue = image.texture->sparseSurfaceDefaultValue})
             .words;
     backgroundDriverArguments_.clearValues[index] = attachment.clearValue;
     backgroundDriverArguments_.transforms[index] = endOfTileArguments_.transforms[index];
-    backgroundDriverArguments_.layers[index] = endOfTileArguments_.layers[index];
 
     // Until it is decided, an attachment is treated as if all that it holds were wanted.
     const NYQStoreAction fullStore =
@@ -208,7 +224,10 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     if (drawBuffer.gammaCorrection && !isResolveTarget) {
         fields.gammaEncoding = eZQVTextureFormatGammaEncoding::Linear;  // The tile holds encoded values.
     }
-    const StateFields::Inputs inputs{.swizzle = isConverted ? FormatSwizzle::kRGBA : texture.format->writeSwizzle,
+    // A tile keeps the only channel of any format as red.
+    const eZQVTextureFormatSwizzle swizzle =
+        texture.format->readSwizzle == FormatSwizzle::k000R ? FormatSwizzle::kRRRR : texture.format->writeSwizzle;
+    const StateFields::Inputs inputs{.swizzle = isConverted ? FormatSwizzle::kRGBA : swizzle,
                                      .depthPlane = image.depthPlane,
                                      .slice = image.slice,
                                      .renderTargetArrayLength = layerCount,
@@ -220,7 +239,6 @@ void Framebuffer::configurePBE(uint32_t index, bool isResolveTarget, bool flipY)
     table.backEndStates[slot] = StateFields(fields, inputs).words;
     table.pixelOffsets[slot] = drawBuffer.outputPartitionOffset % bytesPerPixel;
     table.slabIndices[slot] = drawBuffer.slabIndex;
-    table.layers[slot] = texture.hardware.is3D() ? image.depthPlane : image.slice;
     table.transforms[slot] = transformOf(texture.rotation, flipY, float(width), float(height));
     const bool isSparse = texture.isSparse();
     table.patchRecords[slot] = isSparse ? texture.extraWord : 0;

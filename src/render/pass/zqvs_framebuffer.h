@@ -20,7 +20,6 @@ class Device;
 class EndOfTileProgramVariant;
 class ResourceGroupUsage;
 class SWEndOfTileProgramVariant;
-struct CommandBuffer;
 struct ProgramFacts;
 
 /// Makes `needs` cover a program that loads or stores tiles.
@@ -82,9 +81,9 @@ public:
     /// The program of a pass's own course, the one of its partial renders, or one that touches no colour attachment.
     enum class ProgramType { Main, Partial, Empty };
 
-    /// `commandBuffer` takes over the uses of generic programs. With `reuseMainBackground`, the background table
+    /// `submission` holds the generic programs that are used. With `reuseMainBackground`, the background table
     /// describes the pass's own load actions rather than a reload.
-    Framebuffer(Device& device, CommandBuffer& commandBuffer, const FramebufferDriverConfig& config, uint32_t width,
+    Framebuffer(Device& device, NYQResourceList& submission, const FramebufferDriverConfig& config, uint32_t width,
                 uint32_t height, bool reuseMainBackground = false);
     Framebuffer(const Framebuffer&) = delete;
 
@@ -163,7 +162,8 @@ public:
         return firstSegment ? backgroundKey_ : reloadKey_;
     }
     bool needsReloadProgram() const { return !(backgroundKey_ == reloadKey_); }
-    bool needsPartialStoreProgram() const { return endOfTileKey_.needsSecondVariant(); }
+    /// Whether the store program of partial renders cannot serve as the pass's own, too.
+    bool needsOwnMainStoreProgram() const { return endOfTileKey_.needsSecondVariant(); }
 
     // Copies, since assembly writes into its tables.
     BackgroundObjectArgumentTable backgroundArguments() const { return backgroundArguments_; }
@@ -221,14 +221,18 @@ private:
     void setupColorAttachment(uint32_t index);
     void configurePBE(uint32_t index, bool isResolveTarget, bool flipY);
     void setupDepthStencil(uint32_t index);
-    void selectBackgroundPrograms(CommandBuffer& commandBuffer, bool reuseMainBackground);
+    void selectBackgroundPrograms(NYQResourceList& submission, bool reuseMainBackground);
     bool findSpecialBackgroundPrograms();
-    void selectEndOfTilePrograms(CommandBuffer& commandBuffer);
+    void selectEndOfTilePrograms(NYQResourceList& submission);
+    /// The key of a program that stores these slots.
+    EndOfTileProgramKey endOfTileKeyOf(uint32_t storeMask) const;
 
     void applyStoreAction(uint32_t index, NYQStoreAction action);
     void applyTileStores(uint32_t index, NYQStoreAction action);
     uint32_t storableSlots() const;
     void patchResolveStoreActions(uint32_t index);
+    /// Whether the pass draws to all of the image.
+    bool covers(const AttachmentImage& image) const;
     bool mustProcessEmptyTiles() const;
     /// Of depth and stencil, those that need a command after the pass, since the unit stores to one place.
     AttachmentMask separateResolves() const { return finalResolves_ & masks_.storeMask & masks_.inMemory(); }

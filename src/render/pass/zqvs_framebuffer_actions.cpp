@@ -1,4 +1,5 @@
 // Store actions that are decided while a pass is encoded, and whether a pass without draws is only a clear.
+#include "device/objects/zqva_rasterization_rate_map.h"
 #include "device/zqvs_device.h"
 #include "render/pass/zqvs_framebuffer.h"
 #include "texture/zqvs_texture.h"
@@ -120,17 +121,25 @@ const Attachments& Framebuffer::getAttachmentInfo(uint64_t& actionsWord) const {
 bool Framebuffer::isFastClearConversionAllowedForEmptyRender() const {
     const AttachmentMask resolved = masks_.mayResolve();
     const AttachmentMask written = masks_.clearMask & (masks_.mayStore() | resolved);
-    // A fast clear would lose the resolve of an attachment that it does not clear.
+    // A fast clear would lose the resolve of an attachment that it does not clear, and it clears whole images.
     if (layerCount != 1 || skipsUntouchedTiles_ || written == 0 || (resolved & ~masks_.clearMask)) {
         return false;
     }
     for (const unsigned index : SetBits(written)) {
         const bool resolves = testBit(resolved, index);
-        if (!canFastClearEntry(fastClearEntryOf(index, attachments_[index], resolves), resolves)) {
+        const FastClearConfig::Entry entry = fastClearEntryOf(index, attachments_[index], resolves);
+        if (!canFastClearEntry(entry, resolves) || !covers(entry.images[0]) || (resolves && !covers(entry.images[1]))) {
             return false;
         }
     }
     return true;
+}
+
+bool Framebuffer::covers(const AttachmentImage& image) const {
+    const BlockSize drawn{rateMap ? std::min(width, rateMap->horizontal(0).physicalSize) : width,
+                          rateMap ? std::min(height, rateMap->vertical().physicalSize) : height};
+    const uint32_t level = image.storageLevel();
+    return drawn.width >= image.texture->levelWidth(level) && drawn.height >= image.texture->levelHeight(level);
 }
 
 void Framebuffer::populateFastClearConfig(FastClearConfig& config) const {

@@ -2,10 +2,10 @@
 // value or an address, so passes of one shape share their programs.
 #include "device/zqvs_device.h"
 #include "hardware/texture/zqvs_sampler_descriptor.h"
+#include "platform/nyxel/resource_list.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "render/pass/zqvs_framebuffer.h"
-#include "submission/zqvs_command_buffer_state.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
@@ -35,7 +35,7 @@ void raiseSpillBytes(SpillBytes& needs, const ProgramFacts& program) {
     needs.ipr = std::max({needs.ipr, program.total_ipr_buffer_bytes, program.invariantIprBytes});
 }
 
-void Framebuffer::selectBackgroundPrograms(CommandBuffer& commandBuffer, bool reuseMainBackground) {
+void Framebuffer::selectBackgroundPrograms(NYQResourceList& submission, bool reuseMainBackground) {
     backgroundKey_.ds = drawBufferState;
     backgroundKey_.config.clearMask = masks_.clearMask & kColorAttachmentMask;
     backgroundKey_.config.loadMask = masks_.loadMask & kColorAttachmentMask;
@@ -62,7 +62,7 @@ void Framebuffer::selectBackgroundPrograms(CommandBuffer& commandBuffer, bool re
     const std::lock_guard guard(family.lock);
     if (canStandIn) {
         family.addUse();
-        ++commandBuffer.backgroundObjectUberUses;
+        submission.add(makeRef<UberVariantUse>(family).get());
         background_ = reloadBackground_ = &findOrCreateDriverProgramVariant(device, backgroundKey_.uberKey());
     } else {
         background_ = &findOrCreateDriverProgramVariant(device, backgroundKey_);
@@ -86,35 +86,44 @@ bool Framebuffer::findSpecialBackgroundPrograms() {
     return background_ && reloadBackground_;
 }
 
-void Framebuffer::selectEndOfTilePrograms(CommandBuffer& commandBuffer) {
+EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
     using Word = EndOfTileKeyWord;
     const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
     const AttachmentMask undecided = masks_.unknownStoreMask & colors;
-    _ZQKEndOfTileState& state = endOfTileKey_.config;
+    EndOfTileProgramKey key;
     for (const unsigned index : SetBits(colors)) {
         const ZQKDrawBuffer buffer = drawBufferState.encoded[index];
-        state.words[index] = Word::kDrawBuffer(buffer.word()) | Word::kIsConverted(buffer.packed) |
-                             (storageSampleCount > 1 ? _ZQKEndOfTileState::kMultisampled : 0);
+        key.config.words[index] = Word::kDrawBuffer(buffer.word()) | Word::kIsConverted(buffer.packed) |
+                                  (storageSampleCount > 1 ? _ZQKEndOfTileState::kMultisampled : 0);
         if (const AttachmentImage& target = attachments_[index].resolveTarget) {
-            state.words[resolveSlot(index)] = Word::kResolveFormat(target.texture->pixelFormat);
+            key.config.words[resolveSlot(index)] = Word::kResolveFormat(target.texture->pixelFormat);
         }
-        state.words.back() = Word::kRasterSamples(rasterSampleCount) | Word::kStorageSamples(storageSampleCount) |
-                             Word::kBytesPerPixel(bytesPerPixel);
     }
-    endOfTileKey_.undecidedMask = static_cast<uint16_t>(undecided | undecided << kColorAttachmentCount);
+    if (colors != 0) {
+        key.config.words.back() = Word::kRasterSamples(rasterSampleCount) | Word::kStorageSamples(storageSampleCount) |
+                                  Word::kBytesPerPixel(bytesPerPixel);
+    }
+    key.config.options = storeMask;
+    key.storeMask = static_cast<uint16_t>(storeMask);
+    key.undecidedMask = static_cast<uint16_t>(undecided | undecided << kColorAttachmentCount);
+    return key;
+}
 
+void Framebuffer::selectEndOfTilePrograms(NYQResourceList& submission) {
     if (spillBytesPerPixel != 0 || tileStoreSelect_ != 0) {
-        state.options = endOfTileKey_.storeMask = static_cast<uint16_t>(tileStoreMaskB_);
-        softwareEndOfTile_ = &findOrCreateSWEndOfTileProgramVariant(device, endOfTileKey_);
+        softwareEndOfTile_ = &findOrCreateSWEndOfTileProgramVariant(device, endOfTileKeyOf(tileStoreMaskB_));
     }
 
     // A partial render keeps the low byte of `storeMask`, so that names every attachment, whatever its action.
-    state.options = tileStoreMaskA_;
-    endOfTileKey_.storeMask = static_cast<uint16_t>(tileStoreMaskA_ | colors);
+    const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
+    endOfTileKey_ = endOfTileKeyOf(tileStoreMaskA_);
+    endOfTileKey_.storeMask |= static_cast<uint16_t>(colors);
     endOfTileKey_.resolveMask = static_cast<uint16_t>(tileStoreMaskA_ ^ colors);
     const EndOfTileVariants variants =
         populateEndOfTileProgramVariants(device, endOfTileKey_, {}, reinterpret_cast<uintptr_t>(this));
-    commandBuffer.endOfTileUberUses += variants.usesUber;
+    if (variants.usesUber) {
+        submission.add(makeRef<UberVariantUse>(device.decay.endOfTileVariants).get());
+    }
     endOfTile_ = variants.main;
     partialEndOfTile_ = variants.second;
 }

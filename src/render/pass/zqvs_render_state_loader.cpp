@@ -122,7 +122,7 @@ bool RenderUSCStateLoader::setupRenderCommand(ZQVRenderCommandRec& record, bool 
         return false;
     }
     render.common.endOfTile = render.partialEndOfTile;
-    return !framebuffer_.needsPartialStoreProgram() ||
+    return !framebuffer_.needsOwnMainStoreProgram() ||
            emitEndOfTileArgumentsEarly(framebuffer_.getEOTProgramVariant(Framebuffer::ProgramType::Main),
                                        mainEndOfTile_, render.common.endOfTile);
 }

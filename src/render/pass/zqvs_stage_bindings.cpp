@@ -137,9 +137,7 @@ void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTa
     }
     const auto handle = static_cast<uint32_t>(table->gpuHandle());
     const bool signExtends = stage_ == RenderStage::Vertex || stage_ == RenderStage::Fragment;
-    const GpuAddress entry = stage_ == RenderStage::Tile ? table->res().gpuVirtualAddress
-                             : signExtends               ? static_cast<GpuAddress>(signExtend(handle, 32))
-                                                         : handle;
+    const GpuAddress entry = signExtends ? static_cast<GpuAddress>(signExtend(handle, 32)) : handle;
     setDriverBuffer(index, entry, table);
     context_.resourceGroupUsage.setResource(table, bufferType_, index);
     context_.retainObject(table);

@@ -58,6 +58,11 @@ TileDispatchVertexProgramKey vertexKeyOf(const TileDispatch& dispatch) {
 
 }  // namespace
 
+std::array<uint32_t, 2> tilesIn(const NYQRegion& region, const Framebuffer& framebuffer) {
+    return {TileSpan(region.origin.x, region.size.width, framebuffer.tileWidth).count,
+            TileSpan(region.origin.y, region.size.height, framebuffer.tileHeight).count};
+}
+
 std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2::dispatchThreads(
     const TileProgram* program, const TileDispatch& dispatch) {
     const Framebuffer& framebuffer = loader_.framebuffer();

@@ -27,6 +27,9 @@ struct TileDispatch {
     bool isIndirect = false;
 };
 
+/// How many tiles a region touches in each direction.
+std::array<uint32_t, 2> tilesIn(const NYQRegion& region, const Framebuffer& framebuffer);
+
 class RenderTileDispatchEncoderGen2 {
 public:
     struct Draw {
