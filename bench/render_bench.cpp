@@ -4,9 +4,10 @@
 namespace bench {
 namespace {
 
-/// Draws on a classic encoder. The growth of its pools is timed; the pass around them and its commit are not.
-void encodeDraws(benchmark::State& state, bool rebinds) {
-    const RenderScene scene;
+/// `draw` makes kDrawsPerPass draws on a classic encoder. The growth of its pools is timed; the pass around them and
+/// its commit are not.
+template <class Draw>
+void timeDraws(benchmark::State& state, const RenderScene& scene, Draw draw) {
     for (auto _ : state) {
         state.PauseTiming();
         const auto commandBuffer = scene.queue->commandBuffer();
@@ -14,7 +15,7 @@ void encodeDraws(benchmark::State& state, bool rebinds) {
         scene.bind(*encoder);
         state.ResumeTiming();
 
-        scene.draw(*encoder, rebinds);
+        draw(*encoder);
 
         state.PauseTiming();
         encoder->endEncoding();
@@ -24,8 +25,31 @@ void encodeDraws(benchmark::State& state, bool rebinds) {
     }
     reportCostInMemcpyBytes(state, RenderScene::kDrawsPerPass);
 }
+
+void encodeDraws(benchmark::State& state, bool rebinds) {
+    const RenderScene scene;
+    timeDraws(state, scene, [&](auto& encoder) { scene.draw(encoder, rebinds); });
+}
 BENCHMARK_CAPTURE(encodeDraws, unchanged, false)->Name("render/draw_unchanged");
 BENCHMARK_CAPTURE(encodeDraws, rebinding, true)->Name("render/bind_and_draw");
+
+void encodeMeshDraws(benchmark::State& state) {
+    const RenderScene scene;
+    const auto library = scene.device->newLibraryWithSource(
+        R"({functions: [{name: "object", type: Object, buffers: [0]}, {name: "mesh", type: Mesh}]})", nullptr);
+    nyxel::NYQMeshRenderPipelineDescriptor descriptor;
+    descriptor.objectFunction = library->newFunctionWithName("object");
+    descriptor.meshFunction = library->newFunctionWithName("mesh");
+    descriptor.colorAttachments[0].pixelFormat = nyxel::NYQPixelFormat::RGBA8;
+    const auto pipeline = scene.device->newRenderPipelineStateWithMeshDescriptor(descriptor, nullptr);
+    timeDraws(state, scene, [&](auto& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        for (int index = 0; index < RenderScene::kDrawsPerPass; ++index) {
+            encoder.drawMeshThreadgroups({4, 1, 1}, {32, 1, 1}, {64, 1, 1});
+        }
+    });
+}
+BENCHMARK(encodeMeshDraws)->Name("render/draw_mesh");
 
 }  // namespace
 }  // namespace bench

@@ -177,7 +177,10 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
         drawTriangle(encoder);
         encoder.setAlphaTestReferenceValue(0.5f);
         drawTriangle(encoder);
+        encoder.setThreadgroupMemoryLength(64, 256, 2);
+        drawTriangle(encoder);
     })[0];
+    EXPECT_EQ(registersAt(command, drawsOf(command).at(2).state->fragmentProgram()).word(2), 0x80000100u);
     const auto last = drawsOf(command).at(1).state;
     const auto vertex = registersAt(command, last->vertexProgram());
     EXPECT_EQ(std::tuple(vertex.pointer(0), vertex.pointer(2), vertex.word(4)),
@@ -185,6 +188,29 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
     const auto fragment = registersAt(command, last->fragmentProgram());
     EXPECT_EQ((Words{fragment.word(0), fragment.word(1), fragment.word(2), fragment.word(3)}),
               (Words{48, low(sampler->gpuResourceID()), 0x80000080, 0x3F000000}));
+}
+
+TEST_F(RenderDraws, SampleCoverageAndMaskReachTheProgram) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.sampleCoverage = 0.5f;
+    descriptor.sampleMask = 5;
+    descriptor.vertexFunction = function("Vertex", "");
+    descriptor.fragmentFunction = function("Fragment", "constants: [{kind: 28, words: 2}]");
+    const auto first = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+    descriptor.sampleMask = 3;
+    const auto second = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+    const KernelCommand command = encode(first, [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(second.get());
+        drawTriangle(encoder);
+        encoder.setBlendColor(0.5f, 0.25f, 0, 1);
+        drawTriangle(encoder);
+    })[0];
+    const auto draws = drawsOf(command);
+    for (const auto& [draw, mask] : {std::pair(0, 5u), {1, 3u}, {2, 3u}}) {
+        const auto fragment = registersAt(command, draws[draw].state->fragmentProgram());
+        EXPECT_EQ((Words{fragment.word(0), fragment.word(1)}), (Words{0x3F000000, mask})) << draw;
+    }
 }
 
 TEST_F(RenderDraws, ALaterPipelineListsWhatWasBoundBeforeIt) {
@@ -392,6 +418,8 @@ TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
         const NYQViewport viewports[] = {{0, 0, 50.5, 256}, {256, 256, -200, -200}, {NAN, 0, 10, 10}};
         encoder.setViewports(viewports);
         drawTriangle(encoder);
+        encoder.setViewports(std::vector(4, NYQViewport{0, 0, 50, 50}));
+        drawTriangle(encoder);
     })[0];
     const auto draws = drawsOf(command);
     const auto testsScissor = [](const RenderStep& draw) {
@@ -410,6 +438,7 @@ TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
     EXPECT_EQ(scissorOf(command, draws[2], 0), ScissorBits::make({10, 51, 20, 70}));
     EXPECT_EQ(scissorOf(command, draws[2], 1), ScissorBits::make({56, 110, 56, 70}));
     EXPECT_EQ(scissorOf(command, draws[2], 2), ScissorBits::make({}));
+    EXPECT_EQ(scissorOf(command, draws[3], 3), ScissorBits::make({10, 50, 20, 50}));
 }
 
 TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {
@@ -544,6 +573,26 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
     }
 }
 
+TEST_F(RenderRateMaps, AMeshDrawLeavesTheNextVertexDrawsViewportToBePatched) {
+    const auto state = pipeline();
+    const auto mesh = meshPipeline();
+    const KernelCommand command =
+        encode(passWithMap(NYQRasterizationRateMapMutability::Mutable), [&](Encoder& encoder) {
+            encoder.setViewport({kSize, 0, kSize, kSize});
+            encoder.setRenderPipelineState(mesh.get());
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+            encoder.setRenderPipelineState(state.get());
+            drawTriangle(encoder);
+        })[0];
+    const auto patches = drawsOf(command).at(0);
+    const GpuAddress first = registersAt(command, patches.state->vertexProgram()).pointer(0);
+    std::vector<VRRPatchRecord::Kind> kinds;
+    for (uint32_t index = 0; index < patches.as<VDM::Draw>().vertexCount; ++index) {
+        kinds.push_back(command.read<VRRPatchRecord>(first + index * sizeof(VRRPatchRecord)).kind);
+    }
+    EXPECT_EQ(std::ranges::count(kinds, VRRPatchRecord::Kind::Viewport), 1);
+}
+
 // Meshes and patches
 
 TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
@@ -589,9 +638,27 @@ TEST_F(RenderDraws, TheObjectProgramsThreadgroupBuffersFollowOneAnother) {
         encoder.setObjectThreadgroupMemoryLength(48, 1);
         encoder.setObjectThreadgroupMemoryLength(16, 4);
         encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+        encoder.setObjectThreadgroupMemoryLength(16'384, 1);
+        encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
     })[0];
-    const auto object = registersAt(command, drawsOf(command).at(0).state->objectProgram());
-    EXPECT_EQ((Words{object.word(0), object.word(1), object.word(2)}), (Words{0x80000000, 0x80000030, 64}));
+    const Words expected[] = {{0x80000000, 0x80000030, 64}, {0x80000000, 0x80004000, 16'400}};
+    for (const size_t draw : {0, 1}) {
+        const auto object = registersAt(command, drawsOf(command).at(draw).state->objectProgram());
+        EXPECT_EQ((Words{object.word(0), object.word(1), object.word(2)}), expected[draw]);
+    }
+}
+
+TEST_F(RenderDraws, AMeshProgramsOwnMemoryCountsForItsSpillPool) {
+    const auto poolOf = [&](const Pipeline& state, uint32_t threads) {
+        const KernelCommand command = encode(state, [&](Encoder& encoder) {
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {1, 1, 1});
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {threads, 1, 1});
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {threads, 1, 1});
+        })[0];
+        return recordOf(command).tiling.spill.minimumPoolBytes;
+    };
+    EXPECT_EQ(poolOf(meshPipeline("", "mesh: {shared_memory_bytes: 5000}"), 512), 36'601'856u);
+    EXPECT_EQ(poolOf(meshPipeline("", "mesh: {shared_memory_bytes: 28000}"), 128), 16'842'752u);
 }
 
 TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {

@@ -280,10 +280,14 @@ TEST_F(IndirectExecution, StartsOverInANewPassWhereverTheListRefuses) {
     }
 }
 
-TEST_F(IndirectExecution, TheNewerEncoderTakesAddresses) {
+TEST_F(IndirectExecution, TheNewerEncoderTakesAddressesAndTheBuffersThatCommandsCanInherit) {
+    constexpr uint32_t kBuffers = 255;
     const auto commands = triangles(kInheritBuffers);
-    const auto table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 2}, nullptr);
-    table->setAddress(0x1234'0000, 1);
+    const auto table = device->newArgumentTableWithDescriptor(
+        {.maxBufferBindCount = kBuffers, .supportAttributeStrides = true}, nullptr);
+    for (uint32_t index = 0; index < kBuffers; ++index) {
+        table->setAddress(0x1234'0000 + index, 100 + index, index);
+    }
     const auto allocator = device->newCommandAllocator();
     const auto newer = device->newCommandBuffer();
     const NYQRenderPassDescriptor pass = plainPass();
@@ -300,7 +304,12 @@ TEST_F(IndirectExecution, TheNewerEncoderTakesAddresses) {
     EXPECT_EQ(outlineOf(command), "r|p|c");
     EXPECT_FALSE(command.usageOf(*range));
     const auto prologue = stepsBeforeCall(command).at(1).as<VDM::VertexProgramAddressState>().program.address();
-    EXPECT_EQ(command.read<GpuAddress>(registersAt(command, prologue).abiBuffers.at(6) + 8), 0x1234'0000);
+    const auto abiBuffers = registersAt(command, prologue).abiBuffers;
+    EXPECT_EQ(command.read<GpuAddress>(abiBuffers.at(6) + 8 * 30), 0x1234'001E);
+    EXPECT_EQ(command.read<uint32_t>(abiBuffers.at(14) + 4 * 30), 130u);
+    // Nothing of the others lies behind them.
+    EXPECT_NE(command.read<GpuAddress>(abiBuffers.at(6) + 8 * 254), 0x1234'00FE);
+    EXPECT_NE(command.read<uint32_t>(abiBuffers.at(14) + 4 * 31), 131u);
 }
 
 using IndirectExecutionDeathTest = IndirectExecution;

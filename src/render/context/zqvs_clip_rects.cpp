@@ -118,22 +118,22 @@ void ClipRectContextGen3::setScissors(std::span<const NYQScissorRect> scissors) 
     }
 }
 
-void ClipRectContextGen3::setClonedScissorShadows(const ClipRect& screen) {
-    for (; scissorCount_ < viewportCount_; ++scissorCount_) {
-        scissorRects_[scissorCount_] = toPhysical(screen, scissorCount_ % layerCount());
+/// A scissor that was set alone also serves the viewports that have none. Otherwise those draw nothing.
+ClipRect ClipRectContextGen3::scissorOf(uint32_t entry) const {
+    if (entry < scissorCount_) {
+        return scissorRects_[entry];
     }
+    return scissorCount_ == layerCount() ? toPhysical(firstScissor_, entry % layerCount()) : ClipRect{};
 }
 
 bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
-    setClonedScissorShadows(scissorCount_ == layerCount() ? firstScissor_ : ClipRect{});
-
     allRegionsFullTarget_ = true;
     anyRegionPartial_ = false;
     allRegionsTileAligned_ = hasDefaultDepthRanges();
     // The table has no entry for a further viewport, even if its region is what it once was.
     bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
-        const ClipRect region = intersect(viewportRects_[entry], scissorRects_[entry]);
+        const ClipRect region = intersect(viewportRects_[entry], scissorOf(entry));
         const uint64_t words = TileClipWords::make(region);
         if (std::exchange(rasterToken.clipWords[entry], words) != words) {
             renderStateBits |= RenderStateBit::kRasterToken;

@@ -54,7 +54,7 @@ private:
     uint32_t entriesFor(size_t count) const {
         return static_cast<uint32_t>(std::min<size_t>(count, kMaxViewports / layerCount())) * layerCount();
     }
-    void setClonedScissorShadows(const ClipRect& screen);
+    ClipRect scissorOf(uint32_t entry) const;
     void encodeViewportState(std::span<const NYQViewport> viewports);
     bool hasDefaultDepthRanges() const;
 

@@ -18,7 +18,8 @@ uint32_t threadsIn(const VDM::Extent& extent) {
     return extent[0] * extent[1] * extent[2];
 }
 
-uint32_t threadgroupBytesOf(const ThreadgroupMemory& program) {
+/// Where the application's threadgroup buffers start, which may lie before the end of the program's own memory.
+uint32_t threadgroupBuffersStartOf(const ThreadgroupMemory& program) {
     return program.threadgroup_memory_words * static_cast<uint32_t>(sizeof(uint32_t));
 }
 
@@ -179,7 +180,7 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
     const uint64_t changed =
         context_.consumeDirtyState(draw, {RenderStage::Object, RenderStage::Mesh, RenderStage::Fragment});
     layOutThreadgroupMemory(object);
-    mergeSpill({objectTable_.threadgroupBytes, 0, threadsIn(objectGroup)}, threadsIn(meshGroup));
+    mergeSpill(objectTable_.threadgroupBytes, threadsIn(objectGroup), threadsIn(meshGroup));
     if ((changed & kEmitGeometry) && draw.emitsPrograms) {
         emitGeometryState(object, mesh);
     }
@@ -191,6 +192,9 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
         context_.updateVertexOutputs();
     }
     context_.emitFixedFunctionState(changed, draw, Pool::RenderState, false);
+    if (context_.clipRects_.rateMapMutable) {
+        bits |= changed & RenderStateBit::kRasterToken;  // The token of a vertex draw is also patched.
+    }
     return true;
 }
 
@@ -211,29 +215,37 @@ bool HWGeometryPipelineContext::prepareMeshDraw(RenderContext::PendingDraw& draw
 }
 
 void HWGeometryPipelineContext::layOutThreadgroupMemory(const ProgramView& object) {
-    uint32_t bytes = threadgroupBytesOf(*objectVariant());
+    uint32_t bytes = threadgroupBuffersStartOf(*objectVariant());
     for (const uint32_t index : object.threadgroupBuffers) {
         objectTable_.threadgroupOffsets[index] = bytes | kThreadgroupOffsetFlag;
         bytes += objectTable_.threadgroupLengths[index];
     }
     objectTable_.threadgroupBytes = bytes;
-    meshTable_.threadgroupOffset = threadgroupBytesOf(*meshVariant());
+    meshTable_.threadgroupOffset = threadgroupBuffersStartOf(*meshVariant());
 }
 
 void HWGeometryPipelineContext::checkSpill() {
-    constexpr uint32_t kMaxThreadgroupBytes = 32 * 1024;
     const ObjectProgramVariant& object = *objectVariant();
-    mergeSpill({object.view().threadgroupBuffers.empty() ? threadgroupBytesOf(object) : kMaxThreadgroupBytes}, 0);
+    const bool takesBuffers = !object.view().threadgroupBuffers.empty();
+    mergeSpill(takesBuffers ? kMaxThreadgroupMemory : object.esl_state.localMemoryBytes(), 0, 0);
 }
 
-void HWGeometryPipelineContext::mergeSpill(SpillThreadgroup objectGroup, uint32_t meshThreads) {
+void HWGeometryPipelineContext::mergeSpill(uint32_t objectBytes, uint32_t objectThreads, uint32_t meshThreads) {
+    HardwarePass& pass = context_.pass_;
     const RenderPipeline& pipeline = *context_.pipeline();
-    SpillInfoGen3& spill = context_.pass_.geometry.spill;
-    bool grew = spill.checkSpillParamsForObject(pipeline.stage(RenderStage::Object).spillBytes(), objectGroup);
-    grew |= spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
-                                          {threadgroupBytesOf(*meshVariant()), 0, meshThreads});
+    const MeshDrawSizes sizes{&pipeline, objectBytes, objectThreads, meshThreads};
+    if (pass.spilledMeshDraw == sizes) {
+        return;
+    }
+    pass.spilledMeshDraw = sizes;
+    SpillInfoGen3& spill = pass.geometry.spill;
+    bool grew = spill.checkSpillParamsForObject(pipeline.stage(RenderStage::Object).spillBytes(),
+                                                {.memoryBytes = objectBytes, .threads = objectThreads});
+    grew |= spill.checkSpillParamsForMesh(
+        pipeline.stage(RenderStage::Mesh).spillBytes(),
+        {.memoryBytes = meshVariant()->esl_state.localMemoryBytes(), .threads = meshThreads});
     if (grew) {
-        context_.pass_.writeSpill(context_.pass_.geometry);
+        pass.writeSpill(pass.geometry);
     }
 }
 

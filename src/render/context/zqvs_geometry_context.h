@@ -32,7 +32,9 @@ public:
     /// Without mappings, no view has an offset.
     void setAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
     void setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) {
-        objectTable_.threadgroupLengths[index] = length;
+        if (std::exchange(objectTable_.threadgroupLengths[index], length) != length) {
+            context_.dirty.renderStateBits |= RenderStateBit::kObjectProgram;
+        }
     }
     /// A pipeline without an object function has the pass-through program in its place.
     bool hasObjectStage() const { return objectVariant() && !objectVariant()->isPassThrough; }
@@ -65,7 +67,8 @@ private:
     bool encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup, bool indirectExecution);
     bool prepareMeshDraw(RenderContext::PendingDraw& draw, const ProgramView& object, const ProgramView& mesh);
     void layOutThreadgroupMemory(const ProgramView& object);
-    void mergeSpill(SpillThreadgroup objectGroup, uint32_t meshThreads);
+    /// `objectBytes` is the threadgroup memory of the object stage.
+    void mergeSpill(uint32_t objectBytes, uint32_t objectThreads, uint32_t meshThreads);
     void emitGeometryState(const ProgramView& object, const ProgramView& mesh);
 
     RenderContext& context_;

@@ -348,11 +348,15 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     addresses.inheritedArguments = append(driverBuffers.last(kPassBufferBytes), kBlockAlignment);
     append(driverTableOf(which));
     if (inheritsBuffers()) {
+        // An argument table may have more buffers than a command can inherit.
+        const auto inheritedOf = [](const auto& slots) {
+            return std::as_bytes(slots.first(std::min<size_t>(slots.size(), kUserBufferSlots)));
+        };
         const std::span<const GpuAddress> buffers = bindings.userBuffers();
-        addresses.bufferTable = copy(std::as_bytes(buffers), kUserBufferSlots * sizeof(GpuAddress), kBlockAlignment);
+        addresses.bufferTable = copy(inheritedOf(buffers), kUserBufferSlots * sizeof(GpuAddress), kBlockAlignment);
         append(driverBuffers.first(driverBuffers.size() - kPassBufferBytes));
         if (which == RenderStage::Vertex && buffers.data()) {
-            addresses.attributeStrides = append(std::as_bytes(bindings.attributeStrides()), kBlockAlignment);
+            addresses.attributeStrides = append(inheritedOf(bindings.attributeStrides()), kBlockAlignment);
         }
     }
     if (inheritsPipeline() && (isFragmentSide(which) || (which != RenderStage::Vertex) == inheritsMeshPipeline())) {

@@ -11,6 +11,8 @@
 
 namespace ZQV {
 
+class RenderPipeline;
+
 /// One of the driver's draws that is written with a count of 0 in front of the draws that may need it.
 struct SpeculativeDraw {
     void* start = nullptr;  ///< Of all its words. Null when there is none.
@@ -27,6 +29,16 @@ struct VisibilityClear : SpeculativeDraw {
 struct StallBlock {
     GpuAddress start = 0;
     void* finalLink = nullptr;
+};
+
+/// What decides how much memory the programs of a mesh draw may spill to.
+struct MeshDrawSizes {
+    const RenderPipeline* pipeline = nullptr;
+    uint32_t objectBytes = 0;  ///< Of threadgroup memory.
+    uint32_t objectThreads = 0;
+    uint32_t meshThreads = 0;
+
+    bool operator==(const MeshDrawSizes&) const = default;
 };
 
 /// All that belongs to the open hardware pass. A new one begins with a new struct.
@@ -64,6 +76,7 @@ struct HardwarePass {
     VisibilityClear visibilityClear;
     SpeculativeDraw ratePatchDraw;
     StallBlock stallBlock;
+    MeshDrawSizes spilledMeshDraw;  ///< The last one that the spill memory was sized for.
     Side geometry;
     Side fragment;
 };
