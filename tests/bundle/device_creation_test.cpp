@@ -17,6 +17,7 @@ TEST(DeviceCreation, FollowsTheKernelsConfigurationAndTheProgramsAge) {
     test::runInChildProcess([] {
         sys::host().programVersionSet = 0x07E40000;
         const test::ScopedEnvironment name("NYQ_COMPAT_DEVICE_NAME", "Other Maker GPU");
+        const kernel::CallRecorder recorder;
         kernel::editReplies([](auto& replies) {
             replies.coreConfig.coreMask = {0xF7, 0};
             replies.coreConfig.coreCountFromMask = 1;
@@ -38,7 +39,7 @@ TEST(DeviceCreation, FollowsTheKernelsConfigurationAndTheProgramsAge) {
         EXPECT_EQ(second->deviceCreationFlags(), 0x1A502u);
         EXPECT_EQ(second->vendorName(), "Other");
         EXPECT_EQ(Device::of(*second).setupHWResourcePools()[31]->resourceArgs().size, 39968u);
-        EXPECT_EQ(kernel::calls(kKernelMethodDriverInfo).size(), 1u);
+        EXPECT_EQ(recorder.calls(kKernelMethodDriverInfo).size(), 1u);
     });
 }
 

@@ -18,6 +18,7 @@ protected:
     std::unique_ptr<KernexConnection> connection = KernexServiceOpen(kKernexAcceleratorPort);
     PerformanceState state{*owner, connection.get()};
     Ref<NYQError> error;
+    const kernel::CallRecorder recorder;
 };
 
 TEST_F(PerformanceStateTest, OneLevelIsHeldUntilItsLastReferenceGoes) {
@@ -29,10 +30,10 @@ TEST_F(PerformanceStateTest, OneLevelIsHeldUntilItsLastReferenceGoes) {
     EXPECT_THAT(error->localizedDescription(), HasSubstr("NYQDevicePerformanceState (2) is incompatible"));
     EXPECT_FALSE(state.newPerformanceStateAssertion(NYQDevicePerformanceState{3}, &error));
     EXPECT_EQ(error->code(), 2);
-    EXPECT_EQ(kernel::calls(269).size(), 1u);
+    EXPECT_EQ(recorder.calls(269).size(), 1u);
 
     held.reset();
-    EXPECT_EQ(kernel::calls(269).back().input[1], std::byte{4});
+    EXPECT_EQ(recorder.calls(269).back().input[1], std::byte{4});
     EXPECT_TRUE(state.newPerformanceStateAssertion(Maximum, &error));
 }
 
@@ -72,7 +73,7 @@ TEST_F(PerformanceStateTest, ARaceWithTheLastReleaseNeverEndsANewerAssertion) {
         });
     });
     // The kernel refuses to release what is not held.
-    const auto calls = kernel::calls(269);
+    const auto calls = recorder.calls(269);
     EXPECT_THAT(calls, testing::Each(testing::Field(&kernel::Call::result, kKernexSuccess)));
     EXPECT_EQ(calls.back().input[1], std::byte{4});
 }

@@ -69,16 +69,17 @@ TEST(Telemetry, ReportsUsageOnceAnOrdinaryClientHasCommitted) {
 TEST(Telemetry, IntervalsDoubleUpToALimitUntilDisabled) {
     test::runInChildProcess([] {
         Application app;
+        const kernel::CallRecorder recorder;
         size_t ticks = 0;
         for (const int interval : {60, 120, 240, 480, 960, 1920, 3840, 7680, 7680}) {
             app.clock.advance(std::chrono::seconds(interval - 1));
-            EXPECT_EQ(kernel::calls(kKernelMethodPoolStatistics).size(), ticks);
+            EXPECT_EQ(recorder.calls(kKernelMethodPoolStatistics).size(), ticks);
             app.clock.advance(1s);
-            EXPECT_EQ(kernel::calls(kKernelMethodPoolStatistics).size(), ++ticks);
+            EXPECT_EQ(recorder.calls(kKernelMethodPoolStatistics).size(), ++ticks);
         }
         app.telemetry.disableTelemetry();
         app.clock.advance(24h);
-        EXPECT_EQ(kernel::calls(kKernelMethodPoolStatistics).size(), ticks);
+        EXPECT_EQ(recorder.calls(kKernelMethodPoolStatistics).size(), ticks);
         EXPECT_FALSE(app.telemetry.isCapturing());
     });
 }

@@ -31,6 +31,7 @@ protected:
 };
 
 TEST_F(KernexTest, RefusesWhatARealKernelWould) {
+    const kernel::CallRecorder recorder;
     std::array<std::byte, 153> bytes{};
     const auto room = std::span(bytes).first(152);
     EXPECT_EQ(KernexConnectCallStructMethod(connection.get(), 256, {}, room), kKernexSuccess);
@@ -41,7 +42,7 @@ TEST_F(KernexTest, RefusesWhatARealKernelWould) {
     EXPECT_EQ(KernexConnectCallStructMethod(nullptr, 256, {}, room), kKernexNoDevice);
     kernel::failSelector(256, kKernexError);
     EXPECT_EQ(KernexConnectCallStructMethod(connection.get(), 256, {}, room), kKernexError);
-    EXPECT_EQ(kernel::calls(256).size(), 5u);
+    EXPECT_EQ(recorder.calls(256).size(), 5u);
     EXPECT_FALSE(KernexServiceOpen(kKernexAcceleratorPort + 1));
 }
 

@@ -48,12 +48,21 @@ struct Call {
     KernexReturn result;
 };
 
-/// The calls of one selector since the last reset, oldest first.
-std::vector<Call> calls(uint32_t selector);
+/// Collects the calls that reach the kernel while it lives. There is one at a time.
+class CallRecorder {
+public:
+    CallRecorder();
+    ~CallRecorder();
+    CallRecorder(const CallRecorder&) = delete;
+
+    /// Of one selector, oldest first.
+    std::vector<Call> calls(uint32_t selector) const;
+};
+
 size_t openConnectionCount();
 size_t deadlineProfileCount();
 
-/// Back to the default replies, with no failures and no recorded calls.
+/// Back to the default replies, with no failures.
 void reset();
 
 }  // namespace nyxel::kernel

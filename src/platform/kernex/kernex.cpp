@@ -5,6 +5,7 @@
 #include <latch>
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "platform/kernex/kernel.h"
 #include "platform/system/work_queue.h"
@@ -43,7 +44,6 @@ struct Controls {
     std::map<uint32_t, KernexReturn> failures;
     bool refuseConnections = false;
     bool refusePorts = false;
-    std::vector<kernel::Call> calls;
 };
 
 struct Kernel {
@@ -51,6 +51,7 @@ struct Kernel {
     Controls controls;
     std::map<const KernexConnection*, Client> clients;
     uint32_t lastDeadlineProfile = 0;
+    std::optional<std::vector<kernel::Call>> calls;  ///< Kept only while there is a recorder.
 };
 
 // Never destroyed: a connection may be closed during the exit of the process.
@@ -168,19 +169,22 @@ constexpr StructMethod kStructMethods[] = {
     {kKernelMethodTlbStatistics, 0, sizeof(KernelTlbStatistics), answerFixed<&kernel::Replies::tlbStatistics>},
 };
 
-// What every kind of call shares: the connection must be open, a failure on demand comes first, all is recorded.
+// What every kind of call shares: the connection must be open, a failure on demand comes first, and a test may listen.
 template <class Perform>
 KernexReturn call(KernexConnect connect, uint32_t selector, Input input, Perform&& perform) {
     return withKernel([&](Kernel& kernel) {
-        kernel::Call& record = kernel.controls.calls.emplace_back(
-            kernel::Call{selector, {input.begin(), input.end()}, kernel.controls.failures[selector]});
+        const auto failure = kernel.controls.failures.find(selector);
+        KernexReturn result = failure != kernel.controls.failures.end() ? failure->second : kKernexSuccess;
         const auto client = kernel.clients.find(connect);
         if (client == kernel.clients.end()) {
-            record.result = kKernexNoDevice;
-        } else if (record.result == kKernexSuccess) {
-            record.result = perform(kernel, client->second);
+            result = kKernexNoDevice;
+        } else if (result == kKernexSuccess) {
+            result = perform(kernel, client->second);
         }
-        return record.result;
+        if (kernel.calls) {
+            kernel.calls->push_back({selector, {input.begin(), input.end()}, result});
+        }
+        return result;
     });
 }
 
@@ -312,8 +316,16 @@ void postNotification(int32_t result, uint64_t type, uint64_t value) {
     }
 }
 
-std::vector<Call> calls(uint32_t selector) {
-    auto matching = withKernel([](Kernel& kernel) { return kernel.controls.calls; });
+CallRecorder::CallRecorder() {
+    withKernel([](Kernel& kernel) { kernel.calls.emplace(); });
+}
+
+CallRecorder::~CallRecorder() {
+    withKernel([](Kernel& kernel) { kernel.calls.reset(); });
+}
+
+std::vector<Call> CallRecorder::calls(uint32_t selector) const {
+    auto matching = withKernel([](Kernel& kernel) { return *kernel.calls; });
     std::erase_if(matching, [&](const Call& call) { return call.selector != selector; });
     return matching;
 }
