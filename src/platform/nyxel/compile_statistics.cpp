@@ -11,8 +11,9 @@ struct CompileRecord {
     std::map<std::string, std::vector<Ref<NYQStatistics>>> pipelines;
 };
 
+// Never destroyed: a compile in the background can outlast the exit handlers.
 CompileRecord& compileRecord() {
-    static CompileRecord record;
+    static CompileRecord& record = *new CompileRecord;
     return record;
 }
 

@@ -51,7 +51,8 @@ std::string uberBlit(ZQV::UberBlitKind kind) {
     return sys::format(R"({name: "uber_blit", %s})", bindings());
 }
 
-const std::map<Token, std::string> kSources = {
+// Never destroyed: a compile in the background can outlast the exit handlers.
+const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>{
     // Render passes.
     {BackgroundObject, R"({name: "background_object", type: Fragment,
         buffers: [49, 53, 62], textures: [{slot: 0}], samplers: [0],

@@ -20,7 +20,8 @@ constexpr Record kTargets{DrawBufferState, 40};
 constexpr Record kSemantics{VaryingSemantics, Record::kText};
 constexpr Record kTypes{VaryingTypes, Record::kText};
 
-const std::map<Token, std::vector<Record>> kGrammar = {
+// Never destroyed: a compile in the background can outlast the exit handlers.
+const std::map<Token, std::vector<Record>>& kGrammar = *new std::map<Token, std::vector<Record>>{
     {Vertex, {{VertexState, 24}, kSemantics, kTypes}},
     {Fragment, {{FragmentState, 72}, kTargets, kSemantics, kTypes}},
     {Tile, {{FragmentState, 72}, kTargets, {TileState, 8}}},
