@@ -68,6 +68,7 @@ public:
     /// Addresses without memory, to which a queue maps the pages of placement heaps.
     virtual Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options,
                                                NYQSparsePageSize placementSparsePageSize) = 0;
+    /// Empty for private memory, into which the CPU cannot copy the bytes.
     virtual Ref<NYQBuffer> newBufferWithBytes(std::span<const std::byte> bytes, NYQResourceOptions options = 0) = 0;
     virtual Ref<NYQBuffer> newBufferWithBytesNoCopy(std::span<std::byte> bytes, NYQResourceOptions options = 0,
                                                     NYQDeallocator deallocator = {}) = 0;

@@ -140,8 +140,7 @@ void ResourceGroupUsage::dropResourceGroup(uint16_t group, bool tagOne) {
 }
 
 std::optional<uint16_t> ResourceGroupUsage::groupOf(const _TravikNyxelResource& record) const {
-    const std::unique_ptr<TravikGroupSet>& membership = ownerOf(record).groupMembership;
-    return membership ? used_.highestOf(*membership) : std::nullopt;
+    return used_.highestOf(ownerOf(record).groupMembership.groups());
 }
 
 ResourceGroupUsage::Tags ResourceGroupUsage::tagsOf(const _TravikNyxelResource& record) const {

@@ -1,6 +1,7 @@
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 
 #include <nyxel/resource_group.h>
@@ -17,7 +18,7 @@ using BufferTest = DeviceTest;
 constexpr GpuAddress kPinnedBase = uint64_t{1} << 41;
 
 TEST_F(BufferTest, SmallBuffersShareAnAllocationWhereTheyMay) {
-    const auto small = device->newBufferWithLength(100, NYQResourceStorageModePrivate);
+    const auto small = device->newBufferWithLength(100, NYQResourceCPUCacheModeWriteCombined);
     EXPECT_NE(small->parentGPUAddress(), 0u);
     EXPECT_EQ(small->gpuAddress() % 256, 0u);
     EXPECT_TRUE(small->contents());
@@ -30,6 +31,16 @@ TEST_F(BufferTest, SmallBuffersShareAnAllocationWhereTheyMay) {
     EXPECT_EQ(fallback->allocatedSize(), 16384u);
     EXPECT_EQ(fallback->resourceOptions(), NYQResourceStorageModePrivate);
     EXPECT_FALSE(device->newBufferWithLength(UINT64_MAX));
+}
+
+TEST_F(BufferTest, AnswersTheOptionsThatItWasGiven) {
+    constexpr NYQResourceOptions kPrivate = NYQResourceStorageModePrivate | NYQResourceHazardTrackingModeUntracked;
+    for (const uint64_t length : {100, 16384}) {
+        const auto buffer = device->newBufferWithLength(length, kPrivate);
+        EXPECT_EQ(buffer->resourceOptions(), kPrivate);
+        EXPECT_FALSE(buffer->contents());
+        EXPECT_FALSE(device->newBufferWithBytes(std::vector<std::byte>(length), kPrivate));
+    }
 }
 
 TEST_F(BufferTest, APinnedBufferLiesInItsParentOrOnItsOwn) {
@@ -97,6 +108,21 @@ TEST_F(BufferTest, AnInternalBufferGetsItsOwnEventNameOnlyAfterItsCreation) {
     EXPECT_THAT(events[0].message, AllOf(HasSubstr("Size=64 "), HasSubstr("Packed2=49 "), HasSubstr("Action=Create")));
     EXPECT_EQ(events[1].name, "ZQV Internal Buffer Resource");
     EXPECT_THAT(events[1].message, HasSubstr("Action=Destroy"));
+}
+
+TEST_F(BufferTest, AThreadMayAskForTheGroupsThatAnotherIsMaking) {
+    for (int round = 0; round < 50; ++round) {
+        const auto member = device->newBufferWithLength(256);
+        NYQResource* resource = member.get();
+        test::runOnThreads(2, [&](unsigned thread) {
+            if (thread == 0) {
+                EXPECT_TRUE(device->newResourceGroupFromResources({&resource, 1})->containsResource(resource));
+                return;
+            }
+            const TravikGroupSet groups = member->res().groupMembership.groups();
+            EXPECT_TRUE(groups == TravikGroupSet{} || groups == TravikGroupSet{1});
+        });
+    }
 }
 
 TEST_F(BufferTest, ResourceGroupsTakeTheLowestFreeIdentifier) {

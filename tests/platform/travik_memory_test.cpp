@@ -102,7 +102,7 @@ TEST_F(TravikMemoryTest, SubAllocationsNeverOverlapAndComeZeroed) {
     for (int step = 0; step < 2000; ++step) {
         const uint64_t length = 1 + random() % 9000;
         auto buffer = makeRef<TravikNyxelBuffer>();
-        ASSERT_TRUE(buffer->initWithPrimaryBuffer(device.allocBufferSubData(length, 0, 256), length));
+        ASSERT_TRUE(buffer->initWithPrimaryBuffer(device.allocBufferSubData(length, 0, 256), length, 0));
         ASSERT_EQ(buffer->gpuAddress() % 256, 0u);
         ASSERT_EQ(buffer->resourceID(), buffer->primaryBuffer()->resourceID());
         ASSERT_EQ(contents(buffer)[0] | contents(buffer)[length - 1], 0);

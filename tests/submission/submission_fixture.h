@@ -46,14 +46,9 @@ class NumberedGroup final : public NYQResourceGroup {
 public:
     explicit NumberedGroup(uint16_t index) : index_(index) {}
 
-    void add(NYQResource& resource) const {
-        auto& membership = resource.res().groupMembership;
-        membership = std::make_unique<TravikGroupSet>(membership ? *membership : TravikGroupSet{});
-        (*membership)[index_ / 64] |= bit(index_ % 64);
-    }
+    void add(NYQResource& resource) const { resource.res().groupMembership.set(index_, true); }
     bool containsResource(const NYQResource* resource) const override {
-        const auto& membership = resource->res().groupMembership;
-        return membership && ResourceGroupUsageList{*membership}.contains(index_);
+        return ResourceGroupUsageList{resource->res().groupMembership.groups()}.contains(index_);
     }
     uint16_t groupIndex() const override { return index_; }
 

@@ -34,13 +34,10 @@ void join(_TravikNyxelResource& record, uint16_t group) {
     if (record.info.resourceSize < kSmallestMemberAllocation) {
         return;
     }
-    if (!record.groupMembership) {
-        if (sys::hostAllocationFails()) {
-            ZQV_VERIFICATION_FAILED("%s: calloc failed!", __PRETTY_FUNCTION__);
-        }
-        record.groupMembership = std::make_unique<TravikGroupSet>();
+    if (!record.groupMembership.hasMemory() && sys::hostAllocationFails()) {
+        ZQV_VERIFICATION_FAILED("%s: calloc failed!", __PRETTY_FUNCTION__);
     }
-    assign(*record.groupMembership, group, true);
+    record.groupMembership.set(group, true);
 }
 
 }  // namespace
@@ -73,16 +70,13 @@ ZQVQ7TFamilyResourceGroup::~ZQVQ7TFamilyResourceGroup() {
     resourceGroupQueue().sync([this] {
         assign(_device.resourceGroupIdentifiers, _resourceGroup, false);
         for (const Ref<NYQResource>& resource : _resources) {
-            if (const auto& membership = backingRecord(*resource).groupMembership) {
-                assign(*membership, _resourceGroup, false);
-            }
+            backingRecord(*resource).groupMembership.set(_resourceGroup, false);
         }
     });
 }
 
 bool ZQVQ7TFamilyResourceGroup::containsResource(const NYQResource* resource) const {
-    const auto& membership = backingRecord(const_cast<NYQResource&>(*resource)).groupMembership;
-    return membership && contains(*membership, _resourceGroup);
+    return contains(backingRecord(const_cast<NYQResource&>(*resource)).groupMembership.groups(), _resourceGroup);
 }
 
 }  // namespace ZQV

@@ -39,14 +39,20 @@ bool TravikNyxelBuffer::initWithPaneo(TravikDevice& device, PaneoSurface& surfac
     return finishBuffer(succeeded, _res.allocatedSize, args);
 }
 
-bool TravikNyxelBuffer::initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag) {
-    return initWithHeap(nullptr, std::move(piece), length, gpuTag);
+bool TravikNyxelBuffer::initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
+                                              uint64_t gpuTag) {
+    return initWithPiece(std::move(piece), length, options, gpuTag);
 }
 
 bool TravikNyxelBuffer::initWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length,
                                      uint64_t gpuTag) {
     heap_ = std::move(heap);
     const NYQResourceOptions options = piece->backing().resourceOptions();
+    return initWithPiece(std::move(piece), length, options, gpuTag);
+}
+
+bool TravikNyxelBuffer::initWithPiece(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
+                                      uint64_t gpuTag) {
     return finishBuffer(length <= piece->size() && _res.initWithSubResource(piece, options, gpuTag), length, {});
 }
 

@@ -18,8 +18,10 @@ public:
                                const TravikMemoryRequest& request, const TravikResourceArgs& args);
     bool initWithPaneo(TravikDevice& device, PaneoSurface& surface, uint64_t gpuAddress,
                        const TravikResourceArgs& args);
-    /// With a piece from TravikDevice::allocBufferSubData().
-    bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
+    /// With a piece from TravikDevice::allocBufferSubData(). The options are the buffer's own, and may keep the CPU
+    /// from memory that the primary buffer lets it reach.
+    bool initWithPrimaryBuffer(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options,
+                               uint64_t gpuTag = 0);
     /// With a piece from the heap's arena. The heap is kept alive.
     bool initWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t gpuTag = 0);
 
@@ -35,6 +37,7 @@ public:
     const TravikResourceArgs& resourceArgs() const { return args_; }
 
 private:
+    bool initWithPiece(Ref<TravikSubResource> piece, uint64_t length, NYQResourceOptions options, uint64_t gpuTag);
     bool finishBuffer(bool succeeded, uint64_t length, const TravikResourceArgs& args);
 
     uint64_t length_ = 0;

@@ -4,7 +4,9 @@
 
 #include <nyxel/buffer.h>
 
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <memory>
 #include <span>
 
@@ -68,10 +70,45 @@ enum class TravikResourceKind : uint8_t { None = 0, Buffer = 1, Texture = 2, Int
 /// One bit for each of the 256 resource groups.
 using TravikGroupSet = std::array<uint64_t, 4>;
 
+/// The groups of one resource. Writers take turns; readers need not.
+class TravikGroupMembership {
+public:
+    TravikGroupMembership() = default;
+    TravikGroupMembership(const TravikGroupMembership&) = delete;
+    ~TravikGroupMembership() { delete words_.load(std::memory_order_relaxed); }
+
+    /// None until the resource first joins a group.
+    TravikGroupSet groups() const {
+        TravikGroupSet groups{};
+        if (const Words* words = words_.load(std::memory_order_acquire)) {
+            std::ranges::transform(*words, groups.begin(),
+                                   [](const auto& word) { return word.load(std::memory_order_relaxed); });
+        }
+        return groups;
+    }
+    bool hasMemory() const { return words_.load(std::memory_order_relaxed) != nullptr; }
+    void set(uint16_t group, bool member) {
+        Words* words = words_.load(std::memory_order_relaxed);
+        if (!words && member) {
+            words_.store(words = new Words{}, std::memory_order_release);
+        }
+        if (words) {
+            std::atomic<uint64_t>& word = (*words)[group / 64];
+            const uint64_t bit = uint64_t{1} << group % 64;
+            word.store(member ? word | bit : word & ~bit, std::memory_order_relaxed);
+        }
+    }
+
+private:
+    using Words = std::array<std::atomic<uint64_t>, std::tuple_size_v<TravikGroupSet>>;
+
+    std::atomic<Words*> words_ = nullptr;
+};
+
 struct _TravikNyxelResource {
     // Written by the driver.
-    std::unique_ptr<TravikGroupSet> groupMembership;  ///< Null until the resource first joins a group.
-    const _TravikNyxelResource* parent = nullptr;     ///< Set for a view, whose groups are its parent's.
+    TravikGroupMembership groupMembership;
+    const _TravikNyxelResource* parent = nullptr;  ///< Set for a view, whose groups are its parent's.
     uint64_t gpuVirtualAddress = 0;
     uint64_t length = 0;
     void* cpuAddress = nullptr;
