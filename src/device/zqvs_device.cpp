@@ -44,7 +44,7 @@ bool Device::setupImmediate(const KernexAsyncReference& notificationReceiver) {
     if (notificationPort_ && !registerForNotifications(connection(), *notificationPort_, notificationReceiver)) {
         notificationPort_.reset();
     }
-    if (!connected || !configured || !notificationPort_ || !serialMacroblockQueue || !concurrentMacroblockQueue) {
+    if (!connected || !configured || !notificationPort_ || !serialMacroblockQueue) {
         return false;
     }
     driverIntersectionTableBuffer =

@@ -73,8 +73,7 @@ public:
     SpillCoreFigures spillFigures;
     bool revisionWorkaround = false;
     Ref<ZQVBuffer> driverIntersectionTableBuffer;
-    /// Partly covered macroblocks take turns on the serial one. Whole ones stay on the caller's thread.
-    const Ref<sys::WorkQueue> concurrentMacroblockQueue = sys::WorkQueue::concurrent("zqv.macroblocks.concurrent");
+    /// Partly covered macroblocks take turns here. Whole ones stay on the caller's thread.
     const Ref<sys::WorkQueue> serialMacroblockQueue =
         sys::WorkQueue::serial("zqv.CompressedTexturePartialMacroblockAccess");
 

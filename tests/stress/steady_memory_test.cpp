@@ -1,0 +1,36 @@
+#include "tests/support/device_fixture.h"
+
+#include <nyxel/nyxel.h>
+
+#include <malloc.h>
+
+namespace ZQV {
+namespace {
+
+/// Frames of an application that fades textures in and adapts itself to the GPU: each has a sampler clamp and a view
+/// that none had before, and asks for the performance state.
+TEST(SteadyMemory, FramesLeaveNothingBehind) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const Ref<NYQCommandQueue> queue = device->newCommandQueue();
+    const Ref<NYQSamplerState> sampler = device->newSamplerStateWithDescriptor({});
+    const Ref<NYQTexture> texture = device->newTextureWithDescriptor({.width = 64, .height = 64});
+    float clamp = 0;
+    const auto showFrames = [&](uint32_t count) {
+        for (uint32_t frame = 0; frame < count; ++frame) {
+            const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+            const Ref<NYQComputeCommandEncoder> encoder = commandBuffer->computeCommandEncoder();
+            encoder->setSamplerState(sampler.get(), clamp += 0.0001f, 12, 0);
+            encoder->setTexture(texture->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8UI).get(), 0);
+            encoder->endEncoding();
+            commandBuffer->commit();
+            commandBuffer->waitUntilCompleted();
+            device->currentPerformanceState();
+        }
+        return mallinfo2().uordblks;
+    };
+    const size_t afterTheFirst = showFrames(2000);
+    EXPECT_LT(showFrames(20000), afterTheFirst + 256 * KiB);
+}
+
+}  // namespace
+}  // namespace ZQV
