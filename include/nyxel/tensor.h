@@ -71,7 +71,9 @@ struct NYQTensorDescriptor {
     NYQTensorDataType dataType = NYQTensorDataType::Float32;
     NYQTensorUsage usage = NYQTensorUsageCompute;
     NYQResourceOptions resourceOptions = 0;
-    uint32_t resourceIndex = 0;  ///< 0 lets the device choose.
+    uint32_t resourceIndex = 0;  ///< 0 lets the device choose. Another must lie below kResourceIndexLimit.
+
+    static constexpr uint32_t kResourceIndexLimit = 1 << 24;
 
     bool validateWithDevice(const NYQDevice& device, Ref<NYQError>* error) const;
     bool validateWithBuffer(const NYQBuffer& buffer, uint64_t offset, Ref<NYQError>* error) const;
@@ -92,7 +94,8 @@ public:
     virtual uint64_t bufferOffset() const = 0;
     uint64_t offset() const { return bufferOffset(); }
 
-    // The caller's `bytes` are laid out with `strides`. Waiting for the GPU is the caller's business.
+    // The caller's `bytes` are laid out with `strides`. A slice that does not lie inside the tensor is reported, and
+    // nothing is copied. Waiting for the GPU is the caller's business.
     virtual void replaceSlice(const NYQTensorSlice& slice, const void* bytes, const NYQTensorExtents& strides) = 0;
     virtual void getBytes(void* bytes, const NYQTensorExtents& strides, const NYQTensorSlice& slice) const = 0;
     void replaceSliceOrigin(const NYQTensorExtents& origin, const NYQTensorExtents& dimensions, const void* bytes,

@@ -1,4 +1,5 @@
 #include "device/objects/zqva_tensor.h"
+#include "platform/system/recorder.h"
 
 #include "tests/support/device_fixture.h"
 
@@ -135,6 +136,7 @@ TEST_F(TensorTest, RefusesWhatItCannotDescribeOrHold) {
         {{.dimensions = {1}, .strides = {{1}}}, 2},
         {{.dimensions = {1024}, .strides = {{1}}}, 4},
         {{.dimensions = {3, 2}, .strides = {{1, 3}}, .dataType = Int4}, 0},
+        {{.dimensions = {1}, .strides = {{1}}, .resourceIndex = 1 << 24}, 0},
     };
     for (const auto& [descriptor, offset] : cases) {
         error.reset();
@@ -145,6 +147,21 @@ TEST_F(TensorTest, RefusesWhatItCannotDescribeOrHold) {
     const auto tensor = device->newTensorWithDescriptor({.dimensions = rank16, .dataType = UInt8});
     tensor->replaceSliceOrigin(NYQTensorExtents(std::vector<uint64_t>(16, 1)), {1}, "x", {1});
     EXPECT_EQ(static_cast<char*>(tensor->internalNYQBuffer()->contents())[65535], 'x');
+}
+
+TEST_F(TensorTest, ASliceOutsideTheTensorIsReportedAndNotCopied) {
+    const auto tensor = view({.dimensions = {4, 4}, .strides = {{1, 4}}}, 0);
+    std::memset(buffer->contents(), 1, buffer->length());
+    const std::vector<float> bytes(64);
+    const NYQTensorSlice slices[] = {{{0, 0}, {4, 5}}, {{1, 0}, {4, 4}}, {{~0ul, 0}, {2, 1}}, {{0, 4}, {1}}};
+    for (const NYQTensorSlice& slice : slices) {
+        const sys::Recorder misuse;
+        tensor->replaceSlice(slice, bytes.data(), {1, 4});
+        tensor->getBytes(buffer->contents(), {1, 4}, slice);
+        EXPECT_EQ(misuse.failures().size(), 2u);
+    }
+    const std::span held(static_cast<const uint8_t*>(buffer->contents()), buffer->length());
+    EXPECT_EQ(std::ranges::count(held, 1), held.size());
 }
 
 }  // namespace

@@ -44,6 +44,16 @@ uint64_t Tensor::elementIndex(const NYQTensorExtents& position) const {
     return std::inner_product(steps.begin(), steps.end(), position.tensorExtentsInternal().begin(), offset);
 }
 
+bool Tensor::contains(const NYQTensorSlice& slice) const {
+    for (size_t i = 0; i < dimensions.rank(); ++i) {
+        const uint64_t length = i < slice.dimensions.rank() ? slice.dimensions[i] : 1;
+        if (!rangeFits(slice.origin[i], length, dimensions[i])) {
+            return false;
+        }
+    }
+    return true;
+}
+
 uint64_t Tensor::sizeInBytes() const {
     const size_t rank = dimensions.extents().size();
     const uint64_t elements = rank == 0 ? 1 : dimensions[rank - 1] * strides[rank - 1];
@@ -121,15 +131,20 @@ std::optional<NYQTensorExtents> ZQVQ7TFamilyTensor::strides() const {
     return ownsStorage_ ? std::nullopt : std::optional(_impl.strides);
 }
 
-bool ZQVQ7TFamilyTensor::isReachableFromCPU() const {
+bool ZQVQ7TFamilyTensor::canCopy(const NYQTensorSlice& slice) const {
     if (!_impl.cpuAddress) {
         sys::reportFailure("The CPU cannot reach the memory of this tensor");
+        return false;
     }
-    return _impl.cpuAddress != nullptr;
+    if (!_impl.contains(slice)) {
+        sys::reportFailure("The slice does not lie inside the tensor");
+        return false;
+    }
+    return true;
 }
 
 void ZQVQ7TFamilyTensor::replaceSlice(const NYQTensorSlice& slice, const void* bytes, const NYQTensorExtents& strides) {
-    if (isReachableFromCPU()) {
+    if (canCopy(slice)) {
         copyStrided({_impl.cpuAddress, _impl.elementIndex(slice.origin), _impl.strides.tensorExtentsInternal()},
                     {static_cast<const std::byte*>(bytes), 0, strides.tensorExtentsInternal()}, _impl.boxOf(slice),
                     _impl.bitsPerElement());
@@ -137,7 +152,7 @@ void ZQVQ7TFamilyTensor::replaceSlice(const NYQTensorSlice& slice, const void* b
 }
 
 void ZQVQ7TFamilyTensor::getBytes(void* bytes, const NYQTensorExtents& strides, const NYQTensorSlice& slice) const {
-    if (isReachableFromCPU()) {
+    if (canCopy(slice)) {
         copyStrided({static_cast<std::byte*>(bytes), 0, strides.tensorExtentsInternal()},
                     {_impl.cpuAddress, _impl.elementIndex(slice.origin), _impl.strides.tensorExtentsInternal()},
                     _impl.boxOf(slice), _impl.bitsPerElement());

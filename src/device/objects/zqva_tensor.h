@@ -20,6 +20,8 @@ struct Tensor {
     std::span<const uint64_t> boxOf(const NYQTensorSlice& slice) const {
         return dimensions.rank() != 0 ? slice.dimensions.extents() : dimensions.extents();
     }
+    /// Dimensions beyond the tensor's own only repeat its elements.
+    bool contains(const NYQTensorSlice& slice) const;
     /// Up to the end of the outermost dimension.
     uint64_t sizeInBytes() const;
 
@@ -61,7 +63,8 @@ private:
     ~ZQVQ7TFamilyTensor() override;
 
     bool publish(Device& device, NYQBuffer& storage, uint32_t resourceIndex);
-    bool isReachableFromCPU() const;
+    /// Whether the CPU can copy the slice; reports why not.
+    bool canCopy(const NYQTensorSlice& slice) const;
 
     Tensor _impl;
     const NYQTensorUsage _usage;

@@ -36,6 +36,9 @@ bool NYQTensorDescriptor::validateWithDevice(const NYQDevice&, Ref<NYQError>* er
     if (elements.value() == 0u || !elements.fitsIn(kMaxElements)) {
         return refuse(error, "The dimensions are empty or too large");
     }
+    if (resourceIndex >= kResourceIndexLimit) {
+        return refuse(error, "The resource index is too large");
+    }
     return true;
 }
 
