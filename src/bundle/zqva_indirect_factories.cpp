@@ -8,6 +8,7 @@ namespace ZQV {
 
 Ref<NYQ4ArgumentTable> ZQVQ7TFamilyDevice::newArgumentTableWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
                                                                           Ref<NYQError>*) {
+    setupDeferred();  // empty texture slots hold the null texture's descriptors
     auto table = makeRef<ZQVQ7TFamilyArgumentTable_nyqnext>();
     return table->initWithDescriptor(descriptor, *this) ? holdingDevice(std::move(table)) : nullptr;
 }

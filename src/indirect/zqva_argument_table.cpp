@@ -7,9 +7,12 @@ namespace {
 
 /// Takes the next `count` elements of a block. An empty section has no address, and so reads as zeros.
 template <class Element>
-std::span<Element> carveSection(std::byte*& cursor, size_t count) {
+std::span<Element> carveSection(std::byte*& cursor, size_t count, uint32_t& sectionBytes) {
     const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
     cursor += section.size_bytes();
+    if (count != 0) {
+        sectionBytes = static_cast<uint32_t>(section.size_bytes());
+    }
     return section;
 }
 
@@ -78,14 +81,14 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
     if (sys::hostAllocationFails()) {
         return false;
     }
-    // A program may name any slot of its stage, whatever the table holds: its gather must not leave the block.
-    const SectionType longest = descriptor.maxTextureBindCount != 0 ? SectionType::Textures : SectionType::Samplers;
-    _impl.storage_ = std::make_unique<std::byte[]>(bytes + FixedLayoutSections::kSizes[toUnderlying(longest)]);
+    _impl.storage_ = std::make_unique<std::byte[]>(bytes);
     std::byte* cursor = _impl.storage_.get();
-    _impl.buffers_ = carveSection<GpuAddress>(cursor, descriptor.maxBufferBindCount);
-    _impl.textures_ = carveSection<TextureArgument>(cursor, descriptor.maxTextureBindCount);
-    _impl.samplers_ = carveSection<SamplerArgument>(cursor, descriptor.maxSamplerStateBindCount);
-    _impl.attributeStrides_ = carveSection<uint32_t>(cursor, strides);
+    const auto sizeOf = [&](SectionType section) -> uint32_t& { return _impl.sectionSizes_[toUnderlying(section)]; };
+    using enum SectionType;
+    _impl.buffers_ = carveSection<GpuAddress>(cursor, descriptor.maxBufferBindCount, sizeOf(Buffers));
+    _impl.textures_ = carveSection<TextureArgument>(cursor, descriptor.maxTextureBindCount, sizeOf(Textures));
+    _impl.samplers_ = carveSection<SamplerArgument>(cursor, descriptor.maxSamplerStateBindCount, sizeOf(Samplers));
+    _impl.attributeStrides_ = carveSection<uint32_t>(cursor, strides, sizeOf(AttributeStrides));
     if (descriptor.initializeBindings) {
         std::ranges::fill(_impl.textures_, TextureArgument::none(Device::of(device)));
     }

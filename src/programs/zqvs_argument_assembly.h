@@ -5,6 +5,7 @@
 #include "support/zqvs_bits.h"
 #include "support/zqvs_static_vector.h"
 
+#include <algorithm>
 #include <array>
 #include <span>
 #include <vector>
@@ -66,10 +67,13 @@ public:
         return sections;
     }
 
-    /// A table of the newer interface, which has no buffer sizes.
+    /// A table of the newer interface, which has no buffer sizes. Its sections may be shorter than programs can reach,
+    /// and `sizes` then outlives the result.
     static ArgumentSections configurableLayout(void* driverTable, const void* buffers, const void* textures,
-                                               const void* samplers, const void* attributeStrides) {
+                                               const void* samplers, const void* attributeStrides,
+                                               const SectionSizes* sizes = nullptr) {
         ArgumentSections sections(driverTable, nullptr);
+        sections.sizes_ = sizes;
         size_t section = 1;
         for (const void* base : {buffers, textures, samplers, attributeStrides}) {
             sections.bases_[section++] = base ? static_cast<const uint8_t*>(base) : kZeros;
@@ -83,6 +87,8 @@ public:
     static ArgumentSections driverOnly(void* table) { return ArgumentSections(table, table); }
 
     const uint8_t* base(SectionType section) const { return bases_[toUnderlying(section)]; }
+    /// Null where every section is as long as a program can reach.
+    const SectionSizes* sizes() const { return sizes_; }
 
     template <class Word>
     Word load(uint32_t entry) const {
@@ -110,6 +116,7 @@ private:
     }
 
     std::array<const uint8_t*, kSectionCount> bases_;
+    const SectionSizes* sizes_ = nullptr;
     uint8_t* driverTable_;
     uint8_t* programTable_;
 };
@@ -123,9 +130,11 @@ public:
     SegmentedArgumentGatherer() = default;
     SegmentedArgumentGatherer(std::vector<uint32_t> entries, const SectionSizes& sizes) : entries_(std::move(entries)) {
         for (uint32_t& entry : entries_) {
-            if (!DriverArgumentOffset::liesInside(entry, sizeof(Word), sizes)) {
+            if (!Entry::liesInside(entry, sizeof(Word), sizes)) {
                 entry = kZeroEntry;
             }
+            uint32_t& reach = reach_[Entry::kSection.get(entry)];
+            reach = std::max<uint32_t>(reach, (Entry::kOffset.get(entry) + 1) * sizeof(Word));
         }
     }
 
@@ -133,6 +142,10 @@ public:
     uint32_t byteSize() const { return static_cast<uint32_t>(entries_.size() * sizeof(Word)); }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
+        if (const SectionSizes* sizes = sections.sizes(); sizes && exceeds(*sizes)) [[unlikely]] {
+            gatherWithin(*sizes, out, sections);
+            return;
+        }
         for (const uint32_t entry : entries_) {
             storeUnaligned(out, sections.load<Word>(entry));
             out += sizeof(Word);
@@ -140,7 +153,25 @@ public:
     }
 
 private:
+    using Entry = DriverArgumentOffset;
+
+    bool exceeds(const SectionSizes& sizes) const {
+        bool any = false;
+        for (size_t section = 0; section < kSectionCount; ++section) {
+            any |= reach_[section] > sizes[section];
+        }
+        return any;
+    }
+    [[gnu::noinline]] void gatherWithin(const SectionSizes& sizes, uint8_t* out,
+                                        const ArgumentSections& sections) const {
+        for (const uint32_t entry : entries_) {
+            storeUnaligned(out, Entry::liesInside(entry, sizeof(Word), sizes) ? sections.load<Word>(entry) : Word{});
+            out += sizeof(Word);
+        }
+    }
+
     std::vector<uint32_t> entries_;
+    SectionSizes reach_{};  ///< The end of the last entry in each section.
 };
 
 /// A program's argument block, in the order of the members. Offsets and sizes are in bytes.

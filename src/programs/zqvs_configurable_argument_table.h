@@ -28,7 +28,7 @@ public:
 
     ArgumentSections sections(void* driverTable) const {
         return ArgumentSections::configurableLayout(driverTable, buffers_.data(), textures_.data(), samplers_.data(),
-                                                    attributeStrides_.data());
+                                                    attributeStrides_.data(), &sectionSizes_);
     }
 
     uint64_t version() const { return version_.load(std::memory_order_relaxed); }
@@ -49,6 +49,12 @@ public:
 private:
     friend class ZQVQ7TFamilyArgumentTable_nyqnext;
 
+    static constexpr SectionSizes kFullLength = [] {
+        SectionSizes sizes;
+        sizes.fill(UINT32_MAX);
+        return sizes;
+    }();
+
     void noteChange() {
         if (captured_.load(std::memory_order_relaxed)) {
             version_.fetch_add(version() != kAlwaysChanged, std::memory_order_relaxed);
@@ -61,6 +67,9 @@ private:
     std::span<SamplerArgument> samplers_;
     std::span<uint32_t> attributeStrides_;
     std::unique_ptr<std::byte[]> storage_;
+    /// A program may name any slot of its stage, whatever the table holds. A section that is missing altogether is
+    /// replaced by one of full length.
+    SectionSizes sectionSizes_ = kFullLength;
     ArgumentMask boundTextures_;
     ArgumentMask compressedTextures_;
     std::atomic<uint64_t> version_ = 0;

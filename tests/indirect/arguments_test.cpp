@@ -42,14 +42,38 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
     EXPECT_TRUE(device->newArgumentTableWithDescriptor({}));
 }
 
-TEST_F(ArgumentTable, TheLastSlotsOfAStageReadZeroInASmallTable) {
-    table->setAddress(0x1000, 24, 1);
-    const ArgumentSections sections = impl.sections(nullptr);
+TEST_F(ArgumentTable, SlotsThatItLacksReadZero) {
+    const auto small = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1, .maxTextureBindCount = 1});
+    const auto& contents = ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*small);
+    EXPECT_EQ(contents.storageBytes(), 8 + sizeof(TextureArgument));
+    small->setAddress(0x1000, 0);
+    small->setTexture(device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 64, 20))->gpuResourceID(),
+                      0);
+
     using enum SectionType;
-    for (const SectionType section : {Buffers, Textures, Samplers, AttributeStrides}) {
-        const uint32_t lastWord = FixedLayoutSections::kSizes[toUnderlying(section)] / 8 - 1;
-        EXPECT_EQ(sections.load<uint64_t>(DriverArgumentOffset::make(section, lastWord)), 0u);
-    }
+    const auto entry = [](SectionType section, uint32_t word) { return DriverArgumentOffset::make(section, word); };
+    const auto lastOf = [&](SectionType section) {
+        return entry(section, FixedLayoutSections::kSizes[toUnderlying(section)] / 8 - 1);
+    };
+    const SegmentedArgumentGatherer<uint64_t> inside({entry(Buffers, 0), entry(Textures, 8), lastOf(Samplers)},
+                                                     FixedLayoutSections::kSizes),
+        beyond({entry(Buffers, 0), entry(Buffers, 1), lastOf(Buffers), entry(Textures, 8), entry(Textures, 16),
+                lastOf(Textures), lastOf(Samplers), lastOf(AttributeStrides)},
+               FixedLayoutSections::kSizes);
+    std::array<uint64_t, 8> words{};
+    const uint64_t descriptor = contents.textures()[0].readDescriptor[0];
+    inside.gatherArguments(reinterpret_cast<uint8_t*>(words.data()), contents.sections(nullptr));
+    EXPECT_EQ(words, (std::array<uint64_t, 8>{0x1000, descriptor}));
+    beyond.gatherArguments(reinterpret_cast<uint8_t*>(words.data()), contents.sections(nullptr));
+    EXPECT_EQ(words, (std::array<uint64_t, 8>{0x1000, 0, 0, descriptor}));
+}
+
+TEST(EarlyArgumentTable, HoldsTheNullDescriptorsOfTheFinishedDevice) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const auto table = device->newArgumentTableWithDescriptor({.maxTextureBindCount = 1, .initializeBindings = true});
+    const TextureWords& null = ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table).textures()[0].readDescriptor;
+    EXPECT_EQ(null, Device::of(*device).nullTexture.readDescriptor);
+    EXPECT_NE(null, TextureWords{});
 }
 
 TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
