@@ -1,8 +1,11 @@
-// A picture goes into a mipmapped texture, once plain and once compressed, and comes back unchanged.
+// A picture goes into a mipmapped texture, once plain and once compressed, and comes back unchanged. Then a texture
+// shows one that lies in a shared surface.
 #include <nyxel/device.h>
+#include <nyxel/paneo.h>
 #include <nyxel/texture.h>
 
 #include <cstdio>
+#include <cstring>
 #include <vector>
 
 using namespace nyxel;
@@ -53,8 +56,27 @@ bool roundTrip(NYQDevice& device, NYQTextureCompressionType compression) {
     return readBack == picture;
 }
 
+/// Without a copy: another program, or another part of the hardware, may have drawn the surface.
+bool showSurface(NYQDevice& device) {
+    const std::vector<uint8_t> picture = drawPicture();
+    const Ref<PaneoSurface> surface =
+        PaneoCreate({.planes = {{.width = kWidth, .height = kHeight, .bytesPerRow = 4 * kWidth}}});
+    PaneoLock(*surface, PaneoLockOptions::ReadWrite);
+    std::memcpy(PaneoGetBaseAddressOfPlane(*surface, 0), picture.data(), picture.size());
+    PaneoUnlock(*surface, PaneoLockOptions::ReadWrite);
+
+    const auto descriptor =
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, kWidth, kHeight, false);
+    const Ref<NYQTexture> texture = device.newTextureWithDescriptor(descriptor, *surface, /*plane=*/0);
+    std::vector<uint8_t> shown(picture.size());
+    texture->getBytes(shown.data(), 4 * kWidth, 0, {{}, {kWidth, kHeight, 1}}, 0, 0);
+    std::printf("A texture over a shared surface shows %s.\n", shown == picture ? "its picture" : "SOMETHING ELSE");
+    return shown == picture;
+}
+
 }  // namespace
 
 bool textures(NYQDevice& device) {
-    return roundTrip(device, NYQTextureCompressionType::Never) && roundTrip(device, NYQTextureCompressionType::Always);
+    return roundTrip(device, NYQTextureCompressionType::Never) &&
+           roundTrip(device, NYQTextureCompressionType::Always) && showSurface(device);
 }

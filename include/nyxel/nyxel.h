@@ -43,6 +43,7 @@
 #include <nyxel/io_command_queue.h>
 #include <nyxel/library.h>
 #include <nyxel/machine_learning_encoder.h>
+#include <nyxel/paneo.h>
 #include <nyxel/performance_state.h>
 #include <nyxel/pipeline_binaries.h>
 #include <nyxel/pipeline_descriptor.h>

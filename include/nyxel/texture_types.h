@@ -66,6 +66,22 @@ constexpr uint32_t NYQTextureSwizzleChannelsToKey(NYQTextureSwizzleChannels chan
 enum class NYQTextureCompressionType : uint32_t { Default, Always, Never };
 
 /// The share of the uncompressed size that a lossy texture is given.
+///
+/// The GPU can use every texture that a device makes. The CPU reads and writes a compressed one (replaceRegion,
+/// getBytes) only in these combinations; another call reports that and copies nothing. "Image" is a 2D texture with a
+/// single level, slice and sample, and "all" any with up to four samples. Textures that the CPU is to use can ask for
+/// NYQTextureCompressionType::Never.
+///
+///     Formats                                                       Lossless  75, 62 %         50 %
+///     A8; R, RG, RGBA with 8 or 16 bits; BGRA8; RGB10_A2,           all       image            all
+///       BGR10_A2; XRRGB10, XRSRGB10
+///     R, RG, RGBA with 32 bits; ARGB8, RGB8, RGBX16, RGBX32         all       -                all
+///     the other colours of 16 bits; BF16; R11FG11FB10F, RGB9_E5;    all       -                -
+///       depth and stencil; the sRGB and PQ forms of RGB10_A2, BGR10_A2
+///     ARGBV16_XR10                                                  all       all (62: image)  all
+///     RGBA10UI, ARGB10_UNORM                                        all       image            -
+///     R10X6F, R10X6UI, R10UI_1PLANE_PACKED; R12X4U, RG12X8U         -         image            image
+///     RG10X12F, RG10X12UI                                           -         image            -
 enum class NYQTextureCompressionFootprint : uint32_t { Lossless, Percent75, Percent62, Percent50 };
 
 /// Why a texture is, or is not, compressed.

@@ -21,6 +21,27 @@ bool Mempool::Entries::contains(uint64_t index) const {
     return index < pool_.capacity_ && (!pool_.sparse_ || pool_.sparse_->isMapped(static_cast<uint32_t>(index)));
 }
 
+void Mempool::Entries::copyRun(uint32_t from, uint32_t to, uint32_t count) const {
+    // Storage is contiguous within a tile of the sparse form. What comes last in a run is moved first where the run
+    // moves up.
+    constexpr uint32_t kTile = SparseHeap::kIndicesPerTile;
+    const bool moveUp = to > from;
+    while (count != 0) {
+        const auto roomUp = [](uint32_t index) { return kTile - index % kTile; };
+        const auto roomDown = [count](uint32_t index) { return (index + count - 1) % kTile + 1; };
+        const uint32_t length =
+            moveUp ? std::min({count, roomDown(from), roomDown(to)}) : std::min({count, roomUp(from), roomUp(to)});
+        const uint32_t first = moveUp ? count - length : 0;
+        for (size_t array = 0; array < pool_.layout_.arrayCount(); ++array) {
+            std::memmove(pool_.elementAddress(to + first, array), pool_.elementAddress(from + first, array),
+                         size_t{length} * pool_.layout_.elementSizes[array]);
+        }
+        from += moveUp ? 0 : length;
+        to += moveUp ? 0 : length;
+        count -= length;
+    }
+}
+
 std::byte* Mempool::elementAddress(uint32_t index, size_t array) const {
     assert(index < capacity_);
     if (sparse_) {
@@ -41,7 +62,9 @@ uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
 
 uint32_t Mempool::takeFreeRun(uint32_t count) {
     uint32_t first = free_.pop(count);
-    if (first == 0 && grow(capacityAbove(uint64_t{capacity_} + count), true)) {
+    const uint32_t firstNew = std::max(capacity_, 1u);
+    if (first == 0 && grow(capacityAbove(uint64_t{capacity_} + count))) {
+        free_.push(firstNew, capacity_ - 1);
         first = free_.pop(count);
     }
     if (first != 0 && !backIndex(first + count - 1)) {
@@ -51,17 +74,18 @@ uint32_t Mempool::takeFreeRun(uint32_t count) {
     return first;
 }
 
+bool Mempool::makeRoomFor(uint64_t lastIndex) {
+    const uint64_t newCapacity = capacityAbove(lastIndex);
+    return lastIndex < newCapacity && backIndex(static_cast<uint32_t>(lastIndex)) &&
+           (lastIndex < capacity_ || grow(newCapacity));
+}
+
 bool Mempool::coverRequestedRun(uint32_t first, uint32_t count) {
-    const uint64_t last = uint64_t{first} + count - 1;
     const uint32_t firstNew = std::max(capacity_, 1u);
-    const uint64_t newCapacity = capacityAbove(last);
-    if (last >= newCapacity || !backIndex(static_cast<uint32_t>(last))) {
+    if (!makeRoomFor(uint64_t{first} + count - 1)) {
         return false;
     }
-    if (last >= capacity_) {
-        if (!grow(newCapacity, false)) {
-            return false;
-        }
+    if (capacity_ > firstNew) {
         free_.push(firstNew, first - 1);
         free_.push(first + count, capacity_ - 1);
     }
@@ -82,16 +106,13 @@ uint64_t Mempool::capacityAbove(uint64_t index) const {
     return std::min<uint64_t>(capacity, sparse_ ? layout_.maxSparseElementCount : kMaxCapacity);
 }
 
-bool Mempool::grow(uint64_t newCapacity, bool addToFreeList) {
+bool Mempool::grow(uint64_t newCapacity) {
     lock_.assertOwner();
     if (newCapacity <= capacity_ || !(sparse_ ? backIndex(0) : replaceBuffers(static_cast<uint32_t>(newCapacity)))) {
         return false;
     }
-    const uint32_t firstNew = std::max(std::exchange(capacity_, static_cast<uint32_t>(newCapacity)), 1u);
+    capacity_ = static_cast<uint32_t>(newCapacity);
     writeNullEntries();
-    if (addToFreeList) {
-        free_.push(firstNew, capacity_ - 1);
-    }
     return true;
 }
 
@@ -132,7 +153,10 @@ bool Mempool::backIndex(uint32_t index) {
 
 bool Mempool::growToInitialCapacity() {
     const std::lock_guard guard(lock_);
-    return capacity_ != 0 || grow(layout_.initialCapacity, true);
+    if (capacity_ == 0 && grow(layout_.initialCapacity)) {
+        free_.push(1, capacity_ - 1);
+    }
+    return capacity_ != 0;
 }
 
 void Mempool::reserve(std::span<const uint64_t> indices) {
@@ -147,7 +171,7 @@ void Mempool::reserve(std::span<const uint64_t> indices) {
         return;
     }
     const auto largest = static_cast<uint32_t>(sorted.back());
-    if (!coverRequestedRun(std::max(largest, 1u), 1)) {
+    if (!makeRoomFor(std::max(largest, 1u))) {
         return;
     }
     free_.clear();

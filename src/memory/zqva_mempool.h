@@ -94,14 +94,16 @@ public:
 private:
     uint32_t allocate(uint32_t count, uint32_t requestedIndex);
     uint32_t takeFreeRun(uint32_t count);
+    /// Makes the pool large enough for a run that the caller chose, and lists what is new around it as free.
     bool coverRequestedRun(uint32_t first, uint32_t count);
+    bool makeRoomFor(uint64_t lastIndex);
     void deallocate(uint32_t first, uint32_t count);
 
     void setNullEntryBytes(std::span<const std::byte> bytes, size_t array);
     void writeNullEntries();
 
     uint64_t capacityAbove(uint64_t index) const;
-    bool grow(uint64_t newCapacity, bool addToFreeList);
+    bool grow(uint64_t newCapacity);
     bool replaceBuffers(uint32_t newCapacity);
     bool backIndex(uint32_t index);
     std::byte* elementAddress(uint32_t index, size_t array) const;
@@ -136,6 +138,8 @@ public:
         assert(sizeof value <= element(index, array).size());
         storeUnaligned(element(index, array).data(), value);
     }
+    /// Copies a run of elements over another, which it may overlap. Shadows stay.
+    void copyRun(uint32_t from, uint32_t to, uint32_t count) const;
 
 private:
     friend class Mempool;

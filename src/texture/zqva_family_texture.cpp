@@ -63,6 +63,9 @@ bool ZQVQ7TFamilyTexture::initImplWithCompressedTexture(ZQVTexture& parent, NYQP
         !whole.format->has(TextureFormat::kASTC) || !construct(whole.device(), whole.blockViewParams(level))) {
         return false;
     }
+    if (whole.sparseTier == NYQTextureSparseTier::Tier2 && whole.viewBaseLevel + level != 0) {
+        return false;  // its memory is a table of pages, which has no place for a level
+    }
     _impl->packedNPOT = whole.packedNPOT;
     _impl->packedPlanes = whole.packedPlanes;
     _impl->sparseHeap = whole.sparseHeap;
@@ -102,9 +105,9 @@ Ref<NYQHeap> ZQVQ7TFamilyTexture::heap() const {
 }
 
 void ZQVQ7TFamilyTexture::updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress,
-                                                      GpuAddress gpuAddress, bool shouldInitMetadata) {
+                                                      GpuAddress gpuAddress, TextureHeaders headers) {
     _impl->bindMetadata(cpuMetadataAddress, gpuAddress + _impl->metadataOffset(Texture::View::GPU));
-    if (shouldInitMetadata) {
+    if (headers == TextureHeaders::Reset) {
         _impl->initializeMetadata();
     }
     if (_buffer && _impl->hardware.isLinear()) {
@@ -116,12 +119,9 @@ void ZQVQ7TFamilyTexture::updateBindDataWithAddresses(std::byte* cpuAddress, std
 }
 
 void ZQVQ7TFamilyTexture::updateBindDataWithAddresses(std::byte* cpuAddress, GpuAddress gpuAddress,
-                                                      bool shouldInitMetadata) {
-    // Placement-sparse memory has a place of its own for the metadata.
-    std::byte* headers = cpuAddress ? cpuAddress + _impl->metadataOffset(Texture::View::CPU)
-                         : _buffer  ? nullptr
-                                    : static_cast<std::byte*>(_res.metadataAddress);
-    updateBindDataWithAddresses(cpuAddress, headers, gpuAddress, shouldInitMetadata);
+                                                      TextureHeaders headers) {
+    updateBindDataWithAddresses(
+        cpuAddress, cpuAddress ? cpuAddress + _impl->metadataOffset(Texture::View::CPU) : nullptr, gpuAddress, headers);
 }
 
 void ZQVQ7TFamilyTexture::updateBindDataWithTexture(ZQVTexture& parent, uint32_t firstSlice) {
@@ -155,13 +155,11 @@ void ZQVQ7TFamilyTexture::publishRecord(uint64_t length) {
 }
 
 bool ZQVQ7TFamilyTexture::validateBufferTextureWithSize(uint64_t size) const {
-    using Watermark = NYQTextureLayout::Watermark;
     if (!_impl->twiddledOnly) {
         return !_impl->surface || _impl->headersFit(size);
     }
-    return rangeFits(_impl->cpuSize, sizeof(Watermark), size) &&
-           (!_impl->cpuAddress() ||
-            loadUnaligned<Watermark>(_impl->cpuAddress() + _impl->cpuSize) == ZQVTextureLayout::kWatermark);
+    return _impl->cpuAddress() ? ZQVTextureLayout::hasWatermark(_impl->cpuAddress(), _impl->cpuSize, size)
+                               : rangeFits(_impl->cpuSize, sizeof ZQVTextureLayout::kWatermark, size);
 }
 
 void ZQVQ7TFamilyTexture::replaceRegion(const NYQRegion& region, uint64_t level, uint64_t slice, const void* bytes,
@@ -175,7 +173,8 @@ void ZQVQ7TFamilyTexture::getBytes(void* bytes, uint64_t bytesPerRow, uint64_t b
 }
 
 void ZQVQ7TFamilyTexture::generateMipmapLevel(uint64_t level, uint64_t slice) {
-    _impl->generateMipmapLevel(static_cast<uint32_t>(level), static_cast<uint32_t>(slice));
+    const TextureRegion image = TextureRegion::from({}, slice, level);
+    _impl->generateMipmapLevel(image.level, image.slice);
 }
 
 Ref<NYQTexture> ZQVQ7TFamilyTexture::newTextureViewWithPixelFormat(NYQPixelFormat format, uint32_t resourceIndex) {

@@ -98,8 +98,8 @@ private:
     ZQVNewTextureDataStruc initNewTextureData() const override;
     void setSparseHeap(ZQVQ7TFamilySparseHeap& heap) override;
     void updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress, GpuAddress gpuAddress,
-                                     bool shouldInitMetadata) override;
-    void updateBindDataWithAddresses(std::byte* cpuAddress, GpuAddress gpuAddress, bool shouldInitMetadata) override;
+                                     TextureHeaders headers) override;
+    void updateBindDataWithAddresses(std::byte* cpuAddress, GpuAddress gpuAddress, TextureHeaders headers) override;
     void updateBindDataWithTexture(ZQVTexture& parent, uint32_t firstSlice) override;
     bool updateBindDataWithCompressedTexture(ZQVTexture& parent, uint32_t level, uint32_t slice) override;
     void finalizeTextureCreation() override;

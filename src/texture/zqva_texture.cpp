@@ -6,6 +6,7 @@
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
 #include "support/zqvs_math.h"
+#include "texture/zqva_texture_layout.h"
 
 namespace ZQV {
 namespace {
@@ -35,8 +36,8 @@ bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor
                                               initNewTextureData());
 }
 
-void ZQVTexture::finishInRecordedMemory(std::byte* cpuAddress, bool shouldInitMetadata) {
-    updateBindDataWithAddresses(cpuAddress, isMemoryless() ? kMemorylessAddress : _res.gpuAddress, shouldInitMetadata);
+void ZQVTexture::finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers) {
+    updateBindDataWithAddresses(cpuAddress, isMemoryless() ? kMemorylessAddress : _res.gpuAddress, headers);
     finalizeTextureCreation();
 }
 
@@ -53,7 +54,7 @@ bool ZQVTexture::initWithDevice(Device& device, const NYQTextureDescriptor& desc
     if (!allocate(device, descriptor, subAllocation, _alignment)) {
         return false;
     }
-    finishInRecordedMemory(_hasCPUMapping ? recordedCPUAddress() : nullptr, _hasCPUMapping);
+    finishInRecordedMemory(_hasCPUMapping ? recordedCPUAddress() : nullptr, TextureHeaders::Reset);
     return true;
 }
 
@@ -71,7 +72,10 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
                              _gpuResidencySizeBytes, initNewTextureData())) {
         return false;
     }
-    finishInRecordedMemory(recordedCPUAddress(), true);
+    // The memory has a place of its own for the headers.
+    updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress), _res.gpuAddress,
+                                TextureHeaders::Reset);
+    finalizeTextureCreation();
     return true;
 }
 
@@ -80,7 +84,7 @@ bool ZQVTexture::initPageTableTier(Device& device, const NYQTextureDescriptor& d
         return false;
     }
     std::memset(recordedCPUAddress(), 0, _cpuSizeBytes);
-    finishInRecordedMemory(recordedCPUAddress(), true);
+    finishInRecordedMemory(recordedCPUAddress(), TextureHeaders::Reset);
     return true;
 }
 
@@ -104,7 +108,7 @@ bool ZQVTexture::initWithHeap(ZQVQ7TFamilyHeap& heap, const NYQTextureDescriptor
         !TravikNyxelTexture::initWithHeap(heap, std::move(piece), device.deviceRef, descriptor)) {
         return false;
     }
-    finishInRecordedMemory(recordedCPUAddress(), false);
+    finishInRecordedMemory(recordedCPUAddress(), TextureHeaders::Keep);
     return true;
 }
 
@@ -117,8 +121,9 @@ bool ZQVTexture::initWithBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& d
         !TravikNyxelTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
         return false;
     }
-    finishInRecordedMemory(
-        buffer.paneo() ? PaneoGetBaseAddressOfPlane(*buffer.paneo(), 0) + offset : recordedCPUAddress(), true);
+    std::byte* memory = buffer.paneo() ? PaneoGetBaseAddressOfPlane(*buffer.paneo(), 0) + offset : recordedCPUAddress();
+    const bool holdsPicture = ZQVTextureLayout::hasWatermark(memory, _cpuSizeBytes, available - offset);
+    finishInRecordedMemory(memory, holdsPicture ? TextureHeaders::Keep : TextureHeaders::Reset);
     return validateBufferTextureWithSize(available - offset);
 }
 
@@ -129,7 +134,7 @@ bool ZQVTexture::initWithSharedTextureHandle(Device& device, NYQTextureDescripto
         !initWithPaneoMemory(device.deviceRef, descriptor, surface, _cpuSizeBytes, initNewTextureData())) {
         return false;
     }
-    finishInRecordedMemory(PaneoGetBaseAddressOfPlane(surface, 0), false);
+    finishInRecordedMemory(PaneoGetBaseAddressOfPlane(surface, 0), TextureHeaders::Keep);
     return true;
 }
 
@@ -163,7 +168,7 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
     if (_bytesPerRow == 0 && !rangeFits(sliceOffset, _cpuSizeBytes, _res.allocatedSize)) {
         return false;
     }
-    updateBindDataWithAddresses(pixels, headers, _res.gpuAddress + sliceOffset, false);
+    updateBindDataWithAddresses(pixels, headers, _res.gpuAddress + sliceOffset, TextureHeaders::Keep);
     finalizeTextureCreation();
     return validateBufferTextureWithSize(_res.allocatedSize - sliceOffset);
 }
@@ -175,7 +180,7 @@ bool ZQVTexture::initWithBytes(Device& device, const NYQTextureDescriptor& descr
                                            std::move(deallocator), initNewTextureData())) {
         return false;
     }
-    finishInRecordedMemory(bytes.data(), false);
+    finishInRecordedMemory(bytes.data(), TextureHeaders::Keep);
     return validateBufferTextureWithSize(bytes.size());
 }
 

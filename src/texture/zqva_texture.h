@@ -18,6 +18,12 @@ using ZQVNewTextureDataStruc = TravikResourceArgs;
 /// What a memoryless texture is bound to.
 constexpr GpuAddress kMemorylessAddress = 0xEEEE0000;
 
+/// What becomes of the macroblock headers in a compressed texture's memory.
+enum class TextureHeaders : uint8_t {
+    Keep,   ///< They describe a picture, or nobody has written them yet.
+    Reset,  ///< The pixels are taken as stored raw.
+};
+
 class ZQVTexture : public TravikNyxelTexture {
 public:
     /// Device memory. A texture below a page shares an allocation with others where it may.
@@ -63,9 +69,9 @@ protected:
     virtual void setSparseHeap(ZQVQ7TFamilySparseHeap& heap) = 0;
 
     virtual void updateBindDataWithAddresses(std::byte* cpuAddress, std::byte* cpuMetadataAddress,
-                                             GpuAddress gpuAddress, bool shouldInitMetadata) = 0;
+                                             GpuAddress gpuAddress, TextureHeaders headers) = 0;
     /// For metadata that follows the pixels.
-    virtual void updateBindDataWithAddresses(std::byte* cpuAddress, GpuAddress gpuAddress, bool shouldInitMetadata) = 0;
+    virtual void updateBindDataWithAddresses(std::byte* cpuAddress, GpuAddress gpuAddress, TextureHeaders headers) = 0;
     virtual void updateBindDataWithTexture(ZQVTexture& parent, uint32_t firstSlice) = 0;
     /// False for a level that does not start where a texture may.
     virtual bool updateBindDataWithCompressedTexture(ZQVTexture& parent, uint32_t level, uint32_t slice) = 0;
@@ -91,7 +97,7 @@ private:
     bool initPlacementSparseTier(Device& device, const NYQTextureDescriptor& descriptor);
     bool initPageTableTier(Device& device, const NYQTextureDescriptor& descriptor);
     /// Binds the memory in the record, or the stand-in address of a memoryless texture, and finishes.
-    void finishInRecordedMemory(std::byte* cpuAddress, bool shouldInitMetadata);
+    void finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers);
     std::byte* recordedCPUAddress() const { return static_cast<std::byte*>(_res.virtualAddress); }
 
     std::atomic<NYQResource*> _backingResourceCached = nullptr;

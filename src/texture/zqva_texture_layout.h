@@ -11,6 +11,13 @@ public:
     /// Follows the bytes of a texture that this driver has laid out. It must change whenever a layout rule does.
     static constexpr Watermark kWatermark{0x7C3A'91E5'0B64'D2F8, 0x51A7'7E00'0000'0001};
 
+    /// Whether `available` bytes of memory, null where the CPU cannot reach them, hold a texture of `size` bytes that a
+    /// layout has finished.
+    static bool hasWatermark(const std::byte* memory, uint64_t size, uint64_t available) {
+        return memory && rangeFits(size, sizeof kWatermark, available) &&
+               loadUnaligned<Watermark>(memory + size) == kWatermark;
+    }
+
     bool initWithDevice(Device& device, const NYQTextureDescriptor& descriptor, bool isHeapOrBufferBacked);
 
     uint64_t size() const override { return _impl->cpuSize + sizeof kWatermark; }

@@ -10,14 +10,15 @@
 namespace ZQV {
 namespace {
 
-// A pool's views live only until their words are in its slot.
+// A pool's views live only until their words are in its slot, and so does the storage that the caller lends them.
 
-std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor) {
+std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor,
+                                     Texture::MetadataStorage& storage) {
     const Texture& parent = ZQVQ7TFamilyTexture::implOf(texture);
     if (parent.isMemoryless() || !descriptor.validateWithTexture(texture)) {
         return std::nullopt;
     }
-    Texture view(parent.device(), parent.viewParams(descriptor), Texture::SlotUse::None);
+    Texture view(parent.device(), parent.viewParams(descriptor), Texture::SlotUse::Pooled, &storage);
     if (!view.isValid() || !view.storesLike(parent)) {
         return std::nullopt;
     }
@@ -28,14 +29,14 @@ std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDe
 }
 
 std::optional<Texture> transientOverBuffer(NYQBuffer& buffer, const NYQTextureDescriptor& descriptor, uint64_t offset,
-                                           uint64_t bytesPerRow) {
+                                           uint64_t bytesPerRow, Texture::MetadataStorage& storage) {
     Device& device = Device::of(*buffer.device());
     if (!descriptor.validateWithDevice(device.object) ||
         !TravikNyxelTexture::canViewBuffer(buffer, descriptor, offset, bytesPerRow)) {
         return std::nullopt;
     }
     Texture view(device, *textureParamsFor(device, descriptor, TextureBacking::overBuffer(buffer, bytesPerRow)),
-                 Texture::SlotUse::None);
+                 Texture::SlotUse::Pooled, &storage);
     if (!view.isValid() || !rangeFits(offset, view.gpuSize, buffer.length())) {
         return std::nullopt;
     }
@@ -53,43 +54,42 @@ std::optional<Texture> transientOverBuffer(NYQBuffer& buffer, const NYQTextureDe
 TextureViewPool::TextureViewPool(Device& device, uint32_t count, uint32_t firstSlot) : device_(device) {
     if (count != 0) {
         range_ = Mempool::RangeAllocation(device.textureHeap, count, firstSlot);
-        slotRanges_.resize(range_ ? count : 0);
+        residencySlots_.resize(range_ ? count : 0);
     }
 }
 
 void TextureViewPool::setTexture(uint32_t index, const Texture& texture) {
-    Mempool& heap = device_.textureHeap;
-    TextureSlotContents{texture.readDescriptor, texture.writeDescriptor, texture.extraWord}.store(
-        heap.entries(), range_.first() + index);
-    slotRanges_[index].reset();
-    if (Mempool::RangeAllocation slot =
-            texture.residencyTexture ? Mempool::RangeAllocation(heap) : Mempool::RangeAllocation()) {
-        texture.residencySlotContents().store(heap.entries(), slot.first());
-        slotRanges_[index] = std::make_shared<const Mempool::RangeAllocation>(std::move(slot));
-    }
+    write(index, {texture.readDescriptor, texture.writeDescriptor, texture.extraWord}, texture.residencySlot);
 }
 
 void TextureViewPool::setNullTexture(uint32_t index) {
     const NullTexture& null = device_.nullTexture;
-    TextureSlotContents{null.readDescriptor, null.writeDescriptor}.store(device_.textureHeap.entries(),
-                                                                         range_.first() + index);
-    slotRanges_[index].reset();
+    write(index, {null.readDescriptor, null.writeDescriptor}, nullptr);
+}
+
+void TextureViewPool::write(uint32_t index, const TextureSlotContents& contents, const ResidencySlot& residencySlot) {
+    contents.store(device_.textureHeap.entries(), range_.first() + index);
+    if (residencySlot) {
+        hasResidencySlots_.store(true, std::memory_order_relaxed);
+    }
+    residencySlots_[index] = residencySlot;
 }
 
 void TextureViewPool::copy(const TextureViewPool& source, uint32_t sourceIndex, uint32_t count, uint32_t index) {
-    const uint32_t from = source.range_.first() + sourceIndex;
-    const uint32_t to = range_.first() + index;
-    const auto forEachSlot = [&](auto copyOne) {
-        for (uint32_t step = 0; step < count; ++step) {
-            copyOne(to > from ? count - 1 - step : step);
-        }
-    };
-    {
-        const Mempool::Entries heap = device_.textureHeap.entries();
-        forEachSlot([&](uint32_t i) { TextureSlotContents::load(heap, from + i).store(heap, to + i); });
+    device_.textureHeap.entries().copyRun(source.range_.first() + sourceIndex, range_.first() + index, count);
+    const bool sourceHasSlots = source.hasResidencySlots_.load(std::memory_order_relaxed);
+    if (!sourceHasSlots && !hasResidencySlots_.load(std::memory_order_relaxed)) {
+        return;
     }
-    // Releasing a residency slot takes the heap's lock.
-    forEachSlot([&](uint32_t i) { slotRanges_[index + i] = source.slotRanges_[sourceIndex + i]; });
+    hasResidencySlots_.store(true, std::memory_order_relaxed);
+    // Releasing one takes the heap's lock.
+    const auto first = source.residencySlots_.begin() + sourceIndex;
+    const auto destination = residencySlots_.begin() + index;
+    if (&source == this && index > sourceIndex) {
+        std::copy_backward(first, first + count, destination + count);
+    } else {
+        std::copy(first, first + count, destination);
+    }
 }
 
 ZQVQ7TFamilyTextureViewPool::ZQVQ7TFamilyTextureViewPool(Device& device,
@@ -120,15 +120,18 @@ uint64_t ZQVQ7TFamilyTextureViewPool::setTextureView(NYQTexture* texture, uint64
 
 uint64_t ZQVQ7TFamilyTextureViewPool::setTextureView(NYQTexture* texture, const NYQTextureViewDescriptor* descriptor,
                                                      uint64_t index) {
-    const std::optional<Texture> view = texture && descriptor ? transientView(*texture, *descriptor) : std::nullopt;
+    Texture::MetadataStorage storage;
+    const std::optional<Texture> view =
+        texture && descriptor ? transientView(*texture, *descriptor, storage) : std::nullopt;
     return set(index, view ? &*view : nullptr);
 }
 
 uint64_t ZQVQ7TFamilyTextureViewPool::setTextureViewFromBuffer(NYQBuffer* buffer,
                                                                const NYQTextureDescriptor& descriptor, uint64_t offset,
                                                                uint64_t bytesPerRow, uint64_t index) {
+    Texture::MetadataStorage storage;
     const std::optional<Texture> view =
-        buffer ? transientOverBuffer(*buffer, descriptor, offset, bytesPerRow) : std::nullopt;
+        buffer ? transientOverBuffer(*buffer, descriptor, offset, bytesPerRow, storage) : std::nullopt;
     return set(index, view ? &*view : nullptr);
 }
 

@@ -22,10 +22,14 @@ public:
     void copy(const TextureViewPool& source, uint32_t sourceIndex, uint32_t count, uint32_t index);
 
 private:
+    using ResidencySlot = std::shared_ptr<const Mempool::RangeAllocation>;
+
+    void write(uint32_t index, const TextureSlotContents& contents, const ResidencySlot& residencySlot);
+
     Device& device_;
     Mempool::RangeAllocation range_;
-    /// For each slot that holds a tier-1 sparse view, the slot of its residency map. Copies share it.
-    std::vector<std::shared_ptr<const Mempool::RangeAllocation>> slotRanges_;
+    std::vector<ResidencySlot> residencySlots_;    ///< Shared with the texture or the pool that the view came from.
+    std::atomic<bool> hasResidencySlots_ = false;  ///< False until the pool has held one.
 };
 
 class ZQVQ7TFamilyTextureViewPool final : public _NYQTextureViewPool {

@@ -11,13 +11,15 @@ namespace ZQV {
 namespace {
 
 TextureBindState describeForShaders(const TextureLayout& t) {
+    // Not the layout's own record, whose hardware format differs in the interchange order.
+    const TextureFormat& format = formatForPixelFormat(t.pixelFormat);
     return {.lastSlice = t.arrayLength - 1,
             .width = t.levelWidth(t.viewBaseLevel),
             .height = t.levelHeight(t.viewBaseLevel),
             .depth = t.levelDepth(t.viewBaseLevel),
             .arrayLength = t.arrayLength,
-            .formatFlags = TextureBindState::kHalfFloat(t.format->isHalfFloat()) |
-                           TextureBindState::kNoStoredAlpha(t.format->hasNoStoredAlpha()),
+            .formatFlags = TextureBindState::kHalfFloat(format.isHalfFloat()) |
+                           TextureBindState::kNoStoredAlpha(format.hasNoStoredAlpha()),
             .levelCount = t.viewLevelCount,
             .sampleCount = t.sampleCount,
             .baseLevel = t.viewBaseLevel};
@@ -43,20 +45,22 @@ void TextureSlotContents::store(const Mempool::Entries& heap, uint32_t slot) con
 
 Texture::Texture(Device& device, const TextureParams& params, SlotUse slotUse, MetadataStorage* metadataStorage)
     : TextureLayout(params), bindState(describeForShaders(*this)), device_(&device) {
-    const bool isTier1 = sparseTier == NYQTextureSparseTier::Tier1;
-    if (isValid() && slotUse == SlotUse::Own && metadataType == eZQVTextureMetadataType::None) {
-        slots_ = Mempool::RangeAllocation(device.textureHeap, isTier1 ? 2 : 1, resourceIndex);
-        format = slots_ ? format : &texFormatUnsupported;
-    }
     if (!isValid()) {
         return;
+    }
+    if (slotUse == SlotUse::Own && metadataType == eZQVTextureMetadataType::None) {
+        slot_ = Mempool::RangeAllocation(device.textureHeap, 1, resourceIndex);
+        if (!slot_) {
+            invalidate();
+            return;
+        }
     }
     if (hasMetadata()) {
         metadata = {metadataStorage ? &metadataStorage->emplace(*this) : new CompressionMetadata(*this),
                     {.isOnHeap = !metadataStorage}};
     }
-    if (isTier1) {
-        createTier1SparseResidencyTexture();
+    if (sparseTier == NYQTextureSparseTier::Tier1) {
+        createTier1SparseResidencyTexture(slotUse);
     }
 }
 
@@ -70,7 +74,15 @@ Texture::Texture(Texture&&) noexcept = default;
 Texture& Texture::operator=(Texture&&) noexcept = default;
 Texture::~Texture() = default;
 
-void Texture::createTier1SparseResidencyTexture() {
+void Texture::createTier1SparseResidencyTexture(SlotUse slotUse) {
+    if (slotUse != SlotUse::None) {
+        // Never beside a slot that the caller has reserved: the next one may be another texture's.
+        residencySlot = std::make_shared<const Mempool::RangeAllocation>(device().textureHeap);
+        if (!*residencySlot) {
+            invalidate();
+            return;
+        }
+    }
     residencyTexture = std::make_unique<Texture>(device(), residencyParams());
     residencyTexture->extraWord = std::bit_cast<uint64_t>(residencyScale());
 }

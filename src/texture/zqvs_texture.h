@@ -38,7 +38,7 @@ struct TextureRegion {
     uint32_t slice = 0;
     uint32_t level = 0;
 
-    /// Only the low 32 bits of each value count.
+    /// What takes more than 32 bits becomes the highest number, which no texture holds.
     static TextureRegion from(const NYQRegion& region, uint64_t slice, uint64_t level);
 };
 
@@ -64,8 +64,9 @@ struct BlitViewParams {
 
 class Texture : public TextureLayout {
 public:
-    /// Companion textures never take a slot.
-    enum class SlotUse : uint8_t { Own, None };
+    /// A view pool has a slot for the texture's own words, but none for its residency map. Companion textures never
+    /// take a slot.
+    enum class SlotUse : uint8_t { Own, Pooled, None };
     /// Keeps a short-lived texture's metadata off the heap. It outlives the texture.
     using MetadataStorage = std::optional<CompressionMetadataGen2>;
     struct MetadataDeleter {
@@ -123,13 +124,11 @@ public:
     // Descriptors.
 
     /// The index of the texture's slot, by which shaders name it; 0 without one.
-    uint32_t uniqueIdentifier() const { return slots_.first(); }
+    uint32_t uniqueIdentifier() const { return slot_.first(); }
     /// The inputs of both descriptors, with the addresses of level 0. The level field, which the GPU applies to them,
     /// is the view's first.
     SurfaceFields surfaceFields(uint32_t slice = 0, uint32_t depthSlice = 0) const;
     uint64_t getExtraTextureMetadata() const;
-    /// The slot of a tier-1 texture's residency map, which cannot be written.
-    TextureSlotContents residencySlotContents() const;
 
     // Views.
 
@@ -173,11 +172,13 @@ public:
     uint64_t extraWord = 0;
 
     std::unique_ptr<CompressionMetadataGen2, MetadataDeleter> metadata;  ///< Null unless the texture is compressed.
-    std::unique_ptr<Texture> residencyTexture;         ///< Null unless the texture is sparse in tier 1.
+    std::unique_ptr<Texture> residencyTexture;  ///< Null unless the texture is sparse in tier 1.
+    /// Where shaders find the residency map. A view pool that shows the texture keeps the slot too.
+    std::shared_ptr<const Mempool::RangeAllocation> residencySlot;
     std::shared_ptr<const SparseHeapLink> sparseHeap;  ///< Null unless it was made in a sparse heap.
 
 private:
-    void createTier1SparseResidencyTexture();
+    void createTier1SparseResidencyTexture(SlotUse slotUse);
     void encodeImageReadState(const SurfaceFields& surface);
     uint32_t atomicAddressingWord() const;
     /// From the first slice's headers to those of another image.
@@ -191,7 +192,7 @@ private:
 
     Device* device_;
     std::byte* cpuAddress_ = nullptr;
-    Mempool::RangeAllocation slots_;  ///< The texture's own, then that of its residency map.
+    Mempool::RangeAllocation slot_;
 };
 
 /// The macroblock headers of a compressed texture: for each plane, a twiddled texture with an element for each.

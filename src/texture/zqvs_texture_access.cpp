@@ -48,6 +48,9 @@ TwiddleFunc chooseKernel(const Texture& texture, CopyDirection direction) {
     return direction == CopyDirection::Write ? getTwiddleFunc(bytes) : getDetwiddleFunc(bytes);
 }
 
+constexpr char kNoCodec[] =
+    "codec && \"The CPU cannot read or write a texture of this format, shape and compression footprint: "
+    "NYQTextureCompressionFootprint lists those that it can\"";
 constexpr char kNoKernel[] = "kernel && \"The CPU cannot copy elements of this size\"";
 
 }  // namespace
@@ -80,9 +83,10 @@ SurfaceLock::~SurfaceLock() {
 }
 
 TextureRegion TextureRegion::from(const NYQRegion& region, uint64_t slice, uint64_t level) {
-    const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
-    return {low(region.origin.x),    low(region.origin.y),   low(region.origin.z), low(region.size.width),
-            low(region.size.height), low(region.size.depth), low(slice),           low(level)};
+    const auto bounded = [](uint64_t value) { return static_cast<uint32_t>(std::min<uint64_t>(value, UINT32_MAX)); };
+    const auto& [origin, size] = region;
+    return {bounded(origin.x),    bounded(origin.y),   bounded(origin.z), bounded(size.width),
+            bounded(size.height), bounded(size.depth), bounded(slice),    bounded(level)};
 }
 
 bool Texture::writeRegion(const TextureRegion& region, const void* bytes, uint64_t bytesPerRow,
@@ -147,7 +151,7 @@ bool Texture::copyCompressedRegion(CopyDirection direction, const TextureRegion&
     const uint32_t level = viewBaseLevel + region.level;
     std::optional<CompressedLevel> stored = describeCompressedLevel(*this, level, *device().serialMacroblockQueue);
     std::byte* headers = getMetadataCPUPtr(region.slice, level);
-    if (!checkAccess(stored.has_value(), "codec && \"The CPU has no codec for this compressed texture\"") ||
+    if (!checkAccess(stored.has_value(), kNoCodec) ||
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
         return false;
     }

@@ -81,12 +81,8 @@ uint64_t Texture::getExtraTextureMetadata() const {
     if (metadataType == eZQVTextureMetadataType::Residency) {
         return extraWord;
     }
-    const uint32_t residencySlot = residencyTexture && slots_ ? slots_.first() + 1 : 0;
-    return ExtraWord::kAddressing(atomicAddressingWord()) | ExtraWord::kResidencySlot(residencySlot);
-}
-
-TextureSlotContents Texture::residencySlotContents() const {
-    return {residencyTexture->readDescriptor, device().nullTexture.writeDescriptor, residencyTexture->extraWord};
+    return ExtraWord::kAddressing(atomicAddressingWord()) |
+           ExtraWord::kResidencySlot(residencySlot ? residencySlot->first() : 0);
 }
 
 void Texture::texBaseAddressesUpdated() {
@@ -102,11 +98,16 @@ void Texture::texBaseAddressesUpdated() {
     }
     extraWord = getExtraTextureMetadata();
 
-    if (slots_) {
-        const Mempool::Entries heap = slots_.pool().entries();
-        TextureSlotContents{readDescriptor, writeDescriptor, extraWord}.store(heap, slots_.first());
-        if (residencyTexture) {
-            residencySlotContents().store(heap, slots_.first() + 1);
+    if (slot_ || residencySlot) {
+        const Mempool::Entries heap = device().textureHeap.entries();
+        if (slot_) {
+            TextureSlotContents{readDescriptor, writeDescriptor, extraWord}.store(heap, slot_.first());
+        }
+        if (residencySlot) {
+            // The map cannot be written.
+            TextureSlotContents{residencyTexture->readDescriptor, device().nullTexture.writeDescriptor,
+                                residencyTexture->extraWord}
+                .store(heap, residencySlot->first());
         }
     }
 }

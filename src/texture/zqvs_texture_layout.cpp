@@ -40,6 +40,12 @@ bool isPacked422RGB(NYQPixelFormat format) {
     return format == NYQPixelFormat::YUY2_RGB || format == NYQPixelFormat::UYVY_RGB;
 }
 
+/// Whether compressed pixels of one format make sense in the other. The codec predicts them channel by channel.
+bool isCodedLike(const TextureFormat& a, const TextureFormat& b) {
+    const bool bothClassified = a.codecClass != CodecClass::None && b.codecClass != CodecClass::None;
+    return bothClassified ? a.codecClass == b.codecClass : a.readFormat == b.readFormat;
+}
+
 /// The extended-range formats hold 40 bits in 64, so their 75 % footprint is already half their size.
 Settings settleFootprint(Settings settings, NYQPixelFormat format) {
     const bool isWide = format == NYQPixelFormat::ARGBV16_XR10 || format == NYQPixelFormat::sARGBV16_XR10;
@@ -65,10 +71,8 @@ TextureLayout::TextureLayout(const TextureParams& params)
         layoutLevelCount = static_cast<uint32_t>(std::bit_width(std::max({width, height, chainDepth})));
     }
     initTextureLayout();
-    if (!validateTextureParams()) {
-        format = &texFormatUnsupported;
-    }
-    if (!isValid()) {
+    isValid_ = format->isSupported() && validateTextureParams();
+    if (!isValid_) {
         return;
     }
 
@@ -107,7 +111,7 @@ Order TextureLayout::chooseMemoryOrder() const {
     if (bytesPerRow != 0 || format->has(TextureFormat::kAlphaPlane) || format->has(TextureFormat::kYUV)) {
         return Order::Linear;
     }
-    return isInterchangeCandidate() ? Order::Interchange : requested;
+    return interchangeAllowed && isInterchangeCandidate() ? Order::Interchange : requested;
 }
 
 bool TextureLayout::isInterchangeCandidate() const {
@@ -163,11 +167,14 @@ bool TextureLayout::validateTextureParams() const {
     if (isSparse() && (sparseTier == NYQTextureSparseTier::None || sparseTileSize.width == 0)) {
         return false;
     }
-    if (hardware.isInterchange() && !surface) {
-        const auto plane = interchangePlane(0);
-        return plane.macroblockBytes[toUnderlying(settings.footprint())] != 0;
+    if (surface) {
+        return !(hardware.isLinear() && settings.isLossy());
     }
-    return !(hardware.isLinear() && settings.isLossy());
+    if (hardware.isInterchange()) {
+        return interchangePlane(0).macroblockBytes[toUnderlying(settings.footprint())] != 0;
+    }
+    // Only interchange tiles and surfaces have a size of their own; all else is counted in whole bytes for an element.
+    return elementBytes() != 0 && !(hardware.isLinear() && settings.isLossy());
 }
 
 bool TextureLayout::initSparseNPOT() {
@@ -236,6 +243,9 @@ bool TextureLayout::storesLike(const TextureLayout& parent) const {
         return false;  // its faces would all start at one address
     }
     const uint32_t plane = isStencilView(pixelFormat) && parent.format->hasStencilPlane() ? 1 : 0;
+    if (hasMetadata() && plane == 0 && !isCodedLike(*format, *parent.format)) {
+        return false;
+    }
     return getStride() == parent.getStride(plane) &&
            (!hardware.isInterchange() || interchangeTile().height == parent.interchangeTile().height);
 }

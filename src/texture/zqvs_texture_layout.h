@@ -25,7 +25,7 @@ public:
     explicit TextureLayout(const TextureParams& params);
 
     /// Nothing else may be asked of an invalid layout.
-    bool isValid() const { return format->isSupported(); }
+    bool isValid() const { return isValid_; }
 
     // Shape.
 
@@ -131,6 +131,9 @@ public:
     uint64_t cpuSize = 0;
     uint64_t gpuSize = 0;
 
+protected:
+    void invalidate() { isValid_ = false; }
+
 private:
     void initTextureLayout();
     ZQVHardwareTextureMemoryOrder chooseMemoryOrder() const;
@@ -168,6 +171,7 @@ private:
     bool surfacePlacesHeaders() const;
     uint64_t surfaceHeaderOffset(uint32_t plane) const;
 
+    bool isValid_ = false;
     std::array<std::array<uint64_t, kMaxPlanes>, 2> mipChainSizes_{};  ///< By View, then by plane.
     std::array<uint64_t, kMaxPlanes> metadataSizes_{};
 };

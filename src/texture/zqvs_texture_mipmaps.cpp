@@ -1,4 +1,5 @@
-// Fills a mip level on the CPU with a 2 x 2 box filter. Every channel is averaged as an unsigned byte, rounding down.
+// Fills a mip level on the CPU with a box filter of 2 x 2 pixels, or 2 x 2 x 2 in a volume. Every channel is averaged
+// as an unsigned byte, rounding down.
 #include "texture/zqvs_texture_access.h"
 
 #include <vector>
@@ -28,7 +29,7 @@ void zqvsDownsample(std::byte* destination, const std::byte* source, uint64_t co
 
 /// The piece of the source level that is one run in Morton order; nothing unless the level is made of whole runs.
 std::optional<TileShape> mortonRun(const Texture& texture, uint32_t source) {
-    if (texture.isLevelCompressed(source) || texture.packedNPOT) {
+    if (texture.isLevelCompressed(source) || texture.packedNPOT || texture.levelDepth(source) > 1) {
         return std::nullopt;
     }
     const std::optional<TileGrid> grid = texture.levelGrid(source);
@@ -55,32 +56,43 @@ void downsampleRuns(const Texture& texture, uint32_t slice, uint32_t source, Til
 
 /// Serves any layout, by way of linear rows.
 bool downsampleRows(const Texture& texture, uint32_t slice, uint32_t level) {
-    const auto wholeLevel = [&](uint32_t index) {
+    const auto imagesOf = [&](uint32_t index, uint32_t depth) {
         const uint32_t stored = texture.viewBaseLevel + index;
-        return TextureRegion{
-            .width = texture.levelWidth(stored), .height = texture.levelHeight(stored), .slice = slice, .level = index};
+        return TextureRegion{.width = texture.levelWidth(stored),
+                             .height = texture.levelHeight(stored),
+                             .depth = depth,
+                             .slice = slice,
+                             .level = index};
     };
-    const TextureRegion from = wholeLevel(level - 1);
-    const TextureRegion to = wholeLevel(level);
+    TextureRegion from = imagesOf(level - 1, std::min(texture.levelDepth(texture.viewBaseLevel + level - 1), 2u));
+    TextureRegion to = imagesOf(level, 1);
     const size_t channels = texture.elementBytes();
-    std::vector<uint8_t> large(channels * from.width * from.height);
+    const size_t imageBytes = channels * from.width * from.height;
+    std::vector<uint8_t> large(imageBytes * from.depth);
     std::vector<uint8_t> small(channels * to.width * to.height);
-    if (!texture.readRegion(from, large.data(), channels * from.width, 0)) {
-        return false;
-    }
     // Along an extent of 1 a pixel is its own neighbour.
     const size_t right = from.width > 1 ? channels : 0;
     const size_t below = from.height > 1 ? channels * from.width : 0;
-    uint8_t* mean = small.data();
-    for (size_t y = 0; y < to.height; ++y) {
-        for (size_t x = 0; x < to.width; ++x) {
-            const uint8_t* quad = &large[2 * (y * from.width + x) * channels];
-            for (const uint8_t* end = quad + channels; quad != end; ++quad) {
-                *mean++ = static_cast<uint8_t>((quad[0] + quad[right] + quad[below] + quad[below + right]) / 4);
+    const size_t behind = from.depth > 1 ? imageBytes : 0;
+    for (; to.z < texture.levelDepth(texture.viewBaseLevel + level); ++to.z, from.z += 2) {
+        if (!texture.readRegion(from, large.data(), channels * from.width, imageBytes)) {
+            return false;
+        }
+        uint8_t* mean = small.data();
+        for (size_t y = 0; y < to.height; ++y) {
+            for (size_t x = 0; x < to.width; ++x) {
+                const uint8_t* pixel = &large[2 * (y * from.width + x) * channels];
+                for (const uint8_t* end = pixel + channels; pixel != end; ++pixel) {
+                    const auto quad = [&](const uint8_t* p) { return p[0] + p[right] + p[below] + p[below + right]; };
+                    *mean++ = static_cast<uint8_t>((quad(pixel) + quad(pixel + behind)) / 8);
+                }
             }
         }
+        if (!texture.writeRegion(to, small.data(), channels * to.width, 0)) {
+            return false;
+        }
     }
-    return texture.writeRegion(to, small.data(), channels * to.width, 0);
+    return true;
 }
 
 }  // namespace

@@ -53,8 +53,9 @@ struct TextureParams {
 
     /// A blit view keeps the interchange tiles of its parent's format.
     std::optional<NYQPixelFormat> interchangeTileFormat{};
-    bool allowNPOT = false;     ///< A twiddled texture may take the packed layout.
-    bool twiddledOnly = false;  ///< Keeps the requested order: a blit view, or blocks over a surface or a buffer.
+    bool interchangeAllowed = true;  ///< Not for a view of a texture in another order.
+    bool allowNPOT = false;          ///< A twiddled texture may take the packed layout.
+    bool twiddledOnly = false;       ///< Keeps the requested order: a blit view, or blocks over a surface or a buffer.
     bool heapOrBufferBacked = false;
     uint32_t resourceIndex = 0;  ///< A slot that the caller has reserved.
 };

@@ -95,6 +95,7 @@ TextureParams Texture::viewParams(const NYQTextureViewDescriptor& view) const {
     params.viewLevelCount = static_cast<uint32_t>(view.levels.length);
     params.arrayLength = static_cast<uint32_t>(view.slices.length / facesPerSlice(view.textureType));
     params.surfacePlane += surface ? viewedPlane(view.pixelFormat, pixelFormat) : 0;
+    params.interchangeAllowed = hardware.isInterchange();
     params.resourceIndex = view.resourceIndex;
     ZQVTextureCompressionSettings::kWriteAccessPattern.set(params.settings.word, view.writeAccessPattern);
     return params;

@@ -70,7 +70,7 @@ TEST_F(CPUAccess, InterchangeSurfaceHasItsOwnRowsAndSlices) {
     const PixelBytes first = fillLevel(texture, 0, 0);
     const PixelBytes second = fillLevel(texture, 0, 1);
     EXPECT_EQ(readLevel(texture, 0, 0), first);
-    EXPECT_EQ(sliced->dataRegion(2, 0)[5145], second[34 * 100 + 37]);
+    EXPECT_EQ(PaneoImage::of(*sliced).dataRegion(2, 0)[5145], second[34 * 100 + 37]);
     EXPECT_FALSE(device->newTextureWithDescriptor(array, *sliced, 0, 2));
 }
 
@@ -79,12 +79,12 @@ TEST_F(CPUAccess, SurfacesAreLockedAroundTheCopyAndNothingElseIs) {
     const auto overPlane = device->newTextureWithDescriptor(plainTexture(F::RGBA8, 16, 16), *surface, 1);
     const auto overBuffer =
         device->newBufferWithPaneo(*surface)->newTextureWithDescriptor(plainTexture(F::RGBA8, 16, 16), 16384, 64);
-    surface->recordLocks();
+    PaneoImage::of(*surface).recordLocks();
     const PixelBytes pixels = fillLevel(overPlane);
     EXPECT_EQ(readLevel(overBuffer), pixels);
     refusalOf([&] { fillLevel(overPlane, 1); });
     using enum PaneoLockOptions;
-    EXPECT_THAT(surface->takeLockEvents(),
+    EXPECT_THAT(PaneoImage::of(*surface).takeLockEvents(),
                 testing::ElementsAre(Event{Event::kLock, 1, ReadWrite}, Event{Event::kUnlock, 1, ReadWrite},
                                      Event{Event::kLock, {}, ReadOnly}, Event{Event::kUnlock, {}, ReadOnly}));
 
@@ -143,7 +143,6 @@ TEST_F(CPUAccess, EachCheckHasItsText) {
 TEST_F(CPUAccess, WhatCannotBeCopiedIsRefused) {
     const std::pair<void (*)(NYQTextureDescriptor&), const char*> cases[] = {
         {[](auto& d) { d.textureType = Type::Type2DMultisample, d.sampleCount = 4; }, "bytes_per_row"},
-        {[](auto& d) { d.pixelFormat = F::RGBA10UI_PACKED; }, "elements of this size"},
         {[](auto& d) { d.placementSparsePageSize = NYQSparsePageSize::Size16K; }, "sparse"},
         {[](auto& d) { d.resourceOptions = NYQResourceNoCPUAccess; }, "no CPU mapping"},
         {[](auto& d) { d.resourceOptions = NYQResourceStorageModeMemoryless; }, "no CPU mapping"},
@@ -155,6 +154,25 @@ TEST_F(CPUAccess, WhatCannotBeCopiedIsRefused) {
         EXPECT_THAT(refusalOf([&] { make(descriptor)->getBytes(client.data(), 16, 0, {{}, {4, 1, 1}}, 0, 0); }),
                     HasSubstr(text));
     }
+    const auto packed =
+        device->newTextureWithDescriptor(plainTexture(F::RGBA10UI_PACKED, 64, 64), *PaneoCreate({{{64, 64, 320}}}), 0);
+    EXPECT_THAT(refusalOf([&] { packed->getBytes(client.data(), 16, 0, {{}, {4, 1, 1}}, 0, 0); }),
+                HasSubstr("elements of this size"));
+    // What takes more than 32 bits is not cut to them.
+    constexpr uint64_t kHuge = uint64_t{1} << 32;
+    const auto texture = make(plainTexture(F::RGBA8, 64, 64));
+    const std::tuple<NYQRegion, uint64_t, uint64_t> huge[] = {
+        {{{kHuge, 0, 0}, {4, 1, 1}}, 0, 0},
+        {{{}, {kHuge + 4, 1, 1}}, 0, 0},
+        {{{}, {4, 1, 1}}, kHuge, 0},
+        {{{}, {4, 1, 1}}, 0, kHuge},
+    };
+    for (const auto& [region, level, slice] : huge) {
+        EXPECT_THAT(refusalOf([&] { texture->getBytes(client.data(), 16, 0, region, level, slice); }),
+                    HasSubstr("OOB"));
+    }
+    EXPECT_THAT(refusalOf([&] { make(plainTexture(F::RGBA8, 64, 64, true))->generateMipmapLevel(kHuge + 1, 0); }),
+                HasSubstr("No such level"));
     EXPECT_EQ(client, PixelBytes(64));
 }
 
@@ -195,10 +213,30 @@ TEST_F(CPUAccess, MipmapsAreABoxFilterInEveryLayout) {
             }
         }
     }
-    const auto column = make({.textureType = Type::Type3D, .depth = 4, .mipmapLevelCount = 3});
-    const PixelBytes pixel = fillLevel(column);
-    column->generateMipmapLevel(1, 0);
-    EXPECT_EQ(readLevel(column, 1), pixel);
+
+    // A slice of a volume's level comes from the two above it, and the last of an odd number is left out.
+    for (const auto& [width, height] : {std::pair{64u, 64u}, {1, 1}}) {
+        const auto volume = make({Type::Type3D, F::RGBA8, width, height, 5, 3});
+        const size_t imageBytes = 4 * width * height;
+        const PixelBytes top = randomPixelBytes(5 * imageBytes);
+        volume->replaceRegion({{}, {width, height, 5}}, 0, 0, top.data(), 4 * width, imageBytes);
+        volume->generateMipmapLevel(1, 0);
+        const uint32_t columns = levelExtent(width, 1), rows = levelExtent(height, 1);
+        PixelBytes level(2 * 4 * columns * rows), expected;
+        volume->getBytes(level.data(), 4 * columns, level.size() / 2, {{}, {columns, rows, 2}}, 1, 0);
+        for (uint32_t index = 0; index < level.size(); ++index) {
+            const uint32_t channel = index % 4, x = index / 4 % columns, y = index / 4 / columns % rows;
+            uint32_t sum = 0;
+            for (uint32_t corner = 0; corner < 8; ++corner) {
+                const uint32_t column = std::min(2 * x + corner % 2, width - 1);
+                const uint32_t row = std::min(2 * y + corner / 2 % 2, height - 1);
+                const uint32_t image = 2 * (index / (4 * columns * rows)) + corner / 4;
+                sum += uint32_t(top[image * imageBytes + (row * width + column) * 4 + channel]);
+            }
+            expected.push_back(std::byte(sum / 8));
+        }
+        EXPECT_EQ(level, expected);
+    }
 
     const auto texture = make(plainTexture(F::R8, 4, 4, true));
     for (const auto& [level, slice] : {std::pair{0, 0}, {3, 0}, {1, 1}}) {

@@ -66,6 +66,10 @@ TEST_F(TextureCreation, WordsStandInTheObjectAndInItsSlot) {
               PixelBytes(1024));
     descriptor.pixelFormat = F::RG10X12F;
     EXPECT_FALSE(make(descriptor));
+    // The interchange order has another hardware format for these pixels, yet a shader is told of the same channels.
+    descriptor.pixelFormat = F::R16F;
+    descriptor.compressionFootprint = Footprint::Percent75;
+    EXPECT_EQ(impl(make(descriptor)).bindState.formatFlags, 0xC0000000u);
 }
 
 TEST_F(TextureCreation, ExtraWordServesAtomicsAndTextureBuffers) {
@@ -207,7 +211,7 @@ TEST_F(TextureCreation, ASurfaceTooSmallForWhatTheCpuWouldTouchIsRefused) {
     const auto over = [&](std::vector<PaneoPlaneDescriptor> planes, F format = F::RGBA8, Type type = Type::Type2D) {
         return device->newTextureWithDescriptor({type, format, 64, 64}, *PaneoCreate({std::move(planes)}), 0);
     };
-    const PaneoPlaneDescriptor tiles = compressedSurface(0)->plane(0);
+    const PaneoPlaneDescriptor tiles = PaneoImage::of(*compressedSurface(0)).plane(0);
     const Ref<NYQTexture> array = over({tiles}, F::RGBA8, Type::Type2DArray);
     EXPECT_EQ(impl(array).getMetadataGPUAddress(), impl(array).gpuAddress() + 16384 + 640);
 
@@ -260,17 +264,68 @@ TEST_F(TextureCreation, LayoutObjectPreparesMemoryForOtherPaths) {
                                           .height = 64,
                                           .usage = NYQTextureUsageShaderWrite,
                                           .compressionType = NYQTextureCompressionType::Always};
+    // A texture over a buffer shows the picture that is there, and starts afresh over other bytes.
+    const auto overBuffer = device->newTextureLayoutWithDescriptor(compressed, true);
+    const auto held = device->newBufferWithLength(overBuffer->size());
+    PixelBytes picture(64 * 64 * 4);
+    for (size_t index = 0; index < picture.size(); ++index) {
+        picture[index] = std::byte(index / 100);  // noise would be stored raw
+    }
+    overBuffer->initializeTextureMemory(held->contents());
+    overBuffer->copyFromLinearBytes(picture.data(), 0, 256, 0, held->contents(), 0, 0, {{}, {64, 64, 1}});
+    overBuffer->finalizeTextureMemory(held->contents());
+    EXPECT_EQ(readLevel(held->newTextureWithDescriptor(compressed, 0, 0)), picture);
+    std::memset(held->contents(), 0x11, held->length());
+    EXPECT_EQ(readLevel(held->newTextureWithDescriptor(compressed, 0, 0)), PixelBytes(picture.size(), std::byte{0x11}));
     const auto compressedLayout = device->newTextureLayoutWithDescriptor(compressed, false);
     const auto surface = PaneoCreate({.properties = device->copyPaneoSharedTextureProperties(compressed)});
-    compressedLayout->initializeTextureMemory(surface->dataRegion(0, 0));
-    EXPECT_EQ(std::count(surface->dataRegion(0, 0), surface->dataRegion(0, 0) + surface->allocSize(), std::byte{0x7F}),
+    compressedLayout->initializeTextureMemory(PaneoGetBaseAddressOfPlane(*surface, 0));
+    EXPECT_EQ(std::count(PaneoGetBaseAddressOfPlane(*surface, 0),
+                         PaneoGetBaseAddressOfPlane(*surface, 0) + PaneoGetAllocSize(*surface), std::byte{0x7F}),
               128);
     const PixelBytes pixels = fillLevel(device->newTextureWithDescriptor(
         {.width = 64, .height = 64, .usage = NYQTextureUsageShaderWrite}, *surface, 0));
     PixelBytes back(pixels.size());
-    compressedLayout->copyFromTextureMemory(surface->dataRegion(0, 0), 0, 0, {{}, {64, 64, 1}}, back.data(), 0, 256, 0);
+    compressedLayout->copyFromTextureMemory(PaneoGetBaseAddressOfPlane(*surface, 0), 0, 0, {{}, {64, 64, 1}},
+                                            back.data(), 0, 256, 0);
     EXPECT_EQ(back, pixels);
     EXPECT_FALSE(device->newTextureWithDescriptor({.width = 64, .height = 65}, *surface, 0));
+}
+
+TEST_F(TextureCreation, ATextureHasMemoryForItsPixelsOrIsRefused) {
+    using enum NYQTextureCompressionFootprint;
+    const auto buffer = device->newBufferWithLength(64 * MiB);
+    const auto heap = device->newHeapWithDescriptor({MiB});
+    const auto surface = PaneoCreate({{{64, 64, 320}}});
+    const auto packed = [](F format, auto footprint) {
+        return NYQTextureDescriptor{
+            .pixelFormat = format, .width = 64, .height = 64, .compressionFootprint = footprint};
+    };
+    // Elements that are not whole bytes are stored only in interchange tiles and in surfaces.
+    for (const uint32_t code : {588, 589, 630, 631, 632, 633, 634, 635, 636, 643, 645}) {
+        SCOPED_TRACE(code);
+        const auto plain = packed(F(code), Lossless);
+        EXPECT_FALSE(make(plain));
+        EXPECT_FALSE(heap->newTextureWithDescriptor(plain));
+        EXPECT_FALSE(buffer->newTextureWithDescriptor(plain, 0, 16));
+        EXPECT_FALSE(device->newTextureLayoutWithDescriptor(plain, false));
+        EXPECT_TRUE(device->newTextureWithDescriptor(plain, *surface, 0));
+        EXPECT_EQ(make(packed(F(code), Percent75)) != nullptr, code >= 630);
+    }
+    // The longest row that a descriptor can name.
+    EXPECT_TRUE(buffer->newTextureWithDescriptor(plainTexture(F::RGBA8, 64, 4), 0, MiB));
+    EXPECT_FALSE(buffer->newTextureWithDescriptor(plainTexture(F::RGBA8, 64, 4), 0, MiB + 16));
+    EXPECT_FALSE(
+        device->newTextureWithDescriptor(plainTexture(F::RGBA8, 64, 4), *PaneoCreate({{{64, 4, 2 * MiB}}}), 0));
+
+    // The pages of a sparse texture's blocks are found through its first level alone.
+    auto blocks = plainTexture(F::ASTC4x4RGBA, 1024, 1024, true);
+    blocks.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    const auto sparse = make(blocks);
+    EXPECT_TRUE(sparse->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 0, 0));
+    EXPECT_FALSE(sparse->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 1, 0));
+    const auto lower = sparse->newTextureViewWithPixelFormat(F::ASTC4x4RGBA, Type::Type2D, {1, 2}, {0, 1});
+    EXPECT_FALSE(lower->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 0, 0));
 }
 
 TEST_F(TextureCreation, EveryPathFailsCleanly) {

@@ -95,6 +95,7 @@ TEST_F(TextureViews, AFastClearSeesTheLevelOfTheStorage) {
 TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
     const auto pool = device->newTextureViewPoolWithDescriptor({1});
     const auto array = makeArray(F::RGBA8, 2);
+    const auto compressed = makeArray(F::RGBA8, 2, true);
     const auto lossy = device->newTextureWithDescriptor(
         {.width = 64, .height = 64, .compressionFootprint = NYQTextureCompressionFootprint::Percent75});
     const std::pair<NYQTexture*, NYQTextureViewDescriptor> cases[] = {
@@ -104,11 +105,35 @@ TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
         {array.get(), {F::RGBA8, Type::Type2D, {7, 1}}},
         {array.get(), {F::RGBA8, Type::Type2DArray, {0, 1}, {1, 2}}},
         {lossy.get(), {F::R32F}},
-        {lossy.get(), {F::RGBA8, Type::Type2DArray}}};
+        {lossy.get(), {F::RGBA8, Type::Type2DArray}},
+        // Plain pixels could be read so, but the codec of one format cannot read what that of the other has stored.
+        {compressed.get(), {F::R32UI, Type::Type2DArray, {0, 1}, {0, 2}}}};
     for (const auto& [parent, view] : cases) {
         EXPECT_FALSE(parent->newTextureViewWithDescriptor(view));
         pool->setTextureView(parent, 0);
         EXPECT_EQ(slot(pool->setTextureView(parent, &view, 0)), nullSlot());
+    }
+}
+
+TEST_F(TextureViews, AnImageOfALossyTextureKeepsItsOrder) {
+    // A texture of its own would take the interchange order at these footprints.
+    const auto pool = device->newTextureViewPoolWithDescriptor({1});
+    for (const auto footprint :
+         {NYQTextureCompressionFootprint::Percent75, NYQTextureCompressionFootprint::Percent62}) {
+        for (const auto type : {Type::Type2DArray, Type::Cube}) {
+            const auto parent = device->newTextureWithDescriptor({.textureType = type,
+                                                                  .width = 64,
+                                                                  .height = 64,
+                                                                  .arrayLength = type == Type::Cube ? 1u : 3u,
+                                                                  .compressionFootprint = footprint});
+            const NYQTextureViewDescriptor descriptor{F::RGBA8, Type::Type2D, {0, 1}, {2, 1}};
+            const auto view = parent->newTextureViewWithDescriptor(descriptor);
+            ASSERT_TRUE(view);
+            EXPECT_EQ(std::tuple(impl(view).hardware.order, impl(view).gpuAddress(), impl(view).getMetadataCPUPtr()),
+                      std::tuple(impl(parent).hardware.order, impl(parent).getGPUVirtualAddress(2),
+                                 impl(parent).getMetadataCPUPtr(2)));
+            EXPECT_EQ(slot(pool->setTextureView(parent.get(), &descriptor, 0)), wordsOf(view));
+        }
     }
 }
 
@@ -192,20 +217,40 @@ TEST_F(TextureViews, PoolSlotsHoldTheWordsOfTheEquivalentView) {
               std::tuple("ZQVNyxelQ7T_A0", 1, "Could not create texture view pool"));
 }
 
-TEST_F(TextureViews, PoolsShareAResidencySlotUntilTheLastLetsGo) {
-    const auto sparse = device->newTextureWithDescriptor({.width = 256,
-                                                          .height = 256,
-                                                          .usage = NYQTextureUsageShaderWrite,
-                                                          .placementSparsePageSize = NYQSparsePageSize::Size16K});
+TEST_F(TextureViews, AResidencySlotBelongsToAllThatNameIt) {
+    const NYQTextureDescriptor descriptor{.width = 256,
+                                          .height = 256,
+                                          .usage = NYQTextureUsageShaderWrite,
+                                          .placementSparsePageSize = NYQSparsePageSize::Size16K};
+    auto sparse = device->newTextureWithDescriptor(descriptor);
+    const auto mapOf = [](const TextureSlotContents& words) { return words.extra >> 32; };
+    const TextureSlotContents map = slot(mapOf(wordsOf(sparse)));
+    EXPECT_EQ(map.read, impl(sparse).residencyTexture->readDescriptor);
+
+    // The slot after a reserved one may be another texture's.
+    auto reserved = descriptor;
+    reserved.resourceIndex = core.textureHeap.capacity() - 2;
+    const auto placed = device->newTextureWithDescriptor(reserved);
+    EXPECT_EQ(placed->gpuResourceID(), reserved.resourceIndex);
+    EXPECT_NE(mapOf(wordsOf(placed)), reserved.resourceIndex + 1);
+
     const auto first = device->newTextureViewPoolWithDescriptor({2}),
                second = device->newTextureViewPoolWithDescriptor({2});
     const uint32_t before = slotsInUse();
+    const NYQTextureViewDescriptor view{F::RGBA8UI};
+    EXPECT_EQ(slot(mapOf(slot(first->setTextureView(sparse.get(), &view, 1)))).read, map.read);
+    EXPECT_EQ(slotsInUse(), before + 1);
+    first->setTextureView(nullptr, 1);
+
     first->setTextureView(sparse.get(), 0);
     second->copyResourceViewsFromPool(*first, {0, 1}, 1);
     first->setTextureView(nullptr, 0);
-    EXPECT_EQ(slotsInUse(), before + 1);
-    second->copyResourceViewsFromPool(*first, {1, 1}, 1);
     EXPECT_EQ(slotsInUse(), before);
+    sparse = nullptr;
+    EXPECT_EQ(slotsInUse(), before - 1);
+    EXPECT_EQ(slot(mapOf(slot(second->baseResourceID() + 1))), map);
+    second->copyResourceViewsFromPool(*first, {1, 1}, 1);
+    EXPECT_EQ(slotsInUse(), before - 2);
 }
 
 TEST_F(TextureViews, ThreadsLoseNoSlotWhileTheHeapTurnsSparse) {

@@ -131,6 +131,9 @@ struct ImageReadState : SurfaceWords {
     TextureWords words;
 };
 
+/// The longest row of a linear texture, in bytes.
+constexpr uint64_t kMaxLinearStride = (ImageReadState::kStrideOrDepth.max + 1) * kLinearStrideUnit;
+
 namespace PBEStateEncoderGen9 {
 
 enum class WriteType : uint8_t { FramebufferStore, TextureWrite };

@@ -24,7 +24,7 @@ uint64_t naturalDataBytes(const PaneoPlaneDescriptor& plane) {
 
 }  // namespace
 
-PaneoSurface::PaneoSurface(PaneoDescriptor descriptor) : descriptor_(std::move(descriptor)) {
+PaneoImage::PaneoImage(PaneoDescriptor descriptor) : descriptor_(std::move(descriptor)) {
     const auto asked = descriptor_.properties.find(kPaneoAllocSize);
     const uint64_t leastSize = asked != descriptor_.properties.end() ? asked->second : 0;
     if (descriptor_.planes.empty()) {
@@ -43,11 +43,11 @@ PaneoSurface::PaneoSurface(PaneoDescriptor descriptor) : descriptor_(std::move(d
     lockCounts_.resize(descriptor_.planes.size() + 1);
 }
 
-void PaneoSurface::FreeMemory::operator()(std::byte* memory) const {
+void PaneoImage::FreeMemory::operator()(std::byte* memory) const {
     ::operator delete(memory, kMemoryAlignment);
 }
 
-uint32_t PaneoSurface::checkedPlane(uint32_t index) const {
+uint32_t PaneoImage::checkedPlane(uint32_t index) const {
     if (index >= descriptor_.planes.size()) {
         sys::reportFailure("Paneo: the surface has no plane %u", index);
         return 0;
@@ -55,7 +55,7 @@ uint32_t PaneoSurface::checkedPlane(uint32_t index) const {
     return index;
 }
 
-std::byte* PaneoSurface::dataRegion(uint32_t slice, uint32_t plane) const {
+std::byte* PaneoImage::dataRegion(uint32_t slice, uint32_t plane) const {
     if (slice >= descriptor_.sliceCount) {
         sys::reportFailure("Paneo: the surface has no slice %u", slice);
         slice = 0;
@@ -63,7 +63,7 @@ std::byte* PaneoSurface::dataRegion(uint32_t slice, uint32_t plane) const {
     return memory_.get() + slice * sliceBytes_ + planeOffsets_[checkedPlane(plane)];
 }
 
-void PaneoSurface::changeLock(const PaneoLockEvent& event) const {
+void PaneoImage::changeLock(const PaneoLockEvent& event) const {
     const std::lock_guard guard(lockState_);
     auto& counts = event.plane ? lockCounts_[checkedPlane(*event.plane)] : lockCounts_.back();
     uint32_t& count = counts[ZQV::toUnderlying(event.options)];
@@ -79,12 +79,12 @@ void PaneoSurface::changeLock(const PaneoLockEvent& event) const {
     }
 }
 
-void PaneoSurface::recordLocks() {
+void PaneoImage::recordLocks() {
     const std::lock_guard guard(lockState_);
     lockEvents_.emplace();
 }
 
-std::vector<PaneoLockEvent> PaneoSurface::takeLockEvents() {
+std::vector<PaneoLockEvent> PaneoImage::takeLockEvents() {
     const std::lock_guard guard(lockState_);
     return lockEvents_ ? std::exchange(*lockEvents_, {}) : std::vector<PaneoLockEvent>();
 }
@@ -97,7 +97,7 @@ Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor) {
     if (descriptor.sliceCount == 0 || std::ranges::any_of(descriptor.planes, lacksTile)) {
         return nullptr;
     }
-    return makeRef<PaneoSurface>(std::move(descriptor));
+    return makeRef<PaneoImage>(std::move(descriptor));
 }
 
 uint64_t PaneoAlignProperty(std::string_view property, uint64_t value) {
@@ -105,83 +105,85 @@ uint64_t PaneoAlignProperty(std::string_view property, uint64_t value) {
 }
 
 PaneoProperties PaneoCopyCreationProperties(const PaneoSurface& surface) {
-    return surface.descriptor().properties;
+    return PaneoImage::of(surface).descriptor().properties;
 }
 
 uint64_t PaneoGetAllocSize(const PaneoSurface& surface) {
-    return surface.allocSize();
+    return PaneoImage::of(surface).allocSize();
 }
 
 uint32_t PaneoGetPlaneCount(const PaneoSurface& surface) {
-    return static_cast<uint32_t>(surface.descriptor().planes.size());
+    return static_cast<uint32_t>(PaneoImage::of(surface).descriptor().planes.size());
 }
 
 uint32_t PaneoGetSliceCount(const PaneoSurface& surface) {
-    return surface.descriptor().sliceCount;
+    return PaneoImage::of(surface).descriptor().sliceCount;
 }
 
 uint32_t PaneoGetPixelFormat(const PaneoSurface& surface) {
-    return surface.descriptor().pixelFormat;
+    return PaneoImage::of(surface).descriptor().pixelFormat;
 }
 
 PaneoCacheMode PaneoGetCacheMode(const PaneoSurface& surface) {
-    return surface.descriptor().cacheMode;
+    return PaneoImage::of(surface).descriptor().cacheMode;
 }
 
 PaneoYCbCrMatrix PaneoGetYCbCrMatrix(const PaneoSurface& surface) {
-    return surface.descriptor().matrix;
+    return PaneoImage::of(surface).descriptor().matrix;
 }
 
 std::optional<PaneoBulkAttachments> PaneoGetBulkAttachments(const PaneoSurface& surface) {
-    return surface.descriptor().attachments;
+    return PaneoImage::of(surface).descriptor().attachments;
 }
 
 bool PaneoIsTiled(const PaneoSurface& surface) {
-    return surface.descriptor().displayTiled;
+    return PaneoImage::of(surface).descriptor().displayTiled;
 }
 
 uint32_t PaneoGetHeightOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).height;
+    return PaneoImage::of(surface).plane(plane).height;
 }
 
 uint64_t PaneoGetBytesPerRowOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).bytesPerRow;
+    return PaneoImage::of(surface).plane(plane).bytesPerRow;
 }
 
 PaneoAddressFormat PaneoGetAddressFormatOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).addressFormat;
+    return PaneoImage::of(surface).plane(plane).addressFormat;
 }
 
 PaneoCompressionType PaneoGetCompressionTypeOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).compressionType;
+    return PaneoImage::of(surface).plane(plane).compressionType;
 }
 
 uint32_t PaneoGetCompressionFootprintOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).compressionFootprint;
+    return PaneoImage::of(surface).plane(plane).compressionFootprint;
 }
 
 uint32_t PaneoGetCompressedTileWidthOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).tileWidth;
+    return PaneoImage::of(surface).plane(plane).tileWidth;
 }
 
 uint32_t PaneoGetCompressedTileHeightOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).tileHeight;
+    return PaneoImage::of(surface).plane(plane).tileHeight;
 }
 
 uint64_t PaneoGetBytesPerTileDataOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.plane(plane).bytesPerTileData;
+    return PaneoImage::of(surface).plane(plane).bytesPerTileData;
 }
 
 uint32_t PaneoGetWidthInCompressedTilesOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return ZQV::divideRoundingUp(surface.plane(plane).width, surface.plane(plane).tileWidth);
+    return ZQV::divideRoundingUp(PaneoImage::of(surface).plane(plane).width,
+                                 PaneoImage::of(surface).plane(plane).tileWidth);
 }
 
 uint32_t PaneoGetHeightInCompressedTilesOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return ZQV::divideRoundingUp(surface.plane(plane).height, surface.plane(plane).tileHeight);
+    return ZQV::divideRoundingUp(PaneoImage::of(surface).plane(plane).height,
+                                 PaneoImage::of(surface).plane(plane).tileHeight);
 }
 
 std::byte* PaneoGetBaseAddressOfPlane(const PaneoSurface& surface, uint32_t plane) {
-    return surface.dataRegion(0, plane);
+    return PaneoImage::of(surface).dataRegion(0, plane);
 }
 
 std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(const PaneoSurface& surface, uint32_t plane) {
@@ -190,28 +192,29 @@ std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(const PaneoSur
 
 std::byte* PaneoGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice,
                                                                         uint32_t plane) {
-    return surface.dataRegion(slice, plane);
+    return PaneoImage::of(surface).dataRegion(slice, plane);
 }
 
 std::byte* PaneoGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(const PaneoSurface& surface, uint32_t slice,
                                                                           uint32_t plane) {
-    return surface.dataRegion(slice, plane) + surface.plane(plane).dataBytes + surface.plane(plane).headerGap;
+    return PaneoImage::of(surface).dataRegion(slice, plane) + PaneoImage::of(surface).plane(plane).dataBytes +
+           PaneoImage::of(surface).plane(plane).headerGap;
 }
 
 void PaneoLock(const PaneoSurface& surface, PaneoLockOptions options) {
-    surface.changeLock({PaneoLockEvent::kLock, std::nullopt, options});
+    PaneoImage::of(surface).changeLock({PaneoLockEvent::kLock, std::nullopt, options});
 }
 
 void PaneoLockPlane(const PaneoSurface& surface, uint32_t plane, PaneoLockOptions options) {
-    surface.changeLock({PaneoLockEvent::kLock, plane, options});
+    PaneoImage::of(surface).changeLock({PaneoLockEvent::kLock, plane, options});
 }
 
 void PaneoUnlock(const PaneoSurface& surface, PaneoLockOptions options) {
-    surface.changeLock({PaneoLockEvent::kUnlock, std::nullopt, options});
+    PaneoImage::of(surface).changeLock({PaneoLockEvent::kUnlock, std::nullopt, options});
 }
 
 void PaneoUnlockPlane(const PaneoSurface& surface, uint32_t plane, PaneoLockOptions options) {
-    surface.changeLock({PaneoLockEvent::kUnlock, plane, options});
+    PaneoImage::of(surface).changeLock({PaneoLockEvent::kUnlock, plane, options});
 }
 
 }  // namespace nyxel

@@ -3,6 +3,7 @@
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
 #include "hardware/texture/zqvs_morton.h"
 #include "hardware/texture/zqvs_texture_format.h"
+#include "hardware/texture/zqvs_texture_words.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
 #include "platform/travik/memory/arena.h"
@@ -24,13 +25,13 @@ bool isPlainImage(const NYQTextureDescriptor& d) {
 }
 
 bool rowsHold(uint64_t bytesPerRow, const NYQTextureDescriptor& d) {
-    return isPlainImage(d) && bytesPerRow % ZQV::kLinearStrideUnit == 0 && bytesPerRow <= UINT32_MAX &&
+    return isPlainImage(d) && bytesPerRow % ZQV::kLinearStrideUnit == 0 && bytesPerRow <= ZQV::kMaxLinearStride &&
            bytesPerRow >= d.width * ZQV::formatForPixelFormat(d.pixelFormat).bytesPerPixel;
 }
 
 /// The size of a twiddled or tiled plane is the driver's to check.
 bool planeHolds(const PaneoSurface& surface, uint32_t index, bool slicesFit, const NYQTextureDescriptor& d) {
-    const PaneoPlaneDescriptor& plane = surface.plane(index);
+    const PaneoPlaneDescriptor& plane = PaneoImage::of(surface).plane(index);
     if (d.width > plane.width || d.height > plane.height) {
         return false;
     }
