@@ -87,7 +87,7 @@ const Factory kFactories[] = {
      [](NYQDevice& d) -> Object {
          return d.newRasterizationRateMapWithDescriptor({.screenSize = {64, 64, 1}, .layers = {{{1.0f}, {1.0f}}}});
      }},
-    {"argument table", false, nullptr,
+    {"argument table", true, nullptr,
      [](NYQDevice& d) -> Object { return d.newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr); }},
     {"binary archive", false, nullptr,
      [](NYQDevice& d) -> Object { return d.newBinaryArchiveWithDescriptor({}, nullptr); }},
