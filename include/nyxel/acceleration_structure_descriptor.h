@@ -66,7 +66,7 @@ struct Geometry {
     bool opaque = false;
     bool allowDuplicateIntersectionFunctionInvocation = true;
     typename Memory::Range primitiveDataBuffer;
-    uint64_t primitiveDataStride = 0;
+    uint64_t primitiveDataStride = 0;  ///< 0 gives every primitive the first element.
     uint64_t primitiveDataElementSize = 0;
 };
 
@@ -183,6 +183,8 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
 template <class Memory>
 struct Instances : NYQAccelerationStructureDescriptor {
     typename Memory::Range instanceDescriptorBuffer;
+    /// Whoever sets another type sets its size here, too; 0 gives every instance the first descriptor. In the newer
+    /// generation, 0 stands for the size of the type.
     uint64_t instanceDescriptorStride = 0;
     NYQAccelerationStructureInstanceDescriptorType instanceDescriptorType{};
     NYQMatrixLayout instanceTransformationMatrixLayout = NYQMatrixLayout::ColumnMajor;
@@ -191,17 +193,20 @@ struct Instances : NYQAccelerationStructureDescriptor {
     uint64_t motionTransformStride = 0;  ///< 0 for the size of the type.
 
 protected:
-    using NYQAccelerationStructureDescriptor::NYQAccelerationStructureDescriptor;
+    Instances(Type descriptorType, NYQAccelerationStructureInstanceDescriptorType instanceType)
+        : NYQAccelerationStructureDescriptor(descriptorType),
+          instanceDescriptorStride(Memory::kIsClassic ? NYQAccelerationStructureInstanceDescriptorSize(instanceType)
+                                                      : 0),
+          instanceDescriptorType(instanceType) {}
 };
 
 template <class Memory>
 struct InstanceStructure final : Instances<Memory> {
     using Type = NYQAccelerationStructureDescriptor::Type;
-    InstanceStructure() : Instances<Memory>(Memory::kIsClassic ? Type::Instance : Type::Instance4) {
-        if constexpr (!Memory::kIsClassic) {
-            this->instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::Indirect;
-        }
-    }
+    using InstanceType = NYQAccelerationStructureInstanceDescriptorType;
+    InstanceStructure()
+        : Instances<Memory>(Memory::kIsClassic ? Type::Instance : Type::Instance4,
+                            Memory::kIsClassic ? InstanceType::Default : InstanceType::Indirect) {}
 
     uint64_t instanceCount = 0;
     uint64_t motionTransformCount = 0;
@@ -214,9 +219,8 @@ template <class Memory>
 struct IndirectInstanceStructure final : Instances<Memory> {
     using Type = NYQAccelerationStructureDescriptor::Type;
     IndirectInstanceStructure()
-        : Instances<Memory>(Memory::kIsClassic ? Type::IndirectInstance : Type::IndirectInstance4) {
-        this->instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::Indirect;
-    }
+        : Instances<Memory>(Memory::kIsClassic ? Type::IndirectInstance : Type::IndirectInstance4,
+                            NYQAccelerationStructureInstanceDescriptorType::Indirect) {}
 
     uint64_t maxInstanceCount = 0;
     typename Memory::Range instanceCountBuffer;

@@ -5,8 +5,6 @@
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "texture/zqva_family_texture.h"
 
-#include <ranges>
-#include <set>
 
 namespace ZQV {
 namespace {
@@ -150,6 +148,7 @@ void ComputeContext::setBuffers_impl(std::span<NYQBuffer* const> buffers, std::s
 }
 
 void ComputeContext::setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride) {
+    restartIfListIsNearlyFull();
     const auto copy = allocateDataBuffer<std::byte>(bytes.size());
     std::ranges::copy(bytes, copy.cpu);
     setSlotBase(slot, copy.gpu, copy.cpu, bytes.size());
@@ -191,7 +190,9 @@ void ComputeContext::setToolsDispatchBuffer(GpuAddress address, int32_t index) {
 
 void ComputeContext::setStageInRegion(const NYQRegion& region) {
     const NYQSize origin{region.origin.x, region.origin.y, region.origin.z};
-    bindRecord(kSlotStageInRegion, StageInRegionRecord{toExtent(origin), toExtent(region.size), {}});
+    arguments_.stageInOrigin = toExtent(origin);
+    arguments_.stageInSize = toExtent(region.size);
+    bindRecord(kSlotStageInRegion, StageInRegionRecord{arguments_.stageInOrigin, arguments_.stageInSize, {}});
 }
 
 void ComputeContext::encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot) {
@@ -233,7 +234,6 @@ void ComputeContext::setImageblockSize(uint32_t width, uint32_t height, uint32_t
 void ComputeContext::setArgumentTable(const ConfigurableLayoutUserArgumentTable* table) {
     argumentTable_ = table;
     tableSections_ = table ? table->sections(&arguments_) : ArgumentSections::fixedLayout(&arguments_, nullptr);
-    argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
 }
 
 void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQResourceUsage apiUsage) {
@@ -241,6 +241,13 @@ void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQRes
     const ResourceUsage usage = apiUsage & kAnyUse ? usageForWrite(apiUsage & NYQResourceUsageWrite) : 0;
     ContextCommon::declareResource(resource, usage, usage);
     listResource(resource, usage);
+    restartIfListIsNearlyFull();
+}
+
+void ComputeContext::declareHeap(const NYQHeap& heap) {
+    ContextCommon::declareHeap(heap, kUsageRead);
+    heap.forEachResource([&](const TravikNyxelResource& member) { trackForSeam(member, kUsageRead); });
+    restartIfListIsNearlyFull();
 }
 
 // From the bound state to the open command
@@ -315,11 +322,6 @@ void ComputeContext::bindDirtyResources(const ProgramView& view) {
     ArgumentMask buffers = dirtyBuffers_ & variant.usedOrWrittenBuffers() & ArgumentMask::first(kComputeSlotCount);
     if (!readsOwnTable()) {
         buffers &= ~ArgumentMask::first(kSlotFirstDriver);
-        const bool changed =
-            argumentTable_ && (argumentTable_->captureIfChanged(argumentTableVersion_) || dirtyTextures_.any());
-        if (changed && (argumentTable_->compressedTextures() & view.needs.writtenTextures).any()) {
-            requireFlush();
-        }
     } else if (dirtyTextures_.any()) {
         bindDirtyTextures(view);
     }
@@ -333,9 +335,6 @@ void ComputeContext::bindDirtyResources(const ProgramView& view) {
     const ArgumentMask written = view.needs.writtenTextures;
     for (const uint32_t slot : dirtyTextures_&(pipeline_->variant().esl_state.textureUnion() | written)) {
         bindTextureResourceToCommand(slot, written.test(slot));
-    }
-    if ((flushOnWriteTextures_ & written).any()) {
-        requireFlush();
     }
 }
 
@@ -377,11 +376,28 @@ void ComputeContext::bindTextureResourceToCommand(uint32_t slot, bool written) {
 }
 
 void ComputeContext::listResource(const TravikNyxelResource& resource, ResourceUsage usage) {
-    const TravikResourceInfo& info = resource.res().info;
-    addToKernelList(info, usage);
+    addToKernelList(resource.res().info, usage);
+    trackForSeam(resource, usage);
+}
+
+void ComputeContext::trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage) {
     if (isConcurrent() && encoding_ == CommandEncoding::Classic) {
-        getComputeCoalescingResourceTrackerImpl().addResource(info.resourceID, usage);
+        getComputeCoalescingResourceTrackerImpl().addResource(resource.res().info.resourceID, usage);
     }
+}
+
+/// As in a new encoder. What the pass itself has bound stays.
+void ComputeContext::unbindAll() {
+    pipeline_ = nullptr;
+    createOwnTable();
+    std::ranges::fill(std::span(slots_).first(kSlotGrid), BufferSlot{});
+    std::ranges::fill(std::span(arguments_.buffers).first(kSlotGrid - kSlotFirstDriver), GpuAddress{});
+    std::ranges::fill(std::span(arguments_.cpuAddresses).first(kSlotGrid - kSlotFirstDriver), nullptr);
+    textures_ = {};
+    flushOnWriteTextures_ = {};
+    arguments_.threadgroupLengths = {};
+    imageblockSize_ = {};
+    setStageInRegion({});
 }
 
 /// The end of a pass makes the tracker forget which groups the bound resources belong to.
@@ -392,6 +408,11 @@ void ComputeContext::retagBoundResources() {
     for (uint32_t slot = 0; slot < textures_.size(); ++slot) {
         resourceGroupUsage.setResource(textures_[slot], ResourceGroupBindingType::ComputeTexture, slot);
     }
+}
+
+bool ComputeContext::writesCompressedTextures(const ProgramView& view) const {
+    return (mayWriteCompressedHandles() && pipeline_->loader_runtime_state.has_texture_stores) ||
+           (flushOnWriteTextures_ & view.needs.writtenTextures).any();
 }
 
 void ComputeContext::requireFlush() {

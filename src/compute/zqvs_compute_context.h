@@ -5,6 +5,7 @@
 #include "compute/zqvs_coalescing_tracker.h"
 #include "compute/zqvs_compute_arguments.h"
 #include "compute/zqvs_control_flow.h"
+#include "compute/zqvs_held_resources.h"
 #include "compute/zqvs_indirect_execution.h"
 #include "compute/zqvs_program_address_capture.h"
 #include "compute/zqvs_virtual_substreams.h"
@@ -63,9 +64,12 @@ public:
     void endComputePass(bool restart = false);
     /// Goes on in a new command, which the kernel runs after this one. All that is bound stays.
     void restartComputePass();
-    /// For long runs of the driver's kernels, which fill the list with pool memory: a pool that has to grow while the
-    /// list is full ends the process.
-    void restartIfListIsNearlyFull();
+    /// Before work that takes pool memory: what a pool grows by while the list is full costs the pass its command.
+    void restartIfListIsNearlyFull() {
+        if (isListNearlyFull()) [[unlikely]] {
+            tryRestart();
+        }
+    }
     /// False, with nothing done, inside a control-flow block.
     bool tryRestart();
     /// A restart around commands of another kind, which order themselves by writing to the proxy resource.
@@ -80,7 +84,7 @@ public:
     uint32_t substreamCount() const { return substreamCount_; }
     bool usesSubstreams() const { return substreamCount_ != 0; }
     /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
-    bool isPassDropped() const { return restartPending_; }
+    bool isPassDropped() const { return listOverflowed_ || hasBrokenControlFlow_; }
 
     /// 16-byte aligned memory for the GPU to read. The alternate pool is protected when the command buffer is.
     template <class T = uint8_t>
@@ -143,6 +147,7 @@ public:
     /// Binds memory that the GPU itself reads on behalf of a dispatch.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
     void declareResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
+    void declareHeap(const NYQHeap& heap);
 
     // The newer generation's table, which must outlive its last dispatch. It may be null.
 
@@ -231,20 +236,12 @@ public:
     UsageWords telemetryUsage;
     uint32_t distribution = CDM::LaunchDistributionWord::make();
     GpuAddress nullBufferAddress = 0;
-    /// Copied into the record of each pass.
+    // Copied into the record of each pass.
     bool hasBuilderWork = false;
+    bool isBuilderPass = false;
 
-    /// Memory that the driver's kernels reach through records, and so without a slot.
-    struct HeldResource {
-        const TravikNyxelResource* resource;
-        ResourceUsage usage;
-        bool isTracked;  ///< The driver's own records are only kept resident.
-
-        bool operator==(const HeldResource&) const = default;
-    };
-    /// A restart lists these again. Whoever adds them removes them once their kernels are encoded.
-    std::vector<HeldResource> heldResources;
-    void listHeldResource(const HeldResource& held);
+    /// Whoever adds to them lets go of them once the kernels are encoded.
+    HeldResources heldResources;
 
 private:
     friend class ControlFlowContext;
@@ -275,10 +272,18 @@ private:
         }
     };
 
-    /// One run of the kernel that chooses threadgroups for indirect dispatches.
+    /// What one run of the kernel that chooses threadgroups for indirect dispatches reads.
+    struct OptimizerTables {
+        PoolRecord<indirectTGOptParams> entries;
+        PoolRecord<uint16_t> count;
+        const TravikNyxelResource* entriesResource = nullptr;
+        const TravikNyxelResource* countResource = nullptr;
+    };
+
     struct ThreadgroupOptimizer {
-        indirectTGOptParams* entries = nullptr;
-        uint16_t* count = nullptr;
+        bool isUnused() const { return tables.count && *tables.count.cpu == 0; }
+
+        OptimizerTables tables;
         uint32_t* launch = nullptr;
         uint32_t* barrier = nullptr;
     };
@@ -293,6 +298,7 @@ private:
     void setupCommandRecord();
     void bindPassRecords(bool restart);
     void listCounterSampleBuffer();
+    void listHeldResource(const HeldResource& held);
     void encodeSideRecords();
     void listDriverIntersectionTable();
     void encodeRayTracingState();
@@ -301,6 +307,7 @@ private:
     void resumeAfter(const TravikNyxelResource& proxy);
     template <class Prepare>
     void withRoomInList(Prepare prepare);
+    bool isListNearlyFull() const { return resourceList.remaining() < entriesForPools_; }
 
     // zqvs_compute_bindings.cpp
     bool readsOwnTable() const { return encoding_ == CommandEncoding::Classic || driverScopeDepth_ != 0; }
@@ -322,7 +329,12 @@ private:
     void bindBufferResourceToCommand(uint32_t slot, bool written);
     void bindTextureResourceToCommand(uint32_t slot, bool written);
     void listResource(const TravikNyxelResource& resource, ResourceUsage usage);
+    void trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage);
     void retagBoundResources();
+    void unbindAll();
+    /// Of textures that a kernel names by a handle in memory. Only the classic generation's applications declare them.
+    bool mayWriteCompressedHandles() const { return !readsOwnTable() || writesCompressedTexture; }
+    bool writesCompressedTextures(const ProgramView& view) const;
     void requireFlush();
     const ArgumentSections& argumentSections() const { return readsOwnTable() ? ownSections_ : tableSections_; }
 
@@ -335,7 +347,7 @@ private:
     bool canResizeThreadgroup(const ProgramView& view) const;
     uint32_t* performEnqueueKernel(Pool stream, const Dispatch& dispatch);
     void bindDispatchSizes(const Dispatch& dispatch, const CDM::Launch& launch);
-    void sizeLocalMemory(const ProgramView& view, uint32_t threads);
+    void sizeLocalMemory(const ProgramView& view, const CDM::Launch& launch);
     void resizeLocalMemory(uint32_t bytes, uint32_t threads);
     void checkSpill(const SpillThreadgroup& group);
     void reserveEnqueueDatabufferSpace(Pool stream, const ProgramView& view, bool indirect);
@@ -350,6 +362,7 @@ private:
                                                           const NYQSize& threadsPerThreadgroup);
     void executeKernelWithImprovedIndirectCommon(IndirectArguments sizes, Pool stream = Pool::ComputeStream);
     void insertIndirectTGOptKernel();
+    OptimizerTables optimizerTables();
     void retireThreadgroupOptimizer();
     void listIndirectArguments(IndirectArguments arguments);
 
@@ -368,7 +381,7 @@ private:
     void endRunOfDispatches();
     void reserveSection();
     void selectSubstream(uint32_t substream);
-    void handleControlFlowFailure() { restartPending_ = true; }
+    void handleControlFlowFailure() { hasBrokenControlFlow_ = true; }
     void handleFirstControlFlowPrologue();
     void handleLastControlFlowEpilogue();
     void handleControlFlowPrologue();
@@ -381,12 +394,16 @@ private:
     const uint32_t substreamCount_;
     const bool usedForRaytracingEmulation_;
     const bool clonesIntersectionTables_;
+    /// What a dispatch leaves of the resource list for the pools to grow by, until the next one looks again.
+    const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
     // The open pass.
     ZQVComputeCommandRec* record_ = nullptr;
     bool passEmpty_ = true;
-    bool restartPending_ = false;
+    // Each costs the pass its command.
+    bool listOverflowed_ = false;
+    bool hasBrokenControlFlow_ = false;
     bool restartsBlocked_ = false;
     bool flushBeforeNextBarrier_ = false;
     bool listsDevicePools_ = false;  ///< Some kernel may read them without saying so.
@@ -412,7 +429,6 @@ private:
     LdShdrTransform transform_;
     uint32_t driverScopeDepth_ = 0;
     const ConfigurableLayoutUserArgumentTable* argumentTable_ = nullptr;
-    uint64_t argumentTableVersion_ = 0;
     ComputeDriverArgumentTable arguments_{};
     std::array<BufferSlot, kComputeSlotCount> slots_{};
     std::array<const TravikNyxelResource*, FixedArgumentTable::kTextures> textures_{};
@@ -450,16 +466,15 @@ private:
     const std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupLengths_;
 };
 
-/// `prepare` lists resources and reserves memory. If that fills the command's list, it does so again in a new one.
+/// `prepare` lists resources, and does so again in a new command if that leaves too little room in the list.
 template <class Prepare>
 void ComputeContext::withRoomInList(Prepare prepare) {
     prepare();
-    if (resourceList.isFull()) [[unlikely]] {
-        const bool restarted = tryRestart();
-        if (restarted) {
+    if (isListNearlyFull()) [[unlikely]] {
+        if (tryRestart()) {
             prepare();
         }
-        restartPending_ |= !restarted || resourceList.isFull();
+        listOverflowed_ |= resourceList.isFull();
     }
 }
 

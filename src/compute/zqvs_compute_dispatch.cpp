@@ -155,11 +155,11 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
         if (enqueuedPipeline_ != pipeline_) {
             bindPipelineToCommand();
         }
-        sizeLocalMemory(view, volumeOf(launch.threadsPerGrid) != 0 ? arguments_.totalThreads : 0);
+        sizeLocalMemory(view, launch);
         bindDirtyResources(view);
-        reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
     });
-    if (writesCompressedTexture && pipeline_->loader_runtime_state.has_texture_stores) {
+    reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
+    if (writesCompressedTextures(view)) {
         requireFlush();
     }
     record_->indirectExecutionCount = indirectExecution_.executionCount();
@@ -229,28 +229,34 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
         inThreadgroups ? putExtent(records, dispatch.threadsPerThreadgroup) : putExtent(records, kOneThread);
     bindAddress(kSlotThreadgroupSize, threadgroup, records.resource);
 
-    arguments_.threadgroupsPerGrid = inThreadgroups ? dispatch.grid : CDM::Extent{};
-    arguments_.threadsPerGrid = launch.threadsPerGrid;
-    if (!sameExtent(arguments_.threadsPerThreadgroup, launch.threadsPerThreadgroup)) {
-        arguments_.setThreadgroup(launch.threadsPerThreadgroup);
+    arguments_.dispatch.threadgroupsPerGrid = inThreadgroups ? dispatch.grid : CDM::Extent{};
+    arguments_.dispatch.threadsPerGrid = launch.threadsPerGrid;
+    if (!sameExtent(arguments_.dispatch.threadsPerThreadgroup, launch.threadsPerThreadgroup)) {
+        arguments_.dispatch.setThreadgroup(launch.threadsPerThreadgroup);
     }
 }
 
-/// `threads` is 0 when the GPU chooses the grid.
-void ComputeContext::sizeLocalMemory(const ProgramView& view, uint32_t threads) {
+void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch& launch) {
     const ComputeProgramVariant& variant = pipeline_->variant();
     uint32_t bytes = variant.threadgroup_memory_words * 4;
     for (const uint32_t index : view.threadgroupBuffers) {
         arguments_.threadgroupOffsets[index] = bytes | kThreadgroupOffsetFlag;
         bytes += arguments_.threadgroupLengths[index];
     }
-    bytes += pipeline_->localSpillBytes(arguments_.totalThreads);
+    if (launch.kind == DispatchKind::IndirectThreads) [[unlikely]] {
+        // The GPU chooses the threadgroup, which may be the largest that the kernel can run.
+        bytes = std::min(bytes + pipeline_->localSpillBytes(pipeline_->max_wg_size), kMaxThreadgroupMemory);
+    } else {
+        bytes += pipeline_->localSpillBytes(arguments_.dispatch.totalThreads);
+    }
 
+    const uint32_t threads = volumeOf(launch.threadsPerGrid) != 0 ? arguments_.dispatch.totalThreads : 0;
     if (localMemory_ != LocalMemory{bytes, threads, imageblockSize_}) [[unlikely]] {
         resizeLocalMemory(bytes, threads);
     }
 }
 
+/// `threads` is 0 when only the GPU knows the grid.
 [[gnu::noinline]] void ComputeContext::resizeLocalMemory(uint32_t bytes, uint32_t threads) {
     localMemory_ = {bytes, threads, imageblockSize_};
 

@@ -164,7 +164,7 @@ void ComputeContext::handleFirstControlFlowPrologue() {
 }
 
 void ComputeContext::handleLastControlFlowEpilogue() {
-    if (restartPending_) {
+    if (isPassDropped()) {
         restartComputePass();
     }
 }
@@ -177,7 +177,7 @@ void ComputeContext::handleControlFlowPrologue() {
 }
 
 void ComputeContext::handleControlFlowEpilogue() {
-    restartPending_ |= resourceList.isFull();
+    listOverflowed_ |= resourceList.isFull();
     handleControlFlowPrologue();
 }
 
@@ -193,7 +193,8 @@ void ComputeContext::insertBarrierForCoalescingImpl() {
 
 bool ComputeContext::canBeContinued() const {
     // A command that will be skipped must not take the next encoder's work with it.
-    return !hasUpdatedFence() && !usesSubstreams() && !restartPending_ && !controlFlow.hasOpenBlock();
+    return !hasUpdatedFence() && !usesSubstreams() && !isPassDropped() && !controlFlow.hasOpenBlock() &&
+           !section_.isOpen();
 }
 
 void ComputeContext::continueWith(const ComputeContextConfig& next) {
@@ -210,6 +211,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
     retireThreadgroupOptimizer();
     enqueuedPipeline_ = nullptr;
+    unbindAll();
     forgetDeclarations();
     heldResources.clear();
     listCounterSampleBuffer();

@@ -50,7 +50,7 @@ void ComputeContext::beginComputePass(bool restart) {
         ++substreams_.epoch;
     }
     passEmpty_ = true;
-    restartPending_ = false;
+    hasBrokenControlFlow_ = false;
     listsDevicePools_ = false;
     enqueuedPipeline_ = nullptr;
     spill_.config = {};
@@ -58,7 +58,7 @@ void ComputeContext::beginComputePass(bool restart) {
 
     setupCommandRecord();
     devicePools_.listIndirectHeaps(storage);
-    restartPending_ = resourceList.isFull();
+    listOverflowed_ = resourceList.isFull();
     if (device.nullTexture.buffer) {
         addToKernelList(device.nullTexture.buffer->res().info, kUsageDriver);
     }
@@ -77,7 +77,7 @@ void ComputeContext::beginComputePass(bool restart) {
     restartsBlocked_ = wasBlocked;
 
     listCounterSampleBuffer();
-    for (const HeldResource& held : heldResources) {
+    for (const HeldResource& held : heldResources.all()) {
         listHeldResource(held);
     }
     relistDeclarations();
@@ -148,7 +148,9 @@ void ComputeContext::endComputePass(bool restart) {
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();
-    if (skipRender() || restartPending_ || controlFlow.hasOpenBlock() || (passEmpty_ && !ordersOthers)) {
+    if (listOverflowed_ && !passEmpty_) {
+        dropCommandWithoutRoom();
+    } else if (skipRender() || isPassDropped() || controlFlow.hasOpenBlock() || (passEmpty_ && !ordersOthers)) {
         skipCommand();
     } else if (passEmpty_) {
         encodeBarrier();
@@ -163,6 +165,7 @@ void ComputeContext::endComputePass(bool restart) {
     encodeSideRecords();
     encodeRayTracingState();
     record_->hasSparseWork = hasBuilderWork;
+    record_->isBuilderPass = isBuilderPass;
     if (spill_.checkSpillParamsForCompute({}, {})) {
         bindComputeUSCSpillBuffer();
     }
@@ -240,15 +243,19 @@ void ComputeContext::bindComputeUSCSpillBuffer() {
 void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     sectionSuspended_ = section_.isOpen();
     if (sectionSuspended_) {
-        section_.keepLaneNumbers();
+        section_.keepLane();
     }
     addToKernelList(proxy.res().info, kUsageReadWrite);
     endComputePass(/*restart=*/true);
 }
 
 void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
+    const uint32_t substream = substreams_.current;
     beginComputePass(/*restart=*/true);
     addToKernelList(proxy.res().info, kUsageRead);
+    if (substream != 0) {
+        selectSubstream(substream);  // A command begins outside of all substreams.
+    }
     if (sectionSuspended_) {
         const bool wasBlocked = std::exchange(restartsBlocked_, true);
         beginVirtualSubstream();
@@ -277,13 +284,6 @@ const TravikNyxelResource& ComputeContext::getProxyResourceForRestart() {
         proxy_ = pools.reserve(Pool::Proxy, kProxyBytes).resource;
     }
     return *proxy_;
-}
-
-void ComputeContext::restartIfListIsNearlyFull() {
-    constexpr uint32_t kEntriesForOneLaunch = 16;
-    if (resourceList.remaining() < std::min(resourceList.capacity() / 8, kEntriesForOneLaunch)) [[unlikely]] {
-        tryRestart();
-    }
 }
 
 [[gnu::noinline]] bool ComputeContext::tryRestart() {

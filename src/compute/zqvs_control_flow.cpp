@@ -50,6 +50,7 @@ bool ControlFlowContext::expectBlock(BlockKind kind) {
 }
 
 bool ControlFlowContext::closeBlock() {
+    reenterSubstream();
     blocks_.pop_back();
     context_.handleControlFlowEpilogue();
     const bool runs = !context_.isPassDropped();
@@ -65,6 +66,9 @@ void ControlFlowContext::openTested(BlockKind kind, const ControlFlowCondition& 
     }
     runOpeningHooks();
     const GpuAddress start = context_.pools.getGPUAddress(Pool::ComputeStream);
+    if (kind == BlockKind::While) {
+        reenterSubstream();
+    }
     blocks_.push_back({kind, start, emitTest(toStreamCompareFunction(condition.comparison), condition)});
 }
 
@@ -78,6 +82,7 @@ void ControlFlowContext::encodeStartElse() {
     Block& block = blocks_.back();
     block.exit.setTarget(link.behind);
     block = {BlockKind::Else, link.behind, link.jump};
+    reenterSubstream();
 }
 
 bool ControlFlowContext::encodeEndIf() {
@@ -102,6 +107,7 @@ bool ControlFlowContext::encodeEndWhile() {
 void ControlFlowContext::encodeStartDoWhile() {
     runOpeningHooks();
     blocks_.push_back({BlockKind::DoWhile, context_.pools.getGPUAddress(Pool::ComputeStream)});
+    reenterSubstream();
 }
 
 bool ControlFlowContext::encodeEndDoWhile(const ControlFlowCondition& condition) {
@@ -131,22 +137,21 @@ void ControlFlowContext::leaveSubstream() {
     }
 }
 
+/// Wherever ways through the stream meet, too: each may have left another substream selected, or none.
 void ControlFlowContext::reenterSubstream() {
-    if (context_.currentSubstream() != 0) {
+    if (context_.usesSubstreams() || context_.currentSubstream() != 0) {
         context_.writeStreamWord(CDM::selectSubstreamWord(context_.currentSubstream()));
     }
 }
 
 ControlFlowContext::Link ControlFlowContext::emitLink() {
     // In one piece, so that no link between buffers selects the substream again too early.
-    context_.reserveStream(CDM::kJumpBytes + 2 * sizeof(uint32_t));
+    context_.reserveStream(CDM::kJumpBytes + sizeof(uint32_t));
     leaveSubstream();
     DataBuffer& stream = context_.pools[Pool::ComputeStream];
     uint32_t* const words = stream.words();
     stream.advanceTo(CDM::writeJump(words, CDM::kUnpatchedTarget));
-    const Link link{{.link = words}, stream.gpuAddress()};
-    reenterSubstream();
-    return link;
+    return {{.link = words}, stream.gpuAddress()};
 }
 
 PendingJump ControlFlowContext::emitPredicate(eZQVCompareFunction function, PredicateOperand left,
@@ -187,8 +192,8 @@ PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction functio
     buffers[kTargetSlot] = target.gpu;
     buffers[kJumpStub] = stub.gpu;
     ComputeDriverArgumentTable sizes{};
-    sizes.threadgroupsPerGrid = sizes.threadsPerGrid = {1, 1, 1};
-    sizes.setThreadgroup({1, 1, 1});
+    sizes.dispatch.threadgroupsPerGrid = sizes.dispatch.threadsPerGrid = {1, 1, 1};
+    sizes.dispatch.setThreadgroup({1, 1, 1});
 
     const ComputeProgramVariant& program = findOrCreateComputeControlFlowPredicateProgram(
         context_.device, controlFlowPredicateKey(toUnderlying(function)));

@@ -64,16 +64,16 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectAr
     // The optimiser reads the arguments, so the command that runs it must be the one that lists them.
     PoolRecord<> output;
     withRoomInList([&] {
-        if (!isConcurrent() || !optimizer_.count) {
+        if (!isConcurrent() || !optimizer_.tables.count) {
             insertIndirectTGOptKernel();
-        } else if (*optimizer_.count == indirectTGOptParams::kMaxEntries) {
+        } else if (*optimizer_.tables.count.cpu == indirectTGOptParams::kMaxEntries) {
             encodeMemoryBarrier();
         }
         listIndirectArguments(arguments);
         output = allocateDataBuffer(indirectTGOptParams::kOutputBytes, /*alternatePool=*/true);
     });
 
-    indirectTGOptParams& entry = optimizer_.entries[(*optimizer_.count)++];
+    indirectTGOptParams& entry = optimizer_.tables.entries.cpu[(*optimizer_.tables.count.cpu)++];
     entry.arguments = arguments.address;
     entry.output = output.gpu;
     std::ranges::copy(toExtent(threadsPerThreadgroup), entry.threadsPerThreadgroup.begin());
@@ -84,6 +84,22 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectAr
     entry.isThreadsDispatch = isThreadsDispatch;
 
     executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(/*alternatePool=*/true)});
+}
+
+/// Those of the current run, which will be blanked, if no dispatch has joined it: a builder puts hundreds of barriers
+/// between its kernels, and each inserts a run.
+ComputeContext::OptimizerTables ComputeContext::optimizerTables() {
+    if (isConcurrent() && optimizer_.isUnused()) {
+        return optimizer_.tables;
+    }
+    const size_t capacity = isConcurrent() ? indirectTGOptParams::kMaxEntries : 1;
+    OptimizerTables tables;
+    tables.entries = allocateDataBuffer<indirectTGOptParams>(capacity * sizeof(indirectTGOptParams));
+    tables.entriesResource = dataBufferResource();
+    tables.count = allocateDataBuffer<uint16_t>();
+    tables.countResource = dataBufferResource();
+    *tables.count.cpu = 0;
+    return tables;
 }
 
 void ComputeContext::insertIndirectTGOptKernel() {
@@ -98,16 +114,13 @@ void ComputeContext::insertIndirectTGOptKernel() {
                                          slots_[kSlotOptimizerEntries].resource};
     const IndirectArguments outerCount{arguments_.buffer(kSlotOptimizerCount), slots_[kSlotOptimizerCount].resource};
 
-    const size_t capacity = isConcurrent() ? indirectTGOptParams::kMaxEntries : 1;
-    const auto entries = allocateDataBuffer<indirectTGOptParams>(capacity * sizeof(indirectTGOptParams));
-    bindAddress(kSlotOptimizerEntries, entries.gpu, dataBufferResource());
-    const auto count = allocateDataBuffer<uint16_t>();
-    *count.cpu = 0;
-    bindAddress(kSlotOptimizerCount, count.gpu, dataBufferResource());
+    const OptimizerTables tables = optimizerTables();
+    bindAddress(kSlotOptimizerEntries, tables.entries.gpu, tables.entriesResource);
+    bindAddress(kSlotOptimizerCount, tables.count.gpu, tables.countResource);
 
     uint32_t* launch = executeKernelThreadsInternal({indirectTGOptParams::kMaxEntries, 1, 1}, {kSimdWidth, 1, 1});
     retireThreadgroupOptimizer();
-    optimizer_ = {entries.cpu, count.cpu, launch, isConcurrent() ? encodeBarrier() : nullptr};
+    optimizer_ = {tables, launch, isConcurrent() ? encodeBarrier() : nullptr};
 
     bindAddress(kSlotOptimizerEntries, outerEntries.address, outerEntries.resource);
     bindAddress(kSlotOptimizerCount, outerCount.address, outerCount.resource);
@@ -119,7 +132,7 @@ void ComputeContext::insertIndirectTGOptKernel() {
 /// No later dispatch joins the current run. If none has, it is blanked.
 void ComputeContext::retireThreadgroupOptimizer() {
     const ThreadgroupOptimizer run = std::exchange(optimizer_, {});
-    if (!run.count || *run.count != 0) {
+    if (!run.isUnused()) {
         return;
     }
     std::fill_n(run.launch, CDM::launchBytes(CDM::LaunchForm::Direct) / sizeof(uint32_t), CDM::BarrierWord::kEmpty);

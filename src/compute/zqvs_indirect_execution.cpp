@@ -113,7 +113,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     stream.advanceTo(CDM::writeCall(CDM::writeStateLoadLaunch(stream.words(), stateLoad), callee));
     ++drawTokens.running;
 
-    if (writesCompressedTexture && (!inheritsPipeline || pipeline_->loader_runtime_state.has_texture_stores)) {
+    if (mayWriteCompressedHandles() && (!inheritsPipeline || pipeline_->loader_runtime_state.has_texture_stores)) {
         requireFlush();
     }
     if (!isConcurrent()) {
@@ -169,8 +169,8 @@ void ComputeContext::listInheritedBuffers() {
     for (uint32_t slot = 0; slot < std::tuple_size_v<InheritedBuffers>; ++slot) {
         bindBufferResourceToCommand(slot, /*written=*/false);
         // Any of them may be written, which the seam to another encoder must allow for.
-        if (const TravikNyxelResource* resource = slots_[slot].resource; resource && isConcurrent()) {
-            getComputeCoalescingResourceTrackerImpl().addResource(resource->res().info.resourceID, kUsageReadWrite);
+        if (const TravikNyxelResource* resource = slots_[slot].resource) {
+            trackForSeam(*resource, kUsageReadWrite);
         }
     }
 }

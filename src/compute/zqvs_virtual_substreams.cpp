@@ -127,10 +127,12 @@ private:
 };
 
 void VirtualSubstreamSection::begin() {
-    laneBase_ = std::exchange(nextLaneBase_, 0);
+    const KeptLane kept = std::exchange(keptLane_, {});
+    laneBase_ = kept.number;
     launchBytes_ = 0;
     roundsReserved_ = 1;
     nextLane();
+    setHardwareSubstream(kept.hwSubstream);
 }
 
 uint32_t VirtualSubstreamSection::nextLane() {

@@ -28,10 +28,11 @@ class VirtualSubstreamSection {
 public:
     bool isOpen() const { return !lanes_.empty(); }
 
-    /// Opens the section with one lane. Its number is 0, unless `keepLaneNumbers` was called in the section before.
+    /// Opens the section with one lane. Its number is 0, unless `keepLane` was called in the section before.
     void begin();
-    /// For a pass restart: the current lane goes on as the first of the next section, under the same number.
-    void keepLaneNumbers() { nextLaneBase_ = currentLane(); }
+    /// For a pass restart: the current lane goes on as the first of the next section, under the same number and on the
+    /// same hardware substream.
+    void keepLane() { keptLane_ = {currentLane(), lanes_.back().hwSubstream}; }
 
     uint32_t currentLane() const { return laneBase_ + static_cast<uint32_t>(lanes_.size()) - 1; }
     uint32_t nextLane();
@@ -75,6 +76,11 @@ private:
         uint32_t lastRound() const { return waitDepth + barrierCount; }
     };
 
+    struct KeptLane {
+        uint32_t number = 0;
+        uint32_t hwSubstream = 0;
+    };
+
     class Scheduler;
 
     void noteRounds();
@@ -85,7 +91,7 @@ private:
     size_t launchBytes_ = 0;
     uint32_t roundsReserved_ = 0;
     uint32_t laneBase_ = 0;
-    uint32_t nextLaneBase_ = 0;
+    KeptLane keptLane_;
 };
 
 }  // namespace ZQV

@@ -10,9 +10,9 @@ struct FastDivisor {
     uint16_t shift;
     uint16_t multiplier;
 
-    /// `divisor` is not 0.
+    /// 0 counts as 1.
     static constexpr FastDivisor of(uint16_t divisor) {
-        if (divisor == 1) {
+        if (divisor <= 1) {
             return {0, UINT16_MAX};
         }
         const uint32_t shift = floorLog2(divisor - 1u);

@@ -3,8 +3,6 @@
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
 
-#include <numeric>
-
 namespace ZQV {
 
 void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComputePipelineState& pipeline) {
@@ -21,6 +19,8 @@ void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComput
                                                                            layout_.branchOffset);
 
     IndirectKernelThreadgroupMemory& memory = command_.at(layout_.threadgroupMemory);
+    memory.spillBytesPerThread = impl.localSpillBytesPerThread();
+    memory.spillBytesOfSimdGroups = impl.localSpillBytesOfSimdGroups();
     memory.staticBytes = kernel.threadgroup_memory_words * 4;
     memory.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
     recalculateThreadgroupOffsets();
@@ -59,15 +59,21 @@ void ZQVQ7TFamilyIndirectComputeCommand::setImageblockWidth(uint32_t width, uint
 
 void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     const IndirectKernelThreadgroupMemory& memory = command_.at(layout_.threadgroupMemory);
-    auto& offsets = command_.at(layout_.driverArguments).threadgroupOffsets;
-    offsets[0] = memory.staticBytes;
-    std::inclusive_scan(memory.lengths.begin(), memory.lengths.end(), offsets.begin() + 1, std::plus(), offsets[0]);
+    IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
+    uint32_t bytes = memory.staticBytes;
+    for (size_t slot = 0; slot < memory.lengths.size(); ++slot) {
+        arguments.threadgroupOffsets[slot] = bytes | kThreadgroupOffsetFlag;
+        bytes += memory.lengths[slot];
+    }
+    arguments.threadgroupOffsets.back() = bytes | kThreadgroupOffsetFlag;
+    bytes += memory.spillBytesPerThread * arguments.dispatch.totalThreads + memory.spillBytesOfSimdGroups;
+    arguments.threadgroupMemoryBytes = bytes;
 
     // The program begins with its local-memory instruction, which keeps its image block while there is no new one.
     const IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     uint8_t* program = &command_.at(layout_.programs);
     SpecLM::decode(loadUnaligned<uint64_t>(program))
-        .setLocalMemory(offsets.back())
+        .setLocalMemory(bytes)
         .setImageBlock(memory.imageblockWords, 1, dispatch.imageblockWidth, dispatch.imageblockHeight)
         .emit(program);
 }
@@ -89,6 +95,12 @@ void ZQVQ7TFamilyIndirectComputeCommand::encodeDispatch(const CDM::Extent& group
     IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     dispatch.threadgroupsPerGrid = groups;
     dispatch.threadsPerThreadgroup = groupSize;
+
+    DispatchSizes& sizes = command_.at(layout_.driverArguments).dispatch;
+    sizes.threadgroupsPerGrid = byThreads ? CDM::Extent{} : groups;
+    sizes.threadsPerGrid = entry().threadsPerGrid;
+    sizes.setThreadgroup(toExtent(launchedGroupSize));
+    recalculateThreadgroupOffsets();
     ComputeIndirectLayout::kDispatchesThreads.set(command_.at(layout_.commandFlags), byThreads);
 }
 

@@ -4,8 +4,6 @@
 #include "indirect/zqva_indirect_render_command.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 
-#include <numeric>
-
 namespace ZQV {
 
 void ZQVQ7TFamilyIndirectRenderCommand::setRenderPipelineState(const NYQRenderPipelineState& pipeline) {
@@ -126,10 +124,14 @@ uint32_t ZQVQ7TFamilyIndirectRenderCommand::getObjectThreadgroupMemoryLengthAtIn
 void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
     const IndirectObjectThreadgroupMemory& memory = command_.at(layout_.objectThreadgroupMemory);
     const std::span<uint32_t> offsets = command_.table(layout_.objectThreadgroupOffsets);
-    std::exclusive_scan(memory.lengths.begin(), memory.lengths.end(), offsets.begin(), memory.staticBytes);
+    uint32_t bytes = memory.staticBytes;
+    for (size_t slot = 0; slot < memory.lengths.size(); ++slot) {
+        offsets[slot] = bytes | kThreadgroupOffsetFlag;
+        bytes += memory.lengths[slot];
+    }
 
     // Unlike a kernel's, an object program's 64 KiB are encoded like no memory at all.
-    const uint32_t total = alignUp(offsets.back() + memory.lengths.back(), SpecLM::kGranuleBytes);
+    const uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
     uint8_t* program = &command_.at(layout_.objectPrograms);
     SpecLM::decode(loadUnaligned<uint64_t>(program)).setLocalMemory(total != 64 * KiB ? total : 0).emit(program);
 }

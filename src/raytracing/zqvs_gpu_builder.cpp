@@ -20,39 +20,44 @@ void forEachGroup(std::vector<Command>& commands, size_t count, Encode encode) {
     }
 }
 
-/// The section of virtual substreams in which one batch is encoded. The first group opens it.
+/// The section of virtual substreams in which one batch is encoded.
 class BatchSection {
 public:
-    BatchSection(ComputeContext& context, bool useSubstreams) : context_(context), useSubstreams_(useSubstreams) {}
+    BatchSection(BuilderDispatcher& gpu, bool useSubstreams)
+        : gpu_(gpu), context_(gpu.context()), useSubstreams_(useSubstreams) {}
     ~BatchSection() { context_.endVirtualSubstream(); }
 
-    /// Gives each group of commands of one kind a virtual substream.
-    template <class Command, class Encode>
-    void encodeKind(std::vector<Command>& commands, std::string_view label, std::optional<uint32_t> substream,
-                    size_t groupSize, Encode encode) {
-        if (commands.empty()) {
-            return;
+    /// Encodes work in a virtual substream of its own, which runs on a hardware substream if the pass has any.
+    template <class Encode>
+    void encodeLane(std::string_view label, uint32_t substream, Encode encode) {
+        context_.hasOpenSection() ? void(context_.nextVirtualSubstream()) : context_.beginVirtualSubstream();
+        if (useSubstreams_) {
+            context_.setSubstream(substream);
         }
         ProgramAddressCapture* const capture = context_.capture();
         const bool setsLabel = capture && capture->label.empty();
         if (setsLabel) {
             capture->label = label;
         }
-        if (useSubstreams_ && substream) {
-            context_.setSubstream(*substream);
+        {
+            const HeldResources::Scope held = gpu_.beginLaunches();
+            encode();
         }
-        forEachGroup(commands, groupSize, [&](std::span<Command> group) {
-            context_.hasOpenSection() ? void(context_.nextVirtualSubstream()) : context_.beginVirtualSubstream();
-            const size_t heldForWaitingCommands = context_.heldResources.size();
-            encode(group);
-            context_.heldResources.resize(heldForWaitingCommands);
-        });
         if (setsLabel) {
             capture->label = {};
         }
     }
 
+    /// Gives each group of commands of one kind a virtual substream.
+    template <class Command, class Encode>
+    void encodeKind(std::vector<Command>& commands, std::string_view label, uint32_t substream, size_t groupSize,
+                    Encode encode) {
+        forEachGroup(commands, groupSize,
+                     [&](std::span<Command> group) { encodeLane(label, substream, [&] { encode(group); }); });
+    }
+
 private:
+    BuilderDispatcher& gpu_;
     ComputeContext& context_;
     const bool useSubstreams_;
 };
@@ -70,7 +75,9 @@ RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
     context.hasBuilderWork = true;
 }
 
-void RayTracingGPUBuilderGen1::makeRoomFor(uint64_t resourceCount) {
+void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor) {
+    constexpr uint64_t kMostArguments = 10;  // An export's: the structure, its buffer, and eight targets.
+    const uint64_t resourceCount = kMostArguments + (descriptor ? maxResourceCountOf(*descriptor) : 0);
     ComputeContext& context = gpu_.context();
     const TravikResourceList& list = context.resourceList;
     const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
@@ -203,8 +210,8 @@ void RayTracingGPUBuilderGen1::joinSubstreams() {
 void RayTracingGPUBuilderGen1::encodeBatch(DeferredBatch& batch) {
     constexpr uint32_t kShortWork = 0;
     constexpr uint32_t kLongWork = 1;
-    BatchSection section(gpu_.context(), useSubstreams_);
-    section.encodeKind(batch.refits, kRefitLabel, std::nullopt, 1,
+    BatchSection section(gpu_, useSubstreams_);
+    section.encodeKind(batch.refits, kRefitLabel, kShortWork, 1,
                        [&](auto refits) { encodeRefit(gpu_, refits.front(), refitLevelSplit_); });
     section.encodeKind(batch.copies, kCopyLabel, kLongWork, kGroupSize,
                        [&](auto copies) { encodeCopies(gpu_, copies); });
@@ -213,15 +220,13 @@ void RayTracingGPUBuilderGen1::encodeBatch(DeferredBatch& batch) {
     section.encodeKind(batch.compactedSizeWrites, kCompactedSizeLabel, kShortWork, kGroupSize,
                        [&](auto requests) { encodeWriteCompactedSizes(gpu_, requests); });
 
-    std::vector<std::span<BottomUpBuild>> smallGroups;
-    for (std::vector<BottomUpBuild>& builds : batch.smallBuilds) {
-        forEachGroup(builds, kGroupSize, [&](auto group) { smallGroups.push_back(group); });
+    if (!std::ranges::all_of(batch.smallBuilds, &std::vector<BottomUpBuild>::empty)) {
+        section.encodeLane(kBuildLabel, kShortWork, [&] {
+            for (std::vector<BottomUpBuild>& builds : batch.smallBuilds) {
+                forEachGroup(builds, kGroupSize, [&](auto group) { encodeBuildSmallBVHs(gpu_, group); });
+            }
+        });
     }
-    section.encodeKind(smallGroups, kBuildLabel, kShortWork, smallGroups.size(), [&](auto groups) {
-        for (const std::span<BottomUpBuild> builds : groups) {
-            encodeBuildSmallBVHs(gpu_, builds);
-        }
-    });
     section.encodeKind(batch.topDownBuilds, kBuildLabel, kLongWork, 1,
                        [&](auto builds) { encodeTopDownBuild(gpu_, builds.front()); });
     section.encodeKind(batch.mediumBuilds, kBuildLabel, kLongWork, 1,
@@ -230,46 +235,51 @@ void RayTracingGPUBuilderGen1::encodeBatch(DeferredBatch& batch) {
 
 // Immediate commands
 
+HeldResources::Scope RayTracingGPUBuilderGen1::beginImmediateCommand() {
+    flush();
+    return gpu_.beginLaunches();
+}
+
 void RayTracingGPUBuilderGen1::serialize(const Structure& structure, ReferencedStructures referenced,
                                          NYQ4BufferRange destination) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeSerialize(gpu_, structure, referenced, destination);
 }
 
 void RayTracingGPUBuilderGen1::deserialize(const Structure& structure, ReferencedStructures referenced,
                                            GpuAddress serialized) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeDeserialize(gpu_, structure, referenced, serialized);
 }
 
 void RayTracingGPUBuilderGen1::writeSerializedSize(const Structure& structure, GpuAddress destination) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeQuery(gpu_, BuilderKernel::WriteSerializedSize, structure.gpuAddress() + offsetof(BVHHeader, version),
                 destination);
 }
 
 void RayTracingGPUBuilderGen1::writeDeserializedSize(GpuAddress serialized, GpuAddress destination) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeQuery(gpu_, BuilderKernel::WriteDeserializedSize, serialized, destination);
 }
 
 void RayTracingGPUBuilderGen1::writeSerializationData(const Structure& structure, GpuAddress destination) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeWriteSerializationData(gpu_, structure, destination);
 }
 
 void RayTracingGPUBuilderGen1::writeTraversalDepth(const Structure& structure, GpuAddress destination) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeQuery(gpu_, BuilderKernel::WriteTraversalDepth, structure.gpuAddress(), destination);
 }
 
 void RayTracingGPUBuilderGen1::writeGenericSizes(const Structure& structure, uint64_t version, GpuAddress destination) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeQuery(gpu_, kernelForVersion(BuilderKernel::WriteExportSizes, version), structure.gpuAddress(), destination);
 }
 
 void RayTracingGPUBuilderGen1::writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor) {
-    flush();
+    const HeldResources::Scope held = beginImmediateCommand();
     encodeWriteGenericBVHStructures(gpu_, structure, descriptor);
 }
 

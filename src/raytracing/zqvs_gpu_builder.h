@@ -2,6 +2,7 @@
 // interface generations, and leaves the residency of the application's structures and buffers to its owner.
 #pragma once
 
+#include "compute/zqvs_held_resources.h"
 #include "raytracing/passes/zqvs_generic_export.h"
 #include "raytracing/zqvs_deferred_batch.h"
 
@@ -22,9 +23,9 @@ public:
 
     BuilderDispatcher& dispatcher() { return gpu_; }
 
-    /// An owner that lists a command's resources calls this first. Where they might not fit beside those of the waiting
-    /// commands, it flushes these and goes on in a new kernel command.
-    void makeRoomFor(uint64_t resourceCount);
+    /// The owner calls it before each command. Where the command's resources might not fit beside those of the waiting
+    /// ones, it flushes these and goes on in a new kernel command. `descriptor` may be null.
+    void makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor);
 
     // These wait in a batch, which holds their structures. A null destination stands for the source.
 
@@ -57,6 +58,8 @@ private:
     /// it reads structures that its ranges do not name.
     DeferredBatch& getBatchForCommand(const CommandAccess& access, bool isolated = false);
     DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
+    /// What the command holds is let go of with the result.
+    [[nodiscard]] HeldResources::Scope beginImmediateCommand();
     void joinSubstreams();
     void encodeBatch(DeferredBatch& batch);
 

@@ -56,6 +56,9 @@ ZQVStreamHardwareCommandRec& ContextCommon::newCommand(SegmentKind kind, uint32_
 }
 
 void ContextCommon::endCommand() {
+    if (pools.hasUnlistedMemory() && !command().skip) {
+        dropCommandWithoutRoom();
+    }
     barriers.endCommand(command());
     if (const ResourceGroupReport report = resourceGroupUsage.getUsedResourceGroupsAndWriteRanges(); !report.empty()) {
         appendResourceGroups(report);
@@ -96,6 +99,12 @@ void ContextCommon::skipCommand() {
     if (command().flags & ZQVStreamHardwareCommandRec::kFirstCommand) {
         commandBuffer.firstKernelCommandPending = true;
     }
+}
+
+void ContextCommon::dropCommandWithoutRoom() {
+    ZQV_ERROR("A command needs more than the %u resources that its list can hold, and will not run",
+              resourceList.capacity());
+    skipCommand();
 }
 
 void ContextCommon::encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third,
@@ -168,6 +177,24 @@ void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsag
     }
 }
 
+void ContextCommon::declare(const Declaration& declaration) {
+    constexpr size_t kFewDeclarations = 64;
+    if (declarations_.size() >= std::max(2 * distinctDeclarations_, kFewDeclarations)) {
+        forgetRepeatedDeclarations();
+    }
+    listDeclaration(declarations_.emplace_back(declaration));
+}
+
+/// Applications declare what a program uses before each piece of work. Only the latest of equal declarations counts.
+void ContextCommon::forgetRepeatedDeclarations() {
+    std::set<Declaration> seen;
+    const auto repeats =
+        std::ranges::remove_if(std::views::reverse(declarations_),
+                               [&](const Declaration& declaration) { return !seen.insert(declaration).second; });
+    declarations_.erase(declarations_.begin(), repeats.begin().base());
+    distinctDeclarations_ = declarations_.size();
+}
+
 void ContextCommon::listDeclaration(const Declaration& declaration) {
     const auto& [resource, heap, listFlags, usage] = declaration;
     if (heap) {
@@ -183,14 +210,12 @@ void ContextCommon::listDeclaration(const Declaration& declaration) {
 void ContextCommon::relistDeclarations() {
     constexpr uint32_t kEntriesForWork = 1024;
     const uint32_t room = std::min(resourceList.remaining() / 2, kEntriesForWork);
-    std::set<Declaration> listed;
-    std::vector<Declaration> kept;
-    for (const Declaration& declaration : std::views::reverse(declarations_)) {
-        if (resourceList.remaining() > room && listed.insert(declaration).second) {
-            listDeclaration(kept.emplace_back(declaration));
-        }
+    forgetRepeatedDeclarations();
+    auto oldest = declarations_.end();
+    while (oldest != declarations_.begin() && resourceList.remaining() > room) {
+        listDeclaration(*--oldest);
     }
-    declarations_.assign(kept.rbegin(), kept.rend());
+    declarations_.erase(declarations_.begin(), oldest);
 }
 
 ScsParameters ContextCommon::createScsParameters(Pool pool) {

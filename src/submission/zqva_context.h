@@ -77,6 +77,8 @@ public:
     }
     /// The GPU will not run the open command. If it was the first, the next one is.
     void skipCommand();
+    /// The same, with a report: the command has work whose resources its list cannot hold.
+    void dropCommandWithoutRoom();
 
     /// Up to four lists: the start and the end of a pass, and of its fragment side.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
@@ -112,10 +114,10 @@ public:
 
     /// Lists it as useResourceCommon() does, with the memory of a function table's functions.
     void declareResource(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
-        listDeclaration(declarations_.emplace_back(&resource, nullptr, listFlags, usage));
+        declare({&resource, nullptr, listFlags, usage});
     }
     void declareHeap(const NYQHeap& heap, ResourceUsage listFlags) {
-        listDeclaration(declarations_.emplace_back(nullptr, &heap, listFlags, ResourceUsage{}));
+        declare({nullptr, &heap, listFlags, ResourceUsage{}});
     }
     /// For a new command, since the application cannot see that there is one. If it cannot hold all declarations, the
     /// oldest lapse: they must leave room for work, or no command would run at all.
@@ -180,7 +182,9 @@ private:
         auto operator<=>(const Declaration&) const = default;
     };
 
+    void declare(const Declaration& declaration);
     void listDeclaration(const Declaration& declaration);
+    void forgetRepeatedDeclarations();
     uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void appendResourceGroups(const ResourceGroupReport& report);
     void writeLabel();
@@ -190,6 +194,7 @@ private:
     bool detachedSkipRender_ = false;
     const TravikResourceInfo profileControlBuffer_;
     std::vector<Declaration> declarations_;  ///< The latest last.
+    size_t distinctDeclarations_ = 0;        ///< When repeats were last looked for.
     size_t commandOffset_ = 0;
     bool commandOpen_ = false;
 };

@@ -25,7 +25,18 @@ void DataBufferAllocator::exhausted(Pool pool, size_t size) {
     ZQV_FATAL("Unable to reserve %zu bytes in data buffer pool %u", size, toUnderlying(pool));
 }
 
+void DataBufferAllocator::moveToUnlistedBuffer(Pool pool, size_t size) {
+    useStorageBuffer(pool);
+    DataBuffer& buffer = (*this)[pool];
+    if (!buffer.fits(size)) {
+        exhausted(pool, size);
+    }
+    buffer.reservedEnd = buffer.cursor + size;
+    hasUnlistedMemory_ = true;
+}
+
 void DataBufferAllocator::beginCommand() {
+    hasUnlistedMemory_ = false;
     for (uint8_t index = 0; index < kLogicalPoolCount; ++index) {
         const Pool pool{index};
         if (configOf(pool).resourceUsageFlags != 0 && (pools_[index].cursor || !isOnDemand(pool))) {
@@ -184,7 +195,10 @@ void zqvaSwitchCDMBuffer(Pool pool, DataBufferAllocator& allocator, size_t size,
     uint32_t* oldEnd = stream.words();
     const bool reselects = !link.withCpuPointer && link.substream != CDM::kNoSubstream;
     const bool moved = pool == Pool::SubstreamStream ? allocator.resize(pool) : allocator.grow(pool);
-    if (!moved || !stream.fits(size + (reselects ? sizeof(uint32_t) : 0))) {
+    if (!moved) {
+        allocator.moveToUnlistedBuffer(pool, size);
+    }
+    if (!stream.fits(size + (reselects ? sizeof(uint32_t) : 0))) {
         DataBufferAllocator::exhausted(pool, size);
     }
 

@@ -8,26 +8,28 @@ constexpr std::string_view kGenericSizesLabel = "driver-write-generic-bvh-struct
 
 }  // namespace
 
-UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginBuilderOperation(std::string_view label) {
+UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginBuilderOperation(
+    std::string_view label, const NYQAccelerationStructureDescriptor* descriptor) {
     stagesUsed_ |= kStageAccelerationStructure;
     if (!_bvh_builder) {
         _bvh_builder = _impl->device.blocks.builders.make<RayTracingGPUBuilderGen1>(*_impl);
         ZQV_VERIFY(_bvh_builder);
     }
+    _bvh_builder->makeRoomFor(descriptor);
     return beginOperation(NYQStageAccelerationStructure, label);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::buildAccelerationStructure(
     NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor,
     NYQ4BufferRange scratchBuffer) {
-    const UserCommandScope scope = beginBuilderOperation(kBuildLabel);
+    const UserCommandScope scope = beginBuilderOperation(kBuildLabel, &descriptor);
     _bvh_builder->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.bufferAddress, 0);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::refitAccelerationStructure(
     NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor,
     NYQAccelerationStructure* destination, NYQ4BufferRange, NYQAccelerationStructureRefitOptions options) {
-    const UserCommandScope scope = beginBuilderOperation(kRefitLabel);
+    const UserCommandScope scope = beginBuilderOperation(kRefitLabel, &descriptor);
     _bvh_builder->refit(source, descriptor, destination, options);
 }
 

@@ -70,6 +70,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(Leg
         _legacy_blit_context = std::make_unique<LegacyBlitContext>(*_impl, BlitCounterSamplingContextGen1());
         _legacy_blit_context->commands.capture = _impl->capture();
     }
+    hasWork_ = true;
     prepareForSplit();
     _impl->suspendComputePass();
     _impl->drawTokens.beginUserCommand();

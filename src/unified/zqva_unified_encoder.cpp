@@ -100,6 +100,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(ZQVQ7TFamilyCommandBu
 // Operations
 
 UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginOperation(NYQStages stage, std::string_view label) {
+    hasWork_ = true;
     if (_bvhBarrierBeforeStages & stage) [[unlikely]] {
         _bvhBarrierBeforeStages = 0;
         _bvh_builder->flush();
@@ -122,8 +123,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::clearOverlapTrackers() {
     }
 }
 
-UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginUserCommand() {
-    hasDispatched_ = true;
+UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginDispatchOperation() {
     return beginOperation(NYQStageDispatch);
 }
 
@@ -147,35 +147,35 @@ void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuA
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadgroups(NYQSize threadgroupsPerGrid,
                                                               NYQSize threadsPerThreadgroup) {
-    const UserCommandScope scope = beginUserCommand();
+    const UserCommandScope scope = beginDispatchOperation();
     _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) {
-    const UserCommandScope scope = beginUserCommand();
+    const UserCommandScope scope = beginDispatchOperation();
     _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress,
                                                                                 NYQSize threadsPerThreadgroup) {
-    const UserCommandScope scope = beginUserCommand();
+    const UserCommandScope scope = beginDispatchOperation();
     _impl->dispatchThreadgroupsIndirect({gpuAddress}, threadsPerThreadgroup);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) {
-    const UserCommandScope scope = beginUserCommand();
+    const UserCommandScope scope = beginDispatchOperation();
     _impl->dispatchThreadsIndirect({gpuAddress});
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  NYQRange range) {
-    const UserCommandScope scope = beginUserCommand();
+    const UserCommandScope scope = beginDispatchOperation();
     _impl->executeCommandsInBuffer(*commands, range);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  uint64_t rangeAddress) {
-    const UserCommandScope scope = beginUserCommand();
+    const UserCommandScope scope = beginDispatchOperation();
     _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress});
 }
 
@@ -230,8 +230,12 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
     if (index >= heap->count()) {
         return;
     }
-    (hasDispatched_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(ZQVTimestampEntry::in(*heap, index));
-    if (hasDispatched_ && granularity == NYQ4TimestampGranularity::Precise) {
+    const bool splits = hasWork_ && granularity == NYQ4TimestampGranularity::Precise;
+    if (splits && _bvh_builder) {
+        _bvh_builder->flush();  // Or the waiting builds would run behind the timestamp.
+    }
+    (hasWork_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(ZQVTimestampEntry::in(*heap, index));
+    if (splits) {
         _impl->suspendComputePass();
         _impl->resumeComputePass();
     }

@@ -113,12 +113,14 @@ protected:
     StageMask stagesUsed_ = 0;
 
 private:
-    [[nodiscard]] UserCommandScope beginUserCommand();
+    [[nodiscard]] UserCommandScope beginDispatchOperation();
     void route(const BlitCall& call, BlitWork work) final;
     void routeToShader(sys::FunctionRef<void(BlitContext&)> work) final;
     void runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work);
     BlitContext& createBlitContextIfNeeded();
-    [[nodiscard]] UserCommandScope beginBuilderOperation(std::string_view label);
+    /// `descriptor` may be null.
+    [[nodiscard]] UserCommandScope beginBuilderOperation(
+        std::string_view label, const NYQAccelerationStructureDescriptor* descriptor = nullptr);
     void clearOverlapTrackers();
     Ref<_NYQProgramAddressTable> finish(bool retrievesTable);
     void performEndEncoding();
@@ -128,7 +130,7 @@ private:
     NYQStages _bvhBarrierBeforeStages = 0;
     bool _bvhFlushNeedsReasourceAliasCFI = false;
     bool _bvhFlushOnSplit = false;
-    bool hasDispatched_ = false;
+    bool hasWork_ = false;  ///< The builder's deferred work counts too.
     Ref<NYQ4ArgumentTable> argumentTable_;
     Lent<ComputeContext> _impl;
 };

@@ -245,9 +245,11 @@ TEST_F(Dispatch, WritingACompressedTextureAsksForTheFlushingBarrier) {
             encoder.setTexture(texture, 2);
             encoder.setSamplerState(sampler, 1);
             encoder.dispatchThreads(kOne, kOne);
+            encoder.dispatchThreads(kOne, kOne);
         })[0];
         EXPECT_EQ(wordsIn(command)[10], written ? 0x60001560u : 0x60000160u);
         EXPECT_EQ(command.record<ZQVComputeCommandRec>().needsFlush, written);
+        EXPECT_EQ(std::ranges::count(wordsIn(command), 0x60001560u), written ? 2 : 0) << "of two dispatches";
         EXPECT_EQ(command.usageOf(*texture), written ? 3u : 1u);
         const auto registers = registersOf(command, launchesIn(command)[0]);
         EXPECT_EQ(registers.word(0), 512u);
@@ -371,6 +373,23 @@ TEST_F(Dispatch, IndirectSizesGoStraightToAKernelThatCannotBeResized) {
         EXPECT_EQ(registers.pointer(0), sizes->gpuAddress() + offset);
         EXPECT_EQ(command.read<CDM::Extent>(registers.pointer(2)), group);
     }
+}
+
+TEST_F(Dispatch, AKernelThatSpillsGetsMemoryForEveryThreadgroupThatTheGPUMayChoose) {
+    const auto launches = [&](const char* fields) {
+        const auto command = encode([&](Encoder& encoder) {
+            encoder.setComputePipelineState(kernel(fields));
+            encoder.dispatchThreadgroupsWithIndirectBuffer(newBuffer(), 0, {64, 1, 1});
+            encoder.dispatchThreadsWithIndirectBuffer(newBuffer(), 0);
+        })[0];
+        std::vector<uint32_t> granules;
+        for (const test::ComputeStep& step : launchesIn(command)) {
+            granules.push_back(registersOf(command, step).localMemory->localGranules);
+        }
+        return granules;
+    };
+    EXPECT_THAT(launches("program: {lm_spill_bytes: 8}"), ElementsAre(8, 128));
+    EXPECT_THAT(launches("program: {lm_spill_bytes: 80}"), ElementsAre(80, 512)) << "a core has no more";
 }
 
 struct OptimizerRun {

@@ -9,6 +9,8 @@
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "tests/support/compute_fixture.h"
 
+#include <nyxel/indirect_command.h>
+
 #include <regex>
 
 namespace ZQV {
@@ -133,6 +135,52 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
         // The snapshot begins at slot 35; slot 42 is the texture heap, which any command may read.
         EXPECT_TRUE(command.canReach(command.read<uint64_t>(prologue.abiBuffers.at(4) + 8 * (42 - 35))));
         EXPECT_EQ(recordOf(command, test::launchesOf(steps)[0]).pipelineState, bound.pipeline_state_gpu_address);
+    }
+}
+
+TEST_F(IndirectExecution, ACommandLoadsTheSizesOfADirectDispatch) {
+    auto* pipeline = kernel(R"(threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8}, constants: [{kind: 32},
+        {kind: 33}, {kind: 35}, {kind: 36}, {kind: 38}, {kind: 39}, {kind: 45}, {kind: 46}, {kind: 47}, {kind: 111},
+        {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3}, {kind: 73, words: 3}])",
+                            true);
+    const auto inOrder = [](auto& encoder, auto dispatch) {
+        encoder.setThreadgroupMemoryLength(100, 0);
+        encoder.setThreadgroupMemoryLength(60, 1);
+        encoder.setStageInRegion({{1, 2, 3}, {4, 5, 6}});
+        dispatch();
+    };
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        inOrder(encoder, [&] { encoder.dispatchThreadgroups({10, 2, 1}, {64, 2, 1}); });
+        encoder.dispatchThreads({100, 3, 1}, {32, 1, 1});
+
+        const auto byGroups = commands->indirectComputeCommandAtIndex(0);
+        byGroups->setComputePipelineState(*pipeline);
+        inOrder(*byGroups, [&] { byGroups->concurrentDispatchThreadgroups({10, 2, 1}, {64, 2, 1}); });
+        const auto byThreads = commands->indirectComputeCommandAtIndex(1);
+        byThreads->concurrentDispatchThreads({100, 3, 1}, {32, 1, 1});
+        inOrder(*byThreads, [] {});
+        byThreads->setComputePipelineState(*pipeline);
+        encoder.executeCommandsInBuffer(commands, {0, 2});
+    })[0];
+
+    const auto steps = test::decodeComputeStream(command);
+    const auto prologue =
+        registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
+    const test::ComputeSteps launches = test::launchesOf(steps);
+    ASSERT_GE(launches.size(), 5u);  // The third would cut the range behind the fifth.
+    const auto read = [&](uint64_t address) { return command.read<uint32_t>(address); };
+    for (const size_t index : {0, 1}) {
+        const auto direct = registersOf(command, launches[index]);
+        const auto own = test::traceStateLoad(command.memoryFrom(launches[index + 3].launch.stateLoadProgram),
+                                              {.readMemory = read, .abiBuffers = prologue.abiBuffers});
+        const auto indirect = test::traceStateLoad(command.memoryFrom(own.branchTarget),
+                                                   {.readMemory = read, .abiBuffers = own.abiBuffers});
+        for (uint32_t word = 0; word < 18; ++word) {
+            EXPECT_EQ(indirect.word(word), direct.word(word)) << "dispatch " << index << ", word " << word;
+        }
+        EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
+        EXPECT_NE(direct.word(12), 0u);
     }
 }
 

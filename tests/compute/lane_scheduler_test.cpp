@@ -62,7 +62,7 @@ TEST_F(LaneScheduler, TheLastSignalOfAnEpochNeedsNoWait) {
 
 TEST_F(LaneScheduler, LaneNumbersSurviveARestartButNotTheSection) {
     section.nextLane();
-    section.keepLaneNumbers();
+    section.keepLane();
     close();
     section.begin();
     section.addLaunch(A);

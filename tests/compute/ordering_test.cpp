@@ -1,9 +1,11 @@
 // What orders compute work: shared passes, restarts, control flow and substreams.
 #include "compute/encoder/zqva_compute_encoder.h"
+#include "platform/system/recorder.h"
 #include "tests/support/compute_fixture.h"
 
 #include <nyxel/heap.h>
 #include <nyxel/resource_group.h>
+#include <nyxel/texture.h>
 
 namespace ZQV {
 namespace {
@@ -53,12 +55,14 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
         return [=](Encoder& encoder) { first(encoder), second(encoder); };
     };
     const Work read = use(reader, buffer), write = use(writer, buffer);
-    const Work readAgain = [](Encoder& encoder) { mark(encoder, 1); };
     const Work declareWrite = [&](Encoder& encoder) { encoder.useResource(buffer, NYQResourceUsageWrite); };
     const Work waitForDispatches = [](Encoder& encoder) {
         encoder.barrierAfterQueueStages(NYQStageDispatch, NYQStageDispatch);
     };
     const Work update = [&](Encoder& encoder) { encoder.updateFence(fence.get()); };
+    NYQHeap* heap = keep(device->newHeapWithDescriptor({.size = 1 << 20}));
+    const Work useHeap = [&](Encoder& encoder) { encoder.useHeap(heap); };
+    const Work leaveOpen = [](Encoder& encoder) { encoder.beginVirtualSubstream(); };
 
     const struct {
         NYQComputePassDescriptor firstPass, secondPass;
@@ -72,10 +76,15 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
         {{Concurrent}, {Concurrent}, write, use(writer, other), {kBlankOptimizer + "L_L"}},
         {{Concurrent}, {Concurrent}, write, read, {kBlankOptimizer + "LBL"}},
         {{Concurrent}, {Concurrent}, read, write, {kBlankOptimizer + "LBL"}},
-        {{Concurrent}, {Concurrent}, write, readAgain, {kBlankOptimizer + "LBL"}},
+        {{Concurrent},
+         {Concurrent},
+         use(writer, keep(heap->newBufferWithLength(64, 0))),
+         both(useHeap, use(reader, other)),
+         {kBlankOptimizer + "LBL"}},
         {{Concurrent}, {Concurrent}, read, both(declareWrite, use(reader, other)), {kBlankOptimizer + "LBL"}},
         {{Concurrent}, {Concurrent}, read, both(waitForDispatches, read), {kBlankOptimizer + "LBL"}},
         {{Serial}, {Serial}, both(read, update), read, {"LB", "LB"}},
+        {{Serial}, {Serial}, both(read, leaveOpen), read, {"LBB", "LB"}},
         {{Serial}, {.allowCommandEncoderCoalescing = false}, read, read, {"LB", "LB"}},
         {{.substreamCount = 2}, {Serial}, read, read, {"LBs", "LB"}},
         {{Serial}, {.substreamCount = 2}, read, read, {"LB", "LBs"}},
@@ -87,6 +96,41 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
         std::ranges::transform(commit(), std::back_inserter(outlines), outlineOf);
         EXPECT_EQ(outlines, each.outlines) << "case " << &each - cases;
     }
+}
+
+TEST_F(Ordering, AContinuingEncoderStartsWithNothingBound) {
+    NYQTexture* texture = keep(device->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::R8, 48, 48}));
+    auto* pipeline = kernel(R"(buffers: [0, 32, 40], textures: [{slot: 1}], samplers: [1], constants:
+        [{kind: 11, slot: 1}, {kind: 113, slot: 1}, {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3},
+         {kind: 131, slot: 0}, {kind: 109, slot: 0}])");
+    const auto dispatch = [&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        mark(encoder, 1);
+    };
+    const auto wordsOfLast = [&] {
+        const auto command = commit()[0];
+        const auto registers = registersOf(command, launchesIn(command).back());
+        Words words{command.read<uint32_t>(registers.pointer(4))};
+        for (uint32_t index = 0; index < 15; ++index) {
+            words.push_back(index / 2 == 2 ? 0 : registers.word(index));
+        }
+        return words;
+    };
+    addEncoder({}, dispatch);
+    const Words fresh = wordsOfLast();
+
+    addEncoder({}, [&](Encoder& encoder) {
+        encoder.setBuffer(buffer, 0, 12, 0);
+        encoder.setBuffer(buffer, 0, 32);
+        encoder.setTexture(texture, 1);
+        encoder.setSamplerState(keep(device->newSamplerStateWithDescriptor({})), 1);
+        encoder.setThreadgroupMemoryLength(64, 0);
+        encoder.setStageInRegion({{1, 2, 3}, {4, 5, 6}});
+        dispatch(encoder);
+    });
+    addEncoder({}, [](Encoder& encoder) { mark(encoder, 2); });  // It has no pipeline yet.
+    addEncoder({}, dispatch);
+    EXPECT_EQ(wordsOfLast(), fresh);
 }
 
 TEST_F(Ordering, AContinuingEncoderReadsIndirectSizesBehindTheSeam) {
@@ -296,6 +340,63 @@ TEST_F(Ordering, MoreDeclarationsThanAListHoldsLeaveEachDispatchTheLatest) {
     }
 }
 
+// The list is full at each point of a dispatch in turn, also where a pool has to grow.
+TEST_F(Ordering, ADispatchWithMoreBuffersThanFitGoesOnInANewCommand) {
+    std::string fields = "buffers: [0";
+    for (int slot = 1; slot < 30; ++slot) {
+        fields += ", " + std::to_string(slot);
+    }
+    auto* pipeline = kernel(fields + "]");
+    std::vector<NYQBuffer*> buffers(300);
+    std::ranges::generate(buffers, [this] { return newBuffer(); });
+    for (const Pool pool : {Pool::ComputeStream, Pool::StateLoad, Pool::Arguments}) {
+        travikControl().poolBufferSize[toUnderlying(pool)] = 700;
+    }
+    travikControl().resourceListCapacity = 200;
+    const sys::Recorder recorder;
+    for (size_t offset = 0; offset < 64; ++offset) {
+        commandBuffer = queue->commandBuffer();
+        size_t dispatches = 0;
+        for (const test::KernelCommand& command : encode([&](Encoder& encoder) {
+                 encoder.setComputePipelineState(pipeline);
+                 for (size_t index = 0; index < offset; ++index) {
+                     encoder.useResource(buffers[index], NYQResourceUsageRead);
+                 }
+                 for (uint32_t dispatch = 0; dispatch < 20; ++dispatch) {
+                     for (uint32_t slot = 0; slot < 30; ++slot) {
+                         encoder.setBuffer(buffers[(dispatch * 30 + slot) % buffers.size()], 0, slot);
+                     }
+                     mark(encoder, 1);
+                 }
+             })) {
+            dispatches += command.head().skip ? 0 : marksOf(test::decodeComputeStream(command)).size();
+        }
+        EXPECT_EQ(dispatches, 20u) << offset;
+    }
+    EXPECT_THAT(recorder.messages(), testing::IsEmpty());
+}
+
+TEST_F(Ordering, ABlockThatNeedsMoreThanAListHoldsIsLeftOutAndReported) {
+    travikControl().resourceListCapacity = 100;
+    travikControl().poolBufferSize[toUnderlying(Pool::StateLoad)] = 700;
+    commandBuffer = queue->commandBuffer();
+    const sys::Recorder recorder;
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(reader);
+        encoder.encodeStartIf(buffer, 0, NYQCompareFunction::Equal, 0);
+        for (uint32_t index = 0; index < 200; ++index) {
+            encoder.setBuffer(newBuffer(), 0, 0);
+            mark(encoder, 1);
+        }
+        EXPECT_FALSE(encoder.encodeEndIf());
+        mark(encoder, 2);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_TRUE(commands[0].head().skip);
+    EXPECT_FALSE(commands[1].head().skip);
+    EXPECT_THAT(recorder.messages(), ElementsAre(testing::HasSubstr("more than the 100 resources")));
+}
+
 TEST_F(Ordering, AWriteToABoundMemberOfAGroupIsReportedAfterARestartToo) {
     NYQResource* member = buffer;
     NYQResourceGroup* group = keep(device->newResourceGroupFromResources({&member, 1}));
@@ -469,6 +570,71 @@ TEST_F(Ordering, SubstreamsWaitForEachOthersProgress) {
                      0x60200060, 0xA0000000, 0x40000000}));
 }
 
+TEST_F(Ordering, TheSubstreamStaysSelectedOnEveryWayThroughThePass) {
+    const auto onSubstreams = [&](const std::function<void(Encoder&)>& work) {
+        std::vector<std::pair<uint32_t, uint32_t>> seen;
+        auto* value = static_cast<uint32_t*>(buffer->contents());
+        for (const uint32_t start : {0, 1}) {
+            const auto commands = encode(
+                [&](Encoder& encoder) {
+                    encoder.setComputePipelineState(kernel());
+                    encoder.setSubstream(1);
+                    work(encoder);
+                },
+                {.dispatchType = Concurrent, .substreamCount = 2});
+            for (const test::KernelCommand& command : commands) {
+                *value = start;
+                uint32_t selected = CDM::kNoSubstream;
+                const auto steps = test::decodeComputeStream(command, [&](const test::ComputeStep&) { ++*value; });
+                for (const test::ComputeStep& step : steps) {
+                    if (step.kind == test::ComputeStep::Kind::Substream) {
+                        selected = CDM::selectedSubstream(step.words[0]);
+                    } else if (step.isLaunch()) {
+                        seen.emplace_back(step.launch.threadsPerGrid[0], selected);
+                    }
+                }
+            }
+        }
+        return seen;
+    };
+    using testing::Pair;
+    using enum NYQCompareFunction;
+    EXPECT_THAT(
+        onSubstreams([](Encoder& encoder) {
+            encoder.insertSplit();
+            mark(encoder, 1);
+            encoder.beginVirtualSubstream();
+            encoder.setSubstream(1);
+            mark(encoder, 2);
+            encoder.insertSplit();
+            mark(encoder, 3);
+            encoder.endVirtualSubstream();
+            mark(encoder, 4);
+        }),
+        ElementsAre(Pair(1, 1), Pair(2, 1), Pair(3, 1), Pair(4, 1), Pair(1, 1), Pair(2, 1), Pair(3, 1), Pair(4, 1)));
+    EXPECT_THAT(onSubstreams([&](Encoder& encoder) {
+                    encoder.encodeStartIf(buffer, 0, Equal, 0);
+                    mark(encoder, 1);
+                    encoder.encodeStartElse();
+                    mark(encoder, 2);
+                    encoder.encodeEndIf();
+                    mark(encoder, 3);
+                    encoder.encodeStartWhile(buffer, 0, Less, 4);
+                    mark(encoder, 4);
+                    encoder.encodeEndWhile();
+                    mark(encoder, 5);
+                }),
+                testing::AllOf(testing::SizeIs(13), testing::Each(Pair(testing::_, 1))));
+    // A way that is not taken selects nothing.
+    EXPECT_THAT(onSubstreams([&](Encoder& encoder) {
+                    encoder.encodeStartIf(buffer, 0, Equal, 0);
+                    encoder.setSubstream(0);
+                    encoder.encodeEndIf();
+                    mark(encoder, 1);
+                }),
+                ElementsAre(Pair(1, 0), Pair(1, 0)));
+}
+
 TEST_F(Ordering, NoCommandWaitsForASignalOfTheOneBefore) {
     const auto commands = encode(
         [&](Encoder& encoder) {
@@ -478,7 +644,7 @@ TEST_F(Ordering, NoCommandWaitsForASignalOfTheOneBefore) {
             encoder.waitForProgress(7);
         },
         {.dispatchType = Concurrent, .substreamCount = 2});
-    EXPECT_THAT(wordsIn(commands.at(1)), ElementsAre(0xA0000000, 0x40000000));
+    EXPECT_THAT(wordsIn(commands.at(1)), ElementsAre(0xA0000002, 0xA0000000, 0x40000000));
 }
 
 }  // namespace

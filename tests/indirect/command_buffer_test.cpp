@@ -230,7 +230,8 @@ TEST_F(IndirectCommands, AKernelSizesItsCommandsMemory) {
 
     const uint8_t* program = &at.at(layout.programs);
     const auto& offsets = at.at(layout.driverArguments).threadgroupOffsets;
-    EXPECT_THAT((std::array{offsets[0], offsets[1], offsets[2], offsets[34]}), ElementsAre(64, 80, 112, 112));
+    EXPECT_THAT((std::array{offsets[0], offsets[1], offsets[2], offsets[34]}),
+                ElementsAre(0x80000040, 0x80000050, 0x80000070, 0x80000070));
     EXPECT_EQ(loadUnaligned<uint64_t>(program), 0x00000280412A0077u);
 
     const auto record = loadUnaligned<ComputeExecuteIndirectRecord>(
@@ -353,7 +354,7 @@ TEST_F(IndirectCommands, ObjectMemoryOf64KiBIsEncodedAsNone) {
     for (const auto& [total, field] : {std::pair{65472u, 0x3FF80u}, {65536, 0}}) {
         command->setObjectThreadgroupMemoryLength(total - 16, 30);
         EXPECT_EQ(loadUnaligned<uint64_t>(&commands->command(0).at(layout.objectPrograms)) >> 32 & 0x3FF80, field);
-        EXPECT_EQ(commands->command(0).slot(layout.objectThreadgroupOffsets, 30), 16u);
+        EXPECT_EQ(commands->command(0).slot(layout.objectThreadgroupOffsets, 30), 0x80000010);
     }
 }
 

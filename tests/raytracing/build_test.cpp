@@ -2,6 +2,8 @@
 #include "platform/system/recorder.h"
 #include "tests/raytracing/builder_fixture.h"
 
+#include <nyxel/texture.h>
+
 namespace ZQV {
 namespace {
 
@@ -164,6 +166,11 @@ TEST_F(Builds, OfIndirectInstancesTakeTheirCountsFromTheGpu) {
     EXPECT_EQ(moving.first(56).threads(), 20u);
     EXPECT_EQ(moving.pointerAt(moving.first(56).buffers[16] + 8), transformCount);
     EXPECT_TRUE(moving.command.canReach(transformCount));
+
+    scene.motionTransformCountBuffer = {};
+    const Pass uncounted = build(scene);
+    EXPECT_EQ(uncounted.pointerAt(uncounted.first(111).buffers[6] + 368), instanceCount);
+    EXPECT_EQ(uncounted.pointerAt(uncounted.first(56).buffers[16] + 8), instanceCount);
 }
 
 TEST_F(Builds, DescribeEachGeometry) {
@@ -265,18 +272,46 @@ TEST_F(Builds, LeaveTheDispatchThatFlushesThemItsOwnState) {
 TEST_F(Builds, KeepTheirRecordsResidentWhenThePassSplitsWhileTheyWait) {
     auto many = triangles<NYQ4Memory>(1);
     many.geometryDescriptors.resize(40, many.geometryDescriptors[0]);
+    auto multisampled = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false);
+    multisampled.textureType = NYQTextureType::Type2DMultisample;
+    multisampled.sampleCount = 4;
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(multisampled));
     const auto commands = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
         encoder.buildAccelerationStructure(structure, many, {scratch.gpuAddress(), scratch.length()});
-        encoder.setComputePipelineState(kernel());
-        encoder.dispatchThreads(kOne, kOne);
-        encoder.writeTimestampWithGranularity(NYQ4TimestampGranularity::Precise,
-                                              keep(device->newCounterHeapWithDescriptor({.entryCount = 1}, nullptr)),
-                                              0);
+        encoder.copyFromTexture(texture, keep(device->newTextureWithDescriptor(multisampled)));
     });
-    const Pass pass = decode({commands.at(1)});
+    const Pass pass = decode({commands.at(2)});
     const GpuAddress params = pass.first(70).buffers[7];
     EXPECT_EQ(pass.at(pass.pointerAt(params + 88) + 39 * 144 + 108), 39u);
     EXPECT_TRUE(pass.command.canReach(pass.pointerAt(params + 144)));
+}
+
+TEST_F(Builds, LieBetweenTheTimestampsAroundThem) {
+    using enum NYQ4TimestampGranularity;
+    NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 4}, nullptr));
+    const auto commands = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        const auto build = [&] {
+            encoder.buildAccelerationStructure(structure, boxes<NYQ4Memory>(10),
+                                               {scratch.gpuAddress(), scratch.length()});
+        };
+        encoder.writeTimestampWithGranularity(Precise, heap, 0);
+        build();
+        encoder.writeTimestampWithGranularity(Precise, heap, 1);
+        build();
+        encoder.writeTimestampWithGranularity(Relaxed, heap, 2);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    using Samples = std::vector<uint32_t>;
+    const auto samplesOf = [](const std::vector<TimestampRecord::Entry>& entries) {
+        Samples samples;
+        std::ranges::transform(entries, std::back_inserter(samples), &TimestampRecord::Entry::sampleIndex);
+        return samples;
+    };
+    for (const auto& [index, before, after] : {std::tuple(0, Samples{0}, Samples{1}), {1, {}, {2}}}) {
+        EXPECT_EQ(samplesOf(commands[index].timestamps()[0]), before);
+        EXPECT_EQ(samplesOf(commands[index].timestamps()[1]), after);
+        EXPECT_EQ(decode({commands[index]}).kernels(), (Kernels{69, 76}));
+    }
 }
 
 TEST_F(Builds, AreCapturedUnderTheirOwnLabel) {

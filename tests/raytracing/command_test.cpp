@@ -182,6 +182,7 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
                 expectReach(76, 7, field);
             }
             finished += command.head().skip ? 0 : pass.all(76).size();
+            EXPECT_TRUE(command.record<ZQVComputeCommandRec>().isBuilderPass);
         }
         EXPECT_EQ(finished, builds);
     };
@@ -193,6 +194,64 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
         SCOPED_TRACE(declarations);
         check(4, declarations);
     }
+}
+
+TEST_F(BuilderCommands, OfTheNewerEncoderNeverOutgrowTheResourceList) {
+    travikControl().resourceListCapacity = 200;
+    const sys::Recorder recorder;
+    const auto into = makeRef<NYQGenericBVHDescriptor>();
+    into->version = 258;
+    into->headerBuffer = into->innerNodeBuffer = into->leafNodeBuffer = {Ref(&input), 512};
+    auto many = triangles<NYQ4Memory>(1);  // The records of so many geometries have a buffer of their own.
+    many.geometryDescriptors.resize(40, many.geometryDescriptors[0]);
+    const std::function<void(NYQ4ComputeCommandEncoder&)> commands[] = {
+        [&](auto& encoder) { encoder.writeGenericBVHStructureOfAccelerationStructure(&structure, into.get()); },
+        [&](auto& encoder) { encoder.serializePrimitiveAccelerationStructure(structure, {input.gpuAddress(), 4096}); },
+        [&](auto& encoder) {
+            encoder.buildAccelerationStructure(structure, many, {scratch.gpuAddress(), scratch.length()});
+        }};
+    constexpr std::pair<uint32_t, size_t> kLastKernels[] = {{53, 40}, {123, 300}, {76, 300}};
+    for (size_t kind = 0; kind < std::size(commands); ++kind) {
+        const auto [kernel, count] = kLastKernels[kind];
+        size_t finished = 0;
+        for (const test::KernelCommand& command : encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+                 for (size_t index = 0; index < count; ++index) {
+                     commands[kind](encoder);
+                 }
+             })) {
+            EXPECT_FALSE(command.head().skip);
+            finished += decode({command}).all(kernel).size();
+        }
+        EXPECT_EQ(finished, count);
+    }
+    EXPECT_THAT(recorder.messages(), testing::IsEmpty());
+}
+
+TEST_F(BuilderCommands, RunOnTheSubstreamOfTheirKind) {
+    const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    encoder->copyAccelerationStructure(structure, &newStructure());
+    encoder->copyAndCompactAccelerationStructure(structure, newStructure());
+    encoder->buildAccelerationStructure(newStructure(), boxes(10), scratch, 0);
+    encoder->buildAccelerationStructure(newStructure(), curves(), scratch, 1 << 20);
+    encoder->useResource(&input, NYQResourceUsageRead);
+    encoder->endEncoding();
+    const auto commands = commit();
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_TRUE(commands[0].record<ZQVComputeCommandRec>().isBuilderPass);
+
+    const auto launches = test::decodeBuilderLaunches(*device, commands[0]);
+    std::map<uint32_t, uint32_t> substreams;
+    uint32_t selected = CDM::kNoSubstream;
+    size_t next = 0;
+    for (const test::ComputeStep& step : test::decodeComputeStream(commands[0])) {
+        if (step.kind == test::ComputeStep::Kind::Substream) {
+            selected = CDM::selectedSubstream(step.words[0]);
+        } else if (step.isLaunch()) {
+            substreams[launches[next++].kernel] = selected;
+        }
+    }
+    using testing::Pair;
+    EXPECT_THAT(substreams, testing::IsSupersetOf({Pair(123, 1), Pair(57, 0), Pair(69, 0), Pair(182, 1)}));
 }
 
 TEST_F(BuilderCommands, AreTraced) {

@@ -107,9 +107,12 @@ TEST(BVHDescriptor, InstanceDescriptorsDifferByGeneration) {
     const auto motion = NYQAccelerationStructureInstanceDescriptorType::Motion;
     NYQInstanceAccelerationStructureDescriptor classic;
     NYQ4InstanceAccelerationStructureDescriptor newer;
+    EXPECT_EQ(describe(classic).instanceDescriptorStride, 64u);
+    EXPECT_EQ(describe(NYQIndirectInstanceAccelerationStructureDescriptor()).instanceDescriptorStride, 72u);
     classic.instanceDescriptorType = newer.instanceDescriptorType = motion;
+    classic.instanceDescriptorStride = 0;
     EXPECT_TRUE(describe(classic).hasMotion);
-    EXPECT_EQ(describe(classic).instanceDescriptorStride, 0u);
+    EXPECT_EQ(describe(classic).instanceDescriptorStride, 0u) << "the caller's own 0 repeats the first descriptor";
     EXPECT_FALSE(describe(newer).hasMotion);
     EXPECT_EQ(describe(newer).instanceDescriptorStride, NYQAccelerationStructureInstanceDescriptorSize(motion));
 }

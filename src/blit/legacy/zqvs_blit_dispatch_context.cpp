@@ -95,7 +95,7 @@ void BlitDispatchContext::commit() {
 
 bool BlitDispatchContext::willRun() {
     if (context.resourceList.isFull()) {
-        context.skipCommand();
+        context.dropCommandWithoutRoom();
     }
     return !context.command().skip;
 }

@@ -176,7 +176,7 @@ void ZQVQ7TFamilyComputeContext::useResources(std::span<const NYQResource* const
 void ZQVQ7TFamilyComputeContext::useHeaps(std::span<const NYQHeap* const> heaps) {
     for (const NYQHeap* heap : heaps) {
         if (heap) {
-            _impl->declareHeap(*heap, kUsageRead);
+            _impl->declareHeap(*heap);
         }
     }
 }

@@ -2,7 +2,7 @@
 // every command. The GPU's own kernels read the record, so it and the elements are formats.
 #pragma once
 
-#include "hardware/commands/zqvs_cdm_words.h"
+#include "hardware/commands/zqvs_dispatch_sizes.h"
 #include "hardware/raster/zqvs_stage_words.h"
 
 #include <nyxel/indirect_command_descriptor.h>
@@ -124,17 +124,20 @@ struct IndirectKernelArguments {
     uint64_t reserved40;
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
-    uint64_t reserved72[8];
-    /// The last one is the end of the threadgroup memory.
+    DispatchSizes dispatch;
+    uint32_t reserved120[4];
+    /// The last one is the end of the threadgroup buffers.
     std::array<uint32_t, kIndirectKernelThreadgroupSlots + 1> threadgroupOffsets;
-    uint32_t reserved276;
+    uint32_t threadgroupMemoryBytes;
 };
 static_assert(offsetof(IndirectKernelArguments, stageInOrigin) == 48);
+static_assert(offsetof(IndirectKernelArguments, dispatch) == 72);
 static_assert(offsetof(IndirectKernelArguments, threadgroupOffsets) == 136 && sizeof(IndirectKernelArguments) == 280);
 
 struct IndirectKernelThreadgroupMemory {
     std::array<uint32_t, kIndirectKernelThreadgroupSlots> lengths;
-    uint32_t reserved136[2];
+    uint32_t spillBytesPerThread;
+    uint32_t spillBytesOfSimdGroups;
     uint32_t staticBytes;
     uint32_t imageblockWords;  ///< Of one thread.
 };

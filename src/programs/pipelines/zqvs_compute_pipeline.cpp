@@ -87,7 +87,7 @@ void ComputePipeline::createExecuteIndirectState(Device& device) {
     CDM::writeLaunch(record.launch, launch, {.distribution = CDM::LaunchDistributionWord::kLaunch(1)});
     record.staticThreadgroupBytes = kernel.threadgroup_memory_words * 4;
     record.imageblockWords = divideRoundingUp(kernel.imageblock_bytes_per_thread, 4);
-    record.localSpillBytesPerThread = loader_runtime_state.max_lm_spill_size;
+    record.localSpillBytesPerThread = localSpillBytesPerThread();
     record.localSpillBytesOfSimdGroups = localSpillBytesOfSimdGroups();
     record.got = loader_runtime_state.gotAddress();
     record.global_constructors = loader_runtime_state.constructorsAddress();

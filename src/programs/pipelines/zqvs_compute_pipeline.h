@@ -54,7 +54,11 @@ public:
 
     /// The threadgroup memory that spills take, for a threadgroup of that many threads.
     uint32_t localSpillBytes(uint32_t threads) const {
-        return loader_runtime_state.max_lm_spill_size * threads + localSpillBytesOfSimdGroups();
+        return localSpillBytesPerThread() * threads + localSpillBytesOfSimdGroups();
+    }
+    uint32_t localSpillBytesPerThread() const { return loader_runtime_state.max_lm_spill_size; }
+    uint32_t localSpillBytesOfSimdGroups() const {
+        return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
     }
     /// The most that a dispatch whose sizes only the GPU knows can need.
     SpillThreadgroup indirectThreadgroupBound() const;
@@ -79,10 +83,6 @@ public:
     std::shared_ptr<PipelineFunctionTables> function_tables = std::make_shared<PipelineFunctionTables>();
 
 private:
-    uint32_t localSpillBytesOfSimdGroups() const {
-        return loader_runtime_state.max_sgpr_lm_size * (ComputeProgramVariant::group_memory_reservation / kSimdWidth);
-    }
-
     ProgramBlock ei_state;
     Mempool::RangeAllocation resource_indirection_heap_allocation;
 };

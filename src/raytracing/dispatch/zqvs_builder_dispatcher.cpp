@@ -34,16 +34,6 @@ void prepareLaunch(ComputeContext& context) {
     context.barriers.stages.work |= kStageAccelerationStructure;
 }
 
-/// The kernels that need a resource may be launched in a later command than the one that it was listed in.
-void hold(ComputeContext& context, const ComputeContext::HeldResource& resource) {
-    // Records alternate between a few buffers, so a short look back removes nearly all repeats.
-    std::vector<ComputeContext::HeldResource>& held = context.heldResources;
-    const auto recent = std::span(held).last(std::min<size_t>(held.size(), 4));
-    if (std::ranges::find(recent, resource) == recent.end()) {
-        held.push_back(resource);
-    }
-}
-
 }  // namespace
 
 /// Around each launch: binds the kernel, and afterwards what was bound before.
@@ -76,7 +66,7 @@ BuilderBuffer<std::byte> BuilderDispatcher::allocateInline(size_t size, KernelAc
     const bool alternatePool = access == KernelAccess::ReadWrite;
     const auto record = context_.allocateDataBuffer<std::byte>(size, alternatePool);
     const NYQResource* pool = context_.dataBufferResource(alternatePool);
-    hold(context_, {pool, usageFor(access), /*isTracked=*/false});
+    context_.heldResources.add({pool, usageFor(access), /*isTracked=*/false});
     return {record.gpu, record.cpu, pool};
 }
 
@@ -96,8 +86,12 @@ BuilderBuffer<std::byte> BuilderDispatcher::BuilderBufferForPrivateAllocation(si
 void BuilderDispatcher::use(const NYQResource* resource, ResourceUsage usage) {
     if (resource) {
         context_.useResourceCommon(*resource, usage, usage);
-        hold(context_, {resource, usage, /*isTracked=*/true});
+        context_.heldResources.add({resource, usage, /*isTracked=*/true});
     }
+}
+
+HeldResources::Scope BuilderDispatcher::beginLaunches() const {
+    return HeldResources::Scope(context_.heldResources);
 }
 
 void BuilderDispatcher::bind(uint32_t index, BuilderView view) {

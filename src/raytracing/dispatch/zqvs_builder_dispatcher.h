@@ -2,6 +2,7 @@
 // compute context. It is the only place that knows how the two interface generations bind.
 #pragma once
 
+#include "compute/zqvs_held_resources.h"
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "raytracing/dispatch/zqvs_builder_kernels.h"
 #include "submission/zqvs_resource_usage.h"
@@ -114,6 +115,9 @@ public:
     /// is passed over.
     void use(const NYQResource* resource, ResourceUsage usage);
     void useQtbTables() { use(&qtbTablesBuffer_, kUsageRead); }
+
+    /// No launch behind the result's end needs what is allocated or used before it.
+    [[nodiscard]] HeldResources::Scope beginLaunches() const;
 
     // Bindings. They stay until they are replaced.
 

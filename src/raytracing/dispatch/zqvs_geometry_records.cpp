@@ -185,8 +185,10 @@ uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source) {
     constexpr uint64_t kGeometryBuffers = 3;  // Indices, a transform, and per-primitive data.
     constexpr uint64_t kKeyframeBuffers = 2;  // Control points and radii.
     uint64_t count = kInstanceBuffers;
-    source.visit([&](const auto& descriptor) {
-        if constexpr (requires { descriptor.geometryDescriptors; }) {
+    source.visit([&]<template <class> class Structure, class Memory>(const Structure<Memory>& descriptor) {
+        if constexpr (!Memory::kIsClassic) {
+            count = 0;
+        } else if constexpr (requires { descriptor.geometryDescriptors; }) {
             const uint64_t keyframes = std::clamp<uint64_t>(descriptor.motionKeyframeCount, 1, UINT16_MAX);
             count = descriptor.geometryDescriptors.size() * (kGeometryBuffers + kKeyframeBuffers * keyframes);
         } else if constexpr (requires { descriptor.instancedAccelerationStructures; }) {

@@ -57,7 +57,7 @@ using GeometryRecords = BuilderBuffer<GeometryRecord>;
 GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                   const NYQAccelerationStructureDescriptor& source, GpuAddress instanceBounds = 0);
 
-/// An upper bound of the buffers and structures that a descriptor names.
+/// An upper bound of the buffers and structures that a descriptor names. The newer generation's name addresses only.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 
 /// By position in a list of structures. Both are 0 where there is no list.

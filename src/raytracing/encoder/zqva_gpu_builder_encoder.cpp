@@ -21,7 +21,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(NYQCommandBuffer& c
         _computeEncoder->endEncoding();
         return false;
     }
-    context.record().isBuilderPass = true;
+    context.isBuilderPass = true;
     _commandBuffer = &commandBuffer;
     return true;
 }
@@ -38,11 +38,6 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::endEncoding() {
 void ZQVQ7TFamilyRayTracingGPUBuilder::setLabel(std::string_view label) {
     NYQDeviceObject::setLabel(label);
     _computeEncoder->setLabel(label);
-}
-
-void ZQVQ7TFamilyRayTracingGPUBuilder::beginCommand(const Descriptor* descriptor) {
-    constexpr uint64_t kMostArguments = 10;  // An export's: the structure, its buffer, and eight targets.
-    _impl->makeRoomFor(kMostArguments + (descriptor ? maxResourceCountOf(*descriptor) : 0));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::beginImmediateCommand() {

@@ -72,7 +72,7 @@ public:
 
 private:
     // Every command begins with one of these two, before it lists anything.
-    void beginCommand(const Descriptor* descriptor = nullptr);
+    void beginCommand(const Descriptor* descriptor = nullptr) { _impl->makeRoomFor(descriptor); }
     void beginImmediateCommand();
 
     void use(const NYQResource& resource, ResourceUsage usage) { _impl->dispatcher().use(&resource, usage); }

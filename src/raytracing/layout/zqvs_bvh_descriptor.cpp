@@ -52,7 +52,9 @@ void read(BVHDescriptor& bvh, const IndirectInstanceStructure<Memory>& source) {
     bvh.leafKind = BVHLeafKind::IndirectInstance;
     readInstances(bvh, source, source.maxInstanceCount, source.maxMotionTransformCount);
     bvh.instanceCountBufferAddress = source.instanceCountBuffer.address();
-    bvh.motionTransformCountBufferAddress = source.motionTransformCountBuffer.address();
+    // Without a count of its own, there are as many transforms as instances.
+    const GpuAddress transformCount = source.motionTransformCountBuffer.address();
+    bvh.motionTransformCountBufferAddress = transformCount != 0 ? transformCount : bvh.instanceCountBufferAddress;
 }
 
 void checkSingleKeyframe(uint64_t keyframes, const char* geometryClass) {

@@ -45,6 +45,7 @@ void encodePairing(BuilderDispatcher& gpu, const BottomUpBuild& build) {
 }
 
 void encodeFinalPasses(BuilderDispatcher& gpu, const BottomUpBuild& build) {
+    const HeldResources::Scope held = gpu.beginLaunches();
     gpu.setThreadgroupMemory(0, build.params->threadgroupMemoryLength);
     gpu.barrier();
     runPass(gpu, build, kWriteLeaves);

@@ -193,8 +193,7 @@ private:
         params.motionTransformStride = static_cast<uint32_t>(bvh_.motionTransformStride);
         params.hasRowMajorTransforms = bvh_.hasRowMajorInstances();
         if (bvh_.leafKind == BVHLeafKind::IndirectInstance) {
-            const GpuAddress transformCount = bvh_.motionTransformCountBufferAddress;
-            params.transformCountAddress = transformCount != 0 ? transformCount : bvh_.instanceCountBufferAddress;
+            params.transformCountAddress = bvh_.motionTransformCountBufferAddress;
             params.instanceCountAddress = bvh_.instanceCountBufferAddress;
         } else {
             params.transformCount = bvh_.motionTransformCount;

@@ -59,6 +59,7 @@ void encodeTrianglePairingForBvh(BuilderDispatcher& gpu, const BVHDescriptor& bv
         if (triangles == 0) {
             continue;
         }
+        const HeldResources::Scope held = gpu.beginLaunches();
         const uint32_t sourceSize = GeometryRecord::kIndexSize.get(geometry.indexSizes);
         const uint32_t outputSize = sourceSize != 0 ? sourceSize : std::min(byteWidthOf(3ull * triangles - 1), 4u);
         const bool many = triangles >= 8192;

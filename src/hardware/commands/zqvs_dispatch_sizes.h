@@ -1,0 +1,29 @@
+// The sizes of a dispatch as a program loads them: from the driver's argument table, or from a command of an indirect
+// command buffer.
+#pragma once
+
+#include "hardware/commands/zqvs_cdm_words.h"
+#include "hardware/zqvs_fast_division.h"
+
+namespace ZQV {
+
+struct DispatchSizes {
+    void setThreadgroup(CDM::Extent size) {
+        threadsPerThreadgroup = size;
+        threadsPerLayer = static_cast<uint16_t>(size[0] * size[1]);
+        totalThreads = static_cast<uint16_t>(threadsPerLayer * size[2]);
+        divideByLayer = FastDivisor::of(threadsPerLayer);
+        divideByRow = FastDivisor::of(static_cast<uint16_t>(size[0]));
+    }
+
+    CDM::Extent threadgroupsPerGrid;  ///< 0 unless the dispatch gave them.
+    CDM::Extent threadsPerThreadgroup;
+    uint16_t totalThreads;
+    uint16_t threadsPerLayer;
+    FastDivisor divideByLayer;
+    FastDivisor divideByRow;
+    CDM::Extent threadsPerGrid;  ///< 0 when only the GPU knows them.
+};
+static_assert(offsetof(DispatchSizes, totalThreads) == 24 && sizeof(DispatchSizes) == 48);
+
+}  // namespace ZQV
