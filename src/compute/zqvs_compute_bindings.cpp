@@ -5,7 +5,6 @@
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "texture/zqva_family_texture.h"
 
-
 namespace ZQV {
 namespace {
 

@@ -23,6 +23,7 @@ ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfig
       waitFences_(device.fenceGroups),
       updateFences_(device.fenceGroups),
       capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
+    pools.allowUnlistedMemory();
     telemetryUsage = {Usage::Compute, isConcurrent() ? Usage::ConcurrentCompute : Usage::SequentialCompute};
     if (encoding_ == CommandEncoding::Classic) {
         createOwnTable();

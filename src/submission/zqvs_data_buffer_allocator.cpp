@@ -26,6 +26,9 @@ void DataBufferAllocator::exhausted(Pool pool, size_t size) {
 }
 
 void DataBufferAllocator::moveToUnlistedBuffer(Pool pool, size_t size) {
+    if (!allowsUnlistedMemory_) {
+        exhausted(pool, size);
+    }
     useStorageBuffer(pool);
     DataBuffer& buffer = (*this)[pool];
     if (!buffer.fits(size)) {

@@ -72,8 +72,7 @@ public:
     const DataBuffer& operator[](Pool pool) const { return pools_[toUnderlying(pool)]; }
     uint32_t protectionOptions() const { return protectionOptions_; }
 
-    /// Makes `size` bytes writable at the cursor, in a fresh buffer if need be. Failure ends the process. If the
-    /// resource list refuses that buffer, the GPU must not run the command: see hasUnlistedMemory().
+    /// Makes `size` bytes writable at the cursor, in a fresh buffer if need be. Failure ends the process.
     DataBuffer& reserve(Pool pool, size_t size) {
         if (!tryReserve(pool, size)) [[unlikely]] {
             moveToUnlistedBuffer(pool, size);
@@ -131,10 +130,12 @@ public:
     /// Like grow(), to a buffer twice as large. Every later buffer of the pool has that size too.
     [[nodiscard]] bool resize(Pool pool);
 
-    /// Moves the pool to the buffer that the resource list has just refused.
-    void moveToUnlistedBuffer(Pool pool, size_t size);
-    /// Whether the open command has data where the GPU could not read it.
+    /// For a context that can leave a command out: reserve() then goes on where the resource list refuses a buffer.
+    void allowUnlistedMemory() { allowsUnlistedMemory_ = true; }
+    /// Whether the open command has data that the GPU could not read.
     bool hasUnlistedMemory() const { return hasUnlistedMemory_; }
+    /// Moves the pool to the buffer that the resource list has just refused, or ends the process.
+    void moveToUnlistedBuffer(Pool pool, size_t size);
 
     /// Between commands: leaves the pool's buffer for good, so that no later encoder shares it.
     void retire(Pool pool);
@@ -164,6 +165,7 @@ private:
     TravikNyxelCommandBufferStorage& storage_;
     const DataBufferConfigs& configs_;
     const uint32_t protectionOptions_;
+    bool allowsUnlistedMemory_ = false;
     bool hasUnlistedMemory_ = false;
     /// The last is the current one. The others stay, as records in them may still be waiting to be scheduled.
     std::vector<std::unique_ptr<uint8_t[]>> cpuOnlyBuffers_;

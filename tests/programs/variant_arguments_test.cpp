@@ -97,7 +97,7 @@ TEST(ProgramRows, DriverConstantsThatDifferBetweenRowsOrMappings) {
         {kFragmentRow, 43, 2, {186}, {186}},
         {kComputeRow, 43, 2, {476}, {0x40000024}},
         {kComputeRow, 44, 0, {16, 17}, {0x4000001E, 0x4000001F}},
-        {kComputeRow, 73, 0, {23, 24, 25}, {15, 16, 17}},
+        {kComputeRow, 73, 0, {23, 24, 25}, {0x4000000F, 0x40000010, 0x40000011}},
         {kComputeRow, 120, 0, {}, {}},
     };
     for (const auto& test : cases) {

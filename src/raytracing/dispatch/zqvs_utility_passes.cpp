@@ -84,12 +84,12 @@ void encodePrefixSum(BuilderDispatcher& gpu, GpuAddress data, GpuAddress scratch
 
 void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange destination,
                        BuilderBufferOrValue count, uint32_t elementSize) {
-    const uint64_t* value = std::get_if<uint64_t>(&count);
-    if (value && *value == 0) {
+    const KnownCount* known = std::get_if<KnownCount>(&count);
+    if (known && known->value == 0) {
         return;
     }
-    const BuilderView countWord = value ? gpu.put(*value) : std::get<BuilderView>(count);
-    const auto perThread = static_cast<uint32_t>(value ? divideRoundingUp(*value, UINT32_MAX) : 1);
+    const BuilderView countWord = known ? gpu.put(known->value) : std::get<CountInMemory>(count).word;
+    const auto perThread = static_cast<uint32_t>(known ? divideRoundingUp(known->value, UINT32_MAX) : 1);
     gpu.bindValue(kCopyArguments, StridedCopyArgs{.destination = destination.base,
                                                   .destinationOffset = destination.offsetWord,
                                                   .source = source.base,
@@ -99,8 +99,8 @@ void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange
                                                   .destinationStride = gpu.put(destination.stride).address,
                                                   .sourceStride = gpu.put(source.stride).address,
                                                   .elementsPerThread = perThread});
-    if (value) {
-        gpu.runThreads(BuilderKernel::StridedCopy, static_cast<uint32_t>(divideRoundingUp(*value, perThread)),
+    if (known) {
+        gpu.runThreads(BuilderKernel::StridedCopy, static_cast<uint32_t>(divideRoundingUp(known->value, perThread)),
                        kSimdWidth);
     } else {
         gpu.dispatchWithIndirectThreadCountExtended(BuilderKernel::StridedCopy, countWord, {},
@@ -118,7 +118,7 @@ void encodeCopyPPD(BuilderDispatcher& gpu, const BVHDescriptor& bvh, GeometryRec
         for (const GeometryRecord& geometry : std::span(geometries.cpu, bvh.geometryCount)) {
             encodeStridedCopy(gpu, {geometry.data, zero, geometry.dataStride},
                               {structure + geometry.dataOffset, section, geometry.alignedDataElementSize},
-                              uint64_t{geometry.primitiveCount}, geometry.dataElementSize);
+                              KnownCount{geometry.primitiveCount}, geometry.dataElementSize);
         }
         return;
     }

@@ -17,8 +17,14 @@ struct StridedRange {
     uint32_t stride;
 };
 
-/// A number, or the 64-bit word in which the GPU has it.
-using BuilderBufferOrValue = std::variant<uint64_t, BuilderView>;
+struct KnownCount {
+    uint64_t value;
+};
+/// The GPU has the number in a 64-bit word.
+struct CountInMemory {
+    BuilderView word;
+};
+using BuilderBufferOrValue = std::variant<KnownCount, CountInMemory>;
 
 void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange destination,
                        BuilderBufferOrValue count, uint32_t elementSize);

@@ -44,9 +44,9 @@ void exportSection(BuilderDispatcher& gpu, GpuAddress structure, const ExportedS
     const BuilderView count = gpu.newRecord<uint64_t>(KernelAccess::ReadWrite);
     encodeStridedCopy(
         gpu, {structure + section.countOffset, structure + offsetof(BVHHeader, geometrySection), section.countSize},
-        {count.address, zero, section.countSize}, uint64_t{1}, section.countSize);
+        {count.address, zero, section.countSize}, KnownCount{1}, section.countSize);
     encodeStridedCopy(gpu, {structure, structure + section.sectionOffsetWord, section.elementSize},
-                      {destination.address(), zero, section.elementSize}, count, section.elementSize);
+                      {destination.address(), zero, section.elementSize}, CountInMemory{count}, section.elementSize);
 }
 
 }  // namespace

@@ -140,7 +140,7 @@ private:
         const GpuAddress words = build_.resourceBuffer.address + offsetof(GeometryRecord, alignedDataElementSize);
         const GpuAddress section = structure_ + offsetof(BVHHeader, geometrySection);
         encodeStridedCopy(gpu_, {words, newZeroOffset(gpu_), sizeof(GeometryRecord)},
-                          {structure_ + sizeof(BVHGeometryHeader), section, 8}, uint64_t{bvh_.geometryCount}, 8);
+                          {structure_ + sizeof(BVHGeometryHeader), section, 8}, KnownCount{bvh_.geometryCount}, 8);
         gpu_.bind(kEncodeStructure, structure_);
     }
 
@@ -149,10 +149,10 @@ private:
         const GpuAddress zero = newZeroOffset(gpu_);
         const GpuAddress section = structure_ + offsetof(BVHHeader, refitSection);
         encodeStridedCopy(gpu_, {params_.refitBlock, zero, kWord}, {structure_, section, kWord},
-                          sizeof(BVHRefitHeader) / kWord, kWord);
+                          KnownCount{sizeof(BVHRefitHeader) / kWord}, kWord);
         encodeStridedCopy(gpu_, {params_.refitNodeOffsets.address, zero, kWord},
                           {structure_ + sizeof(BVHRefitHeader), section, kWord},
-                          BuilderView(params_.refitBlock + offsetof(BVHRefitHeader, nodeOffsetWords)), kWord);
+                          CountInMemory{params_.refitBlock + offsetof(BVHRefitHeader, nodeOffsetWords)}, kWord);
     }
 
     BuilderDispatcher& gpu_;
