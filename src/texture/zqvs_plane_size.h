@@ -5,16 +5,27 @@
 
 namespace ZQV {
 
-/// How many pixels share an element of the plane, across and down.
-inline BlockSize subsamplingOf(const TextureFormat& format, uint32_t plane) {
-    const bool isSubsampled = plane == 1 && format.isChromaSubsampled();
-    return {isSubsampled ? 2u : 1u, isSubsampled && format.yuvType == eZQVTextureFormatYUVType::YUV420 ? 2u : 1u};
-}
+/// Turns pixels of a texture into elements of one of its planes.
+class PlaneScale {
+public:
+    PlaneScale(const TextureFormat& format, uint32_t plane)
+        : halvesWidth_(plane == 1 && format.isChromaSubsampled()),
+          halvesHeight_(plane == 1 && format.yuvType == eZQVTextureFormatYUVType::YUV420) {}
+
+    uint64_t column(uint64_t x) const { return x >> halvesWidth_; }
+    uint64_t row(uint64_t y) const { return y >> halvesHeight_; }
+    uint64_t width(uint64_t pixels) const { return (pixels + halvesWidth_) >> halvesWidth_; }
+    uint64_t height(uint64_t pixels) const { return (pixels + halvesHeight_) >> halvesHeight_; }
+
+private:
+    uint8_t halvesWidth_;
+    uint8_t halvesHeight_;
+};
 
 /// The elements of the plane's level 0.
 inline BlockSize planeSizeOf(const TextureLayout& texture, uint32_t plane) {
-    const BlockSize shared = subsamplingOf(*texture.format, plane);
-    return {divideRoundingUp(texture.width, shared.width), divideRoundingUp(texture.height, shared.height)};
+    const PlaneScale scale(*texture.format, plane);
+    return {static_cast<uint32_t>(scale.width(texture.width)), static_cast<uint32_t>(scale.height(texture.height))};
 }
 
 }  // namespace ZQV

@@ -28,13 +28,13 @@ void forEachPair(const Subresource& to, const Subresource& from, uint32_t sliceC
 
 /// A place in the texture, in the elements of one of its planes.
 NYQOrigin originInPlane(const Subresource& subresource, NYQOrigin origin) {
-    const BlockSize shared = subsamplingOf(*subresource.texture.format, subresource.plane);
-    return {origin.x / shared.width, origin.y / shared.height, origin.z};
+    const PlaneScale scale(*subresource.texture.format, subresource.plane);
+    return {scale.column(origin.x), scale.row(origin.y), origin.z};
 }
 
 NYQSize sizeInPlane(const Subresource& subresource, NYQSize size) {
-    const BlockSize shared = subsamplingOf(*subresource.texture.format, subresource.plane);
-    return {divideRoundingUp(size.width, shared.width), divideRoundingUp(size.height, shared.height), size.depth};
+    const PlaneScale scale(*subresource.texture.format, subresource.plane);
+    return {scale.width(size.width), scale.height(size.height), size.depth};
 }
 
 NYQSize commonSize(NYQSize a, NYQSize b) {
