@@ -288,8 +288,16 @@ public:
         std::set<uint16_t> waits, updates;
         uint32_t startSamples = 0;
         uint32_t lastEndSample = 0;
+        std::vector<uint32_t> startTimestamps, lastEndTimestamps;
 
-        bool operator==(const Seen&) const = default;
+        void expect(const Seen& expected) const {
+            const auto rest = [](const Seen& seen) {
+                return std::tie(seen.clearedResults, seen.waits, seen.updates, seen.startSamples, seen.lastEndSample,
+                                seen.startTimestamps, seen.lastEndTimestamps);
+            };
+            EXPECT_TRUE(draws == expected.draws);
+            EXPECT_EQ(rest(*this), rest(expected));
+        }
     };
 
     Scenes() {
@@ -313,12 +321,20 @@ public:
             encoder.setVertexBuffer(vertices.get(), 16 * number, 0);
             encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, NYQRenderStageVertex);
         } else {
+            if (number == 0) {
+                encoder.writeTimestampWithGranularity({}, NYQRenderStageVertex, *heap, 0);
+            }
             table->setAddress(vertices->gpuAddress() + 16 * number, 0);
             encoder.setArgumentTable(table.get(), NYQRenderStageVertex);
             encoder.barrierAfterEncoderStages(NYQStageVertex, NYQStageVertex, 0);
         }
         drawNumber(encoder, number);
         encoder.updateFence(updated.get(), NYQRenderStageFragment);
+        if constexpr (!kClassic) {
+            if (number + 1 == kDraws) {
+                encoder.writeTimestampWithGranularity({}, NYQRenderStageVertex, *heap, 1);
+            }
+        }
     }
 
     static Seen seenIn(const Commands& commands) {
@@ -349,6 +365,13 @@ public:
             seen.updates.insert(fences[3].begin(), fences[3].end());
             seen.startSamples += tiling.counters.startIndex != CounterSampleRec::kNone;
             seen.lastEndSample = tiling.counters.endIndex;
+            seen.lastEndTimestamps.clear();
+            const auto timestamps = command.timestamps();
+            for (const auto& [list, indices] :
+                 {std::pair(0, &seen.startTimestamps), std::pair(1, &seen.lastEndTimestamps)}) {
+                std::ranges::transform(timestamps[list], std::back_inserter(*indices),
+                                       &TimestampRecord::Entry::sampleIndex);
+            }
         }
         // A list of one result is drawn as two.
         const auto repeated = std::ranges::unique(seen.clearedResults);
@@ -359,21 +382,32 @@ public:
     const Ref<NYQBuffer> vertices = newBuffer();
     const Ref<NYQFence> waited = device->newFence();
     const Ref<NYQFence> updated = device->newFence();
+    const Ref<NYQ4CounterHeap> heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 2});
     const Ref<NYQ4ArgumentTable> table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
     const Ref<NYQResidencySet> resident = device->newResidencySetWithDescriptor({});
 };
 
 TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
     newerQueue->addResidencySet(resident.get());
-    const auto whole = encodeMerged(1, [&](auto& encoder, uint32_t) {
-        for (uint32_t number = 0; number < kDraws; ++number) {
-            drawStep(encoder, number);
-        }
-    });
-    EXPECT_EQ(whole.size(), 1u);
+    const auto encodeNewer = [&](bool splits) {
+        return encodeMerged(1, [&](auto& encoder, uint32_t) {
+            for (uint32_t number = 0; number < kDraws; ++number) {
+                drawStep(encoder, number);
+                if (splits && number + 1 != kDraws) {
+                    encoder.barrierAfterEncoderStages(NYQStageFragment, NYQStageFragment, 0);
+                }
+            }
+        });
+    };
+    const Seen whole = seenIn(encodeNewer(false));
+    EXPECT_THAT(whole.startTimestamps, ElementsAre(0));
+    EXPECT_THAT(whole.lastEndTimestamps, ElementsAre(1));
+    const Commands cut = encodeNewer(true);
+    EXPECT_EQ(cut.size(), kDraws);
+    seenIn(cut).expect(whole);
     const auto merged = encodeMerged(kDraws, [&](auto& encoder, uint32_t number) { drawStep(encoder, number); });
     EXPECT_EQ(merged.size(), 1u);
-    EXPECT_EQ(seenIn(merged), seenIn(whole));
+    seenIn(merged).expect(whole);
 
     // The classic encoder also samples counters.
     const auto samples = device->newCounterSampleBufferWithLength(32, "", nullptr);
@@ -389,13 +423,13 @@ TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
         });
     };
     const Seen expected = seenIn(encodeOne(false));
-    EXPECT_EQ(expected.draws, seenIn(whole).draws);
+    EXPECT_TRUE(expected.draws == whole.draws);
     EXPECT_THAT(expected.clearedResults, ElementsAre(2, 4));
     EXPECT_EQ(std::pair(expected.startSamples, expected.lastEndSample), std::pair(1u, 1u));
 
     const Commands split = encodeOne(true);
     EXPECT_EQ(split.size(), kDraws);
-    EXPECT_EQ(seenIn(split), expected);
+    seenIn(split).expect(expected);
 
     for (const bool isCut : {false, true}) {
         const Commands joined = encodeParallel(kDraws, [&](Encoder& encoder, uint32_t number) {
@@ -405,7 +439,7 @@ TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
             }
         });
         EXPECT_EQ(joined.size(), isCut ? 2u : 1u);
-        EXPECT_EQ(seenIn(joined), expected);
+        seenIn(joined).expect(expected);
     }
 }
 

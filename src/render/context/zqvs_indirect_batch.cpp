@@ -13,8 +13,11 @@ constexpr Pool kCallSlots = Pool::GeometryState;
 
 }  // namespace
 
-RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderContext& context)
+RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderContext& context, HardwarePass& pass,
+                                                                       RenderUSCStateLoader& loader)
     : context_(context),
+      pass_(pass),
+      loader_(loader),
       patchUpPipeline_(getVDMPatchUpVariant(context.device, context.generation == InterfaceGeneration::Next)),
       rangePipeline_(getRangeExecutionVariant(context.device, context.generation == InterfaceGeneration::Next)) {}
 
@@ -27,8 +30,8 @@ bool RenderIndirectExecutionContextGen4::placeLinkSlot() {
     if (!reserveDrawStream(context_.pools, Pool::DrawStream, sizeof(VDM::Link))) {
         return false;
     }
-    batch_.linkSlot = context_.stream().take(sizeof(VDM::Link)).cpu;
-    batch_.returnAddress = context_.stream().gpuAddress();
+    batch_.linkSlot = context_.pools[Pool::DrawStream].take(sizeof(VDM::Link)).cpu;
+    batch_.returnAddress = context_.pools[Pool::DrawStream].gpuAddress();
     storeUnaligned(batch_.linkSlot, VDM::Link::to(batch_.returnAddress));
     return true;
 }
@@ -58,13 +61,13 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
     // Also holds the barrier and the link that end the stream.
     constexpr size_t kStreamBytes = 208;
     const VertexProgramVariant& program = *pipeline.vertex_variant();
-    context_.listProgram(program);
-    if (context_.pass_.geometry.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params)) {
-        context_.pass_.writeSpill(context_.pass_.geometry);
+    loader_.addProgramResources(program);
+    if (pass_.geometry.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params)) {
+        pass_.writeSpill(pass_.geometry);
     }
     return reserveDrawStream(context_.pools, stream, kStreamBytes) &&
            context_.pools.tryReserveMore(Pool::RenderState, sizeof(DriverDrawRecords)) &&
-           context_.loader_.reserveProgram(program.view(), kGeometryProgramPools, kReserveExtend);
+           loader_.reserveProgram(program.view(), kGeometryProgramPools, kReserveExtend);
 }
 
 // Writing
@@ -72,7 +75,8 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
 void RenderIndirectExecutionContextGen4::emitDriverDraw(const RenderPipeline& pipeline,
                                                         std::array<GpuAddress, 2> arguments, Pool stream) {
     const VertexProgramVariant& program = *pipeline.vertex_variant();
-    context_.emitPatchingProgram(program, program.view(), arguments, stream);
+    loader_.emitPatchingProgram(program, program.view(), arguments, stream);
+    ++context_.drawTokens.running;
 }
 
 void RenderIndirectExecutionContextGen4::emitPatchUpProgram(GpuAddress commands, GpuAddress parameters) {
@@ -119,7 +123,7 @@ GpuAddress RenderIndirectExecutionContextGen4::appendRangeInBuffer(GpuAddress co
 void RenderIndirectExecutionContextGen4::endStream(Pool stream, uint32_t barrier, GpuAddress next) {
     context_.pools[stream].put(barrier);
     context_.pools[stream].put(VDM::Link::to(next));
-    ++context_.pass_.barrierCount;
+    ++pass_.barrierCount;
 }
 
 void RenderIndirectExecutionContextGen4::patchVDMControlStreamAndReset() {

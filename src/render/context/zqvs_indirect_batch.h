@@ -10,11 +10,13 @@
 namespace ZQV {
 
 class RenderContext;
+class RenderUSCStateLoader;
+struct HardwarePass;
 
 class RenderIndirectExecutionContextGen4 {
 public:
     /// Compiles the two programs, if this is the device's first encoder of its generation.
-    explicit RenderIndirectExecutionContextGen4(RenderContext& context);
+    RenderIndirectExecutionContextGen4(RenderContext& context, HardwarePass& pass, RenderUSCStateLoader& loader);
 
     /// Makes room in the main stream for the detour's link, unless a batch is open. Until an execution is appended,
     /// the link leads straight on.
@@ -50,6 +52,8 @@ private:
     };
 
     RenderContext& context_;
+    HardwarePass& pass_;
+    RenderUSCStateLoader& loader_;
     const RenderPipeline& patchUpPipeline_;
     const RenderPipeline& rangePipeline_;
     Batch batch_;

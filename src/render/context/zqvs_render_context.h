@@ -201,7 +201,6 @@ private:
     friend class HWGeometryPipelineContext;
     friend class HWTessellationContext;
     friend class IndirectRenderExecution;
-    friend class RenderIndirectExecutionContextGen4;
     friend class SubEncoderChainingContext;
 
     /// All that a flush and its draw may append to the control stream.
@@ -289,10 +288,6 @@ private:
     void listPassResources();
 
     // zqvs_render_driver_draws.cpp
-    void emitDriverDrawState(const DriverDrawRecords& records, Pool target = Pool::DrawStream);
-    /// All of a draw but its draw word, for a program that has `arguments` as its two buffers. Space is reserved.
-    void emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
-                             std::array<GpuAddress, 2> arguments, Pool target);
     void skipIfUnused(SpeculativeDraw& draw);
     bool emitVisibilityClear();
     void queueVisibilityClear();
@@ -429,7 +424,7 @@ private:
 
     HardwarePass pass_{device.spillFigures};
     PassTables tables_{pools};
-    RenderIndirectExecutionContextGen4 indirectBatch_{*this};
+    RenderIndirectExecutionContextGen4 indirectBatch_{*this, pass_, loader_};
 
     // What outlives a split.
     PassTotals totals_{device.fenceGroups};

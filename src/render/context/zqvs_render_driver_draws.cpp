@@ -6,23 +6,6 @@
 
 namespace ZQV {
 
-void RenderContext::emitDriverDrawState(const DriverDrawRecords& records, Pool target) {
-    records.forEach([&](const auto& record) { emitStateRecord(pools, record, Pool::RenderState, target); });
-}
-
-void RenderContext::emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
-                                        std::array<GpuAddress, 2> arguments, Pool target) {
-    const std::array<GpuAddress, kUserBufferSlots> buffers{arguments[0], arguments[1]};
-    VertexDriverArgumentTable driverTable;
-    listProgram(program);
-    loader_.emitVertexProgramVariantAndArguments(
-        program, view, ArgumentSections::configurableLayout(&driverTable, buffers.data(), nullptr, nullptr, nullptr),
-        {.rasterizes = false, .withStateRecord = true, .stream = target});
-    emitDriverDrawState(DriverDrawRecords::forPatching(program.output_state), target);
-    pools[target].put(VDM::IndexState{});
-    ++drawTokens.running;
-}
-
 void RenderContext::skipIfUnused(SpeculativeDraw& draw) {
     if (draw.start && *draw.count == 0) {
         storeUnaligned(draw.start, VDM::Link::to(draw.end));
@@ -47,7 +30,7 @@ bool RenderContext::emitVisibilityClear() {
     void* const start = stream().cursor;
     GpuAddress results = framebuffer.passResource->gpuAddress();
     loader_.emitVertexProgramVariantAndArguments(program, ArgumentSections::driverOnly(&results));
-    emitDriverDrawState(DriverDrawRecords::forVisibilityClear(program.output_state));
+    emitDriverDrawState(pools, DriverDrawRecords::forVisibilityClear(program.output_state));
 
     const DataBuffer& slots = pools[Pool::Visibility];
     const VDM::Indices indices{NYQIndexType::UInt16, slots.gpuAddressOf(slots.base),
@@ -132,7 +115,8 @@ bool RenderContext::emitVRRPatchDraw() {
     void* const start = stream().cursor;
     const WarpFunction& map = *clipRects_.rateMapImpl;
     const GpuAddress tables = map.isMutable() ? map.gpuParametersAddress() : map.gpuTablesAddress();
-    emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), tables}, Pool::DrawStream);
+    loader_.emitPatchingProgram(program, view, {pools[Pool::TileDispatch].gpuAddress(), tables}, Pool::DrawStream);
+    ++drawTokens.running;
     const auto draw = stream().take<VDM::Draw>();
     *draw.cpu = VDM::Draw::make(VDM::Primitive::Point, 0);
     stream().put(VDM::BarrierWord::kAfterRatePatches);

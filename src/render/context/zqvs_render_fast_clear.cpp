@@ -73,7 +73,7 @@ bool RenderContext::emitFastClearDraws() {
         !pools.tryReserve(Pool::RenderState, sizeof(DriverDrawRecords))) {
         return false;
     }
-    emitDriverDrawState(DriverDrawRecords::forFastClear());
+    emitDriverDrawState(pools, DriverDrawRecords::forFastClear());
 
     const auto& headerProgram = useFastClearProgram(FastClearWord::kCommon);
     for (const FastClearImage& image : images) {

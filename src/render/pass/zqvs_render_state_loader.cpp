@@ -205,6 +205,18 @@ void RenderUSCStateLoader::emitVertexProgramVariantAndArguments(const DriverVert
     stream.put(words);
 }
 
+void RenderUSCStateLoader::emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
+                                               std::array<GpuAddress, 2> arguments, Pool stream) {
+    const std::array<GpuAddress, kUserBufferSlots> buffers{arguments[0], arguments[1]};
+    VertexDriverArgumentTable driverTable;
+    addProgramResources(program);
+    emitVertexProgramVariantAndArguments(
+        program, view, ArgumentSections::configurableLayout(&driverTable, buffers.data(), nullptr, nullptr, nullptr),
+        {.rasterizes = false, .withStateRecord = true, .stream = stream});
+    emitDriverDrawState(pools_, DriverDrawRecords::forPatching(program.output_state), stream);
+    pools_[stream].put(VDM::IndexState{});
+}
+
 void RenderUSCStateLoader::emitFragmentProgramVariantAndArguments(
     const ProgramVariant& variant, const ProgramView& view, const FragmentStateWords& words, GpuAddress varyingTable,
     const ArgumentSections& sections, const LdShdrTransform& transform, ProgramVariantType type) {

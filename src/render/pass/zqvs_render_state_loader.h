@@ -43,6 +43,12 @@ void emitStateRecord(DataBufferAllocator& pools, const Record& record, Pool reco
     pools[stream].put(StateRecordPointer::make(pools[recordPool].put(record), sizeof record));
 }
 
+/// All that one of the driver's own draws sets.
+inline void emitDriverDrawState(DataBufferAllocator& pools, const DriverDrawRecords& records,
+                                Pool stream = Pool::DrawStream) {
+    records.forEach([&](const auto& record) { emitStateRecord(pools, record, Pool::RenderState, stream); });
+}
+
 class RenderUSCStateLoader {
 public:
     /// `tracker` is null unless tools capture program addresses.
@@ -123,6 +129,9 @@ public:
     /// For the fast clear, the visibility clear and, after its state-record word, the tile dispatch.
     void emitVertexProgramVariantAndArguments(const DriverVertexProgramVariant& variant,
                                               const ArgumentSections& sections);
+    /// All of a draw but its draw word, for a program that has `arguments` as its two buffers. Lists the program.
+    void emitPatchingProgram(const VertexProgramVariant& program, const ProgramView& view,
+                             std::array<GpuAddress, 2> arguments, Pool stream);
     /// For any program of the fragment stage. `varyingTable` is the address of the version that the draw needs.
     void emitFragmentProgramVariantAndArguments(const ProgramVariant& variant, const ProgramView& view,
                                                 const FragmentStateWords& words, GpuAddress varyingTable,
