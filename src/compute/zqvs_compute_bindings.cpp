@@ -66,9 +66,10 @@ void ComputeContext::bindFastDivideBuffer() {
 }
 
 void ComputeContext::bindEmulationTable() {
-    if (const ZQVBuffer* table = getOrCreateIFBEmulationIFTable(device).allocateBuffer()) {
-        setHandle(kSlotEmulationTable, intersectionTableHandle(table->gpuAddress()), table);
-        addToKernelList(table->res().info, kUsageDriver);
+    if (const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).current()) {
+        emulationTable_ = table;
+        setHandle(kSlotEmulationTable, intersectionTableHandle(table->buffer->gpuAddress()), table->buffer.get());
+        addToKernelList(table->buffer->res().info, kUsageDriver);
     }
 }
 

@@ -23,6 +23,7 @@
 namespace ZQV {
 
 class ZQVQ7TFamilyIndirectCommandBuffer;
+struct EmulationTable;
 
 enum class CommandEncoding : bool {
     Classic,  ///< Objects are bound to slots, and the context lists them.
@@ -410,6 +411,8 @@ private:
     uint32_t dispatchesSinceBarrier_ = 0;
     uint32_t longestRun_ = 0;
     SpillInfoGen3 spill_;
+    /// Once a kernel has needed it.
+    const EmulationTable* emulationTable_ = nullptr;
     RayPayloadSizeAlignImpl rayPayload_;
     ScsPerKickParameters* scsParameters_ = nullptr;
     PassDeviceTables* deviceTables_ = nullptr;

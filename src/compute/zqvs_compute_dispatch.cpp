@@ -2,6 +2,7 @@
 #include "compute/zqvs_compute_context.h"
 #include "compute/zqvs_threadgroup_size.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/tables/zqvs_function_table_set.h"
 
 namespace ZQV {
@@ -277,6 +278,9 @@ void ComputeContext::checkSpill(const SpillThreadgroup& group) {
     bool grew = spill_.checkSpillParamsForCompute(pipeline_->spillBytes(), group);
     if (pipeline_->intersectionSpill) {
         grew |= spill_.config.mergeFrom(*pipeline_->intersectionSpill);
+    }
+    if (emulationTable_) [[unlikely]] {
+        grew |= spill_.config.mergeFrom(emulationTable_->spill);
     }
     if (grew) {
         bindComputeUSCSpillBuffer();

@@ -5,6 +5,7 @@
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
+#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 
 namespace ZQV {
@@ -162,6 +163,9 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
     }
     if (tracesRays && rayPayload_.hasPayloads() && needs.ifbEmulationInUse) {
         bindEmulationTable();
+        if (emulationTable_ && spill_.config.mergeFrom(emulationTable_->spill)) {
+            bindComputeUSCSpillBuffer();
+        }
     }
 }
 

@@ -10,6 +10,7 @@
 #include "programs/zqvs_programs_tracker.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/process.h"
+#include "tests/support/state_load_decoder.h"
 
 #include <gmock/gmock.h>
 
@@ -214,11 +215,10 @@ TEST(DriverIntersectionTables, BelongToEachDevice) {
             table->setOpaqueTriangleIntersectionFunctionWithSignature(0, 0);
             auto& emulation = getOrCreateIFBEmulationIFTable(core);
             emulation.select(1);
-            const auto emulated = loadUnaligned<IntersectionDispatchEntry>(emulation.allocateBuffer()->contents());
+            const auto emulated = loadUnaligned<IntersectionDispatchEntry>(emulation.current()->buffer->contents());
             for (const IntersectionDispatchEntry& entry : {table->slots()[0][0], emulated}) {
                 EXPECT_TRUE(core.deviceRef.addressSpace().resolve(programOf(entry)));
             }
-            emulation.withPrograms([](auto, std::optional<uint8_t> selected) { EXPECT_EQ(selected, 1); });
             emulation.select(2);
         }
     };
@@ -237,13 +237,19 @@ TEST_F(DriverIntersection, ToolsFindTheProgramsByRowAndEntry) {
 
 TEST_F(DriverIntersection, TheEmulationTableFollowsWhatLinkedCodeNeeds) {
     auto& table = getOrCreateIFBEmulationIFTable(core);
-    const std::span entries(static_cast<IntersectionDispatchEntry*>(table.allocateBuffer()->contents()), 1024);
-    const auto expectSet = [&](size_t set) {
-        table.withPrograms([&](std::span<IntersectionEslData> sets, auto) {
-            EXPECT_EQ(programOf(entries[9]), sets[set].program(1).gpuAddress);
-            EXPECT_EQ(programOf(entries[1023]), sets[set].program(7).gpuAddress);
-            EXPECT_EQ(entries[9].high >> 32, 0x80000180u);
-        });
+    const auto entriesOf = [](const EmulationTable& version) {
+        return std::span(static_cast<const IntersectionDispatchEntry*>(version.buffer->contents()), 1024);
+    };
+    const auto expectSet = [&](uint8_t set) {
+        const EmulationTable& version = *table.current();
+        const auto entries = entriesOf(version);
+        EXPECT_EQ(programOf(entries[9]), version.programs->program(1).gpuAddress);
+        EXPECT_EQ(programOf(entries[1023]), version.programs->program(7).gpuAddress);
+        EXPECT_EQ(entries[9].high >> 32, 0x80000180u);
+        const BufferView& program = version.programs->program(1);
+        const auto loads = test::traceStateLoad({program.data, program.size}, {});
+        EXPECT_EQ(loads.shaderAddress,
+                  table.variant(set, 1)->program_address() + table.variant(set, 1)->esl_state.entryOffset());
     };
     const auto link = [&](const std::string& variants) {
         NYQComputePipelineDescriptor descriptor = kernel("linker: {" + variants + "}");
@@ -251,14 +257,16 @@ TEST_F(DriverIntersection, TheEmulationTableFollowsWhatLinkedCodeNeeds) {
         device->compileVisibleFunction(*descriptor.linkedFunctions.binaryFunctions[0], {}, &error);
         EXPECT_TRUE(create(descriptor)) << outcome();
     };
-    EXPECT_THAT(entries, testing::Each(IntersectionDispatchEntry{}));
+    const EmulationTable& unused = *table.current();
     link("ifb_payload_variants: 1");
     expectSet(0);
-    entries[0] = {};
+    const EmulationTable* first = table.current();
     table.select(0);
-    EXPECT_EQ(entries[0], IntersectionDispatchEntry{}) << "the same set is not written again";
+    EXPECT_EQ(table.current(), first);
     link("ifb_payload_variants: 4");
     expectSet(8);
+    EXPECT_NE(table.current(), first);
+    EXPECT_THAT(entriesOf(unused), testing::Each(IntersectionDispatchEntry{}));
 }
 
 }  // namespace

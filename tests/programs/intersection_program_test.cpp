@@ -1,3 +1,4 @@
+#include "programs/driver/zqvs_emulation_table.h"
 #include "programs/variants/zqvs_user_intersection_program.h"
 #include "tests/programs/variant_fixture.h"
 #include "tests/support/process.h"
@@ -153,14 +154,22 @@ TEST_F(IntersectionProgram, EmulationLibraries) {
     EXPECT_EQ(read(placed.moduleInfo().sections.common.gpuAddress + 4), 9u);
     EXPECT_TRUE(set->hasFunctionHandle());
     EXPECT_EQ(core.intersectionPipelineSetTable.read<uint64_t>(set->emulationSlot()), placed.codeAddress() + entry);
-    IntersectionEmulationPrograms::of(core)->withPrograms([&](std::span<IntersectionEslData> sets, auto) {
-        const uint32_t own = run(sets[3].program(0)).spillWords;
-        EXPECT_EQ(run(sets[2].program(0)).spillWords, own + 10);
-        EXPECT_EQ(run(sets[8].program(0)).spillWords, own + 10);
-    });
+
+    auto& emulation = getOrCreateIFBEmulationIFTable(core);
+    emulation.select(2);
+    const EmulationTable& first = *emulation.current();
+    const uint32_t own = run(first.programs->program(1)).spillWords;
+    EXPECT_EQ(run(first.programs->program(0)).spillWords, own + 10);
+    EXPECT_GT(first.spill.rtShaderPages, 0);
 
     EXPECT_EQ(program.getOrCreatePipelineSet(core, 4, 0, function->relocations())->emulationSlot(),
               set->emulationSlot());
+    const EmulationTable& second = *emulation.current();
+    EXPECT_NE(&second, &first) << "a call depth of 4 needs more";
+    EXPECT_EQ(emulation.current(), &second);
+    EXPECT_EQ(run(second.programs->program(0)).spillWords, own + 10 + 40);
+    EXPECT_EQ(run(first.programs->program(0)).spillWords, own + 10) << "as commands may still run it";
+
     const auto changed = program.getOrCreatePipelineSet(core, 4, 0, {NYQConstantRelocation{"setting", makeData({8})}});
     changed->finishLink();
     EXPECT_NE(changed->emulationSlot(), set->emulationSlot()) << "a function with other data";

@@ -229,6 +229,16 @@ TEST_F(DerivedPipelines, AddedGlobalBindingsLieBehindThoseThatCodeHoldsAlready) 
     EXPECT_EQ(implOf(derived).variant().view().argumentBytes(), sourceBytes + 4 + 2 * 8 + 8);
 }
 
+TEST_F(PipelineOwnership, LinkedCodeFindsItsBindingsBehindThoseOfTheKernel) {
+    NYQComputePipelineDescriptor descriptor = kernel("global_buffers: [3], calls: [\"tint\"]");
+    descriptor.preloadedLibraries = {library("tint", "global_textures: [1]")};
+    const Pipeline pipeline = create(descriptor);
+    ASSERT_TRUE(pipeline) << outcome();
+    const DynamicLibrary& linked = *implOf(pipeline).dylib_resources.at(0);
+    const uint32_t reference = linked.linkInfo().externalRelocations.at(0).offset;
+    EXPECT_EQ(readImmediate(linked.moduleInfo().sections.code.data + reference), 4 * 8u);
+}
+
 TEST_F(DerivedPipelines, IndirectCommandsFindTheirOwnRecord) {
     NYQComputePipelineDescriptor descriptor = kernel();
     descriptor.supportIndirectCommandBuffers = true;

@@ -48,7 +48,9 @@ struct RuntimeState {
     uint32_t mxu_operand_gpr_bytes = 0;
     uint32_t mxu_accumulator_gpr_bytes = 0;
 
-    // A total is its base, and the largest function's need for each level of calls.
+    // A total is its base, and the largest function's need for each level of calls. Only the IPR total of a program
+    // with nothing linked differs (LinkedProgramVariant::fillRuntimeState): there each level counts the whole figure,
+    // with the base in it. Once a link has added its callees' figures, the first rule holds for it, too.
     uint32_t total_spill_buffer_bytes = 0;
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t total_ipr_buffer_bytes = 0;

@@ -11,11 +11,11 @@ public:
     explicit LazyEmulationPrograms(Device& device) : device_(device) {}
 
     void select(uint8_t set) override { table().select(set); }
-    std::shared_ptr<IntersectionProgramVariant> variant(uint8_t set, size_t index) override {
+    std::shared_ptr<const IntersectionProgramVariant> variant(uint8_t set, size_t index) override {
         return table().variant(set, index);
     }
-    void withPrograms(sys::FunctionRef<void(std::span<IntersectionEslData>, std::optional<uint8_t>)> visit) override {
-        table().withPrograms(visit);
+    void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers) override {
+        table().allowFor(group, callers);
     }
 
 private:
@@ -24,58 +24,79 @@ private:
     Device& device_;
 };
 
+/// The first size is exact. After that a table is replaced only for a good part more, so that there are few.
+bool growTo(uint32_t& size, uint32_t needed) {
+    return raiseTo(size, needed > size ? std::max(needed, size + size / 4) : needed);
+}
+
 }  // namespace
 
 IntersectionFunctionBuffersEmulationTableGen1::IntersectionFunctionBuffersEmulationTableGen1(Device& device)
-    : device_(device), variants_(RaytracingConstantsCommon::kEmulationSets) {
+    : device_(device), sets_(RaytracingConstantsCommon::kEmulationSets) {
     using namespace RaytracingConstantsCommon;
-    programs_.reserve(kEmulationSets);
     for (uint32_t set = 0; set < kEmulationSets; ++set) {
-        std::vector<IntersectionPipeline> pipelines;
         for (uint32_t program = 0; program < kEmulationProgramsPerSet; ++program) {
             const DriverIFBEmulationProgramKey key(emulationKeyWord(set, program));
-            pipelines.emplace_back(variants_[set].variants.emplace_back(compileDriverIntersectionProgram(device, key)),
-                                   nullptr, /*maxCallStackDepth=*/0);
+            sets_[set].emplace_back(compileDriverIntersectionProgram(device, key), nullptr, /*maxCallStackDepth=*/0);
         }
-        programs_.emplace_back(device.heaps, pipelines, /*useIndirectCodeHeap=*/true, BufferView{}, /*bindsGot=*/false);
     }
 }
 
-ZQVBuffer* IntersectionFunctionBuffersEmulationTableGen1::allocateBuffer() {
-    std::call_once(bufferOnce_, [this] {
-        Ref<ZQVBuffer> buffer = ZQVBuffer::newTableBuffer(
-            device_.deviceRef, intersectionTableArgs(kEntryCount * sizeof(IntersectionDispatchEntry)));
-        const std::lock_guard guard(lock_);
-        buffer_ = std::move(buffer);
-        writeTableEntries();
-    });
-    return buffer_.get();
+const EmulationTable* IntersectionFunctionBuffersEmulationTableGen1::current() {
+    const std::lock_guard guard(lock_);
+    if (!isCurrent_) {
+        EmulationTable table = newTable();
+        if (!table.buffer) {
+            return nullptr;
+        }
+        tables_.push_back(std::move(table));
+        isCurrent_ = true;
+    }
+    return &tables_.back();
 }
 
 void IntersectionFunctionBuffersEmulationTableGen1::select(uint8_t set) {
     const std::lock_guard guard(lock_);
     const uint8_t needed = selected_.value_or(set) == set ? set : IntersectionEmulationPrograms::kAllVariants;
-    if (std::exchange(selected_, needed) != needed) {
-        writeTableEntries();
-    }
+    isCurrent_ &= std::exchange(selected_, needed) == needed;
 }
 
-void IntersectionFunctionBuffersEmulationTableGen1::withPrograms(
-    sys::FunctionRef<void(std::span<IntersectionEslData>, std::optional<uint8_t>)> visit) {
+void IntersectionFunctionBuffersEmulationTableGen1::allowFor(uint8_t group,
+                                                             std::span<const IntersectionPipeline> callers) {
     const std::lock_guard guard(lock_);
-    visit(programs_, selected_);
+    for (const uint8_t set : {group, IntersectionEmulationPrograms::kAllVariants}) {
+        bool grew = false;
+        for (size_t program = 0; program < std::min(callers.size(), sets_[set].size()); ++program) {
+            const SpillBytes needed = callers[program].spillBytes();
+            DynamicLoader::RuntimeState& state = sets_[set][program].runtimeState;
+            grew |= growTo(state.total_spill_buffer_bytes, needed.linked);
+            grew |= growTo(state.total_ipr_buffer_bytes, needed.ipr);
+        }
+        isCurrent_ &= !grew || selected_ != set;
+    }
 }
 
-void IntersectionFunctionBuffersEmulationTableGen1::writeTableEntries() {
-    if (!buffer_) {
-        return;
+EmulationTable IntersectionFunctionBuffersEmulationTableGen1::newTable() const {
+    using Record = std::array<IntersectionDispatchEntry, RaytracingConstantsCommon::kEmulationProgramsPerSet>;
+    EmulationTable table{
+        .buffer = ZQVBuffer::newTableBuffer(device_.deviceRef,
+                                            intersectionTableArgs(kEntryCount * sizeof(IntersectionDispatchEntry)))};
+    if (!table.buffer || !selected_) {
+        return table;
     }
-    std::array<IntersectionDispatchEntry, RaytracingConstantsCommon::kEmulationProgramsPerSet> record{};
-    for (size_t program = 0; selected_ && program < record.size(); ++program) {
-        record[program] = IntersectionDispatchEntry::make(programs_[*selected_].program(program).gpuAddress,
-                                                          variant(*selected_, program)->esl_state.invariantSizes(), {});
+    const std::vector<IntersectionPipeline>& programs = sets_[*selected_];
+    table.programs.emplace(device_.heaps, programs, /*useIndirectCodeHeap=*/true, BufferView{}, /*bindsGot=*/false);
+    SpillInfoGen3 spill(device_.spillFigures);
+    Record record{};
+    for (size_t program = 0; program < record.size(); ++program) {
+        const IntersectionProgramVariant& variant = *programs[program].variant;
+        spill.checkSpillParamsForIntersection(programs[program].spillBytes(), variant.invariantIprBytes);
+        record[program] = IntersectionDispatchEntry::make(table.programs->program(program).gpuAddress,
+                                                          variant.esl_state.invariantSizes(), {});
     }
-    std::fill_n(static_cast<decltype(record)*>(buffer_->contents()), kEntryCount / record.size(), record);
+    table.spill = spill.config;
+    std::fill_n(static_cast<Record*>(table.buffer->contents()), kEntryCount / record.size(), record);
+    return table;
 }
 
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device) {

@@ -4,9 +4,23 @@
 
 #include "device/zqvs_device.h"
 #include "hardware/shader/zqvs_dispatch_entry.h"
+#include "hardware/shader/zqvs_spill_info.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
+#include <list>
+
 namespace ZQV {
+
+/// The table as commands use it. It never changes, since a command may run long after it was encoded: when linked code
+/// needs more, there is a new one.
+struct EmulationTable {
+    /// None while no linked code needs the table, whose entries are then zeros.
+    std::optional<IntersectionEslData> programs;
+    /// Programs name the table by intersectionTableHandle() of its address.
+    Ref<ZQVBuffer> buffer;
+    /// What a command that binds the table must allow for.
+    SpillConfig spill;
+};
 
 class IntersectionFunctionBuffersEmulationTableGen1 {
 public:
@@ -16,28 +30,28 @@ public:
     /// Compiles every set. A failed compile ends the process.
     explicit IntersectionFunctionBuffersEmulationTableGen1(Device& device);
 
-    /// The first call makes the buffer, which holds zeros until a set is selected. Null when it had no memory.
-    /// Programs name the table by intersectionTableHandle() of its address.
-    ZQVBuffer* allocateBuffer();
-    /// Linked code needs that set. Once two different ones are needed, the table keeps the set that serves all.
+    /// The newest table, which allows for all functions that have been linked. Null when there is no memory for it. It
+    /// lives as long as the device.
+    const EmulationTable* current();
+    /// Linked code needs that set. Once two different ones are needed, the table has the set that serves all.
     void select(uint8_t set);
+    /// The programs of `group` call the application's functions with the sizes of these pipelines.
+    void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers);
 
-    const std::shared_ptr<IntersectionProgramVariant>& variant(uint8_t set, size_t index) const {
-        return variants_[set].variants[index];
+    const std::shared_ptr<const IntersectionProgramVariant>& variant(uint8_t set, size_t index) const {
+        return sets_[set][index].variant;
     }
-    void withPrograms(sys::FunctionRef<void(std::span<IntersectionEslData>, std::optional<uint8_t>)> visit);
 
 private:
-    void writeTableEntries();
+    EmulationTable newTable() const;
 
     Device& device_;
-    std::vector<IntersectionProgramVariantSet> variants_;
-    std::once_flag bufferOnce_;
-
     sys::UnfairLock lock_;
-    std::vector<IntersectionEslData> programs_;
-    Ref<ZQVBuffer> buffer_;
+    /// The programs of each set, with the largest sizes that any function has asked for.
+    std::vector<std::vector<IntersectionPipeline>> sets_;
     std::optional<uint8_t> selected_;
+    std::list<EmulationTable> tables_;
+    bool isCurrent_ = false;
 };
 
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device);

@@ -8,12 +8,14 @@
 namespace ZQV {
 
 enum class FunctionHandleType : uint32_t {
-    /// An intersection function, by the index of its set in the pipeline; or any but a visible function, by address.
+    /// An intersection function, by the index of its set in the pipeline.
     Intersection,
     /// An intersection function, by its set's slot in the device's table. It serves any pipeline.
     GlobalIntersection,
     /// By address.
     Visible,
+    /// Any other function, by address. No table takes it.
+    Other,
 };
 
 class ZQVQ7TFamilyFunctionHandle final : public NYQFunctionHandle {
@@ -23,10 +25,9 @@ public:
     }
 
     static Ref<ZQVQ7TFamilyFunctionHandle> initWithHandleType(FunctionHandleType type, std::string name,
-                                                              NYQDevice& device, uint64_t value,
-                                                              const NYQDynamicLibrary* library = nullptr) {
-        auto handle = Ref<ZQVQ7TFamilyFunctionHandle>::adopt(
-            new ZQVQ7TFamilyFunctionHandle(type, std::move(name), value, library));
+                                                              NYQDevice& device, uint64_t value) {
+        auto handle =
+            Ref<ZQVQ7TFamilyFunctionHandle>::adopt(new ZQVQ7TFamilyFunctionHandle(type, std::move(name), value));
         handle->setDevice(&device);
         return holdingDevice(std::move(handle));
     }
@@ -40,13 +41,10 @@ public:
 
     const FunctionHandleType type;
     const uint64_t value;
-    /// Where a binary function came from. Its function owns it.
-    const NYQDynamicLibrary* const _binary_dylib;
 
 private:
-    ZQVQ7TFamilyFunctionHandle(FunctionHandleType type, std::string name, uint64_t value,
-                               const NYQDynamicLibrary* library)
-        : type(type), value(value), _binary_dylib(library), name_(std::move(name)) {}
+    ZQVQ7TFamilyFunctionHandle(FunctionHandleType type, std::string name, uint64_t value)
+        : type(type), value(value), name_(std::move(name)) {}
 
     const std::string name_;
 };

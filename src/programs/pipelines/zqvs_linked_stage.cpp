@@ -98,11 +98,10 @@ void LinkedStage::constructSpillParamsForIntersection(Device& device) {
 
 // Function handles. The first that a function gets stays.
 
-void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
-                            const NYQDynamicLibrary* library) {
+void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value) {
     if (FunctionHandleEntry& entry = function_handle_map[function.get()]; !entry.handle) {
         entry = {function,
-                 ZQVQ7TFamilyFunctionHandle::initWithHandleType(type, function->name(), device.object, value, library)};
+                 ZQVQ7TFamilyFunctionHandle::initWithHandleType(type, function->name(), device.object, value)};
     }
 }
 
@@ -133,8 +132,7 @@ bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& funct
         return false;
     }
     const bool visible = function->functionType() == NYQFunctionType::Visible;
-    addHandle(device, function, visible ? FunctionHandleType::Visible : FunctionHandleType::Intersection, address,
-              &library);
+    addHandle(device, function, visible ? FunctionHandleType::Visible : FunctionHandleType::Other, address);
     return true;
 }
 
@@ -172,14 +170,16 @@ Ref<NYQFunctionHandle> LinkedStage::handleOf(std::string_view name) const {
     return entry == name_to_function_map.end() ? nullptr : handleOf(entry->second.get());
 }
 
-uint64_t LinkedStage::addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) const {
+uint64_t LinkedStage::addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original, const LinkedStage& source) const {
     const uint64_t inProgram = program_->visible_functions.getVisibleFunctionOffset(original.name().c_str());
     if (inProgram != VisibleFunctionsMap::kNotFound) {
         return inProgram;
     }
-    for (const DynamicLibrary::Use& library : dylib_resources) {
-        if (original._binary_dylib && library->uniqueId() == DynamicLibrary::of(*original._binary_dylib)->uniqueId()) {
-            return library->linkInfo().addressForSymbol(original.name(), library->codeAddress());
+    // The copies of the libraries are in the order of the originals.
+    for (size_t i = 0; i < std::min(dylib_resources.size(), source.dylib_resources.size()); ++i) {
+        const GpuAddress offset = original.value - source.dylib_resources[i]->codeAddress();
+        if (offset < source.dylib_resources[i]->codeSize()) {
+            return dylib_resources[i]->codeAddress() + offset;
         }
     }
     return DynamicLoader::LinkInfo::kNoAddress;
@@ -192,8 +192,9 @@ CloneHandleMap LinkedStage::copyHandlesOf(Device& device, const LinkedStage& sou
         if (original.type != FunctionHandleType::Visible) {
             continue;
         }
-        if (const uint64_t address = addressOfCopy(original); address != DynamicLoader::LinkInfo::kNoAddress) {
-            addHandle(device, entry.function, original.type, address, original._binary_dylib);
+        const uint64_t address = addressOfCopy(original, source);
+        if (address != DynamicLoader::LinkInfo::kNoAddress) {
+            addHandle(device, entry.function, original.type, address);
             handles.try_emplace(original.value, handleOf(function));
         }
     }

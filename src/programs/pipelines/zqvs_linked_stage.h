@@ -29,9 +29,9 @@ struct StageLinkOptions {
     DynamicLoader::DynamicLibraryFilter* filter = nullptr;
 
     // For fragment stages.
-    const DylibBuiltinState::MainBuiltinPsoState* mainBuiltinPsoState = nullptr;
+    std::optional<DylibBuiltinState::MainBuiltinPsoState> mainBuiltinPsoState{};
     /// The framebuffer functions. The caller keeps them placed.
-    std::span<const DynamicLoader::ModuleInfo> extraModules{};
+    std::vector<DynamicLoader::ModuleInfo> extraModules{};
     /// Links even a stage that names nothing to link against.
     bool always = false;
 };
@@ -124,12 +124,11 @@ private:
     /// The stage's own form of a library that has been linked to it.
     const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
-    void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
-                   const NYQDynamicLibrary* library = nullptr);
+    void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
     bool addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library);
 
-    uint64_t addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original) const;
+    uint64_t addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original, const LinkedStage& source) const;
 
     std::shared_ptr<const LinkedProgramVariant> program_;
     /// While the stage is being linked: `program_`, if that is the stage's own copy and has no view yet.

@@ -76,16 +76,17 @@ public:
     }
 
     bool load(Device& device, const StageLinkOptions& options) const {
-        const bool linked = DynamicLoader::load(device,
-                                                {.modules = modules_,
-                                                 .modulesToLink = modulesToLink_,
-                                                 .entryPoints = entryPoints_,
-                                                 .extraDataAreaBytes = stage_.program_->threadLocalBytes,
-                                                 .filter = options.filter,
-                                                 .useIndirectHeaps = options.useIndirectHeaps,
-                                                 .mainBuiltinPsoState = options.mainBuiltinPsoState,
-                                                 .copyImage = [this](size_t module) { return copiers_[module](); }},
-                                                options.error);
+        const bool linked = DynamicLoader::load(
+            device,
+            {.modules = modules_,
+             .modulesToLink = modulesToLink_,
+             .entryPoints = entryPoints_,
+             .extraDataAreaBytes = stage_.program_->threadLocalBytes,
+             .filter = options.filter,
+             .useIndirectHeaps = options.useIndirectHeaps,
+             .mainBuiltinPsoState = options.mainBuiltinPsoState ? &*options.mainBuiltinPsoState : nullptr,
+             .copyImage = [this](size_t module) { return copiers_[module](); }},
+            options.error);
         if (linked) {
             stage_.finishParts();
         }

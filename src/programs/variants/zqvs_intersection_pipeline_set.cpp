@@ -69,22 +69,7 @@ IntersectionEslData::IntersectionEslData(HeapSet& heaps, std::span<const Interse
         uint8_t* const program = block_.data() + offsets[index];
         view.arguments.assemble(block_.data() + arguments, block_.address() + arguments, sections);
         view.emitStateLoad(program, block_.address() + arguments, sections, {.allocation = allocation});
-        programs_.push_back({{block_.address() + offsets[index], program, view.programBytes()},
-                             program + view.encoder.loadShaderOffset().value(),
-                             allocation});
-    }
-}
-
-void IntersectionEslData::raise(std::span<const IntersectionPipeline> pipelines) {
-    for (size_t index = 0; index < std::min(pipelines.size(), programs_.size()); ++index) {
-        const ShaderAllocation needed = allocationOf(pipelines[index].runtimeState);
-        ShaderAllocation& encoded = programs_[index].allocation;
-        if (needed.spillAndTlsBytes <= encoded.spillAndTlsBytes && needed.iprBytes <= encoded.iprBytes) {
-            continue;
-        }
-        raiseTo(encoded.spillAndTlsBytes, needed.spillAndTlsBytes);
-        raiseTo(encoded.iprBytes, needed.iprBytes);
-        LoadShader::patchAllocation(programs_[index].loadShader, encoded);
+        programs_.push_back({block_.address() + offsets[index], program, view.programBytes()});
     }
 }
 
@@ -159,15 +144,9 @@ void IntersectionPipelineSet::writeEmulationRecord() const {
 }
 
 void IntersectionPipelineSet::raiseEmulationPrograms() const {
-    if (!emulation_) {
-        return;
+    if (emulation_) {
+        emulation_->allowFor(emulationGroup_, pipelines_);
     }
-    emulation_->withPrograms([this](std::span<IntersectionEslData> sets, std::optional<uint8_t> selected) {
-        if (selected.value_or(emulationGroup_) == emulationGroup_) {
-            sets[emulationGroup_].raise(pipelines_);
-        }
-        sets[IntersectionEmulationPrograms::kAllVariants].raise(pipelines_);
-    });
 }
 
 DynamicLoader::ModuleInfo IntersectionPipelineSet::moduleInfo(size_t index) const {

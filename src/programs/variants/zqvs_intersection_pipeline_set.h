@@ -30,22 +30,13 @@ public:
                         const BufferView& tableBuffer, bool bindsGot);
 
     /// In the order of the pipelines.
-    const BufferView& program(size_t index) const { return programs_[index].bytes; }
+    const BufferView& program(size_t index) const { return programs_[index]; }
     size_t programCount() const { return programs_.size(); }
     TravikNyxelResource* resource() const { return block_.resource(); }
 
-    /// Makes each program allocate at least what the pipeline at its place needs.
-    void raise(std::span<const IntersectionPipeline> pipelines);
-
 private:
-    struct Program {
-        BufferView bytes;
-        uint8_t* loadShader;
-        ShaderAllocation allocation;
-    };
-
     ProgramBlock block_;
-    std::vector<Program> programs_;
+    std::vector<BufferView> programs_;
 };
 
 /// The driver's programs that emulate intersection-function buffers: a set for each group, and one that serves all.
@@ -55,11 +46,9 @@ public:
     /// Null on a device without them.
     static IntersectionEmulationPrograms* of(Device& device);
 
-    virtual std::shared_ptr<IntersectionProgramVariant> variant(uint8_t group, size_t index) = 0;
-
-    /// Calls `visit` under the table's lock with the data of all nine sets, and the set selected so far.
-    virtual void withPrograms(
-        sys::FunctionRef<void(std::span<IntersectionEslData> sets, std::optional<uint8_t> selected)> visit) = 0;
+    virtual std::shared_ptr<const IntersectionProgramVariant> variant(uint8_t group, size_t index) = 0;
+    /// From now on, the programs of the group can call functions with the sizes of these pipelines.
+    virtual void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers) = 0;
 };
 
 class IntersectionPipelineSet {

@@ -21,6 +21,7 @@ namespace ZQV {
 
 class HWGeometryPipelineContext;
 class HWTessellationContext;
+struct EmulationTable;
 
 inline constexpr NYQRenderStages kGeometrySideStages = NYQRenderStageVertex | NYQRenderStageObject | NYQRenderStageMesh;
 inline constexpr NYQRenderStages kFragmentSideStages = NYQRenderStageFragment | NYQRenderStageTile;
@@ -434,6 +435,8 @@ private:
 
     // Bound state.
     const RenderPipeline* pipeline_ = nullptr;
+    /// Once a stage has needed it.
+    const EmulationTable* emulationTable_ = nullptr;
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
     std::optional<NYQPrimitiveType> lastPrimitiveType_;

@@ -157,6 +157,9 @@ void RenderContext::mergeSpill(RenderStage which) {
     if (const std::optional<SpillConfig>& intersections = pipeline.stage(which).intersectionSpill) {
         grew |= side.spill.config.mergeFrom(*intersections);
     }
+    if (emulationTable_) [[unlikely]] {
+        grew |= side.spill.config.mergeFrom(emulationTable_->spill);
+    }
     if (grew) {
         pass_.writeSpill(side);
         usage.set(Usage::VertexSpill, which == RenderStage::Vertex);
@@ -217,12 +220,19 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
 
 void RenderContext::bindEmulationTable(RenderStage which) {
     StageBindings& bindings = *stages_[which];
-    if (bindings.driverBuffer(kBufferEmulationTable) != 0) {
+    const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).current();
+    if (!table) {
         return;
     }
-    if (const ZQVBuffer* table = getOrCreateIFBEmulationIFTable(device).allocateBuffer()) {
-        bindings.setResidentDriverBuffer(kBufferEmulationTable, intersectionTableHandle(table->gpuAddress()), table);
-        addResource(*table, kUsageDriver);
+    emulationTable_ = table;
+    HardwarePass::Side& side = pass_.sideOf(which);
+    if (side.spill.config.mergeFrom(table->spill)) {
+        pass_.writeSpill(side);
+    }
+    const uint64_t handle = intersectionTableHandle(table->buffer->gpuAddress());
+    if (bindings.driverBuffer(kBufferEmulationTable) != handle) {
+        bindings.setResidentDriverBuffer(kBufferEmulationTable, handle, table->buffer.get());
+        addResource(*table->buffer, kUsageDriver);
     }
 }
 

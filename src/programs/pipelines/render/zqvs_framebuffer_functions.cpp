@@ -141,23 +141,19 @@ void RenderPipeline::linkSpecialization(Device& device, bool storeDefaults) {
     }
 }
 
-bool RenderPipeline::withLinkOptions(RenderStage which, StageLinkOptions options,
-                                     sys::FunctionRef<bool(const StageLinkOptions&)> link) const {
+StageLinkOptions RenderPipeline::linkOptions(RenderStage which, StageLinkOptions options) const {
     if (which != RenderStage::Fragment) {
-        return link(options);
+        return options;
     }
     const FragmentProgramVariant& fragment = *fragment_variant();
-    DylibBuiltinState::MainBuiltinPsoState builtin{
-        .fragmentState = {fragment.sample_count, fragment.color_sample_count}};
-    std::vector<DynamicLoader::ModuleInfo> functions;
+    auto& builtin = options.mainBuiltinPsoState.emplace();
+    builtin.fragmentState = {fragment.sample_count, fragment.color_sample_count};
     if (fragment.derive_isp_late) {
         builtin.functionAddresses = specializableLinkerState->functionAddresses;
         std::ranges::copy(stateful_or_specialized_draw_buffer_offsets, builtin.drawBufferOffsets.begin());
-        functions = specializableLinkerState->getReferencedDylibs();
+        options.extraModules = specializableLinkerState->getReferencedDylibs();
     }
-    options.mainBuiltinPsoState = &builtin;
-    options.extraModules = functions;
-    return link(options);
+    return options;
 }
 
 }  // namespace ZQV

@@ -148,13 +148,11 @@ bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStage
     if (specializes) {
         linkSpecialization(device, false);
     }
-    return withLinkOptions(
-        which,
-        {.useIndirectHeaps = supports_indirect_command_buffers,
-         .error = message,
-         .filter = filter,
-         .always = specializes},
-        [&](const StageLinkOptions& options) { return stages_[which].link(device, descriptor, libraries, options); });
+    const StageLinkOptions options{.useIndirectHeaps = supports_indirect_command_buffers,
+                                   .error = message,
+                                   .filter = filter,
+                                   .always = specializes};
+    return stages_[which].link(device, descriptor, libraries, linkOptions(which, options));
 }
 
 // Finalisation.

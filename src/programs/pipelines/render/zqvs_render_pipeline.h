@@ -209,9 +209,8 @@ private:
     void createExecuteIndirectState(Device& device);
     void raiseIndirectNeeds(Device& device) const;
 
-    /// Calls `link` with the options of a stage's link, which for a fragment stage include its built-in state.
-    bool withLinkOptions(RenderStage which, StageLinkOptions options,
-                         sys::FunctionRef<bool(const StageLinkOptions&)> link) const;
+    /// Adds the built-in state of a fragment stage to the options of its link.
+    StageLinkOptions linkOptions(RenderStage which, StageLinkOptions options) const;
     void linkSpecialization(Device& device, bool storeDefaults);
     void loadNonDestructiveStatelessPSO(Device& device, const SpecializableRenderPipelineState& state,
                                         const _ZQKDrawBufferState& drawBuffers);

@@ -33,11 +33,9 @@ bool RenderPipeline::incrementalLoad(Device& device, const RenderPipeline& sourc
                                      std::string* message) {
     LinkedStage& linked = stages_[added.stage];
     const LinkedStage& before = source.stage(added.stage);
-    const auto link = [&](const StageLinkOptions& options) {
-        return linked.addFunctions(device, before, added.functions, added.resourceIndices, options);
-    };
-    return withLinkOptions(added.stage, {.useIndirectHeaps = supports_indirect_command_buffers, .error = message},
-                           link) &&
+    const StageLinkOptions options =
+        linkOptions(added.stage, {.useIndirectHeaps = supports_indirect_command_buffers, .error = message});
+    return linked.addFunctions(device, before, added.functions, added.resourceIndices, options) &&
            (linked.stackBytes() <= before.stackBytes() || !linked.exceedsStackLimit());
 }
 
@@ -75,10 +73,9 @@ void RenderPipeline::clone(Device& device, const RenderPipeline& source) {
     copyState(device, source);
 
     for (const RenderStage which : kRenderStages) {
-        const auto link = [&](const StageLinkOptions& options) {
-            return stages_[which].linkCopyOf(device, source.stage(which), options);
-        };
-        const bool relinked = !variant(which) || withLinkOptions(which, {.useIndirectHeaps = true}, link);
+        const bool relinked =
+            !variant(which) ||
+            stages_[which].linkCopyOf(device, source.stage(which), linkOptions(which, {.useIndirectHeaps = true}));
         ZQV_ASSERT(relinked);
     }
     completeLinks(device);
