@@ -144,36 +144,6 @@ FieldWidths widthsAfterSharing(const DQuadParams& params, int componentBits, int
     return {std::min(base, componentBits), std::min(code, componentBits)};
 }
 
-/// Layouts by tuple of modes.
-class LayoutTable {
-public:
-    DQuadLayout find(const LossyFormat& format, DQuadModes modes) {
-        if (!isFilled_.load(std::memory_order_acquire)) {
-            std::call_once(once_, [&] { fill(format); });
-        }
-        return layouts_[indexOf(modes)];
-    }
-
-private:
-    static constexpr size_t kRadix = kMaxTabledModes;
-
-    static constexpr size_t indexOf(DQuadModes modes) {
-        return modes[0] + kRadix * (modes[1] + kRadix * (modes[2] + kRadix * modes[3]));
-    }
-
-    void fill(const LossyFormat& format) {
-        DQuadModes modes{};
-        do {
-            layouts_[indexOf(modes)] = {format, modes};
-        } while (nextModes(format, modes));
-        isFilled_.store(true, std::memory_order_release);
-    }
-
-    std::atomic<bool> isFilled_ = false;
-    std::once_flag once_;
-    DQuadLayout layouts_[kRadix * kRadix * kRadix * kRadix];
-};
-
 }  // namespace
 
 bool nextModes(const LossyFormat& format, DQuadModes& modes) {
@@ -269,9 +239,21 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
     unusedSlotBits = slotBits - allCodeBits;
 }
 
-DQuadLayout DQuadLayout::of(const LossyFormat& format, DQuadModes modes) {
-    static constinit LayoutTable tables[kLayoutTableCount];
-    return format.layoutTable ? tables[*format.layoutTable].find(format, modes) : DQuadLayout(format, modes);
+const DQuadLayout* DQuadLayout::tableOf(const LossyFormat& format) {
+    static constinit DQuadLayout layouts[kTabledLayouts];
+    static constinit std::atomic<bool> isFilled[kLayoutTableCount];
+    static std::once_flag once[kLayoutTableCount];
+    DQuadLayout* table = layouts + format.layoutTable->firstLayout;
+    if (!isFilled[format.layoutTable->index].load(std::memory_order_acquire)) {
+        std::call_once(once[format.layoutTable->index], [&] {
+            DQuadModes modes{};
+            do {
+                table[indexOf(modes)] = {format, modes};
+            } while (nextModes(format, modes));
+            isFilled[format.layoutTable->index].store(true, std::memory_order_release);
+        });
+    }
+    return table;
 }
 
 }  // namespace ZQV::VantorCompressionGen2

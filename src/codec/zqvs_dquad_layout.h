@@ -81,23 +81,32 @@ struct BitLevels {
 
 BitLevels deriveLossyDQuadBitSharing(const LossyFormat& format, DQuadModes modes);
 
-/// The widths of a quarter's fields, 0 for an absent one.
-struct DQuadLayout {
+/// The widths of a quarter's fields, 0 for an absent one. The wide coder loads it as two vectors.
+struct alignas(32) DQuadLayout {
     DQuadLayout() = default;
     DQuadLayout(const LossyFormat& format, DQuadModes modes);
 
-    /// The same, but looked up if the format has a table. The first call fills it.
-    static DQuadLayout of(const LossyFormat& format, DQuadModes modes);
+    /// The same, but looked up if the format has a table.
+    static DQuadLayout of(const LossyFormat& format, DQuadModes modes) {
+        return format.layoutTable ? tableOf(format)[indexOf(modes)] : DQuadLayout(format, modes);
+    }
 
-    PerComponent<uint8_t> subCodeBits{};
+    /// By `indexOf`. The first call for a format fills its table.
+    static const DQuadLayout* tableOf(const LossyFormat& format);
+    static constexpr size_t indexOf(DQuadModes modes) {
+        constexpr size_t kRadix = kMaxTabledModes;
+        return modes[0] + kRadix * (modes[1] + kRadix * (modes[2] + kRadix * modes[3]));
+    }
+
     PerComponent<uint8_t> baseShift{};  ///< The low bits of the base that are not stored.
-    PerComponent<uint8_t> anchorBits{};
     PerComponent<uint8_t> codeBits{};
     PerComponent<uint8_t> stepShift{};  ///< A code counts steps of 2 to this power.
     PerComponent<uint8_t> rangeBits{};  ///< The mode serves differences from the base of this many bits.
-    uint8_t paddingBits = 0;
+    PerComponent<uint8_t> subCodeBits{};
+    PerComponent<uint8_t> anchorBits{};
     uint8_t slotBits = 0;
     uint8_t unusedSlotBits = 0;  ///< Behind the codes.
+    uint8_t paddingBits = 0;
     bool isCoarserThanFallback = false;
     /// A 2-bit component that varies must gain two bits from the others. Otherwise no field but the modes is stored.
     bool isInvalid = false;

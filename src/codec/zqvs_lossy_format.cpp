@@ -57,21 +57,27 @@ constexpr LossyFormat makeFormat(const PixelFormatInfo& info, const FootprintRow
     return format;
 }
 
+constexpr uint32_t kLayoutsByComponentCount[] = {0, 10, 100, 1'000, 10'000};
+
 constexpr auto kLossyFormats = [] {
     std::array<std::array<LossyFormat, kLossyFootprints>, kPixelClassCount> formats{};
-    uint8_t tables = 0;
+    LayoutTable next{};
     for (const ClassRow& row : kClassRows) {
         for (size_t i = 0; i < kLossyFootprints; ++i) {
             LossyFormat& format = formats[toUnderlying(row.pixelClass)][i];
             format = makeFormat(pixelFormatInfo(row.pixelClass), row.footprints[i]);
-            if (format.componentCount == kMaxComponents && dquadFamily(format.family[0]).maxMode < kMaxTabledModes) {
-                format.layoutTable = tables++;
+            if (dquadFamily(format.family[0]).maxMode < kMaxTabledModes) {
+                format.layoutTable = next;
+                ++next.index;
+                next.firstLayout += kLayoutsByComponentCount[format.componentCount];
             }
         }
     }
     return formats;
 }();
-static_assert(kLossyFormats[toUnderlying(CodecClass::RGBA10XR)].back().layoutTable == kLayoutTableCount - 1);
+constexpr LayoutTable kLastTable = *kLossyFormats[toUnderlying(CodecClass::RGBA10XR)].back().layoutTable;
+static_assert(kLastTable.index == kLayoutTableCount - 1);
+static_assert(kLastTable.firstLayout == kTabledLayouts - kLayoutsByComponentCount[kMaxComponents]);
 
 }  // namespace
 

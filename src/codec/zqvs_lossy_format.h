@@ -8,9 +8,15 @@ namespace ZQV::VantorCompressionGen2 {
 
 inline constexpr size_t kMaxQuarterBytes = 64;
 
-/// Sharing bits four ways is slow enough to look its result up, which needs few enough modes: this many a component.
+/// Sharing bits is slow enough to look its result up, which needs few enough modes: this many a component.
 inline constexpr size_t kMaxTabledModes = 10;
-inline constexpr size_t kLayoutTableCount = 9;
+inline constexpr size_t kLayoutTableCount = 21;
+inline constexpr size_t kTabledLayouts = 3 * (2 * 10 + 2 * 100 + 3 * 10'000);
+
+struct LayoutTable {
+    uint8_t index;
+    uint32_t firstLayout;
+};
 
 /// The family of DQuad modes that serves a component, by its width.
 enum class DQuadFmtId : uint8_t { Bits8, Bits10, Bits12, Bits16, Bits32, Bits2 };
@@ -22,7 +28,7 @@ struct LossyFormat {
     size_t subblockBytes() const { return kRegions * quarterBytes; }
 
     size_t quarterBytes = 0;
-    std::optional<uint8_t> layoutTable;
+    std::optional<LayoutTable> layoutTable;
     uint8_t componentCount = 0;
     PerComponent<uint8_t> compBits{};
     PerComponent<DQuadFmtId> family{};

@@ -12,7 +12,7 @@
 // clang-format on
 
 #if HWY_TARGET == HWY_AVX3_DL
-#include "codec/wide/zqvs_wide_reader.h"
+#include "codec/wide/zqvs_wide_quarters.h"
 #endif
 
 HWY_BEFORE_NAMESPACE();
@@ -21,23 +21,42 @@ namespace {
 
 #if HWY_TARGET == HWY_AVX3_DL
 
+/// Signed and floating-point numbers need more care than the lossy form takes here.
 template <CodecClass kClass>
-StoredSubblock storeSubblock(const WideSearch<kClass>& search, unsigned subblock, unsigned budget, uint8_t* data) {
+std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
+    using enum eZQVTextureFormatComponentType;
+    const bool isUnsigned = format.componentType != Snorm && format.componentType != Sint && format.componentType != Float;
+    return format.lossy && isUnsigned ? std::optional<WideQuarters<kClass>>(*format.lossy) : std::nullopt;
+}
+
+/// Empty if the subblock needs a form that is left to the other coder.
+template <CodecClass kClass>
+HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>& search, unsigned subblock,
+                                                       const SubblockFormat& format, size_t budget,
+                                                       const std::optional<WideQuarters<kClass>>& quarters,
+                                                       uint8_t* data) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     constexpr uint32_t kAllFlat = Mode::Flat * 0x01010101;
     if (search.modes[subblock] == kAllFlat) {
         const uint32_t base = search.bases[subblock];
         std::memcpy(data, &base, kInfo.constantBytes);
-        return {kInfo.constantCode, kInfo.constantBytes};
+        return StoredSubblock{kInfo.constantCode, kInfo.constantBytes};
     }
     const size_t bytes = kInfo.bytesForBits(kInfo.headBits + search.bitCount(subblock));
+    if (format.lossy && bytes > budget) {
+        if (!quarters) {
+            return std::nullopt;
+        }
+        const uint8_t fallbacks = quarters->compress(search.samples[subblock], data);
+        return StoredSubblock{static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
+    }
     if (bytes >= kInfo.rawBytes) {
         SampleMover<kClass>::writeRaw(search.samples[subblock], data);
-        return {kInfo.rawCode, kInfo.rawBytes};
+        return StoredSubblock{kInfo.rawCode, kInfo.rawBytes};
     }
     const StreamFront<kClass> front(search, subblock);
     writeLosslessStream(search, subblock, front, budget, data);
-    return {static_cast<uint8_t>(front.header | kInfo.sizeCode(bytes)), bytes};
+    return StoredSubblock{static_cast<uint8_t>(front.header | kInfo.sizeCode(bytes)), bytes};
 }
 
 /// The trials and the choice take all subblocks of a group before any is stored, so that the steps of each overlap.
@@ -50,8 +69,9 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
     // Subblocks that the valid part cuts are the other coder's.
     const unsigned wholeColumns = valid.width / macroblock.subblock.width;
     const unsigned wholeRows = valid.height / macroblock.subblock.height;
-    const size_t budget = budgetOf(macroblock.format, kInfoOf<kClass>);
-    const size_t mostLossless = macroblock.format.lossy ? budget : SIZE_MAX;
+    const SubblockFormat format = macroblock.format;
+    const size_t budget = budgetOf(format, kInfoOf<kClass>);
+    const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
         WideSearch<kClass> search;
@@ -69,52 +89,41 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
             search.choose(i);
         }
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            const size_t losslessBytes = kInfoOf<kClass>.bytesForBits(kInfoOf<kClass>.headBits + search.bitCount(i));
             uint8_t* data = slot.data() + used;
-            const StoredSubblock stored = isWhole >> i & 1 && losslessBytes <= mostLossless
-                                              ? storeSubblock(search, i, budget, data)
-                                              : macroblock.compressSubblock(first + i, rows, stride, valid, data);
-            headers[first + i] = stored.header;
-            used += stored.bytes;
+            std::optional<StoredSubblock> stored;
+            if (isWhole >> i & 1) {
+                stored = storeSubblock(search, i, format, budget, quarters, data);
+            }
+            if (!stored) {
+                stored = macroblock.compressSubblock(first + i, rows, stride, valid, data);
+            }
+            headers[first + i] = stored->header;
+            used += stored->bytes;
         }
     }
     return used;
 }
 
 /// Where the subblocks of a group lie, as their headers say. That holds up to the first damaged stream.
-template <CodecClass kClass>
-class GroupStreams {
-public:
-    static constexpr size_t kReadableBytes = StreamFields<kClass>::kReadableBytes;
-
-    HWY_INLINE GroupStreams(const SubblockFormat& format, const uint8_t* headers, std::span<const uint8_t> slot,
-                            size_t start) {
-        constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-        static constexpr uint8_t kNothing[kWideQuarterBytes] = {};
-        const size_t budget = budgetOf(format, kInfo);
+struct GroupLayout {
+    HWY_INLINE GroupLayout(const SubblockFormat& format, const PixelFormatInfo& info, const uint8_t* headers,
+                           std::span<const uint8_t> slot, size_t start) {
+        const size_t budget = budgetOf(format, info);
         offsets[0] = start;
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            const auto [form, bytes] = interpret(format, kInfo, headers[i]);
-            const size_t left = slot.size() - offsets[i];
-            const bool fits = bytes <= left;
+            const auto [form, bytes] = interpret(format, info, headers[i]);
+            const bool fits = bytes <= slot.size() - offsets[i];
+            forms[i] = form;
+            data[i] = slot.data() + offsets[i];
+            losslessBytes[i] = form == SubblockForm::Lossless && fits && bytes <= budget ? bytes : 0;
             offsets[i + 1] = offsets[i] + (fits ? bytes : 0);
-            const bool isLossless = form == SubblockForm::Lossless && fits && bytes <= budget;
-            losslessBytes[i] = isLossless ? bytes : 0;
-            streams[i] = isLossless ? slot.data() + offsets[i] : kNothing;
-            if (isLossless && left < kReadableBytes) [[unlikely]] {
-                std::memset(copies_[i], 0, kReadableBytes);
-                streams[i] = static_cast<const uint8_t*>(std::memcpy(copies_[i], streams[i], bytes));
-            }
         }
     }
-    GroupStreams(const GroupStreams&) = delete;
 
+    SubblockForm forms[kGroupSubblocks];
     size_t offsets[kGroupSubblocks + 1];
-    const uint8_t* streams[kGroupSubblocks];
+    const uint8_t* data[kGroupSubblocks];
     alignas(16) uint32_t losslessBytes[kGroupSubblocks];  ///< 0 for any other form
-
-private:
-    uint8_t copies_[kGroupSubblocks][kReadableBytes];
 };
 
 template <CodecClass kClass>
@@ -122,24 +131,31 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
                             std::span<const uint8_t> headers, std::span<const uint8_t> slot) {
     const SampleMover<kClass> mover(stride, macroblock.config.samples);
     const Macroblock::Grid grid = macroblock.grid(stride);
+    const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        const GroupStreams<kClass> group(macroblock.format, &headers[first], slot, used);
+        const GroupLayout group(macroblock.format, kInfoOf<kClass>, &headers[first], slot, used);
         StreamFields<kClass> fields;
         unsigned isReadable = 0;
         for (unsigned i = 0; i < kGroupSubblocks; i += kReadTogether) {
-            isReadable |= fields.read(i, group.streams + i, &headers[first + i], group.losslessBytes + i) << i;
+            isReadable |= fields.read(i, group.data + i, group.losslessBytes + i, &headers[first + i]) << i;
         }
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
+            const size_t bytes = group.offsets[i + 1] - group.offsets[i];
+            uint8_t* pixels = rows + grid.offsetOf(macroblock.positions[first + i]);
             if (group.losslessBytes[i] != 0 && isReadable >> i & 1) [[likely]] {
-                mover.writeRows(fields.decompress(i, group.streams[i]),
-                                rows + grid.offsetOf(macroblock.positions[first + i]));
-                continue;
-            }
-            const size_t bytes = macroblock.decompressSubblock(first + i, headers[first + i],
-                                                               slot.subspan(group.offsets[i]), rows, stride);
-            if (bytes != group.offsets[i + 1] - group.offsets[i]) {
-                return macroblock.decompressFrom(first + i + 1, group.offsets[i] + bytes, headers, slot, rows, stride);
+                mover.writeRows(fields.decompress(i, group.data[i], bytes), pixels);
+            } else if (group.forms[i] == SubblockForm::Lossy && quarters && bytes != 0) {
+                mover.writeRows(quarters->decompress(headers[first + i] & 0xF, group.data[i]), pixels);
+            } else if (group.forms[i] == SubblockForm::Verbatim && bytes != 0) {
+                mover.writeRows(mover.readRaw(group.data[i]), pixels);
+            } else {
+                const size_t taken = macroblock.decompressSubblock(first + i, headers[first + i],
+                                                                   slot.subspan(group.offsets[i]), rows, stride);
+                if (taken != bytes) {
+                    return macroblock.decompressFrom(first + i + 1, group.offsets[i] + taken, headers, slot, rows,
+                                                     stride);
+                }
             }
         }
         used = group.offsets[kGroupSubblocks];

@@ -36,18 +36,32 @@ HWY_INLINE Wide<uint8_t> repeatLowBytes(Wide<uint32_t> words) {
     return lookUp(as<uint8_t>(words), load(kLowBytes));
 }
 
-template <size_t kBytes>
-class StreamBytes {
+/// The bytes of a stored subblock, to take fields from.
+template <size_t kCapacity>
+class StoredBytes {
 public:
-    HWY_INLINE explicit StreamBytes(const uint8_t* bytes) {
-        ZQV_UNROLL
-        for (unsigned i = 0; i < vectors_.size(); ++i) {
-            vectors_[i] = hn::LoadU(kWide<uint8_t>, bytes + i * kWideBytes);
+    HWY_INLINE StoredBytes(const uint8_t* data, unsigned size) {
+        vectors_[0] = loadFirst(data, size);
+        if constexpr (kCapacity > kWideBytes) {
+            vectors_[1] = loadFirst(data + kWideBytes, size > kWideBytes ? size - kWideBytes : 0);
         }
     }
 
-    /// Eight bits for each component of each sample, from `component` bits behind the sample's start on.
-    HWY_INLINE Wide<uint8_t> bitsAt(Wide<uint32_t> sample, Wide<uint8_t> component) const {
+    HWY_INLINE Wide<uint8_t> at(Wide<uint8_t> indices) const {
+        if constexpr (kCapacity > kWideBytes) {
+            return permute(vectors_[0], vectors_[1], indices);
+        } else {
+            return permute(vectors_[0], indices);
+        }
+    }
+
+    /// Eight bits for each component of each sample in one of a subblock's vectors. A region's samples lie behind each
+    /// other: `regions` has the bits of one, and in the upper half of the word where the first one starts.
+    HWY_INLINE Wide<uint8_t> takeFields(Wide<uint32_t> regions, Wide<uint8_t> component, unsigned vector) const {
+        // In both halves of a word: the sample's number in its region, and a factor of one.
+        static constexpr auto kFactors = makeTable<uint32_t, kSubblockSamples>(
+            [](unsigned i) { return sampleAt<uint8_t>(i) % kRegionSamples | 1u << 16; });
+        const Wide<uint32_t> sample = weigh(as<uint16_t>(regions), as<uint16_t>(load(kFactors, vector)));
         const Wide<uint8_t> bytes = as<uint8_t>(hn::ShiftRight<3>(sample));
         const Wide<uint8_t> bits = (repeatLowBytes(sample) & splat<uint8_t>(7)) + component;
         // Any 64 bits hold a sample, and each two samples share a word.
@@ -62,14 +76,10 @@ private:
         static constexpr auto kIndexByte = makeTable<uint8_t>([](unsigned i) { return (i & 8) + kByte; });
         static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
         const Wide<uint8_t> bytes = lookUp(indices, load(kIndexByte)) + load(kByteOfWord);
-        if constexpr (kBytes == kWideBytes) {
-            return as<uint64_t>(permute(vectors_[0], bytes));
-        } else {
-            return as<uint64_t>(permute(vectors_[0], vectors_[1], bytes));
-        }
+        return as<uint64_t>(at(bytes));
     }
 
-    WideArray<uint8_t, kBytes / kWideBytes> vectors_;
+    WideArray<uint8_t, std::max(kCapacity / kWideBytes, size_t{1})> vectors_;
 };
 
 /// What streams hold before their residuals, for the subblocks of a group. In the quarter of each subblock there is a
@@ -79,9 +89,12 @@ class StreamFields {
 public:
     /// Reads `kReadTogether` streams from subblock `first` on. Returns a bit for each that has the length it should,
     /// and in which everything is as an encoder here would have it.
-    HWY_INLINE unsigned read(unsigned first, const uint8_t* const* streams, const uint8_t* headers,
-                             const uint32_t* expectedBytes) {
-        const auto front = as<uint64_t>(loadQuarters(streams[0], streams[1], streams[2], streams[3]));
+    HWY_INLINE unsigned read(unsigned first, const uint8_t* const* streams, const uint32_t* sizes,
+                             const uint8_t* headers) {
+        const auto frontOf = [&](unsigned i) HWY_ATTR {
+            return _mm_maskz_loadu_epi8(_bzhi_u32(lowOnes(kWideQuarterBytes), sizes[i]), streams[i]);
+        };
+        const auto front = as<uint64_t>(joinQuarters(frontOf(0), frontOf(1), frontOf(2), frontOf(3)));
         Wide<uint64_t> head = hn::InterleaveLower(front, front);
         Wide<uint64_t> side = hn::InterleaveUpper(kWide<uint64_t>, front, front);
         if constexpr (kInfo.headBits < 64) {
@@ -123,7 +136,7 @@ public:
         const Wide<uint32_t> start = end - hn::ShiftLeft<3>(sampleBits);
 
         const Wide<uint8_t> mask = lowLaneBits(regionWidth), sign = topBitOf(mask);
-        places_.storeFrom(first, as<uint8_t>(sampleBits | hn::ShiftLeft<16>(start)));
+        regions_.storeFrom(first, as<uint8_t>(sampleBits | hn::ShiftLeft<16>(start)));
         fieldsAt_.storeFrom(first, widths.starts());
         masks_.storeFrom(first, mask);
         excess_.storeFrom(first, sign + hn::IfThenElseZero(isZero(reduction), offset));
@@ -131,12 +144,12 @@ public:
         bases_.storeFrom(first, bitsAt(load(kBasesAt), head) & load(kValueMask<kClass>));
 
         const auto bytes = hn::ShiftRight<3>(end + splat<uint32_t>(7));
-        return findValid(hn::Or(isRare(mode, type), reduction > width), bytes, expectedBytes);
+        return findValid(hn::Or(isRare(mode, type), reduction > width), bytes, sizes);
     }
 
-    /// Reads the residuals, and rebuilds the samples. `kReadableBytes` of the stream can be read.
-    HWY_INLINE WideSubblock<uint8_t> decompress(unsigned subblock, const uint8_t* stream) const {
-        WideSubblock<uint8_t> residuals = readResiduals(subblock, stream);
+    /// Reads the residuals, and rebuilds the samples.
+    HWY_INLINE WideSubblock<uint8_t> decompress(unsigned subblock, const uint8_t* stream, unsigned size) const {
+        const WideSubblock<uint8_t> residuals = readResiduals(subblock, stream, size);
 
         // The first sample's residual lies in the slot of the root, which adds nothing to a sum.
         auto slots = as<uint32_t>(residuals);
@@ -165,8 +178,6 @@ public:
         return samples;
     }
 
-    static constexpr size_t kReadableBytes = kInfoOf<kClass>.rawBytes > kWideBytes ? 2 * kWideBytes : kWideBytes;
-
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
 
@@ -192,10 +203,10 @@ private:
 
     /// A subblock's length is in the last word of its quarter.
     static HWY_INLINE unsigned findValid(WideMask<uint8_t> isWrong, Wide<uint32_t> bytes,
-                                         const uint32_t* expectedBytes) {
+                                         const uint32_t* sizes) {
         static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
         const auto expected = permute(
-            Wide<uint32_t>{_mm512_castsi128_si512(_mm_loadu_si128(reinterpret_cast<const __m128i*>(expectedBytes)))},
+            Wide<uint32_t>{_mm512_castsi128_si512(_mm_loadu_si128(reinterpret_cast<const __m128i*>(sizes)))},
             load(kQuarterOfWord));
         constexpr uint64_t kLastWords = 0x8888, kFirstWords = 0x1111;
         const auto words = isNotZero(as<uint32_t>(hn::VecFromMask(kWide<uint8_t>, isWrong)));
@@ -204,18 +215,15 @@ private:
     }
 
     /// The residuals by slot.
-    HWY_INLINE WideSubblock<uint8_t> readResiduals(unsigned subblock, const uint8_t* stream) const {
-        const Wide<uint8_t> places = places_.spread(subblock), fieldsAt = fieldsAt_.spread(subblock);
+    HWY_INLINE WideSubblock<uint8_t> readResiduals(unsigned subblock, const uint8_t* stream, unsigned size) const {
+        const Wide<uint32_t> regions = as<uint32_t>(regions_.spread(subblock));
+        const Wide<uint8_t> fieldsAt = fieldsAt_.spread(subblock);
         const Wide<uint8_t> mask = masks_.spread(subblock), excess = excess_.spread(subblock), sign = topBitOf(mask);
-        // In both halves of a word: the sample's number in its region, and a factor of one.
-        static constexpr auto kFactors = makeTable<uint32_t, kSubblockSamples>(
-            [](unsigned i) { return sampleAt<uint8_t>(i) % kRegionSamples | 1u << 16; });
-        const StreamBytes<kReadableBytes> bytes(stream);
+        const StoredBytes<kInfo.rawBytes> bytes(stream, size);
         WideSubblock<uint8_t> residuals;
         ZQV_UNROLL
         for (unsigned i = 0; i < residuals.size(); ++i) {
-            const Wide<uint32_t> start = weigh(as<uint16_t>(places), as<uint16_t>(load(kFactors, i)));
-            residuals[i] = ((bytes.bitsAt(start, fieldsAt) & mask) ^ sign) - excess;
+            residuals[i] = ((bytes.takeFields(regions, fieldsAt, i) & mask) ^ sign) - excess;
         }
         residuals[0] = as<uint8_t>(hn::IfThenZeroElse(lanes<uint32_t>(1), as<uint32_t>(residuals[0])));
         return residuals;
@@ -231,7 +239,7 @@ private:
     static constexpr auto kAbsentModes =
         makePerComponent<uint8_t>([](unsigned c) { return kInfo.compBits[c] == 0 ? Mode::Flat : 0; });
 
-    GroupValues<uint8_t> places_;    ///< The bits of a sample, and in the upper half where the first one starts
+    GroupValues<uint8_t> regions_;   ///< For `StoredBytes`
     GroupValues<uint8_t> fieldsAt_;  ///< In the sample
     GroupValues<uint8_t> masks_;
     GroupValues<uint8_t> excess_;  ///< Of a field over its residual, once its sign bit is flipped

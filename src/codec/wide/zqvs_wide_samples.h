@@ -140,8 +140,7 @@ public:
             packed[0] = as<Unit>(loadHalves(rows + pieces_[0], rows + pieces_[1]));
             packed[1] = as<Unit>(loadHalves(rows + pieces_[2], rows + pieces_[3]));
         } else if constexpr (kPieceBytes == 16) {
-            packed[0] =
-                as<Unit>(loadQuarters(rows + pieces_[0], rows + pieces_[1], rows + pieces_[2], rows + pieces_[3]));
+            packed[0] = as<Unit>(loadQuarters([&](unsigned i) { return rows + pieces_[i]; }));
         } else {
             const auto word = [&](unsigned i) { return loadUnaligned<int64_t>(rows + pieces_[i]); };
             packed[0] = {_mm512_castsi256_si512(_mm256_setr_epi64x(word(0), word(1), word(2), word(3)))};

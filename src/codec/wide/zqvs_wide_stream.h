@@ -23,6 +23,13 @@ HWY_INLINE Wide<Pair> joinPairs(Wide<T> fields, Wide<Pair> lowerWidths) {
     return (pairs & lowerHalf) | hn::ShiftRight<kLaneBits<T>>(pairs) << lowerWidths;
 }
 
+/// The fields of each sample as one.
+HWY_INLINE Wide<uint32_t> joinComponents(Wide<uint8_t> fields, Wide<uint8_t> widths) {
+    const auto firstWidths = as<uint16_t>(widths) & splat<uint16_t>(0xFF);
+    const auto pairWidths = as<uint32_t>(sumOfPairs(widths)) & splat<uint32_t>(0xFFFF);
+    return joinPairs(joinPairs(fields, firstWidths), pairWidths);
+}
+
 /// The two words of each quarter as one of 128 bits. `bits` are those of a word.
 HWY_INLINE Wide<uint64_t> joinQuarters(Wide<uint64_t> words, Wide<uint64_t> bits) {
     const Wide<uint64_t> second = hn::InterleaveUpper(kWide<uint64_t>, words, words);
@@ -122,37 +129,42 @@ HWY_INLINE PackedResiduals packNarrow(const WideSubblock<uint8_t>& fields, Wide<
     return {closeGaps(as<uint8_t>(regions), regionBytes > load(kByteOfQuarter)), hn::Zero(kWide<uint8_t>)};
 }
 
-/// For any width: four samples fit a quarter, and half a region may end within a byte.
-HWY_INLINE PackedResiduals packAny(const WideSubblock<uint8_t>& fields, Wide<uint8_t> width,
-                                   Wide<uint32_t> sampleBits) {
-    const auto firstWidths = as<uint16_t>(width) & splat<uint16_t>(0xFF);
-    const auto pairWidths = as<uint32_t>(sumOfPairs(width)) & splat<uint32_t>(0xFFFF);
-    const auto bits = as<uint64_t>(sampleBits) & splat<uint64_t>(UINT32_MAX);
-    WideArray<uint64_t, 2> halves;
-    ZQV_UNROLL
-    for (unsigned i = 0; i < halves.size(); ++i) {
-        const Wide<uint32_t> samples = joinPairs(joinPairs(fields[i], firstWidths), pairWidths);
-        halves[i] = joinQuarters(joinPairs(samples, bits), bits + bits);
+/// The eight samples of each region, joined for any width. The halves are whole bytes of one quarter each.
+struct JoinedRegions {
+    /// `sampleBits` may exceed the sum of a sample's `widths`.
+    HWY_INLINE JoinedRegions(const WideSubblock<uint8_t>& fields, Wide<uint8_t> widths, Wide<uint32_t> sampleBits) {
+        const auto bits = as<uint64_t>(sampleBits) & splat<uint64_t>(UINT32_MAX);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < halves.size(); ++i) {
+            halves[i] = joinQuarters(joinPairs(joinComponents(fields[i], widths), bits), bits + bits);
+        }
+
+        // Four samples may leave half a byte over. The second half then starts with that, and takes the whole byte.
+        const auto isOdd = hn::TestBit(sampleBits, splat<uint32_t>(1));
+        const auto firstBytes = lookUp(as<uint8_t>(hn::ShiftRight<1>(sampleBits)), hn::Zero(kWide<uint8_t>));
+        byteCounts[0] = as<uint64_t>(firstBytes);
+        byteCounts[1] =
+            as<uint64_t>(firstBytes + as<uint8_t>(hn::IfThenElseZero(isOdd, splat<uint32_t>(0x01010101))));
+        const auto leftOver =
+            hn::IfThenElseZero(lanes<uint8_t>(0x0001000100010001), lookUp(as<uint8_t>(halves[0]), firstBytes));
+        const auto lowWords = as<uint64_t>(hn::ShiftLeftBytes<8>(as<uint8_t>(halves[1])));
+        const auto moved = shiftIn(halves[1], lowWords, as<uint64_t>(hn::IfThenElseZero(isOdd, splat<uint32_t>(4))));
+        halves[1] = moved | as<uint64_t>(hn::IfThenElseZero(isOdd, as<uint32_t>(leftOver)));
     }
 
-    // The second half then starts with the four bits that are left over, and takes all of their byte.
-    const auto isOdd = hn::TestBit(sampleBits, splat<uint32_t>(1));
-    const auto firstBytes = lookUp(as<uint8_t>(hn::ShiftRight<1>(sampleBits)), hn::Zero(kWide<uint8_t>));
-    const auto secondBytes = firstBytes + as<uint8_t>(hn::IfThenElseZero(isOdd, splat<uint32_t>(0x01010101)));
-    const auto leftOver =
-        hn::IfThenElseZero(lanes<uint8_t>(0x0001000100010001), lookUp(as<uint8_t>(halves[0]), firstBytes));
-    const auto lowWords = as<uint64_t>(hn::ShiftLeftBytes<8>(as<uint8_t>(halves[1])));
-    const auto moved = shiftIn(halves[1], lowWords, as<uint64_t>(hn::IfThenElseZero(isOdd, splat<uint32_t>(4))));
-    halves[1] = moved | as<uint64_t>(hn::IfThenElseZero(isOdd, as<uint32_t>(leftOver)));
+    WideArray<uint64_t, 2> halves;
+    WideArray<uint64_t, 2> byteCounts;  ///< In use, in every byte of the quarter
+};
 
+HWY_INLINE PackedResiduals packAny(const WideSubblock<uint8_t>& fields, Wide<uint8_t> widths,
+                                   Wide<uint32_t> sampleBits) {
     static constexpr auto kRegionByRegion =
         makeTable<uint64_t, 16>([](unsigned i) { return i / 4 * 2 + i % 2 + i % 4 / 2 * kWideLanes<uint64_t>; });
-    const auto regions = take(halves, kRegionByRegion);
-    const auto counts =
-        take(WideArray<uint64_t, 2>{as<uint64_t>(firstBytes), as<uint64_t>(secondBytes)}, kRegionByRegion);
-    const auto used = [&](unsigned i) HWY_ATTR { return as<uint8_t>(counts[i]) > load(kByteOfQuarter); };
-    return append(closeGaps(as<uint8_t>(regions[0]), used(0)), hn::CountTrue(kWide<uint8_t>, used(0)),
-                  closeGaps(as<uint8_t>(regions[1]), used(1)));
+    const JoinedRegions joined(fields, widths, sampleBits);
+    const auto regions = take(joined.halves, kRegionByRegion), counts = take(joined.byteCounts, kRegionByRegion);
+    const auto isUsed = [&](unsigned i) HWY_ATTR { return as<uint8_t>(counts[i]) > load(kByteOfQuarter); };
+    return append(closeGaps(as<uint8_t>(regions[0]), isUsed(0)), hn::CountTrue(kWide<uint8_t>, isUsed(0)),
+                  closeGaps(as<uint8_t>(regions[1]), isUsed(1)));
 }
 
 /// Writes `budget` bytes: the stream, and zeros behind it.

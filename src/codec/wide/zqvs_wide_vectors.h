@@ -204,7 +204,10 @@ HWY_INLINE Wide<T> bitLength(Wide<T> value) {
     }
 }
 
-/// Stores the first `count` bytes, or all if there are fewer. Touches no others.
+/// The first `count` bytes, or all if there are fewer, and zeros. Touches no others.
+HWY_INLINE Wide<uint8_t> loadFirst(const uint8_t* data, unsigned count) {
+    return {_mm512_maskz_loadu_epi8(_bzhi_u64(~uint64_t{0}, count), data)};
+}
 HWY_INLINE void storeFirst(Wide<uint8_t> bytes, unsigned count, uint8_t* data) {
     _mm512_mask_storeu_epi8(data, _bzhi_u64(~uint64_t{0}, count), bytes.raw);
 }
@@ -265,11 +268,16 @@ HWY_INLINE Wide<uint8_t> loadHalves(const void* first, const void* second) {
     return {_mm512_inserti64x4(_mm512_castsi256_si512(low), high, 1)};
 }
 
-HWY_INLINE Wide<uint8_t> loadQuarters(const void* first, const void* second, const void* third, const void* fourth) {
-    const auto read = [](const void* bytes) HWY_ATTR { return _mm_loadu_si128(static_cast<const __m128i*>(bytes)); };
-    const __m256i low = _mm256_inserti128_si256(_mm256_castsi128_si256(read(first)), read(second), 1);
-    const __m256i high = _mm256_inserti128_si256(_mm256_castsi128_si256(read(third)), read(fourth), 1);
+HWY_INLINE Wide<uint8_t> joinQuarters(__m128i first, __m128i second, __m128i third, __m128i fourth) {
+    const __m256i low = _mm256_inserti128_si256(_mm256_castsi128_si256(first), second, 1);
+    const __m256i high = _mm256_inserti128_si256(_mm256_castsi128_si256(third), fourth, 1);
     return {_mm512_inserti64x4(_mm512_castsi256_si512(low), high, 1)};
+}
+/// `dataOf` gives where each quarter lies.
+template <class Data>
+HWY_INLINE Wide<uint8_t> loadQuarters(Data dataOf) {
+    const auto load = [&](unsigned i) HWY_ATTR { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(dataOf(i))); };
+    return joinQuarters(load(0), load(1), load(2), load(3));
 }
 
 /// Makes a vector of the first quarters of four vectors, one of their second quarters, and so on.
