@@ -1,5 +1,7 @@
-// Any headers and slot decode inside their buffers and as the yardstick does; any pixels encode as it does.
+// Any headers and slot decode inside their buffers and as the yardstick does; any pixels encode as it does. So for
+// every processor that this machine can stand in for.
 #include "fuzz/fuzz_support.h"
+#include "tests/support/codec_targets.h"
 #include "tests/support/yardstick/codec_yardstick.h"
 
 using namespace ZQV;
@@ -16,22 +18,29 @@ struct Choices {
 };
 
 const std::vector<CompressorConfig> kConfigs = allConfigs();
+const std::vector<int64_t> kTargets = codecTargets();
 
 void decode(const Compressor& codec, ComponentType type, std::span<const uint8_t> input) {
     const Bytes headers = take(input, codec.headerBytes());
     const Bytes slot = take(input, codec.slotBytes());
     const Pixels expected = yardstick::decompress(codec.config(), headers, slot, type);
-    Bytes rows(expected.bytes.size(), 0xA5);
-    codec.decompressMacroblock(rows.data(), expected.stride, headers, slot, type);
-    require(rows == expected.bytes);
+    for (const int64_t target : kTargets) {
+        const CodecTarget chosen(target);
+        Bytes rows(expected.bytes.size(), 0xA5);
+        codec.decompressMacroblock(rows.data(), expected.stride, headers, slot, type);
+        require(rows == expected.bytes);
+    }
 }
 
 void encode(const Compressor& codec, ComponentType type, Extent extent, std::span<const uint8_t> input) {
     Pixels pixels(codec.config(), extent);
     pixels.bytes = take(input, pixels.bytes.size());
-    const StoredMacroblock stored = compress(pixels, type);
     const StoredMacroblock expected = yardstick::compress(pixels, type);
-    require(stored.headers == expected.headers && stored.data() == expected.data());
+    for (const int64_t target : kTargets) {
+        const CodecTarget chosen(target);
+        const StoredMacroblock stored = compress(pixels, type);
+        require(stored.headers == expected.headers && stored.data() == expected.data());
+    }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
-// Reads and merges a level whose headers and slots are the input. Nothing may leave the planes, staging must change no
-// pixel, and a lossless merge keeps what it wrote.
+// Reads and merges a level whose headers and slots are the input. Nothing may leave the planes, neither staging nor the
+// processor may change a pixel, and a lossless merge keeps what it wrote.
+#include "tests/support/codec_targets.h"
 #include "tests/support/plain_level.h"
 
 #include <cstdlib>
@@ -45,8 +46,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size > sizeof(Choices)) {
         const auto choices = loadUnaligned<Choices>(data);
         const std::span<const uint8_t> stored(data + sizeof(Choices), size - sizeof(Choices));
-        if (mergeAndRead(choices, stored, false) != mergeAndRead(choices, stored, true)) {
-            std::abort();
+        const Bytes expected = mergeAndRead(choices, stored, true);
+        static const std::vector<int64_t> targets = codecTargets();
+        for (const int64_t target : targets) {
+            const CodecTarget chosen(target);
+            if (mergeAndRead(choices, stored, false) != expected) {
+                std::abort();
+            }
         }
     }
     return 0;

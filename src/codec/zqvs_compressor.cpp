@@ -41,11 +41,12 @@ bool exists(const CompressorConfig& config) {
 
 /// Callers go through a picture from left to right, and the processor does not follow so many rows by itself. This is
 /// only a hint, so it may point beyond the rows.
+template <bool kForWriting>
 void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     constexpr uintptr_t kBytesAhead = 128;
     for (unsigned y = 0; y < height; ++y) {
         __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kBytesAhead),
-                           0, 2);
+                           kForWriting, 2);
     }
 }
 
@@ -82,15 +83,16 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
                                       eZQVTextureFormatComponentType componentType) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
     const Macroblock macroblock(config_, componentType);
-    announceRowsAhead(rows, stride, height);
+    announceRowsAhead<false>(rows, stride, height);
     announceNextSlot(slot.data(), slotBytes());
     const WideCoder* wide = WideCoder::find(config_.pixelClass);
     if (wide && !config_.storeUncompressed) {
-        return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers, slot);
+        return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers.data(), slot.data());
     }
+    const SubblockWalk walk(macroblock, stride);
     size_t used = 0;
     for (size_t i = 0; i < headerBytes(); ++i) {
-        const StoredSubblock stored = macroblock.compressSubblock(i, rows, stride, {width, height}, &slot[used]);
+        const StoredSubblock stored = walk.compress(i, rows, {width, height}, &slot[used]);
         headers[i] = stored.header;
         used += stored.bytes;
     }
@@ -102,11 +104,12 @@ size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<
                                         eZQVTextureFormatComponentType componentType) const {
     ZQV_ASSERT(headers.size() >= headerBytes());
     const Macroblock macroblock(config_, componentType);
+    announceRowsAhead<true>(rows, stride, height_);
     announceNextSlot(slot.data(), slotBytes());
     if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
-        return wide->decompressMacroblock(macroblock, rows, stride, headers, slot);
+        return wide->decompressMacroblock(macroblock, rows, stride, headers.data(), slot);
     }
-    return macroblock.decompressFrom(0, 0, headers, slot, rows, stride);
+    return SubblockWalk(macroblock, stride).decompressFrom(0, headers.data(), slot, 0, rows);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

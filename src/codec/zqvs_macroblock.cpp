@@ -32,40 +32,37 @@ Macroblock::Macroblock(const CompressorConfig& config, eZQVTextureFormatComponen
       format{config.pixelClass, LossyFormat::find(config.pixelClass, config.footprint), componentType},
       positions(subblockPositions(config)),
       subblock(SubblockShape::sizeInPixels(config.samples)),
-      pixelBytes(info.sampleBytes * config.samples),
-      shape_(info.sampleBytes, config.samples),
-      coder_(SubblockCoder::find(config.pixelClass)) {}
+      pixelBytes(info.sampleBytes * config.samples) {}
 
-StoredSubblock Macroblock::compressSubblock(size_t index, const uint8_t* rows, size_t stride, Extent valid,
-                                            uint8_t* data) const {
+StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const {
+    const auto& [config, info, format, positions, subblock, pixelBytes] = macroblock_;
     const unsigned x = positions[index].x * subblock.width, y = positions[index].y * subblock.height;
     if (x >= valid.width || y >= valid.height) {
         return {kZeroHeader, 0};
     }
     const Extent part{std::min(valid.width - x, subblock.width), std::min(valid.height - y, subblock.height)};
-    const uint8_t* pixels = rows + grid(stride).offsetOf(positions[index]);
+    const uint8_t* pixels = rows + grid_.offsetOf(positions[index]);
     if (config.storeUncompressed && !info.heldInWords) {
-        shape_.gather(pixels, stride, part, data);
+        shape_.gather(pixels, stride_, part, data);
         return {info.rawCode, info.rawBytes};
     }
     SubblockSamples samples;
-    const Coverage coverage = shape_.gather(pixels, stride, part, samples.bytes);
+    const Coverage coverage = shape_.gather(pixels, stride_, part, samples.bytes);
     return config.storeUncompressed ? coder_.writeUncompressedSubblock(format.pixelClass, samples, data)
                                     : coder_.compressSubblock(format, samples, coverage, data);
 }
 
-size_t Macroblock::decompressSubblock(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows,
-                                      size_t stride) const {
+size_t SubblockWalk::decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const {
     SubblockSamples samples;
-    const size_t bytes = coder_.decompressSubblock(format, header, data, samples);
-    shape_.scatter(samples.bytes, rows + grid(stride).offsetOf(positions[index]), stride);
+    const size_t bytes = coder_.decompressSubblock(macroblock_.format, header, data, samples);
+    shape_.scatter(samples.bytes, rows + grid_.offsetOf(macroblock_.positions[index]), stride_);
     return bytes;
 }
 
-size_t Macroblock::decompressFrom(size_t index, size_t used, std::span<const uint8_t> headers,
-                                  std::span<const uint8_t> slot, uint8_t* rows, size_t stride) const {
-    for (; index < positions.size(); ++index) {
-        used += decompressSubblock(index, headers[index], slot.subspan(used), rows, stride);
+size_t SubblockWalk::decompressFrom(size_t index, const uint8_t* headers, std::span<const uint8_t> slot, size_t used,
+                                    uint8_t* rows) const {
+    for (; index < macroblock_.positions.size(); ++index) {
+        used += decompress(index, headers[index], slot.subspan(used), rows);
     }
     return used;
 }

@@ -1,22 +1,12 @@
-// One macroblock of a configuration: where its subblocks lie, and how the general coder takes each of them.
+// One macroblock of a configuration, and the walk over its subblocks that serves every class and processor.
 #pragma once
 
 #include "codec/zqvs_subblock_coder.h"
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// Looked up once for a walk over a macroblock's subblocks.
-class Macroblock {
-public:
+struct Macroblock {
     Macroblock(const CompressorConfig& config, eZQVTextureFormatComponentType componentType);
-
-    const CompressorConfig& config;
-    const PixelFormatInfo& info;
-    SubblockFormat format;
-    std::span<const Position> positions;  ///< Of each subblock, counted in subblocks, in the order of the headers
-    Extent subblock;                      ///< In pixels
-
-    size_t pixelBytes;
 
     /// Where the subblocks' pixels start in the caller's rows.
     struct Grid {
@@ -27,16 +17,37 @@ public:
     };
     Grid grid(size_t stride) const { return {subblock.height * stride, subblock.width * pixelBytes}; }
 
-    /// `rows` and `valid` are those of the macroblock.
-    StoredSubblock compressSubblock(size_t index, const uint8_t* rows, size_t stride, Extent valid,
-                                    uint8_t* data) const;
-    size_t decompressSubblock(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows,
-                              size_t stride) const;
-    /// All subblocks from `index` on, whose first byte is that at `used`. Returns the bytes of the slot in use.
-    size_t decompressFrom(size_t index, size_t used, std::span<const uint8_t> headers, std::span<const uint8_t> slot,
-                          uint8_t* rows, size_t stride) const;
+    const CompressorConfig& config;
+    const PixelFormatInfo& info;
+    SubblockFormat format;
+    std::span<const Position> positions;  ///< Of each subblock, counted in subblocks, in the order of the headers
+    Extent subblock;                      ///< In pixels
+    size_t pixelBytes;
+};
+
+/// Codes a subblock at a time. `rows` are the macroblock's.
+class SubblockWalk {
+public:
+    SubblockWalk(const Macroblock& macroblock, size_t stride)
+        : macroblock_(macroblock),
+          stride_(stride),
+          grid_(macroblock.grid(stride)),
+          shape_(macroblock.info.sampleBytes, macroblock.config.samples),
+          coder_(SubblockCoder::find(macroblock.config.pixelClass)) {}
+
+    /// `valid` is that part of the macroblock.
+    StoredSubblock compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const;
+
+    /// Returns the bytes that the subblock took.
+    size_t decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const;
+    /// The subblocks from `index` on, of which the first one starts at `used`. Returns where the last one ends.
+    size_t decompressFrom(size_t index, const uint8_t* headers, std::span<const uint8_t> slot, size_t used,
+                          uint8_t* rows) const;
 
 private:
+    const Macroblock& macroblock_;
+    size_t stride_;
+    Macroblock::Grid grid_;
     SubblockShape shape_;
     const SubblockCoder& coder_;
 };

@@ -22,7 +22,8 @@ inline size_t budgetOf(const SubblockFormat& format, const PixelFormatInfo& info
     return format.lossy ? format.lossy->subblockBytes() : info.rawBytes;
 }
 
-enum class SubblockForm { Zero, Lossy, Verbatim, Packed, Constant, Lossless };
+enum class SubblockForm : uint8_t { Zero, Lossy, Verbatim, Packed, Constant, Lossless };
+inline constexpr size_t kSubblockForms = 6;
 
 struct HeaderMeaning {
     SubblockForm form;

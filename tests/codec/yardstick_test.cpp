@@ -11,10 +11,9 @@ constexpr unsigned kComponentTypes = 7;
 void onEveryTarget(const std::function<void()>& check) {
     for (const int64_t target : codecTargets()) {
         SCOPED_TRACE(nameOfTarget(target));
-        hwy::SetSupportedTargetsForTest(target);
+        const CodecTarget chosen(target);
         check();
     }
-    hwy::SetSupportedTargetsForTest(0);
 }
 
 void expectSameDecoding(const CompressorConfig& config, const Bytes& headers, const Bytes& slot, ComponentType type) {

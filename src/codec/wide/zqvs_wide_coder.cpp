@@ -25,7 +25,8 @@ namespace {
 template <CodecClass kClass>
 std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
     using enum eZQVTextureFormatComponentType;
-    const bool isUnsigned = format.componentType != Snorm && format.componentType != Sint && format.componentType != Float;
+    const bool isUnsigned =
+        format.componentType != Snorm && format.componentType != Sint && format.componentType != Float;
     return format.lossy && isUnsigned ? std::optional<WideQuarters<kClass>>(*format.lossy) : std::nullopt;
 }
 
@@ -62,7 +63,7 @@ HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>&
 /// The trials and the choice take all subblocks of a group before any is stored, so that the steps of each overlap.
 template <CodecClass kClass>
 size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
-                          std::span<uint8_t> headers, std::span<uint8_t> slot) {
+                          uint8_t* headers, uint8_t* slot) {
     using T = LaneOf<kClass>;
     const SampleMover<kClass> mover(stride, macroblock.config.samples);
     const Macroblock::Grid grid = macroblock.grid(stride);
@@ -89,13 +90,13 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
             search.choose(i);
         }
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            uint8_t* data = slot.data() + used;
+            uint8_t* data = slot + used;
             std::optional<StoredSubblock> stored;
             if (isWhole >> i & 1) {
                 stored = storeSubblock(search, i, format, budget, quarters, data);
             }
             if (!stored) {
-                stored = macroblock.compressSubblock(first + i, rows, stride, valid, data);
+                stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
             }
             headers[first + i] = stored->header;
             used += stored->bytes;
@@ -113,49 +114,61 @@ struct GroupLayout {
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             const auto [form, bytes] = interpret(format, info, headers[i]);
             const bool fits = bytes <= slot.size() - offsets[i];
-            forms[i] = form;
+            const bool isLossless = form == SubblockForm::Lossless && fits && bytes <= budget;
+            ofForm[toUnderlying(form)] |= fits << i;
             data[i] = slot.data() + offsets[i];
-            losslessBytes[i] = form == SubblockForm::Lossless && fits && bytes <= budget ? bytes : 0;
+            losslessBytes[i] = isLossless ? bytes : 0;
             offsets[i + 1] = offsets[i] + (fits ? bytes : 0);
         }
     }
 
-    SubblockForm forms[kGroupSubblocks];
+    SetBits with(SubblockForm form) const { return SetBits(ofForm[toUnderlying(form)]); }
+
+    uint8_t ofForm[kSubblockForms] = {};  ///< A bit for each subblock that lies inside the slot
     size_t offsets[kGroupSubblocks + 1];
     const uint8_t* data[kGroupSubblocks];
     alignas(16) uint32_t losslessBytes[kGroupSubblocks];  ///< 0 for any other form
 };
 
 template <CodecClass kClass>
-size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t stride,
-                            std::span<const uint8_t> headers, std::span<const uint8_t> slot) {
+size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
+                            std::span<const uint8_t> slot) {
+    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     const SampleMover<kClass> mover(stride, macroblock.config.samples);
     const Macroblock::Grid grid = macroblock.grid(stride);
     const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        const GroupLayout group(macroblock.format, kInfoOf<kClass>, &headers[first], slot, used);
+        const GroupLayout group(macroblock.format, kInfo, headers + first, slot, used);
         StreamFields<kClass> fields;
         unsigned isReadable = 0;
         for (unsigned i = 0; i < kGroupSubblocks; i += kReadTogether) {
-            isReadable |= fields.read(i, group.data + i, group.losslessBytes + i, &headers[first + i]) << i;
+            isReadable |= fields.read(i, group.data + i, group.losslessBytes + i, headers + first + i) << i;
         }
+
+        // Form by form, so that the processor seldom guesses wrong. What it need not guess, it would have to wait for.
+        unsigned done = 0;
+        const auto write = [&](unsigned i, const WideSubblock<uint8_t>& samples) HWY_ATTR {
+            mover.writeRows(samples, rows + grid.offsetOf(macroblock.positions[first + i]));
+            done |= 1u << i;
+        };
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            const size_t bytes = group.offsets[i + 1] - group.offsets[i];
-            uint8_t* pixels = rows + grid.offsetOf(macroblock.positions[first + i]);
-            if (group.losslessBytes[i] != 0 && isReadable >> i & 1) [[likely]] {
-                mover.writeRows(fields.decompress(i, group.data[i], bytes), pixels);
-            } else if (group.forms[i] == SubblockForm::Lossy && quarters && bytes != 0) {
-                mover.writeRows(quarters->decompress(headers[first + i] & 0xF, group.data[i]), pixels);
-            } else if (group.forms[i] == SubblockForm::Verbatim && bytes != 0) {
-                mover.writeRows(mover.readRaw(group.data[i]), pixels);
-            } else {
-                const size_t taken = macroblock.decompressSubblock(first + i, headers[first + i],
-                                                                   slot.subspan(group.offsets[i]), rows, stride);
-                if (taken != bytes) {
-                    return macroblock.decompressFrom(first + i + 1, group.offsets[i] + taken, headers, slot, rows,
-                                                     stride);
-                }
+            if (isReadable >> i & 1) [[likely]] {
+                write(i, fields.decompress(i, group.data[i], group.losslessBytes[i]));
+            }
+        }
+        for (unsigned i : group.with(SubblockForm::Verbatim)) {
+            write(i, mover.readRaw(group.data[i]));
+        }
+        for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
+            write(i, quarters->decompress(headers[first + i], group.data[i]));
+        }
+        for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~done)) {
+            const SubblockWalk walk(macroblock, stride);
+            const size_t start = group.offsets[i];
+            const size_t taken = walk.decompress(first + i, headers[first + i], slot.subspan(start), rows);
+            if (taken != group.offsets[i + 1] - start) {
+                return walk.decompressFrom(first + i + 1, headers, slot, start + taken, rows);
             }
         }
         used = group.offsets[kGroupSubblocks];

@@ -6,15 +6,16 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
-/// The same contracts as the members of `Compressor`.
+/// The same contracts as the members of `Compressor`. All arguments fit registers, because a processor waits for halves
+/// of a span on the stack.
 struct WideCoder {
     /// Null if the processor or the class has none.
     static const WideCoder* find(CodecClass pixelClass);
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
-                                 std::span<uint8_t> headers, std::span<uint8_t> slot);
-    size_t (*decompressMacroblock)(const Macroblock& macroblock, uint8_t* rows, size_t stride,
-                                   std::span<const uint8_t> headers, std::span<const uint8_t> slot);
+                                 uint8_t* headers, uint8_t* slot);
+    size_t (*decompressMacroblock)(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
+                                   std::span<const uint8_t> slot);
 };
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -46,8 +46,8 @@ public:
         const Wide<uint8_t> anchor = firstIndexOf(minimum, samples);
         const WideSubblock<uint8_t> codes = withoutAnchors(quantise(samples, minimum, layout), anchor);
 
-        // The fallback is eight fields from the quarter's start on. The seven slots end where the quarter ends, as if an
-        // empty one came first.
+        // The fallback is eight fields from the quarter's start on. The seven slots end where the quarter ends, as if
+        // an empty one came first.
         const auto isFallback = asBytes(layout.isCoarserThanFallback);
         const Wide<uint8_t> keptBits = hn::IfThenElseZero(isPresent(), splat<uint8_t>(8 - droppedBits_));
         const Wide<uint8_t> keptMask = lowLaneBits(keptBits);
@@ -60,18 +60,16 @@ public:
         const auto sampleBits = hn::IfThenElse(layout.isCoarserThanFallback, fallbackBits(), layout.slotBits);
         const auto gap = hn::IfThenZeroElse(layout.isCoarserThanFallback, splat<uint32_t>(size_) - sampleBits);
         const JoinedRegions regions(fields, hn::IfThenElse(isFallback, keptBits, layout.codeBits), sampleBits);
-        const Wide<uint8_t> head =
-            hn::IfThenZeroElse(isFallback, as<uint8_t>(headOf(mode, minimum, anchor, layout)));
+        const Wide<uint8_t> head = hn::IfThenZeroElse(isFallback, as<uint8_t>(headOf(mode, minimum, anchor, layout)));
         writeQuarters(regions, sampleBits, gap, head, data);
         return static_cast<uint8_t>(_pext_u32(layout.isCoarserThanFallback.raw, 0x1111));
     }
 
-    /// `fallbacks` has a bit for each quarter.
-    HWY_INLINE WideSubblock<uint8_t> decompress(uint8_t fallbacks, const uint8_t* data) const {
+    HWY_INLINE WideSubblock<uint8_t> decompress(uint8_t header, const uint8_t* data) const {
         const StoredBytes<kInfo.rawBytes> bytes(data, kRegions * size_);
         const Heads heads(as<uint64_t>(bytes.at(load(bytes_.firstWords))), layouts_);
         const Layouts& layout = heads.layout;
-        const auto fallbackWords = lanes<uint32_t>(_pdep_u32(fallbacks, 0x1111) * 0xF);
+        const auto fallbackWords = lanes<uint32_t>(_pdep_u32(header & ~kLossyHeader, 0x1111) * 0xF);
         const auto isFallback = asBytes(fallbackWords);
 
         // Taken from so much further down, a field is already in its place.
@@ -88,6 +86,9 @@ public:
                                            bytes.takeFields(regions, fieldsAt, 1) & mask};
 
         const WideSubblock<uint8_t> samples = rebuild(heads, withAnchors(fields, heads.anchor));
+        if (fallbackWords.raw == 0) {
+            return samples;
+        }
         return {hn::IfThenElse(isFallback, middleOf(fields[0]), samples[0]),
                 hn::IfThenElse(isFallback, middleOf(fields[1]), samples[1])};
     }
@@ -138,16 +139,15 @@ private:
             constexpr unsigned kSubCodesAt = kInfo.componentCount * kFamily.modeCodeBits;
             static constexpr auto kModeCodesAt =
                 makePerComponent<uint8_t>([](unsigned c) { return c * kFamily.modeCodeBits; });
-            static constexpr auto kModesOfSubCodes = makeTable<uint8_t>([](unsigned i) {
-                return getDquadModeData(kFamily, {0, i % 4}).mode;
-            });
+            static constexpr auto kModesOfSubCodes =
+                makeTable<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).mode; });
             const Wide<uint8_t> modeCode =
                 bitsAt(load(kModeCodesAt), words) & splat<uint8_t>(lowOnes(kFamily.modeCodeBits));
             const auto hasSubCode = hn::And(isPresent(), isZero(modeCode));
             const Widths subCodeBits(hn::IfThenElseZero(hasSubCode, splat<uint8_t>(kModeSubCodeBits)));
-            const Wide<uint8_t> subCode = hn::IfThenElseZero(
-                hasSubCode, bitsAt(subCodeBits.starts() + splat<uint8_t>(kSubCodesAt), words) &
-                                splat<uint8_t>(lowOnes(kModeSubCodeBits)));
+            const Wide<uint8_t> subCode =
+                hn::IfThenElseZero(hasSubCode, bitsAt(subCodeBits.starts() + splat<uint8_t>(kSubCodesAt), words) &
+                                                   splat<uint8_t>(lowOnes(kModeSubCodeBits)));
             const Wide<uint8_t> higherMode =
                 hn::IfThenElseZero(isPresent(), modeCode + splat<uint8_t>(kFamily.modeCodeBias));
             layout = Layouts(layouts, hn::IfThenElse(hasSubCode, lookUp(load(kModesOfSubCodes), subCode), higherMode));
@@ -186,8 +186,7 @@ private:
         const auto hasCodes = isNotZero(layout.codeBits);
         const Wide<uint8_t> halfStep = hn::IfThenElseZero(hasCodes, topBitOf(belowStep));
         const Wide<uint8_t> halfBaseStep = topBitOf(lowLaneBits(layout.baseShift));
-        const Wide<uint8_t> aboveBaseAtAnchor =
-            hn::IfThenElseZero(isNotZero(base), hn::Min(halfStep, halfBaseStep));
+        const Wide<uint8_t> aboveBaseAtAnchor = hn::IfThenElseZero(isNotZero(base), hn::Min(halfStep, halfBaseStep));
         const auto reachesMaximum = hn::AndNot(headroom > lowLaneBits(layout.rangeBits), hasCodes);
         WideSubblock<uint8_t> samples;
         ZQV_UNROLL
@@ -200,8 +199,8 @@ private:
         return samples;
     }
 
-    /// A fallback's field stands for the middle of the dropped range, one less if it is odd. 0 and the maximum come back
-    /// exactly.
+    /// A fallback's field stands for the middle of the dropped range, one less if it is odd. 0 and the maximum come
+    /// back exactly.
     HWY_INLINE Wide<uint8_t> middleOf(Wide<uint8_t> kept) const {
         const Wide<uint8_t> half = splat<uint8_t>(1u << droppedBits_ >> 1);
         const auto isOdd = hn::TestBit(kept, splat<uint8_t>(1u << droppedBits_));
@@ -302,7 +301,8 @@ private:
     /// Mode codes, sub-codes, bases and anchors of each quarter, in both words of its vector.
     static HWY_INLINE Wide<uint64_t> headOf(Wide<uint8_t> mode, Wide<uint8_t> minimum, Wide<uint8_t> anchor,
                                             const Layouts& layout) {
-        const auto ofPresent = [](uint8_t bits) HWY_ATTR { return hn::IfThenElseZero(isPresent(), splat<uint8_t>(bits)); };
+        const auto ofPresent = [](uint8_t bits)
+                                   HWY_ATTR { return hn::IfThenElseZero(isPresent(), splat<uint8_t>(bits)); };
         const JoinedFields modeCodes(hn::SaturatedSub(mode, splat<uint8_t>(kFamily.modeCodeBias)),
                                      ofPresent(kFamily.modeCodeBits));
         // The modes up to the bias share code 0, and the all-ones constant takes sub-code 1.

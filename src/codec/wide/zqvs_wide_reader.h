@@ -202,15 +202,14 @@ private:
     }
 
     /// A subblock's length is in the last word of its quarter.
-    static HWY_INLINE unsigned findValid(WideMask<uint8_t> isWrong, Wide<uint32_t> bytes,
-                                         const uint32_t* sizes) {
+    static HWY_INLINE unsigned findValid(WideMask<uint8_t> isWrong, Wide<uint32_t> bytes, const uint32_t* sizes) {
         static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
-        const auto expected = permute(
-            Wide<uint32_t>{_mm512_castsi128_si512(_mm_loadu_si128(reinterpret_cast<const __m128i*>(sizes)))},
-            load(kQuarterOfWord));
+        const auto expected =
+            permute(Wide<uint32_t>{_mm512_castsi128_si512(_mm_loadu_si128(reinterpret_cast<const __m128i*>(sizes)))},
+                    load(kQuarterOfWord));
         constexpr uint64_t kLastWords = 0x8888, kFirstWords = 0x1111;
         const auto words = isNotZero(as<uint32_t>(hn::VecFromMask(kWide<uint8_t>, isWrong)));
-        const unsigned wrong = words.raw | ((bytes != expected).raw & kLastWords);
+        const unsigned wrong = words.raw | ((bytes != expected).raw & kLastWords);  // no stream has the size 0
         return ~_pext_u32(wrong | wrong >> 1 | wrong >> 2 | wrong >> 3, kFirstWords) & lowOnes(kReadTogether);
     }
 

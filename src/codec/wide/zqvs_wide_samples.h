@@ -124,25 +124,24 @@ class SampleMover {
 public:
     using T = LaneOf<kClass>;
 
-    SampleMover(size_t stride, unsigned samplesPerPixel) : order_(kOrdersInPieces<T, Unit>[samplesPerPixel / 2]) {
-        for (unsigned i = 0; i < kPieces; ++i) {
-            pieces_[i] = samplesPerPixel == 4 ? i / 2 * stride + i % 2 * kPieceBytes : i * stride;
-        }
-    }
+    SampleMover(size_t stride, unsigned samplesPerPixel)
+        : order_(kOrdersInPieces<T, Unit>[samplesPerPixel / 2]),
+          toSecondPiece_(samplesPerPixel == 4 ? kPieceBytes : stride),
+          toThirdPiece_(samplesPerPixel == 4 ? stride : 2 * stride) {}
 
     HWY_INLINE WideSubblock<T> readRows(const uint8_t* rows) const {
         Packed packed;
         if constexpr (kPieceBytes == 64) {
             for (unsigned i = 0; i < kPieces; ++i) {
-                packed[i] = hn::LoadU(kWide<Unit>, reinterpret_cast<const Unit*>(rows + pieces_[i]));
+                packed[i] = hn::LoadU(kWide<Unit>, reinterpret_cast<const Unit*>(piece(rows, i)));
             }
         } else if constexpr (kPieceBytes == 32) {
-            packed[0] = as<Unit>(loadHalves(rows + pieces_[0], rows + pieces_[1]));
-            packed[1] = as<Unit>(loadHalves(rows + pieces_[2], rows + pieces_[3]));
+            packed[0] = as<Unit>(loadHalves(piece(rows, 0), piece(rows, 1)));
+            packed[1] = as<Unit>(loadHalves(piece(rows, 2), piece(rows, 3)));
         } else if constexpr (kPieceBytes == 16) {
-            packed[0] = as<Unit>(loadQuarters([&](unsigned i) { return rows + pieces_[i]; }));
+            packed[0] = as<Unit>(loadQuarters([&](unsigned i) { return piece(rows, i); }));
         } else {
-            const auto word = [&](unsigned i) { return loadUnaligned<int64_t>(rows + pieces_[i]); };
+            const auto word = [&](unsigned i) { return loadUnaligned<int64_t>(piece(rows, i)); };
             packed[0] = {_mm512_castsi256_si512(_mm256_setr_epi64x(word(0), word(1), word(2), word(3)))};
         }
         return unpack(packed, order_);
@@ -153,14 +152,14 @@ public:
         if constexpr (kPieceBytes == 32) {  // two pieces a vector
             for (unsigned i = 0; i < kPieces; i += 2) {
                 const auto bytes = as<uint8_t>(packed[i / 2]);
-                hn::StoreU(hn::LowerHalf(bytes), hn::Full256<uint8_t>(), rows + pieces_[i]);
-                hn::StoreU(hn::UpperHalf(hn::Full256<uint8_t>(), bytes), hn::Full256<uint8_t>(), rows + pieces_[i + 1]);
+                hn::StoreU(hn::LowerHalf(bytes), hn::Full256<uint8_t>(), piece(rows, i));
+                hn::StoreU(hn::UpperHalf(hn::Full256<uint8_t>(), bytes), hn::Full256<uint8_t>(), piece(rows, i + 1));
             }
         } else {
             alignas(kWideBytes) uint8_t bytes[sizeof packed];
             std::memcpy(bytes, &packed, sizeof packed);
             for (unsigned i = 0; i < kPieces; ++i) {
-                std::memcpy(rows + pieces_[i], bytes + i * kPieceBytes, kPieceBytes);
+                std::memcpy(piece(rows, i), bytes + i * kPieceBytes, kPieceBytes);
             }
         }
     }
@@ -181,6 +180,11 @@ private:
     using Packed = WideArray<Unit, Order::kPackedVectors>;
     static constexpr size_t kPieceBytes = kSubblockSamples / kPieces * sizeof(Unit);
 
+    template <class Byte>
+    Byte* piece(Byte* rows, unsigned i) const {
+        return rows + i / 2 * toThirdPiece_ + i % 2 * toSecondPiece_;
+    }
+
     HWY_INLINE static WideSubblock<T> unpack(const Packed& packed, const Order& order) {
         WideSubblock<T> samples = as<T>(take(packed, order.unpacking));
         if constexpr (Order::kUnitsPerWord > 1) {
@@ -193,7 +197,8 @@ private:
     }
 
     const Order& order_;
-    size_t pieces_[kPieces];
+    size_t toSecondPiece_;  ///< And from the third to the fourth
+    size_t toThirdPiece_;
 };
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE

@@ -143,8 +143,7 @@ struct JoinedRegions {
         const auto isOdd = hn::TestBit(sampleBits, splat<uint32_t>(1));
         const auto firstBytes = lookUp(as<uint8_t>(hn::ShiftRight<1>(sampleBits)), hn::Zero(kWide<uint8_t>));
         byteCounts[0] = as<uint64_t>(firstBytes);
-        byteCounts[1] =
-            as<uint64_t>(firstBytes + as<uint8_t>(hn::IfThenElseZero(isOdd, splat<uint32_t>(0x01010101))));
+        byteCounts[1] = as<uint64_t>(firstBytes + as<uint8_t>(hn::IfThenElseZero(isOdd, splat<uint32_t>(0x01010101))));
         const auto leftOver =
             hn::IfThenElseZero(lanes<uint8_t>(0x0001000100010001), lookUp(as<uint8_t>(halves[0]), firstBytes));
         const auto lowWords = as<uint64_t>(hn::ShiftLeftBytes<8>(as<uint8_t>(halves[1])));
