@@ -50,12 +50,11 @@ void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     }
 }
 
-/// Neither does it follow slots, of which as a rule only the front is in use.
-void announceNextSlot(const uint8_t* slot, size_t slotBytes) {
-    constexpr size_t kLineBytes = 64, kLines = 8;
-    for (size_t line = 0; line < kLines; ++line) {
-        __builtin_prefetch(
-            reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(slot) + slotBytes + line * kLineBytes));
+/// As a rule only the front of a slot is in use.
+void announceSlot(uintptr_t slot, size_t slotBytes) {
+    constexpr size_t kLineBytes = 64, kMostInUse = 512;
+    for (size_t offset = 0; offset < std::min(slotBytes, kMostInUse); offset += kLineBytes) {
+        __builtin_prefetch(reinterpret_cast<const void*>(slot + offset));
     }
 }
 
@@ -80,11 +79,11 @@ Compressor::Compressor(const CompressorConfig& config) : config_(config) {
 
 size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
                                       std::span<uint8_t> headers, std::span<uint8_t> slot,
-                                      eZQVTextureFormatComponentType componentType) const {
+                                      eZQVTextureFormatComponentType componentType, const uint8_t* nextSlot) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
     const Macroblock macroblock(config_, componentType);
     announceRowsAhead<false>(rows, stride, height);
-    announceNextSlot(slot.data(), slotBytes());
+    announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
     const WideCoder* wide = WideCoder::find(config_.pixelClass);
     if (wide && !config_.storeUncompressed) {
         return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers.data(), slot.data());
@@ -100,12 +99,12 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
 }
 
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
-                                        std::span<const uint8_t> slot,
-                                        eZQVTextureFormatComponentType componentType) const {
+                                        std::span<const uint8_t> slot, eZQVTextureFormatComponentType componentType,
+                                        const uint8_t* nextSlot) const {
     ZQV_ASSERT(headers.size() >= headerBytes());
     const Macroblock macroblock(config_, componentType);
     announceRowsAhead<true>(rows, stride, height_);
-    announceNextSlot(slot.data(), slotBytes());
+    announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
     if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
         return wide->decompressMacroblock(macroblock, rows, stride, headers.data(), slot);
     }

@@ -36,6 +36,7 @@ struct MacroblockJob {
     MacroblockCut rows;
     std::span<uint8_t> headerBytes;
     std::span<uint8_t> dataSlot;
+    const uint8_t* nextDataSlot;
     Byte* clientPixels;  ///< The first covered pixel.
     size_t clientBytesPerRow;
 };
@@ -58,7 +59,7 @@ public:
           coveredBytes(job.columns.covered * level.codec.bytesPerPixel()),
           firstCovered(pixels + job.rows.inMacroblock * pitch +
                        job.columns.inMacroblock * level.codec.bytesPerPixel()) {
-        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, level.componentType);
+        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, level.componentType, job.nextDataSlot);
     }
     ScratchMacroblock(const ScratchMacroblock&) = delete;
 
@@ -103,7 +104,7 @@ void processMacroblock(const CompressedLevel& level, const WriteJob& job, SlotSt
         job.isWhole(level.codec) ? staging.toOverwrite(job.dataSlot) : staging.copyIn(job.dataSlot);
     const auto encode = [&](const uint8_t* pixels, size_t pitch) {
         level.codec.compressMacroblock(pixels, pitch, job.columns.valid, job.rows.valid, job.headerBytes, slot,
-                                       level.componentType);
+                                       level.componentType, job.nextDataSlot);
     };
     if (job.isCutByRegion()) {
         ScratchMacroblock scratch(level, job, slot);
@@ -120,7 +121,7 @@ void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotSta
     const std::span<const uint8_t> slot = staging.copyIn(job.dataSlot);
     if (job.isWhole(level.codec)) {
         level.codec.decompressMacroblock(job.clientPixels, job.clientBytesPerRow, job.headerBytes, slot,
-                                         level.componentType);
+                                         level.componentType, job.nextDataSlot);
         return;
     }
     const ScratchMacroblock scratch(level, job, slot);
@@ -128,15 +129,15 @@ void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotSta
              job.rows.covered);
 }
 
-/// Slots lie in an order that the processor cannot foresee. Only the start of one is sure to be used.
-void announceMacroblock(const CompressedLevel& level, uint32_t column, uint32_t row) {
-    constexpr size_t kCacheLine = 64;
-    const uint8_t* slot = level.data + level.addressing.getDataSlotOffset(column, row);
-    for (size_t line = 0; line < level.codec.slotBytes() / 2; line += kCacheLine) {
-        __builtin_prefetch(slot + line);
-    }
-    __builtin_prefetch(level.metadata + level.addressing.getHeaderOffset(column, row));
-}
+/// Where a macroblock is stored.
+struct MacroblockPlace {
+    MacroblockPlace(const CompressedLevel& level, uint32_t column, uint32_t row)
+        : headers(level.metadata + level.addressing.getHeaderOffset(column, row)),
+          slot(level.data + level.addressing.getDataSlotOffset(column, row)) {}
+
+    uint8_t* headers;
+    uint8_t* slot;
+};
 
 template <class Byte>
 void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* pixels, size_t bytesPerRow) {
@@ -150,18 +151,23 @@ void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* 
     const uint32_t endRow = divideRoundingUp(region.y + region.height, height);
     SlotStaging staging(level);
 
+    const uint32_t firstColumn = region.x / width;
     for (uint32_t row = region.y / height; row < endRow; ++row) {
         const MacroblockCut rows(row, height, region.y, region.height, level.height);
-        for (uint32_t column = region.x / width; column < endColumn; ++column) {
+        MacroblockPlace next(level, firstColumn, row);
+        for (uint32_t column = firstColumn; column < endColumn; ++column) {
+            const MacroblockPlace place = next;
             if (column + 1 < endColumn) {
-                announceMacroblock(level, column + 1, row);
+                next = MacroblockPlace(level, column + 1, row);
+                __builtin_prefetch(next.headers);
             }
             const MacroblockCut columns(column, width, region.x, region.width, level.width);
             const MacroblockJob<Byte> job{
                 .columns = columns,
                 .rows = rows,
-                .headerBytes = {level.metadata + level.addressing.getHeaderOffset(column, row), codec.headerBytes()},
-                .dataSlot = {level.data + level.addressing.getDataSlotOffset(column, row), codec.slotBytes()},
+                .headerBytes = {place.headers, codec.headerBytes()},
+                .dataSlot = {place.slot, codec.slotBytes()},
+                .nextDataSlot = next.slot,
                 .clientPixels = pixels + rows.inRegion * bytesPerRow + columns.inRegion * codec.bytesPerPixel(),
                 .clientBytesPerRow = bytesPerRow,
             };
