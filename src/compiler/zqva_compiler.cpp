@@ -53,11 +53,18 @@ struct Completion {
     sys::Duration start = sys::monotonicTime();
 };
 
+NYQData dataOf(const std::vector<uint32_t>& words) {
+    return makeData(words.data(), words.size() * sizeof(uint32_t));
+}
+
 }  // namespace
 
 NYQData driverKeyData(const ProgramKey& key) {
-    const std::vector<uint32_t> words = key.serialize();
-    return makeData(words.data(), words.size() * sizeof(uint32_t));
+    return dataOf(key.serialize());
+}
+
+NYQData archiveKeyData(const ProgramKey& key) {
+    return dataOf(key.serializeForArchive());
 }
 
 const char* compilerErrorName(NYQCompilerError error) {
@@ -77,6 +84,7 @@ void Compiler::prepareRequest(const ProgramKey& key, NYQCompileFunctionRequestDa
     request.driverKeyData = driverKeyData(key);
     if (request.virScript) {
         request.vendorPluginFunctionId = functionIdentifier(key, request.virScript);
+        request.archiveKeyData = archiveKeyData(key);
     }
 }
 

@@ -70,6 +70,8 @@ private:
 };
 
 NYQData driverKeyData(const ProgramKey& key);
+/// For archives that know the program by its functionIdentifier().
+NYQData archiveKeyData(const ProgramKey& key);
 
 /// "NYQCompilerErrorTimeout" and so on.
 const char* compilerErrorName(NYQCompilerError error);

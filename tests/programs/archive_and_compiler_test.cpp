@@ -51,6 +51,32 @@ TEST_F(Archives, ServeFreshFunctionsOfEveryKindOfPipeline) {
     EXPECT_TRUE(make(other));
 }
 
+TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
+    const std::function<void(NYQRenderPipelineDescriptor&)> changes[] = {
+        [](auto& descriptor) { descriptor.clipDistanceEnableMask = 1; },
+        [](auto& descriptor) { descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode{1}; },
+        [](auto& descriptor) { descriptor.driverCompilerOptions["maxNumRegisters"] = int64_t{48}; },
+        [](auto& descriptor) { descriptor.fragmentDepthCompareClampMask = 1; },
+    };
+    const auto found = [&](const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options = 0) {
+        auto searching = descriptor;
+        searching.binaryArchives = {archive};
+        return static_cast<bool>(device->newRenderPipelineStateWithDescriptor(
+            searching, options | Option::kFailOnBinaryArchiveMiss, nullptr, &error));
+    };
+    const auto plain = render("", "");
+    ASSERT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(plain, &error));
+    for (const auto& change : changes) {
+        auto changed = render("", "");
+        change(changed);
+        EXPECT_FALSE(found(changed)) << &change - changes;
+        EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(changed, &error));
+        EXPECT_TRUE(found(changed)) << &change - changes;
+    }
+    EXPECT_TRUE(found(render("", "")));
+    EXPECT_TRUE(found(render("", ""), Option::kCompilerStatistics));
+}
+
 TEST_F(Archives, AddingAlwaysCompilesAndRecordsTheDescriptorFirst) {
     auto descriptor = render();
     descriptor.binaryArchives = {archive};
@@ -346,6 +372,27 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     EXPECT_FALSE(device->newArchiveWithURL(path, &error));
     EXPECT_EQ(probe.compileCount(), 0u);
     EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(mesh4(), &error));
+}
+
+TEST_F(NewerCompiler, AnArchiveFromBeforeProgramsHadKeysLoadsAndIsCompiledAnew) {
+    const NYQ4BinaryFunctionDescriptor hit{.functionDescriptor = named("hit")};
+    compiler->newComputePipelineStateWithDescriptor(compute4(), {}, &error);
+    compiler->newBinaryFunctionWithDescriptor(hit, {}, &error);
+    harvest();
+    ProgramStore written(ProgramStore::Kind::BinaryArchive), earlier(ProgramStore::Kind::BinaryArchive);
+    ASSERT_TRUE(written.read(path, nullptr));
+    for (const auto& [key, program] : written.programs()) {
+        earlier.add({key.identifier}, program);
+    }
+    ASSERT_TRUE(earlier.write(path, nullptr));
+
+    const Ref<NYQ4Archive> loaded = device->newArchiveWithURL(path, &error);
+    ASSERT_TRUE(loaded) << outcome();
+    EXPECT_TRUE(loaded->newBinaryFunctionWithDescriptor(hit, &error)) << "its identifier covers its key";
+    EXPECT_FALSE(loaded->newComputePipelineStateWithDescriptor(compute4(), &error));
+    EXPECT_EQ(error->code(), 5);
+    EXPECT_TRUE(compiler->newComputePipelineStateWithDescriptor(compute4(), {.lookupArchives = {loaded}}, &error));
+    EXPECT_EQ(probe.compileCount(), 1u);
 }
 
 }  // namespace

@@ -14,7 +14,8 @@ constexpr NYQPipelineOptions kBit16 = 1 << 16;
 constexpr NYQPipelineOptions kBit17 = 1 << 17;
 
 struct AnsweringArchive final : NYQArchiveSource {
-    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView&, const NYQHash&) const override {
+    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView&, const NYQHash&,
+                                                       const NYQData&) const override {
         return reply;
     }
     NYQArchiveReply reply;

@@ -13,7 +13,8 @@ uint32_t headerWord(_ZQKStreamToken token, size_t streamWords) {
 
 }  // namespace
 
-KeyStreamWriter::KeyStreamWriter(_ZQKStreamToken program) : words_{headerWord(program, 1)} {}
+KeyStreamWriter::KeyStreamWriter(_ZQKStreamToken program, bool withStatisticsSwitches)
+    : words_{headerWord(program, 1)}, withStatisticsSwitches_(withStatisticsSwitches) {}
 
 void KeyStreamWriter::textRecord(_ZQKStreamToken token, std::string_view text) {
     if (!text.empty()) {
@@ -33,8 +34,8 @@ std::vector<uint32_t> KeyStreamWriter::finish() && {
     return std::move(words_);
 }
 
-std::vector<uint32_t> ProgramKey::serialize() const {
-    KeyStreamWriter stream(streamType_);
+std::vector<uint32_t> ProgramKey::serialize(bool withStatisticsSwitches) const {
+    KeyStreamWriter stream(streamType_, withStatisticsSwitches);
     addToSerializeStream(stream);
     return std::move(stream).finish();
 }

@@ -22,11 +22,16 @@ struct ZQKTargetOS {
 
 class KeyStreamWriter {
 public:
-    explicit KeyStreamWriter(_ZQKStreamToken program);
+    /// The compile switches for statistics leave the code as it is, and can be left out.
+    KeyStreamWriter(_ZQKStreamToken program, bool withStatisticsSwitches);
 
     template <typename Payload>
-    void record(_ZQKStreamToken token, const Payload& payload) {
+    void record(_ZQKStreamToken token, Payload payload) {
         static_assert(std::is_trivially_copyable_v<Payload>);
+        if constexpr (requires { payload.common; }) {
+            payload.common.genCompilerStatistics &= withStatisticsSwitches_;
+            payload.common.genTelemetryStatistics &= withStatisticsSwitches_;
+        }
         append(token, &payload, sizeof payload);
     }
     /// An empty text gets no record.
@@ -37,6 +42,7 @@ private:
     void append(_ZQKStreamToken token, const void* payload, size_t bytes);
 
     std::vector<uint32_t> words_;
+    const bool withStatisticsSwitches_;
 };
 
 class ProgramKey {
@@ -44,7 +50,9 @@ public:
     _ZQKStreamToken streamType() const { return streamType_; }
 
     /// What a compile request tells the compiler.
-    std::vector<uint32_t> serialize() const;
+    std::vector<uint32_t> serialize() const { return serialize(true); }
+    /// The part of it that changes the machine code, by which archives tell programs apart.
+    std::vector<uint32_t> serializeForArchive() const { return serialize(false); }
 
     /// Feeds the state that identifies the program in a binary archive. Only the keys of user stages have any.
     virtual void addToDigest(sys::Sha256&) const {}
@@ -64,6 +72,8 @@ protected:
     virtual void addToSerializeStream(KeyStreamWriter&) const {}
 
 private:
+    std::vector<uint32_t> serialize(bool withStatisticsSwitches) const;
+
     _ZQKStreamToken streamType_;
 };
 

@@ -48,11 +48,13 @@ public:
 
 private:
     Source lookUp() {
-        storeKey_ = *request_.driverKeyData;
+        storeKey_.identifier = *request_.driverKeyData;
         if (request_.function) {
             const bool hasId = request_.vendorPluginFunctionId != NYQHash{};
-            storeKey_ = archiveKey(*request_.function, request_.visibleFunctions, request_.privateVisibleFunctions,
-                                   hasId ? std::span<const uint8_t>(request_.vendorPluginFunctionId) : storeKey_);
+            storeKey_ =
+                archiveKey(*request_.function, request_.visibleFunctions, request_.privateVisibleFunctions,
+                           hasId ? std::span<const uint8_t>(request_.vendorPluginFunctionId) : storeKey_.identifier,
+                           hasId ? request_.archiveKeyData : nullptr);
         }
         for (const Ref<NYQBinaryArchive>& archive : request_.binaryArchives) {
             if (takeFrom(_NYQBinaryArchive::of(*archive).store())) {
@@ -140,7 +142,7 @@ private:
         if (request_.function) {
             reply_.reflectionData =
                 NYQFunctionReflectionInternal::newData(*request_.function, request_.pipelineOptions);
-            reply_.archiverId = reply_.binary ? makeData(storeKey_) : nullptr;
+            reply_.archiverId = reply_.binary ? makeData(storeKey_.identifier) : nullptr;
         }
         if (reply_.binary && (request_.pipelineOptions & NYQPipelineOption::kDebugInstrumentation)) {
             const NYQHash image = sys::Sha256::of(reply_.binary->data(), reply_.binary->size());

@@ -21,6 +21,10 @@ const stored::Store* verifiedStore(std::span<const uint8_t> file) {
     return intact && stored::VerifyStoreBuffer(verifier) ? stored::GetStore(contents.data()) : nullptr;
 }
 
+std::vector<uint8_t> bytesIn(const flatbuffers::Vector<uint8_t>* bytes) {
+    return bytes ? std::vector<uint8_t>(bytes->begin(), bytes->end()) : std::vector<uint8_t>();
+}
+
 }  // namespace
 
 std::optional<ProgramStore::Program> ProgramStore::find(const Key& key) const {
@@ -51,7 +55,7 @@ bool ProgramStore::read(const std::string& path, Ref<NYQError>* error) {
         return false;
     }
     for (const stored::Program* program : *store->programs()) {
-        add(Key(program->key()->data(), program->key()->data() + program->key()->size()),
+        add({bytesIn(program->key()), bytesIn(program->driver_key())},
             {makeData(program->image()->data(), program->image()->size()), NYQFunctionType{program->type()}});
     }
     return true;
@@ -61,8 +65,9 @@ bool ProgramStore::write(const std::string& path, Ref<NYQError>* error) const {
     flatbuffers::FlatBufferBuilder builder;
     std::vector<flatbuffers::Offset<stored::Program>> offsets;
     for (const auto& [key, program] : programs()) {
-        offsets.push_back(
-            stored::CreateProgramDirect(builder, &key, static_cast<uint32_t>(program.type), program.image.get()));
+        offsets.push_back(stored::CreateProgramDirect(builder, &key.identifier, static_cast<uint32_t>(program.type),
+                                                      program.image.get(),
+                                                      key.driverKey.empty() ? nullptr : &key.driverKey));
     }
     builder.Finish(stored::CreateStoreDirect(builder, static_cast<uint8_t>(kind_), target_, &offsets));
     const NYQHash checksum = sys::Sha256::of(builder.GetBufferPointer(), builder.GetSize());

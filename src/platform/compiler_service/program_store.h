@@ -12,7 +12,13 @@ namespace nyxel {
 class ProgramStore {
 public:
     enum class Kind : uint8_t { PipelineCache = 1, BinaryArchive, DynamicLibrary };
-    using Key = std::vector<uint8_t>;
+    struct Key {
+        std::vector<uint8_t> identifier;
+        /// The compiler's key, where the identifier does not cover all of it.
+        std::vector<uint8_t> driverKey{};
+
+        auto operator<=>(const Key&) const = default;
+    };
     struct Program {
         NYQData image;
         NYQFunctionType type{};

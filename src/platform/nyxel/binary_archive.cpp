@@ -6,7 +6,8 @@
 namespace nyxel {
 
 ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctions::Functions& visibleFunctions,
-                             const NYQLinkedFunctions::Functions& privateFunctions, std::span<const uint8_t> stateId) {
+                             const NYQLinkedFunctions::Functions& privateFunctions, std::span<const uint8_t> stateId,
+                             const NYQData& driverKey) {
     sys::Sha256 digest;
     digest.update(function.bitCodeHash().data(), sizeof(NYQHash));
     for (const auto* list : {&visibleFunctions, &privateFunctions}) {
@@ -17,13 +18,15 @@ ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctio
         }
     }
     digest.update(stateId.data(), stateId.size());
-    const NYQHash key = digest.finish();
-    return {key.begin(), key.end()};
+    const NYQHash identifier = digest.finish();
+    return {{identifier.begin(), identifier.end()}, driverKey ? *driverKey : std::vector<uint8_t>()};
 }
 
-NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId) {
+NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId,
+                                 const NYQData& driverKey) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
-    const auto program = store.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId));
+    const auto program =
+        store.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId, driverKey));
     if (!program) {
         return {.isError = true, .errorMessage = kArchiveMissMessage};
     }

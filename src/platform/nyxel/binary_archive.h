@@ -9,9 +9,12 @@ namespace nyxel {
 
 inline constexpr char kArchiveMissMessage[] = "The function is in none of the binary archives";
 
-/// Where an archive keeps a function, compiled with these linked functions for the state that `stateId` stands for.
+/// Where an archive keeps a function, compiled with these linked functions for the state that `stateId` stands for. A
+/// `stateId` that leaves out part of what changes the code needs the `driverKey`, which has all of that and nothing
+/// else.
 ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctions::Functions& visibleFunctions,
-                             const NYQLinkedFunctions::Functions& privateFunctions, std::span<const uint8_t> stateId);
+                             const NYQLinkedFunctions::Functions& privateFunctions, std::span<const uint8_t> stateId,
+                             const NYQData& driverKey);
 
 struct NYQArchiveReply {
     bool isError = false;
@@ -21,14 +24,15 @@ struct NYQArchiveReply {
     NYQData reflectionBlock;
 };
 
-NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId);
+NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId,
+                                 const NYQData& driverKey);
 
 /// Answers for pipelines that are looked up and never compiled.
 class NYQArchiveSource {
 public:
     /// The caller checks the type of the reply.
-    virtual NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage,
-                                                               const NYQHash& functionId) const = 0;
+    virtual NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
+                                                               const NYQData& driverKey) const = 0;
 
 protected:
     ~NYQArchiveSource() = default;
@@ -43,9 +47,9 @@ public:
         return descriptor.url.empty() || store_.read(descriptor.url, error);
     }
     bool serializeToURL(const std::string& path, Ref<NYQError>* error) const final { return store_.write(path, error); }
-    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage,
-                                                       const NYQHash& functionId) const final {
-        return archiveReplyFrom(store_, stage, functionId);
+    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
+                                                       const NYQData& driverKey) const final {
+        return archiveReplyFrom(store_, stage, functionId, driverKey);
     }
 
     ProgramStore& store() { return store_; }

@@ -50,9 +50,9 @@ private:
 class _NYQ4Archive : public NYQ4Archive, public NYQArchiveSource {
 public:
     virtual bool loadFromURL(const std::string& path, Ref<NYQError>* error) { return store_.read(path, error); }
-    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage,
-                                                       const NYQHash& functionId) const final {
-        return archiveReplyFrom(store_, stage, functionId);
+    NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
+                                                       const NYQData& driverKey) const final {
+        return archiveReplyFrom(store_, stage, functionId, driverKey);
     }
 
 private:

@@ -19,7 +19,7 @@ void addSized(sys::Sha256& digest, const auto& bytes) {
 bool consultArchives(const NYQData& made, const std::vector<Ref<NYQBinaryArchive>>& archives, bool failOnMiss,
                      NYQBinaryArchive* destination, Ref<NYQError>* error) {
     const NYQHash hash = sys::Sha256::of(made->data(), made->size());
-    const ProgramStore::Key key(hash.begin(), hash.end());
+    const ProgramStore::Key key{.identifier = {hash.begin(), hash.end()}};
     const auto holdsIt = [&](const auto& archive) {
         return _NYQBinaryArchive::of(*archive).store().find(key).has_value();
     };

@@ -73,8 +73,8 @@ bool _NYQDynamicLibrary::initWithURL(const std::string& path, Ref<NYQError>* err
         setError(error, NYQLibraryError::InvalidData, path + " does not hold one library");
         return false;
     }
-    const auto& [name, program] = *programs.begin();
-    adopt({name.begin(), name.end()}, program.image);
+    const auto& [key, program] = *programs.begin();
+    adopt({key.identifier.begin(), key.identifier.end()}, program.image);
     return true;
 }
 
@@ -84,7 +84,7 @@ bool _NYQDynamicLibrary::serializeToURL(const std::string& path, Ref<NYQError>* 
         return false;
     }
     ProgramStore store(ProgramStore::Kind::DynamicLibrary);
-    store.add({installName_.begin(), installName_.end()}, {binaryData_});
+    store.add({.identifier = {installName_.begin(), installName_.end()}}, {binaryData_});
     return store.write(path, error);
 }
 

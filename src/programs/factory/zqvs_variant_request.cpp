@@ -170,7 +170,7 @@ private:
     template <class Reply>
     void lookupFunction() {
         const NYQArchiveReply found = request_.archiveLookup->newArchiveReplyForPipelineFunction(
-            stage_.stage, functionIdentifier(*stage_.key, stage_.pipelineScript()));
+            stage_.stage, functionIdentifier(*stage_.key, stage_.pipelineScript()), archiveKeyData(*stage_.key));
         Reply reply;
         Metadata metadata;
         metadata.reflectionData = found.reflectionBlock;
