@@ -78,7 +78,7 @@ void ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQ
 Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQFunction& function,
                                                                       uint64_t resourceIndex) {
     const auto holder = dynamicRefCast<ZQVQ7TFamilyIntersectionProgram>(function.vendorPrivate());
-    if (!holder || !function.precompiledOutput()) {
+    if (!holder || !function.precompiledOutput() || function.device() != this) {
         return nullptr;
     }
     holder->_impl.makeGlobal();

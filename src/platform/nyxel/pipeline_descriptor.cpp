@@ -29,7 +29,18 @@ bool isWellFormed(const NYQStageView& stage) {
            std::ranges::none_of(stage.preloadedLibraries, [](const auto& library) { return !library; });
 }
 
-NYQRefusal validateStages(std::initializer_list<StageRule> rules) {
+bool areAllOf(const NYQDevice& device, const auto& objects) {
+    return std::ranges::all_of(objects, [&](const auto& object) { return object->device() == &device; });
+}
+
+bool isAllOf(const NYQDevice& device, const NYQStageView& stage) {
+    const NYQLinkedFunctions& linked = stage.linkedFunctions;
+    return (!stage.function || stage.function->device() == &device) && areAllOf(device, linked.functions) &&
+           areAllOf(device, linked.privateFunctions) && areAllOf(device, linked.binaryFunctions) &&
+           areAllOf(device, stage.preloadedLibraries);
+}
+
+NYQRefusal validateStages(const NYQDevice& device, std::initializer_list<StageRule> rules) {
     for (const auto& [stage, functionName, required, types] : rules) {
         const std::string name = functionName;
         if (!stage.function && required) {
@@ -41,36 +52,41 @@ NYQRefusal validateStages(std::initializer_list<StageRule> rules) {
         if (!isWellFormed(stage)) {
             return "a function, library or resource index that " + name + " links against is missing";
         }
+        if (!isAllOf(device, stage)) {
+            return name + ", or a function or library that it links against, belongs to another device";
+        }
     }
     return std::nullopt;
 }
 
-NYQRefusal validateMeshAndFragment(const NYQDrawPipelineDescriptor& descriptor, bool needsMesh) {
-    return validateStages({
-        {descriptor.objectStage(), "objectFunction", false, {Type::Object}},
-        {descriptor.meshStage(), "meshFunction", needsMesh || descriptor.objectFunction, {Type::Mesh}},
-        {descriptor.fragmentStage(), "fragmentFunction", false, {Type::Fragment}},
-    });
+NYQRefusal validateMeshAndFragment(const NYQDrawPipelineDescriptor& descriptor, const NYQDevice& device,
+                                   bool needsMesh) {
+    return validateStages(
+        device, {
+                    {descriptor.objectStage(), "objectFunction", false, {Type::Object}},
+                    {descriptor.meshStage(), "meshFunction", needsMesh || descriptor.objectFunction, {Type::Mesh}},
+                    {descriptor.fragmentStage(), "fragmentFunction", false, {Type::Fragment}},
+                });
 }
 
 }  // namespace
 
-NYQRefusal validateDescriptor(const NYQComputePipelineDescriptor& descriptor) {
-    return validateStages({{descriptor.computeStage(), "computeFunction", true, {Type::Kernel}}});
+NYQRefusal validateDescriptor(const NYQComputePipelineDescriptor& descriptor, const NYQDevice& device) {
+    return validateStages(device, {{descriptor.computeStage(), "computeFunction", true, {Type::Kernel}}});
 }
 
-NYQRefusal validateDescriptor(const NYQRenderPipelineDescriptor& descriptor) {
-    const NYQRefusal refusal =
-        validateStages({{descriptor.vertexStage(), "vertexFunction", !descriptor.meshFunction, {Type::Vertex}}});
-    return refusal ? refusal : validateMeshAndFragment(descriptor, false);
+NYQRefusal validateDescriptor(const NYQRenderPipelineDescriptor& descriptor, const NYQDevice& device) {
+    const NYQRefusal refusal = validateStages(
+        device, {{descriptor.vertexStage(), "vertexFunction", !descriptor.meshFunction, {Type::Vertex}}});
+    return refusal ? refusal : validateMeshAndFragment(descriptor, device, false);
 }
 
-NYQRefusal validateDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor) {
-    return validateMeshAndFragment(descriptor, true);
+NYQRefusal validateDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor, const NYQDevice& device) {
+    return validateMeshAndFragment(descriptor, device, true);
 }
 
-NYQRefusal validateDescriptor(const NYQTileRenderPipelineDescriptor& descriptor) {
-    return validateStages({{descriptor.tileStage(), "tileFunction", true, {Type::Kernel, Type::Fragment}}});
+NYQRefusal validateDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, const NYQDevice& device) {
+    return validateStages(device, {{descriptor.tileStage(), "tileFunction", true, {Type::Kernel, Type::Fragment}}});
 }
 
 NYQData newSerializedComputeData(const NYQComputePipelineDescriptor& descriptor) {

@@ -72,7 +72,8 @@ UsageWords threadgroupStageUsage(const LinkedProgramVariant& variant) {
 }  // namespace
 
 Ref<NYQError> Info::populateRenderPipelineDescriptorInfo() {
-    if (NYQRefusal refusal = withDescriptor([](const auto& any) { return validateDescriptor(any); })) {
+    if (NYQRefusal refusal =
+            withDescriptor([&](const auto& any) { return validateDescriptor(any, factory.device.object); })) {
         return errorForRefusal(*std::move(refusal));
     }
     const NYQDrawPipelineDescriptor& draw = descriptor();

@@ -20,7 +20,7 @@ protected:
 
     /// Empty when the variant can be asked for. `program` is the function's cache for this kind of stage.
     Ref<NYQError> prepareStage(const NYQStageView& stage, auto Holder::* program) {
-        if (NYQRefusal refusal = validateDescriptor(descriptor_)) {
+        if (NYQRefusal refusal = validateDescriptor(descriptor_, device_.object)) {
             return errorForRefusal(*std::move(refusal));
         }
         Ref<NYQError> error;

@@ -234,7 +234,7 @@ bool LinkedStage::mergeAndInsertAdditionalBinaryLinkedFunctions(Device& device,
                                                                 std::span<const Ref<NYQFunction>> functions,
                                                                 std::span<const uint64_t> resourceIndices) {
     for (size_t i = 0; i < functions.size(); ++i) {
-        if (!functions[i]) {
+        if (!functions[i] || functions[i]->device() != &device.object) {
             return false;
         }
         if (isIntersectionFunction(functions[i]) &&
