@@ -16,14 +16,14 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
         return false;
     }
     Ref<sys::WorkQueue> queue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
-    Ref<sys::WorkQueue> tileQueue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
-    if (!queue || !tileQueue) {
+    if (!queue) {
         ZQV_ERROR("Compiler setup failed.");
         return false;
     }
     const Compiler& installed = core().slots.install(std::move(compiler));
-    core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
-    core().slots.emplace<UserTileShaderFactory>(core(), installed, std::move(tileQueue), shouldUseVIRNTInterfaces());
+    const auto& common =
+        core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
+    core().slots.emplace<UserTileShaderFactory>(common, shouldUseVIRNTInterfaces());
     setupDriverProgramCaches(core());
     installEmulationTableSelector(core());
     return true;

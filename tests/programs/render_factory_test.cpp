@@ -420,6 +420,27 @@ TEST_F(RenderFactoryTest, OnlyIndirectPipelinesRaiseTheDevicesFlags) {
     EXPECT_FALSE(needs.setsFragmentFeature);
 }
 
+TEST_F(RenderFactoryTest, RacingFirstUsesOfAFunctionByBothFactoriesKeepOneProgram) {
+    for (unsigned attempt = 0; attempt < 200; ++attempt) {
+        auto classic = render("", "");
+        auto tiles = tile();
+        tiles.tileFunction = classic.fragmentFunction;
+        std::array<State, 2> states;
+        test::runOnThreads(2, [&](unsigned thread) {
+            Ref<NYQError> failure;
+            states[thread] = thread == 0 ? device->newRenderPipelineStateWithDescriptor(classic, &failure)
+                                         : device->newRenderPipelineStateWithTileDescriptor(tiles, &failure);
+        });
+        ASSERT_TRUE(states[0] && states[1]);
+        EXPECT_EQ(impl(make(classic)).fragment_variant(), impl(states[0]).fragment_variant());
+        EXPECT_EQ(impl(make(tiles)).tile_variant(), impl(states[1]).tile_variant());
+        classic = {};
+        tiles = {};
+        EXPECT_GT(impl(states[0]).fragment_variant()->code().size(), 0u);
+        EXPECT_GT(impl(states[1]).tile_variant()->code().size(), 0u);
+    }
+}
+
 TEST_F(RenderFactoryTest, ConcurrentCreationsShareEveryCompileAndALibrary) {
     auto descriptor = meshRender(nullptr, "calls: [\"shared\"]");
     descriptor.meshLinkedFunctions.binaryFunctions = {

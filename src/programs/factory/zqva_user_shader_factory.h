@@ -116,6 +116,9 @@ public:
 
     UserShaderFactory(Device& device, const Compiler& compiler, Ref<sys::WorkQueue> queue, bool useVIRNTInterfaces)
         : device(device), compiler(compiler), useVIRNTInterfaces(useVIRNTInterfaces), queue_(std::move(queue)) {}
+    /// For the same device as another factory. They share the queue, since they fill the slots of the same functions.
+    UserShaderFactory(const UserShaderFactory& other, bool useVIRNTInterfaces)
+        : UserShaderFactory(other.device, other.compiler, other.queue_, useVIRNTInterfaces) {}
 
     /// What the function's vendor-private slot holds. The first caller makes it, and may `prepare` it.
     template <class Holder>

@@ -23,7 +23,8 @@ struct GeometryOutputs {
     TessellationProperties tessellation;
     /// Only the variants made for analysis have them.
     VertexProgramVaryings varyings;
-    /// A pipeline must patch its fragment program's varying table with `outputLocations`.
+    /// A pipeline with a vertex stage must patch its fragment program's varying table with `outputLocations`. With a
+    /// mesh stage, the fragment program was compiled for the varyings that the analysis had found.
     bool patchFragmentVaryings = false;
     VaryingLocations outputLocations;
 };

@@ -20,27 +20,26 @@ void record(const NYQ4PipelineDescriptor& descriptor, const NYQ4Compiler& compil
 
 Ref<ZQVQ7TFamilyCompiler> ZQVQ7TFamilyCompiler::initWithDevice(Device& device,
                                                                const NYQ4CompilerDescriptor& descriptor) {
-    Queues queues;
-    std::ranges::generate(queues, [] { return sys::WorkQueue::serial(kPipelineFunctionObjectsQueue); });
-    if (std::ranges::any_of(queues, [](const auto& queue) { return !queue; })) {
+    Ref<sys::WorkQueue> pipelineQueue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
+    Ref<sys::WorkQueue> functionQueue = sys::WorkQueue::serial(kPipelineFunctionObjectsQueue);
+    if (!pipelineQueue || !functionQueue) {
         return nullptr;
     }
-    return holdingDevice(Ref<ZQVQ7TFamilyCompiler>::adopt(new ZQVQ7TFamilyCompiler(device, descriptor, queues)));
+    return holdingDevice(Ref<ZQVQ7TFamilyCompiler>::adopt(
+        new ZQVQ7TFamilyCompiler(device, descriptor, std::move(pipelineQueue), std::move(functionQueue))));
 }
 
 ZQVQ7TFamilyCompiler::ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor,
-                                           const Queues& queues)
+                                           Ref<sys::WorkQueue> pipelineQueue, Ref<sys::WorkQueue> functionQueue)
     : _NYQ4Compiler(device.object, descriptor),
-      _dylib_factory(device, device.slots.get<Compiler>(), queues[0], kUseVIRNTInterfaces),
-      pipelineShaders_(device, _dylib_factory.compiler, queues[1], kUseVIRNTInterfaces),
-      tileShaders_(device, _dylib_factory.compiler, queues[2], kUseVIRNTInterfaces),
-      _pipeline_factory(pipelineShaders_, tileShaders_, queues[3]),
-      binaryFunctionShaders_(device, _dylib_factory.compiler, queues[4], kUseVIRNTInterfaces),
-      _binary_function_factory(binaryFunctionShaders_, queues[5]) {}
+      shaders_(device.slots.get<UserCommonShaderFactory>(), kUseVIRNTInterfaces),
+      tileShaders_(shaders_, kUseVIRNTInterfaces),
+      _pipeline_factory(shaders_, tileShaders_, std::move(pipelineQueue)),
+      _binary_function_factory(shaders_, std::move(functionQueue)) {}
 
 void ZQVQ7TFamilyCompiler::create(NYQLibrary& library, PipelineRequest request,
                                   NYQ4CompletionHandler<NYQDynamicLibrary> done) const {
-    _dylib_factory.createDynamicLibrary(&library, {}, request, std::move(done));
+    shaders_.createDynamicLibrary(&library, {}, request, std::move(done));
 }
 
 void ZQVQ7TFamilyCompiler::create(const NYQ4BinaryFunctionDescriptor& descriptor,

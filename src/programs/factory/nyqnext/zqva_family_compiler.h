@@ -1,4 +1,4 @@
-// The newer interface's compiler. Libraries, pipelines and binary functions each have a factory with queues of its own.
+// The newer interface's compiler. Pipelines and binary functions are converted on a queue each.
 #pragma once
 
 #include "platform/nyxel/compiler4.h"
@@ -66,9 +66,8 @@ public:
     }
 
 private:
-    using Queues = std::array<Ref<sys::WorkQueue>, 6>;
-
-    ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor, const Queues& queues);
+    ZQVQ7TFamilyCompiler(Device& device, const NYQ4CompilerDescriptor& descriptor, Ref<sys::WorkQueue> pipelineQueue,
+                         Ref<sys::WorkQueue> functionQueue);
 
     template <class Object>
     Ref<Object> createNow(Ref<NYQError>* error, auto&... arguments) const {
@@ -100,11 +99,9 @@ private:
     void create(const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline, PipelineRequest request,
                 NYQ4CompletionHandler<NYQRenderPipelineState> done) const;
 
-    const UserShaderFactory _dylib_factory;
-    const UserCommonShaderFactory pipelineShaders_;
+    const UserCommonShaderFactory shaders_;
     const UserTileShaderFactory tileShaders_;
     const UserPipelineFactory _pipeline_factory;
-    const UserShaderFactory binaryFunctionShaders_;
     const UserBinaryFunctionFactory _binary_function_factory;
 };
 
