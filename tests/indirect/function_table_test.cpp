@@ -152,7 +152,7 @@ TEST_F(FunctionTables, AnIntersectionCloneRunsItsOwnPrograms) {
 TEST_F(FunctionTables, AnIntersectionTableNamesWhatItsFunctionsNeed) {
     const auto table = intersectionTable(1);
     table->setFunction(handle("three").get(), 0);
-    const GpuAddress program = programOf(table->slots()[0][0]);
+    const GpuAddress program = programOf(table->slots()[0][0]) - HeapSet::kApertureOffset;
     bool holdsProgram = false;
     size_t count = 0;
     table->enumResources([&](TravikNyxelResource& resource) {

@@ -17,12 +17,15 @@ protected:
         std::string message;
     };
 
-    static Bytes image(const std::string& program = "", const std::string& linker = "") {
-        return test::TestImage(program, linker, "intersection: {user_payload_bytes: 20, user_payload_alignment: 16}")
+    static Bytes image(const std::string& program = "", const std::string& linker = "", bool hasHandle = true) {
+        return test::TestImage(
+                   program, linker,
+                   "intersection: {user_payload_bytes: 20, user_payload_alignment: 16, has_function_handle: " +
+                       std::string(hasHandle ? "true}" : "false}"))
             .build();
     }
 
-    /// Compiles again if the program has been compiled before.
+    /// Compiles, whether the program has been compiled before or not.
     Result signal(UserIntersectionProgram& target, const std::vector<Bytes>& images, NYQCompilerError error = {}) {
         std::vector<std::pair<std::string, Bytes>> members;
         for (const Bytes& member : images) {
@@ -32,12 +35,12 @@ protected:
         ZQKReplyArray replies;
         EXPECT_TRUE(replies.deserialize(array));
 
-        UserIntersectionProgram::VariantSetEntry& entry = target.findOrCreateEntry(key, true).entry;
+        const auto entry = target.findOrCreateEntry(key, true).entry;
         CompileFunctionReplyMetadata metadata;
         metadata.error = error;
-        entry.signalPending({core, *function}, &replies, metadata);
+        entry->signalPending(core, *function, replies, metadata);
         Result result;
-        entry.waitOrNotify(false, [&](const auto* set, NYQCompilerError code, const std::string& message) {
+        entry->waitOrNotify(false, [&](const auto* set, NYQCompilerError code, const std::string& message) {
             result = {set, code, message};
         });
         return result;
@@ -105,6 +108,19 @@ TEST_F(IntersectionProgram, ArgumentsComeFromTheTableBufferAndTheConstantSpace) 
     EXPECT_THAT((read<std::array<uint64_t, 4>>(arguments)), testing::Each(0)) << "a texture that is bound directly";
 }
 
+TEST_F(IntersectionProgram, OnlyAFunctionWithAHandleBecomesGlobalAndLosesItsOffsetTable) {
+    for (const bool hasHandle : {false, true}) {
+        UserIntersectionProgram fresh;
+        signal(fresh,
+               {image("buffer_table_bytes: 8, buffers: [{slot: 35}], loads: [{kind: 3, count: 2}]", "", hasHandle)});
+        fresh.makeGlobal();
+        const auto set = fresh.getOrCreatePipelineSet(core, 1, 0);
+        const auto got = std::make_shared<HeapBuffer>(core.heaps.generic.allocateImpl(64));
+        set->runtimeState(0).got = got;
+        EXPECT_EQ(run(set->eslData().program(0)).pointer(0), hasHandle ? 0 : got->gpuAddress());
+    }
+}
+
 TEST_F(IntersectionProgram, Failures) {
     constexpr char kInternal[] = "Internal error during function compilation.";
     constexpr char kStack[] = "Intersection function exceeds available stack space";
@@ -124,9 +140,23 @@ TEST_F(IntersectionProgram, Failures) {
         EXPECT_EQ(result.set == nullptr, *message != 0);
         EXPECT_EQ(core.heaps.liveBlockCount() == blocks, *message != 0);
     }
+}
 
-    EXPECT_EQ(signal(program, {image()}, NYQCompilerError::Timeout).set, nullptr);
-    EXPECT_EQ(signal(program, {image()}).error, NYQCompilerError::Timeout) << "a second signal changes nothing";
+TEST_F(IntersectionProgram, EachCompilationHasItsOwnOutcomeAndTheFirstSuccessStays) {
+    constexpr auto kTimeout = NYQCompilerError::Timeout;
+    EXPECT_EQ(signal(program, {image()}, kTimeout).error, kTimeout);
+    const auto failing = program.findOrCreateEntry(key);
+    EXPECT_TRUE(failing.mustCompile);
+    EXPECT_FALSE(program.findOrCreateEntry(key).mustCompile) << "while one is under way";
+    CompileFunctionReplyMetadata failure;
+    failure.error = kTimeout;
+    failing.entry->signalPending(core, *function, {}, failure);
+    EXPECT_TRUE(program.findOrCreateEntry(key).mustCompile);
+
+    const Result first = signal(program, {image()});
+    ASSERT_NE(first.set, nullptr);
+    EXPECT_EQ(signal(program, {image()}, kTimeout).error, kTimeout);
+    EXPECT_EQ(signal(program, {image()}).set, first.set);
     EXPECT_FALSE(program.findOrCreateEntry(key).mustCompile);
 }
 

@@ -11,6 +11,7 @@ namespace ZQV {
 namespace {
 
 constexpr char kIntersection[] = "type: Intersection";
+constexpr char kCallableIntersection[] = "type: Intersection, intersection: {has_function_handle: true}";
 constexpr char kVisible[] = "type: Visible";
 constexpr int64_t kNoHandle = -1;
 
@@ -190,7 +191,7 @@ TEST_F(PipelineLink, AnAddedFunctionBringsItsRelocations) {
 
 TEST_F(PipelineLink, AddedFunctionsJoinThoseOfTheSource) {
     const auto linked = binary("linked", kIntersection), added = binary("added", kIntersection);
-    const auto shared = binary("shared", kIntersection, NYQFunctionDescriptor::kPipelineIndependent);
+    const auto shared = binary("shared", kCallableIntersection, NYQFunctionDescriptor::kPipelineIndependent);
     const auto visible = binary("visible", "type: Visible, program: {spill_bytes: 128}");
     NYQComputePipelineDescriptor descriptor = kernel();
     descriptor.supportAddingBinaryFunctions = true;
@@ -230,10 +231,94 @@ TEST_F(PipelineLink, ThreadsLinkOneVariantAndOneLibrary) {
 }
 
 TEST_F(PipelineLink, OnlyAnIntersectionFunctionWithAHandleGetsOneFromTheDevice) {
-    const auto callable = binary("f", "type: Intersection, intersection: {has_function_handle: true}");
+    const auto callable = binary("f", kCallableIntersection);
     EXPECT_EQ(device->functionHandleWithFunction(*callable)->functionType(), NYQFunctionType::Intersection);
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("g", kIntersection)));
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("v", kVisible)));
+}
+
+TEST_F(PipelineLink, AnIntersectionFunctionRecoversFromAFailureAndReportsEach) {
+    const auto archive = device->newBinaryArchiveWithDescriptor({}, nullptr);
+    const NYQFunctionDescriptor searching{.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss,
+                                          .binaryArchives = {archive}};
+    const auto hit = function("hit", kIntersection);
+    EXPECT_FALSE(device->compileVisibleFunction(*hit, searching, &error));
+    EXPECT_EQ(error->code(), 5);
+    probe.fail(NYQCompilerError::Timeout, "slow");
+    EXPECT_FALSE(device->compileVisibleFunction(*hit, {}, &error));
+    probe.clearRules();
+    EXPECT_TRUE(device->compileVisibleFunction(*hit, {}, &error));
+
+    probe.fail(NYQCompilerError::CompilationError, "broken");
+    EXPECT_FALSE(device->compileVisibleFunction(*hit, {}, *archive, &error));
+    EXPECT_EQ(outcome(), "3 broken");
+    probe.clearRules();
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.linkedFunctions.binaryFunctions = {hit};
+    EXPECT_TRUE(create(descriptor)) << outcome();
+}
+
+TEST_F(PipelineLink, WhatIndirectCommandsRunLiesInTheirHeaps) {
+    constexpr char kEverySection[] = "constant_data: [1, 2], strings: \"x\", common_bytes: 8";
+    const auto hit = function("hit", std::string(kIntersection) + ", " + kEverySection);
+    NYQComputePipelineDescriptor descriptor = kernel(kEverySection);
+    descriptor.linkedFunctions.functions = {hit};
+    const Pipeline ordinary = create(descriptor);
+    descriptor.supportIndirectCommandBuffers = true;
+    const Pipeline indirect = create(descriptor);
+    ASSERT_TRUE(ordinary && indirect);
+
+    std::set<const NYQResource*> chunks;
+    for (Heap* heap : {&core.heaps.indirectGeneric, &core.heaps.indirectCode}) {
+        heap->forEachChunk([&](TravikNyxelResource& chunk) { chunks.insert(&chunk); });
+    }
+    const auto expectListed = [&](const LinkedProgramVariant& variant) {
+        variant.esl_state.forEachResource(
+            [&](const TravikNyxelResource* resource) { EXPECT_TRUE(!resource || chunks.contains(resource)); });
+    };
+    expectListed(implOf(indirect).variant());
+    expectListed(*implOf(indirect).intersection_pipeline_sets.at(0)->pipelines()[0].variant);
+}
+
+TEST_F(PipelineLink, WhatBelongsToAnotherDeviceIsRefused) {
+    const Ref<ZQVDeviceBase> other = newTestDevice();
+    const auto foreign = [&](const std::string& type) {
+        return test::newFunction("{name: \"f\", type: " + type + "}", other.get());
+    };
+    const auto shade = foreign("Visible"), hit = foreign("Intersection");
+    ASSERT_TRUE(other->compileVisibleFunction(*shade, {}, &error) && other->compileVisibleFunction(*hit, {}, &error));
+    const auto library = other->newDynamicLibrary(
+        *other->newLibraryWithSource(R"({install_name: "l", functions: [{name: "g", type: Visible}]})", nullptr),
+        &error);
+
+    const std::function<void(NYQComputePipelineDescriptor&)> mixUps[] = {
+        [&](auto& descriptor) { descriptor.computeFunction = foreign("Kernel"); },
+        [&](auto& descriptor) { descriptor.linkedFunctions.functions = {hit}; },
+        [&](auto& descriptor) { descriptor.linkedFunctions.privateFunctions = {shade}; },
+        [&](auto& descriptor) { descriptor.linkedFunctions.binaryFunctions = {shade}; },
+        [&](auto& descriptor) { descriptor.preloadedLibraries = {library}; },
+    };
+    for (const auto& mixUp : mixUps) {
+        NYQComputePipelineDescriptor descriptor = kernel();
+        mixUp(descriptor);
+        EXPECT_FALSE(create(descriptor));
+        EXPECT_EQ(outcome(),
+                  "2 computeFunction, or a function or library that it links against, belongs to another device");
+    }
+    NYQRenderPipelineDescriptor render;
+    render.vertexFunction = foreign("Vertex");
+    EXPECT_FALSE(device->newRenderPipelineStateWithDescriptor(render, &error));
+    NYQTileRenderPipelineDescriptor tile;
+    tile.tileFunction = foreign("Kernel");
+    EXPECT_FALSE(device->newRenderPipelineStateWithTileDescriptor(tile, &error));
+
+    const Pipeline pipeline = create(kernel());
+    for (const auto& function : {shade, hit}) {
+        EXPECT_FALSE(extend(pipeline, {function}));
+        EXPECT_TRUE(error);
+        EXPECT_FALSE(device->compileVisibleFunction(*function, {}, &error));
+        EXPECT_FALSE(device->functionHandleWithFunction(*function));
+    }
 }
 
 }  // namespace

@@ -51,6 +51,11 @@ struct PipelineResult {
     Ref<NYQError> error{};
 };
 
+struct CompileFailure {
+    NYQCompilerError error = NYQCompilerError::NoError;
+    std::string message{};
+};
+
 /// What a stage makes of a good reply: a variant, or the message of a compilation error.
 struct BuiltVariant {
     std::unique_ptr<LinkedProgramVariant> variant{};
@@ -160,11 +165,10 @@ public:
                                const char* refusal = nullptr) const;
 
     /// The sets of the intersection functions that were compiled with a stage, in the order of its linked functions.
-    /// A failure goes into `metadata`.
-    IntersectionVariantSets createVirLinkedIntersectionVariantSets(const ZQKReplyArray& replies,
-                                                                   const StageRequest& stage,
-                                                                   NYQPipelineOptions options,
-                                                                   CompileFunctionReplyMetadata& metadata) const;
+    /// Only for a reply without an error.
+    std::variant<IntersectionVariantSets, CompileFailure> createVirLinkedIntersectionVariantSets(
+        const ZQKReplyArray& replies, const StageRequest& stage, NYQPipelineOptions options,
+        const CompileFunctionReplyMetadata& metadata) const;
 
     /// Compiles a visible or an intersection function on its own, so that pipelines can link it as a binary function.
     /// The options are the descriptor's. With `archiveOnly`, a visible function does not keep its code.

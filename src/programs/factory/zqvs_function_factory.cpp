@@ -129,13 +129,12 @@ void UserShaderFactory::createBinaryLinkedIntersectionProgramVariants(const Ref<
         descriptor.options |= NYQFunctionDescriptor::kCompileToBinary;
         compiler.compileProgram<ZQKReplyArray>(
             key, functionRequest(function, descriptor, request), request.task,
-            [this, function, holder, &entry = lookup.entry](const ZQKReplyArray& replies, const Metadata& metadata) {
+            [this, function, holder, entry = lookup.entry](const ZQKReplyArray& replies, const Metadata& metadata) {
                 traceCompileEnd(CompileTraceCode::Intersection, function.get());
-                entry.signalPending({.device = device, .function = *function, .supportIndirectCommandBuffers = true},
-                                    &replies, metadata);
+                entry->signalPending(device, *function, replies, metadata);
             });
     }
-    lookup.entry.waitOrNotify(
+    lookup.entry->waitOrNotify(
         request.asynchronous,
         [function, holder, done = std::move(done)](const auto*, NYQCompilerError error, const std::string& message) {
             done(error == NYQCompilerError::NoError ? nullptr : errorForCompilerError(error, message));
@@ -145,50 +144,47 @@ void UserShaderFactory::createBinaryLinkedIntersectionProgramVariants(const Ref<
 void UserShaderFactory::compileBinaryFunction(const Ref<NYQFunction>& function, const NYQFunctionDescriptor& descriptor,
                                               const PipelineRequest& request, bool archiveOnly,
                                               ErrorHandler done) const {
-    if (isIntersectionFunction(function)) {
+    if (function->device() != &device.object) {
+        done(errorForRefusal("The function belongs to another device"));
+    } else if (isIntersectionFunction(function)) {
         createBinaryLinkedIntersectionProgramVariants(function, descriptor, request, std::move(done));
     } else {
         compileVisibleFunction(function, descriptor, request, !archiveOnly, std::move(done));
     }
 }
 
-IntersectionVariantSets UserShaderFactory::createVirLinkedIntersectionVariantSets(const ZQKReplyArray& replies,
-                                                                                  const StageRequest& stage,
-                                                                                  NYQPipelineOptions options,
-                                                                                  Metadata& metadata) const {
+std::variant<IntersectionVariantSets, CompileFailure> UserShaderFactory::createVirLinkedIntersectionVariantSets(
+    const ZQKReplyArray& replies, const StageRequest& stage, NYQPipelineOptions options,
+    const Metadata& metadata) const {
+    const CompileFailure internalFailure{NYQCompilerError::CompilationError, kInternalLinkedCompilationError};
     const UserIntersectionProgramKey key(false, (options & Option::kDebugInstrumentation) != 0, stage.libraries,
                                          options, stage.descriptor.gpuCompilerSPIOptions);
     IntersectionVariantSets sets;
-    const auto collect = [&](const IntersectionProgramVariantSet* set, NYQCompilerError error,
-                             const std::string& message) {
-        sets.push_back(set);
-        if (!set) {
-            const bool explained = error != NYQCompilerError::NoError;
-            metadata.error = explained ? error : NYQCompilerError::CompilationError;
-            metadata.message = explained ? message : kInternalLinkedCompilationError;
-        }
-    };
     const NYQLinkedFunctions& linked = stage.stage.linkedFunctions;
     for (const auto* functions : {&linked.functions, &linked.privateFunctions}) {
         for (const Ref<NYQFunction>& function : *functions) {
-            if (metadata.error != NYQCompilerError::NoError || !isIntersectionFunction(function)) {
+            if (!isIntersectionFunction(function)) {
                 continue;
             }
             ZQKReplyArray members;
             if (const auto image = replies.memberWithName(function->name()); !image || !members.deserialize(*image)) {
                 // This reply's fault is not the function's, so its entry does not learn of it.
-                collect(nullptr, NYQCompilerError::NoError, {});
-                continue;
+                return internalFailure;
             }
             const auto holder = programOf<ZQVQ7TFamilyIntersectionProgram>(*function);
             const auto lookup = findVariantSetEntry(holder->_impl, key, options, false);
             if (lookup.mustCompile) {
-                lookup.entry.signalPending({.device = device,
-                                            .function = *function,
-                                            .supportIndirectCommandBuffers = stage.key->supportIndirectCommandBuffers},
-                                           &members, metadata);
+                lookup.entry->signalPending(device, *function, members, metadata);
             }
-            lookup.entry.waitOrNotify(false, collect);
+            CompileFailure failure;
+            lookup.entry->waitOrNotify(false, [&](const IntersectionProgramVariantSet* set, NYQCompilerError error,
+                                                  const std::string& message) {
+                sets.push_back(set);
+                failure = {error, message};
+            });
+            if (!sets.back()) {
+                return failure.error != NYQCompilerError::NoError ? failure : internalFailure;
+            }
         }
     }
     return sets;

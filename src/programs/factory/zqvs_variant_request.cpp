@@ -184,24 +184,27 @@ private:
 
     /// The reply for a stage that has intersection functions compiled with it.
     void receive(const ZQKReplyArray& replies, Metadata metadata) {
-        const bool compiled = metadata.error == NYQCompilerError::NoError;
-        intersectionSets_ =
-            factory_.createVirLinkedIntersectionVariantSets(replies, stage_, request_.options, metadata);
-        const std::string& name = stage_.stage.function->name();
-        if (ZQKDeserializedReply reply; compiled && replies.getDeserializedReplyWithName(name, reply)) {
+        ZQKDeserializedReply reply;
+        if (metadata.error != NYQCompilerError::NoError) {
             return receive(reply, metadata);
         }
-        if (compiled) {
+        auto linked = factory_.createVirLinkedIntersectionVariantSets(replies, stage_, request_.options, metadata);
+        if (const std::string& name = stage_.stage.function->name();
+            !replies.getDeserializedReplyWithName(name, reply)) {
             ZQV_ERROR(
                 "Failed to find compiler reply with function name \"%s\". The available function names in the reply "
                 "array are: %s.",
                 name.c_str(), replies.getDebugStringAvailableNames().c_str());
-        }
-        if (metadata.error == NYQCompilerError::NoError) {
             metadata.error = NYQCompilerError::CompilationError;
             metadata.message = kInternalLinkedCompilationError;
         }
-        receive(ZQKDeserializedReply(), metadata);
+        if (const auto* failure = std::get_if<CompileFailure>(&linked)) {
+            metadata.error = failure->error;
+            metadata.message = failure->message;
+        } else {
+            intersectionSets_ = std::get<IntersectionVariantSets>(std::move(linked));
+        }
+        receive(reply, metadata);
     }
 
     void receive(const ZQKDeserializedReply& reply, const Metadata& metadata) {

@@ -32,6 +32,10 @@ public:
     /// A slot of an intersection function table holds as many.
     static constexpr size_t kMaxMembers = 8;
 
+    bool hasFunctionHandle() const {
+        return !emulationLibraries.empty() || (!variants.empty() && variants.back()->function_handle_flag);
+    }
+
     std::vector<std::shared_ptr<IntersectionProgramVariant>> variants{};
 
     std::vector<std::shared_ptr<DynamicLibrary>> emulationLibraries{};

@@ -24,14 +24,14 @@ constexpr char kCompiledEventFormat[] =
 }  // namespace
 
 ProgramVariant::Sections::Sections(const ProgramRow& row, HeapSet& heaps, const ZQKDeserializedReply& reply,
-                                   bool useIndirectCodeHeap)
-    : code(heaps, heaps.codeFor(useIndirectCodeHeap), reply.bytes(ReplySection::Text)),
-      constants(heaps, heaps.generic, reply.bytes(ReplySection::Constants)) {
+                                   bool useIndirectHeaps)
+    : code(heaps, heaps.codeFor(useIndirectHeaps), reply.bytes(ReplySection::Text)),
+      constants(heaps, heaps.dataFor(useIndirectHeaps), reply.bytes(ReplySection::Constants)) {
     if (row.isEndOfTile) {
         return;
     }
-    strings = ProgramBlock(heaps, heaps.generic, reply.bytes(ReplySection::Strings));
-    commonData = ProgramBlock(heaps, heaps.generic, reply.section(ReplySection::Common).size);
+    strings = ProgramBlock(heaps, heaps.dataFor(useIndirectHeaps), reply.bytes(ReplySection::Strings));
+    commonData = ProgramBlock(heaps, heaps.dataFor(useIndirectHeaps), reply.section(ReplySection::Common).size);
     commonData.clear();
 }
 

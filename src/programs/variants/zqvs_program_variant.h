@@ -66,7 +66,7 @@ protected:
     /// Only the code always has a block.
     struct Sections {
         Sections() = default;
-        Sections(const ProgramRow& row, HeapSet& heaps, const ZQKDeserializedReply& reply, bool useIndirectCodeHeap);
+        Sections(const ProgramRow& row, HeapSet& heaps, const ZQKDeserializedReply& reply, bool useIndirectHeaps);
         Sections borrow() const;
 
         ProgramBlock code;

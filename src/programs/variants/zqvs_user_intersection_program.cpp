@@ -12,9 +12,8 @@ constexpr char kStackError[] = "Intersection function exceeds available stack sp
 
 class VariantSetBuilder {
 public:
-    VariantSetBuilder(const UserIntersectionProgram::Request& request,
-                      std::span<const IndirectArgumentLayout* const> layouts, NYQData debugData)
-        : request_(request), layouts_(layouts), debugData_(std::move(debugData)) {}
+    VariantSetBuilder(Device& device, const NYQFunction& function, NYQData debugData)
+        : device_(device), function_(function), debugData_(std::move(debugData)) {}
 
     /// Null, with `failure` set, when any member cannot be built.
     std::unique_ptr<IntersectionProgramVariantSet> build(const ZQKReplyArray& replies) {
@@ -49,51 +48,62 @@ private:
         constexpr uint8_t kAnyGroup = IntersectionEmulationPrograms::kAllVariants;
         const metadata::EmulationInfo* emulation = reply.linkerRoot().emulation();
         set_->emulationGroup = emulation ? emulation->group() : kAnyGroup;
-        return set_->emulationGroup <= kAnyGroup && IntersectionEmulationPrograms::of(request_.device);
+        return set_->emulationGroup <= kAnyGroup && IntersectionEmulationPrograms::of(device_);
     }
 
     std::shared_ptr<DynamicLibrary> newIntersectionEmulationVariant(const ZQKDeserializedReply& reply) const {
-        return std::make_shared<DynamicLibrary>(request_.device, reply, request_.function.name());
+        return std::make_shared<DynamicLibrary>(device_, reply, function_.name());
     }
 
     bool addVariant(const ZQKDeserializedReply& reply) {
-        const ProgramBindingRemap remap(reply, ProgramType::Intersection,
-                                        {.layouts = layouts_, .style = RemapStyle::Intersection});
-        auto variant = std::make_shared<IntersectionProgramVariant>(request_.device, reply, remap,
-                                                                    request_.supportIndirectCommandBuffers, debugData_);
+        const ProgramBindingRemap remap(reply, ProgramType::Intersection, {.style = RemapStyle::Intersection});
+        // Whoever links the function first, the next may be a pipeline for indirect command buffers.
+        constexpr bool kUseIndirectCodeHeap = true;
+        auto variant =
+            std::make_shared<IntersectionProgramVariant>(device_, reply, remap, kUseIndirectCodeHeap, debugData_);
         if (exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack)) {
             failure = kStackError;
             return false;
         }
-        request_.device.telemetry.mark(variant->telemetry_flag ? Usage::SimdgroupMatrix : Usage::Unreported);
+        device_.telemetry.mark(variant->telemetry_flag ? Usage::SimdgroupMatrix : Usage::Unreported);
         set_->variants.push_back(std::move(variant));
         return true;
     }
 
-    const UserIntersectionProgram::Request& request_;
-    std::span<const IndirectArgumentLayout* const> layouts_;
+    Device& device_;
+    const NYQFunction& function_;
     NYQData debugData_;
     std::unique_ptr<IntersectionProgramVariantSet> set_ = std::make_unique<IntersectionProgramVariantSet>();
 };
 
 }  // namespace
 
-void UserIntersectionProgram::VariantSetEntry::signalPending(const Request& request, const ZQKReplyArray* replies,
+void UserIntersectionProgram::VariantSetEntry::signalPending(Device& device, const NYQFunction& function,
+                                                             const ZQKReplyArray& replies,
                                                              const CompileFunctionReplyMetadata& metadata) {
-    program_.recordReflection(request, metadata.reflectionData);
-    if (!signalled_.exchange(true)) {
-        error_ = metadata.error;
-        message_ = metadata.message;
-        if (error_ == NYQCompilerError::NoError && replies && !replies->members().empty()) {
-            VariantSetBuilder builder(request, program_.argumentLayouts(), metadata.debugInstrumentationData);
-            std::unique_ptr<IntersectionProgramVariantSet> set = builder.build(*replies);
-            if (!set) {
-                error_ = NYQCompilerError::CompilationError;
-                message_ = builder.failure;
-            }
-            const std::lock_guard guard(program_.m_lock);
-            variantSet_ = std::move(set);
+    std::shared_ptr<const IntersectionProgramVariantSet> built;
+    NYQCompilerError error = metadata.error;
+    std::string message = metadata.message;
+    if (error == NYQCompilerError::NoError && !replies.members().empty()) {
+        VariantSetBuilder builder(device, function, metadata.debugInstrumentationData);
+        built = builder.build(replies);
+        if (!built) {
+            error = NYQCompilerError::CompilationError;
+            message = builder.failure;
         }
+    }
+    {
+        const std::lock_guard guard(program_.m_lock);
+        std::shared_ptr<VariantSetEntry>& kept = program_.m_variantSetEntries[key_];
+        if (built && kept && kept->variantSet_) {
+            built = kept->variantSet_;
+        } else if (built) {
+            kept = shared_from_this();
+        }
+        ended_ = true;
+        variantSet_ = std::move(built);
+        error_ = error;
+        message_ = std::move(message);
     }
     // A waiter may destroy the program as soon as the group is empty.
     const Ref<sys::WorkGroup> group = group_;
@@ -101,7 +111,9 @@ void UserIntersectionProgram::VariantSetEntry::signalPending(const Request& requ
 }
 
 void UserIntersectionProgram::VariantSetEntry::waitOrNotify(bool asynchronous, Completion completion) {
-    auto complete = [this, completion = std::move(completion)] { completion(variantSet_.get(), error_, message_); };
+    auto complete = [self = shared_from_this(), completion = std::move(completion)] {
+        completion(self->variantSet_.get(), self->error_, self->message_);
+    };
     if (asynchronous) {
         group_->notify(sys::WorkQueue::global(), std::move(complete));
     } else {
@@ -113,26 +125,43 @@ void UserIntersectionProgram::VariantSetEntry::waitOrNotify(bool asynchronous, C
 UserIntersectionProgram::Lookup UserIntersectionProgram::findOrCreateEntry(const UserIntersectionProgramKey& key,
                                                                            bool forceRecompilation) {
     const std::lock_guard guard(m_lock);
-    const auto [place, created] = m_variantSetEntries.try_emplace(key, *this);
-    const bool mustCompile = created || forceRecompilation;
-    if (mustCompile) {
-        place->second.group_->enter();
+    std::shared_ptr<VariantSetEntry>& kept = m_variantSetEntries[key];
+    const bool hasFailed = kept && kept->ended_ && !kept->variantSet_;
+    if (kept && !hasFailed && !forceRecompilation) {
+        return {kept, false};
     }
-    return {place->second, mustCompile};
+    auto entry = std::make_shared<VariantSetEntry>(*this, key);
+    entry->group_->enter();
+    if (!forceRecompilation) {
+        kept = entry;
+    }
+    return {std::move(entry), true};
+}
+
+std::shared_ptr<const IntersectionProgramVariantSet> UserIntersectionProgram::firstVariantSet() {
+    const std::lock_guard guard(m_lock);
+    const auto compiled = std::ranges::find_if(
+        m_variantSetEntries, [](const auto& entry) { return entry.second && entry.second->variantSet_; });
+    return compiled == m_variantSetEntries.end() ? nullptr : compiled->second->variantSet_;
 }
 
 std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePipelineSet(
     Device& device, uint32_t maxCallStackDepth, uint32_t emulationSlot, const std::vector<NYQRelocation>& relocations) {
+    const auto variants = firstVariantSet();
+    if (!variants) {
+        return nullptr;
+    }
+    if (!variants->emulationLibraries.empty()) {
+        // The first to ask has the driver's emulation programs compiled, for which nobody should wait at the lock.
+        IntersectionEmulationPrograms::of(device)->variant(variants->emulationGroup, 0);
+    }
     const std::lock_guard guard(m_lock);
     std::shared_ptr<IntersectionPipelineSet> set;
     if (!m_globalPipelineSet) {
-        if (m_variantSetEntries.empty() || !m_variantSetEntries.begin()->second.variantSet_) {
-            return nullptr;
-        }
-        set = std::make_shared<IntersectionPipelineSet>(*m_variantSetEntries.begin()->second.variantSet_, device,
-                                                        maxCallStackDepth, emulationSlot, m_isGlobal);
+        const bool isGlobal = m_isGlobal && variants->hasFunctionHandle();
+        set = std::make_shared<IntersectionPipelineSet>(*variants, device, maxCallStackDepth, emulationSlot, isGlobal);
         set->applySPIRelocations(relocations);
-        if (!m_isGlobal) {
+        if (!isGlobal) {
             return set;
         }
         set->finishLink();
@@ -146,22 +175,6 @@ std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePip
 void UserIntersectionProgram::makeGlobal() {
     const std::lock_guard guard(m_lock);
     m_isGlobal = true;
-}
-
-void UserIntersectionProgram::recordReflection(const Request& request, const NYQData& data) {
-    reflections.signalPending(request.reflectionOptions, data, request.reflectionKey);
-    if (!data || (request.reflectionOptions & NYQPipelineOption::kReflectionMask) == 0) {
-        return;
-    }
-    const std::lock_guard guard(m_lock);
-    if (!m_argumentLayouts) {
-        m_argumentLayouts.emplace(data);
-    }
-}
-
-std::span<const IndirectArgumentLayout* const> UserIntersectionProgram::argumentLayouts() {
-    const std::lock_guard guard(m_lock);
-    return m_argumentLayouts ? m_argumentLayouts->byBindPoint() : std::span<const IndirectArgumentLayout* const>();
 }
 
 }  // namespace ZQV

@@ -1,78 +1,69 @@
 // What the driver keeps of an application's intersection function: the result of its compilation for each key, which
-// every pipeline that asks for that key shares, and its reflection.
+// every pipeline that asks for that key shares.
 #pragma once
 
+#include "compiler/keys/zqvs_user_keys.h"
 #include "compiler/zqva_compiler.h"
 #include "platform/system/work_queue.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
-#include "programs/zqvs_argument_buffer_layouts.h"
-#include "programs/zqvs_reflection_cache.h"
 
 namespace ZQV {
 
 class UserIntersectionProgram {
 public:
-    /// What a compilation was asked for.
-    struct Request {
-        Device& device;
-        const NYQFunction& function;
-        NYQPipelineOptions reflectionOptions = 0;
-        ReflectionKey reflectionKey{};
-        bool supportIndirectCommandBuffers = false;
-    };
-
-    /// Lives as long as its program, which must outlive every pending signal and notification.
-    class VariantSetEntry {
+    /// One compilation. Its program must outlive every pending signal and notification.
+    class VariantSetEntry : public std::enable_shared_from_this<VariantSetEntry> {
     public:
         /// The set is null after a failure, and when the compiler gave nothing.
         using Completion = std::function<void(const IntersectionProgramVariantSet* set, NYQCompilerError error,
                                               const std::string& message)>;
 
-        explicit VariantSetEntry(UserIntersectionProgram& program) : program_(program) {}
+        VariantSetEntry(UserIntersectionProgram& program, const UserIntersectionProgramKey& key)
+            : program_(program), key_(key) {}
 
-        /// Ends one compilation. Only the first decides the result. `replies` may be null.
-        void signalPending(const Request& request, const ZQKReplyArray* replies,
+        /// Ends the compilation. The program keeps the first set that a key gives, as compiled programs refer to it.
+        void signalPending(Device& device, const NYQFunction& function, const ZQKReplyArray& replies,
                            const CompileFunctionReplyMetadata& metadata);
-        /// Calls `completion` when no compilation is left: on the global queue, or before it returns.
+        /// Calls `completion` when the compilation has ended: on the global queue, or before it returns.
         void waitOrNotify(bool asynchronous, Completion completion);
 
     private:
         friend class UserIntersectionProgram;
 
         UserIntersectionProgram& program_;
+        const UserIntersectionProgramKey key_;
         const Ref<sys::WorkGroup> group_ = makeRef<sys::WorkGroup>();
-        std::atomic<bool> signalled_ = false;
-        std::unique_ptr<IntersectionProgramVariantSet> variantSet_;  ///< Set under the program's lock.
+
+        // The outcome, written once under the program's lock, and read after the group has been left.
+        bool ended_ = false;
+        std::shared_ptr<const IntersectionProgramVariantSet> variantSet_;
         NYQCompilerError error_ = NYQCompilerError::NoError;
         std::string message_;
     };
 
     struct Lookup {
-        VariantSetEntry& entry;
-        /// The caller owes the entry one `signalPending`.
+        std::shared_ptr<VariantSetEntry> entry;
+        /// The caller owes the entry its `signalPending`.
         bool mustCompile;
     };
 
+    /// A failure is handed to those who were waiting for it, and then gives way to the next request. Nobody else shares
+    /// a forced compilation's failure.
     Lookup findOrCreateEntry(const UserIntersectionProgramKey& key, bool forceRecompilation = false);
 
-    /// A set of the caller's own, with the application's values in its data. Null until the first key's compilation has
-    /// succeeded.
+    /// A set of the caller's own, with the application's values in its data. It comes from the first key, in their
+    /// order, whose compilation has succeeded, and is null while there is none.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
                                                                     uint32_t emulationSlot,
                                                                     const std::vector<NYQRelocation>& relocations = {});
-    /// From now on, all sets have the first one's slot in the device's table.
+    /// From now on, all sets that are called through function handles have the first one's slot in the device's table.
     void makeGlobal();
 
-    ReflectionCache reflections;
-
 private:
-    void recordReflection(const Request& request, const NYQData& data);
-    /// Not changed after it has been set.
-    std::span<const IndirectArgumentLayout* const> argumentLayouts();
+    std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
 
     sys::UnfairLock m_lock;
-    std::map<UserIntersectionProgramKey, VariantSetEntry> m_variantSetEntries;
-    std::optional<ArgumentBufferLayouts> m_argumentLayouts;
+    std::map<UserIntersectionProgramKey, std::shared_ptr<VariantSetEntry>> m_variantSetEntries;
     bool m_isGlobal = false;
     /// Keeps the common slot.
     std::shared_ptr<IntersectionPipelineSet> m_globalPipelineSet;
