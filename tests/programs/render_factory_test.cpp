@@ -420,7 +420,7 @@ TEST_F(RenderFactoryTest, OnlyIndirectPipelinesRaiseTheDevicesFlags) {
     EXPECT_FALSE(needs.setsFragmentFeature);
 }
 
-TEST_F(RenderFactoryTest, RacingFirstUsesOfAFunctionByBothFactoriesKeepOneProgram) {
+TEST_F(RenderFactoryTest, ARaceOfBothFactoriesForANewFunctionGivesItOneProgram) {
     for (unsigned attempt = 0; attempt < 200; ++attempt) {
         auto classic = render("", "");
         auto tiles = tile();
