@@ -120,7 +120,7 @@ void ComputePipeline::bindResources(TravikResourceList& list) const {
         TravikResourceListAddResource(&list, resource, kUsageDriver);
     };
     variant().esl_state.forEachResource(add);
-    if (ownsLinkedResources()) {
+    if (isLinked()) {
         forEachLinkedResource([&](TravikNyxelResource& resource) { add(&resource); });
     }
 }

@@ -92,10 +92,8 @@ public:
     /// The memory that the stage owns besides its program, as a command lists it: its tables, any of which an
     /// intersection function may read, and the intersection functions. Libraries lie in heaps that every command lists.
     void forEachLinkedResource(ResourceVisitor visit) const;
-    bool ownsLinkedResources() const {
-        return !intersection_pipeline_sets.empty() || loader_runtime_state.got ||
-               loader_runtime_state.global_constructors || scs_per_shader_config_table;
-    }
+    /// Otherwise there is nothing to list, but for the layout table that its binding lists.
+    bool isLinked() const { return isLinked_; }
     void forEachTable(ResourceVisitor visit) const;
     /// The memory of the program, the libraries, the intersection functions and the tables, as a residency set holds
     /// it.
@@ -130,6 +128,7 @@ private:
 
     uint64_t addressOfCopy(const ZQVQ7TFamilyFunctionHandle& original, const LinkedStage& source) const;
 
+    bool isLinked_ = false;
     std::shared_ptr<const LinkedProgramVariant> program_;
     /// While the stage is being linked: `program_`, if that is the stage's own copy and has no view yet.
     std::shared_ptr<LinkedProgramVariant> ownProgram_;

@@ -128,6 +128,7 @@ DynamicLoader::ImageSections LinkedStage::copyLibrary(const LinkInfo& image) {
 }
 
 void LinkedStage::finishParts() {
+    isLinked_ = true;
     for (const auto& set : intersection_pipeline_sets) {
         set->finishLink(&loader_runtime_state.global_binding_table_layout);
     }
@@ -220,6 +221,7 @@ bool LinkedStage::linkCopyOf(Device& device, const LinkedStage& source, const St
 }
 
 void LinkedStage::inheritFrom(const LinkedStage& source) {
+    isLinked_ = source.isLinked_;
     program_ = source.program_;
     loader_runtime_state = source.loader_runtime_state;
     intersectionDepth_ = source.intersectionDepth_;

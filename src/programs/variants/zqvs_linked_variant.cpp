@@ -40,7 +40,6 @@ LinkedProgramVariant::LinkedProgramVariant(const LinkedProgramVariant& other)
       link_info(other.link_info),
       visible_functions(other.visible_functions),
       debugInstrumentationData(other.debugInstrumentationData),
-      intersectionVariantSets(other.intersectionVariantSets),
       telemetry_flag(other.telemetry_flag),
       source_(other.ownsImage_ ? other.shared_from_this() : other.source_),
       ownsImage_(false) {}

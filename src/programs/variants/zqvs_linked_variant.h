@@ -39,7 +39,7 @@ public:
     std::shared_ptr<const DynamicLoader::LinkInfo> link_info;
     VisibleFunctionsMap visible_functions;
     NYQData debugInstrumentationData;
-    /// The intersection functions that were compiled with the program. Their functions own them.
+    /// The intersection functions that were compiled with the program, for its first link. Their functions own them.
     std::vector<const IntersectionProgramVariantSet*> intersectionVariantSets;
     /// Selects the telemetry bit that the variant's creator records.
     bool telemetry_flag = false;

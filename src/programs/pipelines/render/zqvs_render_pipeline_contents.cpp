@@ -30,7 +30,7 @@ struct ProgramIdentity {
 
 void RenderPipeline::bindResources(TravikResourceList& list) const {
     for (const LinkedStage& linked : stages_) {
-        if (linked.ownsLinkedResources()) {
+        if (linked.isLinked()) {
             linked.forEachLinkedResource(
                 [&](TravikNyxelResource& resource) { TravikResourceListAddResource(&list, &resource, kUsageDriver); });
         }
