@@ -1,35 +1,8 @@
 #include "tests/blit/blit_fixture.h"
 
-#include "programs/driver/zqvs_driver_pipelines.h"
-#include "programs/driver/zqvs_driver_programs.h"
-#include "programs/pipelines/zqvs_compute_pipeline.h"
-#include "programs/variants/zqvs_driver_variants.h"
-#include "tests/support/compute_stream_decoder.h"
-#include "tests/support/render_stream_walker.h"
-#include "tests/support/state_load_decoder.h"
+#include "tests/support/blit_accesses.h"
 
 namespace ZQV {
-namespace {
-
-/// From a register that is loaded from the block, found by tracing the same program with a block at a known address.
-GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& trace) {
-    constexpr GpuAddress kKnownBlock = 0x7000'0000'0000;
-    std::vector<uint8_t> program(view.programBytes());
-    view.encoder.emitUscStateLoad(program.data(), kKnownBlock, nullptr, nullptr);
-    for (const auto& [uniform, word] : test::traceStateLoad(program).uniforms) {
-        if (word.address - kKnownBlock < view.argumentBytes()) {
-            return trace.uniforms.at(uniform).address - (word.address - kKnownBlock);
-        }
-    }
-    test::failDecoding("the program loads nothing from its argument block");
-}
-
-}  // namespace
-
-GpuAddress DecodedBlit::buffer(uint32_t slot) const {
-    return isPipeline ? test::readAt<GpuAddress>(tables[toUnderlying(SectionType::Buffers)], slot * sizeof(GpuAddress))
-                      : arguments<BlitComputeArgumentTable>().buffers[slot];
-}
 
 DecodedBlits BlitTest::newerCommands(sys::FunctionRef<void(NYQ4CommandBuffer&)> encode) {
     const Ref<NYQ4CommandAllocator> allocator = device->newCommandAllocator();
@@ -38,7 +11,7 @@ DecodedBlits BlitTest::newerCommands(sys::FunctionRef<void(NYQ4CommandBuffer&)> 
     encode(*commandBuffer);
     commandBuffer->endCommandBuffer();
     newerQueue->commit(std::array{commandBuffer.get()});
-    return decodeLast();
+    return decode(submissions.last(), /*withPlainMemory=*/false);
 }
 
 Ref<NYQTexture> BlitTest::newMultisampled(NYQPixelFormat format, uint64_t samples, bool compressed) {
@@ -50,107 +23,9 @@ Ref<NYQTexture> BlitTest::newMultisampled(NYQPixelFormat format, uint64_t sample
     return newTexture(descriptor);
 }
 
-/// Asks the device again for each program that it has had compiled.
-void BlitTest::learnPrograms() {
-    const std::vector<CompilerRequestRecord> requests = probe.requests();
-    for (const CompilerRequestRecord& request : requests) {
-        const uint32_t word = request.key[request.key.size() - 2];
-        const auto targets = [&] { return loadUnaligned<_ZQKDrawBufferState>(&request.key[2]); };
-        const auto add = [&](const ProgramVariant& variant, bool isPipeline = false) {
-            programs_[variant.program_address()] = {request.token(), word, &variant, isPipeline};
-        };
-        switch (request.token()) {
-            using enum _ZQKStreamToken;
-            case BlitCompute: add(findOrCreateBlitProgramVariant(core, BlitComputeProgramKey(targets(), word))); break;
-            case BlitFragment:
-                add(findOrCreateBlitProgramVariant(core, BlitFragmentProgramKey(targets(), word)));
-                break;
-            case BlitVertex: add(findOrCreateBlitProgramVariant(core, BlitVertexProgramKey(word))); break;
-            case BlitSparse: add(findOrCreateBlitProgramVariant(core, BlitSparseProgramKey(word))); break;
-            case UberBlit: add(findOrCreateUberBlitPipeline(core, UberBlitProgramKey(word)).variant(), true); break;
-            case TensorBlit:
-                add(findOrCreateTensorBlitPipeline(core, TensorBlitProgramKey(word)).variant(), true);
-                break;
-            case BlitFastClear:
-                add(findOrCreateBlitProgramVariant(core, BlitFastClearProgramKey(word)));
-                if (word != FastClearWord::kHeaderCopy) {
-                    add(findOrCreateComputeFastClearPipeline(core, BlitFastClearProgramKey(word)).variant(), true);
-                }
-                break;
-            default: break;
-        }
-    }
-    probe.clearRequests();
-}
-
-/// Undoes the gather: each word of the argument block goes back to where the program's list says it came from.
-DecodedBlit BlitTest::decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const {
-    const test::StateLoadTrace trace = test::traceStateLoad(command.memoryFrom(stateLoad));
-    const auto known = programs_.upper_bound(trace.shaderAddress.value());
-    if (known == programs_.begin() || !command.canReach(*trace.shaderAddress)) {
-        test::failDecoding("no blit program at 0x%lx", *trace.shaderAddress);
-    }
-    const KnownProgram& program = std::prev(known)->second;
-    DecodedBlit blit{
-        .command = command, .program = program.program, .key = program.key, .isPipeline = program.isPipeline};
-    blit.tables.fill(std::vector<uint8_t>(4096));
-
-    const GpuAddress block = argumentBlockOf(program.variant->view(), trace);
-    const auto scatter = [&]<class Word>(const SegmentedArgumentGatherer<Word>& gatherer, GpuAddress from) {
-        for (const uint32_t entry : gatherer.entries()) {
-            auto section = DriverArgumentOffset::kSection.get<SectionType>(entry);
-            if (!blit.isPipeline && section != SectionType::Driver && section != SectionType::Zero) {
-                section = SectionType::Buffers;
-            }
-            storeUnaligned(
-                &blit.tables[toUnderlying(section)].at(DriverArgumentOffset::kOffset.get(entry) * sizeof(Word)),
-                command.read<Word>(std::exchange(from, from + sizeof(Word))));
-        }
-    };
-    const ArgumentLayout& layout = program.variant->view().arguments;
-    scatter(layout.argument_gatherer, block);
-    scatter(layout.buffer_gatherer, block + layout.driverConstantsOffset);
-    return blit;
-}
-
-void BlitTest::decodeKernels(const test::KernelCommand& command, DecodedBlits& blits) const {
-    const size_t first = blits.size();
-    std::vector<uint32_t> barriers;
-    for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
-        if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] != CDM::BarrierWord::kEmpty) {
-            barriers.push_back(step.words[0]);
-        } else if (step.isLaunch()) {
-            DecodedBlit& blit = blits.emplace_back(decodeProgram(command, step.launch.stateLoadProgram));
-            blit.grid = step.launch.threadsPerGrid;
-            blit.threadgroup = step.launch.threadsPerThreadgroup;
-            blit.barriersBefore = std::exchange(barriers, {});
-        }
-    }
-    if (blits.size() != first) {
-        blits.back().barriersAfter = barriers;
-    }
-}
-
-DecodedBlits BlitTest::decode(const TravikSubmission& submission) {
-    learnPrograms();
-    DecodedBlits blits;
-    for (const test::KernelCommand& command : test::segmentsOf(submission)) {
-        if (command.head().skip) {
-            continue;
-        }
-        if (command.head().kind == SegmentKind::Compute) {
-            decodeKernels(command, blits);
-        } else if (command.head().kind == SegmentKind::Render) {
-            const test::RenderStep draw = test::drawsOf(command).at(0);
-            blits.push_back(decodeProgram(command, draw.state->vertexProgram()));
-            blits.back().grid = {draw.words[1], draw.words[2], 1};
-        } else if (const auto primitive = test::decodeFastRender(command)) {
-            blits.push_back(decodeProgram(command, primitive->stateLoadProgram));
-            blits.back().primitive = *primitive;
-        } else {
-            blits.push_back({command});
-        }
-    }
+DecodedBlits BlitTest::decode(const TravikSubmission& submission, bool withPlainMemory) {
+    DecodedBlits blits = decoder_.decode(submission);
+    checkOrder(*device, blits, withPlainMemory);
     return blits;
 }
 

@@ -1,12 +1,7 @@
-// Encodes blits through the interface, and turns what the kernel receives back into the programs that run, each with
-// its key, its grid and the tables that its arguments were gathered from.
+// Encodes blits through the interface, and decodes what the kernel receives.
 #pragma once
 
-#include "hardware/blit/zqvs_blit_programs.h"
-#include "hardware/blit/zqvs_blit_records.h"
-#include "platform/compiler_service/probe.h"
-#include "programs/variants/zqvs_program_variant.h"
-#include "tests/support/fast_render_decoder.h"
+#include "tests/support/blit_decoder.h"
 #include "tests/support/texture_fixture.h"
 
 #include <nyxel/command_queue.h>
@@ -16,38 +11,6 @@
 #include <gmock/gmock.h>
 
 namespace ZQV {
-
-using Program = _ZQKStreamToken;
-
-struct DecodedBlit {
-    template <class Table>
-    Table driver() const {
-        return test::readAt<Table>(tables[toUnderlying(SectionType::Driver)], 0);
-    }
-    /// Of a program of the hardware back end.
-    template <class Table>
-    Table arguments() const {
-        return test::readAt<Table>(tables[toUnderlying(SectionType::Buffers)], 0);
-    }
-    GpuAddress buffer(uint32_t slot) const;
-    template <class Record>
-    Record recordAt(uint32_t slot) const {
-        return command.read<Record>(buffer(slot));
-    }
-
-    test::KernelCommand command;
-    Program program = Program::End;  ///< End for a command that draws nothing.
-    uint32_t key = 0;
-    CDM::Extent grid{};
-    CDM::Extent threadgroup{};
-    /// The barrier words since the last blit, of its own command.
-    std::vector<uint32_t> barriersBefore{};
-    std::vector<uint32_t> barriersAfter{};  ///< Only for the last blit of a command.
-    test::FastRenderPrimitive primitive{};
-    bool isPipeline = false;
-    std::array<std::vector<uint8_t>, kSectionCount> tables{};
-};
-using DecodedBlits = std::vector<DecodedBlit>;
 
 template <class Member>
 auto each(const DecodedBlits& blits, Member member) {
@@ -86,7 +49,8 @@ protected:
     }
     DecodedBlits newerCommands(sys::FunctionRef<void(NYQ4CommandBuffer&)> encode);
 
-    DecodedBlits decode(const TravikSubmission& submission);
+    /// Fails where a barrier is missing. In the newer interface the application orders the blits of plain memory.
+    DecodedBlits decode(const TravikSubmission& submission, bool withPlainMemory = true);
     DecodedBlits decodeLast() { return decode(submissions.last()); }
     std::vector<test::KernelCommand> segments() const { return test::segmentsOf(submissions.last()); }
 
@@ -107,18 +71,7 @@ protected:
     const GpuAddress base = buffer->gpuAddress();
 
 private:
-    struct KnownProgram {
-        Program program;
-        uint32_t key;
-        const ProgramVariant* variant;
-        bool isPipeline;
-    };
-
-    void learnPrograms();
-    DecodedBlit decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
-    void decodeKernels(const test::KernelCommand& command, DecodedBlits& blits) const;
-
-    std::map<GpuAddress, KnownProgram> programs_;
+    BlitDecoder decoder_{*device, probe};
 };
 
 }  // namespace ZQV

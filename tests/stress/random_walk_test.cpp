@@ -37,7 +37,6 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
     for (uint64_t seed = first; seed < first + numberFrom("WALK_COUNT", 9) && !HasFailure(); ++seed) {
         std::fprintf(stderr, "WALK_SEED=%lu\n", seed);  // Ahead of the walk, which may end the process.
         travikControl().reset();
-        checkEverySubmission();
         // Never both: a pool that must grow while the list is full ends the process.
         if (seed % 3 == 1) {
             tightenPlatform();
@@ -46,12 +45,14 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
         }
 
         sys::ManualClock clock;
-        Ref<NYQDevice> device = ZQV::newTestDevice();
+        Ref<ZQV::ZQVDeviceBase> device = ZQV::newTestDevice();
+        checkEverySubmission(*device);
         if (seed % 4 == 0) {  // With tools watching.
             globalGPUCommPage.traceWord = 1;
             device->mapShaderSampleBufferWithBuffer({});
         }
         steps += Walk(*device, seed, &clock).run(kStepsPerWalk);
+        travikControl().submissionObservers.clear();
         device.reset();
         sys::waitUntilIdle();
         EXPECT_EQ(kernel::openConnectionCount(), 0u);

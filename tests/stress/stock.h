@@ -97,6 +97,7 @@ struct Function {
     Ref<NYQFunction> object;
     Ref<NYQFunction> visibleCallee, intersectionCallee;  ///< With `tracesRays`. Some are binary functions.
     std::vector<uint32_t> buffers, textures, samplers;
+    size_t readBufferCount = 0;            ///< The others are written.
     std::optional<uint32_t> argumentSlot;  ///< The one of `buffers` that is an `Arguments`.
     bool tracesRays = false;               ///< It then reads a structure and both kinds of table too.
     bool postTessellation = false;

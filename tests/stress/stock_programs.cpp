@@ -181,7 +181,7 @@ Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool
     }
 
     const std::span buffers(function.buffers);
-    const size_t readCount = dice_.between(buffers.size() / 2, buffers.size());
+    const size_t readCount = function.readBufferCount = dice_.between(buffers.size() / 2, buffers.size());
     std::vector<uint32_t> written(buffers.begin() + readCount, buffers.end());
     if (function.tracesRays) {
         written.insert(written.end(),

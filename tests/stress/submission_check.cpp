@@ -4,6 +4,7 @@
 #include "hardware/commands/zqvs_render_command.h"
 #include "hardware/indirect/zqvs_indirect_render_state.h"
 #include "platform/travik/control.h"
+#include "tests/support/blit_accesses.h"
 #include "tests/support/builder_decoder.h"
 #include "tests/support/compute_stream_decoder.h"
 #include "tests/support/fast_render_decoder.h"
@@ -24,6 +25,15 @@ struct Commit {
 };
 thread_local Commit* currentCommit = nullptr;
 
+/// What tells whether the commands of one device wait for each other.
+struct OrderCheck {
+    explicit OrderCheck(ZQVDeviceBase& device) : device(device) {}
+
+    ZQVDeviceBase& device;
+    CompilerProbe probe;
+    BlitDecoder decoder{device, probe};
+};
+
 /// Whether two registers hold an address of the kind that the kernel hands out, and not two small numbers.
 bool looksLikeAddress(uint64_t value) {
     constexpr uint64_t kOrdinaryStart = bit(37);
@@ -38,9 +48,9 @@ bool isBuilderKernel(const StateLoadTrace& trace) {
 
 class SegmentCheck {
 public:
-    /// `seenBuffers` gathers the buffer addresses of all the submission's programs.
-    SegmentCheck(const KernelCommand& command, std::set<GpuAddress>& seenBuffers)
-        : command_(command), seenBuffers_(seenBuffers) {}
+    /// `seenBuffers` gathers the buffer addresses of all the submission's programs. `order` may be null.
+    SegmentCheck(const KernelCommand& command, std::set<GpuAddress>& seenBuffers, const OrderCheck* order)
+        : command_(command), seenBuffers_(seenBuffers), order_(order) {}
 
     void run() {
         switch (command_.head().kind) {
@@ -103,7 +113,8 @@ private:
 
     void compare(const StateLoadTrace& trace, std::span<const ExpectedBuffer> buffers, uint32_t mark) const {
         for (uint32_t index = 0; index < buffers.size(); ++index) {
-            const auto [address, firstWord] = buffers[index];
+            const GpuAddress address = buffers[index].address;
+            const uint32_t firstWord = buffers[index].firstWord;
             const uint64_t found = trace.pointer(2 * index);
             if ((address != 0 && found != address) || (firstWord != 0 && command_.read<uint32_t>(found) != firstWord)) {
                 failDecoding("buffer %u of the work marked 0x%x is at 0x%lx, and not what was bound (0x%lx, 0x%x)",
@@ -144,12 +155,46 @@ private:
         reach(record.indirectExecutionAddress, "the indirect execution");
         reach(record.rayTracing.intersectionTable, "the intersection table");
 
+        std::optional<BlitAccesses> blits;
+        MemoryOrder order;
         for (const ComputeStep& step : decodeComputeStream(command_)) {
+            if (step.kind == ComputeStep::Kind::Barrier && step.words[0] != CDM::BarrierWord::kEmpty) {
+                order.barrier();
+            }
             if (step.isLaunch()) {
                 follow(step.launch.stateLoadProgram);
                 checkMarked(step.launch.threadsPerGrid[0], step.launch.stateLoadProgram);
+                if (order_) {
+                    checkOrder(order, blits, step.launch);
+                }
             }
         }
+    }
+
+    void checkOrder(MemoryOrder& order, std::optional<BlitAccesses>& blits, const CDM::Launch& launch) const {
+        if (std::optional<DecodedBlit> blit = order_->decoder.decodeProgram(command_, launch.stateLoadProgram)) {
+            if (!blits) {
+                blits.emplace(order_->device);
+            }
+            blit->grid = launch.threadsPerGrid;
+            // The shader back end serves the newer interface, where the application orders the blits of plain memory.
+            const bool isClassic = blit->program == _ZQKStreamToken::BlitCompute;
+            return order.launch(sys::format("the blit of kind %u, 0x%x", toUnderlying(blit->program), blit->key),
+                                blits->of(*blit, isClassic));
+        }
+        if (!currentCommit) {
+            return;
+        }
+        const uint32_t mark = launch.threadsPerGrid[0];
+        const auto work = currentCommit->expected.work.find(mark);
+        if (work == currentCommit->expected.work.end() || !work->second.ordered) {
+            return;
+        }
+        std::vector<MemoryAccess> accesses;
+        for (const ExpectedBuffer& buffer : work->second.buffers) {
+            accesses.push_back({.range = {buffer.address, buffer.address != 0}, .writes = buffer.written});
+        }
+        order.launch(sys::format("the work marked 0x%x", mark), std::move(accesses));
     }
 
     void followTileProgram(const TileProgramWords& words) {
@@ -270,15 +315,19 @@ private:
 
     const KernelCommand& command_;
     std::set<GpuAddress>& seenBuffers_;
+    const OrderCheck* const order_;
     std::map<GpuAddress, StateLoadTrace> traces_;
 };
 
-void checkSubmission(const TravikSubmission& submission) {
+void checkSubmission(const TravikSubmission& submission, OrderCheck* order = nullptr) {
     std::set<GpuAddress> seenBuffers;
+    if (order) {
+        order->decoder.learnPrograms();
+    }
     for (const KernelCommand& segment : segmentsOf(submission)) {
         try {
             if (!segment.head().skip) {
-                SegmentCheck(segment, seenBuffers).run();
+                SegmentCheck(segment, seenBuffers, order).run();
             }
         } catch (const std::exception& error) {
             ADD_FAILURE() << "Segment \"" << segment.label() << "\" of kind " << toUnderlying(segment.head().kind)
@@ -298,7 +347,15 @@ void checkSubmission(const TravikSubmission& submission) {
 }  // namespace
 
 void checkEverySubmission() {
-    travikControl().submissionObservers.push_back(checkSubmission);
+    travikControl().submissionObservers.push_back(
+        [](const TravikSubmission& submission) { checkSubmission(submission); });
+}
+
+void checkEverySubmission(ZQV::ZQVDeviceBase& device) {
+    travikControl().submissionObservers.push_back(
+        [order = std::make_shared<OrderCheck>(device)](const TravikSubmission& submission) {
+            checkSubmission(submission, order.get());
+        });
 }
 
 void commitExpecting(Expectations& expected, sys::FunctionRef<void()> commit) {

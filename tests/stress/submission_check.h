@@ -3,6 +3,7 @@
 
 #include "platform/system/callable.h"
 #include "platform/system/log.h"
+#include "tests/support/device_fixture.h"
 #include "tests/support/submission_decoder.h"
 
 #include <map>
@@ -14,6 +15,7 @@ namespace nyxel::test {
 struct ExpectedBuffer {
     uint64_t address = 0;    ///< 0 where the driver chooses it.
     uint32_t firstWord = 0;  ///< Of bytes that the driver has copied; 0 for any other argument.
+    bool written = false;
 };
 
 /// A draw or a dispatch that is known by its mark: its first vertex, or the width of its grid.
@@ -24,6 +26,7 @@ struct ExpectedWork {
     std::vector<ExpectedBuffer> fragmentBuffers{};
     std::set<uint32_t> resourceIDs{};
     bool conditional = false;
+    bool ordered = false;  ///< Waits for all earlier work on its buffers.
     uint32_t timesSeen = 0;
 };
 
@@ -38,6 +41,8 @@ struct Expectations {
 
 /// From now until the test ends, every submission is decoded.
 void checkEverySubmission();
+/// The same for a device that one thread alone uses: blits and ordered work must also wait for what they depend on.
+void checkEverySubmission(ZQV::ZQVDeviceBase& device);
 
 /// Runs `commit`, and holds what this thread submits in it against the expectations, if submissions are decoded.
 void commitExpecting(Expectations& expected, sys::FunctionRef<void()> commit);

@@ -98,7 +98,9 @@ std::vector<ExpectedBuffer> Bindings::complete(const Stage& stage, std::set<uint
         if (!buffers_.contains(slot)) {
             bindBuffer(slot);
         }
+        const bool written = expected.size() >= function.readBufferCount;
         expected.push_back(buffers_[slot].expected);
+        expected.back().written = written;
         resourceIDs.insert(buffers_[slot].resourceID);
     }
     for (const uint32_t slot : function.textures) {

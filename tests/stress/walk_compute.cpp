@@ -67,6 +67,9 @@ private:
             setKernel(walk_.stock.kernel());
         }
         ExpectedWork work{.conditional = conditionDepth != 0};
+        if constexpr (kClassic) {
+            work.ordered = encoder_.dispatchType() == NYQDispatchType::Serial;
+        }
         work.buffers = bindings_.complete(*stage_, work.resourceIDs);
         return work;
     }

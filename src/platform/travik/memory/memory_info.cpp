@@ -12,14 +12,20 @@ void TravikMemoryInfo::addResource(NYQResource& resource) {
     resources_.emplace_back(&resource);
 }
 
-void TravikMemoryInfo::getAnnotationListAndEmitResourceInfo() {
-    std::unique_lock guard(lock_);
-    const auto snapshot = resources_;
-    guard.unlock();
-    for (const auto& entry : snapshot) {
-        if (const Ref<NYQResource> resource = entry.lock()) {
-            resource->emitResourceInfoTraceEvent();
+std::vector<Ref<NYQResource>> TravikMemoryInfo::liveResources() {
+    std::vector<Ref<NYQResource>> live;
+    const std::lock_guard guard(lock_);
+    for (const auto& entry : resources_) {
+        if (Ref<NYQResource> resource = entry.lock()) {
+            live.push_back(std::move(resource));
         }
+    }
+    return live;
+}
+
+void TravikMemoryInfo::getAnnotationListAndEmitResourceInfo() {
+    for (const Ref<NYQResource>& resource : liveResources()) {
+        resource->emitResourceInfoTraceEvent();
     }
 }
 

@@ -1,4 +1,4 @@
-// The live resources of a device, for traces that begin after they were made.
+// The live resources of a device, for traces that begin after they were made, and for tests.
 #pragma once
 
 #include <nyxel/resource.h>
@@ -11,6 +11,7 @@ namespace nyxel {
 class TravikMemoryInfo {
 public:
     void addResource(NYQResource& resource);
+    std::vector<Ref<NYQResource>> liveResources();
     /// Has every live resource announce itself again.
     void getAnnotationListAndEmitResourceInfo();
 

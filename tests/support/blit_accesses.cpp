@@ -1,0 +1,234 @@
+#include "tests/support/blit_accesses.h"
+
+#include "blit/zqvs_blit_types.h"
+#include "platform/system/log.h"
+#include "platform/travik/device.h"
+#include "programs/zqvs_user_argument_table.h"
+
+namespace ZQV {
+namespace {
+
+using test::MemoryAccess;
+
+GpuAddress addressIn(const TextureWords& words) {
+    return SurfaceWords::kAddress.get(words[1]) << SurfaceWords::kAddressShift;
+}
+
+/// 0 for an image that is not compressed.
+GpuAddress headersOf(const TextureWords& words) {
+    return SurfaceWords::kHasMetadata.get(words[0]) != 0
+               ? SurfaceWords::kSecondAddress.get(words[2]) << SurfaceWords::kAddressShift
+               : 0;
+}
+
+uint32_t levelOf(const TextureWords& words) {
+    const bool hasLevels = SurfaceWords::kHasLevels.get(words[0]) != 0 && SurfaceWords::kExtended.get(words[1]) != 0;
+    return hasLevels ? static_cast<uint32_t>(SurfaceWords::kFirstLevel.get(words[2])) : 0;
+}
+
+/// Names a level of an image. Textures of other extents may have the same memory, where their levels lie elsewhere.
+uint64_t nameOf(const TextureWords& words, bool written) {
+    const auto extent = [&](auto read, auto write) { return written ? write.get(words[0]) : read.get(words[0]); };
+    using Write = PBEStateEncoderGen9::StateFields;
+    const uint64_t shape =
+        extent(ImageReadState::kWidth, Write::kWidth) ^ extent(ImageReadState::kHeight, Write::kHeight) << 6;
+    return (addressIn(words) + levelOf(words)) ^ shape << 44;
+}
+
+}  // namespace
+
+/// The accesses of one blit.
+class BlitAccesses::List {
+public:
+    List(const BlitAccesses& owner, bool withPlainMemory) : owner_(owner), withPlainMemory_(withPlainMemory) {}
+
+    void addBytes(GpuAddress address, uint64_t length, bool writes) {
+        if (withPlainMemory_ && address != 0 && length != 0) {
+            accesses.push_back({.range = {address, length}, .writes = writes});
+        }
+    }
+    void addRows(GpuAddress address, uint64_t bytesPerRow, uint32_t width, uint32_t height, uint32_t elementBytes,
+                 bool writes) {
+        addBytes(address, (height - 1) * bytesPerRow + uint64_t{width} * elementBytes, writes);
+    }
+
+    void addImage(const Image& image, bool writes) {
+        const uint32_t level = levelOf(image.words);
+        MemoryAccess texels{.writes = writes};
+        texels.texels = {nameOf(image.words, writes), image.x, image.y, image.x + image.width, image.y + image.height};
+        const auto headers = owner_.headers_.find({headersOf(image.words), level, image.z});
+        if (headers != owner_.headers_.end()) {
+            // A macroblock is read and written as a whole.
+            const BlockSize side = headers->second.macroblock;
+            MemoryAccess::Texels& area = texels.texels;
+            area = {area.image, alignDown(area.left, side.width), alignDown(area.top, side.height),
+                    alignUp(area.right, side.width), alignUp(area.bottom, side.height)};
+            accesses.push_back(texels);
+            area.image = headers->second.range.start;
+            texels.range = headers->second.range;
+        }
+        accesses.push_back(texels);
+    }
+
+    /// Headers are filled through a view of their own, which has a pixel for each macroblock.
+    void addFilled(const Image& image) {
+        if (!addHeaders(addressIn(image.words), {image.x, image.y, image.width, image.height})) {
+            addImage(image, true);
+        }
+    }
+
+    /// Headers that are written by themselves. False where no texture has any.
+    bool addHeaders(GpuAddress address, const Rect& macroblocks) {
+        for (const auto& [image, headers] : owner_.headers_) {
+            if (headers.range.start == address) {
+                const auto [x, y, width, height] = macroblocks;
+                const BlockSize side = headers.macroblock;
+                accesses.push_back({.range = headers.range,
+                                    .writes = true,
+                                    .texels = {address, x * side.width, y * side.height, (x + width) * side.width,
+                                               (y + height) * side.height}});
+                return true;
+            }
+        }
+        return false;
+    }
+
+    std::vector<MemoryAccess> accesses;
+
+private:
+    const BlitAccesses& owner_;
+    const bool withPlainMemory_;
+};
+
+BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
+    for (const Ref<NYQResource>& resource : device.deviceRef().memoryInfo().liveResources()) {
+        if (resource->res().kind != TravikResourceKind::Texture || resource->res().parent) {
+            continue;
+        }
+        const Texture& texture = ZQVQ7TFamilyTexture::implOf(static_cast<const NYQTexture&>(*resource));
+        for (uint32_t plane = 0; plane < texture.planeCount() && texture.hasMetadata(); ++plane) {
+            for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
+                for (uint32_t level = 0; level < texture.compressedLevelCount; ++level) {
+                    for (uint32_t z = 0; z < texture.levelDepth(level); ++z) {
+                        headers_[{texture.getMetadataGPUAddress(slice, 0, 0, plane), level, z}] = {
+                            {texture.getMetadataGPUAddress(slice, level, z, plane),
+                             levelByteSize(texture.metadata->plane(plane), level, 0)},
+                            texture.getMacroblockDimensions(plane)};
+                    }
+                }
+            }
+        }
+    }
+}
+
+std::vector<MemoryAccess> BlitAccesses::of(const DecodedBlit& blit, bool withPlainMemory) const {
+    List list(*this, withPlainMemory);
+    switch (blit.program) {
+        case Program::BlitCompute: addKernel(list, blit); break;
+        case Program::UberBlit: addShader(list, blit); break;
+        case Program::BlitFastClear: {
+            const auto record = blit.recordAt<FastClearArguments>(0);
+            const Rect macroblocks{record.originX, record.originY, blit.grid[0], blit.grid[1]};
+            list.addHeaders(blit.buffer(1), macroblocks);
+            break;
+        }
+        default: break;
+    }
+    return std::move(list.accesses);
+}
+
+void BlitAccesses::addKernel(List& list, const DecodedBlit& blit) const {
+    using Key = BlitComputeKey;
+    const auto arguments = blit.arguments<BlitComputeArgumentTable>();
+    const auto driver = blit.driver<BlitComputeDriverTable>();
+    const auto source = Key::kSource.get<Key::Source>(blit.key);
+    const bool toBuffer = Key::kToBuffer.get(blit.key) != 0;
+    if (Key::kHasTexture.get(blit.key) == 0) {
+        const uint64_t length = uint64_t{blit.grid[0]} * driver.bytesPerElement;
+        list.addBytes(driver.destinationAddress, length, true);
+        list.addBytes(source == Key::kFill ? 0 : driver.sourceAddress, length, false);
+        return;
+    }
+    const uint32_t width = driver.regionExtent.x != 0 ? driver.regionExtent.x : blit.grid[0];
+    const uint32_t height = driver.regionExtent.y != 0 ? driver.regionExtent.y : blit.grid[1];
+    const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * driver.bytesPerElement;
+    if (toBuffer) {
+        list.addRows(driver.destinationAddress, bytesPerRow, width, height, driver.bytesPerElement, true);
+    } else {
+        const Image destination{arguments.destination,
+                                driver.destinationSlice,
+                                driver.destinationOrigin.x,
+                                driver.destinationOrigin.y,
+                                width,
+                                height};
+        source == Key::kFill ? list.addFilled(destination) : list.addImage(destination, true);
+    }
+    if (source == Key::kTexture) {
+        list.addImage(
+            {arguments.source, driver.sourceSlice, driver.sourceOrigin.x, driver.sourceOrigin.y, width, height}, false);
+    } else if (source == Key::kBuffer) {
+        list.addRows(driver.sourceAddress, bytesPerRow, width, height, driver.bytesPerElement, false);
+    }
+}
+
+void BlitAccesses::addShader(List& list, const DecodedBlit& blit) const {
+    using Slots = UberBlitSlots;
+    const auto textures = test::readAt<std::array<TextureArgument, Slots::kTextures>>(
+        blit.tables[toUnderlying(SectionType::Textures)], 0);
+    const auto kind = static_cast<UberBlitKind>(blit.key);
+    if (kind == UberBlitKind::ToBuffer) {
+        const auto bytes = blit.recordAt<BufferBlitRecord>(Slots::kRecord);
+        if (bytes.sourceIsBuffer) {
+            const uint64_t length = uint64_t{blit.grid[0]} * bytes.elementBytes;
+            list.addBytes(blit.buffer(Slots::kDestination) + bytes.destinationOffset, length, true);
+            list.addBytes(bytes.patternBytes ? 0 : blit.buffer(Slots::kSource) + bytes.sourceOffset, length, false);
+            return;
+        }
+        const auto rows = blit.recordAt<TextureToBufferRecord>(Slots::kRecord);
+        const uint32_t slot = isIntegerElement(_BlitTextureFormat(rows.formatCode)) ? Slots::kIntegerSourceTexture
+                                                                                    : Slots::kSourceTexture;
+        list.addRows(blit.buffer(Slots::kDestination), rows.bytesPerRow, blit.grid[0], blit.grid[1], rows.bytesPerTexel,
+                     true);
+        list.addImage({textures[slot + rows.sourceIs3D].readDescriptor, rows.sourceSlice, rows.sourceX, rows.sourceY,
+                       blit.grid[0], blit.grid[1]},
+                      false);
+        return;
+    }
+    if (kind == UberBlitKind::SparseMiptail || kind == UberBlitKind::IndirectCommands) {
+        return;
+    }
+    const auto record = blit.recordAt<TextureBlitRecord>(Slots::kTextureRecord);
+    const Image destination{textures[Slots::kDestinationTexture + record.destinationIs3D].writeDescriptor,
+                            record.destinationSlice,
+                            record.destinationX,
+                            record.destinationY,
+                            record.width,
+                            record.height};
+    const bool isFill = record.sourceIsBuffer && record.bytesPerTexel == 0;
+    isFill ? list.addFilled(destination) : list.addImage(destination, true);
+    if (!record.sourceIsBuffer) {
+        list.addImage({textures[Slots::kSourceTexture + record.sourceIs3D].readDescriptor, record.sourceSlice,
+                       record.sourceX, record.sourceY, record.width, record.height},
+                      false);
+    } else if (!isFill) {
+        list.addRows(blit.buffer(Slots::kSource), record.bytesPerRow, record.width, record.height, record.bytesPerTexel,
+                     false);
+    }
+}
+
+void checkOrder(const ZQVDeviceBase& device, const DecodedBlits& blits, bool withPlainMemory) {
+    const BlitAccesses accesses(device);
+    test::MemoryOrder order;
+    const uint8_t* command = nullptr;
+    for (size_t index = 0; index < blits.size(); ++index) {
+        const DecodedBlit& blit = blits[index];
+        // The kernel orders the commands.
+        if (std::exchange(command, blit.command.bytes().data()) != blit.command.bytes().data() ||
+            !blit.barriersBefore.empty()) {
+            order.barrier();
+        }
+        order.launch(sys::format("blit %zu", index), accesses.of(blit, withPlainMemory));
+    }
+}
+
+}  // namespace ZQV
