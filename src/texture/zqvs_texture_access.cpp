@@ -149,7 +149,8 @@ bool Texture::copyLinearRegion(CopyDirection direction, const TextureRegion& reg
 
 bool Texture::copyCompressedRegion(CopyDirection direction, const TextureRegion& region, ClientImages client) const {
     const uint32_t level = viewBaseLevel + region.level;
-    std::optional<CompressedLevel> stored = describeCompressedLevel(*this, level, *device().serialMacroblockQueue);
+    const std::optional<CompressedLevel> stored =
+        describeCompressedLevel(*this, level, *device().serialMacroblockQueue);
     std::byte* headers = getMetadataCPUPtr(region.slice, level);
     if (!checkAccess(stored.has_value(), kNoCodec) ||
         !checkAccess(headers, "metadata && \"The texture's headers have no CPU mapping\"")) {
@@ -164,11 +165,11 @@ bool Texture::copyCompressedRegion(CopyDirection direction, const TextureRegion&
     const SurfaceLock lock(*this, direction);
     for (uint32_t image = 0; image < region.depth; ++image) {
         const uint32_t z = region.z + image;
-        stored->data = reinterpret_cast<uint8_t*>(data + z * getMipmapSize(0, View::CPU));
-        stored->metadata = reinterpret_cast<uint8_t*>(headers + z * metadata->plane().getMipmapSize());
+        const CompressedImage planes{reinterpret_cast<uint8_t*>(data + z * getMipmapSize(0, View::CPU)),
+                                     reinterpret_cast<uint8_t*>(headers + z * metadata->plane().getMipmapSize())};
         auto* pixels = reinterpret_cast<uint8_t*>(client.image(image).first);
-        direction == CopyDirection::Write ? writeCompressedRegion2D(*stored, rect, pixels, client.bytesPerRow)
-                                          : readCompressedRegion2D(*stored, rect, pixels, client.bytesPerRow);
+        direction == CopyDirection::Write ? writeCompressedRegion2D(*stored, planes, rect, pixels, client.bytesPerRow)
+                                          : readCompressedRegion2D(*stored, planes, rect, pixels, client.bytesPerRow);
     }
     return true;
 }

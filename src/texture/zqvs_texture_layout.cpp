@@ -40,8 +40,16 @@ bool isPacked422RGB(NYQPixelFormat format) {
     return format == NYQPixelFormat::YUY2_RGB || format == NYQPixelFormat::UYVY_RGB;
 }
 
-/// Whether compressed pixels of one format make sense in the other. The codec predicts them channel by channel.
-bool isCodedLike(const TextureFormat& a, const TextureFormat& b) {
+/// Whether compressed pixels of one format make sense in the other. The codec predicts them channel by channel, and
+/// where it loses something it counts signed values from the lowest.
+bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
+    const auto isSigned = [](const TextureFormat& format) {
+        return format.compressionComponentType == eZQVTextureFormatComponentType::Snorm ||
+               format.compressionComponentType == eZQVTextureFormatComponentType::Sint;
+    };
+    if (isLossy && isSigned(a) != isSigned(b)) {
+        return false;
+    }
     const bool bothClassified = a.codecClass != CodecClass::None && b.codecClass != CodecClass::None;
     return bothClassified ? a.codecClass == b.codecClass : a.readFormat == b.readFormat;
 }
@@ -243,7 +251,7 @@ bool TextureLayout::storesLike(const TextureLayout& parent) const {
         return false;  // its faces would all start at one address
     }
     const uint32_t plane = isStencilView(pixelFormat) && parent.format->hasStencilPlane() ? 1 : 0;
-    if (hasMetadata() && plane == 0 && !isCodedLike(*format, *parent.format)) {
+    if (hasMetadata() && plane == 0 && !isCodedLike(*format, *parent.format, settings.isLossy())) {
         return false;
     }
     return getStride() == parent.getStride(plane) &&

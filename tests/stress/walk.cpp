@@ -119,6 +119,34 @@ void Walk::accessTexture() {
         EXPECT_TRUE(read == written) << "A texture of format " << uint32_t(texture->pixelFormat())
                                      << " reads back changed.";
     }
+    viewTexture(*texture, part, read);
+}
+
+/// Whatever a view's format, type, levels and slices, it shows the bytes that its texture holds.
+void Walk::viewTexture(NYQTexture& texture, const TexturePart& part, const std::vector<uint8_t>& held) {
+    using enum NYQPixelFormat;
+    using Type = NYQTextureType;
+    Dice own(stepsTaken_);  // The walk goes on as it would without the view.
+    const uint64_t level = own.below(part.level + 1);
+    const bool isOneImage =
+        own.flip() && (texture.textureType() == Type::Type2DArray || isCubeType(texture.textureType()));
+    const NYQRange slices = isOneImage ? NYQRange{part.slice, 1} : NYQRange{0, texture.descriptor().sliceCount()};
+    const bool isPlain = shapeOf(texture.pixelFormat()).blockSide == 1;
+    const NYQPixelFormat format =
+        isPlain && own.flip()
+            ? own.pick({R8UI, A8, RG8I, R16, RGBA8UI, sBGRA8, RGB10_A2UI, R32F, RG16F, RGBA16UI, RG32UI})
+            : texture.pixelFormat();
+    const Ref<NYQTexture> view = texture.newTextureViewWithPixelFormat(
+        format, isOneImage ? Type::Type2D : texture.textureType(), {level, texture.mipmapLevelCount() - level}, slices);
+    if (!view) {
+        EXPECT_NE(format, texture.pixelFormat()) << "A texture has no view in its own format.";
+        return;
+    }
+    std::vector<uint8_t> seen(held.size());
+    view->getBytes(seen.data(), part.bytesPerRow, part.bytesPerImage, part.region, part.level - level,
+                   part.slice - slices.location);
+    EXPECT_TRUE(seen == held) << "A texture of format " << uint32_t(texture.pixelFormat()) << " looks different as "
+                              << uint32_t(format);
 }
 
 void Walk::betweenClassicPasses(Recording& recording, NYQCommandBuffer& commandBuffer) {

@@ -47,6 +47,8 @@ struct Recording {
     Expectations expected;
 };
 
+struct TexturePart;
+
 class Walk {
 public:
     /// With a clock, the walk lets time pass and posts memory pressure itself.
@@ -83,6 +85,7 @@ private:
     void interrupt();
     void commitOne();
     void accessTexture();
+    void viewTexture(NYQTexture& texture, const TexturePart& part, const std::vector<uint8_t>& held);
     std::shared_ptr<Ref<NYQ4CommandAllocator>> idleAllocator();
 
     sys::ManualClock* const clock_;

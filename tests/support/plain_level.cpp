@@ -30,22 +30,20 @@ PlainLevel::PlainLevel(const CompressorConfig& config, Extent extent, bool isTil
                   divideRoundingUp(extent.height, level.codec.macroblockHeight())},
       metadata(level.addressing.getHeaderOffset(macroblocks.width - 1, macroblocks.height - 1) +
                level.codec.headerBytes()),
-      data(level.addressing.getDataSlotOffset(macroblocks.width - 1, macroblocks.height - 1) +
-           level.codec.slotBytes()) {
-    level.data = data.data();
-    level.metadata = metadata.data();
+      data(level.addressing.getDataSlotOffset(macroblocks.width - 1, macroblocks.height - 1) + level.codec.slotBytes()),
+      image{data.data(), metadata.data()} {
     level.stagesDataSlots = isStaged;
     level.partialMacroblockAccessQueue = queue.get();
 }
 
 void PlainLevel::write(const Pixels& pixels, unsigned x, unsigned y) {
-    writeCompressedRegion2D(level, {x, y, pixels.extent.width, pixels.extent.height}, pixels.bytes.data(),
+    writeCompressedRegion2D(level, image, {x, y, pixels.extent.width, pixels.extent.height}, pixels.bytes.data(),
                             pixels.stride);
 }
 
 Pixels PlainLevel::read(Rect region) const {
     Pixels pixels(level.codec.config(), {region.width, region.height});
-    readCompressedRegion2D(level, region, pixels.bytes.data(), pixels.stride);
+    readCompressedRegion2D(level, image, region, pixels.bytes.data(), pixels.stride);
     return pixels;
 }
 

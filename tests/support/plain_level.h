@@ -25,6 +25,7 @@ public:
     Extent macroblocks;
     Bytes metadata;
     Bytes data;
+    CompressedImage image;
 };
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -61,7 +61,7 @@ void expectRegionsBehaveLikeAnArray(const CompressorConfig& config, bool isTiled
     Pixels padded(config, {part.width + 1, part.height});
     Pixels expected = padded;
     expected.overlay(model.cropped({part.width, part.height}, part.x, part.y), 0, 0);
-    readCompressedRegion2D(plain.level, part, padded.bytes.data(), padded.stride);
+    readCompressedRegion2D(plain.level, plain.image, part, padded.bytes.data(), padded.stride);
     ASSERT_EQ(padded.bytes, expected.bytes);
     ASSERT_EQ(std::pair(plain.metadata, plain.data), planes);
 }
@@ -114,9 +114,9 @@ TEST(CompressedRegion, OnlyMacroblocksThatTheRegionCutsTakeTheQueue) {
     EXPECT_EQ(plain.queue->synchronousRunCount(), 0u);
 
     const test::AllocationCounter allocations;
-    writeCompressedRegion2D(plain.level, {0, 0, 19, 20}, pixels.bytes.data(), pixels.stride);
+    writeCompressedRegion2D(plain.level, plain.image, {0, 0, 19, 20}, pixels.bytes.data(), pixels.stride);
     EXPECT_EQ(plain.queue->synchronousRunCount(), 2u);
-    readCompressedRegion2D(plain.level, {0, 17, 4, 3}, pixels.bytes.data(), pixels.stride);
+    readCompressedRegion2D(plain.level, plain.image, {0, 17, 4, 3}, pixels.bytes.data(), pixels.stride);
     EXPECT_EQ(plain.queue->synchronousRunCount(), 3u);
     EXPECT_EQ(allocations.count(), 0u);
 }

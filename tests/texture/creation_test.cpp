@@ -296,7 +296,7 @@ TEST_F(TextureCreation, ATextureHasMemoryForItsPixelsOrIsRefused) {
     using enum NYQTextureCompressionFootprint;
     const auto buffer = device->newBufferWithLength(64 * MiB);
     const auto heap = device->newHeapWithDescriptor({MiB});
-    const auto surface = PaneoCreate({{{64, 64, 320}}});
+    const auto surface = PaneoCreate({{{64, 64, 320}}}), shortRows = PaneoCreate({{{64, 64, 64}}});
     const auto packed = [](F format, auto footprint) {
         return NYQTextureDescriptor{
             .pixelFormat = format, .width = 64, .height = 64, .compressionFootprint = footprint};
@@ -310,6 +310,7 @@ TEST_F(TextureCreation, ATextureHasMemoryForItsPixelsOrIsRefused) {
         EXPECT_FALSE(buffer->newTextureWithDescriptor(plain, 0, 16));
         EXPECT_FALSE(device->newTextureLayoutWithDescriptor(plain, false));
         EXPECT_TRUE(device->newTextureWithDescriptor(plain, *surface, 0));
+        EXPECT_FALSE(device->newTextureWithDescriptor(plain, *shortRows, 0));
         EXPECT_EQ(make(packed(F(code), Percent75)) != nullptr, code >= 630);
     }
     // The longest row that a descriptor can name.

@@ -2,6 +2,7 @@
 #include "submission/zqva_resource_group_usage.h"
 #include "tests/support/process.h"
 #include "tests/support/texture_fixture.h"
+#include "texture/compressed/zqvs_compressed_level.h"
 
 #include <nyxel/sampler.h>
 #include <nyxel/texture_view_pool.h>
@@ -107,7 +108,8 @@ TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {
         {lossy.get(), {F::R32F}},
         {lossy.get(), {F::RGBA8, Type::Type2DArray}},
         // Plain pixels could be read so, but the codec of one format cannot read what that of the other has stored.
-        {compressed.get(), {F::R32UI, Type::Type2DArray, {0, 1}, {0, 2}}}};
+        {compressed.get(), {F::R32UI, Type::Type2DArray, {0, 1}, {0, 2}}},
+        {lossy.get(), {F::RGBA8I}}};
     for (const auto& [parent, view] : cases) {
         EXPECT_FALSE(parent->newTextureViewWithDescriptor(view));
         pool->setTextureView(parent, 0);
@@ -135,6 +137,53 @@ TEST_F(TextureViews, AnImageOfALossyTextureKeepsItsOrder) {
             EXPECT_EQ(slot(pool->setTextureView(parent.get(), &descriptor, 0)), wordsOf(view));
         }
     }
+}
+
+TEST_F(TextureViews, OfACompressedTextureReadItsPictureInEveryFormatThatTheyMayHave) {
+    const auto codecOf = [&](const Ref<NYQTexture>& texture) {
+        const auto level = describeCompressedLevel(impl(texture), 0, *core.serialMacroblockQueue);
+        return level ? std::optional(level->codec) : std::nullopt;
+    };
+    using Component = eZQVTextureFormatComponentType;
+    constexpr uint32_t kLastFormat = 645;
+    uint32_t viewCount = 0;
+    for (const auto footprint : {NYQTextureCompressionFootprint::Lossless, NYQTextureCompressionFootprint::Percent75,
+                                 NYQTextureCompressionFootprint::Percent50}) {
+        for (uint32_t format = 1; format <= kLastFormat; ++format) {
+            const auto parent = device->newTextureWithDescriptor({.pixelFormat = F(format),
+                                                                  .width = 40,
+                                                                  .height = 40,
+                                                                  .compressionType = NYQTextureCompressionType::Always,
+                                                                  .compressionFootprint = footprint});
+            const auto codec = parent && impl(parent).hasMetadata() ? codecOf(parent) : std::nullopt;
+            if (!codec) {
+                continue;
+            }
+            const uint64_t pitch = 40 * codec->bytesPerPixel();
+            const NYQRegion whole{{}, {40, 40, 1}};
+            PixelBytes picture(40 * pitch);
+            for (size_t index = 0; index < picture.size(); ++index) {
+                picture[index] = std::byte(index / 30 + index % 5);
+            }
+            parent->replaceRegion(whole, 0, 0, picture.data(), pitch, 0);
+            parent->getBytes(picture.data(), pitch, 0, whole, 0, 0);
+            for (uint32_t other = 1; other <= kLastFormat; ++other) {
+                const auto view = parent->newTextureViewWithPixelFormat(F(other));
+                // Where something is lost, infinities are kept apart, which only floating-point formats have.
+                const bool sameNumbers =
+                    footprint == NYQTextureCompressionFootprint::Lossless ||
+                    (impl(parent).format->compressionComponentType == Component::Float) ==
+                        (formatForPixelFormat(F(other)).compressionComponentType == Component::Float);
+                if (view && sameNumbers && !formatForPixelFormat(F(other)).hasStencil() && codecOf(view)) {
+                    PixelBytes seen(picture.size());
+                    view->getBytes(seen.data(), pitch, 0, whole, 0, 0);
+                    EXPECT_TRUE(seen == picture) << format << " as " << other << " at " << uint32_t(footprint);
+                    ++viewCount;
+                }
+            }
+        }
+    }
+    EXPECT_GT(viewCount, 500u);
 }
 
 TEST_F(TextureViews, CompressedViewHasAPixelForEachBlock) {

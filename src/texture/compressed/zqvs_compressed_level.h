@@ -6,7 +6,7 @@
 
 namespace ZQV {
 
-/// Everything about a level of the storage but its two planes, which differ from slice to slice. Empty if the CPU has
+/// Of a level of the storage. Empty if the CPU has
 /// no way to access it: no codec serves the format, sample count, order and footprint, or a surface's tiles do not hold
 /// the codec's macroblocks.
 std::optional<CompressedLevel> describeCompressedLevel(const TextureLayout& layout, uint32_t level,

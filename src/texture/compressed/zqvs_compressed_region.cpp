@@ -131,16 +131,17 @@ void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotSta
 
 /// Where a macroblock is stored.
 struct MacroblockPlace {
-    MacroblockPlace(const CompressedLevel& level, uint32_t column, uint32_t row)
-        : headers(level.metadata + level.addressing.getHeaderOffset(column, row)),
-          slot(level.data + level.addressing.getDataSlotOffset(column, row)) {}
+    MacroblockPlace(const CompressedLevel& level, CompressedImage image, uint32_t column, uint32_t row)
+        : headers(image.metadata + level.addressing.getHeaderOffset(column, row)),
+          slot(image.data + level.addressing.getDataSlotOffset(column, row)) {}
 
     uint8_t* headers;
     uint8_t* slot;
 };
 
 template <class Byte>
-void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* pixels, size_t bytesPerRow) {
+void processCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, Byte* pixels,
+                               size_t bytesPerRow) {
     if (region.width == 0 || region.height == 0) {
         return;
     }
@@ -154,11 +155,11 @@ void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* 
     const uint32_t firstColumn = region.x / width;
     for (uint32_t row = region.y / height; row < endRow; ++row) {
         const MacroblockCut rows(row, height, region.y, region.height, level.height);
-        MacroblockPlace next(level, firstColumn, row);
+        MacroblockPlace next(level, image, firstColumn, row);
         for (uint32_t column = firstColumn; column < endColumn; ++column) {
             const MacroblockPlace place = next;
             if (column + 1 < endColumn) {
-                next = MacroblockPlace(level, column + 1, row);
+                next = MacroblockPlace(level, image, column + 1, row);
                 __builtin_prefetch(next.headers);
             }
             const MacroblockCut columns(column, width, region.x, region.width, level.width);
@@ -183,12 +184,14 @@ void processCompressedRegion2D(const CompressedLevel& level, Rect region, Byte* 
 
 }  // namespace
 
-void writeCompressedRegion2D(const CompressedLevel& level, Rect region, const uint8_t* pixels, size_t bytesPerRow) {
-    processCompressedRegion2D(level, region, pixels, bytesPerRow);
+void writeCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, const uint8_t* pixels,
+                             size_t bytesPerRow) {
+    processCompressedRegion2D(level, image, region, pixels, bytesPerRow);
 }
 
-void readCompressedRegion2D(const CompressedLevel& level, Rect region, uint8_t* pixels, size_t bytesPerRow) {
-    processCompressedRegion2D(level, region, pixels, bytesPerRow);
+void readCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, uint8_t* pixels,
+                            size_t bytesPerRow) {
+    processCompressedRegion2D(level, image, region, pixels, bytesPerRow);
 }
 
 }  // namespace ZQV

@@ -1,6 +1,7 @@
 #include "platform/travik/resources/texture.h"
 
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
+#include "hardware/texture/zqvs_interchange.h"
 #include "hardware/texture/zqvs_morton.h"
 #include "hardware/texture/zqvs_texture_format.h"
 #include "hardware/texture/zqvs_texture_words.h"
@@ -24,9 +25,16 @@ bool isPlainImage(const NYQTextureDescriptor& d) {
            !isCubeType(d.textureType);
 }
 
+/// Some elements are not whole bytes.
+uint64_t bytesOf(uint64_t elements, NYQPixelFormat format) {
+    const auto tiles =
+        ZQV::InterchangeTiledMemory::getPlaneInfo(0, format, ZQV::formatForPixelFormat(format).bytesPerPixel);
+    return ZQV::divideRoundingUp(elements * tiles.macroblock.bitsPerElement, 8);
+}
+
 bool rowsHold(uint64_t bytesPerRow, const NYQTextureDescriptor& d) {
     return isPlainImage(d) && bytesPerRow % ZQV::kLinearStrideUnit == 0 && bytesPerRow <= ZQV::kMaxLinearStride &&
-           bytesPerRow >= d.width * ZQV::formatForPixelFormat(d.pixelFormat).bytesPerPixel;
+           bytesPerRow >= bytesOf(d.width, d.pixelFormat);
 }
 
 /// The size of a twiddled or tiled plane is the driver's to check.
@@ -37,8 +45,7 @@ bool planeHolds(const PaneoSurface& surface, uint32_t index, bool slicesFit, con
     }
     const uint64_t tiles = uint64_t{PaneoGetWidthInCompressedTilesOfPlane(surface, index)} *
                            PaneoGetHeightInCompressedTilesOfPlane(surface, index);
-    const uint64_t rawTileBytes =
-        uint64_t{plane.tileWidth} * plane.tileHeight * ZQV::formatForPixelFormat(d.pixelFormat).bytesPerPixel;
+    const uint64_t rawTileBytes = bytesOf(uint64_t{plane.tileWidth} * plane.tileHeight, d.pixelFormat);
     switch (plane.addressFormat) {
         case PaneoAddressFormat::Twiddled:
         case PaneoAddressFormat::Tiled: return true;
