@@ -195,7 +195,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     record->pipelineState = inheritsPipeline ? pipeline_->pipeline_state_gpu_address : 0;
     record->maxRangeKernelThreads = static_cast<uint16_t>(maxThreads);
     bindAddress(kSlotExecutionRecord, record.gpu, dataBufferResource());
-    bindAddress(kSlotIndirectCommands, buffer.gpuAddress(), &buffer);
+    bindAddress(kSlotIndirectCommands, buffer.programAddress(), &buffer);
 
     const auto run = [this](const ComputePipeline& kernel, uint32_t threads, uint32_t width, Pool stream) {
         const DriverKernelScope scope(*this, kernel);

@@ -109,7 +109,7 @@ Ref<ZQVQ7TFamilyIndirectCommandBuffer> ZQVQ7TFamilyIndirectCommandBuffer::create
     if (!commands->slot_) {
         return nullptr;
     }
-    commands->slot_.write(commands->gpuAddress());
+    commands->slot_.write(commands->programAddress());
     return holdingDevice(std::move(commands));
 }
 

@@ -26,7 +26,7 @@ public:
 
     uint64_t size() const override { return backingSize_; }
     uint64_t resourceIndex() const override { return slot_.first(); }
-    uint64_t uniqueIdentifier() const override { return gpuAddress(); }
+    uint64_t uniqueIdentifier() const override { return programAddress(); }
     Ref<NYQIndirectComputeCommand> indirectComputeCommandAtIndex(uint32_t index) override;
     Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) override;
     void resetWithRange(NYQRange range) override;
@@ -41,11 +41,11 @@ public:
     bool supportsRayTracing() const { return supportsRayTracing_; }
 
     ZQVBuffer& buffer() const { return *_buffer; }
-    /// As programs see the buffer. The control stream takes `buffer().gpuAddress()`, which is not in the aperture.
-    GpuAddress gpuAddress() const { return _res.gpuVirtualAddress; }
-    bool isInAperture() const { return gpuAddress() != _buffer->gpuAddress(); }
+    /// Control streams take the address of `buffer()` instead, which is never in the aperture.
+    GpuAddress programAddress() const { return _res.gpuVirtualAddress; }
+    bool isInAperture() const { return programAddress() != _buffer->gpuAddress(); }
     IndirectCommandView command(uint32_t index) const {
-        return {static_cast<std::byte*>(_res.cpuAddress), gpuAddress(), index};
+        return {static_cast<std::byte*>(_res.cpuAddress), programAddress(), index};
     }
 
 private:

@@ -74,7 +74,7 @@ TEST_F(IndirectExecution, ARangeIsCutByItsKernelAndThenCalled) {
     const ComputeExecutionRecord record = recordOf(command, steps[0]);
     EXPECT_THAT((Words{record.commands.first, record.commands.last, record.maxRangeKernelThreads}),
                 ElementsAre(5, 9, 1024));
-    EXPECT_EQ(registersOf(command, steps[0]).pointer(2), impl.gpuAddress());
+    EXPECT_EQ(registersOf(command, steps[0]).pointer(2), impl.programAddress());
 }
 
 TEST_F(IndirectExecution, ARangeInGpuMemoryIsReadByThePatchKernelFirst) {

@@ -94,12 +94,12 @@ TEST_F(IndirectExecution, DirectRangesShareOneBatchUntilABarrier) {
     EXPECT_EQ(recordOf(command).tiling.barrierCount, 3);
     EXPECT_EQ(command.usageOf(commands->buffer()), 0x244);
     const RenderSteps calls = stepsOf(command, RenderStep::Kind::Call);
-    EXPECT_EQ(calls[1].target, commands->gpuAddress() - kAperture + 380 + commands->renderLayout().entries.stride);
+    EXPECT_EQ(calls[1].target, commands->programAddress() - kAperture + 380 + commands->renderLayout().entries.stride);
 
     const RenderStep patchUp = test::drawsOf(command)[2];
     EXPECT_THAT(patchUp.words, ElementsAre(0x61C40000, 2, 1, 0));
     EXPECT_THAT(patchUp.state->recordWords(0x02000048), ElementsAre(0x02000048, 0x00200200, 0x17E00000, 0x17E00000, 0));
-    EXPECT_EQ(argumentOf(command, patchUp, 0), commands->gpuAddress());
+    EXPECT_EQ(argumentOf(command, patchUp, 0), commands->programAddress());
     const auto parameters = command.read<RenderPatchUpParameters>(argumentOf(command, patchUp, 1));
     EXPECT_EQ(parameters.isDirectRange, 1);
     EXPECT_EQ(parameters.range, 0x2'00000001);
@@ -123,7 +123,7 @@ TEST_F(IndirectExecution, ARangeInABufferAddsTheRangeStream) {
     const RenderSteps draws = test::drawsOf(command);
     EXPECT_THAT(draws[0].words, ElementsAre(0x61C40000, 2, 1, 0));
     const auto record = command.read<RenderRangeRecord>(argumentOf(command, draws[0], 0) + sizeof(RenderRangeRecord));
-    EXPECT_EQ(record.commands, commands->gpuAddress());
+    EXPECT_EQ(record.commands, commands->programAddress());
     EXPECT_EQ(record.range, range->gpuAddress() + 16);
     EXPECT_EQ(record.callSlot, stepsOf(command, RenderStep::Kind::Call)[2].target + kAperture);
     EXPECT_EQ(command.read<uint32_t>(record.callSlot), 0x28000000);

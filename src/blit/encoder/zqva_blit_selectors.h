@@ -156,7 +156,7 @@ private:
         using Commands = ZQVQ7TFamilyIndirectCommandBuffer;
         const Commands& model = Commands::of(source ? *source : destination);
         const auto positionOf = [](const Commands& commands) {
-            return BufferPosition{&commands.buffer(), commands.gpuAddress()};
+            return BufferPosition{&commands.buffer(), commands.programAddress()};
         };
         const CommandBlit blit{positionOf(Commands::of(destination)),         static_cast<uint32_t>(index),
                                source ? positionOf(model) : BufferPosition(), static_cast<uint32_t>(range.location),

@@ -278,11 +278,11 @@ void IndirectRenderExecution::emit() {
 GpuAddress IndirectRenderExecution::appendToBatch(GpuAddress parameters) {
     RenderIndirectExecutionContextGen4& batch = context_.indirectBatch_;
     if (range_.inBuffer) {
-        return batch.appendRangeInBuffer(commands_.gpuAddress(), parameters, range_.inBuffer->address);
+        return batch.appendRangeInBuffer(commands_.programAddress(), parameters, range_.inBuffer->address);
     }
-    batch.appendDirectRange(commands_.gpuAddress(), parameters, range_.count);
+    batch.appendDirectRange(commands_.programAddress(), parameters, range_.count);
     const auto entry = static_cast<uint32_t>(commands_.renderLayout().entries.offsetOf(range_.first));
-    return commands_.gpuAddress() + entry - VDM::kProgramAddressBias;
+    return commands_.programAddress() + entry - VDM::kProgramAddressBias;
 }
 
 GpuAddress IndirectRenderExecution::emitPatchUpParameters() {
