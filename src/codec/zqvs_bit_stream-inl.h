@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "codec/zqvs_sample_vectors-inl.h"
+#include "codec/zqvs_word_writer.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -66,21 +67,9 @@ ZQV_VECTOR_INLINE uint64_t highWord(Vector<T> vector) {
 template <class T>
 inline constexpr uint64_t kFirstSampleBits = sizeof(T) == 1 ? UINT32_MAX : UINT64_MAX;
 
-class BitWriter {
+class BitWriter : public WordWriter {
 public:
-    explicit BitWriter(uint8_t* bytes) : word_(bytes) {}
-
-    // `bits` has nothing above its `count` lowest, which may be all 64. Widths vary with the picture, so no branch.
-    ZQV_VECTOR_INLINE void put(uint64_t bits, unsigned count) {
-        pending_ |= bits << filled_;
-        storeUnaligned(word_, pending_);
-        const uint64_t overflow = bits >> 1 >> (63 - filled_);
-        filled_ += count;
-        const uint64_t wordsDone = filled_ / 64;
-        word_ += wordsDone * sizeof pending_;
-        pending_ = (pending_ & (wordsDone - 1)) | overflow;
-        filled_ %= 64;
-    }
+    using WordWriter::WordWriter;
 
     template <class T>
     ZQV_VECTOR_INLINE void putVector(Vector<T> fields, Vector<T> mask) {
@@ -98,14 +87,8 @@ public:
         }
     }
 
-    void finish() { storeUnaligned(word_, pending_); }
-
 private:
     ZQV_VECTOR_INLINE void putMasked(uint64_t word, uint64_t mask) { put(packBits(word, mask), hwy::PopCount(mask)); }
-
-    uint8_t* word_;
-    uint64_t pending_ = 0;
-    unsigned filled_ = 0;
 };
 
 class BitReader {

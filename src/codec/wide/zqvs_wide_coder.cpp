@@ -12,6 +12,7 @@
 // clang-format on
 
 #if HWY_TARGET == HWY_AVX3_DL
+#include "codec/wide/zqvs_wide_long_samples.h"
 #include "codec/wide/zqvs_wide_quarters.h"
 #endif
 
@@ -21,7 +22,10 @@ namespace {
 
 #if HWY_TARGET == HWY_AVX3_DL
 
-/// Signed and floating-point numbers need more care than the lossy form takes here.
+template <CodecClass kClass>
+constexpr bool kHasQuarters = sizeof(LaneOf<kClass>) == 1;
+
+/// Signed and floating-point numbers need more care than the lossy form takes here, and longer ones more bits.
 template <CodecClass kClass>
 std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
     using enum eZQVTextureFormatComponentType;
@@ -37,27 +41,27 @@ HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>&
                                                        const std::optional<WideQuarters<kClass>>& quarters,
                                                        uint8_t* data) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    constexpr uint32_t kAllFlat = Mode::Flat * 0x01010101;
-    if (search.modes[subblock] == kAllFlat) {
-        const uint32_t base = search.bases[subblock];
+    if (search.isConstant(subblock)) {
+        const auto base = search.packedBase(subblock);
         std::memcpy(data, &base, kInfo.constantBytes);
         return StoredSubblock{kInfo.constantCode, kInfo.constantBytes};
     }
     const size_t bytes = kInfo.bytesForBits(kInfo.headBits + search.bitCount(subblock));
     if (format.lossy && bytes > budget) {
-        if (!quarters) {
-            return std::nullopt;
+        if constexpr (kHasQuarters<kClass>) {
+            if (quarters) {
+                const uint8_t fallbacks = quarters->compress(search.samples[subblock], data);
+                return StoredSubblock{static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
+            }
         }
-        const uint8_t fallbacks = quarters->compress(search.samples[subblock], data);
-        return StoredSubblock{static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
+        return std::nullopt;
     }
     if (bytes >= kInfo.rawBytes) {
         SampleMover<kClass>::writeRaw(search.samples[subblock], data);
         return StoredSubblock{kInfo.rawCode, kInfo.rawBytes};
     }
-    const StreamFront<kClass> front(search, subblock);
-    writeLosslessStream(search, subblock, front, budget, data);
-    return StoredSubblock{static_cast<uint8_t>(front.header | kInfo.sizeCode(bytes)), bytes};
+    const uint8_t modeInHeader = writeLosslessStream(search, subblock, budget, data);
+    return StoredSubblock{static_cast<uint8_t>(modeInHeader | kInfo.sizeCode(bytes)), bytes};
 }
 
 /// The trials and the choice take all subblocks of a group before any is stored, so that the steps of each overlap.
@@ -148,7 +152,7 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
 
         // Form by form, so that the processor seldom guesses wrong. What it need not guess, it would have to wait for.
         unsigned done = 0;
-        const auto write = [&](unsigned i, const WideSubblock<uint8_t>& samples) HWY_ATTR {
+        const auto write = [&](unsigned i, const WideSubblock<LaneOf<kClass>>& samples) HWY_ATTR {
             mover.writeRows(samples, rows + grid.offsetOf(macroblock.positions[first + i]));
             done |= 1u << i;
         };
@@ -160,8 +164,10 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         for (unsigned i : group.with(SubblockForm::Verbatim)) {
             write(i, mover.readRaw(group.data[i]));
         }
-        for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
-            write(i, quarters->decompress(headers[first + i], group.data[i]));
+        if constexpr (kHasQuarters<kClass>) {
+            for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
+                write(i, quarters->decompress(headers[first + i], group.data[i]));
+            }
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~done)) {
             const SubblockWalk walk(macroblock, stride);
@@ -184,6 +190,10 @@ const WideCoder* wideCoderFor(CodecClass pixelClass) {
         case CodecClass::R8: return &kCoder<CodecClass::R8>;
         case CodecClass::RG8: return &kCoder<CodecClass::RG8>;
         case CodecClass::RGBA8: return &kCoder<CodecClass::RGBA8>;
+        case CodecClass::R16: return &kCoder<CodecClass::R16>;
+        case CodecClass::RG16: return &kCoder<CodecClass::RG16>;
+        case CodecClass::RGBA16: return &kCoder<CodecClass::RGBA16>;
+        case CodecClass::RGB10A2: return &kCoder<CodecClass::RGB10A2>;
         default: return nullptr;
     }
 }

@@ -36,6 +36,35 @@ HWY_INLINE Wide<uint8_t> repeatLowBytes(Wide<uint32_t> words) {
     return lookUp(as<uint8_t>(words), load(kLowBytes));
 }
 
+/// The way back from a predictor's residuals, which lie by slot.
+template <CodecClass kClass, class T = LaneOf<kClass>>
+HWY_INLINE WideSubblock<T> rebuildSamples(const WideSubblock<T>& residuals, Wide<T> mode, Wide<T> base,
+                                          unsigned slopes) {
+    // The first sample's residual lies in the slot of the root, which adds nothing to a sum.
+    using Word = SampleWord<T>;
+    auto slots = as<Word>(residuals);
+    constexpr unsigned kVector = kRootPlace<T> / kWideLanes<Word>, kLane = kRootPlace<T> % kWideLanes<Word>;
+    slots[0] = hn::IfThenElse(lanes<Word>(1), permute(slots[kVector], splat<Word>(kLane)), slots[0]);
+    slots[kVector] = hn::IfThenZeroElse(lanes<Word>(uint64_t{1} << kLane), slots[kVector]);
+    // Two rounds, with parents and with grandparents, sum the four levels of the tree.
+    WideSubblock<T> sums = as<T>(slots);
+    sums = sums + as<T>(take(as<Word>(sums), kParentPlaces<T>));
+    sums = sums + as<T>(take(as<Word>(sums), kGrandparentPlaces<T>));
+
+    const auto isSum = hn::TestBit(mode, splat<T>(Mode::Neighbor));  // or `Flat`, with nothing to sum
+    const auto isDecorrelated = hn::TestBit(mode, splat<T>(Mode::kDecorrelated));
+    WideSubblock<T> samples;
+    ZQV_UNROLL
+    for (unsigned i = 0; i < samples.size(); ++i) {
+        samples[i] = hn::IfThenElse(isSum, sums[i], residuals[i]) + base;
+        samples[i] += hn::IfThenElseZero(isDecorrelated, referenceOf<kClass>(samples[i]));
+    }
+    if constexpr (kInfoOf<kClass>.triesPlane) {
+        samples = samples + planeOf<kClass>(slopes);
+    }
+    return samples;
+}
+
 /// The bytes of a stored subblock, to take fields from.
 template <size_t kCapacity>
 class StoredBytes {
@@ -151,31 +180,8 @@ public:
     HWY_INLINE WideSubblock<uint8_t> decompress(unsigned subblock, const uint8_t* stream, unsigned size) const {
         const WideSubblock<uint8_t> residuals = readResiduals(subblock, stream, size);
 
-        // The first sample's residual lies in the slot of the root, which adds nothing to a sum.
-        auto slots = as<uint32_t>(residuals);
-        constexpr unsigned kVector = kRootPlace<uint8_t> / kWideLanes<uint32_t>;
-        const auto isFirst = lanes<uint32_t>(1),
-                   isRoot = lanes<uint32_t>(1u << kRootPlace<uint8_t> % kWideLanes<uint32_t>);
-        slots[0] = hn::IfThenElse(isFirst, permute(slots[kVector], splat<uint32_t>(kRootPlace<uint8_t>)), slots[0]);
-        slots[kVector] = hn::IfThenZeroElse(isRoot, slots[kVector]);
-        // Two rounds, with parents and with grandparents, sum the four levels of the tree.
-        WideSubblock<uint8_t> sums = as<uint8_t>(slots);
-        sums = sums + as<uint8_t>(take(as<uint32_t>(sums), kParentPlaces<uint8_t>));
-        sums = sums + as<uint8_t>(take(as<uint32_t>(sums), kGrandparentPlaces<uint8_t>));
-
-        const Wide<uint8_t> mode = modes_.repeat(subblock), base = bases_.repeat(subblock);
-        const auto isSum = hn::TestBit(mode, splat<uint8_t>(Mode::Neighbor));  // or `Flat`, with nothing to sum
-        const auto isDecorrelated = hn::TestBit(mode, splat<uint8_t>(Mode::kDecorrelated));
-        WideSubblock<uint8_t> samples;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < samples.size(); ++i) {
-            samples[i] = hn::IfThenElse(isSum, sums[i], residuals[i]) + base;
-            samples[i] += hn::IfThenElseZero(isDecorrelated, referenceOf<kClass>(samples[i]));
-        }
-        if constexpr (kInfo.triesPlane) {
-            samples = samples + planeOf<kClass>(slopes_[subblock] & 0xFF);
-        }
-        return samples;
+        return rebuildSamples<kClass>(residuals, modes_.repeat(subblock), bases_.repeat(subblock),
+                                      kInfo.triesPlane ? slopes_[subblock] & 0xFF : 0);
     }
 
 private:
@@ -224,7 +230,7 @@ private:
         for (unsigned i = 0; i < residuals.size(); ++i) {
             residuals[i] = ((bytes.takeFields(regions, fieldsAt, i) & mask) ^ sign) - excess;
         }
-        residuals[0] = as<uint8_t>(hn::IfThenZeroElse(lanes<uint32_t>(1), as<uint32_t>(residuals[0])));
+        residuals[0] = withoutFirst(residuals[0]);
         return residuals;
     }
 

@@ -53,6 +53,9 @@ constexpr Table<T> makePerComponent(Value valueOf) {
 template <class T>
 inline constexpr unsigned kLaneBits = 8 * sizeof(T);
 
+template <CodecClass kClass>
+inline constexpr auto kCompBits =
+    makePerComponent<LaneOf<kClass>>([](unsigned c) { return kInfoOf<kClass>.compBits[c]; });
 /// Below each component, in its lane.
 template <CodecClass kClass>
 inline constexpr auto kUnusedBits = makePerComponent<LaneOf<kClass>>(
@@ -60,6 +63,16 @@ inline constexpr auto kUnusedBits = makePerComponent<LaneOf<kClass>>(
 template <CodecClass kClass>
 inline constexpr auto kValueMask =
     makePerComponent<LaneOf<kClass>>([](unsigned c) { return ~lowOnes(kUnusedBits<kClass>[c]); });
+
+/// The same for one sample.
+template <CodecClass kClass>
+inline constexpr uint64_t kValueBits = [] {
+    uint64_t bits = 0;
+    for (unsigned c = 0; c < kMaxComponents; ++c) {
+        bits |= uint64_t{kValueMask<kClass>[c]} << c * kLaneBits<LaneOf<kClass>>;
+    }
+    return bits;
+}();
 
 template <CodecClass kClass>
 inline constexpr bool kFillsLanes = std::ranges::all_of(
@@ -101,6 +114,23 @@ inline constexpr SampleOrder<T, Unit> kOrdersInPieces[] = {
 };
 template <class T, class Unit>
 inline constexpr SampleOrder<T, Unit> kRawOrder([](unsigned sample) { return sample; });
+
+/// Each two fields as one. A field has nothing above its width.
+template <class T, class Pair>
+HWY_INLINE Wide<Pair> joinPairs(Wide<T> fields, Wide<Pair> lowerWidths) {
+    static_assert(sizeof(Pair) == 2 * sizeof(T));
+    const auto pairs = as<Pair>(fields), lowerHalf = splat<Pair>(lowOnes(kLaneBits<T>));
+    return (pairs & lowerHalf) | hn::ShiftRight<kLaneBits<T>>(pairs) << lowerWidths;
+}
+
+/// The fields of each sample as one.
+template <class T>
+HWY_INLINE Wide<SampleWord<T>> joinComponents(Wide<T> fields, Wide<T> widths) {
+    using Pair = hwy::UnsignedFromSize<2 * sizeof(T)>;
+    const auto firstWidths = as<Pair>(widths) & splat<Pair>(lowOnes(kLaneBits<T>));
+    const auto pairWidths = as<SampleWord<T>>(sumOfPairs(widths)) & splat<SampleWord<T>>(lowOnes(kLaneBits<Pair>));
+    return joinPairs(joinPairs(fields, firstWidths), pairWidths);
+}
 
 /// The bits of each lane that a field of `width` bits covers.
 template <CodecClass kClass, class T = LaneOf<kClass>>
@@ -148,7 +178,7 @@ public:
     }
 
     HWY_INLINE void writeRows(const WideSubblock<T>& samples, uint8_t* rows) const {
-        const Packed packed = take(as<Unit>(samples), order_.packing);
+        const Packed packed = pack(samples, order_);
         if constexpr (kPieceBytes == 32) {  // two pieces a vector
             for (unsigned i = 0; i < kPieces; i += 2) {
                 const auto bytes = as<uint8_t>(packed[i / 2]);
@@ -170,7 +200,7 @@ public:
         return unpack(packed, kRawOrder<T, Unit>);
     }
     HWY_INLINE static void writeRaw(const WideSubblock<T>& samples, uint8_t* data) {
-        const Packed packed = take(as<Unit>(samples), kRawOrder<T, Unit>.packing);
+        const Packed packed = pack(samples, kRawOrder<T, Unit>);
         std::memcpy(data, &packed, kInfoOf<kClass>.rawBytes);
     }
 
@@ -187,14 +217,37 @@ private:
 
     HWY_INLINE static WideSubblock<T> unpack(const Packed& packed, const Order& order) {
         WideSubblock<T> samples = as<T>(take(packed, order.unpacking));
-        if constexpr (Order::kUnitsPerWord > 1) {
-            ZQV_UNROLL
-            for (Wide<T>& vector : samples.vectors) {
+        ZQV_UNROLL
+        for (Wide<T>& vector : samples.vectors) {
+            if constexpr (!kFillsLanes<kClass>) {
+                vector = as<T>(bitsAt(load(kBitsOfLanes), as<uint64_t>(vector)));
+            }
+            if constexpr (Order::kUnitsPerWord > 1) {
                 vector &= load(kValueMask<kClass>);
             }
         }
         return samples;
     }
+
+    HWY_INLINE static Packed pack(WideSubblock<T> samples, const Order& order) {
+        if constexpr (!kFillsLanes<kClass>) {
+            ZQV_UNROLL
+            for (Wide<T>& vector : samples.vectors) {
+                vector = as<T>(joinComponents(vector >> load(kUnusedBits<kClass>), load(kCompBits<kClass>)));
+            }
+        }
+        return take(as<Unit>(samples), order.packing);
+    }
+
+    /// For each byte, the first of its bits in a sample whose components have no gaps between them.
+    static constexpr auto kBitsOfLanes = makeTable<uint8_t>([](unsigned i) {
+        const unsigned component = i / sizeof(T) % kMaxComponents;
+        unsigned end = i / sizeof(SampleWord<T>) * sizeof(SampleWord<T>) * 8;
+        for (unsigned c = 0; c <= component; ++c) {
+            end += kInfoOf<kClass>.compBits[c];
+        }
+        return (end - kLaneBits<T> + i % sizeof(T) * 8) % 64;
+    });
 
     const Order& order_;
     size_t toSecondPiece_;  ///< And from the third to the fourth

@@ -58,8 +58,11 @@ public:
     Word operator[](unsigned subblock) const { return words_[subblock][0]; }
     /// The first `kTrialSamples` of them.
     HWY_INLINE void storeOne(unsigned subblock, Wide<Word> samples) {
-        static_assert(sizeof words_[0] == kWideQuarterBytes);
-        _mm_store_si128(reinterpret_cast<__m128i*>(words_[subblock].data()), _mm512_castsi512_si128(samples.raw));
+        if constexpr (sizeof(T) == 1) {
+            _mm_store_si128(reinterpret_cast<__m128i*>(&words_[subblock]), _mm512_castsi512_si128(samples.raw));
+        } else {
+            _mm256_store_si256(reinterpret_cast<__m256i*>(&words_[subblock]), _mm512_castsi512_si256(samples.raw));
+        }
     }
 
     HWY_INLINE Wide<T> repeat(unsigned subblock) const { return as<T>(splat<Word>(words_[subblock][0])); }
@@ -220,11 +223,22 @@ public:
         }
     }
 
+    /// Only a flat component has no residuals, and only a decorrelated one can be flat and yet vary.
+    bool isConstant(unsigned subblock) const {
+        return modes[subblock] == static_cast<Word>(Mode::Flat * (~Word{0} / lowOnes(kLaneBits<T>)));
+    }
+    /// The chosen bases without gaps between them.
+    uint64_t packedBase(unsigned subblock) const { return _pext_u64(bases[subblock], kValueBits<kClass>); }
+
     /// The bits of the stream behind its head.
     unsigned bitCount(unsigned subblock) const { return sumOfLanes<T>(costs_[subblock]); }
 
     /// Each region's, in its quarter.
     HWY_INLINE Wide<T> regionWidths(unsigned subblock) const { return regionWidths_[subblock * sizeof(T)]; }
+    unsigned regionSampleBits(unsigned subblock, unsigned region) const {
+        const auto* quarters = reinterpret_cast<const uint8_t*>(&regionWidths_[subblock * sizeof(T)]);
+        return sumOfLanes<T>(loadUnaligned<Word>(quarters + region * kWideQuarterBytes));
+    }
 
     // Known after the trials.
     WideSubblock<T> samples[kGroupSubblocks];

@@ -15,21 +15,6 @@ constexpr uint32_t fieldBits(const PerComponent<uint8_t>& widths) {
     return lowOnes(widths[0]) | lowOnes(widths[1]) << 8 | lowOnes(widths[2]) << 16 | lowOnes(widths[3]) << 24;
 }
 
-/// Each two fields as one. A field has nothing above its width.
-template <class T, class Pair>
-HWY_INLINE Wide<Pair> joinPairs(Wide<T> fields, Wide<Pair> lowerWidths) {
-    static_assert(sizeof(Pair) == 2 * sizeof(T));
-    const auto pairs = as<Pair>(fields), lowerHalf = splat<Pair>(lowOnes(kLaneBits<T>));
-    return (pairs & lowerHalf) | hn::ShiftRight<kLaneBits<T>>(pairs) << lowerWidths;
-}
-
-/// The fields of each sample as one.
-HWY_INLINE Wide<uint32_t> joinComponents(Wide<uint8_t> fields, Wide<uint8_t> widths) {
-    const auto firstWidths = as<uint16_t>(widths) & splat<uint16_t>(0xFF);
-    const auto pairWidths = as<uint32_t>(sumOfPairs(widths)) & splat<uint32_t>(0xFFFF);
-    return joinPairs(joinPairs(fields, firstWidths), pairWidths);
-}
-
 /// The two words of each quarter as one of 128 bits. `bits` are those of a word.
 HWY_INLINE Wide<uint64_t> joinQuarters(Wide<uint64_t> words, Wide<uint64_t> bits) {
     const Wide<uint64_t> second = hn::InterleaveUpper(kWide<uint64_t>, words, words);
@@ -47,7 +32,7 @@ struct StreamFront {
         const uint32_t modes = search.modes[subblock];
         const uint64_t head = _pext_u32(modes, fieldBits(kInfo.modeBits)) |
                               _pext_u32(search.widthCodes[subblock], fieldBits(kInfo.widthCodeBits)) << kWidthCodesAt |
-                              uint64_t{search.bases[subblock] & fieldBits(kInfo.compBits)} << kBasesAt;
+                              search.packedBase(subblock) << kBasesAt;
         header = static_cast<uint8_t>(head << (8 - kInfo.headerModeBits));
 
         constexpr uint32_t kEachByte = 0x01010101;
@@ -88,26 +73,35 @@ HWY_INLINE Wide<uint8_t> writeFront(const StreamFront<kClass>& front, unsigned s
     return {_mm512_zextsi128_si512(_mm_shuffle_epi8(bytes, indices))};
 }
 
+/// Clears the anchor's slot in the first vector of a subblock.
+template <class T>
+HWY_INLINE Wide<T> withoutFirst(Wide<T> samples) {
+    using Word = SampleWord<T>;
+    return as<T>(hn::IfThenZeroElse(lanes<Word>(1), as<Word>(samples)));
+}
+
 /// The chosen trials' residuals as the stream holds them, but for the anchor's, which is zero.
-template <CodecClass kClass>
-HWY_INLINE WideSubblock<uint8_t> residualFields(const WideSearch<kClass>& search, unsigned subblock,
-                                                Wide<uint8_t> width) {
-    const Wide<uint8_t> chosen = search.chosenTrials.repeat(subblock);
-    const auto takesSecond = hn::TestBit(chosen, splat<uint8_t>(kMaxComponents));
-    const auto takesThird = hn::TestBit(chosen, splat<uint8_t>(2 * kMaxComponents));
+template <CodecClass kClass, class T = LaneOf<kClass>>
+HWY_INLINE WideSubblock<T> residualFields(const WideSearch<kClass>& search, unsigned subblock, Wide<T> width) {
+    const Wide<T> chosen = search.chosenTrials.repeat(subblock);
+    const auto takesSecond = hn::TestBit(chosen, splat<T>(kMaxComponents));
+    const auto takesThird = hn::TestBit(chosen, splat<T>(2 * kMaxComponents));
     // A reduced region fits without the offset, and is stored without it.
-    const Wide<uint8_t> offset =
+    const Wide<T> offset =
         hn::IfThenElseZero(width == search.widths.repeat(subblock), search.offsets.repeat(subblock));
-    const Wide<uint8_t> mask = fieldMask<kClass>(width);
+    const Wide<T> mask = fieldMask<kClass>(width);
     const auto& residuals = search.residuals[subblock];
-    WideSubblock<uint8_t> fields;
+    WideSubblock<T> fields;
     ZQV_UNROLL
     for (unsigned i = 0; i < fields.size(); ++i) {
-        const Wide<uint8_t> chosenResiduals =
+        const Wide<T> chosenResiduals =
             hn::IfThenElse(takesThird, residuals[2][i], hn::IfThenElse(takesSecond, residuals[1][i], residuals[0][i]));
         fields[i] = (chosenResiduals + offset) & mask;
+        if constexpr (!kFillsLanes<kClass>) {
+            fields[i] = fields[i] >> load(kUnusedBits<kClass>);
+        }
     }
-    fields[0] = as<uint8_t>(hn::IfThenElseZero(lanes<uint32_t>(~uint64_t{1}), as<uint32_t>(fields[0])));
+    fields[0] = withoutFirst(fields[0]);
     return fields;
 }
 
@@ -166,10 +160,12 @@ HWY_INLINE PackedResiduals packAny(const WideSubblock<uint8_t>& fields, Wide<uin
                   closeGaps(as<uint8_t>(regions[1]), isUsed(1)));
 }
 
-/// Writes `budget` bytes: the stream, and zeros behind it.
+/// Writes `budget` bytes: the stream, and zeros behind it. Returns the mode bits that travel in the header.
 template <CodecClass kClass>
-HWY_INLINE void writeLosslessStream(const WideSearch<kClass>& search, unsigned subblock,
-                                    const StreamFront<kClass>& front, unsigned budget, uint8_t* data) {
+    requires(sizeof(LaneOf<kClass>) == 1)
+HWY_INLINE uint8_t writeLosslessStream(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
+                                       uint8_t* data) {
+    const StreamFront<kClass> front(search, subblock);
     const Wide<uint8_t> width = search.regionWidths(subblock);
     const WideSubblock<uint8_t> fields = residualFields(search, subblock, width);
     const Wide<uint16_t> pairBits = sumOfPairs(width);
@@ -191,6 +187,7 @@ HWY_INLINE void writeLosslessStream(const WideSearch<kClass>& search, unsigned s
         storeFirst(as<uint8_t>(shiftIn(high, wordsBefore(high, low), shift)), left - kWideBytes,
                    data + start / 8 + kWideBytes);
     }
+    return front.header;
 }
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE

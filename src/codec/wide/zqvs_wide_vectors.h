@@ -198,13 +198,13 @@ HWY_INLINE Wide<T> bitLength(Wide<T> value) {
         return hn::IfThenElse(hn::MaskFromVec(value), splat<uint8_t>(8),
                               permute(load(kLengths), load(kLengths, 1), value));
     } else {
-        const auto words = as<uint32_t>(value), lowHalves = splat<uint32_t>(0xFFFF);
-        const auto high = leadingZeros(words | lowHalves), low = leadingZeros(words & lowHalves);
-        return as<T>(splat<uint32_t>(16 << 16 | 32) - (hn::ShiftLeft<16>(high) | low));
+        const auto length = as<uint16_t>(bitLength(as<uint8_t>(value)));
+        const auto high = hn::ShiftRight<8>(length), low = length & splat<uint16_t>(0xFF);
+        return hn::IfThenElse(isZero(high), low, high + splat<uint16_t>(8));
     }
 }
 
-/// The first `count` bytes, or all if there are fewer, and zeros. Touches no others.
+/// The first `count` bytes, or all if there are fewer, and zeros. Touches no others. `count` fits a byte.
 HWY_INLINE Wide<uint8_t> loadFirst(const uint8_t* data, unsigned count) {
     return {_mm512_maskz_loadu_epi8(_bzhi_u64(~uint64_t{0}, count), data)};
 }
@@ -256,10 +256,6 @@ HWY_INLINE Wide<T> repeatFirst(Wide<T> vector) {
     } else {
         return {_mm512_broadcastq_epi64(first)};
     }
-}
-
-HWY_INLINE Wide<uint32_t> leadingZeros(Wide<uint32_t> vector) {
-    return {_mm512_lzcnt_epi32(vector.raw)};
 }
 
 HWY_INLINE Wide<uint8_t> loadHalves(const void* first, const void* second) {

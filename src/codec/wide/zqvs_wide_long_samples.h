@@ -1,0 +1,239 @@
+// The lossless streams of classes with sixteen-bit lanes. A sample may have 64 bits there, so it goes into the stream
+// through an ordinary register, and comes back a region at a time, as a vector of its own.
+#pragma once
+
+#include "codec/wide/zqvs_wide_reader.h"
+#include "codec/zqvs_word_writer.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
+
+/// One in each of a sample's lanes.
+inline constexpr uint64_t kEachLane = 0x0001000100010001;
+
+/// The low bits of each lane, as many as its component's field has.
+constexpr uint64_t laneFieldBits(const PerComponent<uint8_t>& widths) {
+    uint64_t bits = 0;
+    for (unsigned c = 0; c < kMaxComponents; ++c) {
+        bits |= uint64_t{lowOnes(widths[c])} << c * kLaneBits<uint16_t>;
+    }
+    return bits;
+}
+
+inline constexpr size_t kMostStreamBytes = 256;
+
+template <CodecClass kClass>
+    requires(sizeof(LaneOf<kClass>) == 2)
+HWY_INLINE uint8_t writeLosslessStream(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
+                                       uint8_t* data) {
+    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
+    for (size_t i = 0; i < sizeof stream; i += kWideBytes) {
+        hn::Store(hn::Zero(kWide<uint8_t>), kWide<uint8_t>, stream + i);
+    }
+    WordWriter writer(stream);
+    const uint64_t modes = search.modes[subblock];
+    const uint64_t modeFields = _pext_u64(modes, laneFieldBits(kInfo.modeBits));
+    writer.put(modeFields >> kInfo.headerModeBits, sumOf(kInfo.modeBits) - kInfo.headerModeBits);
+    writer.put(_pext_u64(search.widthCodes[subblock], laneFieldBits(kInfo.widthCodeBits)), sumOf(kInfo.widthCodeBits));
+    writer.put(0, kInfo.paddingBits);
+    writer.put(search.packedBase(subblock), sumOf(kInfo.compBits));
+    const uint64_t reductionMask = (modes / Mode::kHasReductions & kEachLane) * 0xFF;
+    writer.put(_pext_u64(search.reductions[subblock], reductionMask), std::popcount(reductionMask));
+    const uint64_t offsetMask = search.offsetMasks[subblock];
+    writer.put(_pext_u64(search.offsets[subblock], offsetMask), std::popcount(offsetMask));
+    if constexpr (kInfo.triesPlane) {
+        const bool isPlane = (modes & Mode::kTypeMask) == Mode::Plane;
+        writer.put(isPlane ? search.slopes[subblock] : 0, isPlane ? kInfo.compBits[0] : 0);
+    }
+
+    const Wide<uint16_t> width = search.regionWidths(subblock);
+    const WideSubblock<uint16_t> fields = residualFields(search, subblock, width);
+    alignas(kWideBytes) uint64_t samples[kRegions][kRegions][2];  // by vector and region
+    ZQV_UNROLL
+    for (unsigned i = 0; i < fields.size(); ++i) {
+        hn::Store(joinComponents(fields[i], width), kWide<uint64_t>, samples[i][0]);
+    }
+    for (unsigned region = 0; region < kRegions; ++region) {
+        const unsigned bits = search.regionSampleBits(subblock, region);
+        for (unsigned i = 0; i < kRegions; ++i) {
+            const auto [first, second] = samples[i][region];
+            const unsigned firstBits = region == 0 && i == 0 ? 0 : bits;  // the anchor has no residual
+            if (bits <= 32) {
+                writer.put(first | second << firstBits, firstBits + bits);
+            } else {
+                writer.put(first, firstBits);
+                writer.put(second, bits);
+            }
+        }
+    }
+    writer.finish();
+    for (size_t done = 0; done < budget; done += kWideBytes) {
+        storeFirst(hn::Load(kWide<uint8_t>, stream + done), std::min<size_t>(budget - done, kWideBytes), data + done);
+    }
+    return static_cast<uint8_t>(modeFields << (8 - kInfo.headerModeBits));
+}
+
+template <CodecClass kClass>
+    requires(sizeof(LaneOf<kClass>) == 2)
+class StreamFields<kClass> {
+public:
+    HWY_INLINE unsigned read(unsigned first, const uint8_t* const* streams, const uint32_t* sizes,
+                             const uint8_t* headers) {
+        unsigned valid = 0;
+        for (unsigned i = 0; i < kReadTogether; ++i) {
+            valid |= (sizes[i] != 0 && readOne(front_[first + i], streams[i], sizes[i], headers[i])) << i;
+        }
+        return valid;
+    }
+
+    HWY_INLINE WideSubblock<uint16_t> decompress(unsigned subblock, const uint8_t*, unsigned) const {
+        const Front& front = front_[subblock];
+        std::array<Wide<uint16_t>, kRegions> regions;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kRegions; ++i) {
+            regions[i] = readRegion(front, i);
+        }
+        // Each quarter of a region's vector belongs into the region's quarter of another.
+        const auto bySlot = transposeQuarters(regions.data());
+        return rebuildSamples<kClass>({withoutFirst(bySlot[0]), bySlot[1], bySlot[2], bySlot[3]},
+                                      as<uint16_t>(splat<uint64_t>(front.modes)),
+                                      as<uint16_t>(splat<uint64_t>(front.base)), front.slopes);
+    }
+
+private:
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    /// Of a sample, so that any 64 bits from a whole byte on hold it.
+    static constexpr unsigned kMostSampleBits = 57;
+
+    /// What a stream holds before its residuals. A lane is a component's.
+    struct Front {
+        uint64_t modes;
+        uint64_t width;
+        uint64_t base;
+        uint64_t offset;      ///< As a field
+        uint64_t offsetMask;  ///< The field's bits
+        unsigned slopes = 0;
+        uint64_t regionWidths[kRegions];
+        unsigned starts[kRegions];  ///< In bits
+        alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
+    };
+
+    struct FieldReader {
+        HWY_INLINE uint64_t take(uint64_t mask) {
+            const unsigned shift = position % 8;
+            const uint64_t low = loadUnaligned<uint64_t>(bytes + position / 8) >> shift;
+            const uint64_t high = loadUnaligned<uint64_t>(bytes + position / 8 + 1) << (8 - shift);
+            position += std::popcount(mask);
+            return _pdep_u64(low | high, mask);
+        }
+
+        const uint8_t* bytes;
+        unsigned position = 0;
+    };
+
+    /// False if the stream is damaged, or has something that no encoder here writes.
+    static HWY_INLINE bool readOne(Front& front, const uint8_t* data, unsigned size, uint8_t header) {
+        for (unsigned done = 0; done < size + kWideBytes; done += kWideBytes) {
+            hn::Store(loadFirst(data + done, size > done ? size - done : 0), kWide<uint8_t>, front.stream + done);
+        }
+        FieldReader reader{front.stream};
+        const uint64_t modeBits = reader.take(lowBits(sumOf(kInfo.modeBits) - kInfo.headerModeBits));
+        const uint64_t modes = _pdep_u64(modeBits << kInfo.headerModeBits | header >> (8 - kInfo.headerModeBits),
+                                         laneFieldBits(kInfo.modeBits)) |
+                               kAbsentModes;
+        const uint64_t isFlat = modes & modes >> 1 & kEachLane;
+        const uint64_t widthCodes = reader.take(laneFieldBits(kInfo.widthCodeBits));
+        const uint64_t width = (widthCodes + kEachLane) & ~(isFlat * 0xFFFF);
+        reader.position += kInfo.paddingBits;
+        front.modes = modes;
+        front.width = width;
+        front.base = reader.take(kValueBits<kClass>);
+        const uint64_t reductions = reader.take((modes / Mode::kHasReductions & kEachLane) * 0xFF);
+        const uint64_t fieldBits = hn::GetLane(as<uint64_t>(fieldMask<kClass>(as<uint16_t>(splat<uint64_t>(width)))));
+        front.offsetMask = fieldBits & (modes / Mode::kHasOffset & kEachLane) * 0xFFFF;
+        front.offset = reader.take(front.offsetMask);
+        if constexpr (kInfo.triesPlane) {
+            const bool isPlane = (modes & Mode::kTypeMask) == Mode::Plane;
+            front.slopes = reader.take(isPlane ? lowBits(kInfo.compBits[0]) : 0);
+        }
+
+        // No lane may fall below zero, which would take its top bit away.
+        constexpr uint64_t kTopBits = kEachLane << 15;
+        uint64_t isPositive = (laneValues(kInfo.compBits) | kTopBits) - width;
+        unsigned position = reader.position, mostBits = 0;
+        for (unsigned i = 0; i < kRegions; ++i) {
+            const uint64_t regionWidth = (width | kTopBits) - (reductions >> 2 * i & 3 * kEachLane);
+            isPositive &= regionWidth;
+            front.regionWidths[i] = regionWidth & ~kTopBits;
+            const unsigned sampleBits = sumOfLanes<uint16_t>(front.regionWidths[i]);
+            position -= i == 0 ? sampleBits : 0;  // the anchor has no residual, but would come first
+            front.starts[i] = position;
+            position += kRegionSamples * sampleBits;
+            mostBits = std::max(mostBits, sampleBits);
+        }
+        return (isPositive & kTopBits) == kTopBits && mostBits <= kMostSampleBits && !isRare(modes) &&
+               kInfo.bytesForBits(position) == size;
+    }
+
+    static HWY_INLINE bool isRare(uint64_t modes) {
+        constexpr uint64_t kNeverTried = [] {
+            PerComponent<uint8_t> flags{};
+            for (unsigned c = 0; c < kMaxComponents; ++c) {
+                flags[c] = kInfo.triesDecorrelated[c] ? 0 : Mode::kDecorrelated;
+            }
+            return laneValues(flags);
+        }();
+        const uint64_t isNeighbor = modes & ~(modes >> 1) & kEachLane, isPlane = modes >> 1 & ~modes & kEachLane;
+        const uint64_t isOddDifference = (modes & kNeverTried) | (modes / Mode::kDecorrelated & isNeighbor);
+        return (isOddDifference | (kInfo.triesPlane ? 0 : isPlane)) != 0;
+    }
+
+    /// The residuals of a region's eight samples.
+    static HWY_INLINE Wide<uint16_t> readRegion(const Front& front, unsigned region) {
+        static constexpr auto kSample = makeTable<uint16_t>([](unsigned i) { return i / kMaxComponents; });
+        static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
+        static constexpr auto kUpperBytes = makeTable<uint8_t>([](unsigned i) { return i % 2 * 8; });
+        const uint64_t widths = front.regionWidths[region];
+        const unsigned start = front.starts[region];
+        const auto inBothBytes = splat<uint16_t>(0x0101);
+        const Wide<uint16_t> bit = load(kSample) * splat<uint16_t>(sumOfLanes<uint16_t>(widths)) + splat<uint16_t>(start % 8);
+        const Wide<uint8_t> byte = as<uint8_t>(hn::ShiftRight<3>(bit) * inBothBytes) + load(kByteOfWord);
+        const auto words =
+            as<uint64_t>(permute(hn::LoadU(kWide<uint8_t>, front.stream + start / 8), byte));
+        // The sums of the widths before each component.
+        const auto fieldsAt = as<uint16_t>(splat<uint64_t>(widths * (kEachLane & ~uint64_t{1})));
+        const Wide<uint16_t> position = ((bit & splat<uint16_t>(7)) + fieldsAt) * inBothBytes;
+        Wide<uint16_t> field = as<uint16_t>(bitsAt(as<uint8_t>(position) + load(kUpperBytes), words));
+        if constexpr (!kFillsLanes<kClass>) {
+            field = field << load(kUnusedBits<kClass>);
+        }
+        const Wide<uint16_t> width = as<uint16_t>(splat<uint64_t>(widths)), mask = fieldMask<kClass>(width);
+        const Wide<uint16_t> offset =
+            signExtend(as<uint16_t>(splat<uint64_t>(front.offset)), as<uint16_t>(splat<uint64_t>(front.offsetMask)));
+        const auto isReduced = width != as<uint16_t>(splat<uint64_t>(front.width));
+        return signExtend(field & mask, mask) - hn::IfThenZeroElse(isReduced, offset);
+    }
+
+    /// `mask` has the bits of a field without gaps.
+    static HWY_INLINE Wide<uint16_t> signExtend(Wide<uint16_t> field, Wide<uint16_t> mask) {
+        const Wide<uint16_t> sign = hn::AndNot(hn::ShiftRight<1>(mask), mask);
+        return (field ^ sign) - sign;
+    }
+
+    static constexpr uint64_t laneValues(const PerComponent<uint8_t>& values) {
+        return values[0] | uint64_t{values[1]} << 16 | uint64_t{values[2]} << 32 | uint64_t{values[3]} << 48;
+    }
+    static constexpr uint64_t kAbsentModes = [] {
+        uint64_t modes = 0;
+        for (unsigned c = kInfo.componentCount; c < kMaxComponents; ++c) {
+            modes |= uint64_t{Mode::Flat} << c * kLaneBits<uint16_t>;
+        }
+        return modes;
+    }();
+
+    Front front_[kGroupSubblocks];
+};
+
+}  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
