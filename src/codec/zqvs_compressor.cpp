@@ -42,7 +42,7 @@ bool exists(const CompressorConfig& config) {
 /// Callers go through a picture from left to right, and the processor does not follow so many rows by itself. This is
 /// only a hint, so it may point beyond the rows.
 template <bool kForWriting>
-void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
+[[gnu::always_inline]] inline void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     constexpr uintptr_t kBytesAhead = 128;
     for (unsigned y = 0; y < height; ++y) {
         __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kBytesAhead),
@@ -50,10 +50,11 @@ void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
     }
 }
 
-/// As a rule only the front of a slot is in use.
-void announceSlot(uintptr_t slot, size_t slotBytes) {
-    constexpr size_t kLineBytes = 64, kMostInUse = 512;
-    for (size_t offset = 0; offset < std::min(slotBytes, kMostInUse); offset += kLineBytes) {
+/// As a rule only the front of a slot is in use. To the compiler, a call that only announces does nothing, and can go.
+[[gnu::always_inline]] inline void announceSlot(uintptr_t slot, size_t slotBytes) {
+    constexpr size_t kLineBytes = 64, kShortSlot = 512;
+    const size_t inUse = std::max(slotBytes / 2, std::min(slotBytes, kShortSlot));
+    for (size_t offset = 0; offset < inUse; offset += kLineBytes) {
         __builtin_prefetch(reinterpret_cast<const void*>(slot + offset));
     }
 }

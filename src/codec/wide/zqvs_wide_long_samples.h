@@ -51,7 +51,7 @@ HWY_INLINE uint8_t writeLosslessStream(const WideSearch<kClass>& search, unsigne
     const WideSubblock<uint16_t> fields = residualFields(search, subblock, width);
     alignas(kWideBytes) uint64_t samples[kRegions][kRegions][2];  // by vector and region
     ZQV_UNROLL
-    for (unsigned i = 0; i < fields.size(); ++i) {
+    for (unsigned i = 0; i < kSubblockVectors<uint16_t>; ++i) {
         hn::Store(joinComponents(fields[i], width), kWide<uint64_t>, samples[i][0]);
     }
     for (unsigned region = 0; region < kRegions; ++region) {
@@ -87,12 +87,12 @@ public:
         return valid;
     }
 
-    HWY_INLINE WideSubblock<uint16_t> decompress(unsigned subblock, const uint8_t*, unsigned) const {
+    HWY_INLINE WideSubblock<uint16_t> decompress(unsigned subblock, const uint8_t* stream, unsigned size) const {
         const Front& front = front_[subblock];
         std::array<Wide<uint16_t>, kRegions> regions;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegions; ++i) {
-            regions[i] = readRegion(front, i);
+            regions[i] = readRegion(front, i, stream, size);
         }
         // Each quarter of a region's vector belongs into the region's quarter of another.
         const auto bySlot = transposeQuarters(regions.data());
@@ -116,7 +116,6 @@ private:
         unsigned slopes = 0;
         uint64_t regionWidths[kRegions];
         unsigned starts[kRegions];  ///< In bits
-        alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
     };
 
     struct FieldReader {
@@ -134,10 +133,9 @@ private:
 
     /// False if the stream is damaged, or has something that no encoder here writes.
     static HWY_INLINE bool readOne(Front& front, const uint8_t* data, unsigned size, uint8_t header) {
-        for (unsigned done = 0; done < size + kWideBytes; done += kWideBytes) {
-            hn::Store(loadFirst(data + done, size > done ? size - done : 0), kWide<uint8_t>, front.stream + done);
-        }
-        FieldReader reader{front.stream};
+        alignas(kWideBytes) uint8_t start[kWideBytes];  // which holds all that comes before the residuals
+        hn::Store(loadFirst(data, size), kWide<uint8_t>, start);
+        FieldReader reader{start};
         const uint64_t modeBits = reader.take(lowBits(sumOf(kInfo.modeBits) - kInfo.headerModeBits));
         const uint64_t modes = _pdep_u64(modeBits << kInfo.headerModeBits | header >> (8 - kInfo.headerModeBits),
                                          laneFieldBits(kInfo.modeBits)) |
@@ -190,17 +188,18 @@ private:
     }
 
     /// The residuals of a region's eight samples.
-    static HWY_INLINE Wide<uint16_t> readRegion(const Front& front, unsigned region) {
+    static HWY_INLINE Wide<uint16_t> readRegion(const Front& front, unsigned region, const uint8_t* stream,
+                                                unsigned size) {
         static constexpr auto kSample = makeTable<uint16_t>([](unsigned i) { return i / kMaxComponents; });
         static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
         static constexpr auto kUpperBytes = makeTable<uint8_t>([](unsigned i) { return i % 2 * 8; });
         const uint64_t widths = front.regionWidths[region];
         const unsigned start = front.starts[region];
         const auto inBothBytes = splat<uint16_t>(0x0101);
-        const Wide<uint16_t> bit = load(kSample) * splat<uint16_t>(sumOfLanes<uint16_t>(widths)) + splat<uint16_t>(start % 8);
+        const Wide<uint16_t> bit =
+            load(kSample) * splat<uint16_t>(sumOfLanes<uint16_t>(widths)) + splat<uint16_t>(start % 8);
         const Wide<uint8_t> byte = as<uint8_t>(hn::ShiftRight<3>(bit) * inBothBytes) + load(kByteOfWord);
-        const auto words =
-            as<uint64_t>(permute(hn::LoadU(kWide<uint8_t>, front.stream + start / 8), byte));
+        const auto words = as<uint64_t>(permute(loadFirst(stream + start / 8, size - start / 8), byte));
         // The sums of the widths before each component.
         const auto fieldsAt = as<uint16_t>(splat<uint64_t>(widths * (kEachLane & ~uint64_t{1})));
         const Wide<uint16_t> position = ((bit & splat<uint16_t>(7)) + fieldsAt) * inBothBytes;

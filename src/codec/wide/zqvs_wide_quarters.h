@@ -53,7 +53,7 @@ public:
         const Wide<uint8_t> keptMask = lowLaneBits(keptBits);
         WideSubblock<uint8_t> fields;
         ZQV_UNROLL
-        for (unsigned i = 0; i < fields.size(); ++i) {
+        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
             const Wide<uint8_t> kept = shiftRight(samples[i], splat<uint8_t>(droppedBits_)) & keptMask;
             fields[i] = hn::IfThenElse(isFallback, kept, codes[i]);
         }
@@ -190,7 +190,7 @@ private:
         const auto reachesMaximum = hn::AndNot(headroom > lowLaneBits(layout.rangeBits), hasCodes);
         WideSubblock<uint8_t> samples;
         ZQV_UNROLL
-        for (unsigned i = 0; i < samples.size(); ++i) {
+        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
             Wide<uint8_t> aboveBase =
                 hn::IfThenElseZero(isNotZero(codes[i] | base), hn::Min(codes[i] + halfStep, headroom));
             aboveBase = hn::IfThenElse(hn::And(reachesMaximum, codes[i] == topCode), headroom, aboveBase);
@@ -233,7 +233,7 @@ private:
     static HWY_INLINE Wide<uint8_t> firstIndexOf(Wide<uint8_t> value, const WideSubblock<uint8_t>& samples) {
         WideSubblock<uint8_t> found;
         ZQV_UNROLL
-        for (unsigned i = 0; i < found.size(); ++i) {
+        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
             found[i] = hn::IfThenElse(samples[i] == value, load(kSampleIndex, i), splat<uint8_t>(kRegionSamples));
         }
         return foldRegions(found, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
@@ -265,7 +265,7 @@ private:
         const Wide<uint8_t> aboveLowest = hn::IfThenElse(isZero(base), step, base);
         WideSubblock<uint8_t> codes;
         ZQV_UNROLL
-        for (unsigned i = 0; i < codes.size(); ++i) {
+        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
             const Wide<uint8_t> above = samples[i] - base;
             const auto roundsDown = hn::AndNot(samples[i] == aboveLowest, (above & tieMask) == step);
             const Wide<uint8_t> code =

@@ -55,7 +55,7 @@ HWY_INLINE WideSubblock<T> rebuildSamples(const WideSubblock<T>& residuals, Wide
     const auto isDecorrelated = hn::TestBit(mode, splat<T>(Mode::kDecorrelated));
     WideSubblock<T> samples;
     ZQV_UNROLL
-    for (unsigned i = 0; i < samples.size(); ++i) {
+    for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
         samples[i] = hn::IfThenElse(isSum, sums[i], residuals[i]) + base;
         samples[i] += hn::IfThenElseZero(isDecorrelated, referenceOf<kClass>(samples[i]));
     }
@@ -227,7 +227,7 @@ private:
         const StoredBytes<kInfo.rawBytes> bytes(stream, size);
         WideSubblock<uint8_t> residuals;
         ZQV_UNROLL
-        for (unsigned i = 0; i < residuals.size(); ++i) {
+        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
             residuals[i] = ((bytes.takeFields(regions, fieldsAt, i) & mask) ^ sign) - excess;
         }
         residuals[0] = withoutFirst(residuals[0]);

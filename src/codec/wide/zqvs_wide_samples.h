@@ -18,7 +18,9 @@ template <class T>
 using SampleWord = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
 
 template <class T>
-using WideSubblock = WideArray<T, kSubblockSamples * sizeof(SampleWord<T>) / kWideBytes>;
+inline constexpr unsigned kSubblockVectors = kSubblockSamples * sizeof(SampleWord<T>) / kWideBytes;
+template <class T>
+using WideSubblock = WideArray<T, kSubblockVectors<T>>;
 
 /// A sample's number in those vectors.
 template <class T>

@@ -113,7 +113,7 @@ HWY_INLINE WideSubblock<LaneOf<kClass>> planeOf(unsigned slopes) {
     const auto gradientY = splat<uint16_t>((slopes >> kBits ^ kSign) - kSign);
     WideSubblock<T> plane;
     ZQV_UNROLL
-    for (unsigned i = 0; i < plane.size(); ++i) {
+    for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
         plane[i] = as<T>(load(kColumns, i) * gradientX + load(kRows, i) * gradientY) & load(kValueMask<kClass>);
     }
     return plane;
@@ -136,7 +136,7 @@ public:
         const Wide<T> first = as<T>(repeatFirst(as<Word>(pixels[0])));
         fromParent = pixels - as<T>(take(as<Word>(pixels), kParentPlaces<T>));
         ZQV_UNROLL
-        for (unsigned i = 0; i < pixels.size(); ++i) {
+        for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
             fromFirst[i] = pixels[i] - first;
             last[i] =
                 fromFirst[i] - referenceOf<kClass>(fromFirst[i]);  // the differences' residuals: subtracting is linear
@@ -218,7 +218,7 @@ public:
         }
         const auto regionWidths = transposeQuarters(reduction.data());
         ZQV_UNROLL
-        for (unsigned i = 0; i < regionWidths.size(); ++i) {
+        for (unsigned i = 0; i < kRegions; ++i) {
             regionWidths_[first * sizeof(T) + i] = regionWidths[i];
         }
     }
@@ -282,7 +282,7 @@ private:
         for (unsigned i = 0; i < kTrials; ++i) {
             const auto residuals = as<S>(this->residuals[subblock][i]);
             trials[i] = fold(residuals[0], residuals[1]);
-            if constexpr (residuals.size() == 4) {
+            if constexpr (kSubblockVectors<T> == 4) {
                 trials[i] = fold(trials[i], fold(residuals[2], residuals[3]));
             }
         }

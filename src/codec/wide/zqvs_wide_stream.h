@@ -87,13 +87,12 @@ HWY_INLINE WideSubblock<T> residualFields(const WideSearch<kClass>& search, unsi
     const auto takesSecond = hn::TestBit(chosen, splat<T>(kMaxComponents));
     const auto takesThird = hn::TestBit(chosen, splat<T>(2 * kMaxComponents));
     // A reduced region fits without the offset, and is stored without it.
-    const Wide<T> offset =
-        hn::IfThenElseZero(width == search.widths.repeat(subblock), search.offsets.repeat(subblock));
+    const Wide<T> offset = hn::IfThenElseZero(width == search.widths.repeat(subblock), search.offsets.repeat(subblock));
     const Wide<T> mask = fieldMask<kClass>(width);
     const auto& residuals = search.residuals[subblock];
     WideSubblock<T> fields;
     ZQV_UNROLL
-    for (unsigned i = 0; i < fields.size(); ++i) {
+    for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
         const Wide<T> chosenResiduals =
             hn::IfThenElse(takesThird, residuals[2][i], hn::IfThenElse(takesSecond, residuals[1][i], residuals[0][i]));
         fields[i] = (chosenResiduals + offset) & mask;
@@ -129,7 +128,7 @@ struct JoinedRegions {
     HWY_INLINE JoinedRegions(const WideSubblock<uint8_t>& fields, Wide<uint8_t> widths, Wide<uint32_t> sampleBits) {
         const auto bits = as<uint64_t>(sampleBits) & splat<uint64_t>(UINT32_MAX);
         ZQV_UNROLL
-        for (unsigned i = 0; i < halves.size(); ++i) {
+        for (unsigned i = 0; i < 2; ++i) {
             halves[i] = joinQuarters(joinPairs(joinComponents(fields[i], widths), bits), bits + bits);
         }
 

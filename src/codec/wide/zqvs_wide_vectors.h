@@ -91,7 +91,6 @@ HWY_INLINE Wide<T> permute(Wide<T> first, Wide<T> second, Wide<T> indices) {
 /// Several vectors, whose lanes are numbered throughout.
 template <class T, size_t kCount>
 struct WideArray {
-    static constexpr size_t size() { return kCount; }
     HWY_INLINE Wide<T>& operator[](size_t i) { return vectors[i]; }
     HWY_INLINE const Wide<T>& operator[](size_t i) const { return vectors[i]; }
 
@@ -127,9 +126,10 @@ HWY_INLINE WideArray<T, kCount> operator-(WideArray<T, kCount> a, const WideArra
 /// As many lanes as the table has, each the one of that number.
 template <class T, size_t kFrom, size_t kLanes>
 HWY_INLINE auto take(const WideArray<T, kFrom>& from, const Table<T, kLanes>& numbers) {
-    WideArray<T, kLanes / kWideLanes<T>> taken;
+    constexpr unsigned kTaken = kLanes / kWideLanes<T>;
+    WideArray<T, kTaken> taken;
     ZQV_UNROLL
-    for (unsigned i = 0; i < taken.size(); ++i) {
+    for (unsigned i = 0; i < kTaken; ++i) {
         const Wide<T> indices = load(numbers, i);
         if constexpr (kFrom == 1) {
             taken[i] = permute(from[0], indices);
