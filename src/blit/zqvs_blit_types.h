@@ -28,7 +28,7 @@ struct BufferPosition {
     GpuAddress address = 0;
 
     static BufferPosition in(const NYQResource& resource, uint64_t offset) {
-        return {&resource, resource.res().gpuAddress + offset};
+        return {&resource, resource.res().hardwareAddress + offset};
     }
     BufferPosition operator+(uint64_t bytes) const { return {resource, address + bytes}; }
 };

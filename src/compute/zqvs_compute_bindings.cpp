@@ -133,7 +133,7 @@ void ComputeContext::attachResource(uint32_t slot, const TravikNyxelResource* re
         return setBufferOffset(0, slot, attributeStride);
     }
     const _TravikNyxelResource& record = buffer->res();
-    setSlotBase(slot, record.gpuVirtualAddress, record.cpuAddress, record.length);
+    setSlotBase(slot, record.programAddress, record.cpuAddress, record.length);
     setBufferOffset(offset, slot, attributeStride);
     attachResource(slot, buffer);
 }
@@ -161,7 +161,7 @@ void ComputeContext::setHandle(uint32_t slot, uint64_t handle, const TravikNyxel
         return setBuffer_impl(nullptr, 0, slot);
     }
     const _TravikNyxelResource& record = backing->res();
-    setSlotBase(slot, record.gpuVirtualAddress, record.cpuAddress, record.length);
+    setSlotBase(slot, record.programAddress, record.cpuAddress, record.length);
     setBufferOffset(0, slot);
     setSlotAddress(slot, handle);
     attachResource(slot, backing);

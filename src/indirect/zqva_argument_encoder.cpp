@@ -38,7 +38,7 @@ void ZQVQ7TFamilyIndirectArgumentEncoder::store(uint32_t id, uint64_t value) {
 }
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) {
-    store(index, buffer ? buffer->res().gpuVirtualAddress + offset : 0);
+    store(index, buffer ? buffer->res().programAddress + offset : 0);
 }
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::setTexture(const NYQTexture* texture, uint32_t index) {

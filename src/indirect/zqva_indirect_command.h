@@ -27,7 +27,7 @@ protected:
     }
 
     void bindBuffer(IndirectSection<GpuAddress> table, const NYQBuffer* buffer, uint64_t offset, uint32_t index) const {
-        command_.setSlot(table, index, (buffer ? buffer->res().gpuVirtualAddress : 0) + offset);
+        command_.setSlot(table, index, (buffer ? buffer->res().programAddress : 0) + offset);
     }
     int64_t attributeStrideAt(uint32_t index) const {
         const uint32_t stride = command_.slot(layout_.attributeStrides, index, kStaticAttributeStride);

@@ -149,8 +149,8 @@ bool ZQVQ7TFamilyIndirectCommandBuffer::allocateBackingBuffer(Device& device, NY
         !finishInit(_res.initAsView(*_buffer))) {
         return false;
     }
-    _buffer->_res.gpuVirtualAddress += inAperture ? HeapSet::kApertureOffset : 0;
-    _res.gpuVirtualAddress = _buffer->_res.gpuVirtualAddress;
+    _buffer->_res.programAddress += inAperture ? HeapSet::kApertureOffset : 0;
+    _res.programAddress = _buffer->_res.programAddress;
     _res.cpuAddress = _buffer->_res.cpuAddress;
     _res.length = _buffer->_res.length;
     return true;

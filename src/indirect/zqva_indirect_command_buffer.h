@@ -42,7 +42,7 @@ public:
 
     ZQVBuffer& buffer() const { return *_buffer; }
     /// Control streams take the address of `buffer()` instead, which is never in the aperture.
-    GpuAddress programAddress() const { return _res.gpuVirtualAddress; }
+    GpuAddress programAddress() const { return _res.programAddress; }
     bool isInAperture() const { return programAddress() != _buffer->gpuAddress(); }
     IndirectCommandView command(uint32_t index) const {
         return {static_cast<std::byte*>(_res.cpuAddress), programAddress(), index};

@@ -46,7 +46,7 @@ uint16_t tessellationScaleToHalf(float scale) {
 }
 
 GpuAddress patchBufferAddress(const NYQBuffer* buffer, uint32_t offset) {
-    return buffer ? buffer->res().gpuVirtualAddress + offset : IndirectStageArguments::kNoBuffer;
+    return buffer ? buffer->res().programAddress + offset : IndirectStageArguments::kNoBuffer;
 }
 
 /// Of the whole buffer, whatever the draw's offset.
@@ -121,7 +121,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType t
     const auto firstVertex = static_cast<uint32_t>(baseVertex);
     const VDM::Indices indices{
         .type = indexType,
-        .address = indexBuffer.res().gpuVirtualAddress + indexBufferOffset,
+        .address = indexBuffer.res().programAddress + indexBufferOffset,
         .bound = wordsOfBuffer(indexBuffer) - 1,
         .restartEnabled = type == NYQPrimitiveType::LineStrip || type == NYQPrimitiveType::TriangleStrip};
     uint32_t* state = beginVertexDraw(type, firstVertex, baseInstance);
@@ -150,7 +150,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatches(const NYQIndirectPatc
     state = put(state, std::array<uint32_t, 2>{VDM::stateHeader(VDM::kTessellationScale), scale});
 
     const NYQBuffer& factorBuffer = *patches.tessellationFactorBuffer;
-    const VDM::Factors factors{factorBuffer.res().gpuVirtualAddress + patches.tessellationFactorBufferOffset,
+    const VDM::Factors factors{factorBuffer.res().programAddress + patches.tessellationFactorBufferOffset,
                                wordsOfBuffer(factorBuffer), patches.tessellationFactorBufferInstanceStride};
     finishDraw(state, VDM::PatchDraw::make(factors, {patches.patchCount, patches.instanceCount, patches.patchStart,
                                                      patches.baseInstance}));

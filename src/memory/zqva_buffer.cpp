@@ -136,7 +136,7 @@ bool ZQVBuffer::initImplWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece
 }
 
 ZQVBuffer::~ZQVBuffer() {
-    if (_res.gpuAddress != 0) {
+    if (_res.hardwareAddress != 0) {
         emitBufferResourceInfoSignpost("Destroy");
     }
 }
@@ -150,7 +150,7 @@ bool ZQVBuffer::finishCreation(bool succeeded) {
 }
 
 void ZQVBuffer::publishRecord() {
-    _res.gpuVirtualAddress = _res.gpuAddress;
+    _res.programAddress = _res.hardwareAddress;
     _res.length = length();
     _res.kind = TravikResourceKind::Buffer;
     _res.cpuAddress = _res.virtualAddress;
@@ -176,7 +176,7 @@ void ZQVBuffer::emitBufferResourceInfoSignpost(const char* action) const {
                       "Action=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t\t  "
                       "GPUVA=%{public,signpost.description:attribute}llu",
                       _res.globalID, label().c_str(), length(), packedResourceInfo(_res), uint64_t{bufferResourceInfo_},
-                      reinterpret_cast<uint64_t>(this), action, _res.gpuAddress);
+                      reinterpret_cast<uint64_t>(this), action, _res.hardwareAddress);
 }
 
 Ref<NYQTexture> ZQVQ7TFamilyBuffer::newTextureWithDescriptor(const NYQTextureDescriptor& descriptor, uint64_t offset,

@@ -137,7 +137,7 @@ void ZQVQ7TFamilyHeap::emitHeapResourceInfoSignpost(const char* action) const {
                       "Action=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t  "
                       "GPUVA=%{public,signpost.description:attribute}llu",
                       record.globalID, label().c_str(), size(), packedResourceInfo(record), uint64_t{0},
-                      reinterpret_cast<uint64_t>(this), action, record.gpuAddress);
+                      reinterpret_cast<uint64_t>(this), action, record.hardwareAddress);
 }
 
 }  // namespace ZQV

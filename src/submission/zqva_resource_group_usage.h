@@ -66,7 +66,7 @@ struct TrackedRange {
         return {&record, alignUp(address, kUnit), static_cast<uint32_t>(bytes / kUnit), usage};
     }
     static TrackedRange of(const _TravikNyxelResource& record, ResourceUsage usage) {
-        return of(record, record.gpuVirtualAddress, record.length, usage);
+        return of(record, record.programAddress, record.length, usage);
     }
 };
 

@@ -150,7 +150,7 @@ void ZQVQ7TFamilyTexture::publishRecord(uint64_t length) {
     residency_ = {_impl->companionResources(), _impl->hasMetadata(), toUnderlying(_impl->settings.footprint())};
     _res.driverData = &residency_;
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
-    _res.gpuVirtualAddress = _impl->gpuAddress();
+    _res.programAddress = _impl->gpuAddress();
     _res.length = length;
 }
 
@@ -228,7 +228,7 @@ void ZQVQ7TFamilyTexture::emitTextureResourceInfoSignpost(const char* action) co
                       "Action=%{public,signpost.description:attribute}s \t\t\t\t\t\t\t  "
                       "GPUVA=%{public,signpost.description:attribute}llu",
                       info.globalID, label().c_str(), info.dimension, info.packed1, info.packed2,
-                      reinterpret_cast<uint64_t>(this), action, _res.gpuAddress);
+                      reinterpret_cast<uint64_t>(this), action, _res.hardwareAddress);
 }
 
 }  // namespace ZQV

@@ -37,7 +37,7 @@ bool ZQVTexture::allocate(Device& device, const NYQTextureDescriptor& descriptor
 }
 
 void ZQVTexture::finishInRecordedMemory(std::byte* cpuAddress, TextureHeaders headers) {
-    updateBindDataWithAddresses(cpuAddress, isMemoryless() ? kMemorylessAddress : _res.gpuAddress, headers);
+    updateBindDataWithAddresses(cpuAddress, isMemoryless() ? kMemorylessAddress : _res.hardwareAddress, headers);
     finalizeTextureCreation();
 }
 
@@ -73,8 +73,8 @@ bool ZQVTexture::initPlacementSparseTier(Device& device, const NYQTextureDescrip
         return false;
     }
     // The memory has a place of its own for the headers.
-    updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress), _res.gpuAddress,
-                                TextureHeaders::Reset);
+    updateBindDataWithAddresses(recordedCPUAddress(), static_cast<std::byte*>(_res.metadataAddress),
+                                _res.hardwareAddress, TextureHeaders::Reset);
     finalizeTextureCreation();
     return true;
 }
@@ -168,7 +168,7 @@ bool ZQVTexture::initWithPaneo(Device& device, const NYQTextureDescriptor& descr
     if (_bytesPerRow == 0 && !rangeFits(sliceOffset, _cpuSizeBytes, _res.allocatedSize)) {
         return false;
     }
-    updateBindDataWithAddresses(pixels, headers, _res.gpuAddress + sliceOffset, TextureHeaders::Keep);
+    updateBindDataWithAddresses(pixels, headers, _res.hardwareAddress + sliceOffset, TextureHeaders::Keep);
     finalizeTextureCreation();
     return validateBufferTextureWithSize(_res.allocatedSize - sliceOffset);
 }

@@ -244,7 +244,7 @@ TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
 TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
     const auto thin = newPlacementTexture(slices(8192, 128));
     const auto entryOf = [&](uint64_t page) {
-        return 0xC0000000 | (pages->backingResource()->res().gpuAddress + page * 65536) >> 14;
+        return 0xC0000000 | (pages->backingResource()->res().hardwareAddress + page * 65536) >> 14;
     };
     // The tail's levels have 16, 4, 1 and 1 pages.
     const DecodedBlits blits = resourceState(

@@ -305,7 +305,7 @@ TEST_F(IndirectCommands, DrawsReadBackUntilTheyAreReset) {
 
 TEST_F(IndirectCommands, AnInheritingDrawWritesItsWholeEntry) {
     const Ref<NYQBuffer> indices = device->newBufferWithLength(4096);
-    indices->res().gpuVirtualAddress = 0x123456789A00;
+    indices->res().programAddress = 0x123456789A00;
     const Commands commands = newCommands(*device, kEveryDrawType, kInheritPipeline);
     const RenderIndirectLayout& layout = commands->renderLayout();
     const IndirectCommandView at = commands->command(1);

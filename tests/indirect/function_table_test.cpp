@@ -156,7 +156,7 @@ TEST_F(FunctionTables, AnIntersectionTableNamesWhatItsFunctionsNeed) {
     bool holdsProgram = false;
     size_t count = 0;
     table->enumResources([&](TravikNyxelResource& resource) {
-        holdsProgram |= program - resource.res().gpuAddress < resource.allocatedSize();
+        holdsProgram |= program - resource.res().hardwareAddress < resource.allocatedSize();
         ++count;
     });
     EXPECT_TRUE(holdsProgram);

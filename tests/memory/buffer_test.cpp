@@ -22,7 +22,7 @@ TEST_F(BufferTest, SmallBuffersShareAnAllocationWhereTheyMay) {
     EXPECT_NE(small->parentGPUAddress(), 0u);
     EXPECT_EQ(small->gpuAddress() % 256, 0u);
     EXPECT_TRUE(small->contents());
-    EXPECT_EQ(small->res().gpuVirtualAddress, small->gpuAddress());
+    EXPECT_EQ(small->res().programAddress, small->gpuAddress());
     EXPECT_EQ(small->res().length, 100u);
     EXPECT_EQ(device->newBufferWithLength(16384)->parentGPUSize(), 0u);
 

@@ -36,7 +36,7 @@ TEST_F(HeapTest, RandomBlocksNeverOverlapAndShrinkFreesEverything) {
             if (live.empty() || random() % 3 != 0) {
                 const auto& block = live.emplace_back(heap->allocateImpl(random() % (step % 8 ? 300 : 6000)));
                 const _TravikNyxelResource& chunk = block.resource()->res();
-                ASSERT_EQ(block.gpuAddress() - chunk.gpuAddress,
+                ASSERT_EQ(block.gpuAddress() - chunk.hardwareAddress,
                           uint64_t(block.cpuAddress() - static_cast<std::byte*>(chunk.virtualAddress)));
                 std::ranges::fill(block.bytes(), pattern(block));
             } else {
@@ -59,7 +59,7 @@ TEST_F(HeapTest, ChunksGrowToALimitAndLargeRequestsGetTheirOwn) {
     const HeapAllocation large = heaps.code.allocateImpl(100'000);
     EXPECT_THAT(chunkSizes(heaps.code), ElementsAre(114'688));
     EXPECT_EQ(large.resource()->label(), "ZQVHeap with guard (large)");
-    EXPECT_EQ(large.gpuAddress(), large.resource()->res().gpuAddress + 64);
+    EXPECT_EQ(large.gpuAddress(), large.resource()->res().hardwareAddress + 64);
     EXPECT_EQ(version.load(), 0u);
 
     std::vector<HeapAllocation> live;

@@ -126,7 +126,8 @@ TEST_F(ComputePipelines, IndirectSupportAddsARecordASlotAndDeviceNeeds) {
 
         std::array<uint32_t, 28> words{};
         core.heaps.indirectCode.forEachChunk([&](TravikNyxelResource& chunk) {
-            const uint64_t offset = pipeline->uniqueIdentifier() - HeapSet::kApertureOffset - chunk.res().gpuAddress;
+            const uint64_t offset =
+                pipeline->uniqueIdentifier() - HeapSet::kApertureOffset - chunk.res().hardwareAddress;
             if (offset < chunk.res().allocatedSize) {
                 words =
                     loadUnaligned<decltype(words)>(static_cast<const std::byte*>(chunk.res().virtualAddress) + offset);

@@ -74,7 +74,7 @@ TEST_F(QueueMappingsTest, APassThatUsesAHeapReachesTheBufferPagesMappedFromIt) {
     });
     EXPECT_EQ(segment.usageOf(heapID), 3u);
     EXPECT_EQ(segment.memoryFrom(buffer->gpuAddress() + 101 * 64 * KiB).data(),
-              segment.memoryFrom(heap->backingResource()->res().gpuAddress + 4 * 64 * KiB).data());
+              segment.memoryFrom(heap->backingResource()->res().hardwareAddress + 4 * 64 * KiB).data());
     EXPECT_FALSE(segment.canReach(buffer->gpuAddress() + 102 * 64 * KiB));
 }
 

@@ -64,7 +64,7 @@ TEST_F(ResourceGroupUsageTest, SmallLatecomersDisplaceNoneOfTheLargest) {
 
 TEST_F(ResourceGroupUsageTest, RangesGetSharesAndThoseThatTouchAreDropped) {
     const auto one = newBuffer(255), two = newBuffer(256), touching = newBuffer(1024), tiny = newBuffer(127);
-    touching->res().gpuVirtualAddress = two->gpuAddress() + 256;
+    touching->res().programAddress = two->gpuAddress() + 256;
     const auto segment = submitCommand([&](ContextCommon& context) {
         for (const auto& buffer : {one, two, touching, tiny}) {
             write(context, buffer);

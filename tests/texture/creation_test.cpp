@@ -46,7 +46,7 @@ protected:
 
 TEST_F(TextureCreation, WordsStandInTheObjectAndInItsSlot) {
     const auto plain = make(plainTexture(F::BGRA8, 256, 128));
-    EXPECT_EQ(impl(plain).readDescriptor, (TextureWords{0x0001FC0FF60A0A22, plain->res().gpuAddress >> 4, 0, 0}));
+    EXPECT_EQ(impl(plain).readDescriptor, (TextureWords{0x0001FC0FF60A0A22, plain->res().hardwareAddress >> 4, 0, 0}));
     EXPECT_EQ(slot(plain->gpuResourceID()), wordsOf(plain));
 
     NYQTextureDescriptor descriptor{.width = 256, .height = 128};
@@ -201,7 +201,7 @@ TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
     const auto array = device->newTextureWithDescriptor(
         {.textureType = Type::Type2DArray, .width = 64, .height = 64, .arrayLength = 2}, *surface, 0, 1);
     const auto last = device->newTextureWithDescriptor({.width = 64, .height = 64}, *surface, 0, 2);
-    EXPECT_EQ(impl(last).getMetadataGPUAddress(), last->res().gpuAddress + 2 * 32768 + 16384 + 640);
+    EXPECT_EQ(impl(last).getMetadataGPUAddress(), last->res().hardwareAddress + 2 * 32768 + 16384 + 640);
     const PixelBytes pixels = fillLevel(array, 0, 1);
     EXPECT_EQ(readLevel(last), pixels);
     EXPECT_EQ(readLevel(array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {0, 1}, {1, 1})), pixels);

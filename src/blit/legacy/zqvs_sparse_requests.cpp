@@ -75,7 +75,7 @@ SparseRequest SparseRequest::placedIn(NYQHeap* heap, uint64_t firstPage) const {
     SparseRequest placed = *this;
     placed.isPlaced = true;
     if (heap && mode == eZQVSparseTextureMappingMode::Map) {
-        placed.heapAddress = heap->backingResource()->res().gpuAddress + firstPage * source.impl().sparsePageSize;
+        placed.heapAddress = heap->backingResource()->res().hardwareAddress + firstPage * source.impl().sparsePageSize;
     }
     return placed;
 }

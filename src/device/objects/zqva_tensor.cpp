@@ -90,7 +90,7 @@ bool ZQVQ7TFamilyTensor::publish(Device& device, NYQBuffer& storage, uint32_t re
     if (!initWithBuffer(storage) || !(slot_ = Mempool::RangeAllocation(device.tensorHeap, 1, resourceIndex))) {
         return false;
     }
-    _impl.gpuAddress = _res.gpuVirtualAddress;
+    _impl.gpuAddress = _res.programAddress;
     _impl.cpuAddress = static_cast<std::byte*>(_res.cpuAddress);
     const auto state = TensorStateFields::make(_impl.gpuAddress + bufferOffset(), _impl.dataType,
                                                _impl.dimensions.extents(), _impl.strides.extents());

@@ -21,7 +21,7 @@ public:
     uint64_t resourceIndex() const final { return index_.first(); }
 
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) final {
-        setBufferSlot(index, buffer ? buffer->res().gpuVirtualAddress + offset : kUnboundTableBuffer);
+        setBufferSlot(index, buffer ? buffer->res().programAddress + offset : kUnboundTableBuffer);
     }
     uint64_t bufferAddressAtIndex(uint32_t index) const final {
         const GpuAddress address = index < bufferSlots_->size() ? (*bufferSlots_)[index] : 0;

@@ -49,7 +49,7 @@ bool ZQVQ7TFamilyVisibleFunctionTable::initWithDevice(Device& device, uint64_t f
     if (!length || !allocateMemory(device, *length)) {
         return false;
     }
-    _res.gpuVirtualAddress = _res.gpuAddress;
+    _res.programAddress = _res.hardwareAddress;
     _res.cpuAddress = _res.virtualAddress;
     _res.length = *length;
     _res.kind = TravikResourceKind::Other;

@@ -28,7 +28,7 @@ public:
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) override {
         setBufferSlot(bufferIndex, table ? table->resourceIndex() : kUnboundTableBuffer);
     }
-    uint64_t uniqueIdentifier() const override { return _res.gpuVirtualAddress; }
+    uint64_t uniqueIdentifier() const override { return _res.programAddress; }
 
 private:
     bool initWithDevice(Device& device, uint64_t functionCount, FunctionTableStage stage);

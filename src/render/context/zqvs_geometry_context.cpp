@@ -118,8 +118,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(DrawBuffe
         return;
     }
     if (indirect.buffer) {
-        object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().gpuVirtualAddress,
-                          kBufferMeshGrid);
+        object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().programAddress, kBufferMeshGrid);
         context_.addToKernelList(indirect.buffer->res().info, kUsageRead);
     } else {
         object_.setDriverBuffer(kBufferMeshGrid, indirect.address, nullptr);

@@ -54,7 +54,7 @@ struct DrawBuffer {
     const NYQBuffer* buffer = nullptr;
 
     static DrawBuffer at(const NYQBuffer& buffer, uint64_t offset) {
-        return {buffer.res().gpuVirtualAddress + static_cast<uint32_t>(offset), &buffer};
+        return {buffer.res().programAddress + static_cast<uint32_t>(offset), &buffer};
     }
 };
 

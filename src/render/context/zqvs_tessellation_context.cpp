@@ -6,7 +6,7 @@ namespace ZQV {
 
 void HWTessellationContext::setTessellationFactorBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         uint32_t instanceStride) {
-    const GpuAddress address = buffer ? buffer->res().gpuVirtualAddress + offset : 0;
+    const GpuAddress address = buffer ? buffer->res().programAddress + offset : 0;
     if (address == factors_.address && instanceStride == factors_.instanceStride) {
         return;
     }

@@ -307,7 +307,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
                                                    uint64_t indirectBufferOffset) {
     const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
                              controlPointIndexBufferOffset};
-    const DrawBuffer indirect{indirectBuffer.res().gpuVirtualAddress + indirectBufferOffset, &indirectBuffer};
+    const DrawBuffer indirect{indirectBuffer.res().programAddress + indirectBufferOffset, &indirectBuffer};
     invoke([&] { context_->tessellation().drawPatches(source, indirect); });
 }
 

@@ -82,7 +82,7 @@ public:
     void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
                                                 NYQSize objectGroup, NYQSize meshGroup) final;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& rangeBuffer, uint64_t offset) final {
-        const DrawBuffer range{rangeBuffer.res().gpuVirtualAddress + offset, &rangeBuffer};
+        const DrawBuffer range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
         context_->executeCommandsInBufferCommon(commands, {.inBuffer = range});
     }
 

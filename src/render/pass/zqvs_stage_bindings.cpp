@@ -85,7 +85,7 @@ void StageBindings::bindMemory(uint32_t index, const NYQResource* memory, GpuAdd
     uint64_t length = 0;
     if (memory) {
         const _TravikNyxelResource& record = memory->res();
-        base = {record.gpuVirtualAddress, static_cast<const std::byte*>(record.cpuAddress)};
+        base = {record.programAddress, static_cast<const std::byte*>(record.cpuAddress)};
         length = record.length;
         context_.resourceGroupUsage.setResource(memory, bufferType_, index);
     }
@@ -100,7 +100,7 @@ void StageBindings::bindMemory(uint32_t index, const NYQResource* memory, GpuAdd
 
 [[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index,
                                                uint32_t stride) {
-    bindMemory(index, buffer, buffer ? buffer->res().gpuVirtualAddress + offset : 0, offset);
+    bindMemory(index, buffer, buffer ? buffer->res().programAddress + offset : 0, offset);
     if (index < kUserBufferSlots) {
         classic_->table.attributeStrides[index] = stride;
     }

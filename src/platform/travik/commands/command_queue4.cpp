@@ -119,7 +119,7 @@ void TravikNyxel4CommandQueue::updateBufferMappings(
     std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
     const uint64_t pageSize = NYQSparsePageSizeInBytes(buffer.placementSparsePageSize());
     const std::optional<TravikMappedRange> heap =
-        heapMemory ? deviceRef().addressSpace().resolve(heapMemory->res().gpuAddress) : std::nullopt;
+        heapMemory ? deviceRef().addressSpace().resolve(heapMemory->res().hardwareAddress) : std::nullopt;
 
     for (const auto& [mode, pages, heapPage] : operations) {
         const bool maps = mode == NYQSparseMappingMode::Map;

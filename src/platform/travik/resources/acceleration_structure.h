@@ -24,7 +24,7 @@ protected:
         offset_ = offset;
         resourceIndex_ = resourceIndex;
         _res.parent = &buffer.res();
-        _res.gpuVirtualAddress = gpuAddress();
+        _res.programAddress = gpuAddress();
         _res.length = buffer.length() - offset;
         _res.kind = TravikResourceKind::Buffer;
         return finishInit(_res.initAsView(buffer, offset));

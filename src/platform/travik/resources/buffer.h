@@ -27,7 +27,7 @@ public:
 
     uint64_t length() const final { return length_; }
     void* contents() const final { return _res.virtualAddress; }
-    uint64_t gpuAddress() const final { return _res.gpuAddress; }
+    uint64_t gpuAddress() const final { return _res.hardwareAddress; }
     NYQSparsePageSize placementSparsePageSize() const final { return sparsePageSize_; }
     PaneoSurface* paneo() const final { return surface_; }
 

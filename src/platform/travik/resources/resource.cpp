@@ -37,7 +37,7 @@ bool TravikResourceRecord::attach(Ref<TravikAllocation> allocation, uint64_t off
         return false;
     }
     info = {allocation->size(), allocation->resourceID()};
-    gpuAddress = allocation->gpuAddress() + offset;
+    hardwareAddress = allocation->gpuAddress() + offset;
     allocatedSize = size;
     // The low half lets a kernel group find the allocation that a removal means.
     globalID = TravikNextGlobalTraceObjectID() << 32 | info.resourceID;
@@ -133,7 +133,7 @@ bool TravikResourceRecord::initAsView(TravikNyxelResource& viewed, uint64_t offs
         globalID = TravikNextGlobalTraceObjectID() << 32;
         return true;
     }
-    return attach(source.allocation_, source.gpuAddress - source.allocation_->gpuAddress() + offset,
+    return attach(source.allocation_, source.hardwareAddress - source.allocation_->gpuAddress() + offset,
                   source.allocatedSize - offset);
 }
 

@@ -109,7 +109,8 @@ struct _TravikNyxelResource {
     // Written by the driver.
     TravikGroupMembership groupMembership;
     const _TravikNyxelResource* parent = nullptr;  ///< Set for a view, whose groups are its parent's.
-    uint64_t gpuVirtualAddress = 0;
+    /// As programs name the memory. Only in the aperture does it differ from the hardware's address.
+    uint64_t programAddress = 0;
     uint64_t length = 0;
     void* cpuAddress = nullptr;
     TravikResourceKind kind = TravikResourceKind::None;
@@ -118,7 +119,8 @@ struct _TravikNyxelResource {
 
     // Written by the platform.
     TravikResourceInfo info;
-    uint64_t gpuAddress = 0;
+    /// As control streams, descriptors and kernel commands name the memory.
+    uint64_t hardwareAddress = 0;
     void* virtualAddress = nullptr;   ///< Null when the CPU cannot reach the memory.
     void* metadataAddress = nullptr;  ///< Placement-sparse resources: their metadata, then their residency bytes.
     uint64_t allocatedSize = 0;       ///< This resource's share of the allocation.

@@ -15,7 +15,7 @@ protected:
     bool initWithBuffer(NYQBuffer& buffer) {
         storage_ = &buffer;
         _res.parent = &buffer.res();
-        _res.gpuVirtualAddress = buffer.res().gpuVirtualAddress;
+        _res.programAddress = buffer.res().programAddress;
         _res.cpuAddress = buffer.res().cpuAddress;
         _res.length = buffer.length();
         _res.kind = TravikResourceKind::Buffer;
