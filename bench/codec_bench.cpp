@@ -1,6 +1,7 @@
 // Whole macroblocks through the codec's entry point, on one thread, in bytes of pixels per second.
 #include "bench/picture.h"
 #include "tests/support/codec_fixture.h"
+#include "tests/support/codec_targets.h"
 
 #include <cmath>
 
@@ -12,7 +13,8 @@ using bench::kPictureSize;
 struct Case {
     std::string name;
     CompressorConfig config;
-    bool isNoisy = false;  ///< Enough to make every subblock lossy.
+    bool isNoisy = false;   ///< Enough to make every subblock lossy.
+    bool isNarrow = false;  ///< As on a processor without the wide coder's instructions.
 };
 
 /// The photograph in a pixel class: each component is the top bits of a channel, repeated if it is wider. The
@@ -90,6 +92,10 @@ void measure(benchmark::State& state, const Case& test, bool encodes) {
     if (!bench::havePicture(state)) {
         return;
     }
+    std::optional<CodecTarget> narrow;
+    if (test.isNarrow) {
+        narrow.emplace(hwy::SupportedTargets() & ~HWY_AVX3_DL);
+    }
     // Converting takes far longer than measuring, and one case is run several times in a row.
     static std::pair<std::string, std::optional<Pixels>> converted;
     if (converted.first != test.name + describe(test.config)) {
@@ -125,6 +131,9 @@ std::vector<Case> allCases() {
         {"rgba8_4_samples", {.pixelClass = RGBA8, .samples = 4}},
         {"rgba8_raster", {.pixelClass = RGBA8, .order = SubblockOrder::Raster}},
         {"rgba8_raw", {.pixelClass = RGBA8, .storeUncompressed = true}},
+        {"rgba8_narrow", configOf(RGBA8), false, true},
+        {"rgba8_narrow", configOf(RGBA8, Percent50), false, true},
+        {"rgba16_narrow", configOf(RGBA16), false, true},
         {"r8_tile", {.pixelClass = R8, .order = SubblockOrder::Tile}},
     };
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {

@@ -28,10 +28,14 @@ constexpr bool kHasQuarters = sizeof(LaneOf<kClass>) == 1;
 /// Signed and floating-point numbers need more care than the lossy form takes here, and longer ones more bits.
 template <CodecClass kClass>
 std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
-    using enum eZQVTextureFormatComponentType;
-    const bool isUnsigned =
-        format.componentType != Snorm && format.componentType != Sint && format.componentType != Float;
-    return format.lossy && isUnsigned ? std::optional<WideQuarters<kClass>>(*format.lossy) : std::nullopt;
+    if constexpr (kHasQuarters<kClass>) {
+        using enum eZQVTextureFormatComponentType;
+        const auto type = format.componentType;
+        if (format.lossy && type != Snorm && type != Sint && type != Float) {
+            return WideQuarters<kClass>(*format.lossy);
+        }
+    }
+    return std::nullopt;
 }
 
 /// Empty if the subblock needs a form that is left to the other coder.
