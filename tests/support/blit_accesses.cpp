@@ -1,6 +1,7 @@
 #include "tests/support/blit_accesses.h"
 
-#include "blit/zqvs_blit_types.h"
+#include "blit/operations/zqvs_blit_back_end.h"
+#include "compiler/keys/zqvs_driver_keys.h"
 #include "platform/system/log.h"
 #include "platform/travik/device.h"
 #include "programs/zqvs_user_argument_table.h"
@@ -77,20 +78,35 @@ public:
         }
     }
 
-    /// Headers that are written by themselves. False where no texture has any.
-    bool addHeaders(GpuAddress address, const Rect& macroblocks) {
-        for (const auto& [image, headers] : owner_.headers_) {
-            if (headers.range.start == address) {
-                const auto [x, y, width, height] = macroblocks;
-                const BlockSize side = headers.macroblock;
-                accesses.push_back({.range = headers.range,
-                                    .writes = true,
-                                    .texels = {address, x * side.width, y * side.height, (x + width) * side.width,
-                                               (y + height) * side.height}});
-                return true;
-            }
+    /// A fast clear, or the move of a sparse texture's headers.
+    void addHeaderKernel(const DecodedBlit& blit) {
+        const auto size = [&](GpuAddress address) {
+            const Headers* headers = owner_.headersAt(address);
+            return BlockSize{blit.grid[0] / (headers && headers->isWide ? 4 : 1), blit.grid[1]};
+        };
+        if (blit.key == FastClearWord::kHeaderCopy) {
+            const auto move = blit.recordAt<SparseMetadataMoveRecord>(0);
+            const auto [width, height] = size(blit.buffer(1));
+            addHeaders(blit.buffer(1), {move.destinationStart.width, move.destinationStart.height, width, height});
+            addHeaders(blit.buffer(2), {move.sourceStart.width, move.sourceStart.height, width, height}, false);
+        } else {
+            const auto clear = blit.recordAt<FastClearArguments>(0);
+            addHeaders(blit.buffer(1), {clear.originX, clear.originY, blit.grid[0], blit.grid[1]});
         }
-        return false;
+    }
+
+    /// Headers that are touched by themselves. False where no texture has any.
+    bool addHeaders(GpuAddress address, const Rect& macroblocks, bool writes = true) {
+        const Headers* headers = owner_.headersAt(address);
+        if (headers) {
+            const auto [x, y, width, height] = macroblocks;
+            const BlockSize side = headers->macroblock;
+            accesses.push_back({.range = headers->range,
+                                .writes = writes,
+                                .texels = {address, x * side.width, y * side.height, (x + width) * side.width,
+                                           (y + height) * side.height}});
+        }
+        return headers != nullptr;
     }
 
     std::vector<MemoryAccess> accesses;
@@ -113,7 +129,8 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
                         headers_[{texture.getMetadataGPUAddress(slice, 0, 0, plane), level, z}] = {
                             {texture.getMetadataGPUAddress(slice, level, z, plane),
                              levelByteSize(texture.metadata->plane(plane), level, 0)},
-                            texture.getMacroblockDimensions(plane)};
+                            texture.getMacroblockDimensions(plane),
+                            hasWideMacroblocks(texture)};
                     }
                 }
             }
@@ -121,17 +138,18 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
     }
 }
 
+const BlitAccesses::Headers* BlitAccesses::headersAt(GpuAddress address) const {
+    const auto found =
+        std::ranges::find_if(headers_, [&](const auto& entry) { return entry.second.range.start == address; });
+    return found == headers_.end() ? nullptr : &found->second;
+}
+
 std::vector<MemoryAccess> BlitAccesses::of(const DecodedBlit& blit, bool withPlainMemory) const {
     List list(*this, withPlainMemory);
     switch (blit.program) {
         case Program::BlitCompute: addKernel(list, blit); break;
         case Program::UberBlit: addShader(list, blit); break;
-        case Program::BlitFastClear: {
-            const auto record = blit.recordAt<FastClearArguments>(0);
-            const Rect macroblocks{record.originX, record.originY, blit.grid[0], blit.grid[1]};
-            list.addHeaders(blit.buffer(1), macroblocks);
-            break;
-        }
+        case Program::BlitFastClear: list.addHeaderKernel(blit); break;
         default: break;
     }
     return std::move(list.accesses);

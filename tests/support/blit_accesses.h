@@ -24,6 +24,7 @@ private:
     struct Headers {
         GPUVirtualAddressRange range;
         BlockSize macroblock;
+        bool isWide;  ///< Programs have four threads for each.
     };
     struct Image {
         TextureWords words{};
@@ -31,6 +32,8 @@ private:
         uint32_t x = 0, y = 0, width = 0, height = 0;
     };
     class List;
+
+    const Headers* headersAt(GpuAddress address) const;
 
     void addKernel(List& list, const DecodedBlit& blit) const;
     void addShader(List& list, const DecodedBlit& blit) const;

@@ -336,6 +336,14 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request, const P
 
         const uint64_t depth = movesWholeLevels ? fromLevel.extent().depth : piece.size.depth;
         for (uint64_t z = 0; z < depth && columns.count != 0 && rows.count != 0; ++z) {
+            const auto headersOf = [&](const Subresource& side, uint64_t slice) {
+                return GPUVirtualAddressRange{side.headerAddress(slice),
+                                              levelByteSize(side.texture.metadata->plane(), side.storageLevel(), 0)};
+            };
+            if (commands_.tracker.checkDependentBlits(headersOf(fromLevel, from.origin.z + z),
+                                                      headersOf(toLevel, to.origin.z + z))) {
+                commands_.encodeBarrier();
+            }
             BlitKernelLaunch launch{
                 .arguments = {.buffers = {record, toLevel.headerAddress(to.origin.z + z),
                                           fromLevel.headerAddress(from.origin.z + z)}},
