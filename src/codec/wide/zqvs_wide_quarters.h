@@ -128,7 +128,7 @@ private:
     static constexpr auto kRegionOfWord = makeTable<uint32_t>([](unsigned i) { return i / kRegions; });
 
     static HWY_INLINE WideMask<uint8_t> isPresent() {
-        return lanes<uint8_t>(lowOnes(kInfo.componentCount) * 0x1111111111111111);
+        return lanes<uint8_t>(lowOnes(kInfo.componentCount) * uint64_t{0x1111111111111111});
     }
     static HWY_INLINE WideMask<uint8_t> asBytes(WideMask<uint32_t> mask) {
         return hn::MaskFromVec(as<uint8_t>(hn::VecFromMask(kWide<uint32_t>, mask)));
