@@ -234,7 +234,7 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     addSeed(seeds, {uint8_t(Form::LibraryData)}, *exports->libraryData());
 
     NYQStageInputDescriptor input;
-    input.attributes[0].format = 1;
+    input.attributes[0].format = NYQAttributeFormat::Float;
     input.layouts[0].stride = 4;
     NYQComputePipelineDescriptor compute;
     compute.stageInputDescriptor = input;

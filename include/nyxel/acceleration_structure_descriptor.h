@@ -65,7 +65,7 @@ struct Geometry {
     uint64_t intersectionFunctionTableOffset = 0;
     bool opaque = false;
     bool allowDuplicateIntersectionFunctionInvocation = true;
-    typename Memory::Range primitiveDataBuffer;
+    typename Memory::Range primitiveDataBuffer{};
     uint64_t primitiveDataStride = 0;  ///< 0 gives every primitive the first element.
     uint64_t primitiveDataElementSize = 0;
 };
@@ -75,9 +75,9 @@ struct Triangles : Geometry<Memory> {
     uint64_t triangleCount = 0;
     NYQAttributeFormat vertexFormat = NYQAttributeFormat::Float3;
     uint64_t vertexStride = 0;  ///< 0 for the size of the format.
-    typename Memory::Range indexBuffer;
+    typename Memory::Range indexBuffer{};
     NYQIndexType indexType = NYQIndexType::UInt32;
-    typename Memory::Range transformationMatrixBuffer;
+    typename Memory::Range transformationMatrixBuffer{};
     NYQMatrixLayout transformationMatrixLayout = NYQMatrixLayout::ColumnMajor;
 };
 
@@ -96,7 +96,7 @@ struct Curves : Geometry<Memory> {
     uint64_t controlPointStride = 0;  ///< 0 for the size of the format.
     NYQAttributeFormat radiusFormat = NYQAttributeFormat::Float;
     uint64_t radiusStride = 0;  ///< 0 for the size of the format.
-    typename Memory::Range indexBuffer;
+    typename Memory::Range indexBuffer{};
     NYQIndexType indexType = NYQIndexType::UInt32;
     NYQCurveType curveType = NYQCurveType::Round;
     NYQCurveBasis curveBasis = NYQCurveBasis::BSpline;
@@ -105,34 +105,34 @@ struct Curves : Geometry<Memory> {
 
 template <class Memory>
 struct TriangleGeometry : Triangles<Memory> {
-    typename Memory::Range vertexBuffer;
+    typename Memory::Range vertexBuffer{};
 };
 
 template <class Memory>
 struct BoundingBoxGeometry : BoundingBoxes<Memory> {
-    typename Memory::Range boundingBoxBuffer;
+    typename Memory::Range boundingBoxBuffer{};
 };
 
 template <class Memory>
 struct CurveGeometry : Curves<Memory> {
-    typename Memory::Range controlPointBuffer;
-    typename Memory::Range radiusBuffer;
+    typename Memory::Range controlPointBuffer{};
+    typename Memory::Range radiusBuffer{};
 };
 
 template <class Memory>
 struct MotionTriangleGeometry : Triangles<Memory> {
-    typename Memory::Keyframes vertexBuffers;
+    typename Memory::Keyframes vertexBuffers{};
 };
 
 template <class Memory>
 struct MotionBoundingBoxGeometry : BoundingBoxes<Memory> {
-    typename Memory::Keyframes boundingBoxBuffers;
+    typename Memory::Keyframes boundingBoxBuffers{};
 };
 
 template <class Memory>
 struct MotionCurveGeometry : Curves<Memory> {
-    typename Memory::Keyframes controlPointBuffers;
-    typename Memory::Keyframes radiusBuffers;
+    typename Memory::Keyframes controlPointBuffers{};
+    typename Memory::Keyframes radiusBuffers{};
 };
 
 template <class Memory>
@@ -172,7 +172,7 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
         : NYQAccelerationStructureDescriptor(Memory::kIsClassic ? Type::Primitive : Type::Primitive4) {}
 
     /// All of one kind.
-    std::vector<AnyGeometry<Memory>> geometryDescriptors;
+    std::vector<AnyGeometry<Memory>> geometryDescriptors{};
     uint64_t motionKeyframeCount = 1;
     float motionStartTime = 0.0f;
     float motionEndTime = 1.0f;
@@ -182,13 +182,13 @@ struct PrimitiveStructure final : NYQAccelerationStructureDescriptor {
 
 template <class Memory>
 struct Instances : NYQAccelerationStructureDescriptor {
-    typename Memory::Range instanceDescriptorBuffer;
+    typename Memory::Range instanceDescriptorBuffer{};
     /// Whoever sets another type sets its size here, too; 0 gives every instance the first descriptor. In the newer
     /// generation, 0 stands for the size of the type.
     uint64_t instanceDescriptorStride = 0;
     NYQAccelerationStructureInstanceDescriptorType instanceDescriptorType{};
     NYQMatrixLayout instanceTransformationMatrixLayout = NYQMatrixLayout::ColumnMajor;
-    typename Memory::Range motionTransformBuffer;
+    typename Memory::Range motionTransformBuffer{};
     NYQTransformType motionTransformType = NYQTransformType::PackedFloat4x3;
     uint64_t motionTransformStride = 0;  ///< 0 for the size of the type.
 
@@ -211,7 +211,7 @@ struct InstanceStructure final : Instances<Memory> {
     uint64_t instanceCount = 0;
     uint64_t motionTransformCount = 0;
     /// What the instance descriptors index, unless they are of an indirect type.
-    std::vector<Ref<NYQAccelerationStructure>> instancedAccelerationStructures;
+    std::vector<Ref<NYQAccelerationStructure>> instancedAccelerationStructures{};
 };
 
 /// The counts come from GPU memory; the descriptor gives their upper bounds.
@@ -223,9 +223,9 @@ struct IndirectInstanceStructure final : Instances<Memory> {
                             NYQAccelerationStructureInstanceDescriptorType::Indirect) {}
 
     uint64_t maxInstanceCount = 0;
-    typename Memory::Range instanceCountBuffer;
+    typename Memory::Range instanceCountBuffer{};
     uint64_t maxMotionTransformCount = 0;
-    typename Memory::Range motionTransformCountBuffer;
+    typename Memory::Range motionTransformCountBuffer{};
 };
 
 }  // namespace descriptors

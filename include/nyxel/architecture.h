@@ -13,7 +13,7 @@ inline constexpr uint32_t kNYQGpuCpuType = 0x01000013;
 struct NYQArchitecture {
     uint32_t cpuType = 0;
     uint32_t cpuSubtype = 0;
-    std::string revision;
+    std::string revision{};
 
     bool operator==(const NYQArchitecture&) const = default;
 };

@@ -1,5 +1,5 @@
 // The bindings of the newer interface: addresses and resource identifiers, which an encoder takes at each draw or
-// dispatch. The table holds no resource, and its indices are not checked.
+// dispatch. The table holds no resource. An index that it doesn't have is reported, and the call then does nothing.
 #pragma once
 
 #include <nyxel/device_object.h>

@@ -63,7 +63,7 @@ struct NYQMemberType {
 };
 
 struct NYQArrayType {
-    NYQMemberType element;
+    NYQMemberType element{};
     uint64_t arrayLength = 0;
     uint64_t stride = 0;
 };
@@ -76,7 +76,7 @@ struct NYQStructMember {
 };
 
 struct NYQStructType {
-    std::vector<NYQStructMember> members;
+    std::vector<NYQStructMember> members{};
 };
 
 }  // namespace nyxel

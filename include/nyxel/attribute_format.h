@@ -8,7 +8,7 @@ namespace nyxel {
 enum class NYQIndexType : uint32_t { UInt16, UInt32 };
 
 /// The formats of one component type come in runs of one to four components.
-enum class NYQAttributeFormat : uint32_t {
+enum class NYQAttributeFormat : uint8_t {
     Invalid,
     // clang-format off
     Float, Float2, Float3, Float4,

@@ -6,7 +6,7 @@
 namespace nyxel {
 
 struct NYQBinaryArchiveDescriptor {
-    std::string url;  ///< The path of a serialized archive to start from; empty for a new one.
+    std::string url{};  ///< The path of a serialized archive to start from; empty for a new one.
 };
 
 class NYQBinaryArchive : public NYQDeviceObject {

@@ -6,7 +6,7 @@
 namespace nyxel {
 
 struct NYQBufferAndOffset {
-    Ref<NYQBuffer> buffer;
+    Ref<NYQBuffer> buffer{};
     uint64_t offset = 0;
 
     bool isSet() const { return buffer != nullptr; }

@@ -42,15 +42,15 @@ public:
 };
 
 struct NYQ4CompilerDescriptor {
-    std::string label;
-    Ref<NYQ4PipelineDataSetSerializer> pipelineDataSetSerializer;
+    std::string label{};
+    Ref<NYQ4PipelineDataSetSerializer> pipelineDataSetSerializer{};
     /// Gets the functions of all pipelines and binary functions that the compiler makes.
-    Ref<NYQBinaryArchive> destinationBinaryArchive;
+    Ref<NYQBinaryArchive> destinationBinaryArchive{};
 };
 
 struct NYQ4CompilerTaskOptions {
     /// Searched, in order, before anything is compiled.
-    std::vector<Ref<NYQ4Archive>> lookupArchives;
+    std::vector<Ref<NYQ4Archive>> lookupArchives{};
 };
 
 enum class NYQ4CompilerTaskStatus { None, Scheduled, Compiling, Finished };

@@ -1,4 +1,5 @@
-// The classic interface's compute encoder. Slot indices are not checked, and null empties a slot.
+// The classic interface's compute encoder. Null empties a slot. An index that has no slot is reported, and the call
+// then does nothing.
 #pragma once
 
 #include <nyxel/command_encoder.h>
@@ -40,7 +41,7 @@ class NYQComputeCommandEncoder : public NYQComputeCommands<NYQCommandEncoder> {
 public:
     virtual NYQDispatchType dispatchType() const = 0;
 
-    // Arguments. A list fills the slots from `firstIndex` on.
+    // Arguments. A list fills the slots from `firstIndex` on, and `setBytes` takes up to 32,752 bytes.
 
     virtual void setBytes(const void* bytes, uint64_t length, uint32_t index) = 0;
     virtual void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) = 0;
@@ -69,9 +70,11 @@ public:
                                   std::span<const float> lodMaxClamps, uint32_t firstIndex) = 0;
 
     virtual void setStageInRegion(const NYQRegion& region) = 0;
+    /// Six 32-bit words: the region's origin, and its size.
     virtual void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) = 0;
 
-    // Dispatches whose sizes the GPU reads.
+    // Dispatches whose sizes the GPU reads: an NYQDispatchThreadgroupsIndirectArguments, or an
+    // NYQDispatchThreadsIndirectArguments.
 
     virtual void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         NYQSize threadsPerThreadgroup) = 0;

@@ -10,8 +10,6 @@
 
 #include <optional>
 
-#include <optional>
-
 namespace nyxel {
 
 struct NYQClearColor;
@@ -21,7 +19,9 @@ public:
     /// Each dispatch takes the table's contents as they are then.
     virtual void setArgumentTable(NYQ4ArgumentTable* table) = 0;
 
+    /// At the address lies an NYQDispatchThreadgroupsIndirectArguments.
     virtual void dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress, NYQSize threadsPerThreadgroup) = 0;
+    /// At the address lies an NYQDispatchThreadsIndirectArguments.
     virtual void dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) = 0;
     using NYQComputeCommands::executeCommandsInBuffer;
     /// The range is a NYQIndirectCommandBufferExecutionRange.

@@ -1,4 +1,5 @@
 // GPU timestamps: counter sample buffers for the classic interface, counter heaps for the newer one.
+// A sample is a 64-bit number of nanoseconds, on the GPU's clock of NYQDevice::sampleTimestamps().
 #pragma once
 
 #include <nyxel/data.h>

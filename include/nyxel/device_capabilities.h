@@ -109,6 +109,7 @@ public:
     virtual uint64_t maximumComputeSubstreams() const = 0;
     virtual uint64_t deviceLinearTextureAlignmentBytes() const = 0;
     virtual uint64_t deviceLinearReadOnlyTextureAlignmentBytes() const = 0;
+    /// In hertz, of the counter behind the GPU's clock. Timestamps are in nanoseconds already.
     virtual uint64_t queryTimestampFrequency() const = 0;
     virtual uint64_t cmdBufArgsSize() const = 0;
     virtual NYQSize maxThreadsPerThreadgroup() const = 0;

@@ -1,4 +1,5 @@
-// Why a creation failed. Calls that can fail take an optional `Ref<NYQError>*` and fill it on failure.
+// Why a creation failed. The calls that compile, load or read something take an optional `Ref<NYQError>*` and fill it
+// on failure. Those that make textures, buffers, heaps and other plain objects give no reason: their Ref is empty.
 #pragma once
 
 #include <nyxel/ref.h>

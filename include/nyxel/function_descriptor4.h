@@ -40,9 +40,9 @@ struct NYQ4SpecializedFunctionDescriptor final : NYQ4FunctionDescriptor {
                specializedName == other->specializedName && constantValues == other->constantValues;
     }
 
-    NYQ4FunctionDescriptorRef functionDescriptor;  ///< Of a library's function or of a stitched one.
-    std::string specializedName;
-    NYQFunctionConstantValues constantValues;
+    NYQ4FunctionDescriptorRef functionDescriptor{};  ///< Of a library's function or of a stitched one.
+    std::string specializedName{};
+    NYQFunctionConstantValues constantValues{};
 };
 
 struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
@@ -52,31 +52,31 @@ struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
                std::ranges::equal(functionDescriptors, other->functionDescriptors, areEqual);
     }
 
-    NYQFunctionStitchingGraph functionGraph;
-    NYQ4FunctionDescriptors functionDescriptors;
+    NYQFunctionStitchingGraph functionGraph{};
+    NYQ4FunctionDescriptors functionDescriptors{};
 };
 
 /// The functions that are compiled with a stage.
 struct NYQ4StaticLinkingDescriptor {
-    NYQ4FunctionDescriptors functionDescriptors;
-    NYQ4FunctionDescriptors privateFunctionDescriptors;
+    NYQ4FunctionDescriptors functionDescriptors{};
+    NYQ4FunctionDescriptors privateFunctionDescriptors{};
     /// Each member is, or equals, one of those above.
-    std::map<std::string, NYQ4FunctionDescriptors> groups;
+    std::map<std::string, NYQ4FunctionDescriptors> groups{};
 };
 
 /// The compiled code that a stage is linked against.
 struct NYQ4PipelineStageDynamicLinkingDescriptor {
     uint64_t maxCallStackDepth = 1;
-    std::vector<Ref<NYQ4BinaryFunction>> binaryLinkedFunctions;
-    std::vector<Ref<NYQDynamicLibrary>> preloadedLibraries;
+    std::vector<Ref<NYQ4BinaryFunction>> binaryLinkedFunctions{};
+    std::vector<Ref<NYQDynamicLibrary>> preloadedLibraries{};
 };
 
 struct NYQ4RenderPipelineDynamicLinkingDescriptor {
-    NYQ4PipelineStageDynamicLinkingDescriptor vertexLinkingDescriptor;
-    NYQ4PipelineStageDynamicLinkingDescriptor fragmentLinkingDescriptor;
-    NYQ4PipelineStageDynamicLinkingDescriptor tileLinkingDescriptor;
-    NYQ4PipelineStageDynamicLinkingDescriptor objectLinkingDescriptor;
-    NYQ4PipelineStageDynamicLinkingDescriptor meshLinkingDescriptor;
+    NYQ4PipelineStageDynamicLinkingDescriptor vertexLinkingDescriptor{};
+    NYQ4PipelineStageDynamicLinkingDescriptor fragmentLinkingDescriptor{};
+    NYQ4PipelineStageDynamicLinkingDescriptor tileLinkingDescriptor{};
+    NYQ4PipelineStageDynamicLinkingDescriptor objectLinkingDescriptor{};
+    NYQ4PipelineStageDynamicLinkingDescriptor meshLinkingDescriptor{};
 };
 
 }  // namespace nyxel

@@ -15,15 +15,15 @@ namespace nyxel {
 // What tools read back. A command that holds nothing of the kind gives zeros.
 
 struct NYQIndirectDispatchThreadgroupsArguments {
-    NYQSize threadgroupsPerGrid;
-    NYQSize threadsPerThreadgroup;
+    NYQSize threadgroupsPerGrid{0, 0, 0};
+    NYQSize threadsPerThreadgroup{0, 0, 0};
 
     bool operator==(const NYQIndirectDispatchThreadgroupsArguments&) const = default;
 };
 
 struct NYQIndirectDispatchThreadsArguments {
-    NYQSize threadsPerGrid;
-    NYQSize threadsPerThreadgroup;
+    NYQSize threadsPerGrid{0, 0, 0};
+    NYQSize threadsPerThreadgroup{0, 0, 0};
 
     bool operator==(const NYQIndirectDispatchThreadsArguments&) const = default;
 };
@@ -81,9 +81,9 @@ struct NYQIndirectTessellationFactorArguments {
 };
 
 struct NYQIndirectDrawMeshArguments {
-    NYQSize grid;  ///< In threadgroups or in threads, as the draw gave it.
-    NYQSize threadsPerObjectThreadgroup;
-    NYQSize threadsPerMeshThreadgroup;
+    NYQSize grid{0, 0, 0};  ///< In threadgroups or in threads, as the draw gave it.
+    NYQSize threadsPerObjectThreadgroup{0, 0, 0};
+    NYQSize threadsPerMeshThreadgroup{0, 0, 0};
 
     bool operator==(const NYQIndirectDrawMeshArguments&) const = default;
 };

@@ -102,8 +102,8 @@ public:
 
 /// A visible function that calls others, one after another.
 struct NYQFunctionStitchingGraph {
-    std::string functionName;
-    std::vector<std::string> nodes;  ///< The names of the functions to call.
+    std::string functionName{};
+    std::vector<std::string> nodes{};  ///< The names of the functions to call.
 
     bool operator==(const NYQFunctionStitchingGraph&) const = default;
 };
@@ -133,8 +133,8 @@ public:
 };
 
 struct NYQDynamicLibraryDescriptor {
-    Ref<NYQLibrary> library;
-    std::string url;  ///< Without a library: the path of a serialized dynamic library.
+    Ref<NYQLibrary> library{};
+    std::string url{};  ///< Without a library: the path of a serialized dynamic library.
     NYQPipelineOptions options = 0;
 };
 
@@ -142,15 +142,15 @@ struct NYQDynamicLibraryDescriptor {
 struct NYQLinkedFunctions {
     using Functions = std::vector<Ref<NYQFunction>>;
 
-    Functions functions;         ///< Compiled with the stage; they get handles.
-    Functions privateFunctions;  ///< Compiled with the stage; they get none.
-    Functions binaryFunctions;   ///< Already compiled.
-    std::map<std::string, Functions> groups;
+    Functions functions{};         ///< Compiled with the stage; they get handles.
+    Functions privateFunctions{};  ///< Compiled with the stage; they get none.
+    Functions binaryFunctions{};   ///< Already compiled.
+    std::map<std::string, Functions> groups{};
 
     // For tools: each list is empty, or has an entry for every function of its kind.
-    std::vector<uint64_t> functionResourceIndices;
-    std::vector<uint64_t> privateFunctionResourceIndices;
-    std::vector<uint64_t> binaryFunctionResourceIndices;
+    std::vector<uint64_t> functionResourceIndices{};
+    std::vector<uint64_t> privateFunctionResourceIndices{};
+    std::vector<uint64_t> binaryFunctionResourceIndices{};
 };
 
 }  // namespace nyxel

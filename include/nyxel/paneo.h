@@ -71,14 +71,14 @@ static_assert(sizeof(PaneoBulkAttachments) == 132);
 
 struct PaneoDescriptor {
     /// None stands for one linear plane of a single row, kPaneoAllocSize bytes long.
-    std::vector<PaneoPlaneDescriptor> planes;
+    std::vector<PaneoPlaneDescriptor> planes{};
     uint32_t sliceCount = 1;
     uint32_t pixelFormat = 0;  ///< Four characters, the first in the high byte.
     PaneoCacheMode cacheMode = PaneoCacheMode::Default;
     PaneoYCbCrMatrix matrix = PaneoYCbCrMatrix::Unspecified;
-    std::optional<PaneoBulkAttachments> attachments;
+    std::optional<PaneoBulkAttachments> attachments{};
     bool displayTiled = false;  ///< Cut into the display's tiles, which the GPU cannot address.
-    PaneoProperties properties;
+    PaneoProperties properties{};
 };
 
 /// Only PaneoCreate() makes one.

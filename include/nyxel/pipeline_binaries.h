@@ -10,7 +10,7 @@
 namespace nyxel {
 
 struct _NYQPipelineStateBinary {
-    NYQData binary;  ///< Null when the driver has not kept the image.
+    NYQData binary{};  ///< Null when the driver has not kept the image.
     uint64_t uniqueIdentifier = 0;
     uint32_t debugIdentifier = 0;
 };
@@ -22,7 +22,7 @@ struct _NYQProgramAddressTableMappedBinary {
     uint64_t mappedAddress = 0;
     uint64_t mappedSize = 0;
     uint64_t binaryUniqueId = 0;
-    std::string type;
+    std::string type{};
 };
 
 using NYQMappedBinaries = std::vector<_NYQProgramAddressTableMappedBinary>;

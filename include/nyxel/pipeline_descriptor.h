@@ -1,6 +1,7 @@
 // What compute, render, mesh and tile pipelines are made from.
 #pragma once
 
+#include <nyxel/attribute_format.h>
 #include <nyxel/library.h>
 #include <nyxel/types.h>
 
@@ -46,7 +47,7 @@ class _NYQPipelineCache;
 
 /// Pipelines that were compiled ahead of time.
 struct NYQPipelineLibrary {
-    Ref<_NYQPipelineCache> pipelineCache;
+    Ref<_NYQPipelineCache> pipelineCache{};
     bool disableRunTimeCompilation = false;
 };
 
@@ -59,28 +60,28 @@ struct NYQProfileControl {
 
 /// The members that every pipeline descriptor has.
 struct NYQPipelineDescriptor {
-    std::string label;
-    std::vector<Ref<NYQBinaryArchive>> binaryArchives;
+    std::string label{};
+    std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
     bool supportIndirectCommandBuffers = false;
 
     // For tools and the framework.
     bool needsCustomBorderColorSamplers = false;
     NYQTextureWriteRoundingMode textureWriteRoundingMode = NYQTextureWriteRoundingMode::Native;
-    NYQCompilerOptions driverCompilerOptions;
-    std::optional<NYQCompilerOptions> gpuCompilerSPIOptions;
+    NYQCompilerOptions driverCompilerOptions{};
+    std::optional<NYQCompilerOptions> gpuCompilerSPIOptions{};
     double compilerTimeoutInSeconds = 0;
-    NYQPipelineLibrary pipelineLibrary;
-    std::optional<NYQProfileControl> profileControl;
+    NYQPipelineLibrary pipelineLibrary{};
+    std::optional<NYQProfileControl> profileControl{};
     uint32_t maxAccelerationStructureTraversalDepth = 0;  ///< 0: as deep as the functions ask.
     uint64_t resourceIndex = 0;                           ///< 0: the device chooses.
     bool forceResourceIndex = false;
-    NYQData pluginData;
+    NYQData pluginData{};
 };
 
 enum class NYQStepFunction : uint8_t { Constant, PerVertex, PerInstance, PerPatch, PerPatchControlPoint };
 
 struct NYQVertexAttributeDescriptor {
-    uint8_t format = 0;  ///< Passed on to the compiler; 0 for an attribute that is not fetched.
+    NYQAttributeFormat format = NYQAttributeFormat::Invalid;  ///< Invalid: the attribute is not fetched.
     uint64_t offset = 0;
     uint32_t bufferIndex = 0;
 };
@@ -103,8 +104,8 @@ struct NYQStageInputDescriptor : NYQVertexDescriptor {
 
 /// The members of a pipeline with a single function.
 struct NYQSingleStagePipelineDescriptor : NYQPipelineDescriptor {
-    NYQLinkedFunctions linkedFunctions;
-    std::vector<Ref<NYQDynamicLibrary>> preloadedLibraries;
+    NYQLinkedFunctions linkedFunctions{};
+    std::vector<Ref<NYQDynamicLibrary>> preloadedLibraries{};
     uint64_t maxCallStackDepth = 1;
     bool supportAddingBinaryFunctions = false;
     uint32_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: as many as the function allows.
@@ -112,9 +113,9 @@ struct NYQSingleStagePipelineDescriptor : NYQPipelineDescriptor {
 };
 
 struct NYQComputePipelineDescriptor : NYQSingleStagePipelineDescriptor {
-    Ref<NYQFunction> computeFunction;
+    Ref<NYQFunction> computeFunction{};
     NYQPipelineBuffers buffers{};
-    std::optional<NYQStageInputDescriptor> stageInputDescriptor;
+    std::optional<NYQStageInputDescriptor> stageInputDescriptor{};
     bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
 
     NYQStageView computeStage() const {
@@ -128,7 +129,7 @@ struct NYQTileColorAttachmentDescriptor {
 };
 
 struct NYQTileRenderPipelineDescriptor : NYQSingleStagePipelineDescriptor {
-    Ref<NYQFunction> tileFunction;
+    Ref<NYQFunction> tileFunction{};
     NYQPipelineBuffers tileBuffers{};
     std::array<NYQTileColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments> colorAttachments{};
     uint32_t rasterSampleCount = 1;
@@ -198,18 +199,18 @@ enum class NYQColorAttachmentMappingState : uint32_t { Identity, Inherited, Inde
 
 /// The members that both kinds of descriptor for drawing have: the object, mesh and fragment stages and the targets.
 struct NYQDrawPipelineDescriptor : NYQPipelineDescriptor {
-    Ref<NYQFunction> objectFunction;
-    Ref<NYQFunction> meshFunction;
-    Ref<NYQFunction> fragmentFunction;
+    Ref<NYQFunction> objectFunction{};
+    Ref<NYQFunction> meshFunction{};
+    Ref<NYQFunction> fragmentFunction{};
     NYQPipelineBuffers objectBuffers{};
     NYQPipelineBuffers meshBuffers{};
     NYQPipelineBuffers fragmentBuffers{};
-    NYQLinkedFunctions objectLinkedFunctions;
-    NYQLinkedFunctions meshLinkedFunctions;
-    NYQLinkedFunctions fragmentLinkedFunctions;
-    std::vector<Ref<NYQDynamicLibrary>> objectPreloadedLibraries;
-    std::vector<Ref<NYQDynamicLibrary>> meshPreloadedLibraries;
-    std::vector<Ref<NYQDynamicLibrary>> fragmentPreloadedLibraries;
+    NYQLinkedFunctions objectLinkedFunctions{};
+    NYQLinkedFunctions meshLinkedFunctions{};
+    NYQLinkedFunctions fragmentLinkedFunctions{};
+    std::vector<Ref<NYQDynamicLibrary>> objectPreloadedLibraries{};
+    std::vector<Ref<NYQDynamicLibrary>> meshPreloadedLibraries{};
+    std::vector<Ref<NYQDynamicLibrary>> fragmentPreloadedLibraries{};
     uint64_t maxObjectCallStackDepth = 1;
     uint64_t maxMeshCallStackDepth = 1;
     uint64_t maxFragmentCallStackDepth = 1;
@@ -269,13 +270,13 @@ protected:
 enum class NYQPrimitiveTopologyClass : uint32_t { Unspecified, Point, Line, Triangle };
 
 struct NYQRenderPipelineDescriptor : NYQDrawPipelineDescriptor {
-    Ref<NYQFunction> vertexFunction;
+    Ref<NYQFunction> vertexFunction{};
     NYQPipelineBuffers vertexBuffers{};
-    NYQLinkedFunctions vertexLinkedFunctions;
-    std::vector<Ref<NYQDynamicLibrary>> vertexPreloadedLibraries;
+    NYQLinkedFunctions vertexLinkedFunctions{};
+    std::vector<Ref<NYQDynamicLibrary>> vertexPreloadedLibraries{};
     uint64_t maxVertexCallStackDepth = 1;
     bool supportAddingVertexBinaryFunctions = false;
-    std::optional<NYQVertexDescriptor> vertexDescriptor;
+    std::optional<NYQVertexDescriptor> vertexDescriptor{};
     NYQPrimitiveTopologyClass inputPrimitiveTopology = NYQPrimitiveTopologyClass::Unspecified;
 
     // Tessellation. The modes are numbers that the compiler and the hardware agree on.

@@ -22,7 +22,7 @@ struct NYQ4PipelineOptions {
     NYQShaderValidation shaderValidation = NYQShaderValidation::Default;
 
     // For tools and the framework.
-    std::optional<NYQShaderValidationConfiguration> shaderValidationConfig;
+    std::optional<NYQShaderValidationConfiguration> shaderValidationConfig{};
     bool enablePerformanceStatistics = false;
     bool enablePostVertexDump = false;
     uint32_t postVertexDumpBufferIndex = 0;
@@ -31,22 +31,22 @@ struct NYQ4PipelineOptions {
     bool enableResourceUsageInstrumentation = false;
     bool enableResourcePatchingInstrumentation = false;
     uint32_t maxNumRegisters = 0;
-    NYQData pluginData;
+    NYQData pluginData{};
 };
 
 struct NYQ4BinaryFunctionDescriptor {
     static constexpr uint64_t kPipelineIndependent = 1 << 1;
 
-    NYQ4FunctionDescriptorRef functionDescriptor;
+    NYQ4FunctionDescriptorRef functionDescriptor{};
     uint64_t options = 0;
-    NYQ4PipelineOptions pipelineOptions;
+    NYQ4PipelineOptions pipelineOptions{};
 };
 
 struct NYQ4PipelineDescriptor {
     virtual ~NYQ4PipelineDescriptor() = default;
 
-    std::string label;
-    NYQ4PipelineOptions options;
+    std::string label{};
+    NYQ4PipelineOptions options{};
 };
 
 /// The members of the kinds of pipeline that indirect command buffers can run.
@@ -59,18 +59,19 @@ struct NYQ4IndirectPipelineDescriptor : NYQ4PipelineDescriptor {
 };
 
 struct NYQ4ComputePipelineDescriptor : NYQ4IndirectPipelineDescriptor {
-    NYQ4FunctionDescriptorRef computeFunctionDescriptor;
-    NYQ4StaticLinkingDescriptor staticLinkingDescriptor;
+    NYQ4FunctionDescriptorRef computeFunctionDescriptor{};
+    NYQ4StaticLinkingDescriptor staticLinkingDescriptor{};
     bool supportBinaryLinking = false;
     bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
     uint32_t maxTotalThreadsPerThreadgroup = 0;
     NYQSize requiredThreadsPerThreadgroup{};
 };
 
-/// The members that both kinds of descriptor for drawing have.
+/// The members that both kinds of descriptor for drawing have. The depth and stencil formats are those of the pass in
+/// which the pipeline draws.
 struct NYQ4DrawPipelineDescriptor : NYQ4IndirectPipelineDescriptor {
-    NYQ4FunctionDescriptorRef fragmentFunctionDescriptor;
-    NYQ4StaticLinkingDescriptor fragmentStaticLinkingDescriptor;
+    NYQ4FunctionDescriptorRef fragmentFunctionDescriptor{};
+    NYQ4StaticLinkingDescriptor fragmentStaticLinkingDescriptor{};
     bool supportFragmentBinaryLinking = false;
 
     NYQPipelineColorAttachments colorAttachments{};
@@ -84,18 +85,18 @@ struct NYQ4DrawPipelineDescriptor : NYQ4IndirectPipelineDescriptor {
 };
 
 struct NYQ4RenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
-    NYQ4FunctionDescriptorRef vertexFunctionDescriptor;
-    NYQ4StaticLinkingDescriptor vertexStaticLinkingDescriptor;
+    NYQ4FunctionDescriptorRef vertexFunctionDescriptor{};
+    NYQ4StaticLinkingDescriptor vertexStaticLinkingDescriptor{};
     bool supportVertexBinaryLinking = false;
-    std::optional<NYQVertexDescriptor> vertexDescriptor;
+    std::optional<NYQVertexDescriptor> vertexDescriptor{};
     NYQPrimitiveTopologyClass inputPrimitiveTopology = NYQPrimitiveTopologyClass::Unspecified;
 };
 
 struct NYQ4MeshRenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
-    NYQ4FunctionDescriptorRef objectFunctionDescriptor;
-    NYQ4FunctionDescriptorRef meshFunctionDescriptor;
-    NYQ4StaticLinkingDescriptor objectStaticLinkingDescriptor;
-    NYQ4StaticLinkingDescriptor meshStaticLinkingDescriptor;
+    NYQ4FunctionDescriptorRef objectFunctionDescriptor{};
+    NYQ4FunctionDescriptorRef meshFunctionDescriptor{};
+    NYQ4StaticLinkingDescriptor objectStaticLinkingDescriptor{};
+    NYQ4StaticLinkingDescriptor meshStaticLinkingDescriptor{};
     bool supportObjectBinaryLinking = false;
     bool supportMeshBinaryLinking = false;
     uint32_t maxTotalThreadsPerObjectThreadgroup = 0;
@@ -109,8 +110,8 @@ struct NYQ4MeshRenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
 };
 
 struct NYQ4TileRenderPipelineDescriptor : NYQ4PipelineDescriptor {
-    NYQ4FunctionDescriptorRef tileFunctionDescriptor;
-    NYQ4StaticLinkingDescriptor staticLinkingDescriptor;
+    NYQ4FunctionDescriptorRef tileFunctionDescriptor{};
+    NYQ4StaticLinkingDescriptor staticLinkingDescriptor{};
     bool supportBinaryLinking = false;
     std::array<NYQTileColorAttachmentDescriptor, kNYQMaxPipelineColorAttachments> colorAttachments{};
     uint32_t rasterSampleCount = 1;

@@ -10,8 +10,8 @@ namespace nyxel {
 
 /// One stage, as the compiler described it.
 struct NYQStageReflection {
-    NYQData data;  ///< Null for a stage that the pipeline lacks.
-    std::vector<Ref<NYQDynamicLibrary>> dynamicLibraries;
+    NYQData data{};  ///< Null for a stage that the pipeline lacks.
+    std::vector<Ref<NYQDynamicLibrary>> dynamicLibraries{};
 };
 
 /// A sampler that a function declares in its source.

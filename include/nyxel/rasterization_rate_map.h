@@ -17,8 +17,8 @@ struct NYQCoordinate2D {
 
 /// Shading rates from 0 to 1, spread evenly along each axis of the screen.
 struct NYQRasterizationRateLayerDescriptor {
-    std::vector<float> horizontalSamples;
-    std::vector<float> verticalSamples;
+    std::vector<float> horizontalSamples{};
+    std::vector<float> verticalSamples{};
 };
 
 /// A mutable map has no rates until it is reset. Passes that were encoded earlier follow the new ones.

@@ -12,15 +12,15 @@ namespace nyxel {
 
 /// The symbol gets the GPU address of a place in the buffer.
 struct NYQBufferRelocation {
-    std::string symbolName;
-    Ref<NYQBuffer> buffer;
+    std::string symbolName{};
+    Ref<NYQBuffer> buffer{};
     uint64_t offset = 0;
 };
 
 /// The symbol gets the bytes.
 struct NYQConstantRelocation {
-    std::string symbolName;
-    NYQData data;
+    std::string symbolName{};
+    NYQData data{};
 };
 
 using NYQRelocation = std::variant<NYQBufferRelocation, NYQConstantRelocation>;

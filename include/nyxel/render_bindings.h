@@ -244,6 +244,7 @@ protected:
     /// The number of the stage's bit in NYQRenderStages.
     enum class Stage : uint32_t { Vertex, Fragment, Tile, Object, Mesh };
 
+    /// Up to 32,752 bytes.
     virtual void setBytes(Stage stage, Bytes bytes, uint64_t attributeStride, uint64_t index) = 0;
     virtual void setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t attributeStride,
                            uint64_t index) = 0;

@@ -18,27 +18,27 @@ namespace nyxel {
 
 /// Compiled functions to add to a pipeline's stages. A stage has a resource index for each function, or for none.
 struct NYQRenderPipelineFunctionsDescriptor {
-    std::vector<Ref<NYQFunction>> vertexAdditionalBinaryFunctions;
-    std::vector<Ref<NYQFunction>> fragmentAdditionalBinaryFunctions;
-    std::vector<Ref<NYQFunction>> tileAdditionalBinaryFunctions;
-    std::vector<Ref<NYQFunction>> objectAdditionalBinaryFunctions;
-    std::vector<Ref<NYQFunction>> meshAdditionalBinaryFunctions;
+    std::vector<Ref<NYQFunction>> vertexAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQFunction>> fragmentAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQFunction>> tileAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQFunction>> objectAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQFunction>> meshAdditionalBinaryFunctions{};
 
     // For tools and the framework.
-    std::vector<uint64_t> vertexAdditionalBinaryFunctionResourceIndices;
-    std::vector<uint64_t> fragmentAdditionalBinaryFunctionResourceIndices;
-    std::vector<uint64_t> tileAdditionalBinaryFunctionResourceIndices;
-    std::vector<uint64_t> objectAdditionalBinaryFunctionResourceIndices;
-    std::vector<uint64_t> meshAdditionalBinaryFunctionResourceIndices;
+    std::vector<uint64_t> vertexAdditionalBinaryFunctionResourceIndices{};
+    std::vector<uint64_t> fragmentAdditionalBinaryFunctionResourceIndices{};
+    std::vector<uint64_t> tileAdditionalBinaryFunctionResourceIndices{};
+    std::vector<uint64_t> objectAdditionalBinaryFunctionResourceIndices{};
+    std::vector<uint64_t> meshAdditionalBinaryFunctionResourceIndices{};
 };
 
 /// The newer interface's form of it.
 struct NYQ4RenderPipelineBinaryFunctionsDescriptor {
-    std::vector<Ref<NYQ4BinaryFunction>> vertexAdditionalBinaryFunctions;
-    std::vector<Ref<NYQ4BinaryFunction>> fragmentAdditionalBinaryFunctions;
-    std::vector<Ref<NYQ4BinaryFunction>> tileAdditionalBinaryFunctions;
-    std::vector<Ref<NYQ4BinaryFunction>> objectAdditionalBinaryFunctions;
-    std::vector<Ref<NYQ4BinaryFunction>> meshAdditionalBinaryFunctions;
+    std::vector<Ref<NYQ4BinaryFunction>> vertexAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQ4BinaryFunction>> fragmentAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQ4BinaryFunction>> tileAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQ4BinaryFunction>> objectAdditionalBinaryFunctions{};
+    std::vector<Ref<NYQ4BinaryFunction>> meshAdditionalBinaryFunctions{};
 };
 
 class NYQRenderPipelineState : public NYQAllocation {

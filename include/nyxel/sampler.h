@@ -49,7 +49,7 @@ struct NYQSamplerDescriptor {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     /// A slot that the caller has reserved; 0 takes any free one.
     uint32_t resourceIndex = 0;
-    std::string label;
+    std::string label{};
 };
 
 class NYQSamplerState : public NYQDeviceObject {

@@ -60,8 +60,8 @@ private:
 };
 
 struct NYQTensorSlice {
-    NYQTensorExtents origin;
-    NYQTensorExtents dimensions;
+    NYQTensorExtents origin{};
+    NYQTensorExtents dimensions{};
 };
 
 struct NYQTensorDescriptor {

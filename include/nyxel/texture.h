@@ -17,7 +17,7 @@ struct NYQTextureDescriptor {
     uint64_t arrayLength = 1;
     NYQResourceOptions resourceOptions = NYQResourceStorageModeShared;
     NYQTextureUsage usage = NYQTextureUsageShaderRead;
-    NYQTextureSwizzleChannels swizzle;
+    NYQTextureSwizzleChannels swizzle{};
     /// False keeps the texture uncompressed.
     bool allowGPUOptimizedContents = true;
     NYQTextureCompressionType compressionType = NYQTextureCompressionType::Default;
@@ -49,7 +49,7 @@ struct NYQTextureViewDescriptor {
     NYQTextureType textureType = NYQTextureType::Type2D;
     NYQRange levels{0, 1};
     NYQRange slices{0, 1};
-    NYQTextureSwizzleChannels swizzle;
+    NYQTextureSwizzleChannels swizzle{};
 
     // For tools and the framework.
 

@@ -7,7 +7,7 @@ namespace nyxel {
 
 struct NYQResourceViewPoolDescriptor {
     uint32_t resourceViewCount = 0;
-    std::string label;
+    std::string label{};
 
     // For tools: identifiers that the caller has reserved.
 
@@ -16,7 +16,7 @@ struct NYQResourceViewPoolDescriptor {
 };
 
 /// A pool does not keep the viewed textures and buffers alive. What cannot be viewed gives the null texture. Each
-/// setter returns the resource identifier of the first slot that it names.
+/// setter returns the resource identifier of the first slot that it names, or 0 when the pool doesn't have those slots.
 class NYQTextureViewPool : public NYQDeviceObject {
 public:
     virtual uint32_t resourceViewCount() const = 0;

@@ -1,6 +1,7 @@
 // Small value types that the whole interface shares.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 namespace nyxel {
@@ -20,19 +21,31 @@ struct NYQOrigin {
     bool operator==(const NYQOrigin&) const = default;
 };
 
+/// `{64}` is a row and `{64, 64}` a plane. With an extent of 0, as in `{}`, it holds nothing.
 struct NYQSize {
     uint64_t width = 0;
-    uint64_t height = 0;
-    uint64_t depth = 0;
+    uint64_t height = 1;
+    uint64_t depth = 1;
 
     bool operator==(const NYQSize&) const = default;
 };
 
 struct NYQRegion {
-    NYQOrigin origin;
-    NYQSize size;
+    NYQOrigin origin{};
+    NYQSize size{};
 
     bool operator==(const NYQRegion&) const = default;
+};
+
+/// What the GPU reads from the buffer of an indirect dispatch in threadgroups, or of an indirect mesh draw.
+struct NYQDispatchThreadgroupsIndirectArguments {
+    std::array<uint32_t, 3> threadgroupsPerGrid{};
+};
+
+/// What the GPU reads from the buffer of an indirect dispatch in threads.
+struct NYQDispatchThreadsIndirectArguments {
+    std::array<uint32_t, 3> threadsPerGrid{};
+    std::array<uint32_t, 3> threadsPerThreadgroup{};
 };
 
 struct NYQSizeAndAlign {

@@ -397,7 +397,7 @@ void ComputeContext::unbindAll() {
     flushOnWriteTextures_ = {};
     arguments_.threadgroupLengths = {};
     imageblockSize_ = {};
-    setStageInRegion({});
+    setStageInRegion({.size = {0, 0, 0}});
 }
 
 /// The end of a pass makes the tracker forget which groups the bound resources belong to.

@@ -106,7 +106,7 @@ void ComputeContext::setupCommandRecord() {
 
 void ComputeContext::bindPassRecords(bool restart) {
     if (!restart) {
-        setStageInRegion({});
+        setStageInRegion({.size = {0, 0, 0}});
     }
 
     const ScsParameters scs = createScsParameters(Pool::Arguments);

@@ -13,6 +13,11 @@ constexpr std::array<uint32_t, 3> toExtent(const NYQSize& size) {
     return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
 }
 
+/// Zeros for a size that the caller has left out.
+constexpr std::array<uint32_t, 3> toExtentOrZeros(const NYQSize& size) {
+    return size == NYQSize{} ? std::array<uint32_t, 3>{} : toExtent(size);
+}
+
 constexpr uint32_t volumeOf(const std::array<uint32_t, 3>& size) {
     return size[0] * size[1] * size[2];
 }

@@ -107,7 +107,7 @@ void ZQVQ7TFamilyIndirectComputeCommand::encodeDispatch(const CDM::Extent& group
 void ZQVQ7TFamilyIndirectComputeCommand::reset() {
     command_.clear(layout_.buffers);
     command_.clear(layout_.attributeStrides);
-    setStageInRegion({});
+    setStageInRegion({.size = {0, 0, 0}});
     command_.clear(layout_.threadgroupMemory);
     entry().threadsPerGrid = entry().threadsPerThreadgroup = {};
     clearBarrier();

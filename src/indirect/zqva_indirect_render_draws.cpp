@@ -176,7 +176,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGro
     IndirectMeshDispatch& dispatch = command_.at(layout_.meshDispatches);
     dispatch.drawsThreads = byThreads;
     dispatch.grid = toExtent(grid);
-    dispatch.threadsPerObjectThreadgroup = byThreads ? CDM::Extent{1, 1, 1} : toExtent(objectGroupSize);
+    dispatch.threadsPerObjectThreadgroup = byThreads ? CDM::Extent{1, 1, 1} : toExtentOrZeros(objectGroupSize);
     dispatch.threadsPerMeshThreadgroup = toExtent(meshGroupSize);
     dispatch.meshThreadgroups = byThreads ? groupsOf(dispatch.grid, dispatch.threadsPerMeshThreadgroup) : dispatch.grid;
 
@@ -186,7 +186,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGro
         arguments.gridAddress + offsetof(IndirectMeshDispatch, threadsPerObjectThreadgroup);
     finishDraw(state,
                VDM::MeshDraw{VDM::MeshDraw::kForm, threadsOf(dispatch.grid, dispatch.threadsPerObjectThreadgroup),
-                             toExtent(objectGroupSize)});
+                             toExtentOrZeros(objectGroupSize)});
 }
 
 NYQIndirectCommandType ZQVQ7TFamilyIndirectRenderCommand::getCommandType() const {

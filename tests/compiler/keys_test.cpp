@@ -242,10 +242,10 @@ TEST(TargetArch, FeatureProfiles) {
 
 TEST(VertexFormat, PacksOnlyActiveBuffers) {
     NYQStageInputDescriptor vertices;
-    vertices.attributes[0] = {.format = 0, .bufferIndex = 1};
-    vertices.attributes[2] = {.format = 7, .offset = 12, .bufferIndex = 3};
-    vertices.attributes[4] = {.format = 7, .bufferIndex = 5};
-    vertices.attributes[5] = {.format = 7, .bufferIndex = 40};
+    vertices.attributes[0] = {.bufferIndex = 1};
+    vertices.attributes[2] = {.format = NYQAttributeFormat::Half3, .offset = 12, .bufferIndex = 3};
+    vertices.attributes[4] = {.format = NYQAttributeFormat::Half3, .bufferIndex = 5};
+    vertices.attributes[5] = {.format = NYQAttributeFormat::Half3, .bufferIndex = 40};
     vertices.layouts[1].stride = 4;
     vertices.layouts[3].stride = 16;
     const std::string packed = "02000000 07000000 03000000 0C00000000000000 03000000 1000000000000000 ";

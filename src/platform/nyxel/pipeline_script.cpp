@@ -14,7 +14,8 @@ Offset<VertexDescriptor> addVertices(FlatBufferBuilder& builder, const NYQVertex
                                      uint16_t indexBufferIndex = 0, uint8_t indexType = 0) {
     std::vector<Offset<Attribute>> attributes;
     for (const auto& attribute : vertices.attributes) {
-        attributes.push_back(CreateAttribute(builder, attribute.format, attribute.offset, attribute.bufferIndex));
+        attributes.push_back(
+            CreateAttribute(builder, static_cast<uint8_t>(attribute.format), attribute.offset, attribute.bufferIndex));
     }
     std::vector<Offset<BufferLayout>> layouts;
     for (const auto& layout : vertices.layouts) {

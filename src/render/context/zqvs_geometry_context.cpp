@@ -88,10 +88,10 @@ void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid) {
 
 void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
     if (accepts(objectGroup, meshGroup) && bindExtent(kBufferMeshGrid, toExtent(grid)) &&
-        bindExtent(kBufferMeshGridScale, toExtent(objectGroup))) {
+        bindExtent(kBufferMeshGridScale, toExtentOrZeros(objectGroup))) {
         const NYQSize threads{grid.width * objectGroup.width, grid.height * objectGroup.height,
                               grid.depth * objectGroup.depth};
-        drawDirect(toExtent(threads), toExtent(objectGroup), toExtent(meshGroup));
+        drawDirect(toExtent(threads), toExtentOrZeros(objectGroup), toExtent(meshGroup));
     }
 }
 
@@ -108,7 +108,7 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
         std::ranges::transform(record, meshThreads, record.begin(), std::divides());
     }
     if (bindExtent(kBufferMeshGrid, record) && bindExtent(kBufferMeshGridScale, {1, 1, 1})) {
-        drawDirect(toExtent(grid), toExtent(objectGroup), meshThreads);
+        drawDirect(toExtent(grid), toExtentOrZeros(objectGroup), meshThreads);
     }
 }
 
@@ -123,16 +123,16 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(DrawBuffe
     } else {
         object_.setDriverBuffer(kBufferMeshGrid, indirect.address, nullptr);
     }
-    if (!bindExtent(kBufferMeshGridScale, toExtent(objectGroup))) {
+    if (!bindExtent(kBufferMeshGridScale, toExtentOrZeros(objectGroup))) {
         return;
     }
     if (!hasObjectStage()) {
         return drawDirect({}, {}, toExtent(meshGroup));  // The program reads the counts itself.
     }
     context_.useDrawBuffer(indirect.buffer, context_.lastIndirectBuffer_, kUsageIndirectArguments);
-    if (beginDraw(toExtent(objectGroup), toExtent(meshGroup))) {
-        context_.stream().put(
-            VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address, toExtent(objectGroup)));
+    if (beginDraw(toExtentOrZeros(objectGroup), toExtent(meshGroup))) {
+        context_.stream().put(VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address,
+                                                          toExtentOrZeros(objectGroup)));
     }
 }
 
