@@ -19,6 +19,9 @@ constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 /// From this size on memory is mapped, so that pages which nobody touches cost nothing.
 constexpr uint64_t kLazyMemorySize = 2 * ZQV::MiB;
 
+/// And from here on in large pages if the host has them, because textures are accessed all over the place.
+constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
+
 }  // namespace
 
 Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
@@ -38,6 +41,9 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
         mmap(nullptr, mappedSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (mapping == MAP_FAILED) {
         return nullptr;
+    }
+    if (size >= kLargeMemorySize) {
+        madvise(mapping, mappedSize, MADV_HUGEPAGE);
     }
     auto* bytes = static_cast<uint8_t*>(mapping) + -reinterpret_cast<uintptr_t>(mapping) % kTravikPageSize;
     return makeRef<TravikMemory>(bytes, size, [=](void*, uint64_t) { munmap(mapping, mappedSize); });
