@@ -61,7 +61,7 @@ void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap
 void ZQVQ7TCommandBuffer_nyqnext::encodeCounterResolve(const NYQ4CounterHeap& heap, NYQRange range,
                                                        const BufferPosition& destination, NYQFence* waitFence,
                                                        NYQFence* updateFence) {
-    const auto encoder = mergeableRender() ? nullptr : newEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this);
+    const auto encoder = mergeableRender() ? nullptr : newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>();
     if (!encoder) {
         return;
     }

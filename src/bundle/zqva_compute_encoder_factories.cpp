@@ -99,7 +99,7 @@ void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* 
     if (index >= heap->count() || mergeableRender()) {
         return;
     }
-    if (const auto encoder = newEncoder<ZQVQ7TFamilyComputeContext_nyqnext>(*this)) {
+    if (const auto encoder = newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>()) {
         encoder->setLabel("DriverCmdBufLevelTimestampCounter");
         encoder->encodeCommandBufferTimestamp(*heap, static_cast<uint32_t>(index));
         encoder->endEncoding();

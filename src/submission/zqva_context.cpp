@@ -56,7 +56,7 @@ ZQVStreamHardwareCommandRec& ContextCommon::newCommand(SegmentKind kind, uint32_
 }
 
 void ContextCommon::endCommand() {
-    if (pools.hasUnlistedMemory() && !command().skip) {
+    if (pools.hasUnlistedMemory()) {
         dropCommandWithoutRoom();
     }
     barriers.endCommand(command());
@@ -102,8 +102,10 @@ void ContextCommon::skipCommand() {
 }
 
 void ContextCommon::dropCommandWithoutRoom() {
-    ZQV_ERROR("A command needs more than the %u resources that its list can hold, and will not run",
-              resourceList.capacity());
+    if (!command().skip) {
+        ZQV_ERROR("A command needs more than the %u resources that its list can hold, and will not run",
+                  resourceList.capacity());
+    }
     skipCommand();
 }
 

@@ -667,13 +667,18 @@ TEST_F(NewerEncoder, AnAliasBarrierBeforeLaterWorkAddsAComputePass) {
     EXPECT_EQ(commands[1].head().backFacingBarrier.source, kStageFragment);
     EXPECT_EQ(commands[1].head().frontFacingBarrier.destination, kStageDispatch);
 
-    // No pass can come between the parts of another, so the command itself orders the later work.
-    const KernelCommand merged = encodeMerged(2, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
-                                     drawNumber(encoder, member);
-                                     encoder.barrierAfterStages(member == 0 ? NYQStageVertex : NYQStageFragment,
-                                                                NYQStageDispatch, NYQ4VisibilityOptionResourceAlias);
-                                 }).at(0);
-    EXPECT_EQ(merged.head().frontFacingBarrier, (StageBarrier{kStageVertex | kStageFragment, kStageDispatch}));
+    // No pass can come between the parts of another, so its commands themselves order the later work.
+    const Commands merged = encodeMerged(2, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
+        drawNumber(encoder, member);
+        encoder.barrierAfterStages(member == 0 ? NYQStageVertex : NYQStageFragment, NYQStageDispatch,
+                                   NYQ4VisibilityOptionResourceAlias);
+        if (member == 0) {
+            encoder.barrierAfterEncoderStages(NYQStageFragment, NYQStageVertex, 0);
+        }
+    });
+    ASSERT_EQ(merged.size(), 2u);
+    EXPECT_EQ(merged[0].head().frontFacingBarrier, (StageBarrier{kStageVertex, kStageDispatch}));
+    EXPECT_EQ(merged[1].head().frontFacingBarrier, (StageBarrier{kStageVertex | kStageFragment, kStageDispatch}));
 }
 
 TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
@@ -730,9 +735,17 @@ TEST_F(NewerEncoder, ASecondEncoderIsRefusedUntilTheFirstHasEnded) {
         drawNumber(*encoder, 1);
         encoder->endEncoding();
     });
+    addBuffer([&](NYQ4CommandBuffer& buffer) {
+        const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass);
+        const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 2});
+        buffer.writeTimestampIntoHeap(heap.get(), 0);
+        buffer.resolveCounterHeap(heap.get(), {0, 2}, newBuffer().get(), 0, nullptr, nullptr);
+        drawNumber(*encoder, 2);
+        encoder->endEncoding();
+    });
     EXPECT_THAT(log.failures(), testing::Each("A command encoder is already encoding to this command buffer"));
-    EXPECT_EQ(log.failures().size(), 3u);
-    EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(1)));
+    EXPECT_EQ(log.failures().size(), 5u);
+    EXPECT_THAT(drawNumbersOf(commitPending()), ElementsAre(ElementsAre(1), ElementsAre(2)));
 }
 
 TEST_F(NewerEncoder, APartThatIsCommittedAloneIsAHardwarePassOfItsOwn) {

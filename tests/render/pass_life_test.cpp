@@ -5,6 +5,7 @@
 #include "tests/render/render_fixture.h"
 #include "texture/zqva_family_texture.h"
 
+#include <gmock/gmock.h>
 #include <nyxel/blit_encoder.h>
 
 namespace ZQV {
@@ -169,13 +170,35 @@ TEST_F(RenderPassLife, AListTooSmallForAnyPassGivesOnlySkippedCommands) {
     travikControl().resourceListCapacity = 4;
     commandBuffer = queue->commandBuffer();
     const uint32_t bytes[] = {1};
-    for (const KernelCommand& command : encode(pass, [&](Encoder& encoder) {
-             encoder.setRenderPipelineState(state.get());
-             encoder.setVertexBytes(std::as_bytes(std::span(bytes)), 0);
-             drawTriangle(encoder);
-         })) {
+    const sys::Recorder recorder;
+    const Commands commands = encode(pass, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        encoder.setVertexBytes(std::as_bytes(std::span(bytes)), 0);
+        drawTriangle(encoder);
+    });
+    for (const KernelCommand& command : commands) {
         EXPECT_TRUE(command.head().skip);
     }
+    EXPECT_EQ(recorder.messages().size(), commands.size());
+    EXPECT_THAT(recorder.messages(), testing::Each(testing::HasSubstr("more than the 4 resources")));
+}
+
+TEST_F(RenderPassLife, AFullTableDropsAPassThatCannotBeSplit) {
+    const auto state = pipeline();
+    const auto pass = passWith(0, {.memoryless = true}, NYQLoadAction::Clear, NYQStoreAction::DontCare);
+    travikControl().poolBufferSize[toUnderlying(Pool::Scissor)] = 16384;
+    commandBuffer = queue->commandBuffer();
+    const sys::Recorder recorder;
+    const Commands commands = encode(pass, [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(state.get());
+        for (uint32_t draw = 0; draw < 2000; ++draw) {
+            encoder.setScissorRect({1 + draw % 2, 1, 50, 50});
+            drawTriangle(encoder, draw);
+        }
+    });
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_TRUE(commands[0].head().skip);
+    EXPECT_THAT(recorder.messages(), testing::ElementsAre(testing::HasSubstr("has filled its scissor")));
 }
 
 TEST_F(RenderPassLife, ATraceTellsOfBothHalvesOfASplit) {
@@ -284,11 +307,14 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
 
 TEST_F(RenderPassLife, TheHintOfLinearTexturesCountsWhatIsStillBound) {
     NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::RGBA8, 64, 64);
-    const auto tiled = device->newTextureWithDescriptor(descriptor);
+    Ref<NYQTexture> tiled = device->newTextureWithDescriptor(descriptor);
     const auto linear = newBuffer()->newTextureWithDescriptor(descriptor, 0, 256);
-    const Commands commands = encode(pipeline(), [&](Encoder& encoder) {
+    const auto state = pipeline();
+    commandBuffer = queue->commandBufferWithUnretainedReferences();
+    const Commands commands = encode(state, [&](Encoder& encoder) {
         encoder.setFragmentTexture(linear.get(), 0);
         encoder.setFragmentTexture(tiled.get(), 1);
+        tiled.reset();  // No draw uses it.
         encoder.insertSplit();
         encoder.setFragmentTexture(linear.get(), 2);
         encoder.insertSplit();

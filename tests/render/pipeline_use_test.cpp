@@ -1,5 +1,6 @@
 // What a draw takes from its pipeline besides the stages' programs.
 
+#include "platform/system/recorder.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "programs/tables/zqva_intersection_function_table.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
@@ -102,6 +103,7 @@ TEST_F(RayTracingDraws, APassWhoseListRefusesTheIntersectionTableDoesNotRun) {
     std::ranges::generate(buffers, [&] { return newBuffer(); });
     travikControl().resourceListCapacity = 48;
     commandBuffer = queue->commandBuffer();
+    const sys::Recorder recorder;
     const Commands commands = encode(state, [&](Encoder& encoder) {
         drawTriangle(encoder);
         for (const Ref<NYQBuffer>& buffer : buffers) {
@@ -110,6 +112,7 @@ TEST_F(RayTracingDraws, APassWhoseListRefusesTheIntersectionTableDoesNotRun) {
     });
     ASSERT_EQ(commands.size(), 1u);
     EXPECT_TRUE(commands[0].head().skip);
+    EXPECT_EQ(recorder.messages().size(), 1u);
 }
 
 TEST_F(PipelineUse, TheObjectAndMeshStagesEachHandOutTheirOwnArguments) {

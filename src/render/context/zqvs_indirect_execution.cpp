@@ -34,7 +34,7 @@ public:
         if (outcome == Outcome::Ready) {
             emit();
         } else {
-            context_.skipCommand();
+            context_.dropCommandWithoutRoom();
         }
         restoreEncoderState();
     }

@@ -45,7 +45,7 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
     // Sub-encoders of a parallel encoder share the first one's framebuffer.
     const bool ownsFramebufferData = generation == InterfaceGeneration::Next || role.passLoads();
     if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
-        skipCommand();
+        dropCommandWithoutRoom();
     }
 }
 
@@ -97,9 +97,17 @@ HWTessellationContext& RenderContext::tessellation() {
 
 // Splits
 
+void RenderContext::dropPass() {
+    if (command().skip || resourceList.isFull()) {
+        return dropCommandWithoutRoom();
+    }
+    ZQV_ERROR("A render pass that cannot be split has filled its scissor or depth-bias table, and will not run");
+    skipCommand();
+}
+
 bool RenderContext::trySplit(NYQRenderSplitReasons reasons, NullResources nulls) {
     if (!canSplit()) {
-        skipCommand();
+        dropPass();
         return false;
     }
     restartRenderPass(reasons, nulls);

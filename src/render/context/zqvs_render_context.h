@@ -247,7 +247,7 @@ private:
         if (reserve() || (trySplit() && reserve())) [[likely]] {
             return true;
         }
-        skipCommand();
+        dropPass();
         return false;
     }
 
@@ -268,6 +268,8 @@ private:
     }
 
     // zqvs_render_context.cpp
+    /// The open hardware pass has no room for its work, and is left out with a report.
+    [[gnu::cold]] void dropPass();
     void describeFramebufferToStages();
     StageBindings& createStage(RenderStage which);
     NYQRenderSplitReasons pendingSplitReasons() const;

@@ -37,7 +37,7 @@ void RenderContext::convertToFastClear() {
     }
     barriers.stages.work |= kStageFragment;
     if (!emitFastClearDraws() || resourceList.isFull()) {
-        skipCommand();
+        dropCommandWithoutRoom();
     }
     stream().put(VDM::kEndWord);
 

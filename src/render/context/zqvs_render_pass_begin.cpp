@@ -29,7 +29,7 @@ void RenderContext::beginRenderPass() {
     pass_.isSetUp = setupPass();
     listPassResources();
     if (!pass_.isSetUp || resourceList.isFull()) {
-        skipCommand();
+        dropCommandWithoutRoom();
     }
 }
 

@@ -138,9 +138,11 @@ void RenderContext::setupRayTracing(HardwarePass::Side& side, const RayPayloadSi
     for (const TravikNyxelResource* resource : table.resources()) {
         isListed &= listDriverResource(resource);
     }
-    // It is too late to split. Without cliques, the payloads leave no room for a single group of rays.
-    if (!isListed || payload.scs_layout.num_cliques == 0) {
-        return skipCommand();
+    if (!isListed) {
+        return dropCommandWithoutRoom();  // It is too late to split.
+    }
+    if (payload.scs_layout.num_cliques == 0) {
+        return skipCommand();  // The payloads leave no room for a single group of rays.
     }
     record.setLayout(payload.scs_layout);
     side.spill.config.mergeFrom(table.spillConfig());
@@ -230,8 +232,10 @@ void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdate
     }
     framebuffer.addAPIResources(apiResourceList, &storage.objectList);
     framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);
-    if (!isSetUp || skipsRender() || resourceList.isFull()) {
+    if (skipsRender()) {
         skipCommand();
+    } else if (!isSetUp || resourceList.isFull()) {
+        dropCommandWithoutRoom();
     }
     endCommand();
 }

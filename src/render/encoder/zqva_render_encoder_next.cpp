@@ -46,11 +46,8 @@ void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
         return TravikCommandEncoder::endEncoding();
     }
     const Ref owner(static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer()));
-    StageBarrier owed = context_->barriers.foldAliasBarriers();
-    if (_mergeable) {
-        // Nothing can come between the parts of a pass, so its command orders the later work as far as it can.
-        context_->barriers.frontFacing |= std::exchange(owed, {});
-    } else {
+    const StageBarrier owed = context_->barriers.foldAliasBarriers();
+    if (!_mergeable) {
         context_->endRenderPass();
     }
     _user_draw_token_offset = context_->linkPatchCount();

@@ -44,7 +44,9 @@ public:
         context_->barrierAfterQueueStages(afterQueueStages, beforeStages, options);
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {
-        context_->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
+        // No pass can come between the parts of another, so their own commands order the later work as far as they can.
+        const NYQ4VisibilityOptions unsupported = _mergeable ? NYQ4VisibilityOptionResourceAlias : 0;
+        context_->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported);
     }
     void barrierAfterEncoderStages(NYQStages afterStages, NYQStages beforeStages, NYQ4VisibilityOptions options) final {
         context_->memoryBarrier(afterStages, beforeStages, options);

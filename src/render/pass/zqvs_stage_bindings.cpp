@@ -177,8 +177,9 @@ void StageBindings::setTexture(const NYQTexture* texture, uint32_t slot) {
 void StageBindings::noteTextureOrders() {
     hasLinearTextures = hasTiledTextures = false;
     for (const uint32_t slot : boundTextures_) {
-        const bool isLinear = ZQVQ7TFamilyTexture::implOf(*classic_->textures[slot]).hardware.isLinear();
-        (isLinear ? hasLinearTextures : hasTiledTextures) = true;
+        // A texture that no draw uses need not live any more.
+        const uint64_t order = SurfaceWords::kOrder.get(classic_->table.textures[slot].readDescriptor[0]);
+        (order == toUnderlying(ZQVHardwareTextureMemoryOrder::Linear) ? hasLinearTextures : hasTiledTextures) = true;
     }
 }
 
