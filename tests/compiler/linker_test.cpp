@@ -48,7 +48,7 @@ protected:
 
     /// Links everything placed so far, in place. Gives the message of a failure.
     std::string link(LoadRequest request = {}) {
-        const EntryPointInfo entry{&state, &state};
+        const EntryPointInfo entry{&state};
         request.modules = request.modulesToLink = modules;
         request.entryPoints = {&entry, 1};
         std::string error;

@@ -206,6 +206,30 @@ protected:
     }
 };
 
+TEST_F(DerivedPipelines, OfOneSourceLeaveItAndEachOtherAlone) {
+    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"late\"]");
+    descriptor.supportAddingBinaryFunctions = true;
+    const auto derive = [&](const Pipeline& source, const Ref<NYQFunction>& caller, const std::string& callee) {
+        const Ref<NYQFunction> functions[] = {caller, compiled("callee", "type: Visible, strings: \"" + callee + "\"")};
+        return source->newComputePipelineStateWithAdditionalBinaryFunctions(functions, &error);
+    };
+    // An image gets its slots when it is first placed, so those of the source's library lie behind the caller's.
+    const auto caller = compiled("caller", "type: Visible, table_references: [\"callee\"]");
+    ASSERT_TRUE(derive(create(kernel()), caller, "first")) << outcome();
+    descriptor.preloadedLibraries = {library("late", "table_references: [\"late\"]")};
+    const Pipeline source = create(descriptor);
+    const std::vector<Bytes> sourceBefore = stateOf(implOf(source));
+
+    const Pipeline derived = derive(source, caller, "first");
+    ASSERT_TRUE(derived) << outcome();
+    const std::vector<Bytes> before = stateOf(implOf(derived));
+    const Pipeline other = derive(source, caller, "second");
+    ASSERT_TRUE(other) << outcome();
+    EXPECT_NE(stateOf(implOf(other)), before);
+    EXPECT_EQ(stateOf(implOf(derived)), before);
+    EXPECT_EQ(stateOf(implOf(source)), sourceBefore);
+}
+
 TEST_F(DerivedPipelines, AddedGlobalBindingsLieBehindThoseThatCodeHoldsAlready) {
     NYQComputePipelineDescriptor descriptor = kernel("calls: [\"tint\"]");
     descriptor.preloadedLibraries = {library("tint", "global_textures: [1], global_threadgroup_buffers: [2]")};

@@ -14,7 +14,6 @@ using DylibBuiltinState::MainBuiltinPsoState;
 using Definition = DependentModuleDetails::Definition;
 
 constexpr uint32_t kMaxTemporaryRegisters = 96;
-constexpr uint32_t kMaxIprBytes = 16323;
 /// The constructor table's first slot, and the 0 that ends it.
 constexpr uint32_t kExtraConstructorSlots = 2;
 
@@ -133,7 +132,7 @@ public:
           details_(request.modules, request.symbolAliases),
           toLink_(request.modulesToLink.begin(), request.modulesToLink.end()),
           first_(*request.entryPoints.front().state),
-          base_(*request.entryPoints.front().base) {}
+          base_(request.entryPoints.front().base) {}
 
     bool run() {
         for (const EntryPointInfo& entry : request_.entryPoints) {
@@ -164,8 +163,6 @@ public:
     }
 
 private:
-    bool inPlace() const { return &first_ == &base_; }
-
     bool fail(std::string message) {
         if (error_) {
             *error_ = std::move(message);
@@ -175,7 +172,9 @@ private:
 
     void startState(const EntryPointInfo& entry) {
         RuntimeState& state = *entry.state;
-        state = *entry.base;
+        if (entry.base) {
+            state = *entry.base;
+        }
         state.got_size = details_.gotSize();
         state.global_constructor_count = constructorCount(request_.modules);
         state.tls_alloc_size = details_.dataAreaSize();
@@ -193,18 +192,17 @@ private:
             }
             needed.merge(module.linkInfo->bindings);
         }
-        if (inPlace()) {
-            first_.global_binding_table_layout.merge(needed);
-        } else {
+        if (base_) {
             first_.global_binding_table_layout.append(needed);
+        } else {
+            first_.global_binding_table_layout.merge(needed);
         }
         return true;
     }
 
     bool addFigures(const EntryPointInfo& entry) {
         RuntimeState& state = *entry.state;
-        const std::span<const ModuleInfo> modules =
-            entry.state == entry.base ? request_.modules : request_.modulesToLink;
+        const std::span<const ModuleInfo> modules = entry.base ? request_.modulesToLink : request_.modules;
         FunctionRequirements callees{.temporaryRegisters = state.max_temporary_register_count};
         state.max_tptg_from_dylibs = RuntimeState::kMaxThreadsPerThreadgroup;
         for (const ModuleInfo& module : modules) {
@@ -251,12 +249,12 @@ private:
         const MainBuiltinPsoState* builtin = first_.uses_dpg ? request_.mainBuiltinPsoState : nullptr;
         first_.uses_indirect_heaps = request_.useIndirectHeaps;
         if (needsNewGOT(builtin)) {
-            first_.got = newTable(std::max<uint64_t>(first_.got_size, sizeof(MainBuiltinPsoState)), base_.got);
+            first_.got = newTable(std::max<uint64_t>(first_.got_size, sizeof(MainBuiltinPsoState)), &RuntimeState::got);
             storeUnaligned(first_.got->cpuAddress(), builtin ? *builtin : MainBuiltinPsoState{});
         }
         if (needsNewConstructorTable()) {
             const uint64_t slots = first_.global_constructor_count + kExtraConstructorSlots;
-            first_.global_constructors = newTable(slots * sizeof(uint64_t), base_.global_constructors);
+            first_.global_constructors = newTable(slots * sizeof(uint64_t), &RuntimeState::global_constructors);
             storeUnaligned<uint64_t>(first_.global_constructors->cpuAddress(), first_.tls_alloc_size / 4);
         }
         for (const EntryPointInfo& entry : request_.entryPoints) {
@@ -266,26 +264,33 @@ private:
     }
 
     bool needsNewGOT(const MainBuiltinPsoState* builtin) const {
-        if (inPlace()) {
+        if (!base_) {
             return first_.got_size >= sizeof(MainBuiltinPsoState) || builtin;
         }
         const bool builtinDiffers =
-            builtin && (!base_.got || std::memcmp(base_.got->cpuAddress(), builtin, sizeof *builtin) != 0);
-        return builtinDiffers || viewOf(base_.got).size < first_.got_size ||
-               base_.uses_indirect_heaps != first_.uses_indirect_heaps;
+            builtin && (!base_->got || std::memcmp(base_->got->cpuAddress(), builtin, sizeof *builtin) != 0);
+        return builtinDiffers || addsSlots() || viewOf(base_->got).size < first_.got_size ||
+               base_->uses_indirect_heaps != first_.uses_indirect_heaps;
+    }
+
+    /// An image has the same slots in every table, so another link may have other addresses in them.
+    bool addsSlots() const {
+        return std::ranges::any_of(request_.modulesToLink,
+                                   [](const ModuleInfo& module) { return module.linkInfo->gotLayout.size() != 0; });
     }
 
     bool needsNewConstructorTable() const {
         return first_.global_constructor_count != 0 &&
-               (inPlace() || first_.global_constructor_count != base_.global_constructor_count ||
-                first_.uses_indirect_heaps != base_.uses_indirect_heaps);
+               (!base_ || first_.global_constructor_count != base_->global_constructor_count ||
+                first_.tls_alloc_size != base_->tls_alloc_size ||
+                first_.uses_indirect_heaps != base_->uses_indirect_heaps);
     }
 
-    /// Starts as a copy of the base state's table, unless the link works in place, and as zeros beyond that.
-    std::shared_ptr<HeapBuffer> newTable(uint64_t size, const std::shared_ptr<HeapBuffer>& previous) {
+    /// Starts as a copy of the base state's table, if there is one, and as zeros beyond that.
+    std::shared_ptr<HeapBuffer> newTable(uint64_t size, std::shared_ptr<HeapBuffer> RuntimeState::* which) {
         auto table = std::make_shared<HeapBuffer>(device_.heaps.dataFor(request_.useIndirectHeaps).allocateImpl(size));
         std::memset(table->cpuAddress(), 0, size);
-        if (!inPlace() && previous) {
+        if (const HeapBuffer* previous = base_ ? (base_->*which).get() : nullptr) {
             std::memcpy(table->cpuAddress(), previous->cpuAddress(), std::min(size, previous->size()));
         }
         return table;
@@ -359,13 +364,13 @@ private:
     /// Where they lie now.
     std::vector<ModuleInfo> toLink_;
     RuntimeState& first_;
-    const RuntimeState& base_;
+    const RuntimeState* const base_;
 };
 
 }  // namespace
 
 bool fitsLaunch(const RuntimeState& state, std::string* error) {
-    const bool fits = state.total_ipr_buffer_bytes <= kMaxIprBytes;
+    const bool fits = state.total_ipr_buffer_bytes <= RuntimeState::kMaxIprBytes;
     if (!fits && error) {
         *error = "Exceeds maximum interface register allocation";
     }

@@ -25,8 +25,9 @@ struct ModuleInfo {
 
 struct EntryPointInfo {
     RuntimeState* state;
-    /// What the entry point had before this link. With `state` itself, the link works in place and counts every module.
-    const RuntimeState* base;
+    /// What an earlier link has left, to which this one adds its images. Null for the entry point's first link, which
+    /// goes on from `state` and counts every module.
+    const RuntimeState* base = nullptr;
 };
 
 /// Learns from a link which images it took symbols from.
@@ -51,7 +52,8 @@ struct LoadRequest {
     std::span<const ModuleInfo> modules;
     /// Those of them whose references this link patches.
     std::span<const ModuleInfo> modulesToLink;
-    /// At least one. The first gets the merged bindings, and the tables that all share.
+    /// At least one. The first gets the merged bindings, and the tables that all share. Only a table to which the link
+    /// adds nothing is that of the base.
     std::span<const EntryPointInfo> entryPoints;
     /// The entry program's own thread-local storage.
     uint32_t extraDataAreaBytes = 0;

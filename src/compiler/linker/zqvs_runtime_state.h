@@ -29,6 +29,7 @@ namespace DynamicLoader {
 
 struct RuntimeState {
     static constexpr uint32_t kMaxThreadsPerThreadgroup = 1024;
+    static constexpr uint32_t kMaxIprBytes = 16323;
 
     // 0 without the table.
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }

@@ -29,19 +29,19 @@ bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& va
 /// The images and entry points of one link, and who copies an image that the link changes.
 class LinkedStage::LinkPlan {
 public:
-    /// Whether the link patches an image, or only looks into it.
-    enum Image : bool { kLinkedBefore, kToLink };
-
-    LinkPlan(LinkedStage& stage, const RuntimeState& base, Image image) : stage_(stage) {
-        entryPoints_.push_back({&stage.loader_runtime_state, &base});
-        addModule(stage.program_->moduleInfo(), image, [&stage] { return stage.copyProgram(); });
+    /// `linkedBefore` is the stage that this one adds to.
+    explicit LinkPlan(LinkedStage& stage, const LinkedStage* linkedBefore = nullptr) : stage_(stage) {
+        entryPoints_.push_back(
+            {&stage.loader_runtime_state, linkedBefore ? &linkedBefore->loader_runtime_state : nullptr});
+        addModule(stage.program_->moduleInfo(), linkedBefore ? kLinkedBefore : kToLink,
+                  [&stage] { return stage.copyProgram(); });
     }
 
     /// `linkedBefore` is the set that this one is a copy of, if it has been linked.
     void addSet(IntersectionPipelineSet& set, const IntersectionPipelineSet* linkedBefore) {
         for (size_t i = 0; i < set.pipelines().size(); ++i) {
             RuntimeState& state = set.runtimeState(i);
-            entryPoints_.push_back({&state, linkedBefore ? &linkedBefore->pipelines()[i].runtimeState : &state});
+            entryPoints_.push_back({&state, linkedBefore ? &linkedBefore->pipelines()[i].runtimeState : nullptr});
             addModule(set.moduleInfo(i), linkedBefore ? kLinkedBefore : kToLink,
                       [&set, i] { return set.copyImage(i); });
         }
@@ -95,6 +95,8 @@ public:
 
 private:
     using Copier = std::function<DynamicLoader::ImageSections()>;
+    /// Whether the link patches an image, or only looks into it.
+    enum Image : bool { kLinkedBefore, kToLink };
 
     void addModule(const ModuleInfo& module, Image image, Copier copier) {
         modules_.push_back(module);
@@ -192,7 +194,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
         program_->link_info->applySPIRelocations(relocations, copyProgram());
     }
 
-    LinkPlan plan(*this, loader_runtime_state, LinkPlan::kToLink);
+    LinkPlan plan(*this);
     plan.addDriverModules(options.extraModules);
     for (const auto& set : intersection_pipeline_sets) {
         plan.addSet(*set, nullptr);
@@ -212,7 +214,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
 
 bool LinkedStage::linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options) {
     copyProgram();
-    LinkPlan plan(*this, loader_runtime_state, LinkPlan::kToLink);
+    LinkPlan plan(*this);
     plan.addDriverModules(options.extraModules);
     for (const DynamicLibrary::Use& library : source.dylib_resources) {
         plan.addOwnLibrary(dylib_resources.emplace_back(std::make_shared<DynamicLibrary>(*library)));
@@ -253,7 +255,7 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         return false;
     }
 
-    LinkPlan plan(*this, source.loader_runtime_state, LinkPlan::kLinkedBefore);
+    LinkPlan plan(*this, &source);
     const size_t inheritedSets = source.intersection_pipeline_sets.size();
     for (size_t i = 0; i < inheritedSets; ++i) {
         plan.addSet(*intersection_pipeline_sets[i], source.intersection_pipeline_sets[i].get());
