@@ -127,7 +127,7 @@ TEST_F(VariantArguments, KernelBlock) {
     }
     EXPECT_THAT(gathered, ElementsAre(374, 375, 376, 377, 2387, 272, 277, 168));
     EXPECT_THAT(Words(bound.block.begin() + 16, bound.block.end()), ElementsAre(7, 476, 4964));
-    EXPECT_THAT(bound.view.gather_sizes, ElementsAre(76, 64, 64, 64, 64, 76, 64, 64));
+    EXPECT_EQ(bound.view.argumentBytes(), 76u);
     EXPECT_THAT(bound.view.threadgroupBuffers, ElementsAre(2));
 
     const StateLoadTrace loads = trace(bound);

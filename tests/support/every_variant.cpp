@@ -29,9 +29,9 @@ Variant makeStage(Device& device, const Reply& reply, const VariantOptions& opti
     }
 }
 
-Variant makeIntersection(Device& device, const Reply& reply, const VariantOptions& options) {
+Variant makeIntersection(Device& device, const Reply& reply, const VariantOptions&) {
     const ProgramBindingRemap remap(reply, ProgramType::Intersection, {.style = RemapStyle::Intersection});
-    return std::make_unique<IntersectionProgramVariant>(device, reply, remap, options.supportIndirectCommandBuffers);
+    return std::make_unique<IntersectionProgramVariant>(device, reply, remap);
 }
 
 template <class Class, class... Key>

@@ -85,7 +85,7 @@ EmulationTable IntersectionFunctionBuffersEmulationTableGen1::newTable() const {
         return table;
     }
     const std::vector<IntersectionPipeline>& programs = sets_[*selected_];
-    table.programs.emplace(device_.heaps, programs, /*useIndirectCodeHeap=*/true, BufferView{}, /*bindsGot=*/false);
+    table.programs.emplace(device_.heaps, programs, BufferView{}, /*bindsGot=*/false);
     SpillInfoGen3 spill(device_.spillFigures);
     Record record{};
     for (size_t program = 0; program < record.size(); ++program) {

@@ -220,36 +220,25 @@ private:
         arguments.driverConstantsOffset = places_.driverConstantsOffset();
         arguments.globalBindingsOffset = arguments.driverConstantsOffset + constantBytes;
         arguments.size = arguments.globalBindingsOffset + remapTailBytes;
-
-        const uint32_t remapListEnd = 8 * (places_.bindingCount() + places_.remapWords);
-        layout_.gather_sizes = {arguments.size,
-                                8 * places_.firstIndexedTexture(),
-                                8 * places_.firstIndexedWritableTexture(),
-                                8 * places_.bindingCount(),
-                                remapListEnd,
-                                remapListEnd + constantBytes,
-                                8 * places_.firstIndexedSampler(),
-                                8 * places_.firstConstantSampler()};
     }
 
     void addSelfAddresses() {
-        using enum BindingLayout::GatherSize;
-        const auto bind = [&](uint32_t bindPoint, BindingLayout::GatherSize part) {
+        const auto bind = [&](uint32_t bindPoint, uint32_t firstWord) {
             if (bindPoint == ProgramRow::kNoBindPoint) {
                 return;
             }
             const uint32_t entry = row_.isEndOfTile ? endOfTileBuffer(bindPoint) : row_.bufferEntry(bindPoint);
             if (Entry::liesInside(entry, sizeof(GpuAddress), row_.sectionSizes)) {
-                layout_.arguments.selfAddresses.push_back({entry, layout_.gather_sizes[part]});
+                layout_.arguments.selfAddresses.push_back({entry, 8 * firstWord});
             }
         };
         const ProgramRow::BlockBindPoints& points = (row_.isEndOfTile ? kFragmentRow : row_).blockBindPoints;
         if (remap_.gatheredTextures.any()) {
-            bind(points.textures, kIndexedTextures);
-            bind(points.writableTextures, kIndexedWritableTextures);
+            bind(points.textures, places_.firstIndexedTexture());
+            bind(points.writableTextures, places_.firstIndexedWritableTexture());
         }
         if (places_.indexedSamplers + places_.constantSamplers != 0) {
-            bind(points.samplers, kIndexedSamplers);
+            bind(points.samplers, places_.firstIndexedSampler());
         }
 
         // The address that a program gets for its driver constants skips the two words that hold it.
@@ -322,7 +311,6 @@ void BindingLayout::updateGlobalBindingTableInfo(const ProgramRow& row, const Gl
     }
 
     arguments.size += arguments.globalBindings.byteSize();
-    gather_sizes[kTotal] = arguments.size;
     arguments.selfAddresses.push_back(
         {row.bufferEntry(row.blockBindPoints.globalBindings), arguments.globalBindingsOffset});
     uint64_t buffers = global.global_binding_tgbuffers;

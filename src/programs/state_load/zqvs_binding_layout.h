@@ -40,18 +40,6 @@ struct BindingEntries {
 };
 
 struct BindingLayout {
-    /// The places of `gather_sizes`. All but the first are byte offsets in the block.
-    enum GatherSize : size_t {
-        kTotal,
-        kIndexedTextures,
-        kIndexedWritableTextures,
-        kBindingsEnd,
-        kRemapListEnd,
-        kDriverConstantsEnd,
-        kIndexedSamplers,
-        kConstantSamplers,
-    };
-
     BindingLayout() = default;
     BindingLayout(const ProgramRow& row, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                   uint32_t sampleCount = 1);
@@ -60,7 +48,6 @@ struct BindingLayout {
     void updateGlobalBindingTableInfo(const ProgramRow& row, const GlobalBindingBlock& global);
 
     ArgumentLayout arguments;
-    std::array<uint32_t, 8> gather_sizes{};
     /// The slots that need a range of threadgroup memory: the program's own in its order, then those of linked code.
     std::vector<uint32_t> threadgroupBuffers;
 

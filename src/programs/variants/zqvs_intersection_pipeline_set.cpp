@@ -39,7 +39,7 @@ IntersectionPipeline::IntersectionPipeline(std::shared_ptr<const IntersectionPro
 }
 
 IntersectionEslData::IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines,
-                                         bool useIndirectCodeHeap, const BufferView& tableBuffer, bool bindsGot) {
+                                         const BufferView& tableBuffer, bool bindsGot) {
     using Table = IntersectionArgumentWords;
     const auto argumentsOffset = [](size_t programOffset, const ProgramView& view) {
         return alignUp(programOffset + view.programBytes(), sizeof(uint64_t));
@@ -50,7 +50,7 @@ IntersectionEslData::IntersectionEslData(HeapSet& heaps, std::span<const Interse
         offsets.push_back(alignUp(size, LoadShader::kCodeAlignment));
         size = argumentsOffset(offsets.back(), pipeline.variant->view()) + pipeline.variant->view().argumentBytes();
     }
-    block_ = ProgramBlock(heaps, heaps.codeFor(useIndirectCodeHeap), size);
+    block_ = ProgramBlock(heaps, heaps.indirectCode, size);
 
     Table table;
     table.words[Table::kTableBufferAddress] = tableBuffer.gpuAddress;
@@ -82,7 +82,6 @@ IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionProgramVarian
     : device_(device), global_(global) {
     for (const std::shared_ptr<IntersectionProgramVariant>& variant : variants.variants) {
         hasFunctionHandle_ = variant->function_handle_flag;
-        useIndirectCodeHeap_ = variant->use_indirect_code_heap;
         pipelines_.emplace_back(variant, nullptr, maxCallStackDepth);
     }
     if (variants.emulationLibraries.empty()) {
@@ -107,7 +106,6 @@ IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& 
       pipelines_(other.pipelines_),
       global_(other.global_),
       hasFunctionHandle_(other.hasFunctionHandle_),
-      useIndirectCodeHeap_(other.useIndirectCodeHeap_),
       tableBuffer_(other.tableBuffer_),
       emulation_(other.emulation_),
       emulationGroup_(other.emulationGroup_),
@@ -120,7 +118,6 @@ void IntersectionPipelineSet::addEmulationPipelines(const IntersectionProgramVar
     ZQV_ASSERT(emulation_ != nullptr);
     emulationGroup_ = variants.emulationGroup;
     hasFunctionHandle_ = true;
-    useIndirectCodeHeap_ = true;
     for (const std::shared_ptr<DynamicLibrary>& library : variants.emulationLibraries) {
         pipelines_.emplace_back(emulation_->variant(emulationGroup_, pipelines_.size()), library, maxCallStackDepth);
     }
@@ -214,8 +211,7 @@ const IntersectionEslData& IntersectionPipelineSet::eslData() {
     }
     const std::lock_guard guard(lock_);
     if (!eslData_) {
-        eslData_ = std::make_unique<IntersectionEslData>(device_.heaps, pipelines_, useIndirectCodeHeap_, tableBuffer_,
-                                                         !global_);
+        eslData_ = std::make_unique<IntersectionEslData>(device_.heaps, pipelines_, tableBuffer_, !global_);
         builtEslData_.store(eslData_.get(), std::memory_order_release);
     }
     return *eslData_;

@@ -26,8 +26,8 @@ struct IntersectionPipeline {
 class IntersectionEslData {
 public:
     /// `tableBuffer` holds the addresses of the function table's buffers. Without `bindsGot`, no link is awaited.
-    IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines, bool useIndirectCodeHeap,
-                        const BufferView& tableBuffer, bool bindsGot);
+    IntersectionEslData(HeapSet& heaps, std::span<const IntersectionPipeline> pipelines, const BufferView& tableBuffer,
+                        bool bindsGot);
 
     /// In the order of the pipelines.
     const BufferView& program(size_t index) const { return programs_[index]; }
@@ -98,7 +98,6 @@ private:
     std::vector<IntersectionPipeline> pipelines_;
     bool global_;
     bool hasFunctionHandle_ = false;
-    bool useIndirectCodeHeap_ = false;
     BufferView tableBuffer_;
 
     IntersectionEmulationPrograms* emulation_ = nullptr;

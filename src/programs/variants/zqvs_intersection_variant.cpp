@@ -5,12 +5,9 @@
 namespace ZQV {
 
 IntersectionProgramVariant::IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply,
-                                                       const ProgramBindingRemap& remap, bool useIndirectCodeHeap,
-                                                       NYQData debugData)
-    : LinkedProgramVariant(
-          kIntersectionRow, device, reply, remap,
-          {.supportIndirectCommandBuffers = useIndirectCodeHeap, .debugInstrumentationData = std::move(debugData)}),
-      use_indirect_code_heap(useIndirectCodeHeap) {
+                                                       const ProgramBindingRemap& remap, NYQData debugData)
+    : LinkedProgramVariant(kIntersectionRow, device, reply, remap,
+                           {.supportIndirectCommandBuffers = true, .debugInstrumentationData = std::move(debugData)}) {
     const metadata::IntersectionInfo& info = metadata::orEmpty(reply.linkerRoot().intersection());
     setRayPayload(ray_payload_size_align, info.user_payload_bytes(),
                   static_cast<uint32_t>(info.user_payload_alignment()), info.driver_payload_bytes(),
@@ -25,7 +22,7 @@ std::shared_ptr<IntersectionProgramVariant> IntersectionProgramVariant::forDrive
                                                                                   const ZQKDeserializedReply& reply) {
     const ProgramBindingRemap remap(reply, ProgramType::Intersection,
                                     {.driverProgram = true, .style = RemapStyle::Intersection});
-    return std::make_shared<IntersectionProgramVariant>(device, reply, remap, true);
+    return std::make_shared<IntersectionProgramVariant>(device, reply, remap);
 }
 
 }  // namespace ZQV

@@ -6,12 +6,13 @@
 
 namespace ZQV {
 
-/// What linking adds to its sizes is kept by the pipeline sets, not by the variant.
+/// What linking adds to its sizes is kept by the pipeline sets, not by the variant. It lies where indirect commands can
+/// run it: whoever links the function first, the next may be a pipeline for them.
 class IntersectionProgramVariant final : public LinkedProgramVariant {
 public:
     /// The remap has the intersection style.
     IntersectionProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
-                               bool useIndirectCodeHeap, NYQData debugData = {});
+                               NYQData debugData = {});
 
     /// One of the driver's own intersection programs.
     static std::shared_ptr<IntersectionProgramVariant> forDriver(Device& device, const ZQKDeserializedReply& reply);
@@ -20,7 +21,6 @@ public:
         return std::make_shared<IntersectionProgramVariant>(*this);
     }
 
-    bool use_indirect_code_heap;
     bool function_handle_flag = false;
     std::array<uint64_t, 2> signatureWords{};
     int32_t primitiveKind = 0;

@@ -140,7 +140,7 @@ void ProgramVariant::publish(const ProgramNeeds& needs) {
     if (!row_.isEndOfTile) {
         layout.arguments.constantSamplers = esl_state.data().samplerTable();
     }
-    view_.emplace(ProgramView{needs, std::move(encoder), std::move(layout.arguments), layout.gather_sizes,
+    view_.emplace(ProgramView{needs, std::move(encoder), std::move(layout.arguments),
                               std::move(layout.threadgroupBuffers), esl_state.indirectLoadShader()});
 }
 

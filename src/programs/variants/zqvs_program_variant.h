@@ -26,7 +26,6 @@ struct ProgramView {
     ProgramNeeds needs;
     ESLStateLoadEncoderGen2 encoder;
     ArgumentLayout arguments;
-    std::array<uint32_t, 8> gather_sizes;
     std::vector<uint32_t> threadgroupBuffers;
     LoadShader indirectLoadShader;
 

@@ -57,10 +57,7 @@ private:
 
     bool addVariant(const ZQKDeserializedReply& reply) {
         const ProgramBindingRemap remap(reply, ProgramType::Intersection, {.style = RemapStyle::Intersection});
-        // Whoever links the function first, the next may be a pipeline for indirect command buffers.
-        constexpr bool kUseIndirectCodeHeap = true;
-        auto variant =
-            std::make_shared<IntersectionProgramVariant>(device_, reply, remap, kUseIndirectCodeHeap, debugData_);
+        auto variant = std::make_shared<IntersectionProgramVariant>(device_, reply, remap, debugData_);
         if (exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack)) {
             failure = kStackError;
             return false;
