@@ -5,9 +5,13 @@
 
 namespace ZQV {
 
+constexpr uint32_t maxStackBytes(bool allowsLargeStack) {
+    constexpr uint32_t kMaxStackBytes = 261'732;
+    return allowsLargeStack ? 16 * kMaxStackBytes : kMaxStackBytes;
+}
+
 constexpr bool exceedsStackLimit(uint64_t stackBytes, bool allowsLargeStack) {
-    constexpr uint64_t kMaxStackBytes = 261'732;
-    return stackBytes > (allowsLargeStack ? 16 * kMaxStackBytes : kMaxStackBytes);
+    return stackBytes > maxStackBytes(allowsLargeStack);
 }
 
 }  // namespace ZQV

@@ -199,6 +199,12 @@ TEST_F(IntersectionProgram, EmulationLibraries) {
     EXPECT_EQ(emulation.current(), &second);
     EXPECT_EQ(run(second.programs->program(0)).spillWords, own + 10 + 40);
     EXPECT_EQ(run(first.programs->program(0)).spillWords, own + 10) << "as commands may still run it";
+    program.getOrCreatePipelineSet(core, UINT32_MAX, 0, function->relocations());
+    EXPECT_EQ(emulation.current(), &second) << "for a pipeline that will be refused";
+    for (const uint32_t depth : {6000u, 6500u}) {
+        program.getOrCreatePipelineSet(core, depth, 0, function->relocations());
+        EXPECT_GE(run(emulation.current()->programs->program(0)).spillWords, own + 10 + 10 * depth);
+    }
 
     const auto changed = program.getOrCreatePipelineSet(core, 4, 0, {NYQConstantRelocation{"setting", makeData({8})}});
     changed->finishLink();

@@ -2,6 +2,7 @@
 
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
+#include "programs/zqvs_stack_limit.h"
 
 namespace ZQV {
 namespace {
@@ -24,9 +25,10 @@ private:
     Device& device_;
 };
 
-/// The first size is exact. After that a table is replaced only for a good part more, so that there are few.
-bool growTo(uint32_t& size, uint32_t needed) {
-    return raiseTo(size, needed > size ? std::max(needed, size + size / 4) : needed);
+/// The first size is exact. After that a table is replaced only for a good part more, so that there are few. A pipeline
+/// that needs more than the limit is refused, and must not change what the others launch with.
+bool growTo(uint32_t& size, uint32_t needed, uint32_t limit) {
+    return needed <= limit && needed > size && raiseTo(size, std::clamp(size + size / 4, needed, limit));
 }
 
 }  // namespace
@@ -69,8 +71,9 @@ void IntersectionFunctionBuffersEmulationTableGen1::allowFor(uint8_t group,
         for (size_t program = 0; program < std::min(callers.size(), sets_[set].size()); ++program) {
             const SpillBytes needed = callers[program].spillBytes();
             DynamicLoader::RuntimeState& state = sets_[set][program].runtimeState;
-            grew |= growTo(state.total_spill_buffer_bytes, needed.linked);
-            grew |= growTo(state.total_ipr_buffer_bytes, needed.ipr);
+            grew |= growTo(state.total_spill_buffer_bytes, needed.linked,
+                           maxStackBytes(sets_[set][program].variant->allowsLargeStack));
+            grew |= growTo(state.total_ipr_buffer_bytes, needed.ipr, DynamicLoader::RuntimeState::kMaxIprBytes);
         }
         isCurrent_ &= !grew || selected_ != set;
     }
