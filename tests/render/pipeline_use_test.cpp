@@ -98,21 +98,25 @@ TEST_F(RayTracingDraws, EachHardwarePassHasTheIntersectionFunctionsAndAStack) {
     }
 }
 
-TEST_F(RayTracingDraws, APassWhoseListRefusesTheIntersectionTableDoesNotRun) {
+TEST_F(RayTracingDraws, AListThatFillsUpHoldsTheIntersectionTableOfEarlierDraws) {
+    const auto plain = RenderTest::pipeline();
     std::vector<Ref<NYQBuffer>> buffers(48);
     std::ranges::generate(buffers, [&] { return newBuffer(); });
     travikControl().resourceListCapacity = 48;
-    commandBuffer = queue->commandBuffer();
-    const sys::Recorder recorder;
-    const Commands commands = encode(state, [&](Encoder& encoder) {
-        drawTriangle(encoder);
-        for (const Ref<NYQBuffer>& buffer : buffers) {
-            encoder.useResource(buffer.get(), NYQResourceUsageRead);
-        }
-    });
-    ASSERT_EQ(commands.size(), 1u);
-    EXPECT_TRUE(commands[0].head().skip);
-    EXPECT_EQ(recorder.messages().size(), 1u);
+    for (const bool comesLate : {false, true}) {
+        commandBuffer = queue->commandBuffer();
+        const sys::Recorder recorder;
+        const Commands commands = encode(comesLate ? plain : state, [&](Encoder& encoder) {
+            drawTriangle(encoder);
+            for (const Ref<NYQBuffer>& buffer : buffers) {
+                encoder.useResource(buffer.get(), NYQResourceUsageRead);
+            }
+            encoder.setRenderPipelineState(state.get());
+        });
+        ASSERT_EQ(commands.size(), 1u);
+        EXPECT_EQ(commands[0].head().skip != 0, comesLate);
+        EXPECT_EQ(recorder.messages().size(), size_t{comesLate});
+    }
 }
 
 TEST_F(PipelineUse, TheObjectAndMeshStagesEachHandOutTheirOwnArguments) {

@@ -216,6 +216,9 @@ void IndirectRenderExecution::allowForRayTracing() {
         context_.totals_.geometry.rayPayload.merge(figures.geometryPayload);
         context_.totals_.fragment.rayPayload.merge(figures.fragmentPayload);
     });
+    if (context_.tracesRays()) {
+        context_.listDriverIntersectionTable();
+    }
     if (!inheritsPipeline() && context_.tracesRays() && needs.ifbEmulationInUse) {
         context_.bindEmulationTable(RenderStage::Vertex);
         context_.bindEmulationTable(RenderStage::Fragment);

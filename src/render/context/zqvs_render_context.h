@@ -315,6 +315,8 @@ private:
     void emitEndCommandStream(bool stores);
     void encodeFences(bool stores);
     void finalizeScsParametersFrom(const RenderContext& head);
+    /// With the resources behind it. False when the list has no room for them.
+    bool listDriverIntersectionTable();
     void setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
                          ZQVRayTracingStackRec& record);
     void writePassTail();

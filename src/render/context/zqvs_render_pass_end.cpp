@@ -125,6 +125,16 @@ void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
     finalize(pass_.fragment.scsParameters, head.totals_.fragment.rayPayload);
 }
 
+/// Pipelines list it too: by the end of the pass, the list may be full.
+bool RenderContext::listDriverIntersectionTable() {
+    const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
+    bool isListed = listDriverResource(&table.buffer());
+    for (const TravikNyxelResource* resource : table.resources()) {
+        isListed &= listDriverResource(resource);
+    }
+    return isListed;
+}
+
 void RenderContext::setupRayTracing(HardwarePass::Side& side, const RayPayloadSizeAlignImpl& payload,
                                     ZQVRayTracingStackRec& record) {
     if (!payload.hasPayloads()) {
@@ -134,11 +144,7 @@ void RenderContext::setupRayTracing(HardwarePass::Side& side, const RayPayloadSi
     const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
     record.setIntersectionTable(table.buffer().gpuAddress(), DriverIntersectionFunctionTableGen1::kEntryCount,
                                 table.defaultEntry().low, table.defaultEntry().high);
-    bool isListed = listDriverResource(&table.buffer());
-    for (const TravikNyxelResource* resource : table.resources()) {
-        isListed &= listDriverResource(resource);
-    }
-    if (!isListed) {
+    if (!listDriverIntersectionTable()) {
         return dropCommandWithoutRoom();  // It is too late to split.
     }
     if (payload.scs_layout.num_cliques == 0) {

@@ -172,6 +172,9 @@ void RenderContext::listPipelineResources() {
         listDriverResource(varyings->resource());
     }
     pipeline_->bindResources(resourceList);
+    if (tracesRays()) {
+        listDriverIntersectionTable();
+    }
 }
 
 void RenderContext::traceVariant(RenderStage which) const {
