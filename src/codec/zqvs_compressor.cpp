@@ -39,17 +39,6 @@ bool exists(const CompressorConfig& config) {
     return false;
 }
 
-/// Callers go through a picture from left to right, and the processor does not follow so many rows by itself. This is
-/// only a hint, so it may point beyond the rows.
-template <bool kForWriting>
-[[gnu::always_inline]] inline void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
-    constexpr uintptr_t kBytesAhead = 128;
-    for (unsigned y = 0; y < height; ++y) {
-        __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kBytesAhead),
-                           kForWriting, 2);
-    }
-}
-
 /// As a rule only the front of a slot is in use. To the compiler, a call that only announces does nothing, and can go.
 [[gnu::always_inline]] inline void announceSlot(uintptr_t slot, size_t slotBytes) {
     constexpr size_t kLineBytes = 64, kShortSlot = 512;
@@ -83,20 +72,15 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
                                       eZQVTextureFormatComponentType componentType, const uint8_t* nextSlot) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
     const Macroblock macroblock(config_, componentType);
-    announceRowsAhead<false>(rows, stride, height);
-    announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
-    const WideCoder* wide = WideCoder::find(config_.pixelClass);
-    if (wide && !config_.storeUncompressed) {
+    if (!config_.storeUncompressed) {  // such slots are overwritten as a whole
+        announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
+    }
+    const WideCoder* wide = config_.storeUncompressed ? nullptr : WideCoder::find(config_.pixelClass);
+    if (wide) {
+        announceRowsAhead<false>(rows, stride, height);
         return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers.data(), slot.data());
     }
-    const SubblockWalk walk(macroblock, stride);
-    size_t used = 0;
-    for (size_t i = 0; i < headerBytes(); ++i) {
-        const StoredSubblock stored = walk.compress(i, rows, {width, height}, &slot[used]);
-        headers[i] = stored.header;
-        used += stored.bytes;
-    }
-    return used;
+    return SubblockWalk(macroblock, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
 }
 
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,

@@ -42,6 +42,7 @@ StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent 
     }
     const Extent part{std::min(valid.width - x, subblock.width), std::min(valid.height - y, subblock.height)};
     const uint8_t* pixels = rows + grid_.offsetOf(positions[index]);
+    announceRowsAhead<false>(pixels, stride_, part.height);
     if (config.storeUncompressed && !info.heldInWords) {
         shape_.gather(pixels, stride_, part, data);
         return {info.rawCode, info.rawBytes};
@@ -50,6 +51,17 @@ StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent 
     const Coverage coverage = shape_.gather(pixels, stride_, part, samples.bytes);
     return config.storeUncompressed ? coder_.writeUncompressedSubblock(format.pixelClass, samples, data)
                                     : coder_.compressSubblock(format, samples, coverage, data);
+}
+
+[[gnu::flatten]] size_t SubblockWalk::compressAll(const uint8_t* rows, Extent valid, uint8_t* headers,
+                                                  uint8_t* slot) const {
+    size_t used = 0;
+    for (size_t i = 0; i < macroblock_.positions.size(); ++i) {
+        const StoredSubblock stored = compress(i, rows, valid, slot + used);
+        headers[i] = stored.header;
+        used += stored.bytes;
+    }
+    return used;
 }
 
 size_t SubblockWalk::decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const {

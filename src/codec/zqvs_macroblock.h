@@ -5,6 +5,17 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
+/// Callers go through a picture from left to right, and the processor does not follow so many rows by itself. This is
+/// only a hint, so it may point beyond the rows.
+template <bool kForWriting>
+[[gnu::always_inline]] inline void announceRowsAhead(const uint8_t* rows, size_t stride, unsigned height) {
+    constexpr uintptr_t kBytesAhead = 128;
+    for (unsigned y = 0; y < height; ++y) {
+        __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kBytesAhead),
+                           kForWriting, 2);
+    }
+}
+
 struct Macroblock {
     Macroblock(const CompressorConfig& config, eZQVTextureFormatComponentType componentType);
 
@@ -37,6 +48,9 @@ public:
 
     /// `valid` is that part of the macroblock.
     StoredSubblock compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const;
+
+    /// Returns the bytes of the slot in use.
+    size_t compressAll(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
 
     /// Returns the bytes that the subblock took.
     size_t decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const;
