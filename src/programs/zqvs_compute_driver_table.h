@@ -12,19 +12,23 @@ struct ComputeDriverArgumentTable {
 
     GpuAddress& buffer(uint32_t slot) { return buffers[slot - kSlotFirstDriver]; }
 
-    uint32_t reserved0[4];
+    // Programs can load `constantN` as their constant of kind N. What belongs there is not known, so it stays 0.
+    uint32_t reserved0[3];
+    uint32_t constant94;
     DispatchSizes dispatch;
-    uint32_t reserved64[2];
+    uint32_t constant44[2];
     GpuAddress driverConstants;  ///< Set by assembly.
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
-    uint8_t reserved104[1168];
+    uint32_t constant118[2];
+    uint32_t constant119[2];
+    uint8_t reserved120[1152];
     std::array<GpuAddress, kDriverSlots> buffers;
     std::array<const void*, kDriverSlots> cpuAddresses;
-    uint32_t reserved1880;
+    uint32_t constant42;
     uint32_t imageblockBytes;
     uint32_t threadgroupMemoryBytes;
-    uint32_t reserved1892;
+    uint32_t constant84;
     std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupOffsets;
     std::array<uint32_t, kMaxThreadgroupBuffers> threadgroupLengths;
 };

@@ -101,17 +101,17 @@ void ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(ZQVQ7TFamilyCommandBu
 
 UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginOperation(NYQStages stage, std::string_view label) {
     hasWork_ = true;
-    if (_bvhBarrierBeforeStages & stage) [[unlikely]] {
-        _bvhBarrierBeforeStages = 0;
+    if (_bvh.barrierBeforeStages & stage) [[unlikely]] {
+        _bvh.barrierBeforeStages = 0;
         _bvh_builder->flush();
-        _impl->encodeMemoryBarrier(visibilityOf(std::exchange(_bvhFlushNeedsReasourceAliasCFI, false)));
+        _impl->encodeMemoryBarrier(visibilityOf(std::exchange(_bvh.flushNeedsReasourceAliasCFI, false)));
         clearOverlapTrackers();
     }
     return UserCommandScope(_impl->capture(), label);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::prepareForSplit() {
-    if (_bvh_builder && std::exchange(_bvhFlushOnSplit, false)) {
+    if (_bvh_builder && std::exchange(_bvh.flushOnSplit, false)) {
         _bvh_builder->flush();
     }
     clearOverlapTrackers();
@@ -190,7 +190,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterQueueStages(NYQStages after
 
 void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages,
                                                             NYQ4VisibilityOptions options) {
-    _bvhFlushOnSplit |= (afterStages & NYQStageAccelerationStructure) != 0;
+    _bvh.flushOnSplit |= (afterStages & NYQStageAccelerationStructure) != 0;
     _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
 }
 
@@ -203,13 +203,13 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterEncoderStages(NYQStages aft
         clearOverlapTrackers();
     }
     if ((afterEncoderStages & NYQStageAccelerationStructure) && _bvh_builder) {
-        _bvhBarrierBeforeStages |= beforeEncoderStages;
-        _bvhFlushNeedsReasourceAliasCFI |= alias;
+        _bvh.barrierBeforeStages |= beforeEncoderStages;
+        _bvh.flushNeedsReasourceAliasCFI |= alias;
     }
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::updateFence(NYQFence* fence, NYQStages afterEncoderStages) {
-    _bvhFlushOnSplit |= (afterEncoderStages & NYQStageAccelerationStructure) != 0;
+    _bvh.flushOnSplit |= (afterEncoderStages & NYQStageAccelerationStructure) != 0;
     _impl->updateFence(*fence);
 }
 

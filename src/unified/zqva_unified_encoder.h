@@ -126,10 +126,13 @@ private:
     void performEndEncoding();
     void destroyImpl();
 
-    /// The stages that must still wait for the builder's deferred work.
-    NYQStages _bvhBarrierBeforeStages = 0;
-    bool _bvhFlushNeedsReasourceAliasCFI = false;
-    bool _bvhFlushOnSplit = false;
+    /// What the application's barriers and fences ask of the work that the builder still defers.
+    struct DeferredOrder {
+        NYQStages barrierBeforeStages = 0;  ///< They must still wait for it.
+        bool flushNeedsReasourceAliasCFI = false;
+        bool flushOnSplit = false;
+    };
+    DeferredOrder _bvh;
     bool hasWork_ = false;  ///< The builder's deferred work counts too.
     Ref<NYQ4ArgumentTable> argumentTable_;
     Lent<ComputeContext> _impl;

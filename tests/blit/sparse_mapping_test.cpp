@@ -222,6 +222,13 @@ TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
     EXPECT_EQ(std::tuple(move.auxiliaryAddress, target.firstTileY, target.translationTableAddress),
               std::tuple(impl(to).gpuAddress(), 3, 0));
 
+    // Headers are not in the batch, and wait for each other by themselves.
+    const DecodedBlits chain = resourceState([&](auto& e) {
+        e.moveTextureMappingsFromTexture(from.get(), 0, 0, {}, {2, 1, 1}, from.get(), 0, 0, {1, 0, 0});
+        e.moveTextureMappingsFromTexture(from.get(), 0, 0, {}, {2, 1, 1}, to.get(), 0, 0, {});
+    });
+    EXPECT_THAT(each(chain, &DecodedBlit::key), ElementsAre(0, 2050, 2050, 0));
+
     // A mip tail moves as a whole.
     descriptor.width = 2048;
     descriptor.height = 512;

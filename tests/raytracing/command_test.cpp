@@ -6,6 +6,7 @@
 #include "raytracing/dispatch/zqvs_utility_passes.h"
 #include "raytracing/zqvs_deferred_batch.h"
 #include "tests/raytracing/builder_fixture.h"
+#include "tests/support/memory_order.h"
 #include "tests/support/process.h"
 
 #include <random>
@@ -49,18 +50,22 @@ TEST(RangeSet, AnswersLikeAPlainListOfItsRanges) {
     }
 }
 
-// Each build leaves a number of its own in its structure, which copies and size writes carry on.
+// Each build leaves a number of its own in its structure, which copies and size writes carry on. Commands that share
+// memory must not run side by side, either.
 TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
     std::mt19937 random(3);
     const std::array structures{&structure, &newStructure(), &newStructure(), &newStructure(), &newStructure()};
     std::map<GpuAddress, uint32_t> expected, played;
+    std::map<uint32_t, GpuAddress> scratchOf;
     const Pass pass = run([&](Encoder& encoder) {
         for (uint32_t command = 1; command <= 300; ++command) {
             const size_t pick = random() % 5;
             NYQAccelerationStructure &from = *structures[pick], &to = *structures[(pick + 1 + random() % 4) % 5];
             const uint32_t kind = random() % 4;
             if (kind == 0) {
-                encoder.buildAccelerationStructure(to, boxes(command), scratch, random() % 4 * 65536);
+                const uint64_t offset = random() % 4 * 65536;
+                encoder.buildAccelerationStructure(to, boxes(command), scratch, offset);
+                scratchOf[command] = scratch.gpuAddress() + offset;
                 expected[to.gpuAddress()] = command;
             } else if (kind == 1) {
                 encoder.writeCompactedAccelerationStructureSize(from, input, command * 8);
@@ -73,10 +78,29 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         }
     });
 
-    const auto move = [&](GpuAddress record) { played[pass.pointerAt(record + 16)] = played[pass.pointerAt(record)]; };
-    for (const Launch& launch : pass.launches) {
+    std::vector<test::MemoryAccess> accesses;
+    const auto access = [&](GpuAddress address, bool writes) -> uint32_t& {
+        accesses.push_back({.range = {address, 1}, .writes = writes});
+        return played[address];
+    };
+    const auto move = [&](GpuAddress record) {
+        const uint32_t value = access(pass.pointerAt(record), false);
+        access(pass.pointerAt(record + 16), true) = value;
+    };
+    test::MemoryOrder order;
+    auto next = pass.launches.begin();
+    for (const test::ComputeStep& step : test::decodeComputeStream(pass.command)) {
+        if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] == CDM::BarrierWord::kResetProgress) {
+            order.barrier();  // All substreams have come this far.
+        }
+        if (!step.isLaunch()) {
+            continue;
+        }
+        const Launch& launch = *next++;
         if (launch.kernel == 76) {
-            played[pass.pointerAt(launch.buffers[7] + 240)] = pass.at(launch.buffers[7] + 20);
+            const uint32_t command = pass.at(launch.buffers[7] + 20);
+            access(pass.pointerAt(launch.buffers[7] + 240), true) = command;
+            accesses.push_back({.range = {scratchOf.at(command), 1}, .writes = true});
         } else if (launch.kernel == 123 || launch.kernel == 57) {
             move(launch.buffers[12]);
         }
@@ -86,6 +110,7 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         for (uint32_t i = 0; launch.kernel == 59 && i < launch.threads(); ++i) {
             move(pass.pointerAt(launch.buffers[0] + 8 * i));
         }
+        order.launch("kernel " + std::to_string(launch.kernel), std::exchange(accesses, {}));
     }
     EXPECT_EQ(played, expected);
     EXPECT_FALSE(pass.all(124).empty());

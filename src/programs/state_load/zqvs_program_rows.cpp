@@ -163,9 +163,9 @@ constexpr DriverConstant kComputeConstants[] = {
     ofCommand({38, WORD(ComputeDriverArgumentTable, dispatch.threadgroupsPerGrid)}, 18),
     ofCommand({39, WORD(ComputeDriverArgumentTable, dispatch.threadgroupsPerGrid) + 1}, 19),
     ofCommand({40, WORD(ComputeDriverArgumentTable, dispatch.threadgroupsPerGrid) + 2}, 20),
-    ofCommand({42, 470}, 32),
+    ofCommand({42, WORD(ComputeDriverArgumentTable, constant42)}, 32),
     ofCommand({43, WORD(ComputeDriverArgumentTable, threadgroupOffsets), 1, 1}, 34),
-    ofCommand({44, 16, 2}, 30),
+    ofCommand({44, WORD(ComputeDriverArgumentTable, constant44), 2}, 30),
     ofCommand({45, WORD(ComputeDriverArgumentTable, dispatch.totalThreads)}, 24),
     ofCommand({46, WORD(ComputeDriverArgumentTable, dispatch.divideByLayer)}, 25),
     ofCommand({47, WORD(ComputeDriverArgumentTable, dispatch.divideByRow)}, 26),
@@ -173,11 +173,11 @@ constexpr DriverConstant kComputeConstants[] = {
     {64, WORD(ComputeDriverArgumentTable, driverConstants), 2},
     ofCommand({72, WORD(ComputeDriverArgumentTable, stageInOrigin), 3}, 12),
     ofCommand({73, WORD(ComputeDriverArgumentTable, stageInSize), 3}, 15),
-    {84, 473},
-    ofCommand({94, 3}, 33),
+    {84, WORD(ComputeDriverArgumentTable, constant84)},
+    ofCommand({94, WORD(ComputeDriverArgumentTable, constant94)}, 33),
     ofCommand({111, WORD(ComputeDriverArgumentTable, threadgroupMemoryBytes)}, 69),
-    {118, 26, 2},
-    {119, 28, 2},
+    {118, WORD(ComputeDriverArgumentTable, constant118), 2},
+    {119, WORD(ComputeDriverArgumentTable, constant119), 2},
 };
 
 constexpr uint32_t userTexture(uint32_t slot, bool writable) {
