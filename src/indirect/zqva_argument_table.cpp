@@ -1,6 +1,7 @@
 #include "indirect/zqva_argument_table.h"
 
 #include "platform/system/fault.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
@@ -96,18 +97,23 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
-    _impl.buffers_[index] = gpuAddress;
-    _impl.noteChange();
+    if (checkIndex(index, _impl.buffers_.size(), "buffer slots")) {
+        _impl.buffers_[index] = gpuAddress;
+        _impl.noteChange();
+    }
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
-    if (!_impl.attributeStrides_.empty()) {
+    if (index < _impl.attributeStrides_.size()) {
         _impl.attributeStrides_[index] = attributeStride;
     }
     setAddress(gpuAddress, index);
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t index) {
+    if (!checkIndex(index, _impl.textures_.size(), "texture slots")) {
+        return;
+    }
     const TextureArgument& record = _impl.textures_[index] = lookUpTexture(Device::of(*device()), resourceID);
     _impl.boundTextures_.clear(index);
     _impl.compressedTextures_.clear(index);
@@ -121,6 +127,9 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uint32_t index) {
+    if (!checkIndex(index, _impl.samplers_.size(), "sampler slots")) {
+        return;
+    }
     SamplerArgument& record = _impl.samplers_[index];
     record.handle = resourceID;
     record.word = Device::of(*device()).samplerHeap.readOrZero<uint64_t>(resourceID);
@@ -128,12 +137,16 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uin
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::getBufferBindings(std::span<uint64_t> addresses) const {
-    std::ranges::copy(_impl.buffers().first(addresses.size()), addresses.begin());
+    if (checkRange(0, addresses.size(), bufferBindingCount(), "buffer slots")) {
+        std::ranges::copy(_impl.buffers().first(addresses.size()), addresses.begin());
+    }
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::getTextureBindings(std::span<uint64_t> resourceIDs) const {
-    std::ranges::transform(_impl.textures().first(resourceIDs.size()), resourceIDs.begin(),
-                           &TextureArgument::identifier);
+    if (checkRange(0, resourceIDs.size(), textureBindingCount(), "texture slots")) {
+        std::ranges::transform(_impl.textures().first(resourceIDs.size()), resourceIDs.begin(),
+                               &TextureArgument::identifier);
+    }
 }
 
 }  // namespace ZQV

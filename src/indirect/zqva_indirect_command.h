@@ -3,6 +3,7 @@
 
 #include "hardware/zqvs_extent.h"
 #include "indirect/zqva_indirect_command_buffer.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/indirect_command.h>
 
@@ -26,8 +27,22 @@ protected:
         return {along(0), along(1), along(2)};
     }
 
-    void bindBuffer(IndirectSection<GpuAddress> table, const NYQBuffer* buffer, uint64_t offset, uint32_t index) const {
-        command_.setSlot(table, index, (buffer ? buffer->res().programAddress : 0) + offset);
+    /// Nothing is bound in a command that inherits its buffers.
+    void bindBuffer(IndirectSection<GpuAddress> section, const NYQBuffer* buffer, uint64_t offset, uint32_t index,
+                    const char* call = __builtin_FUNCTION()) const {
+        const std::span<GpuAddress> table = command_.table(section);
+        if (!table.empty() && checkIndex(index, table.size(), "buffer slots", call)) {
+            table[index] = (buffer ? buffer->res().programAddress : 0) + offset;
+        }
+    }
+    /// Tells of a pipeline that has no entry for indirect commands.
+    static bool checkSupport(const auto& pipeline, const char* call = __builtin_FUNCTION()) {
+        if (!pipeline.supportIndirectCommandBuffers()) {
+            sys::reportFailure("%s has no effect: the pipeline was created without supportIndirectCommandBuffers",
+                               call);
+            return false;
+        }
+        return true;
     }
     int64_t attributeStrideAt(uint32_t index) const {
         const uint32_t stride = command_.slot(layout_.attributeStrides, index, kStaticAttributeStride);

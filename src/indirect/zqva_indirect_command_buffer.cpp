@@ -7,12 +7,14 @@
 #include "indirect/zqva_indirect_render_command.h"
 #include "platform/system/fault.h"
 #include "platform/system/host.h"
-#include "support/zqvs_math.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
 
 using PrologueABI = IndirectExecutionCommonGen4::ABI;
+
+constexpr char kCommands[] = "commands";
 
 /// Attribute strides, dispatch arguments, flags and programs stay as they are.
 void resetCommand(const ComputeIndirectLayout& layout, const IndirectCommandView& command) {
@@ -117,11 +119,10 @@ bool ZQVQ7TFamilyIndirectCommandBuffer::layOut(Device& device, const NYQIndirect
                                                uint64_t commandCount) {
     commandTypes_ = descriptor.commandTypes;
     supportsRayTracing_ = descriptor.supportRayTracing;
-    _type = commandTypes_ & NYQIndirectCommandTypesOfDispatches ? Type::Compute : Type::Render;
-    if (_type == Type::Compute) {
+    if (commandTypes_ & NYQIndirectCommandTypesOfDispatches) {
         const auto layout = layOutComputeCommands(descriptor, commandCount);
         if (layout) {
-            computeLayout_ = layout->record;
+            layout_ = layout->record;
             backingSize_ = layout->size;
         }
         return layout.has_value();
@@ -129,11 +130,11 @@ bool ZQVQ7TFamilyIndirectCommandBuffer::layOut(Device& device, const NYQIndirect
 
     const auto layout = layOutRenderCommands(descriptor, commandCount);
     if (layout) {
-        renderLayout_ = layout->record;
+        layout_ = layout->record;
         backingSize_ = std::max(layout->size, drawPrefetchBytes(device.coreConfig));
-    }
-    if (renderLayout_.ownStateMask != 0) {
-        device.telemetry.mark(Usage::ExtendedIndirectCommandBufferInheritance);
+        if (layout->record.ownStateMask != 0) {
+            device.telemetry.mark(Usage::ExtendedIndirectCommandBufferInheritance);
+        }
     }
     return layout.has_value();
 }
@@ -157,43 +158,67 @@ bool ZQVQ7TFamilyIndirectCommandBuffer::allocateBackingBuffer(Device& device, NY
 }
 
 void ZQVQ7TFamilyIndirectCommandBuffer::writeInitialContents() {
-    for (uint32_t index = 0; index < computeLayout_.commandCount; ++index) {
-        writePrologues(computeLayout_, command(index));
-    }
-    for (uint32_t index = 0; index < renderLayout_.commandCount; ++index) {
-        writePrologues(renderLayout_, command(index));
-        if (!flags().inheritsPipeline()) {
-            writeInitialPipelineState(renderLayout_, command(index));
+    std::visit(
+        [this](const auto& layout) {
+            for (uint32_t index = 0; index < layout.commandCount; ++index) {
+                writePrologues(layout, command(index));
+            }
+        },
+        layout_);
+    if (type() == Type::Render && !flags().inheritsPipeline()) {
+        for (uint32_t index = 0; index < commandCount(); ++index) {
+            writeInitialPipelineState(renderLayout(), command(index));
         }
     }
-    resetWithRange({0, commandCount()});
-    if (_type == Type::Compute) {
-        storeUnaligned(_res.cpuAddress, computeLayout_);
-    } else {
-        storeUnaligned(_res.cpuAddress, renderLayout_);
-        writeReturnWord(*this, renderLayout_.entries.offsetOf(commandCount()), VDM::kReturnWord);
+    resetCommands({0, commandCount()});
+    std::visit([this](const auto& layout) { storeUnaligned(_res.cpuAddress, layout); }, layout_);
+    if (type() == Type::Render) {
+        writeReturnWord(*this, renderLayout().entries.offsetOf(commandCount()), VDM::kReturnWord);
     }
 }
 
 void ZQVQ7TFamilyIndirectCommandBuffer::resetWithRange(NYQRange range) {
-    for (uint64_t index = range.location; index < range.location + range.length; ++index) {
-        if (_type == Type::Compute) {
-            resetCommand(computeLayout_, command(static_cast<uint32_t>(index)));
-        } else {
-            resetCommand(renderLayout_, command(static_cast<uint32_t>(index)));
-        }
+    if (checkRange(range.location, range.length, commandCount(), kCommands)) {
+        resetCommands(range);
     }
-    if (_type == Type::Compute) {
-        writeReturnWord(*this, computeLayout_.entries.offsetOf(commandCount()), CDM::kReturnWord);
+}
+
+void ZQVQ7TFamilyIndirectCommandBuffer::resetCommands(NYQRange range) {
+    std::visit(
+        [&](const auto& layout) {
+            for (uint64_t index = range.location; index < range.location + range.length; ++index) {
+                resetCommand(layout, command(static_cast<uint32_t>(index)));
+            }
+        },
+        layout_);
+    if (type() == Type::Compute) {
+        writeReturnWord(*this, computeLayout().entries.offsetOf(commandCount()), CDM::kReturnWord);
     }
+}
+
+template <class Command, class Layout>
+Ref<Command> ZQVQ7TFamilyIndirectCommandBuffer::commandAt(uint32_t index, const char* call) const {
+    const Layout* layout = std::get_if<Layout>(&layout_);
+    if (!layout) {
+        sys::reportFailure("%s gives nothing: the buffer holds %s commands", call,
+                           type() == Type::Compute ? "compute" : "render");
+        return nullptr;
+    }
+    return checkIndex(index, commandCount(), kCommands, call) ? makeRef<Command>(*this, *layout, index) : nullptr;
 }
 
 Ref<NYQIndirectComputeCommand> ZQVQ7TFamilyIndirectCommandBuffer::indirectComputeCommandAtIndex(uint32_t index) {
-    return makeRef<ZQVQ7TFamilyIndirectComputeCommand>(*this, computeLayout_, index);
+    return commandAt<ZQVQ7TFamilyIndirectComputeCommand, ComputeIndirectLayout>(index, __func__);
 }
 
 Ref<NYQIndirectRenderCommand> ZQVQ7TFamilyIndirectCommandBuffer::indirectRenderCommandAtIndex(uint32_t index) {
-    return makeRef<ZQVQ7TFamilyIndirectRenderCommand>(*this, renderLayout_, index);
+    return commandAt<ZQVQ7TFamilyIndirectRenderCommand, RenderIndirectLayout>(index, __func__);
+}
+
+bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const char* call) {
+    return checkObject(buffer, "command buffer", call) &&
+           checkRange(range.location, range.length, ZQVQ7TFamilyIndirectCommandBuffer::of(*buffer).commandCount(),
+                      kCommands, call);
 }
 
 }  // namespace ZQV

@@ -8,6 +8,8 @@
 
 #include <nyxel/indirect_command_buffer.h>
 
+#include <variant>
+
 namespace ZQV {
 
 class Device;
@@ -31,12 +33,16 @@ public:
     Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) override;
     void resetWithRange(NYQRange range) override;
 
-    Type type() const { return _type; }
-    // The layout of the other kind has no commands and no sections.
-    const ComputeIndirectLayout& computeLayout() const { return computeLayout_; }
-    const RenderIndirectLayout& renderLayout() const { return renderLayout_; }
-    IndirectLayoutFlags flags() const { return _type == Type::Compute ? computeLayout_.flags : renderLayout_.flags; }
-    uint32_t commandCount() const { return computeLayout_.commandCount + renderLayout_.commandCount; }
+    Type type() const { return static_cast<Type>(layout_.index()); }
+    // Each is only for a buffer of that type.
+    const ComputeIndirectLayout& computeLayout() const { return std::get<ComputeIndirectLayout>(layout_); }
+    const RenderIndirectLayout& renderLayout() const { return std::get<RenderIndirectLayout>(layout_); }
+    IndirectLayoutFlags flags() const {
+        return std::visit([](const auto& layout) { return layout.flags; }, layout_);
+    }
+    uint32_t commandCount() const {
+        return std::visit([](const auto& layout) { return layout.commandCount; }, layout_);
+    }
     NYQIndirectCommandType commandTypes() const { return commandTypes_; }
     bool supportsRayTracing() const { return supportsRayTracing_; }
 
@@ -52,15 +58,19 @@ private:
     bool layOut(Device& device, const NYQIndirectCommandBufferDescriptor& descriptor, uint64_t commandCount);
     bool allocateBackingBuffer(Device& device, NYQResourceOptions options);
     void writeInitialContents();
+    void resetCommands(NYQRange range);
+    template <class Command, class Layout>
+    Ref<Command> commandAt(uint32_t index, const char* call) const;
 
-    Type _type = Type::Compute;
-    ComputeIndirectLayout computeLayout_;
-    RenderIndirectLayout renderLayout_;
+    std::variant<ComputeIndirectLayout, RenderIndirectLayout> layout_;  ///< In the order of Type.
     NYQIndirectCommandType commandTypes_ = 0;
     bool supportsRayTracing_ = false;
     uint64_t backingSize_ = 0;  ///< Before it is rounded to pages.
     Ref<ZQVQ7TFamilyBuffer> _buffer;
     Mempool::RangeAllocation slot_;
 };
+
+/// Whether the buffer exists and has these commands, which is reported otherwise.
+bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const char* call = __builtin_FUNCTION());
 
 }  // namespace ZQV

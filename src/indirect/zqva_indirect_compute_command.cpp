@@ -6,7 +6,7 @@
 namespace ZQV {
 
 void ZQVQ7TFamilyIndirectComputeCommand::setComputePipelineState(const NYQComputePipelineState& pipeline) {
-    if (layout_.flags.inheritsPipeline()) {
+    if (layout_.flags.inheritsPipeline() || !checkSupport(pipeline)) {
         return;
     }
     const ComputePipeline& impl = ZQVQ7TFamilyComputePipeline::implOf(pipeline);
@@ -38,8 +38,14 @@ void ZQVQ7TFamilyIndirectComputeCommand::setKernelBuffer(const NYQBuffer* buffer
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::setThreadgroupMemoryLength(uint32_t length, uint32_t index) {
-    command_.at(layout_.threadgroupMemory).lengths[index] = length;
-    recalculateThreadgroupOffsets();
+    if (checkIndex(index, kIndirectKernelThreadgroupSlots, "threadgroup memory slots")) {
+        command_.at(layout_.threadgroupMemory).lengths[index] = length;
+        recalculateThreadgroupOffsets();
+    }
+}
+
+uint32_t ZQVQ7TFamilyIndirectComputeCommand::getThreadgroupMemoryLengthAtIndex(uint32_t index) const {
+    return index < kIndirectKernelThreadgroupSlots ? command_.at(layout_.threadgroupMemory).lengths[index] : 0;
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::setStageInRegion(const NYQRegion& region) {

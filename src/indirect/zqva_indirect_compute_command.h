@@ -35,9 +35,7 @@ public:
         return command_.slot(layout_.buffers, index);
     }
     int64_t getKernelAttributeStrideAtIndex(uint32_t index) const override { return attributeStrideAt(index); }
-    uint32_t getThreadgroupMemoryLengthAtIndex(uint32_t index) const override {
-        return command_.at(layout_.threadgroupMemory).lengths[index];
-    }
+    uint32_t getThreadgroupMemoryLengthAtIndex(uint32_t index) const override;
     NYQRegion getStageInRegion() const override;
     NYQIndirectImageBlockArguments getImageBlockSize() const override;
     NYQIndirectDispatchThreadgroupsArguments dispatchThreadgroupsArguments() const override;

@@ -8,7 +8,7 @@ namespace ZQV {
 
 void ZQVQ7TFamilyIndirectRenderCommand::setRenderPipelineState(const NYQRenderPipelineState& pipeline) {
     using Record = RenderExecuteIndirectRecord;
-    if (!pipeline.supportIndirectCommandBuffers() || layout_.flags.inheritsPipeline()) {
+    if (layout_.flags.inheritsPipeline() || !checkSupport(pipeline)) {
         return;
     }
     const ZQVQ7TFamilyRenderPipeline& object = ZQVQ7TFamilyRenderPipeline::of(pipeline);
@@ -110,7 +110,8 @@ void ZQVQ7TFamilyIndirectRenderCommand::setVertexBuffer(const NYQBuffer* buffer,
 }
 
 void ZQVQ7TFamilyIndirectRenderCommand::setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) {
-    if (IndirectObjectThreadgroupMemory* memory = command_.find(layout_.objectThreadgroupMemory)) {
+    IndirectObjectThreadgroupMemory* memory = command_.find(layout_.objectThreadgroupMemory);
+    if (memory && checkIndex(index, memory->lengths.size(), "threadgroup memory slots")) {
         memory->lengths[index] = length;
         recalculateObjectThreadgroupMemory();
     }
@@ -118,7 +119,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::setObjectThreadgroupMemoryLength(uint32_
 
 uint32_t ZQVQ7TFamilyIndirectRenderCommand::getObjectThreadgroupMemoryLengthAtIndex(uint32_t index) const {
     const IndirectObjectThreadgroupMemory* memory = command_.find(layout_.objectThreadgroupMemory);
-    return memory ? memory->lengths[index] : 0;
+    return memory && index < memory->lengths.size() ? memory->lengths[index] : 0;
 }
 
 void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {

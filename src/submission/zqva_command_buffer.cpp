@@ -6,6 +6,7 @@
 #include "submission/zqvs_encoder_status.h"
 #include "submission/zqvs_render_chaining.h"
 #include "support/zqvs_diagnostics.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/resource_group.h>
 
@@ -224,7 +225,9 @@ void ZQVQ7TFamilyCommandBuffer::encodeCacheHintFinalize(NYQCacheHint hint, Resou
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardTagForResourceGroup(NYQResourceGroup* group) {
-    _impl->resourceGroupUsage.setUntaggedGroup(group->groupIndex());
+    if (checkObject(group, "group")) {
+        _impl->resourceGroupUsage.setUntaggedGroup(group->groupIndex());
+    }
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t dashboard,
@@ -235,6 +238,9 @@ void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResou
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t,
                                                                         std::span<const uint64_t> values,
                                                                         std::span<const uint64_t> indices) {
+    if (!checkObject(group, "group")) {
+        return;
+    }
     checkNoCurrentEncoder();
     commitEncoder();
     _impl->resourceGroupUsage.clearUsedGroup(group->groupIndex());

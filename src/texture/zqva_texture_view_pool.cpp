@@ -10,6 +10,8 @@
 namespace ZQV {
 namespace {
 
+constexpr uint64_t kNullTextureID = 0;
+
 // A pool's views live only until their words are in its slot, and so does the storage that the caller lends them.
 
 std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDescriptor& descriptor,
@@ -107,10 +109,11 @@ bool ZQVQ7TFamilyTextureViewPool::checkRange(NYQRange range) const {
 }
 
 uint64_t ZQVQ7TFamilyTextureViewPool::set(uint64_t index, const Texture* texture) {
-    if (checkRange({index, 1})) {
-        texture ? _impl.setTexture(static_cast<uint32_t>(index), *texture)
-                : _impl.setNullTexture(static_cast<uint32_t>(index));
+    if (!checkRange({index, 1})) {
+        return kNullTextureID;
     }
+    texture ? _impl.setTexture(static_cast<uint32_t>(index), *texture)
+            : _impl.setNullTexture(static_cast<uint32_t>(index));
     return resourceID(index);
 }
 
@@ -140,10 +143,13 @@ uint64_t ZQVQ7TFamilyTextureViewPool::copyResourceViewsFromPool(NYQTextureViewPo
     const auto& from = static_cast<const ZQVQ7TFamilyTextureViewPool&>(source);
     if (source.device() != device()) {
         sys::reportFailure("Views cannot be copied between the pools of two devices");
-    } else if (from.checkRange(sourceRange) && checkRange({destinationIndex, sourceRange.length})) {
-        _impl.copy(from._impl, static_cast<uint32_t>(sourceRange.location), static_cast<uint32_t>(sourceRange.length),
-                   static_cast<uint32_t>(destinationIndex));
+        return kNullTextureID;
     }
+    if (!from.checkRange(sourceRange) || !checkRange({destinationIndex, sourceRange.length})) {
+        return kNullTextureID;
+    }
+    _impl.copy(from._impl, static_cast<uint32_t>(sourceRange.location), static_cast<uint32_t>(sourceRange.length),
+               static_cast<uint32_t>(destinationIndex));
     return resourceID(destinationIndex);
 }
 

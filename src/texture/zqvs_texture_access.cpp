@@ -18,7 +18,7 @@ bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint
     if (!checkRowPitch(client, usedBytesPerRow) || !checkAccess(client.first, "bytes != nullptr")) {
         return false;
     }
-    // With a pitch of 0 the copy stays in the first row.
+    // With a pitch of 0 only the first is known to be there.
     rows = client.bytesPerRow != 0 ? rows : 1;
     for (uint32_t image = 0; image < images; ++image) {
         for (uint32_t row = 0; row < rows; ++row) {
@@ -29,6 +29,35 @@ bool zqvaAssertBufferIsValid(ClientImages client, uint64_t usedBytesPerRow, uint
         }
     }
     return true;
+}
+
+/// A refusal is followed by the sizes.
+bool checkRegionInside(const Texture& texture, const TextureRegion& r) {
+    const uint32_t level = texture.viewBaseLevel + r.level;
+    const NYQSize size{texture.levelWidth(level), texture.levelHeight(level), texture.levelDepth(level)};
+    const bool inside =
+        checkAccess(r.width > 0, "width > 0") && checkAccess(r.height > 0, "height > 0") &&
+        checkAccess(r.depth > 0, "depth > 0") &&
+        checkAccess(rangeFits(r.x, r.width, roundUp(size.width, texture.block.width)),
+                    "(xoffset + width) <= ALIGNGRAN_NPOT(getViewLevelWidth(mipmapLevel), block_width) && \"Region "
+                    "width OOB\"") &&
+        checkAccess(rangeFits(r.y, r.height, roundUp(size.height, texture.block.height)),
+                    "(yoffset + height) <= ALIGNGRAN_NPOT(getViewLevelHeight(mipmapLevel), block_height) && "
+                    "\"Region height OOB\"") &&
+        checkAccess(rangeFits(r.z, r.depth, size.depth),
+                    "(zoffset + depth) <= getViewLevelDepth(mipmapLevel) && \"Region depth OOB\"") &&
+        checkAccess(r.slice < texture.sliceCount(), "slice < getNumSlices() && \"Specified slice OOB\"") &&
+        checkAccess(r.level < texture.viewLevelCount,
+                    "mipmapLevel < getBaseNumMipmapLevels() && \"Specified mipmap level OOB\"");
+    if (!inside) {
+        printNotice(
+            "ZQV: The region is %u x %u x %u at (%u, %u, %u) in level %u of slice %u. Such a level is %u x %u x %u, "
+            "and "
+            "the texture has %u levels and %u slices\n",
+            r.width, r.height, r.depth, r.x, r.y, r.z, r.level, r.slice, texture.levelWidth(level),
+            texture.levelHeight(level), texture.levelDepth(level), texture.viewLevelCount, texture.sliceCount());
+    }
+    return inside;
 }
 
 /// The origin moves to the start of its block, and a partly covered block counts.
@@ -100,22 +129,16 @@ bool Texture::readRegion(const TextureRegion& region, void* bytes, uint64_t byte
 }
 
 bool Texture::validateRegion(const TextureRegion& r, ClientImages client) const {
-    const uint32_t level = viewBaseLevel + r.level;
+    if (!checkRegionInside(*this, r)) {
+        return false;
+    }
     const Rect blocks = inBlocks(r, block);
-    return checkAccess(r.width > 0, "width > 0") && checkAccess(r.height > 0, "height > 0") &&
-           checkAccess(r.depth > 0, "depth > 0") &&
-           checkAccess(rangeFits(r.x, r.width, roundUp(levelWidth(level), block.width)),
-                       "(xoffset + width) <= ALIGNGRAN_NPOT(getViewLevelWidth(mipmapLevel), block_width) && \"Region "
-                       "width OOB\"") &&
-           checkAccess(rangeFits(r.y, r.height, roundUp(levelHeight(level), block.height)),
-                       "(yoffset + height) <= ALIGNGRAN_NPOT(getViewLevelHeight(mipmapLevel), block_height) && "
-                       "\"Region height OOB\"") &&
-           checkAccess(rangeFits(r.z, r.depth, levelDepth(level)),
-                       "(zoffset + depth) <= getViewLevelDepth(mipmapLevel) && \"Region depth OOB\"") &&
-           checkAccess(r.slice < sliceCount(), "slice < getNumSlices() && \"Specified slice OOB\"") &&
-           checkAccess(r.level < viewLevelCount,
-                       "mipmapLevel < getBaseNumMipmapLevels() && \"Specified mipmap level OOB\"") &&
-           checkAccess(planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
+    // Blocks of PVRTC lie one behind the other, whatever the pitch.
+    return checkAccess(planeCount() != 0, "plane < getNumPlanes() && \"Specified plane OOB\"") &&
+           checkAccess(client.bytesPerRow != 0 || blocks.height == 1 || format->has(TextureFormat::kPVRTC),
+                       "bytes_per_row != 0 && \"Only a single row can do without\"") &&
+           checkAccess(client.bytesPerImage != 0 || r.depth == 1,
+                       "bytes_per_image != 0 && \"Only a single image can do without\"") &&
            zqvaAssertBufferIsValid(client, uint64_t{blocks.width} * elementBytes(), blocks.height, r.depth);
 }
 

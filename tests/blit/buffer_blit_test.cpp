@@ -250,12 +250,15 @@ TEST_F(BufferBlitTest, CopiesAndFillsMoveTheRightBytes) {
 
 TEST_F(BufferBlitTest, FiveGibibytesAreCoveredExactly) {
     constexpr uint64_t kSize = uint64_t{5} << 30, kDistance = (uint64_t{6} << 30) + 1;
+    const Ref<NYQBuffer> large = device->newBufferWithLength(kDistance + kSize);  // Only its addresses are used.
+    ASSERT_TRUE(large);
+    const GpuAddress first = large->gpuAddress();
     for (const Generation generation : {Generation::Classic, Generation::Newer}) {
         uint64_t done = 0;
         for (const DecodedBlit& blit :
-             on(generation, [&](auto& e) { e.copyFromBuffer(buffer.get(), 0, buffer.get(), kDistance, kSize); })) {
+             on(generation, [&](auto& e) { e.copyFromBuffer(large.get(), 0, large.get(), kDistance, kSize); })) {
             const Move move(blit);
-            EXPECT_EQ(std::pair(move.from.start, move.to.start), std::pair(base + done, base + kDistance + done));
+            EXPECT_EQ(std::pair(move.from.start, move.to.start), std::pair(first + done, first + kDistance + done));
             done += move.to.length;
         }
         EXPECT_EQ(done, kSize);

@@ -26,15 +26,18 @@ std::vector<Placed> placedOf(IndirectSection<Elements>... sections) {
 }
 
 std::vector<Placed> sectionsOf(const Commands& commands) {
-    const ComputeIndirectLayout& c = commands->computeLayout();
+    if (commands->type() == ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute) {
+        const ComputeIndirectLayout& c = commands->computeLayout();
+        return placedOf(c.entries, c.buffers, c.driverArguments, c.pipelineResources, c.programs, c.threadgroupMemory,
+                        c.pipelineIdentities, c.dispatchArguments, c.commandFlags, c.attributeStrides);
+    }
     const RenderIndirectLayout& r = commands->renderLayout();
-    return placedOf(c.entries, c.buffers, c.driverArguments, c.pipelineResources, c.programs, c.threadgroupMemory,
-                    c.pipelineIdentities, c.dispatchArguments, c.commandFlags, c.attributeStrides, r.entries,
-                    r.pipelineState, r.fragmentPrograms, r.fragmentBuffers, r.vertexPrograms, r.vertexBuffers,
-                    r.objectPrograms, r.objectBuffers, r.meshPrograms, r.meshBuffers, r.vertexArguments,
-                    r.objectArguments, r.meshArguments, r.fragmentArguments, r.vertexResources, r.objectResources,
-                    r.meshResources, r.fragmentResources, r.drawArguments, r.meshDispatches, r.attributeStrides,
-                    r.tessellation, r.pipelineIdentities, r.objectThreadgroupMemory, r.objectThreadgroupOffsets);
+    return placedOf(r.entries, r.pipelineState, r.fragmentPrograms, r.fragmentBuffers, r.vertexPrograms,
+                    r.vertexBuffers, r.objectPrograms, r.objectBuffers, r.meshPrograms, r.meshBuffers,
+                    r.vertexArguments, r.objectArguments, r.meshArguments, r.fragmentArguments, r.vertexResources,
+                    r.objectResources, r.meshResources, r.fragmentResources, r.drawArguments, r.meshDispatches,
+                    r.attributeStrides, r.tessellation, r.pipelineIdentities, r.objectThreadgroupMemory,
+                    r.objectThreadgroupOffsets);
 }
 
 class IndirectCommands : public PipelineTest {
@@ -92,11 +95,13 @@ protected:
     }
 
     static void expectPrologues(const Commands& commands, const IndirectCommandView& at) {
-        if (const ComputeIndirectLayout& c = commands->computeLayout(); c.programs.exists()) {
-            expectBranchBehindPrologue(at, c.programs, c.branchOffset,
-                                       {at.addressIn(c.buffers), at.addressIn(c.driverArguments),
-                                        at.addressIn(c.pipelineResources), 0, 0, at.addressIn(c.attributeStrides)},
-                                       true);
+        if (commands->type() == ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute) {
+            const ComputeIndirectLayout& c = commands->computeLayout();
+            return expectBranchBehindPrologue(
+                at, c.programs, c.branchOffset,
+                {at.addressIn(c.buffers), at.addressIn(c.driverArguments), at.addressIn(c.pipelineResources), 0, 0,
+                 at.addressIn(c.attributeStrides)},
+                true);
         }
         const RenderIndirectLayout& r = commands->renderLayout();
         for (const IndirectStage stage : kIndirectStages) {

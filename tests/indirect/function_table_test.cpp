@@ -107,7 +107,11 @@ TEST_F(FunctionTables, AnIntersectionSlotHasAnEntryForEachPipeline) {
     table->setBuffer(nullptr, 0, 0);
     table->setBuffer(buffer.get(), 8, 1);
     table->setVisibleFunctionTable(nullptr, 2);
-    table->setBuffer(buffer.get(), 0, 31);
+    {
+        const sys::Recorder misuse;
+        table->setBuffer(buffer.get(), 0, 31);
+        EXPECT_EQ(misuse.failures().size(), 1u);
+    }
     const auto& header = reinterpret_cast<const IntersectionFunctionTableHeader*>(slots.data())[-1];
     const auto block =
         loadUnaligned<TableBufferSlots>(core.deviceRef.addressSpace().resolve(header.bufferSlots)->bytes);

@@ -11,7 +11,9 @@ namespace {
 using F = NYQPixelFormat;
 using Type = NYQTextureType;
 using Event = PaneoLockEvent;
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 class CPUAccess : public TextureTest {
 protected:
@@ -134,9 +136,15 @@ TEST_F(CPUAccess, EachCheckHasItsText) {
     for (const auto& [region, pitch, text] : cases) {
         const std::string line = "ZQV: Texture read/write assertion failed: " + text + "\n";
         const sys::Recorder log;
-        EXPECT_EQ(refusalOf([&] { impl(texture).writeRegion(region, client.data(), pitch, 0); }), line);
+        EXPECT_THAT(refusalOf([&] { impl(texture).writeRegion(region, client.data(), pitch, 0); }), StartsWith(line));
         EXPECT_THAT(log.messages(sys::LogLevel::Info), testing::ElementsAre("ZQV: " + line, line));
     }
+    EXPECT_THAT(
+        refusalOf([&] { texture->replaceRegion({{4, 0, 0}, {8, 4, 1}}, 1, 5, client.data(), 16, 0); }),
+        EndsWith("\nZQV: The region is 8 x 4 x 1 at (4, 0, 0) in level 1 of slice 5. Such a level is 5 x 5 x 1, "
+                 "and the texture has 2 levels and 6 slices\n"));
+    EXPECT_THAT(refusalOf([&] { texture->replaceRegion({{}, {8, 8, 1}}, 0, 0, client.data(), 0, 0); }),
+                HasSubstr("bytes_per_row != 0"));
     EXPECT_EQ(std::memcmp(before.data(), impl(texture).cpuAddress(), before.size()), 0);
 }
 

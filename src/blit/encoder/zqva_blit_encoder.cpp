@@ -170,11 +170,11 @@ void ZQVQ7TFamilyBlitContext::optimizeContentsForTexture(NYQTexture* texture, NY
 }
 
 void ZQVQ7TFamilyBlitContext::invalidateCompressedTexture(NYQTexture* texture) {
-    changeStorage(BlitOperation::Invalidate, &BlitBackEnd::invalidateCompressedTexture, *texture);
+    changeStorage(BlitOperation::Invalidate, &BlitBackEnd::invalidateCompressedTexture, texture);
 }
 
 void ZQVQ7TFamilyBlitContext::invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level) {
-    changeStorage(BlitOperation::Invalidate, &BlitBackEnd::invalidateCompressedTexture, {*texture, slice, level});
+    changeStorage(BlitOperation::Invalidate, &BlitBackEnd::invalidateCompressedTexture, texture, slice, level);
 }
 
 void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, const NYQRegion& region, uint64_t mipLevel,

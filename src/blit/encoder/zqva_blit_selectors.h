@@ -2,6 +2,7 @@
 // leaves it to the encoder to choose the back end and make it ready.
 #pragma once
 
+#include "blit/encoder/zqvs_blit_checks.h"
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 #include "blit/shader/zqvs_blit_context.h"
 #include "indirect/zqva_indirect_command_buffer.h"
@@ -40,6 +41,10 @@ class BlitSelectors : public Base {
 public:
     void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination, uint64_t destinationOffset,
                         uint64_t size) final {
+        if (!checkBlitBuffer("source", source, sourceOffset, size) ||
+            !checkBlitBuffer("destination", destination, destinationOffset, size)) {
+            return;
+        }
         route({BlitOperation::BufferToBuffer}, [&](BlitBackEnd& backEnd) {
             backEnd.copyBufferToBuffer(BufferPosition::in(*destination, destinationOffset),
                                        BufferPosition::in(*source, sourceOffset), size);
@@ -48,6 +53,10 @@ public:
     void copyFromBuffer(NYQBuffer* source, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage, NYQSize size,
                         NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
                         NYQBlitOptions options) final {
+        if (!checkBlitTexture("destination", destination, {slice, level, origin, size}) ||
+            !checkBlitImages("source", source, offset, bytesPerRow, bytesPerImage, *destination, size, options)) {
+            return;
+        }
         route({BlitOperation::BufferToTexture, destination}, [&](BlitBackEnd& backEnd) {
             backEnd.copyBufferToTexture({*destination, slice, level}, origin, size,
                                         {BufferPosition::in(*source, offset), bytesPerRow, bytesPerImage}, options);
@@ -56,6 +65,10 @@ public:
     void copyFromTexture(NYQTexture* source, uint64_t slice, uint64_t level, NYQOrigin origin, NYQSize size,
                          NYQBuffer* destination, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage,
                          NYQBlitOptions options) final {
+        if (!checkBlitTexture("source", source, {slice, level, origin, size}) ||
+            !checkBlitImages("destination", destination, offset, bytesPerRow, bytesPerImage, *source, size, options)) {
+            return;
+        }
         route({BlitOperation::TextureToBuffer, source}, [&](BlitBackEnd& backEnd) {
             backEnd.copyTextureToBuffer({BufferPosition::in(*destination, offset), bytesPerRow, bytesPerImage},
                                         {*source, slice, level}, origin, size, options);
@@ -64,6 +77,10 @@ public:
     void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQOrigin sourceOrigin,
                          NYQSize size, NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
                          NYQBlitOptions) final {
+        if (!checkBlitTexture("destination", destination, {slice, level, origin, size}) ||
+            !checkBlitTexture("source", source, {sourceSlice, sourceLevel, sourceOrigin, size}, destination)) {
+            return;
+        }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
             backEnd.copyTextureRegion({*destination, slice, level}, origin, {*source, sourceSlice, sourceLevel},
                                       sourceOrigin, size);
@@ -71,6 +88,10 @@ public:
     }
     void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQTexture* destination,
                          uint64_t slice, uint64_t level, uint64_t sliceCount, uint64_t levelCount) final {
+        if (!checkBlitSubresources("source", source, {sourceSlice, sliceCount}, {sourceLevel, levelCount}) ||
+            !checkBlitSubresources("destination", destination, {slice, sliceCount}, {level, levelCount})) {
+            return;
+        }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
             backEnd.copyTextureToTexture({*destination, slice, level}, {*source, sourceSlice, sourceLevel},
                                          static_cast<uint32_t>(sliceCount), static_cast<uint32_t>(levelCount));
@@ -78,49 +99,66 @@ public:
     }
     void copyFromTensor(NYQTensor* source, const NYQTensorSlice& sourceSlice, NYQTensor* destination,
                         const NYQTensorSlice& destinationSlice) final {
+        if (!checkObject(source, "source") || !checkObject(destination, "destination")) {
+            return;
+        }
         routeToShader(
             [&](BlitContext& shader) { shader.copyTensor(*destination, destinationSlice, *source, sourceSlice); });
     }
 
     void fillBuffer(NYQBuffer* buffer, NYQRange range, uint8_t value) final {
-        fill(BlitOperation::FillBuffer, *buffer, range, std::as_bytes(std::span(&value, 1)));
+        if (checkBlitBuffer("buffer", buffer, range.location, range.length)) {
+            fill(BlitOperation::FillBuffer, *buffer, range, std::as_bytes(std::span(&value, 1)));
+        }
     }
     void fillBufferWithPattern4(NYQBuffer* buffer, NYQRange range, uint32_t pattern) final {
-        fill(BlitOperation::FillBufferWithWords, *buffer, range, std::as_bytes(std::span(&pattern, 1)));
+        if (checkBlitBuffer("buffer", buffer, range.location, range.length)) {
+            fill(BlitOperation::FillBufferWithWords, *buffer, range, std::as_bytes(std::span(&pattern, 1)));
+        }
     }
     void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region, const void* bytes,
                      uint64_t length) final {
+        if (!checkBlitTexture("texture", texture, {slice, level, region.origin, region.size}) ||
+            !checkObject(bytes, "value")) {
+            return;
+        }
         route({BlitOperation::FillTexture, texture}, [&](BlitBackEnd& backEnd) {
             backEnd.fillTexture({*texture, slice, level}, region,
                                 FillValue({static_cast<const std::byte*>(bytes), length}));
         });
     }
     void generateMipmapsForTexture(NYQTexture* texture) final {
-        route({BlitOperation::GenerateMipmaps, texture},
-              [&](BlitBackEnd& backEnd) { backEnd.generateMipmapsForTexture(*texture); });
+        if (checkObject(texture, "texture")) {
+            route({BlitOperation::GenerateMipmaps, texture},
+                  [&](BlitBackEnd& backEnd) { backEnd.generateMipmapsForTexture(*texture); });
+        }
     }
 
     void optimizeContentsForGPUAccess(NYQTexture* texture) final {
-        changeStorage(BlitOperation::Compress, &BlitBackEnd::optimizeContentsForCompressedAccess, *texture);
+        changeStorage(BlitOperation::Compress, &BlitBackEnd::optimizeContentsForCompressedAccess, texture);
     }
     void optimizeContentsForGPUAccess(NYQTexture* texture, uint64_t slice, uint64_t level) final {
-        changeStorage(BlitOperation::Compress, &BlitBackEnd::optimizeContentsForCompressedAccess,
-                      {*texture, slice, level});
+        changeStorage(BlitOperation::Compress, &BlitBackEnd::optimizeContentsForCompressedAccess, texture, slice,
+                      level);
     }
     void optimizeContentsForCPUAccess(NYQTexture* texture) final {
-        changeStorage(BlitOperation::Decompress, &BlitBackEnd::optimizeContentsForUncompressedAccess, *texture);
+        changeStorage(BlitOperation::Decompress, &BlitBackEnd::optimizeContentsForUncompressedAccess, texture);
     }
     void optimizeContentsForCPUAccess(NYQTexture* texture, uint64_t slice, uint64_t level) final {
-        changeStorage(BlitOperation::Decompress, &BlitBackEnd::optimizeContentsForUncompressedAccess,
-                      {*texture, slice, level});
+        changeStorage(BlitOperation::Decompress, &BlitBackEnd::optimizeContentsForUncompressedAccess, texture, slice,
+                      level);
     }
 
     void resetCommandsInBuffer(NYQIndirectCommandBuffer* buffer, NYQRange range) final {
-        blitCommands(BlitOperation::ResetCommands, *buffer, range.location, nullptr, {0, range.length});
+        if (checkCommands(buffer, range)) {
+            blitCommands(BlitOperation::ResetCommands, *buffer, range.location, nullptr, {0, range.length});
+        }
     }
     void copyIndirectCommandBuffer(NYQIndirectCommandBuffer* source, NYQRange sourceRange,
                                    NYQIndirectCommandBuffer* destination, uint64_t destinationIndex) final {
-        blitCommands(BlitOperation::CopyCommands, *destination, destinationIndex, source, sourceRange);
+        if (checkCommands(source, sourceRange) && checkCommands(destination, {destinationIndex, sourceRange.length})) {
+            blitCommands(BlitOperation::CopyCommands, *destination, destinationIndex, source, sourceRange);
+        }
     }
     /// The GPU runs commands as they were encoded, so there is no better form.
     void optimizeIndirectCommandBuffer(NYQIndirectCommandBuffer*, NYQRange) final {
@@ -135,13 +173,19 @@ protected:
     /// For tensors, which only one back end can copy.
     virtual void routeToShader(sys::FunctionRef<void(BlitContext&)> work) = 0;
 
-    void changeStorage(BlitOperation operation, StorageChange change, const Subresource& subresource) {
-        route({operation, &subresource.object}, [&](BlitBackEnd& backEnd) { (backEnd.*change)(subresource); });
+    void changeStorage(BlitOperation operation, StorageChange change, const NYQTexture* texture, uint64_t slice,
+                       uint64_t level, const char* call = __builtin_FUNCTION()) {
+        if (checkBlitSubresources({"texture", call}, texture, {slice, 1}, {level, 1})) {
+            route({operation, texture}, [&](BlitBackEnd& backEnd) { (backEnd.*change)({*texture, slice, level}); });
+        }
     }
-    void changeStorage(BlitOperation operation, StorageChange change, const NYQTexture& texture) {
-        route({operation, &texture}, [&](BlitBackEnd& backEnd) {
-            forEachSubresource(texture, [&](const Subresource& subresource) { (backEnd.*change)(subresource); });
-        });
+    void changeStorage(BlitOperation operation, StorageChange change, const NYQTexture* texture,
+                       const char* call = __builtin_FUNCTION()) {
+        if (checkObject(texture, "texture", call)) {
+            route({operation, texture}, [&](BlitBackEnd& backEnd) {
+                forEachSubresource(*texture, [&](const Subresource& subresource) { (backEnd.*change)(subresource); });
+            });
+        }
     }
 
 private:
@@ -171,11 +215,16 @@ class SparseMappingSelectors : public Base {
 public:
     void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, const NYQRegion& region,
                               uint64_t mipLevel, uint64_t slice) final {
-        submit(SparseRequest::update(*texture, mode, region, mipLevel, slice));
+        if (checkObject(texture, "texture")) {
+            submit(SparseRequest::update(*texture, mode, region, mipLevel, slice));
+        }
     }
     void updateTextureMappings(NYQTexture* texture, NYQSparseTextureMappingMode mode,
                                std::span<const NYQRegion> regions, std::span<const uint64_t> mipLevels,
                                std::span<const uint64_t> slices) final {
+        if (!checkObject(texture, "texture")) {
+            return;
+        }
         map([&](SparseMapper& mapper) {
             for (size_t i = 0; i < std::min({regions.size(), mipLevels.size(), slices.size()}); ++i) {
                 mapper.sparseTexture(SparseRequest::update(*texture, mode, regions[i], mipLevels[i], slices[i]));
@@ -184,6 +233,9 @@ public:
     }
     void updateTextureMapping(NYQTexture* texture, NYQSparseTextureMappingMode mode, NYQBuffer* indirectBuffer,
                               uint64_t offset) final {
+        if (!checkObject(texture, "texture") || !checkObject(indirectBuffer, "buffer")) {
+            return;
+        }
         map([&](SparseMapper& mapper) {
             mapper.sparseTextureIndirect(*texture, BufferPosition::in(*indirectBuffer, offset), mode);
         });
@@ -191,6 +243,9 @@ public:
     void moveTextureMappingsFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel,
                                         NYQOrigin sourceOrigin, NYQSize size, NYQTexture* destination, uint64_t slice,
                                         uint64_t level, NYQOrigin origin) final {
+        if (!checkObject(source, "source") || !checkObject(destination, "destination")) {
+            return;
+        }
         submit({.source = {source, sourceOrigin, sourceLevel, sourceSlice},
                 .size = size,
                 .destination = {destination, origin, level, slice}});

@@ -196,6 +196,9 @@ BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
 NYQPixelFormat filteredFormatOf(const Texture& texture);
 /// Without the extents that the type does not have.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
+
+/// The plane that a copy between a buffer and a texture takes part in.
+Subresource planeChosenBy(NYQBlitOptions options, const Subresource& subresource);
 /// The region in blocks. Origins are rounded down and extents up.
 BlitRegion regionInBlocks(BlockSize block, NYQOrigin destination, NYQOrigin source, NYQSize size);
 /// Whether the programs treat each header of the texture as four.

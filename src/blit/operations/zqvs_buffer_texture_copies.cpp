@@ -3,14 +3,11 @@
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
-namespace {
 
 Subresource planeChosenBy(NYQBlitOptions options, const Subresource& subresource) {
     const bool wantsStencil = (options & NYQBlitOptionStencilFromDepthStencil) != 0;
     return subresource.inPlane(wantsStencil && subresource.texture.format->hasStencilPlane() ? 1 : 0);
 }
-
-}  // namespace
 
 void BlitBackEnd::copyBufferToTexture(const Subresource& destination, NYQOrigin origin, NYQSize size,
                                       const BufferImages& source, NYQBlitOptions options) {

@@ -2,6 +2,7 @@
 
 #include "device/zqvs_device.h"
 #include "support/zqvs_diagnostics.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
@@ -44,6 +45,12 @@ void join(_TravikNyxelResource& record, uint16_t group) {
 
 Ref<ZQVQ7TFamilyResourceGroup> ZQVQ7TFamilyResourceGroup::create(Device& device,
                                                                  std::span<NYQResource* const> resources) {
+    const auto exists = [](const NYQResource* resource) {
+        return checkObject(resource, "resource", "newResourceGroupFromResources");
+    };
+    if (!std::ranges::all_of(resources, exists)) {
+        return nullptr;
+    }
     return resourceGroupQueue().sync([&]() -> Ref<ZQVQ7TFamilyResourceGroup> {
         uint16_t identifier = 0;
         while (identifier < kGroupCount && contains(device.resourceGroupIdentifiers, identifier)) {
@@ -76,7 +83,8 @@ ZQVQ7TFamilyResourceGroup::~ZQVQ7TFamilyResourceGroup() {
 }
 
 bool ZQVQ7TFamilyResourceGroup::containsResource(const NYQResource* resource) const {
-    return contains(backingRecord(const_cast<NYQResource&>(*resource)).groupMembership.groups(), _resourceGroup);
+    return checkObject(resource, "resource") &&
+           contains(backingRecord(const_cast<NYQResource&>(*resource)).groupMembership.groups(), _resourceGroup);
 }
 
 }  // namespace ZQV

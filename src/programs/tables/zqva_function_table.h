@@ -5,6 +5,7 @@
 #include "memory/zqva_mempool.h"
 #include "platform/travik/resources/resource.h"
 #include "programs/tables/zqvs_function_table_set.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/function_table.h>
 
@@ -37,8 +38,8 @@ protected:
         }
     }
 
-    void setBufferSlot(uint32_t index, uint64_t value) {
-        if (index < bufferSlots_->size()) {
+    void setBufferSlot(uint32_t index, uint64_t value, const char* call = __builtin_FUNCTION()) {
+        if (checkIndex(index, bufferSlots_->size(), "buffer slots", call)) {
             (*bufferSlots_)[index] = value;
         }
     }

@@ -118,6 +118,9 @@ void ZQVQ7TFamilyUserIntersectionFunctionTable::appendCopyOf(const IntersectionP
 }
 
 void ZQVQ7TFamilyUserIntersectionFunctionTable::setFunction(const NYQFunctionHandle* function, uint32_t index) {
+    if (!checkIndex(index, slots_.size(), "functions in the table")) {
+        return;
+    }
     const auto* handle = function ? &ZQVQ7TFamilyFunctionHandle::of(*function) : nullptr;
     const bool namesSet = handle && handle->type == FunctionHandleType::Intersection &&
                           handle->value < pipelineSets_.size() && pipelineSets_[handle->value];
@@ -144,8 +147,11 @@ void ZQVQ7TFamilyUserIntersectionFunctionTable::setOpaqueCurveIntersectionFuncti
 }
 
 void ZQVQ7TFamilyUserIntersectionFunctionTable::setOpaqueIntersectionFunction(
-    DriverIntersectionFunction function, NYQIntersectionFunctionSignature signature, NYQRange range) {
+    DriverIntersectionFunction function, NYQIntersectionFunctionSignature signature, NYQRange range, const char* call) {
     using namespace RaytracingConstantsCommon;
+    if (!checkRange(range.location, range.length, slots_.size(), "functions in the table", call)) {
+        return;
+    }
     const auto record = setupDriverIntersectionTableIfNeeded(Device::of(*device()))
                             .entries()
                             .subspan(driverTableIndex(*driverTableRow(function), driverColumnOf(signature), 0),

@@ -60,7 +60,8 @@ private:
     bool initWithBufferBlock(Device& device, Ref<ZQVBuffer> bufferBlock, uint32_t slotCount, FunctionTableStage stage);
     void appendCopyOf(const IntersectionPipelineSet* set);
     void setOpaqueIntersectionFunction(RaytracingConstantsCommon::DriverIntersectionFunction function,
-                                       NYQIntersectionFunctionSignature signature, NYQRange range);
+                                       NYQIntersectionFunctionSignature signature, NYQRange range,
+                                       const char* call = __builtin_FUNCTION());
     void redirectUserEntries();
     void recordPrograms(StateLoaderProgramsTracker& tracker) const;
 

@@ -75,11 +75,15 @@ bool ZQVQ7TFamilyVisibleFunctionTable::allocateMemory(Device& device, uint64_t l
 }
 
 void ZQVQ7TFamilyVisibleFunctionTable::setFunction(const NYQFunctionHandle* function, uint32_t index) {
-    functions_[index] = functionValueOf(function);
+    if (checkIndex(index, functions_.size(), "functions in the table")) {
+        functions_[index] = functionValueOf(function);
+    }
 }
 
 void ZQVQ7TFamilyVisibleFunctionTable::setValue(uint32_t value, NYQRange range) {
-    std::ranges::fill(functions_.subspan(range.location, range.length), value);
+    if (checkRange(range.location, range.length, functions_.size(), "functions in the table")) {
+        std::ranges::fill(functions_.subspan(range.location, range.length), value);
+    }
 }
 
 }  // namespace ZQV

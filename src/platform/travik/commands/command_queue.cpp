@@ -3,6 +3,7 @@
 #include "platform/system/log.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
+#include "support/zqvs_misuse.h"
 
 #include <algorithm>
 
@@ -71,6 +72,9 @@ void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, Tra
 }
 
 void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value) {
+    if (!ZQV::checkObject(event, "event")) {
+        return;
+    }
     auto* signaled = static_cast<TravikNyxelEvent*>(event);
     ZQV::EventCommand command = emptyEventCommand();
     command.header.type = signaled->_encodeTravikKernelSignalEventCommandArgs(command.args, value);
@@ -78,6 +82,9 @@ void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value
 }
 
 void TravikNyxelCommandBuffer::encodeSignalEvent(NYQEvent* event, uint64_t value, uint32_t agentMask) {
+    if (!ZQV::checkObject(event, "event")) {
+        return;
+    }
     auto* signaled = static_cast<TravikNyxelEvent*>(event);
     ZQV::EventCommand command = emptyEventCommand();
     command.header.type = signaled->_encodeTravikKernelSignalEventAgentCommandArgs(command.args, value, agentMask);
@@ -89,6 +96,9 @@ void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t valu
 }
 
 void TravikNyxelCommandBuffer::encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) {
+    if (!ZQV::checkObject(event, "event")) {
+        return;
+    }
     auto* awaited = static_cast<TravikNyxelEvent*>(event);
     ZQV::EventCommand command = emptyEventCommand();
     command.header.type = awaited->_encodeTravikKernelWaitEventCommandArgs(command.args, value, timeout);

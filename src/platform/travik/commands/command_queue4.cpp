@@ -3,6 +3,7 @@
 #include "platform/system/log.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/heap.h>
 
@@ -105,13 +106,17 @@ bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4Co
 }
 
 void TravikNyxel4CommandQueue::signalEvent(NYQEvent* event, uint64_t value) {
-    submitMappings();
-    channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, false});
+    if (ZQV::checkObject(event, "event")) {
+        submitMappings();
+        channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, false});
+    }
 }
 
 void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
-    submitMappings();
-    channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, true});
+    if (ZQV::checkObject(event, "event")) {
+        submitMappings();
+        channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, true});
+    }
 }
 
 void TravikNyxel4CommandQueue::updateBufferMappings(

@@ -1,6 +1,7 @@
 #include "platform/travik/memory/residency_set.h"
 
 #include "platform/travik/device.h"
+#include "support/zqvs_misuse.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -46,6 +47,9 @@ bool TravikNyxelResidencySet::initWithDevice(TravikDevice& device, const NYQResi
 }
 
 void TravikNyxelResidencySet::addAllocation(NYQAllocation* allocation) {
+    if (!ZQV::checkObject(allocation, "allocation")) {
+        return;
+    }
     const std::lock_guard guard(lock_);
     Member& member = members_[allocation];
     member.allocation = allocation;

@@ -1,0 +1,36 @@
+// What an application can bind to a stage, in either interface, and the checks of the encoders' setters. What they
+// refuse is reported. The driver's own indices lie behind the application's, so its bindings go past these checks.
+#pragma once
+
+#include "hardware/shader/zqvs_buffer_slots.h"
+#include "hardware/shader/zqvs_shader_limits.h"
+#include "programs/zqvs_user_argument_table.h"
+#include "support/zqvs_misuse.h"
+
+namespace ZQV {
+
+struct UserSlots {
+    uint32_t count;
+    const char* things;
+};
+
+inline constexpr UserSlots kBufferSlots{kFirstDriverBindPoint, "buffer slots"};
+inline constexpr UserSlots kTextureSlots{FixedArgumentTable::kTextures, "texture slots"};
+inline constexpr UserSlots kSamplerSlots{FixedArgumentTable::kSamplers, "sampler slots"};
+inline constexpr UserSlots kThreadgroupMemorySlots{kMaxThreadgroupBuffers, "threadgroup memory slots"};
+
+/// For `setBytes`: what one of the pools' buffers of 32 KiB can hold, however it is aligned.
+inline constexpr uint64_t kMostBytesOfASlot = 32 * KiB - 16;
+
+inline bool checkSlot(const UserSlots& slots, uint64_t index, const char* call = __builtin_FUNCTION()) {
+    return checkIndex(index, slots.count, slots.things, call);
+}
+inline bool checkSlots(const UserSlots& slots, uint64_t first, uint64_t count,
+                       const char* call = __builtin_FUNCTION()) {
+    return checkRange(first, count, slots.count, slots.things, call);
+}
+inline bool checkSlotBytes(uint64_t index, uint64_t bytes, const char* call = __builtin_FUNCTION()) {
+    return checkSlot(kBufferSlots, index, call) && checkByteCount(bytes, kMostBytesOfASlot, call);
+}
+
+}  // namespace ZQV

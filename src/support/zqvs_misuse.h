@@ -1,0 +1,49 @@
+// Checks of what an application passes to a call. Each returns whether the call can go on, and otherwise tells the
+// failure reporter why it has no effect. The check is one comparison; the report is out of line.
+#pragma once
+
+#include "support/zqvs_base.h"
+#include "support/zqvs_math.h"
+
+namespace ZQV {
+
+[[gnu::cold]] void reportNullObject(const char* call, const char* role);
+[[gnu::cold]] void reportOutside(const char* call, uint64_t first, uint64_t length, uint64_t count, const char* things);
+[[gnu::cold]] void reportTooManyBytes(const char* call, uint64_t bytes, uint64_t limit);
+
+/// `role` says which argument it is.
+inline bool checkObject(const void* object, const char* role, const char* call = __builtin_FUNCTION()) {
+    if (!object) [[unlikely]] {
+        reportNullObject(call, role);
+        return false;
+    }
+    return true;
+}
+
+/// `things` are what there are `count` of.
+inline bool checkIndex(uint64_t index, uint64_t count, const char* things, const char* call = __builtin_FUNCTION()) {
+    if (index >= count) [[unlikely]] {
+        reportOutside(call, index, 1, count, things);
+        return false;
+    }
+    return true;
+}
+
+inline bool checkRange(uint64_t first, uint64_t length, uint64_t count, const char* things,
+                       const char* call = __builtin_FUNCTION()) {
+    if (!rangeFits(first, length, count)) [[unlikely]] {
+        reportOutside(call, first, length, count, things);
+        return false;
+    }
+    return true;
+}
+
+inline bool checkByteCount(uint64_t bytes, uint64_t limit, const char* call = __builtin_FUNCTION()) {
+    if (bytes > limit) [[unlikely]] {
+        reportTooManyBytes(call, bytes, limit);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace ZQV
