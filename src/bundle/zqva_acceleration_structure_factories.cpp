@@ -28,6 +28,9 @@ Ref<NYQAccelerationStructure> newStructureFor(NYQDevice& device, const std::opti
 
 Ref<NYQAccelerationStructureCommandEncoder> newBuilderEncoder(
     ZQVQ7TFamilyCommandBuffer& commandBuffer, const NYQAccelerationStructurePassDescriptor* descriptor) {
+    if (!commandBuffer.checkCanBeginEncoder()) {
+        return nullptr;
+    }
     commandBuffer.markUsage(Usage::AccelerationStructure);
     commandBuffer.commitEncoder();
     return newEncoder<ZQVQ7TFamilyRayTracingGPUBuilder>(commandBuffer, descriptor);

@@ -15,7 +15,9 @@ Ref<NYQBlitCommandEncoder> ZQVQ7TCommandBuffer::blitCommandEncoder() {
 
 Ref<NYQBlitCommandEncoder> ZQVQ7TCommandBuffer::blitCommandEncoderWithDescriptor(
     const NYQBlitPassDescriptor& descriptor) {
-    checkNoCurrentEncoder();
+    if (!checkCanBeginEncoder()) {
+        return nullptr;
+    }
     const BlitCounterSamplingContextGen1 samples(descriptor.sampleBufferAttachments);
     if (const Ref<NYQCommandEncoder> parked = tryCoalescingPreviousBlitCommandEncoder(samples)) {
         Ref encoder(static_cast<ZQVQ7TFamilyBlitContext*>(parked.get()));
@@ -32,7 +34,9 @@ Ref<NYQResourceStateCommandEncoder> ZQVQ7TCommandBuffer::resourceStateCommandEnc
 
 Ref<NYQResourceStateCommandEncoder> ZQVQ7TCommandBuffer::resourceStateCommandEncoderWithDescriptor(
     const NYQResourceStatePassDescriptor& descriptor) {
-    checkNoCurrentEncoder();
+    if (!checkCanBeginEncoder()) {
+        return nullptr;
+    }
     commitEncoder();
     return newEncoder<ZQVQ7TFamilyResourceStateContext>(
         *this, BlitCounterSamplingContextGen1(descriptor.sampleBufferAttachments));

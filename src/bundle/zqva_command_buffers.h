@@ -67,7 +67,7 @@ public:
     /// Empty, with a report, while another encoder is encoding: that one would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
-        return checkNoCurrentEncoder() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
+        return checkCanBeginEncoder() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
     }
 
     // zqva_render_chain_factories.cpp

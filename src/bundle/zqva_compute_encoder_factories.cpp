@@ -36,7 +36,9 @@ ComputeContextConfig ZQVQ7TCommandBuffer::computeConfigFor(const NYQComputePassD
 
 Ref<ZQVQ7TFamilyComputeContext> ZQVQ7TCommandBuffer::computeCommandEncoderWithConfig(const ComputeContextConfig& config,
                                                                                      bool allowsCoalescing) {
-    checkNoCurrentEncoder();
+    if (!checkCanBeginEncoder()) {
+        return nullptr;
+    }
     return continueOrCreateComputeEncoder<ZQVQ7TFamilyComputeContext>(*this, config, allowsCoalescing);
 }
 
@@ -67,7 +69,9 @@ Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderW
 
 Ref<NYQComputeCommandEncoder> ZQVQ7TCommandBuffer::sampledComputeCommandEncoderWithDescriptor(
     const NYQComputePassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) {
-    checkCanBeginSampledEncoder("Compute");
+    if (!checkCanBeginSampledEncoder("Compute")) {
+        return nullptr;
+    }
     ComputeContextConfig config = computeConfigFor(descriptor);
     config.captureProgramAddressTable = capturesProgramAddressTable();
     config.cloneIntersectionFunctionTables = clonesIntersectionFunctionTablesPerDispatch();

@@ -10,14 +10,18 @@ namespace ZQV {
 
 Ref<NYQParallelRenderCommandEncoder> ZQVQ7TCommandBuffer::parallelRenderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor) {
-    checkNoCurrentEncoder();
+    if (!checkCanBeginEncoder()) {
+        return nullptr;
+    }
     commitEncoder();
     return newEncoder<ZQVQ7TFamilyThreadedRenderPass>(*this, descriptor);
 }
 
 Ref<NYQRenderCommandEncoder> ZQVQ7TCommandBuffer::sampledRenderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor, void* programInfoBuffer, uint32_t capacity) {
-    checkCanBeginSampledEncoder("Render");
+    if (!checkCanBeginSampledEncoder("Render")) {
+        return nullptr;
+    }
     commitEncoder();
     return newEncoder<ZQVQ7TFamilySampledRenderContext>(*this, descriptor, /*subEncoderIndex=*/0u,
                                                         /*framebuffer=*/nullptr,
@@ -44,7 +48,12 @@ void ZQVQ7TCommandBuffer_nyqnext::commitEncoder() {
 
 void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                         const NYQ4CommitOptions* options) {
-    mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
+    const auto canBeCommitted = [](NYQ4CommandBuffer* commandBuffer) {
+        return static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*commandBuffer).checkCanBeCommitted();
+    };
+    if (std::ranges::all_of(commandBuffers, canBeCommitted)) {
+        mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
+    }
 }
 
 }  // namespace ZQV

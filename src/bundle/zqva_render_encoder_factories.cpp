@@ -6,7 +6,9 @@ namespace ZQV {
 
 Ref<NYQRenderCommandEncoder> ZQVQ7TCommandBuffer::renderCommandEncoderWithDescriptor(
     const NYQRenderPassDescriptor& descriptor) {
-    checkNoCurrentEncoder();
+    if (!checkCanBeginEncoder()) {
+        return nullptr;
+    }
     endPreviousRenderCommandEncoder(&descriptor);
     commitEncoder();
     return newEncoder<ZQVQ7TFamilyRenderContext>(*this, descriptor);

@@ -169,6 +169,8 @@ public:
     // A threadgroup that the pipeline cannot run drops it, silently.
 
     bool fitsPipeline(const NYQSize& threadsPerThreadgroup) const;
+    /// The same for a dispatch of the application's. It is told when there is no pipeline.
+    bool canDispatch(const NYQSize& threadsPerThreadgroup) const;
     /// Each returns the launch's words, or null.
     uint32_t* executeKernelCommonImpl(const NYQSize& threadsPerThreadgroup, const NYQSize& threadgroups);
     uint32_t* executeKernelThreadsInternal(const NYQSize& threads, const NYQSize& threadsPerThreadgroup,

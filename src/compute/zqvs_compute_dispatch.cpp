@@ -50,9 +50,19 @@ bool ComputeContext::cutsGridIntoSlices() const {
            !pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation);
 }
 
+bool ComputeContext::canDispatch(const NYQSize& threadsPerThreadgroup) const {
+    if (fitsPipeline(threadsPerThreadgroup)) [[likely]] {
+        return true;
+    }
+    if (!pipeline_) {
+        sys::reportFailure("A dispatch without a pipeline has no effect");
+    }
+    return false;
+}
+
 bool ComputeContext::beginUserDispatch(const NYQSize& threadsPerThreadgroup) {
     drawTokens.beginUserCommand();
-    if (!fitsPipeline(threadsPerThreadgroup)) [[unlikely]] {
+    if (!canDispatch(threadsPerThreadgroup)) [[unlikely]] {
         return false;
     }
     if (cutsGridIntoSlices()) [[unlikely]] {

@@ -90,9 +90,11 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
                                                    const ExecutionRange& range,
                                                    const TravikNyxelResource* rangeResource) {
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
-    if (!buffer.isInAperture() || buffer.type() != ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute ||
-        (inheritsPipeline && !pipeline_)) {
+    if (!buffer.isInAperture() || buffer.type() != ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute) {
         return;
+    }
+    if (inheritsPipeline && !pipeline_) {
+        return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
     }
 
     // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.

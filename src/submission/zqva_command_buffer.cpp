@@ -177,18 +177,15 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitComma
     return tryContinuing(previousBlit_, nextSamples);
 }
 
-void ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {
+bool ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {
     if (!core().shaderSampling.isMapped() && !core().shaderSampling.isEmptyMapping()) {
-        sys::reportFailure("Sampling not enabled on %sCommand.device", encoderKind);
+        sys::reportFailure("Sampling not enabled on %sCommand.device", encoderKind);  // It will only take no samples.
     }
-    if (currentCommandEncoder()) {
-        sys::reportFailure("Already have uncommitted context");
-    }
+    return checkCanBeginEncoder("Already have uncommitted context");
 }
 
 Ref<NYQDebugCommandEncoder> ZQVQ7TFamilyCommandBuffer::debugCommandEncoder() {
-    checkNoCurrentEncoder();
-    return ZQVQ7TFamilyDebugContext::create(*this);
+    return checkCanBeginEncoder() ? ZQVQ7TFamilyDebugContext::create(*this) : nullptr;
 }
 
 // Resource groups
@@ -210,7 +207,9 @@ void ZQVQ7TFamilyCommandBuffer::encodeCacheHintTag(NYQCacheHint hint, ResourceGr
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeCacheHintFinalize(NYQCacheHint hint, ResourceGroups groups) {
-    checkNoCurrentEncoder();
+    if (!checkCanBeginEncoder()) {
+        return;
+    }
     commitEncoder();
     const bool drops = hint == NYQCacheHint::Drop;
     for (const NYQResourceGroup* group : groups) {
@@ -238,10 +237,9 @@ void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResou
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResourceGroup* group, uint64_t,
                                                                         std::span<const uint64_t> values,
                                                                         std::span<const uint64_t> indices) {
-    if (!checkObject(group, "group")) {
+    if (!checkObject(group, "group") || !checkCanBeginEncoder()) {
         return;
     }
-    checkNoCurrentEncoder();
     commitEncoder();
     _impl->resourceGroupUsage.clearUsedGroup(group->groupIndex());
 
@@ -256,9 +254,10 @@ void ZQVQ7TFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(NYQResou
 // Committing
 
 void ZQVQ7TFamilyCommandBuffer::commit() {
-    if (!validateForCommit()) {
+    if (!checkIsOpen()) {
         return;
     }
+    endForgottenEncoder();
     core().telemetry.merge(usage_);
     queue().reportCommit();
     warnOfChangedPriority();

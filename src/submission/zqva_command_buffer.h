@@ -52,10 +52,8 @@ public:
     static bool isBlitEncoderCoalescingDisabled();
     static bool isEncoderCoalescingDisabled();
 
-    // What an encoder factory begins with. Each reports misuse, and the factory goes on.
-
-    /// `encoderKind` is "Render" or "Compute".
-    void checkCanBeginSampledEncoder(const char* encoderKind) const;
+    /// What the factories of sampled encoders begin with. `encoderKind` is "Render" or "Compute".
+    bool checkCanBeginSampledEncoder(const char* encoderKind) const;
 
     /// Copies the segments of one of a parallel encoder's command buffers, and keeps its memory until they have run.
     void appendCommandsOf(TravikNyxelCommandBuffer& subCommandBuffer);

@@ -25,10 +25,15 @@ public:
                 this->globalTraceObjectID()};
     }
 
-    /// False, having reported it, while an encoder is encoding.
-    bool checkNoCurrentEncoder() const {
+    /// False, having reported why, when there can be no new encoder. Every factory begins with this, and so does what
+    /// writes commands without one.
+    bool checkCanBeginEncoder(
+        const char* complaint = "A command encoder is already encoding to this command buffer") const {
+        if (!this->checkIsOpen()) {
+            return false;
+        }
         if (this->currentCommandEncoder()) {
-            sys::reportFailure("A command encoder is already encoding to this command buffer");
+            sys::reportFailure("%s", complaint);
             return false;
         }
         return true;

@@ -23,6 +23,9 @@ ZQVQ7TFamilyCommandBuffer_nyqnext::~ZQVQ7TFamilyCommandBuffer_nyqnext() {
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4CommandAllocator* newAllocator,
                                                                         const NYQ4CommandBufferOptions& options) {
+    if (!checkCanBegin(newAllocator)) {
+        return;
+    }
     // What the last use left behind points into its storage.
     releaseMergeableRender();
     _impl->progressMarkers.clear();
@@ -34,6 +37,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
 }
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::endCommandBuffer() {
+    endForgottenEncoder();
     ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();  // A mergeable pass stays open.
     sparseMappingEncoder_.reset();
     if (commandAllocator()) {

@@ -31,6 +31,9 @@ bool ZQVQ7TFamilyMLContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqn
         return false;
     }
     _impl = commandBuffer.allocator().auxiliaryBlock.make<MLContext>(commandBuffer.linksFor(*this));
+    if (!_impl) {
+        endEncoding();
+    }
     return _impl != nullptr;
 }
 

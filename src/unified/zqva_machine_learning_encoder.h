@@ -33,17 +33,21 @@ public:
 
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                  NYQ4VisibilityOptions options) override {
-        _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, options);
+        whileEncoding([&] { _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, options); });
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages,
                             NYQ4VisibilityOptions options) override {
-        _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
+        whileEncoding([&] { _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options); });
     }
     /// The engine runs an encoder's work in order.
     void barrierAfterEncoderStages(NYQStages, NYQStages, NYQ4VisibilityOptions) override {}
 
-    void updateFence(NYQFence* fence, NYQStages) override { _impl->updateFences.insertFence(TravikFenceIndex(*fence)); }
-    void waitForFence(NYQFence* fence, NYQStages) override { _impl->waitFences.insertFence(TravikFenceIndex(*fence)); }
+    void updateFence(NYQFence* fence, NYQStages) override {
+        whileEncoding([&] { _impl->updateFences.insertFence(TravikFenceIndex(*fence)); });
+    }
+    void waitForFence(NYQFence* fence, NYQStages) override {
+        whileEncoding([&] { _impl->waitFences.insertFence(TravikFenceIndex(*fence)); });
+    }
 
     void endEncoding() override { endEncodingWithSignalEvent(&event(), &event(), kStartEventValue, kEndEventValue); }
     void endEncodingWithSignalEvent(const NYQEvent* signalEvent, const NYQEvent* waitEvent, uint64_t signalValue,

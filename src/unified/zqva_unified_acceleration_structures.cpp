@@ -8,107 +8,120 @@ constexpr std::string_view kGenericSizesLabel = "driver-write-generic-bvh-struct
 
 }  // namespace
 
-UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginBuilderOperation(
-    std::string_view label, const NYQAccelerationStructureDescriptor* descriptor) {
+void ZQVQ7TFamilyComputeContext_nyqnext::build(std::string_view label,
+                                               const NYQAccelerationStructureDescriptor* descriptor,
+                                               sys::FunctionRef<void(RayTracingGPUBuilderGen1&)> work,
+                                               const char* call) {
+    if (!isEncoding(call)) {
+        return;
+    }
     stagesUsed_ |= kStageAccelerationStructure;
     if (!_bvh_builder) {
         _bvh_builder = _impl->device.blocks.builders.make<RayTracingGPUBuilderGen1>(*_impl);
         ZQV_VERIFY(_bvh_builder);
     }
     _bvh_builder->makeRoomFor(descriptor);
-    return beginOperation(NYQStageAccelerationStructure, label);
+    const UserCommandScope scope = beginOperation(NYQStageAccelerationStructure, label);
+    work(*_bvh_builder);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::buildAccelerationStructure(
     NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor,
     NYQ4BufferRange scratchBuffer) {
-    const UserCommandScope scope = beginBuilderOperation(kBuildLabel, &descriptor);
-    _bvh_builder->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.bufferAddress, 0);
+    build(kBuildLabel, &descriptor, [&](RayTracingGPUBuilderGen1& builder) {
+        builder.encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.bufferAddress, 0);
+    });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::refitAccelerationStructure(
     NYQAccelerationStructure& source, const NYQAccelerationStructureDescriptor& descriptor,
     NYQAccelerationStructure* destination, NYQ4BufferRange, NYQAccelerationStructureRefitOptions options) {
-    const UserCommandScope scope = beginBuilderOperation(kRefitLabel, &descriptor);
-    _bvh_builder->refit(source, descriptor, destination, options);
+    build(kRefitLabel, &descriptor,
+          [&](RayTracingGPUBuilderGen1& builder) { builder.refit(source, descriptor, destination, options); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::copyAccelerationStructure(NYQAccelerationStructure& source,
                                                                    NYQAccelerationStructure* destination) {
-    const UserCommandScope scope = beginBuilderOperation(kCopyLabel);
-    _bvh_builder->copy(source, destination);
+    build(kCopyLabel, [&](RayTracingGPUBuilderGen1& builder) { builder.copy(source, destination); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::copyAndCompactAccelerationStructure(NYQAccelerationStructure& source,
                                                                              NYQAccelerationStructure& destination) {
-    const UserCommandScope scope = beginBuilderOperation(kCopyAndCompactLabel);
-    _bvh_builder->copyAndCompact(source, destination);
+    build(kCopyAndCompactLabel,
+          [&](RayTracingGPUBuilderGen1& builder) { builder.copyAndCompact(source, destination); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure,
                                                                                  NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation(kCompactedSizeLabel);
-    _bvh_builder->writeCompactedSize(structure, {buffer.bufferAddress, 0, sizeof(uint64_t)});
+    build(kCompactedSizeLabel, [&](RayTracingGPUBuilderGen1& builder) {
+        builder.writeCompactedSize(structure, {buffer.bufferAddress, 0, sizeof(uint64_t)});
+    });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
                                                                                  NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-serialize-primitive-acceleration-structure");
-    _bvh_builder->serialize(structure, std::nullopt, buffer);
+    build("driver-serialize-primitive-acceleration-structure",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.serialize(structure, std::nullopt, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::serializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
                                                                                 NYQAccelerationStructures referenced,
                                                                                 NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-serialize-instance-acceleration-structure");
-    _bvh_builder->serialize(structure, referenced, buffer);
+    build("driver-serialize-instance-acceleration-structure",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.serialize(structure, referenced, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
                                                                                    NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-deserialize-primitive-acceleration-structure");
-    _bvh_builder->deserialize(structure, std::nullopt, buffer.bufferAddress);
+    build("driver-deserialize-primitive-acceleration-structure", [&](RayTracingGPUBuilderGen1& builder) {
+        builder.deserialize(structure, std::nullopt, buffer.bufferAddress);
+    });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
                                                                                   NYQAccelerationStructures referenced,
                                                                                   NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-deserialize-instance-acceleration-structure");
-    _bvh_builder->deserialize(structure, referenced, buffer.bufferAddress);
+    build("driver-deserialize-instance-acceleration-structure",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.deserialize(structure, referenced, buffer.bufferAddress); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeSerializedAccelerationStructureSize(NYQAccelerationStructure& structure,
                                                                                   NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-write-serialized-acceleration-structure-size");
-    _bvh_builder->writeSerializedSize(structure, buffer.bufferAddress);
+    build("driver-write-serialized-acceleration-structure-size",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializedSize(structure, buffer.bufferAddress); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeDeserializedAccelerationStructureSize(NYQ4BufferRange serialized,
                                                                                     NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-write-deserialized-acceleration-structure-size");
-    _bvh_builder->writeDeserializedSize(serialized.bufferAddress, buffer.bufferAddress);
+    build("driver-write-deserialized-acceleration-structure-size", [&](RayTracingGPUBuilderGen1& builder) {
+        builder.writeDeserializedSize(serialized.bufferAddress, buffer.bufferAddress);
+    });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeAccelerationStructureSerializationData(
     NYQAccelerationStructure& structure, NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation(kGenericSizesLabel);
-    _bvh_builder->writeSerializationData(structure, buffer.bufferAddress);
+    build(kGenericSizesLabel,
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializationData(structure, buffer.bufferAddress); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeAccelerationStructureTraversalDepth(NYQAccelerationStructure& structure,
                                                                                   NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation("driver-write-acceleration-structure-traversal-depth");
-    _bvh_builder->writeTraversalDepth(structure, buffer.bufferAddress);
+    build("driver-write-acceleration-structure-traversal-depth",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeTraversalDepth(structure, buffer.bufferAddress); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeGenericBVHStructureSizesOfAccelerationStructure(
     NYQAccelerationStructure& structure, NYQ4BufferRange buffer) {
-    const UserCommandScope scope = beginBuilderOperation(kGenericSizesLabel);
-    _bvh_builder->writeGenericSizes(structure, NYQGenericBVHLatestVersion, buffer.bufferAddress);
+    build(kGenericSizesLabel, [&](RayTracingGPUBuilderGen1& builder) {
+        builder.writeGenericSizes(structure, NYQGenericBVHLatestVersion, buffer.bufferAddress);
+    });
 }
 
 bool ZQVQ7TFamilyComputeContext_nyqnext::writeGenericBVHStructureSizesOfAccelerationStructure(
     NYQAccelerationStructure*, NYQGenericBVHDescriptor*) {
+    if (!isEncoding()) {
+        return false;
+    }
     stagesUsed_ |= kStageAccelerationStructure;
     sys::reportUnrecognizedSelector("ZQVQ7TFamilyComputeContext_nyqnext", __func__);
     return false;
@@ -119,10 +132,9 @@ bool ZQVQ7TFamilyComputeContext_nyqnext::writeGenericBVHStructureOfAccelerationS
     if (!structure || !into || !isGenericBVHVersion(into->version)) {
         return false;
     }
-    const UserCommandScope scope =
-        beginBuilderOperation("driver-write-generic-bvh-structure-of-acceleration-structure");
-    _bvh_builder->writeGenericForm(*structure, *into);
-    return true;
+    build("driver-write-generic-bvh-structure-of-acceleration-structure",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeGenericForm(*structure, *into); });
+    return commandBuffer() != nullptr;
 }
 
 }  // namespace ZQV

@@ -51,11 +51,17 @@ BlitContext& ZQVQ7TFamilyComputeContext_nyqnext::createBlitContextIfNeeded() {
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::routeToShader(sys::FunctionRef<void(BlitContext&)> work) {
+    if (!isEncoding("A blit")) {
+        return;
+    }
     const UserCommandScope scope = beginOperation(NYQStageBlit, "driver-copy-from-tensor");
     work(createBlitContextIfNeeded());
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork work) {
+    if (!isEncoding("A blit")) {
+        return;
+    }
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
     // Kernels see textures as plain numbers, of which no filter can take the average.
     if (call.operation != BlitOperation::GenerateMipmaps &&
@@ -111,6 +117,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* textur
 
 void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                                                SparseMapper::Updates operations) {
+    if (!isEncoding()) {
+        return;
+    }
     const UserCommandScope scope(_impl->capture(), "driver-update-texture-mappings");
     runLegacyBlit([&](LegacyBlitContext& legacy) { legacy.commands.sparse.updatePlaced(*texture, heap, operations); });
 }
@@ -130,6 +139,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* textu
 
 void ZQVQ7TFamilyComputeContext_nyqnext::copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
                                                                         SparseMapper::Copies operations) {
+    if (!isEncoding()) {
+        return;
+    }
     const UserCommandScope scope(_impl->capture(), "driver-copy-texture-mappings");
     runLegacyBlit(
         [&](LegacyBlitContext& legacy) { legacy.commands.sparse.copyPlaced(*source, *destination, operations); });

@@ -29,6 +29,7 @@ bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComma
     _impl = commandBuffer.allocator().encoderBlock.make<ComputeContext>(
         commandBuffer.linksFor(*this), unifiedComputeDataBufferConfigs(commandBuffer.core().coreConfig), config);
     if (!_impl) {
+        endEncoding();
         return false;
     }
     context_ = _impl.get();
@@ -123,13 +124,19 @@ void ZQVQ7TFamilyComputeContext_nyqnext::clearOverlapTrackers() {
     }
 }
 
-UserCommandScope ZQVQ7TFamilyComputeContext_nyqnext::beginDispatchOperation() {
-    return beginOperation(NYQStageDispatch);
+void ZQVQ7TFamilyComputeContext_nyqnext::dispatch(sys::FunctionRef<void()> work, const char* call) {
+    if (isEncoding(call)) {
+        const UserCommandScope scope = beginOperation(NYQStageDispatch);
+        work();
+    }
 }
 
 // Dispatches
 
 void ZQVQ7TFamilyComputeContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* table) {
+    if (!isEncoding()) {
+        return;
+    }
     if (table != argumentTable_.get()) {
         argumentTable_ = table;
         _impl->setArgumentTable(table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr);
@@ -137,6 +144,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* tab
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     const uint32_t slot = toolsDispatchSlot(index);
     if (slot >= kSlotFirstDriver) {
         _impl->setToolsDispatchBuffer(gpuAddress, index);
@@ -147,42 +157,39 @@ void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuA
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadgroups(NYQSize threadgroupsPerGrid,
                                                               NYQSize threadsPerThreadgroup) {
-    const UserCommandScope scope = beginDispatchOperation();
-    _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup);
+    dispatch([&] { _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) {
-    const UserCommandScope scope = beginDispatchOperation();
-    _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup);
+    dispatch([&] { _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadgroupsWithIndirectBuffer(uint64_t gpuAddress,
                                                                                 NYQSize threadsPerThreadgroup) {
-    const UserCommandScope scope = beginDispatchOperation();
-    _impl->dispatchThreadgroupsIndirect({gpuAddress}, threadsPerThreadgroup);
+    dispatch([&] { _impl->dispatchThreadgroupsIndirect({gpuAddress}, threadsPerThreadgroup); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadsWithIndirectBuffer(uint64_t gpuAddress) {
-    const UserCommandScope scope = beginDispatchOperation();
-    _impl->dispatchThreadsIndirect({gpuAddress});
+    dispatch([&] { _impl->dispatchThreadsIndirect({gpuAddress}); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  NYQRange range) {
-    const UserCommandScope scope = beginDispatchOperation();
-    _impl->executeCommandsInBuffer(*commands, range);
+    dispatch([&] { _impl->executeCommandsInBuffer(*commands, range); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  uint64_t rangeAddress) {
-    const UserCommandScope scope = beginDispatchOperation();
-    _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress});
+    dispatch([&] { _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress}); });
 }
 
 // Ordering
 
 void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                                                  NYQ4VisibilityOptions options) {
+    if (!isEncoding()) {
+        return;
+    }
     if (_impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, options)) {
         _impl->writeStreamWord(kAliasBarrierWord);
     }
@@ -190,6 +197,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterQueueStages(NYQStages after
 
 void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages,
                                                             NYQ4VisibilityOptions options) {
+    if (!isEncoding()) {
+        return;
+    }
     _bvh.flushOnSplit |= (afterStages & NYQStageAccelerationStructure) != 0;
     _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options);
 }
@@ -197,6 +207,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterStages(NYQStages afterStage
 void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterEncoderStages(NYQStages afterEncoderStages,
                                                                    NYQStages beforeEncoderStages,
                                                                    NYQ4VisibilityOptions options) {
+    if (!isEncoding()) {
+        return;
+    }
     const bool alias = (options & NYQ4VisibilityOptionResourceAlias) != 0;
     if (afterEncoderStages & ~NYQStageAccelerationStructure) {
         _impl->encodeMemoryBarrier(visibilityOf(alias));
@@ -209,12 +222,15 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterEncoderStages(NYQStages aft
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::updateFence(NYQFence* fence, NYQStages afterEncoderStages) {
+    if (!isEncoding()) {
+        return;
+    }
     _bvh.flushOnSplit |= (afterEncoderStages & NYQStageAccelerationStructure) != 0;
     _impl->updateFence(*fence);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::waitForFence(NYQFence* fence, NYQStages) {
-    _impl->waitForFence(*fence);
+    whileEncoding([&] { _impl->waitForFence(*fence); });
 }
 
 NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
@@ -227,6 +243,9 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity granularity,
                                                                        const NYQ4CounterHeap* heap, uint64_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     if (index >= heap->count()) {
         return;
     }

@@ -113,14 +113,18 @@ protected:
     StageMask stagesUsed_ = 0;
 
 private:
-    [[nodiscard]] UserCommandScope beginDispatchOperation();
+    void dispatch(sys::FunctionRef<void()> work, const char* call = __builtin_FUNCTION());
     void route(const BlitCall& call, BlitWork work) final;
     void routeToShader(sys::FunctionRef<void(BlitContext&)> work) final;
     void runLegacyBlit(sys::FunctionRef<void(LegacyBlitContext&)> work);
     BlitContext& createBlitContextIfNeeded();
     /// `descriptor` may be null.
-    [[nodiscard]] UserCommandScope beginBuilderOperation(
-        std::string_view label, const NYQAccelerationStructureDescriptor* descriptor = nullptr);
+    void build(std::string_view label, const NYQAccelerationStructureDescriptor* descriptor,
+               sys::FunctionRef<void(RayTracingGPUBuilderGen1&)> work, const char* call = __builtin_FUNCTION());
+    void build(std::string_view label, sys::FunctionRef<void(RayTracingGPUBuilderGen1&)> work,
+               const char* call = __builtin_FUNCTION()) {
+        build(label, nullptr, work, call);
+    }
     void clearOverlapTrackers();
     Ref<_NYQProgramAddressTable> finish(bool retrievesTable);
     void performEndEncoding();

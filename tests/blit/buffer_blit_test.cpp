@@ -555,7 +555,9 @@ TEST_F(BufferBlitTest, AFailedOrAbandonedEncoderHarmsNothing) {
     commandBuffer->commit();
     EXPECT_EQ(decodeLast().size(), 1);
 
+    const sys::Recorder log;
     copyOnce(*queue->commandBuffer()->blitCommandEncoder());
+    EXPECT_EQ(log.failures().size(), 1u);
 }
 
 TEST_F(BufferBlitTest, CopiesAllocateNothingInSteadyState) {

@@ -320,7 +320,7 @@ TEST(DeviceFactories, EveryEncoderFactoryReportsAnEncoderThatIsStillOpen) {
         const sys::Recorder recorder;
         const auto commandBuffer = device->newCommandQueue()->commandBuffer();
         const auto open = commandBuffer->debugCommandEncoder();
-        factory(*commandBuffer)->endEncoding();
+        EXPECT_FALSE(factory(*commandBuffer));
         EXPECT_EQ(recorder.failures().size(), 1u) << &factory - factories;
     }
     sys::waitUntilIdle();

@@ -128,7 +128,11 @@ TEST_F(Ordering, AContinuingEncoderStartsWithNothingBound) {
         encoder.setStageInRegion({{1, 2, 3}, {4, 5, 6}});
         dispatch(encoder);
     });
-    addEncoder({}, [](Encoder& encoder) { mark(encoder, 2); });  // It has no pipeline yet.
+    {
+        const sys::Recorder log;
+        addEncoder({}, [](Encoder& encoder) { mark(encoder, 2); });  // It has no pipeline yet.
+        EXPECT_EQ(log.failures().size(), 1u);
+    }
     addEncoder({}, dispatch);
     EXPECT_EQ(wordsOfLast(), fresh);
 }
@@ -310,7 +314,11 @@ TEST_F(Ordering, DeclarationsHoldInEveryCommandOfTheirEncoderAndNoLonger) {
         mark(encoder, 2);
         encoder.encodeEndIf();
     });
-    addEncoder({}, [&](Encoder& encoder) { encoder.insertSplit(), mark(encoder, 3); });
+    addEncoder({}, [&](Encoder& encoder) {
+        encoder.setComputePipelineState(reader);
+        encoder.insertSplit();
+        mark(encoder, 3);
+    });
     const auto commands = commit();
     ASSERT_EQ(commands.size(), 3u);
     EXPECT_EQ(commands[1].usageOf(*buffer), 3u);

@@ -421,7 +421,7 @@ TEST_F(BuilderCommands, ScanInAsManyLevelsAsTheCountNeeds) {
     EXPECT_EQ(pass.launches.back().threads(), 4096u * 1024);
 }
 
-TEST_F(BuilderCommands, AreDroppedWithAnEncoderThatNeverEnds) {
+TEST_F(BuilderCommands, AreEncodedWhenTheirEncoderIsReleasedBeforeItsEnd) {
     commandBuffer = queue->commandBufferWithDescriptor({.retainedReferences = false});
     auto doomed = device->newAccelerationStructureWithSize(1000);
     const WeakRef<NYQAccelerationStructure> watch(doomed.get());
@@ -431,9 +431,12 @@ TEST_F(BuilderCommands, AreDroppedWithAnEncoderThatNeverEnds) {
     encoder->copyAccelerationStructure(*doomed, &structure);
     doomed.reset();
     EXPECT_TRUE(watch.lock());
+    EXPECT_EQ(trace.events.size(), 1u) << "a build is traced when it is issued, and a copy when it is encoded";
+    const sys::Recorder log;
     encoder.reset();
     EXPECT_FALSE(watch.lock());
-    EXPECT_EQ(trace.events.size(), 1u) << "a build is traced when it is issued, and a copy when it is encoded";
+    EXPECT_EQ(trace.events.size(), 2u);
+    EXPECT_EQ(log.failures().size(), 1u);
 }
 
 TEST_F(BuilderCommands, LeaveTheCommandBufferUsableWhenThereIsNoMemoryForThem) {

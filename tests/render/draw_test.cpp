@@ -1,4 +1,5 @@
 // Draws, bindings and fixed-function state of the classic encoder.
+#include "platform/system/recorder.h"
 #include "tests/render/render_fixture.h"
 #include "tests/support/allocation_counter.h"
 
@@ -664,6 +665,7 @@ TEST_F(RenderDraws, AMeshProgramsOwnMemoryCountsForItsSpillPool) {
 TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {
     const auto vertex = pipeline();
     const auto arguments = newBuffer();
+    const sys::Recorder log;
     const KernelCommand command = encode(meshPipeline(nullptr), [&](Encoder& encoder) {
         encoder.drawMeshThreads({100, 1, 1}, {}, {0, 1, 1});
         encoder.drawMeshThreads({100, 1, 1}, {5000, 1, 1}, {32, 1, 1});
@@ -674,6 +676,7 @@ TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {
     })[0];
     const auto steps = test::walkRenderStream(command);
     const auto draws = drawsOf(command);
+    EXPECT_EQ(log.failures().size(), 1u);
     ASSERT_EQ(draws.size(), 3u);
     const auto draw = draws[0].as<VDM::MeshDraw>();
     EXPECT_EQ(draw.objectThreads, draw.objectThreadgroupSize);

@@ -303,7 +303,11 @@ TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
     NYQRasterizationRateMapDescriptor rates{.screenSize = {kWidth, kHeight}, .layers = {{{1}, {1}}, {{0.5f}, {1}}}};
     NYQRenderPassDescriptor pass = passWith(0, {.layers = 2});
     pass.renderTargetArrayLength = 2;
-    const auto body = [](Encoder& encoder) { encoder.dispatchThreadsPerTile({32, 32}, {{0, 0}, {65, 8}}); };
+    const auto pipeline = tilePipeline();
+    const auto body = [&](Encoder& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        encoder.dispatchThreadsPerTile({32, 32}, {{0, 0}, {65, 8}});
+    };
 
     pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(rates);
     KernelCommand command = encode(pass, body).at(0);
@@ -381,8 +385,8 @@ TEST(PassRefusals, AListThatFillsAnywhereSplitsOrSkips) {
     });
 }
 
-TEST_F(TextureTest, ThreadsBuildPassesOnOneDevice) {
-    const auto queue = device->newCommandQueue();
+TEST_F(PassCommands, ThreadsBuildPassesOnOneDevice) {
+    const auto pipeline = tilePipeline();
     test::runOnThreads(8, [&](unsigned thread) {
         for (uint32_t round = 0; round < 20; ++round) {
             NYQRenderPassDescriptor pass;
@@ -391,6 +395,7 @@ TEST_F(TextureTest, ThreadsBuildPassesOnOneDevice) {
                  .loadAction = Load::Clear}};
             const auto buffer = queue->commandBuffer();
             const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass);
+            encoder->setRenderPipelineState(pipeline.get());
             encoder->dispatchThreadsPerTile({8, 8});
             encoder->endEncoding();
             buffer->commit();

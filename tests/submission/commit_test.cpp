@@ -122,10 +122,10 @@ TEST_F(CommitTest, ADeadlineTravelsWithItsProfile) {
 TEST_F(CommitTest, MisuseAndAChangedPriorityAreReported) {
     const sys::Recorder log;
     const auto commandBuffer = newCommandBuffer();
-    const auto first = commandBuffer->debugCommandEncoder();
-    const auto second = commandBuffer->debugCommandEncoder();
-    second->endEncoding();
-    second->endEncoding();
+    const auto encoder = commandBuffer->debugCommandEncoder();
+    EXPECT_FALSE(commandBuffer->debugCommandEncoder());
+    encoder->endEncoding();
+    encoder->endEncoding();
     EXPECT_THAT(log.failures(), ElementsAre("A command encoder is already encoding to this command buffer",
                                             "endEncoding has already been called"));
 

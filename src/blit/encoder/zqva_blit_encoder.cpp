@@ -87,6 +87,9 @@ EncoderCounterSamplingContext& ZQVQ7TFamilyBlitContext::counterSampling() {
 // The two back ends
 
 void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
+    if (!isEncoding("A blit")) {
+        return;
+    }
     const bool isLegacy = call.operation == BlitOperation::FillBufferWithWords ||
                           BlitUtil::requireLegacyBlit(CommandEncoding::Classic, call.texture, call.otherTexture);
     BlitBackEnd& backEnd = isLegacy ? static_cast<BlitBackEnd&>(switchToLegacy()) : switchToShader();
@@ -99,6 +102,9 @@ void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
 }
 
 void ZQVQ7TFamilyBlitContext::routeToShader(sys::FunctionRef<void(BlitContext&)> work) {
+    if (!isEncoding("A blit")) {
+        return;
+    }
     BlitContext& shader = switchToShader();
     _impl->context.drawTokens.beginUserCommand();
     work(shader);
@@ -106,6 +112,9 @@ void ZQVQ7TFamilyBlitContext::routeToShader(sys::FunctionRef<void(BlitContext&)>
 }
 
 void ZQVQ7TFamilyBlitContext::map(sys::FunctionRef<void(SparseMapper&)> work) {
+    if (!isEncoding("A sparse mapping")) {
+        return;
+    }
     SparseMapper& mapper = switchToLegacy().commands.sparse;
     _impl->context.drawTokens.beginUserCommand();
     work(mapper);
@@ -193,16 +202,25 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
 // Ordering
 
 void ZQVQ7TFamilyBlitContext::updateFence(NYQFence* fence) {
+    if (!isEncoding()) {
+        return;
+    }
     _impl->context.retainObject(fence);
     encodingLegacyBlit ? _impl->legacy.commands.updateFence(*fence) : _impl->context.updateFence(*fence);
 }
 
 void ZQVQ7TFamilyBlitContext::waitForFence(NYQFence* fence) {
+    if (!isEncoding()) {
+        return;
+    }
     _impl->context.retainObject(fence);
     encodingLegacyBlit ? _impl->legacy.commands.waitForFence(*fence) : _impl->context.waitForFence(*fence);
 }
 
 void ZQVQ7TFamilyBlitContext::barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) {
+    if (!isEncoding()) {
+        return;
+    }
     ComputeContext& context = _impl->context;
     const bool needsWord =
         context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
@@ -214,6 +232,9 @@ void ZQVQ7TFamilyBlitContext::barrierAfterQueueStages(NYQStages afterQueueStages
 // Counters
 
 void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
+    if (!isEncoding()) {
+        return;
+    }
     if (sys::host().programSDKVersion >= sys::makeVersion(10, 16)) {
         sys::reportFailure(
             "NYQBlitCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
@@ -222,6 +243,9 @@ void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, ui
 
 void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range,
                                               NYQBuffer* destination, uint64_t destinationOffset) {
+    if (!isEncoding()) {
+        return;
+    }
     LegacyBlitContext& legacy = switchToLegacy();
     if (range.length == 0) {
         return;
@@ -247,6 +271,9 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
 
 bool ZQVQ7TFamilyBlitContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* sampleBuffer,
                                                                     uint32_t startIndex, uint32_t endIndex) {
+    if (!isEncoding()) {
+        return false;
+    }
     EncoderCounterSamplingContext& samples = switchToLegacy().commands.counterSampling;
     if (!samples.setLocation(sampleBuffer, startIndex, endIndex)) {
         return false;
@@ -258,12 +285,18 @@ bool ZQVQ7TFamilyBlitContext::setNYQCounterSampleLocationWithBuffer(NYQCounterSa
 }
 
 void ZQVQ7TFamilyBlitContext::filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) {
+    if (!isEncoding()) {
+        return;
+    }
     switchToLegacy();
     _impl->context.firstCounterBatch = firstBatch;
     _impl->context.lastCounterBatch = lastBatch;
 }
 
 bool ZQVQ7TFamilyBlitContext::commandBatchIdRangeMin(uint32_t* min, uint32_t* max) {
+    if (!isEncoding()) {
+        return false;
+    }
     switchToLegacy();
     return _impl->context.userDrawTokenIndex(min, max);
 }

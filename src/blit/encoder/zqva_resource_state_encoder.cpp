@@ -34,11 +34,17 @@ void ZQVQ7TFamilyResourceStateContext::endEncoding() {
 }
 
 void ZQVQ7TFamilyResourceStateContext::updateFence(NYQFence* fence) {
+    if (!isEncoding()) {
+        return;
+    }
     _impl->context.retainObject(fence);
     _impl->commands.updateFence(*fence);
 }
 
 void ZQVQ7TFamilyResourceStateContext::waitForFence(NYQFence* fence) {
+    if (!isEncoding()) {
+        return;
+    }
     _impl->context.retainObject(fence);
     _impl->commands.waitForFence(*fence);
 }
@@ -51,10 +57,13 @@ std::unique_ptr<QueueSparseMappingEncoder> QueueSparseMappingEncoder::create(
     }
     Lent<ResourceStateContext> impl = commandBuffer.allocator().encoderBlock.make<ResourceStateContext>(
         commandBuffer.linksFor(*identity), BlitCounterSamplingContextGen1());
+    if (impl) {
+        impl->context.detachFromEncoder();
+    }
+    identity->endEncoding();
     if (!impl) {
         return nullptr;
     }
-    impl->context.detachFromEncoder();
     return std::unique_ptr<QueueSparseMappingEncoder>(new QueueSparseMappingEncoder(std::move(impl)));
 }
 

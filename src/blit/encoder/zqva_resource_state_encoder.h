@@ -34,11 +34,15 @@ public:
     void updateFence(NYQFence* fence) override;
     void waitForFence(NYQFence* fence) override;
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) override {
-        _impl->context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+        whileEncoding([&] {
+            _impl->context.barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+        });
     }
 
 private:
-    void map(sys::FunctionRef<void(SparseMapper&)> work) override { work(_impl->commands.sparse); }
+    void map(sys::FunctionRef<void(SparseMapper&)> work) override {
+        whileEncoding([&] { work(_impl->commands.sparse); }, "A sparse mapping");
+    }
 
     Pooled<ResourceStateContext> _impl;  ///< Null once encoding has ended.
 };

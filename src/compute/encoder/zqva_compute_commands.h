@@ -14,19 +14,27 @@ public:
     ComputeContext& context() const { return *context_; }
 
     void setComputePipelineState(const NYQComputePipelineState* pipeline) final {
-        context_->retainObject(pipeline);
-        context_->setPipelineCommon(ZQVQ7TFamilyComputePipeline::implOf(*pipeline));
+        if (this->acceptsPipeline(pipeline)) {
+            context_->retainObject(pipeline);
+            context_->setPipelineCommon(ZQVQ7TFamilyComputePipeline::implOf(*pipeline));
+        }
     }
     void setThreadgroupMemoryLength(uint64_t length, uint32_t index) final {
-        context_->setThreadgroupMemoryLength(length, index);
+        this->whileEncoding([&] { context_->setThreadgroupMemoryLength(length, index); });
     }
-    void setImageblockWidth(uint32_t width, uint32_t height) final { context_->setImageblockSize(width, height); }
+    void setImageblockWidth(uint32_t width, uint32_t height) final {
+        this->whileEncoding([&] { context_->setImageblockSize(width, height); });
+    }
 
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
-        context_->firstCounterBatch = firstBatch;
-        context_->lastCounterBatch = lastBatch;
+        this->whileEncoding([&] {
+            context_->firstCounterBatch = firstBatch;
+            context_->lastCounterBatch = lastBatch;
+        });
     }
-    bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final { return context_->userDrawTokenIndex(min, max); }
+    bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final {
+        return context_ && context_->userDrawTokenIndex(min, max);
+    }
 
 protected:
     ComputeContext* context_ = nullptr;

@@ -89,20 +89,23 @@ void ZQVQ7TFamilyComputeContext::destroyImpl() {
 }
 
 NYQDispatchType ZQVQ7TFamilyComputeContext::dispatchType() const {
-    return _impl->isConcurrent() ? NYQDispatchType::Concurrent : NYQDispatchType::Serial;
+    return whileEncoding([&] { return _impl->isConcurrent() ? NYQDispatchType::Concurrent : NYQDispatchType::Serial; });
 }
 
 // Arguments
 
 void ZQVQ7TFamilyComputeContext::setAccelerationStructure(const NYQAccelerationStructure* structure,
                                                           uint32_t bufferIndex) {
+    if (!isEncoding()) {
+        return;
+    }
     _impl->retainObject(structure);
     _impl->setHandle(bufferIndex, structure ? structure->resourceIndex() : 0,
                      structure ? &structure->buffer() : nullptr);
 }
 
 void ZQVQ7TFamilyComputeContext::setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) {
-    _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table);
+    whileEncoding([&] { _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table); });
 }
 
 void ZQVQ7TFamilyComputeContext::setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables,
@@ -126,12 +129,18 @@ void ZQVQ7TFamilyComputeContext::setTextures(std::span<NYQTexture* const> textur
 }
 
 void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler, uint32_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     _impl->retainObject(sampler);
     _impl->setSampler(index, sampler ? &ZQVQ7TFamilySampler::implOf(*sampler) : nullptr);
 }
 
 void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
                                                  uint32_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     const Ref<NYQSamplerState> clamped =
         sampler ? _impl->device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamp, lodMaxClamp) : nullptr;
     // The application cannot keep this one alive.
@@ -154,11 +163,17 @@ void ZQVQ7TFamilyComputeContext::setSamplerStates(std::span<NYQSamplerState* con
 }
 
 void ZQVQ7TFamilyComputeContext::setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) {
+    if (!isEncoding()) {
+        return;
+    }
     const bool known = mode == NYQThreadgroupDistributionMode::First || mode == NYQThreadgroupDistributionMode::Second;
     _impl->distribution = CDM::LaunchDistributionWord::make(known ? toUnderlying(mode) : 0);
 }
 
 void ZQVQ7TFamilyComputeContext::setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) {
+    if (!isEncoding()) {
+        return;
+    }
     constexpr uint32_t kClusterGroupMode = 3;
     _impl->distribution = CDM::LaunchDistributionWord::make(kClusterGroupMode, static_cast<uint8_t>(clusterGroupIndex));
 }
@@ -166,6 +181,9 @@ void ZQVQ7TFamilyComputeContext::setThreadgroupDistributionModeWithClusterGroupI
 // Residency and ordering
 
 void ZQVQ7TFamilyComputeContext::useResources(std::span<const NYQResource* const> resources, NYQResourceUsage usage) {
+    if (!isEncoding()) {
+        return;
+    }
     for (const NYQResource* resource : resources) {
         if (resource) {
             _impl->declareResource(*resource, usage);
@@ -174,6 +192,9 @@ void ZQVQ7TFamilyComputeContext::useResources(std::span<const NYQResource* const
 }
 
 void ZQVQ7TFamilyComputeContext::useHeaps(std::span<const NYQHeap* const> heaps) {
+    if (!isEncoding()) {
+        return;
+    }
     for (const NYQHeap* heap : heaps) {
         if (heap) {
             _impl->declareHeap(*heap);
@@ -182,6 +203,9 @@ void ZQVQ7TFamilyComputeContext::useHeaps(std::span<const NYQHeap* const> heaps)
 }
 
 void ZQVQ7TFamilyComputeContext::useResidencySets(std::span<NYQResidencySet* const> sets) {
+    if (!isEncoding()) {
+        return;
+    }
     for (NYQResidencySet* set : sets) {
         if (set) {
             _impl->storage.residencySets.add(set);
@@ -190,6 +214,9 @@ void ZQVQ7TFamilyComputeContext::useResidencySets(std::span<NYQResidencySet* con
 }
 
 void ZQVQ7TFamilyComputeContext::memoryBarrierWithScope(NYQBarrierScope scope) {
+    if (!isEncoding()) {
+        return;
+    }
     if (_impl->isConcurrent()) {
         _impl->encodeMemoryBarrier();
     }
@@ -197,6 +224,9 @@ void ZQVQ7TFamilyComputeContext::memoryBarrierWithScope(NYQBarrierScope scope) {
 }
 
 void ZQVQ7TFamilyComputeContext::memoryBarrierWithResources(std::span<const NYQResource* const> resources) {
+    if (!isEncoding()) {
+        return;
+    }
     if (_impl->isConcurrent()) {
         _impl->encodeMemoryBarrier();
     }
@@ -206,10 +236,13 @@ void ZQVQ7TFamilyComputeContext::memoryBarrierWithResources(std::span<const NYQR
 // Tools
 
 NYQData ZQVQ7TFamilyComputeContext::newKernelDebugInfo() const {
-    return _impl->pipeline() ? binaryOf(_impl->pipeline()->variant()).binary : nullptr;
+    return whileEncoding([&] { return _impl->pipeline() ? binaryOf(_impl->pipeline()->variant()).binary : nullptr; });
 }
 
 void ZQVQ7TFamilyComputeContext::sampleCountersInBuffer(const NYQCounterSampleBuffer*, uint64_t, bool) {
+    if (!isEncoding()) {
+        return;
+    }
     constexpr uint32_t kLastToleratedSDKVersion = 0x0A0FFF;
     if (_impl->device.switches.programSDKVersion > kLastToleratedSDKVersion) {
         sys::reportFailure(
@@ -219,6 +252,9 @@ void ZQVQ7TFamilyComputeContext::sampleCountersInBuffer(const NYQCounterSampleBu
 
 bool ZQVQ7TFamilyComputeContext::setNYQCounterSampleLocationWithBuffer(const NYQCounterSampleBuffer* buffer,
                                                                        uint32_t startIndex, uint32_t endIndex) {
+    if (!isEncoding()) {
+        return false;
+    }
     EncoderCounterSamplingContext& samples = _impl->counterSampling;
     if (!samples.setLocation(buffer, startIndex, endIndex)) {
         return false;

@@ -25,39 +25,45 @@ public:
 
     void setBytes(const void* bytes, uint64_t length, uint32_t index) final { setBytes(bytes, length, 0, index); }
     void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) final {
-        _impl->setBytes({static_cast<const std::byte*>(bytes), length}, index, attributeStride);
+        whileEncoding([&] { _impl->setBytes({static_cast<const std::byte*>(bytes), length}, index, attributeStride); });
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) final {
-        _impl->setBuffer_impl(buffer, offset, index);
+        whileEncoding([&] { _impl->setBuffer_impl(buffer, offset, index); });
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride, uint32_t index) final {
-        _impl->setBuffer_impl(buffer, offset, index, attributeStride);
+        whileEncoding([&] { _impl->setBuffer_impl(buffer, offset, index, attributeStride); });
     }
-    void setBufferOffset(uint64_t offset, uint32_t index) final { _impl->setBufferOffset(offset, index); }
+    void setBufferOffset(uint64_t offset, uint32_t index) final {
+        whileEncoding([&] { _impl->setBufferOffset(offset, index); });
+    }
     void setBufferOffset(uint64_t offset, uint32_t attributeStride, uint32_t index) final {
-        _impl->setBufferOffset(offset, index, attributeStride);
+        whileEncoding([&] { _impl->setBufferOffset(offset, index, attributeStride); });
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex) final {
-        _impl->setBuffers_impl(buffers, offsets, firstIndex, {});
+        whileEncoding([&] { _impl->setBuffers_impl(buffers, offsets, firstIndex, {}); });
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                     std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final {
-        _impl->setBuffers_impl(buffers, offsets, firstIndex, attributeStrides);
+        whileEncoding([&] { _impl->setBuffers_impl(buffers, offsets, firstIndex, attributeStrides); });
     }
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) final {
-        _impl->setToolsDispatchBuffer(gpuAddress, index);
+        whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
-    void enableNullBufferBinds(bool) final { _impl->nullBufferAddress = 0; }
+    void enableNullBufferBinds(bool) final {
+        whileEncoding([&] { _impl->nullBufferAddress = 0; });
+    }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final;
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final;
     void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) final;
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) final {
-        _impl->setIntersectionFunctionTable(table, bufferIndex);
+        whileEncoding([&] { _impl->setIntersectionFunctionTable(table, bufferIndex); });
     }
     void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
                                        uint32_t firstIndex) final;
 
-    void setTexture(const NYQTexture* texture, uint32_t index) final { _impl->setTexture(texture, index); }
+    void setTexture(const NYQTexture* texture, uint32_t index) final {
+        whileEncoding([&] { _impl->setTexture(texture, index); });
+    }
     void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;
     void setSamplerState(const NYQSamplerState* sampler, uint32_t index) final;
     void setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp, uint32_t index) final;
@@ -65,32 +71,36 @@ public:
     void setSamplerStates(std::span<NYQSamplerState* const> samplers, std::span<const float> lodMinClamps,
                           std::span<const float> lodMaxClamps, uint32_t firstIndex) final;
 
-    void setStageInRegion(const NYQRegion& region) final { _impl->setStageInRegion(region); }
+    void setStageInRegion(const NYQRegion& region) final {
+        whileEncoding([&] { _impl->setStageInRegion(region); });
+    }
     void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) final {
-        _impl->encodeIndirectComputeParameters(*buffer, offset, kSlotStageInRegion);
+        whileEncoding([&] { _impl->encodeIndirectComputeParameters(*buffer, offset, kSlotStageInRegion); });
     }
     void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) final;
     void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) final;
 
     void dispatchThreadgroups(NYQSize threadgroupsPerGrid, NYQSize threadsPerThreadgroup) override {
-        _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup);
+        whileEncoding([&] { _impl->dispatchThreadgroups(threadgroupsPerGrid, threadsPerThreadgroup); });
     }
     void dispatchThreads(NYQSize threadsPerGrid, NYQSize threadsPerThreadgroup) override {
-        _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup);
+        whileEncoding([&] { _impl->dispatchThreads(threadsPerGrid, threadsPerThreadgroup); });
     }
     void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                 NYQSize threadsPerThreadgroup) override {
-        _impl->dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
+        whileEncoding([&] {
+            _impl->dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
+        });
     }
     void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override {
-        _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset));
+        whileEncoding([&] { _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset)); });
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final {
-        _impl->executeCommandsInBuffer(*commands, range);
+        whileEncoding([&] { _impl->executeCommandsInBuffer(*commands, range); });
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
                                  uint64_t offset) final {
-        _impl->executeCommandsInBuffer(*commands, IndirectArguments::in(*rangeBuffer, offset));
+        whileEncoding([&] { _impl->executeCommandsInBuffer(*commands, IndirectArguments::in(*rangeBuffer, offset)); });
     }
 
     void useResource(const NYQResource* resource, NYQResourceUsage usage) final { useResources({&resource, 1}, usage); }
@@ -103,45 +113,85 @@ public:
     void memoryBarrierWithScope(NYQBarrierScope scope) final;
     void memoryBarrierWithResources(std::span<const NYQResource* const> resources) final;
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) final {
-        _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+        whileEncoding(
+            [&] { _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice); });
     }
-    void updateFence(const NYQFence* fence) final { _impl->updateFence(*fence); }
-    void waitForFence(const NYQFence* fence) final { _impl->waitForFence(*fence); }
+    void updateFence(const NYQFence* fence) final {
+        whileEncoding([&] { _impl->updateFence(*fence); });
+    }
+    void waitForFence(const NYQFence* fence) final {
+        whileEncoding([&] { _impl->waitForFence(*fence); });
+    }
 
-    void insertSplit() final { _impl->tryRestart(); }
-    void insertCompressedTextureReinterpretationFlush() final {
-        _impl->writeStreamWord(CDM::BarrierWord::kTextureReinterpretation);
+    void insertSplit() final {
+        whileEncoding([&] { _impl->tryRestart(); });
     }
-    void dispatchWaitFlush() final { _impl->writeStreamWord(CDM::BarrierWord::kWaitFlushOnly); }
-    void dispatchFlushInvalidate() final { _impl->writeStreamWord(CDM::BarrierWord::kFlushInvalidate); }
-    void dispatchFlushOnly() final { _impl->writeStreamWord(CDM::BarrierWord::kFlushOnly); }
-    void dispatchInvalidateOnly() final { _impl->writeStreamWord(CDM::BarrierWord::kInvalidateOnly); }
-    void dispatchFenceOnly() final { _impl->writeStreamWord(CDM::BarrierWord::kFenceOnly); }
+    void insertCompressedTextureReinterpretationFlush() final {
+        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kTextureReinterpretation); });
+    }
+    void dispatchWaitFlush() final {
+        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kWaitFlushOnly); });
+    }
+    void dispatchFlushInvalidate() final {
+        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kFlushInvalidate); });
+    }
+    void dispatchFlushOnly() final {
+        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kFlushOnly); });
+    }
+    void dispatchInvalidateOnly() final {
+        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kInvalidateOnly); });
+    }
+    void dispatchFenceOnly() final {
+        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kFenceOnly); });
+    }
 
     void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                        uint32_t referenceValue) final {
-        _impl->controlFlow.encodeStartIf({buffer, offset, comparison, referenceValue});
+        whileEncoding([&] { _impl->controlFlow.encodeStartIf({buffer, offset, comparison, referenceValue}); });
     }
-    void encodeStartElse() final { _impl->controlFlow.encodeStartElse(); }
-    bool encodeEndIf() final { return _impl->controlFlow.encodeEndIf(); }
+    void encodeStartElse() final {
+        whileEncoding([&] { _impl->controlFlow.encodeStartElse(); });
+    }
+    bool encodeEndIf() final {
+        return whileEncoding([&] { return _impl->controlFlow.encodeEndIf(); });
+    }
     void encodeStartWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                           uint32_t referenceValue) final {
-        _impl->controlFlow.encodeStartWhile({buffer, offset, comparison, referenceValue});
+        whileEncoding([&] { _impl->controlFlow.encodeStartWhile({buffer, offset, comparison, referenceValue}); });
     }
-    bool encodeEndWhile() final { return _impl->controlFlow.encodeEndWhile(); }
-    void encodeStartDoWhile() final { _impl->controlFlow.encodeStartDoWhile(); }
+    bool encodeEndWhile() final {
+        return whileEncoding([&] { return _impl->controlFlow.encodeEndWhile(); });
+    }
+    void encodeStartDoWhile() final {
+        whileEncoding([&] { _impl->controlFlow.encodeStartDoWhile(); });
+    }
     bool encodeEndDoWhile(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
                           uint32_t referenceValue) final {
-        return _impl->controlFlow.encodeEndDoWhile({buffer, offset, comparison, referenceValue});
+        return whileEncoding(
+            [&] { return _impl->controlFlow.encodeEndDoWhile({buffer, offset, comparison, referenceValue}); });
     }
 
-    void setSubstream(uint32_t substream) final { _impl->setSubstream(substream); }
-    void signalProgress(uint32_t value) final { _impl->signalProgress(value); }
-    void waitForProgress(uint32_t value) final { _impl->waitForProgress(value); }
-    void beginVirtualSubstream() final { _impl->beginVirtualSubstream(); }
-    uint32_t nextVirtualSubstream() final { return _impl->nextVirtualSubstream(); }
-    void waitForVirtualSubstream(uint32_t index) final { _impl->waitForVirtualSubstream(index); }
-    void endVirtualSubstream() final { _impl->endVirtualSubstream(); }
+    void setSubstream(uint32_t substream) final {
+        whileEncoding([&] { _impl->setSubstream(substream); });
+    }
+    void signalProgress(uint32_t value) final {
+        whileEncoding([&] { _impl->signalProgress(value); });
+    }
+    void waitForProgress(uint32_t value) final {
+        whileEncoding([&] { _impl->waitForProgress(value); });
+    }
+    void beginVirtualSubstream() final {
+        whileEncoding([&] { _impl->beginVirtualSubstream(); });
+    }
+    uint32_t nextVirtualSubstream() final {
+        return whileEncoding([&] { return _impl->nextVirtualSubstream(); });
+    }
+    void waitForVirtualSubstream(uint32_t index) final {
+        whileEncoding([&] { _impl->waitForVirtualSubstream(index); });
+    }
+    void endVirtualSubstream() final {
+        whileEncoding([&] { _impl->endVirtualSubstream(); });
+    }
 
     NYQData newKernelDebugInfo() const final;
     void sampleCountersInBuffer(const NYQCounterSampleBuffer* buffer, uint64_t sampleIndex, bool barrier) final;

@@ -42,7 +42,7 @@ void ZQVQ7TFamilySampledComputeContext::dispatchThreadsWithIndirectBuffer(const 
 }
 
 void ZQVQ7TFamilySampledComputeContext::sample(NYQSize threadsPerThreadgroup, sys::FunctionRef<bool()> dispatch) {
-    if (!context().fitsPipeline(threadsPerThreadgroup)) {
+    if (!isEncoding("A dispatch") || !context().canDispatch(threadsPerThreadgroup)) {
         return;
     }
     const UserCommandScope scope(context().capture());

@@ -80,6 +80,7 @@ void NYQObject::lastReferenceDropped() const {
             anchor->object = nullptr;
         }
         anchor->dropShare();
+        weakAnchor_.store(nullptr, std::memory_order_relaxed);  // destroy() may bring the object back.
     }
     const_cast<NYQObject*>(this)->destroy();
 }

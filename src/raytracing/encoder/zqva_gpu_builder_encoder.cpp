@@ -5,7 +5,7 @@
 
 namespace ZQV {
 
-bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(NYQCommandBuffer& commandBuffer,
+bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(TravikNyxelCommandBuffer& commandBuffer,
                                                              const NYQAccelerationStructurePassDescriptor* descriptor) {
     setDevice(commandBuffer.device());
     NYQComputePassDescriptor pass =
@@ -23,6 +23,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(NYQCommandBuffer& c
     }
     context.isBuilderPass = true;
     _commandBuffer = &commandBuffer;
+    commandBuffer.setCurrentCommandEncoder(this);  // Its end ends the other one, too.
     return true;
 }
 
@@ -31,8 +32,19 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::endEncoding() {
         return sys::reportFailure("endEncoding has already been called");
     }
     _impl->flush();
+    _impl.reset();
     _computeEncoder->endEncoding();
+    _commandBuffer->setCurrentCommandEncoder(nullptr);
     _commandBuffer.reset();
+}
+
+void ZQVQ7TFamilyRayTracingGPUBuilder::destroy() {
+    if (!_commandBuffer) {
+        return _NYQAccelerationStructureCommandEncoder::destroy();
+    }
+    const Ref<ZQVQ7TFamilyRayTracingGPUBuilder> self(this);
+    TravikReportReleasedEncoder();
+    endEncoding();
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::setLabel(std::string_view label) {
@@ -40,9 +52,20 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::setLabel(std::string_view label) {
     _computeEncoder->setLabel(label);
 }
 
-void ZQVQ7TFamilyRayTracingGPUBuilder::beginImmediateCommand() {
-    _impl->flush();
-    beginCommand();
+bool ZQVQ7TFamilyRayTracingGPUBuilder::beginCommand(const Descriptor* descriptor, const char* call) {
+    if (!_commandBuffer) {
+        TravikReportLateCall(call);
+        return false;
+    }
+    _impl->makeRoomFor(descriptor);
+    return true;
+}
+
+bool ZQVQ7TFamilyRayTracingGPUBuilder::beginImmediateCommand(const char* call) {
+    if (_impl) {
+        _impl->flush();
+    }
+    return beginCommand(nullptr, call);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::useWithBuffer(const Structure& structure, ResourceUsage usage) {
@@ -55,7 +78,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::useWithBuffer(const Structure& structure,
 void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& structure, const Descriptor& descriptor,
                                                                   NYQBuffer& scratchBuffer,
                                                                   uint64_t scratchBufferOffset) {
-    beginCommand(&descriptor);
+    if (!beginCommand(&descriptor)) {
+        return;
+    }
     useWithBuffer(structure, kUsageReadWrite);
     use(scratchBuffer, kUsageReadWrite);
     _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.gpuAddress(), scratchBufferOffset);
@@ -64,21 +89,27 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& str
 void ZQVQ7TFamilyRayTracingGPUBuilder::refitAccelerationStructure(Structure& source, const Descriptor& descriptor,
                                                                   Structure* destination, NYQBuffer*, uint64_t,
                                                                   NYQAccelerationStructureRefitOptions options) {
-    beginCommand(&descriptor);
+    if (!beginCommand(&descriptor)) {
+        return;
+    }
     use(source.buffer(), kUsageRead);
     use((destination ? *destination : source).buffer(), kUsageReadWrite);
     _impl->refit(source, descriptor, destination, options);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::copyAccelerationStructure(Structure& source, Structure* destination) {
-    beginCommand();
+    if (!beginCommand()) {
+        return;
+    }
     use(source.buffer(), kUsageRead);
     use((destination ? *destination : source).buffer(), kUsageReadWrite);
     _impl->copy(source, destination);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::copyAndCompactAccelerationStructure(Structure& source, Structure& destination) {
-    beginCommand();
+    if (!beginCommand()) {
+        return;
+    }
     use(source, kUsageRead);
     use(destination, kUsageReadWrite);
     _impl->copyAndCompact(source, destination);
@@ -92,7 +123,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
                                                                                uint64_t offset,
                                                                                NYQDataType sizeDataType) {
-    beginCommand();
+    if (!beginCommand()) {
+        return;
+    }
     use(structure.buffer(), kUsageRead);
     use(buffer, kUsageReadWrite);
     const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
@@ -103,7 +136,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, ReferencedStructures referenced,
                                                  NYQBuffer& buffer, uint64_t offset) {
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return;
+    }
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->serialize(structure, referenced, {buffer.gpuAddress() + offset, buffer.length()});
@@ -111,7 +146,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, Reference
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::deserialize(Structure& structure, ReferencedStructures referenced,
                                                    NYQBuffer& buffer, uint64_t offset) {
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return;
+    }
     useWithBuffer(structure, kUsageReadWrite);
     use(buffer, kUsageRead);
     _impl->deserialize(structure, referenced, buffer.gpuAddress() + offset);
@@ -144,7 +181,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::deserializeInstanceAccelerationStructure(
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeSerializedAccelerationStructureSize(Structure& structure,
                                                                                 NYQBuffer& sizeBuffer,
                                                                                 uint64_t sizeBufferOffset) {
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return;
+    }
     useWithBuffer(structure, kUsageRead);
     use(sizeBuffer, kUsageReadWrite);
     _impl->writeSerializedSize(structure, sizeBuffer.gpuAddress() + sizeBufferOffset);
@@ -154,7 +193,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSiz
                                                                                   uint64_t serializedOffset,
                                                                                   NYQBuffer& sizeBuffer,
                                                                                   uint64_t sizeBufferOffset) {
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return;
+    }
     use(serialized, kUsageRead);
     use(sizeBuffer, kUsageReadWrite);
     _impl->writeDeserializedSize(serialized.gpuAddress() + serializedOffset,
@@ -163,7 +204,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSiz
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationData(Structure& structure,
                                                                                    NYQBuffer& buffer, uint64_t offset) {
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return;
+    }
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->writeSerializationData(structure, buffer.gpuAddress() + offset);
@@ -171,7 +214,9 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationDa
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer,
                                                                                 uint64_t offset) {
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return;
+    }
     use(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
     _impl->writeTraversalDepth(structure, buffer.gpuAddress() + offset);
@@ -189,7 +234,9 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureSizesOfAccelerati
     if (!sizes) {
         return false;
     }
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return false;
+    }
     use(*structure, kUsageReadWrite);
     use(*sizes, kUsageReadWrite);
     _impl->writeGenericSizes(*structure, into->version, sizes->gpuAddress());
@@ -204,7 +251,9 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureOfAccelerationStr
     if (!structure || !into || !isGenericBVHVersion(into->version)) {
         return false;
     }
-    beginImmediateCommand();
+    if (!beginImmediateCommand()) {
+        return false;
+    }
     use(*structure, kUsageReadWrite);
     for (const NYQBufferAndOffset* target : into->buffers()) {
         // The header's binding lists it.

@@ -4,6 +4,7 @@
 
 #include "memory/zqvs_pooled_allocator.h"
 #include "platform/nyxel/acceleration_structure_encoder.h"
+#include "platform/travik/commands/command_queue.h"
 #include "raytracing/zqvs_gpu_builder.h"
 
 #include <nyxel/command_buffer.h>
@@ -14,7 +15,7 @@ namespace ZQV {
 class ZQVQ7TFamilyRayTracingGPUBuilder final : public _NYQAccelerationStructureCommandEncoder {
 public:
     /// `descriptor` may be null.
-    bool initWithCommandBuffer(NYQCommandBuffer& commandBuffer,
+    bool initWithCommandBuffer(TravikNyxelCommandBuffer& commandBuffer,
                                const NYQAccelerationStructurePassDescriptor* descriptor);
 
     void endEncoding() override;
@@ -71,16 +72,18 @@ public:
     void popDebugGroup() override { _computeEncoder->popDebugGroup(); }
 
 private:
-    // Every command begins with one of these two, before it lists anything.
-    void beginCommand(const Descriptor* descriptor = nullptr) { _impl->makeRoomFor(descriptor); }
-    void beginImmediateCommand();
+    void destroy() override;
+
+    // Every command begins with one of these two, before it lists anything. False, with a report, after the end.
+    bool beginCommand(const Descriptor* descriptor = nullptr, const char* call = __builtin_FUNCTION());
+    bool beginImmediateCommand(const char* call = __builtin_FUNCTION());
 
     void use(const NYQResource& resource, ResourceUsage usage) { _impl->dispatcher().use(&resource, usage); }
     void useWithBuffer(const Structure& structure, ResourceUsage usage);
     void serialize(Structure& structure, ReferencedStructures referenced, NYQBuffer& buffer, uint64_t offset);
     void deserialize(Structure& structure, ReferencedStructures referenced, NYQBuffer& buffer, uint64_t offset);
 
-    Ref<NYQCommandBuffer> _commandBuffer;
+    Ref<TravikNyxelCommandBuffer> _commandBuffer;  ///< Null once encoding has ended.
     Ref<NYQComputeCommandEncoder> _computeEncoder;
     Pooled<RayTracingGPUBuilderGen1> _impl;
 };

@@ -33,6 +33,10 @@ constexpr std::optional<RenderBufferIndex> bufferIndexOf(DevicePool pool) {
 /// declared `noinline`.
 [[gnu::flatten]] bool RenderContext::encodeAndEmitRenderState(bool indirectExecution, bool emitsPrograms) {
     const VertexProgramVariant* vertex = vertexVariant();
+    if (!vertex && !indirectExecution) [[unlikely]] {  // What is marked stays so, or the next draw would pass.
+        sys::reportFailure("A draw without a pipeline for it has no effect");
+        return false;
+    }
     const ProgramView* view = vertex ? &vertex->view() : nullptr;
     PendingDraw draw{indirectExecution, emitsPrograms};
     totals_.hasWork = true;

@@ -60,6 +60,10 @@ void RenderContext::dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegio
 }
 
 void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
+    const TileProgramVariant* variant = tileVariant();
+    if (!variant) {
+        return sys::reportFailure("A tile dispatch without a tile pipeline has no effect");
+    }
     totals_.hasWork = true;
     usage.set(Usage::TileDispatch);
     barriers.stages.work |= kStageTile;
@@ -70,8 +74,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
                            .threadsPerTileWidth = dispatch.threadsWidth,
                            .threadsPerTileHeight = dispatch.threadsHeight};
 
-    const TileProgramVariant* variant = tileVariant();
-    if (!variant || dispatch.threadsWidth * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {
+    if (dispatch.threadsWidth * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {
         withRoom([&] { return encodeTileDispatch(dispatch); });
     }
     // The dispatch has replaced every state record, and the programs of a pipeline that draws.

@@ -54,7 +54,7 @@ void HWTessellationContext::bindSource(const PatchSource& source) {
 
 bool HWTessellationContext::beginDraw() {
     // A function that was compiled as a mesh program leaves the stage empty, and an earlier draw's program would run.
-    if (!context_.vertexVariant()) {
+    if (context_.pipeline() && !context_.vertexVariant()) {
         return false;
     }
     context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);

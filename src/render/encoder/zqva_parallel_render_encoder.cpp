@@ -15,11 +15,18 @@ bool ZQVQ7TFamilyThreadedRenderPass::initWithCommandBuffer(ZQVQ7TFamilyCommandBu
     _subRenderCommandEncoders.reserve(kUsualSubEncoderCount);
     _subRenderCommandEncoderObjects.reserve(kUsualSubEncoderCount);
     framebuffer_ = newFramebuffer(commandBuffer.core().blocks.framebuffers, commandBuffer, descriptor, /*patchMode=*/0);
-    return dispatchQueue && framebuffer_;
+    const bool isReady = dispatchQueue && framebuffer_;
+    if (!isReady) {
+        leaveCommandBuffer();
+    }
+    return isReady;
 }
 
 template <class Encoder, class... Arguments>
 Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const Arguments&... arguments) {
+    if (!isEncoding("A sub-encoder")) {
+        return nullptr;
+    }
     return dispatchQueue->sync([&]() -> Ref<NYQRenderCommandEncoder> {
         auto* subCommandBuffer = static_cast<ZQVQ7TFamilyCommandBuffer*>(_renderCommandEncoderCommon());
         if (!subCommandBuffer) {
@@ -60,11 +67,21 @@ void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
                 encoder->endEncoding();
             }
         }
+        endForgottenSubEncoders();
         framebuffer_->device.telemetry.merge(usage_);
         dispatchQueue->sync([this] { commit(); });
         destroyImpl();
     }
     TravikNyxelParallelRenderCommandEncoder::endEncoding();
+}
+
+void ZQVQ7TFamilyThreadedRenderPass::endForgottenSubEncoders() {
+    for (const auto& encoder : _subRenderCommandEncoderObjects) {
+        if (encoder->commandBuffer()) {
+            sys::reportFailure("A parallel encoder ends while a sub-encoder is encoding");
+            encoder->endEncoding();
+        }
+    }
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::commit() {
@@ -89,17 +106,20 @@ void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::setColorStoreAction(NYQStoreAction action, uint64_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     if (index < kColorAttachmentCount) {
         setLateStoreAction(*framebuffer_, usage_, static_cast<uint32_t>(index), action);
     }
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::setDepthStoreAction(NYQStoreAction action) {
-    setLateStoreAction(*framebuffer_, usage_, kDepthAttachment, action);
+    whileEncoding([&] { setLateStoreAction(*framebuffer_, usage_, kDepthAttachment, action); });
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::setStencilStoreAction(NYQStoreAction action) {
-    setLateStoreAction(*framebuffer_, usage_, kStencilAttachment, action);
+    whileEncoding([&] { setLateStoreAction(*framebuffer_, usage_, kStencilAttachment, action); });
 }
 
 }  // namespace ZQV

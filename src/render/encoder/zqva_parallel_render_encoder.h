@@ -22,7 +22,9 @@ public:
     void setColorStoreAction(NYQStoreAction action, uint64_t index) override;
     void setDepthStoreAction(NYQStoreAction action) override;
     void setStencilStoreAction(NYQStoreAction action) override;
-    bool isMemorylessRender() const override { return framebuffer_->anyMemoryless(); }
+    bool isMemorylessRender() const override {
+        return whileEncoding([&] { return framebuffer_->anyMemoryless(); });
+    }
 
     bool separateCommits() const override { return _separateCommits; }
     void setSeparateCommits(bool separate) override { _separateCommits = separate; }
@@ -35,6 +37,7 @@ public:
 private:
     template <class Encoder, class... Arguments>
     Ref<NYQRenderCommandEncoder> newSubEncoder(const Arguments&... arguments);
+    void endForgottenSubEncoders();
     void commit();
     void destroyImpl();
 

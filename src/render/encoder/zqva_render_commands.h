@@ -40,63 +40,87 @@ public:
     RenderContext* getImpl() const { return context_; }
 
     void setRenderPipelineState(NYQRenderPipelineState* pipeline) override {
+        if (!this->acceptsPipeline(pipeline)) {
+            return;
+        }
         if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != context_->pipeline()) {
             context_->retainObject(pipeline);
             context_->setRenderPipelineStateCommon(impl);
         }
     }
     void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) final {
-        context_->setColorAttachmentMap(map ? map->physicalIndices : kIdentityRenderTargetMap);
+        this->whileEncoding(
+            [&] { context_->setColorAttachmentMap(map ? map->physicalIndices : kIdentityRenderTargetMap); });
     }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) final {
-        context_->setVertexAmplificationCount(narrow(count), mappings);
+        this->whileEncoding([&] { context_->setVertexAmplificationCount(narrow(count), mappings); });
     }
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) final {
-        context_->setVertexAmplificationMode(mode, narrow(value));
+        this->whileEncoding([&] { context_->setVertexAmplificationMode(mode, narrow(value)); });
     }
     void setThreadgroupMemoryLength(uint64_t, uint64_t offset, uint64_t index) final {
-        context_->setThreadgroupMemoryOffset(narrow(offset), narrow(index));
+        this->whileEncoding([&] { context_->setThreadgroupMemoryOffset(narrow(offset), narrow(index)); });
     }
     void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) final {
-        context_->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index));
+        this->whileEncoding(
+            [&] { context_->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index)); });
     }
 
     // Fixed-function state.
 
-    void setViewports(std::span<const NYQViewport> viewports) final { context_->setViewports(viewports); }
-    void setScissorRects(std::span<const NYQScissorRect> rects) final { context_->setScissorRects(rects); }
-    void setFrontFacingWinding(NYQWinding winding) final { state().setFrontFacingWinding(winding); }
-    void setCullMode(NYQCullMode mode) final { state().setCullMode(mode); }
-    void setDepthClipMode(NYQDepthClipMode mode) final { context_->setDepthClipMode(mode); }
-    void setLineWidth(float width) final { state().setLineWidth(width); }
+    void setViewports(std::span<const NYQViewport> viewports) final {
+        this->whileEncoding([&] { context_->setViewports(viewports); });
+    }
+    void setScissorRects(std::span<const NYQScissorRect> rects) final {
+        this->whileEncoding([&] { context_->setScissorRects(rects); });
+    }
+    void setFrontFacingWinding(NYQWinding winding) final {
+        this->whileEncoding([&] { state().setFrontFacingWinding(winding); });
+    }
+    void setCullMode(NYQCullMode mode) final {
+        this->whileEncoding([&] { state().setCullMode(mode); });
+    }
+    void setDepthClipMode(NYQDepthClipMode mode) final {
+        this->whileEncoding([&] { context_->setDepthClipMode(mode); });
+    }
+    void setLineWidth(float width) final {
+        this->whileEncoding([&] { state().setLineWidth(width); });
+    }
     void setDepthBias(float depthBias, float slopeScale, float clamp) final {
-        context_->usage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp}));
+        this->whileEncoding(
+            [&] { context_->usage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp})); });
     }
     void setTriangleFillMode(NYQTriangleFillMode mode) final {
-        state().setTriangleFillMode(mode);
-        context_->usage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
+        this->whileEncoding([&] {
+            state().setTriangleFillMode(mode);
+            context_->usage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
+        });
     }
     void setBlendColor(float red, float green, float blue, float alpha) final {
-        context_->setBlendColor({red, green, blue, alpha});
+        this->whileEncoding([&] { context_->setBlendColor({red, green, blue, alpha}); });
     }
     void setDepthStencilState(NYQDepthStencilState* depthStencil) final {
-        context_->setDepthStencilState(depthStencil ? static_cast<ZQVQ7TFamilyDepthStencilState*>(depthStencil)->_impl
-                                                    : DepthStencilState());
+        this->whileEncoding([&] {
+            context_->setDepthStencilState(
+                depthStencil ? static_cast<ZQVQ7TFamilyDepthStencilState*>(depthStencil)->_impl : DepthStencilState());
+        });
     }
     void setStencilFrontReferenceValue(uint32_t front, uint32_t back) final {
-        state().setStencilReferences(front, back);
+        this->whileEncoding([&] { state().setStencilReferences(front, back); });
     }
     void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) final {
-        context_->setVisibilityResultMode(mode, offset);
+        this->whileEncoding([&] { context_->setVisibilityResultMode(mode, offset); });
     }
     void setDepthTestMinBound(float, float) final {
         sys::reportFailure("setDepthTestMinBound:maxBound: is not supported on this device");
     }
 
     void setColorStoreAction(NYQStoreAction action, uint64_t index) final {
-        if (index < kColorAttachmentCount) {
-            setStoreAction(narrow(index), action);
-        }
+        this->whileEncoding([&] {
+            if (index < kColorAttachmentCount) {
+                setStoreAction(narrow(index), action);
+            }
+        });
     }
     void setDepthStoreAction(NYQStoreAction action) final { setStoreAction(kDepthAttachment, action); }
     void setStencilStoreAction(NYQStoreAction action) final { setStoreAction(kStencilAttachment, action); }
@@ -121,11 +145,16 @@ public:
     }
     using Platform::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) final {
-        context_->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)});
+        this->whileEncoding(
+            [&] { context_->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)}); });
     }
 
-    uint64_t tileWidth() const final { return context_->framebuffer.tileWidth; }
-    uint64_t tileHeight() const final { return context_->framebuffer.tileHeight; }
+    uint64_t tileWidth() const final {
+        return this->whileEncoding([&] { return context_->framebuffer.tileWidth; });
+    }
+    uint64_t tileHeight() const final {
+        return this->whileEncoding([&] { return context_->framebuffer.tileHeight; });
+    }
     void dispatchThreadsPerTile(NYQSize threadsPerTile) final {
         invoke([&] { context_->dispatchThreadsPerTile(threadsPerTile); });
     }
@@ -138,15 +167,19 @@ public:
 
     // For tools.
 
-    bool isMemorylessRender() const final { return context_->framebuffer.anyMemoryless(); }
+    bool isMemorylessRender() const final {
+        return this->whileEncoding([&] { return context_->framebuffer.anyMemoryless(); });
+    }
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) final {
-        context_->setToolsDispatchBuffer(gpuAddress, narrow(index), stages);
+        this->whileEncoding([&] { context_->setToolsDispatchBuffer(gpuAddress, narrow(index), stages); });
     }
     /// This GPU has no such mode.
     void setCommandDataCorruptModeSPI(uint64_t) final {}
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
-        context_->firstCounterBatch = firstBatch;
-        context_->lastCounterBatch = lastBatch;
+        this->whileEncoding([&] {
+            context_->firstCounterBatch = firstBatch;
+            context_->lastCounterBatch = lastBatch;
+        });
     }
     bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final {
         return context_ && context_->userDrawTokenIndex(min, max);
@@ -165,7 +198,10 @@ protected:
 
     /// One draw or tile dispatch of the application's.
     template <class Encode>
-    void invoke(Encode encode) {
+    void invoke(Encode encode, const char* call = __builtin_FUNCTION()) {
+        if (!this->isEncoding(call)) {
+            return;
+        }
         if (observer_) [[unlikely]] {
             return observe(encode);
         }
@@ -173,20 +209,31 @@ protected:
         encode();
         context_->drawTokens.endUserCommand();
     }
-    /// Without a mesh pipeline or a binding for one, there is nothing to draw with.
     template <class Encode>
-    void invokeMesh(Encode encode) {
-        if (HWGeometryPipelineContext* geometry = context_->geometryIfCreated()) {
+    void invokeMesh(Encode encode, const char* call = __builtin_FUNCTION()) {
+        if (HWGeometryPipelineContext* geometry = geometryForDraw(call)) {
             context_->usage.set(geometry->hasObjectStage() ? Usage::ObjectDispatch : Usage::MeshDispatch);
             invoke([&] { encode(*geometry); });
         }
     }
+    /// Null, with a report, when there is nothing to draw with.
+    HWGeometryPipelineContext* geometryForDraw(const char* call) const {
+        if (!this->isEncoding(call)) {
+            return nullptr;
+        }
+        if (const RenderPipeline* pipeline = context_->pipeline(); !pipeline || !pipeline->mesh_variant()) {
+            sys::reportFailure("%s without a mesh pipeline has no effect", call);
+            return nullptr;
+        }
+        return context_->geometryIfCreated();
+    }
 
     void encodeIndexedDraw(NYQPrimitiveType type, const IndexBuffer& indices, uint64_t indexCount,
-                           uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance) {
+                           uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance,
+                           const char* call = __builtin_FUNCTION()) {
         const NYQDrawIndexedPrimitivesIndirectArguments draw{narrow(indexCount), narrow(instanceCount), 0,
                                                              static_cast<int32_t>(baseVertex), narrow(baseInstance)};
-        invoke([&] { context_->drawIndexedPrimitives(type, indices, draw); });
+        invoke([&] { context_->drawIndexedPrimitives(type, indices, draw); }, call);
     }
 
     RenderContext* context_ = nullptr;

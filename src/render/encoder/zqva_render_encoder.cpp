@@ -125,6 +125,9 @@ void ZQVQ7TFamilyRenderContext::destroyImpl() {
 }
 
 void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
+    if (!isEncoding()) {
+        return;
+    }
     context_->addSplitHandler(
         [this, handler = std::move(handler)](NYQRenderSplitReasons reasons) { handler(*this, reasons); });
 }
@@ -132,16 +135,16 @@ void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
 // Bindings
 
 void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
-    context_->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
+    whileEncoding([&] { context_->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride)); });
 }
 
 void ZQVQ7TFamilyRenderContext::setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride,
                                           uint64_t index) {
-    bindings(stage).setBuffer(buffer, offset, narrow(index), narrow(stride));
+    whileEncoding([&] { bindings(stage).setBuffer(buffer, offset, narrow(index), narrow(stride)); });
 }
 
 void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, uint64_t stride, uint64_t index) {
-    bindings(stage).setBufferOffset(offset, narrow(index), narrow(stride));
+    whileEncoding([&] { bindings(stage).setBufferOffset(offset, narrow(index), narrow(stride)); });
 }
 
 void ZQVQ7TFamilyRenderContext::setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers strides,
@@ -152,15 +155,18 @@ void ZQVQ7TFamilyRenderContext::setBuffers(Stage stage, Many<NYQBuffer> buffers,
 }
 
 void ZQVQ7TFamilyRenderContext::setTextures(Stage stage, Many<NYQTexture> textures, uint64_t first) {
-    bindEach(bindings(stage), &StageBindings::setTexture, textures, first);
+    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setTexture, textures, first); });
 }
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, uint64_t first) {
-    bindEach(bindings(stage), &StageBindings::setSampler, samplers, first);
+    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setSampler, samplers, first); });
 }
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, Clamps lodMinClamps,
                                                  Clamps lodMaxClamps, uint64_t first) {
+    if (!isEncoding()) {
+        return;
+    }
     for (size_t each = 0; each < samplers.size(); ++each) {
         Ref<NYQSamplerState> clamped;
         if (const NYQSamplerState* sampler = samplers[each]) {
@@ -175,36 +181,47 @@ void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerSta
 
 void ZQVQ7TFamilyRenderContext::setFragmentTexture(NYQTexture* texture, uint64_t textureIndex, NYQSamplerState* sampler,
                                                    uint64_t samplerIndex) {
+    if (!isEncoding()) {
+        return;
+    }
     bindings(Stage::Fragment).setTexture(texture, narrow(textureIndex));
     bindings(Stage::Fragment).setSampler(sampler, narrow(samplerIndex));
 }
 
 void ZQVQ7TFamilyRenderContext::setVisibleFunctionTables(Stage stage, Many<NYQVisibleFunctionTable> tables,
                                                          uint64_t first) {
-    bindEach(bindings(stage), &StageBindings::setVisibleFunctionTable, tables, first);
+    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setVisibleFunctionTable, tables, first); });
 }
 
 void ZQVQ7TFamilyRenderContext::setIntersectionFunctionTables(Stage stage, Many<NYQIntersectionFunctionTable> tables,
                                                               uint64_t first) {
-    bindEach(bindings(stage), &StageBindings::setIntersectionFunctionTable, tables, first);
+    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setIntersectionFunctionTable, tables, first); });
 }
 
 void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure,
                                                          uint64_t index) {
-    bindings(stage).setAccelerationStructure(structure, narrow(index));
+    whileEncoding([&] { bindings(stage).setAccelerationStructure(structure, narrow(index)); });
 }
 
 void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage) {
-    context_->useResources(resources, kUsageRead | kUsageFragmentRead, kernelUsageOf(usage, kAllRenderStages));
+    whileEncoding([&] {
+        context_->useResources(resources, kUsageRead | kUsageFragmentRead, kernelUsageOf(usage, kAllRenderStages));
+    });
 }
 
 void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage,
                                              NYQRenderStages stages) {
+    if (!isEncoding()) {
+        return;
+    }
     const ResourceUsage flags = kernelUsageOf(usage, stages);
     context_->useResources(resources, flags, flags);
 }
 
 void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) {
+    if (!isEncoding()) {
+        return;
+    }
     for (const NYQHeap* heap : heaps) {
         if (heap) {
             context_->declareHeap(*heap, kernelUsageOf(NYQResourceUsageRead, stages));
@@ -213,6 +230,9 @@ void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages st
 }
 
 void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
+    if (!isEncoding()) {
+        return;
+    }
     for (NYQResidencySet* set : sets) {
         if (set) {
             context_->storage.residencySets.add(set);
@@ -224,6 +244,9 @@ void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
 
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                                        uint64_t level, uint64_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     context_->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));
     if (context_->resourceList.isFull()) {
         context_->trySplit();
@@ -232,6 +255,9 @@ void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint
 
 void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, const AttachmentImage& target,
                                                   std::optional<bool> flipY) {
+    if (!isEncoding()) {
+        return;
+    }
     context_->setResolveTarget(attachment, target, flipY);
     if (context_->resourceList.isFull()) {
         if (!context_->canSplit()) {
@@ -266,7 +292,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, NYQ
 }
 
 void ZQVQ7TFamilyRenderContext::drawMeshThreadgroups(NYQSize grid) {
-    if (HWGeometryPipelineContext* geometry = context_->geometryIfCreated()) {
+    if (HWGeometryPipelineContext* geometry = geometryForDraw(__func__)) {
         invoke([&] { geometry->drawMeshThreadgroups(grid); });
     }
 }
@@ -282,11 +308,12 @@ void ZQVQ7TFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer
 
 void ZQVQ7TFamilyRenderContext::setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset,
                                                             uint64_t instanceStride) {
-    context_->tessellation().setTessellationFactorBuffer(buffer, offset, narrow(instanceStride));
+    whileEncoding(
+        [&] { context_->tessellation().setTessellationFactorBuffer(buffer, offset, narrow(instanceStride)); });
 }
 
 void ZQVQ7TFamilyRenderContext::setTessellationFactorScale(float scale) {
-    context_->tessellation().setTessellationFactorScale(scale);
+    whileEncoding([&] { context_->tessellation().setTessellationFactorScale(scale); });
 }
 
 void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, uint64_t patchStart, uint64_t patchCount,
@@ -315,6 +342,9 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
 
 void ZQVQ7TFamilyRenderContext::memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,
                                                        NYQRenderStages beforeStages) {
+    if (!isEncoding()) {
+        return;
+    }
     if (scope == NYQBarrierScopeRenderTargets) {
         afterStages = beforeStages = NYQRenderStageFragment;
     }
@@ -322,6 +352,9 @@ void ZQVQ7TFamilyRenderContext::memoryBarrierWithScope(NYQBarrierScope scope, NY
 }
 
 void ZQVQ7TFamilyRenderContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
+    if (!isEncoding()) {
+        return;
+    }
     constexpr uint32_t kFirstSDKThatIsTold = 0x000A1000;
     if (context_->device.switches.programSDKVersion >= kFirstSDKThatIsTold) {
         sys::reportFailure(

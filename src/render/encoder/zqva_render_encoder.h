@@ -23,7 +23,9 @@ public:
     /// Gives both state blocks back. Later calls do nothing.
     virtual void destroyImpl();
 
-    void insertSplit() final { context_->splitIfPossible(NYQRenderSplitRequested); }
+    void insertSplit() final {
+        whileEncoding([&] { context_->splitIfPossible(NYQRenderSplitRequested); });
+    }
     void addSplitHandler(SplitHandler handler) final;
 
     // Resources.
@@ -41,28 +43,45 @@ public:
 
     // State.
 
-    void setPointSize(float size) final { state().setPointSize(size); }
-    void setAlphaTestReferenceValue(float value) final { context_->setAlphaTestReferenceValue(value); }
-    void setViewportTransformEnabled(bool enabled) final { state().setViewportTransformEnabled(enabled); }
-    void setProvokingVertexMode(NYQProvokingVertexMode mode) final { context_->setProvokingVertexMode(mode); }
-    void setPrimitiveRestartEnabled(bool enabled, uint32_t index) final {
-        context_->primitiveRestartEnabled = enabled;
-        context_->primitiveRestartIndex = index;
+    void setPointSize(float size) final {
+        whileEncoding([&] { state().setPointSize(size); });
     }
-    void setDepthCleared() final { context_->setCleared(kDepthAttachment); }
-    void setStencilCleared() final { context_->setCleared(kStencilAttachment); }
+    void setAlphaTestReferenceValue(float value) final {
+        whileEncoding([&] { context_->setAlphaTestReferenceValue(value); });
+    }
+    void setViewportTransformEnabled(bool enabled) final {
+        whileEncoding([&] { state().setViewportTransformEnabled(enabled); });
+    }
+    void setProvokingVertexMode(NYQProvokingVertexMode mode) final {
+        whileEncoding([&] { context_->setProvokingVertexMode(mode); });
+    }
+    void setPrimitiveRestartEnabled(bool enabled, uint32_t index) final {
+        whileEncoding([&] {
+            context_->primitiveRestartEnabled = enabled;
+            context_->primitiveRestartIndex = index;
+        });
+    }
+    void setDepthCleared() final {
+        whileEncoding([&] { context_->setCleared(kDepthAttachment); });
+    }
+    void setStencilCleared() final {
+        whileEncoding([&] { context_->setCleared(kStencilAttachment); });
+    }
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                 uint64_t index) final;
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool yInvert,
                                 uint64_t index) final {
-        setResolveTexture(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane), yInvert);
+        whileEncoding(
+            [&] { setResolveTexture(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane), yInvert); });
     }
     void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool) final {
-        setResolveTexture(kDepthAttachment, AttachmentImage::of(texture, level, slice, depthPlane));
+        whileEncoding(
+            [&] { setResolveTexture(kDepthAttachment, AttachmentImage::of(texture, level, slice, depthPlane)); });
     }
     void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                   bool) final {
-        setResolveTexture(kStencilAttachment, AttachmentImage::of(texture, level, slice, depthPlane));
+        whileEncoding(
+            [&] { setResolveTexture(kStencilAttachment, AttachmentImage::of(texture, level, slice, depthPlane)); });
     }
 
     // Draws.
@@ -82,8 +101,10 @@ public:
     void drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset,
                                                 NYQSize objectGroup, NYQSize meshGroup) final;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& rangeBuffer, uint64_t offset) final {
-        const DrawBuffer range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
-        context_->executeCommandsInBufferCommon(commands, {.inBuffer = range});
+        whileEncoding([&] {
+            const DrawBuffer range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
+            context_->executeCommandsInBufferCommon(commands, {.inBuffer = range});
+        });
     }
 
     void setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset, uint64_t instanceStride) final;
@@ -98,34 +119,41 @@ public:
 
     // Ordering and counters.
 
-    void textureBarrier() final { context_->memoryBarrier(NYQRenderStageFragment, NYQRenderStageVertex); }
+    void textureBarrier() final {
+        whileEncoding([&] { context_->memoryBarrier(NYQRenderStageFragment, NYQRenderStageVertex); });
+    }
     void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages, NYQRenderStages beforeStages) final;
     void memoryBarrierWithResources(Many<NYQResource>, NYQRenderStages afterStages,
                                     NYQRenderStages beforeStages) final {
-        context_->memoryBarrier(afterStages, beforeStages);
+        whileEncoding([&] { context_->memoryBarrier(afterStages, beforeStages); });
     }
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) final {
-        context_->barrierAfterQueueStages(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice);
+        whileEncoding(
+            [&] { context_->barrierAfterQueueStages(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice); });
     }
-    void updateFence(NYQFence* fence, NYQRenderStages afterStages) final { context_->updateFence(fence, afterStages); }
+    void updateFence(NYQFence* fence, NYQRenderStages afterStages) final {
+        whileEncoding([&] { context_->updateFence(fence, afterStages); });
+    }
     void waitForFence(NYQFence* fence, NYQRenderStages beforeStages) final {
-        context_->waitForFence(fence, beforeStages);
+        whileEncoding([&] { context_->waitForFence(fence, beforeStages); });
     }
     void sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) final;
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStart, uint32_t vertexEnd,
                                                uint32_t fragmentStart, uint32_t fragmentEnd) final {
-        return buffer &&
-               context_->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
+        return whileEncoding([&] {
+            return buffer &&
+                   context_->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
+        });
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
 
     // These two take no draw tokens.
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition) final {
-        context_->dispatchThreadsPerTile(threadsPerTile);
+        whileEncoding([&] { context_->dispatchThreadsPerTile(threadsPerTile); });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex,
                                 NYQTileCondition) final {
-        context_->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex);
+        whileEncoding([&] { context_->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
     }
 
 private:

@@ -28,6 +28,7 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     _framebuffer_wrapper = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock,
                                           commandBuffer, descriptor, commandBuffer.core().options.loadStorePatchMode());
     if (!_framebuffer_wrapper) {
+        endEncoding();
         return false;
     }
     const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer_wrapper, descriptor, role,
@@ -35,7 +36,9 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     _impl_wrapper = (_mergeable ? allocator.renderChunks : allocator.encoderBlock)
                         .make<RenderContext>(commandBuffer.linksFor(*this), config);
     context_ = _impl_wrapper.get();
-    if (context_ && _mergeable) {
+    if (!context_) {
+        endEncoding();
+    } else if (_mergeable) {
         commandBuffer.keepMergeableRender(std::move(_impl_wrapper), std::move(_framebuffer_wrapper));
     }
     return context_ != nullptr;
@@ -70,6 +73,9 @@ void ZQVQ7TFamilyRenderContext_nyqnext::destroyImpl() {
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) {
+    if (!isEncoding()) {
+        return;
+    }
     for (const unsigned stage : SetBits(stages & kAllRenderStages)) {
         context_->stage(static_cast<RenderStage>(stage)).setArgumentTable(table);
     }
@@ -106,6 +112,9 @@ void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(u
 void ZQVQ7TFamilyRenderContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity,
                                                                       NYQRenderStages afterStage, NYQ4CounterHeap& heap,
                                                                       uint64_t index) {
+    if (!isEncoding()) {
+        return;
+    }
     if (index <= UINT32_MAX && index < heap.count()) {
         context_->writeTimestamp(afterStage, ZQVTimestampEntry::in(heap, index));
     }

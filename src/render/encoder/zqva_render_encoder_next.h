@@ -34,25 +34,30 @@ public:
     void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup, NYQSize meshGroup) final;
     using RenderCommands::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t range) final {
-        context_->executeCommandsInBufferCommon(commands, {.inBuffer = DrawBuffer{range}});
+        whileEncoding([&] { context_->executeCommandsInBufferCommon(commands, {.inBuffer = DrawBuffer{range}}); });
     }
 
     // Ordering.
 
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                  NYQ4VisibilityOptions options) final {
-        context_->barrierAfterQueueStages(afterQueueStages, beforeStages, options);
+        whileEncoding([&] { context_->barrierAfterQueueStages(afterQueueStages, beforeStages, options); });
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {
         // No pass can come between the parts of another, so their own commands order the later work as far as they can.
         const NYQ4VisibilityOptions unsupported = _mergeable ? NYQ4VisibilityOptionResourceAlias : 0;
-        context_->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported);
+        whileEncoding(
+            [&] { context_->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported); });
     }
     void barrierAfterEncoderStages(NYQStages afterStages, NYQStages beforeStages, NYQ4VisibilityOptions options) final {
-        context_->memoryBarrier(afterStages, beforeStages, options);
+        whileEncoding([&] { context_->memoryBarrier(afterStages, beforeStages, options); });
     }
-    void updateFence(NYQFence* fence, NYQStages afterStages) final { context_->updateFence(fence, afterStages); }
-    void waitForFence(NYQFence* fence, NYQStages beforeStages) final { context_->waitForFence(fence, beforeStages); }
+    void updateFence(NYQFence* fence, NYQStages afterStages) final {
+        whileEncoding([&] { context_->updateFence(fence, afterStages); });
+    }
+    void waitForFence(NYQFence* fence, NYQStages beforeStages) final {
+        whileEncoding([&] { context_->waitForFence(fence, beforeStages); });
+    }
     void writeTimestampWithGranularity(NYQ4TimestampGranularity, NYQRenderStages afterStage, NYQ4CounterHeap& heap,
                                        uint64_t index) final;
 

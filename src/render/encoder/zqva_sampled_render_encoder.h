@@ -12,8 +12,10 @@ template <class Encoder>
 class SampledRenderEncoder : public Encoder {
 public:
     void setRenderPipelineState(NYQRenderPipelineState* pipeline) final {
-        _sampled_impl->pipeline = &ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
-        Encoder::setRenderPipelineState(pipeline);
+        if (this->acceptsPipeline(pipeline)) {
+            _sampled_impl->pipeline = &ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
+            Encoder::setRenderPipelineState(pipeline);
+        }
     }
 
     Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final {

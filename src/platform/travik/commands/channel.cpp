@@ -73,6 +73,16 @@ void TravikChannel::enqueue(TravikCompletion completion) {
     run(std::move(guard));
 }
 
+thread_local const TravikChannel::Completing* TravikChannel::completing_ = nullptr;
+
+bool TravikChannel::isCompletingOnThisThread() const {
+    const Completing* each = completing_;
+    while (each && each->channel != this) {
+        each = each->outer;
+    }
+    return each != nullptr;
+}
+
 bool TravikChannel::mustWait(const Work& work) {
     const auto resume = [this] {
         return [self = Ref(this)] {
@@ -99,7 +109,10 @@ void TravikChannel::run(std::unique_lock<std::mutex> guard) {
             const Work work = std::move(pending_[next_++]);
             guard.unlock();
             if (work.completion.run) {
+                const Completing self{this, completing_};
+                completing_ = &self;
                 work.completion.run(*work.completion.target);
+                completing_ = self.outer;
             } else if (!work.operation.isWait) {
                 work.operation.event->setSignaledValue(work.operation.value);
             }

@@ -39,7 +39,17 @@ public:
     void enqueue(TravikEventOperation operation);
     void enqueue(TravikCompletion completion);
 
+    /// True within a completion, or in what one has set off: no later work of the channel completes before it returns.
+    bool isCompletingOnThisThread() const;
+
 private:
+    /// The completions that a thread is in, innermost first.
+    struct Completing {
+        const TravikChannel* channel;
+        const Completing* outer;
+    };
+    static thread_local const Completing* completing_;
+
     /// One of the two is set.
     struct Work {
         TravikEventOperation operation;

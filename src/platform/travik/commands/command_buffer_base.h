@@ -1,6 +1,7 @@
 // What the command buffers of both interfaces share: the window on their kernel commands and their open encoder.
 #pragma once
 
+#include "platform/system/log.h"
 #include "platform/travik/commands/submission.h"
 
 #include <nyxel/command_encoder.h>
@@ -18,16 +19,32 @@ public:
     bool skipRender() const { return skipRender_; }
     void setSkipRender(bool skip) final { skipRender_ = skip; }
 
+    /// False, having reported why, unless it takes commands now. Whatever encodes into it begins with this.
+    virtual bool checkIsOpen() const = 0;
+
     void setPrivateData(NYQBuffer* buffer, uint64_t offset) final {
-        storage_->objectList.add(buffer);
-        storage_->privateData = buffer;
-        storage_->privateDataOffset = offset;
+        if (checkIsOpen()) {
+            storage_->objectList.add(buffer);
+            storage_->privateData = buffer;
+            storage_->privateDataOffset = offset;
+        }
     }
 
     NYQCommandEncoder* currentCommandEncoder() const { return currentEncoder_; }
     void setCurrentCommandEncoder(NYQCommandEncoder* encoder) { currentEncoder_ = encoder; }
+    /// Does what the application has left out before this command buffer's end.
+    void endForgottenEncoder() {
+        if (const Ref<NYQCommandEncoder> encoder = currentEncoder_) {
+            sys::reportFailure("A command buffer ends while a command encoder is encoding");
+            encoder->endEncoding();
+        }
+    }
 
-    void useResidencySet(NYQResidencySet* set) final { storage_->residencySets.add(set); }
+    void useResidencySet(NYQResidencySet* set) final {
+        if (checkIsOpen()) {
+            storage_->residencySets.add(set);
+        }
+    }
     void useInternalResidencySet(NYQResidencySet* set) { storage_->residencySets.add(set); }
 
     /// The kernel command buffer: its start, current position and end.

@@ -7,12 +7,43 @@
 
 namespace nyxel {
 
+// Out of line, and here because templates call them.
+void TravikReportLateCall(const char* call);
+void TravikReportNullPipeline(const char* call);
+void TravikReportReleasedEncoder();
+
 /// `Interface` is an encoder interface, and `CommandBuffer` the platform's command buffer of the same generation.
 template <class Interface, class CommandBuffer>
 class TravikCommandEncoder : public Interface {
 public:
     /// Null once encoding has ended.
     CommandBuffer* commandBuffer() const { return commandBuffer_.get(); }
+
+    /// Every call of the application's begins with this, or runs in whileEncoding(). It then does nothing when it comes
+    /// too late, which has been reported.
+    bool isEncoding(const char* call = __builtin_FUNCTION()) const {
+        if (!commandBuffer_) [[unlikely]] {
+            TravikReportLateCall(call);
+            return false;
+        }
+        return true;
+    }
+    /// Gives what `work` does, or nothing, 0 or false.
+    template <class Work>
+    [[gnu::always_inline]] auto whileEncoding(Work work, const char* call = __builtin_FUNCTION()) const {
+        return isEncoding(call) ? work() : decltype(work())();
+    }
+
+    /// The same for a call that binds a pipeline, which is null when nobody has looked at its creation's error.
+    bool acceptsPipeline(const NYQObject* pipeline, const char* call = __builtin_FUNCTION()) const {
+        if (!isEncoding(call)) {
+            return false;
+        }
+        if (!pipeline) [[unlikely]] {
+            TravikReportNullPipeline(call);
+        }
+        return pipeline != nullptr;
+    }
 
     uint64_t globalTraceObjectID() const final { return globalTraceObjectID_; }
     bool skipRender() const final { return commandBuffer_ ? commandBuffer_->skipRender() : skippedRender_; }
@@ -34,6 +65,16 @@ protected:
         if (commandBuffer_) {
             leaveCommandBuffer();
         }
+    }
+
+    /// An encoder that the application has let go of ends as it should have, and lives on if that parks it.
+    void destroy() override {
+        if (!commandBuffer_) {
+            return Interface::destroy();
+        }
+        const Ref<TravikCommandEncoder> self(this);
+        TravikReportReleasedEncoder();
+        endEncoding();
     }
 
     bool initWithCommandBuffer(CommandBuffer& commandBuffer) {

@@ -62,6 +62,9 @@ Ref<TravikNyxelCommandBuffer> TravikNyxelCommandBuffer::newSubCommandBuffer() co
 }
 
 void TravikNyxelCommandBuffer::encodeEvent(const ZQV::EventCommand& command, TravikEventOperation operation) {
+    if (!checkIsOpen()) {
+        return;
+    }
     if (currentCommandEncoder()) {
         sys::reportFailure("An event cannot be encoded while a command encoder is encoding");
         return;
@@ -116,15 +119,12 @@ void TravikNyxelCommandBuffer::takeEncoderInfosOf(TravikNyxelCommandBuffer& othe
     other.encoderInfos_.clear();
 }
 
-bool TravikNyxelCommandBuffer::validateForCommit() const {
-    if (status_ != NYQCommandBufferStatus::NotEnqueued) {
-        travikControl().reportViolation("a command buffer is committed twice");
-        return false;
+bool TravikNyxelCommandBuffer::checkIsOpen() const {
+    const bool isOpen = status_ == NYQCommandBufferStatus::NotEnqueued;
+    if (!isOpen) {
+        sys::reportFailure("The command buffer has already been committed");
     }
-    if (currentCommandEncoder()) {
-        sys::reportFailure("A command buffer is committed while a command encoder is encoding");
-    }
-    return true;
+    return isOpen;
 }
 
 void TravikNyxelCommandBuffer::commit() {
@@ -149,6 +149,12 @@ void TravikNyxelCommandBuffer::complete() {
 }
 
 void TravikNyxelCommandBuffer::waitUntilCompleted() {
+    if (!handlersDone_ && queue_->channel().isCompletingOnThisThread()) {
+        return sys::reportFailure("waitUntilCompleted would never return in a completion handler of the same queue");
+    }
+    if (status_ == NYQCommandBufferStatus::NotEnqueued) {
+        sys::reportFailure("waitUntilCompleted is called before commit");  // Which another thread may still do.
+    }
     handlersDone_.wait(false);
 }
 

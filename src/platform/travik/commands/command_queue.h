@@ -80,12 +80,12 @@ public:
 
     void addCompletedHandler(Handler handler) final { completedHandlers_.push_back(std::move(handler)); }
     void commit() override;
+    /// Returns at once, with a report, in a completion handler that would keep this command buffer from completing.
     void waitUntilCompleted() final;
     NYQCommandBufferStatus status() const final { return status_; }
     std::span<const NYQCommandBufferEncoderInfo> encoderInfos() const final { return encoderInfos_; }
 
-    /// Reports what stands in the way of a commit. False when the command buffer was committed before.
-    bool validateForCommit() const;
+    bool checkIsOpen() const final;
     /// Notes an encoder for encoderInfos().
     void didEndEncoder(const NYQCommandEncoder& encoder);
     /// Takes over the encoders that a command buffer has noted whose commands run with this one's.

@@ -55,9 +55,6 @@ bool TravikNyxel4CommandBuffer::initWithDevice(TravikDevice& device) {
 
 void TravikNyxel4CommandBuffer::beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
                                                                 const NYQ4CommandBufferOptions& options) {
-    if (encoding_) {
-        sys::reportFailure("The command buffer has already begun");
-    }
     resetCommandBuffer();
     allocator_ = static_cast<TravikNyxel4CommandAllocator*>(allocator);
     storage_ = allocator_->beginStorage();
@@ -70,6 +67,31 @@ void TravikNyxel4CommandBuffer::endCommandBuffer() {
     if (!std::exchange(encoding_, false)) {
         sys::reportFailure("The command buffer has not begun");
     }
+}
+
+bool TravikNyxel4CommandBuffer::checkIsOpen() const {
+    if (!encoding_) {
+        sys::reportFailure(storage_ ? "The command buffer has already ended" : "The command buffer has not begun");
+    }
+    return encoding_;
+}
+
+bool TravikNyxel4CommandBuffer::checkCanBegin(const NYQ4CommandAllocator* allocator) const {
+    if (encoding_ || !allocator) {
+        sys::reportFailure(encoding_ ? "The command buffer has already begun"
+                                     : "A command buffer cannot begin without an allocator");
+        return false;
+    }
+    return true;
+}
+
+bool TravikNyxel4CommandBuffer::checkCanBeCommitted() const {
+    if (encoding_ || !storage_) {
+        sys::reportFailure(encoding_ ? "A command buffer is committed before it has ended"
+                                     : "A command buffer is committed twice, or without having begun");
+        return false;
+    }
+    return true;
 }
 
 void TravikNyxel4CommandBuffer::resetCommandBuffer() {

@@ -35,6 +35,11 @@ public:
     void beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
                                          const NYQ4CommandBufferOptions& options = {}) override;
     void endCommandBuffer() override;
+    bool checkIsOpen() const final;
+    /// False, having reported why, while it is open, and without an allocator.
+    bool checkCanBegin(const NYQ4CommandAllocator* allocator) const;
+    /// False, having reported why, unless it has ended and was not committed since.
+    bool checkCanBeCommitted() const;
 
     /// From the beginning of encoding until the commit.
     TravikNyxel4CommandAllocator* commandAllocator() const { return allocator_.get(); }

@@ -15,9 +15,16 @@ public:
     /// How many barriers the application has asked for, whether the driver needed them or not.
     uint32_t memoryBarrierCount() const { return memoryBarrierCount_; }
 
-    void insertDebugSignpost(std::string_view text) final { debugSignposts_.emplace_back(text); }
-    void pushDebugGroup(std::string_view name) final { debugGroups_.emplace_back(name); }
+    void insertDebugSignpost(std::string_view text) final {
+        whileEncoding([&] { debugSignposts_.emplace_back(text); });
+    }
+    void pushDebugGroup(std::string_view name) final {
+        whileEncoding([&] { debugGroups_.emplace_back(name); });
+    }
     void popDebugGroup() final {
+        if (!isEncoding()) {
+            return;
+        }
         debugGroups_.empty() ? sys::reportFailure("No debug group is open") : debugGroups_.pop_back();
     }
     std::span<const std::string> debugSignposts() const { return debugSignposts_; }
