@@ -53,13 +53,17 @@ SparseMappingEncoder* ZQVQ7TCommandBuffer_nyqnext::allocateInternalSparseMapping
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      const NYQ4BufferRange& destination, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    encodeCounterResolve(*heap, range, {nullptr, destination.bufferAddress}, waitFence, updateFence);
+    if (checkObject(heap, "heap")) {
+        encodeCounterResolve(*heap, range, {nullptr, destination.bufferAddress}, waitFence, updateFence);
+    }
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      NYQBuffer* destination, uint64_t offset, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    encodeCounterResolve(*heap, range, BufferPosition::in(*destination, offset), waitFence, updateFence);
+    if (checkObject(heap, "heap") && checkObject(destination, "destination")) {
+        encodeCounterResolve(*heap, range, BufferPosition::in(*destination, offset), waitFence, updateFence);
+    }
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::encodeCounterResolve(const NYQ4CounterHeap& heap, NYQRange range,

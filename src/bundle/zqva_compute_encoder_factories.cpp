@@ -100,7 +100,7 @@ void ZQVQ7TCommandBuffer_nyqnext::encodeSyncCompute(StageBarrier backFacing, Sta
 }
 
 void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) {
-    if (index >= heap->count() || mergeableRender()) {
+    if (!checkObject(heap, "heap") || index >= heap->count() || mergeableRender()) {
         return;
     }
     if (const auto encoder = newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>()) {

@@ -39,6 +39,9 @@ bool ZQVQ7TFamilyMLContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqn
 
 void ZQVQ7TFamilyMLContext::endEncodingWithSignalEvent(const NYQEvent* signalEvent, const NYQEvent* waitEvent,
                                                        uint64_t signalValue, uint64_t waitValue) {
+    if (!checkObject(signalEvent, "signal event") || !checkObject(waitEvent, "wait event")) {
+        return;
+    }
     if (_impl) {
         _impl->endMLPass({signalValue, waitValue, eventPortOf(*signalEvent), eventPortOf(*waitEvent)});
         _impl.reset();

@@ -5,6 +5,7 @@
 #include "platform/travik/commands/compute_encoder.h"
 #include "submission/zqva_command_buffer_next.h"
 #include "submission/zqva_context.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 
@@ -43,10 +44,14 @@ public:
     void barrierAfterEncoderStages(NYQStages, NYQStages, NYQ4VisibilityOptions) override {}
 
     void updateFence(NYQFence* fence, NYQStages) override {
-        whileEncoding([&] { _impl->updateFences.insertFence(TravikFenceIndex(*fence)); });
+        if (isEncoding() && checkObject(fence, "fence")) {
+            _impl->updateFences.insertFence(TravikFenceIndex(*fence));
+        }
     }
     void waitForFence(NYQFence* fence, NYQStages) override {
-        whileEncoding([&] { _impl->waitFences.insertFence(TravikFenceIndex(*fence)); });
+        if (isEncoding() && checkObject(fence, "fence")) {
+            _impl->waitFences.insertFence(TravikFenceIndex(*fence));
+        }
     }
 
     void endEncoding() override { endEncodingWithSignalEvent(&event(), &event(), kStartEventValue, kEndEventValue); }

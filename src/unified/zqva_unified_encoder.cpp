@@ -175,12 +175,16 @@ void ZQVQ7TFamilyComputeContext_nyqnext::dispatchThreadsWithIndirectBuffer(uint6
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  NYQRange range) {
-    dispatch([&] { _impl->executeCommandsInBuffer(*commands, range); });
+    if (checkCommands(commands, range)) {
+        dispatch([&] { _impl->executeCommandsInBuffer(*commands, range); });
+    }
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands,
                                                                  uint64_t rangeAddress) {
-    dispatch([&] { _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress}); });
+    if (checkObject(commands, "command buffer")) {
+        dispatch([&] { _impl->executeCommandsInBuffer(*commands, IndirectArguments{rangeAddress}); });
+    }
 }
 
 // Ordering
@@ -222,7 +226,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterEncoderStages(NYQStages aft
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::updateFence(NYQFence* fence, NYQStages afterEncoderStages) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(fence, "fence")) {
         return;
     }
     _bvh.flushOnSplit |= (afterEncoderStages & NYQStageAccelerationStructure) != 0;
@@ -230,7 +234,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::updateFence(NYQFence* fence, NYQStages 
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::waitForFence(NYQFence* fence, NYQStages) {
-    whileEncoding([&] { _impl->waitForFence(*fence); });
+    if (isEncoding() && checkObject(fence, "fence")) {
+        _impl->waitForFence(*fence);
+    }
 }
 
 NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
@@ -243,7 +249,7 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity granularity,
                                                                        const NYQ4CounterHeap* heap, uint64_t index) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(heap, "heap")) {
         return;
     }
     if (index >= heap->count()) {

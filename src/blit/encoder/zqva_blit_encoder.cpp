@@ -202,7 +202,7 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
 // Ordering
 
 void ZQVQ7TFamilyBlitContext::updateFence(NYQFence* fence) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(fence, "fence")) {
         return;
     }
     _impl->context.retainObject(fence);
@@ -210,7 +210,7 @@ void ZQVQ7TFamilyBlitContext::updateFence(NYQFence* fence) {
 }
 
 void ZQVQ7TFamilyBlitContext::waitForFence(NYQFence* fence) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(fence, "fence")) {
         return;
     }
     _impl->context.retainObject(fence);

@@ -34,7 +34,7 @@ void ZQVQ7TFamilyResourceStateContext::endEncoding() {
 }
 
 void ZQVQ7TFamilyResourceStateContext::updateFence(NYQFence* fence) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(fence, "fence")) {
         return;
     }
     _impl->context.retainObject(fence);
@@ -42,7 +42,7 @@ void ZQVQ7TFamilyResourceStateContext::updateFence(NYQFence* fence) {
 }
 
 void ZQVQ7TFamilyResourceStateContext::waitForFence(NYQFence* fence) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(fence, "fence")) {
         return;
     }
     _impl->context.retainObject(fence);

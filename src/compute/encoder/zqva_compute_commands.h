@@ -2,7 +2,9 @@
 #pragma once
 
 #include "compute/zqvs_compute_context.h"
+#include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
+#include "programs/zqvs_user_slots.h"
 
 namespace ZQV {
 
@@ -20,7 +22,9 @@ public:
         }
     }
     void setThreadgroupMemoryLength(uint64_t length, uint32_t index) final {
-        this->whileEncoding([&] { context_->setThreadgroupMemoryLength(length, index); });
+        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
+            context_->setThreadgroupMemoryLength(length, index);
+        }
     }
     void setImageblockWidth(uint32_t width, uint32_t height) final {
         this->whileEncoding([&] { context_->setImageblockSize(width, height); });

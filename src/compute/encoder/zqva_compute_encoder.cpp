@@ -96,7 +96,7 @@ NYQDispatchType ZQVQ7TFamilyComputeContext::dispatchType() const {
 
 void ZQVQ7TFamilyComputeContext::setAccelerationStructure(const NYQAccelerationStructure* structure,
                                                           uint32_t bufferIndex) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkSlot(kBufferSlots, bufferIndex)) {
         return;
     }
     _impl->retainObject(structure);
@@ -105,11 +105,16 @@ void ZQVQ7TFamilyComputeContext::setAccelerationStructure(const NYQAccelerationS
 }
 
 void ZQVQ7TFamilyComputeContext::setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) {
-    whileEncoding([&] { _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table); });
+    if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
+        _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table);
+    }
 }
 
 void ZQVQ7TFamilyComputeContext::setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables,
                                                           uint32_t firstIndex) {
+    if (!checkSlots(kBufferSlots, firstIndex, tables.size())) {
+        return;
+    }
     for (const NYQVisibleFunctionTable* table : tables) {
         setVisibleFunctionTable(table, firstIndex++);
     }
@@ -117,19 +122,25 @@ void ZQVQ7TFamilyComputeContext::setVisibleFunctionTables(std::span<NYQVisibleFu
 
 void ZQVQ7TFamilyComputeContext::setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
                                                                uint32_t firstIndex) {
+    if (!checkSlots(kBufferSlots, firstIndex, tables.size())) {
+        return;
+    }
     for (const NYQIntersectionFunctionTable* table : tables) {
         setIntersectionFunctionTable(table, firstIndex++);
     }
 }
 
 void ZQVQ7TFamilyComputeContext::setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) {
+    if (!checkSlots(kTextureSlots, firstIndex, textures.size())) {
+        return;
+    }
     for (const NYQTexture* texture : textures) {
         setTexture(texture, firstIndex++);
     }
 }
 
 void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler, uint32_t index) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkSlot(kSamplerSlots, index)) {
         return;
     }
     _impl->retainObject(sampler);
@@ -138,7 +149,7 @@ void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler,
 
 void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
                                                  uint32_t index) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkSlot(kSamplerSlots, index)) {
         return;
     }
     const Ref<NYQSamplerState> clamped =
@@ -149,6 +160,9 @@ void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler,
 }
 
 void ZQVQ7TFamilyComputeContext::setSamplerStates(std::span<NYQSamplerState* const> samplers, uint32_t firstIndex) {
+    if (!checkSlots(kSamplerSlots, firstIndex, samplers.size())) {
+        return;
+    }
     for (const NYQSamplerState* sampler : samplers) {
         setSamplerState(sampler, firstIndex++);
     }
@@ -157,6 +171,9 @@ void ZQVQ7TFamilyComputeContext::setSamplerStates(std::span<NYQSamplerState* con
 void ZQVQ7TFamilyComputeContext::setSamplerStates(std::span<NYQSamplerState* const> samplers,
                                                   std::span<const float> lodMinClamps,
                                                   std::span<const float> lodMaxClamps, uint32_t firstIndex) {
+    if (!checkSlots(kSamplerSlots, firstIndex, samplers.size())) {
+        return;
+    }
     for (uint32_t index = 0; index < samplers.size(); ++index) {
         setSamplerState(samplers[index], lodMinClamps[index], lodMaxClamps[index], firstIndex + index);
     }

@@ -25,26 +25,40 @@ public:
 
     void setBytes(const void* bytes, uint64_t length, uint32_t index) final { setBytes(bytes, length, 0, index); }
     void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) final {
-        whileEncoding([&] { _impl->setBytes({static_cast<const std::byte*>(bytes), length}, index, attributeStride); });
+        if (isEncoding() && checkSlotBytes(index, length)) {
+            _impl->setBytes({static_cast<const std::byte*>(bytes), length}, index, attributeStride);
+        }
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) final {
-        whileEncoding([&] { _impl->setBuffer_impl(buffer, offset, index); });
+        if (isEncoding() && checkSlot(kBufferSlots, index)) {
+            _impl->setBuffer_impl(buffer, offset, index);
+        }
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride, uint32_t index) final {
-        whileEncoding([&] { _impl->setBuffer_impl(buffer, offset, index, attributeStride); });
+        if (isEncoding() && checkSlot(kBufferSlots, index)) {
+            _impl->setBuffer_impl(buffer, offset, index, attributeStride);
+        }
     }
     void setBufferOffset(uint64_t offset, uint32_t index) final {
-        whileEncoding([&] { _impl->setBufferOffset(offset, index); });
+        if (isEncoding() && checkSlot(kBufferSlots, index)) {
+            _impl->setBufferOffset(offset, index);
+        }
     }
     void setBufferOffset(uint64_t offset, uint32_t attributeStride, uint32_t index) final {
-        whileEncoding([&] { _impl->setBufferOffset(offset, index, attributeStride); });
+        if (isEncoding() && checkSlot(kBufferSlots, index)) {
+            _impl->setBufferOffset(offset, index, attributeStride);
+        }
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex) final {
-        whileEncoding([&] { _impl->setBuffers_impl(buffers, offsets, firstIndex, {}); });
+        if (isEncoding() && checkSlots(kBufferSlots, firstIndex, buffers.size())) {
+            _impl->setBuffers_impl(buffers, offsets, firstIndex, {});
+        }
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                     std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final {
-        whileEncoding([&] { _impl->setBuffers_impl(buffers, offsets, firstIndex, attributeStrides); });
+        if (isEncoding() && checkSlots(kBufferSlots, firstIndex, buffers.size())) {
+            _impl->setBuffers_impl(buffers, offsets, firstIndex, attributeStrides);
+        }
     }
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) final {
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
@@ -56,13 +70,17 @@ public:
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final;
     void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) final;
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) final {
-        whileEncoding([&] { _impl->setIntersectionFunctionTable(table, bufferIndex); });
+        if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
+            _impl->setIntersectionFunctionTable(table, bufferIndex);
+        }
     }
     void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
                                        uint32_t firstIndex) final;
 
     void setTexture(const NYQTexture* texture, uint32_t index) final {
-        whileEncoding([&] { _impl->setTexture(texture, index); });
+        if (isEncoding() && checkSlot(kTextureSlots, index)) {
+            _impl->setTexture(texture, index);
+        }
     }
     void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;
     void setSamplerState(const NYQSamplerState* sampler, uint32_t index) final;
@@ -75,7 +93,9 @@ public:
         whileEncoding([&] { _impl->setStageInRegion(region); });
     }
     void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) final {
-        whileEncoding([&] { _impl->encodeIndirectComputeParameters(*buffer, offset, kSlotStageInRegion); });
+        if (isEncoding() && checkObject(buffer, "buffer")) {
+            _impl->encodeIndirectComputeParameters(*buffer, offset, kSlotStageInRegion);
+        }
     }
     void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) final;
     void setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) final;
@@ -88,19 +108,25 @@ public:
     }
     void dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                 NYQSize threadsPerThreadgroup) override {
-        whileEncoding([&] {
+        if (isEncoding() && checkObject(buffer, "buffer")) {
             _impl->dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
-        });
+        }
     }
     void dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) override {
-        whileEncoding([&] { _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset)); });
+        if (isEncoding() && checkObject(buffer, "buffer")) {
+            _impl->dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset));
+        }
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, NYQRange range) final {
-        whileEncoding([&] { _impl->executeCommandsInBuffer(*commands, range); });
+        if (isEncoding() && checkCommands(commands, range)) {
+            _impl->executeCommandsInBuffer(*commands, range);
+        }
     }
     void executeCommandsInBuffer(const NYQIndirectCommandBuffer* commands, const NYQBuffer* rangeBuffer,
                                  uint64_t offset) final {
-        whileEncoding([&] { _impl->executeCommandsInBuffer(*commands, IndirectArguments::in(*rangeBuffer, offset)); });
+        if (isEncoding() && checkObject(commands, "command buffer") && checkObject(rangeBuffer, "buffer")) {
+            _impl->executeCommandsInBuffer(*commands, IndirectArguments::in(*rangeBuffer, offset));
+        }
     }
 
     void useResource(const NYQResource* resource, NYQResourceUsage usage) final { useResources({&resource, 1}, usage); }
@@ -117,10 +143,14 @@ public:
             [&] { _impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice); });
     }
     void updateFence(const NYQFence* fence) final {
-        whileEncoding([&] { _impl->updateFence(*fence); });
+        if (isEncoding() && checkObject(fence, "fence")) {
+            _impl->updateFence(*fence);
+        }
     }
     void waitForFence(const NYQFence* fence) final {
-        whileEncoding([&] { _impl->waitForFence(*fence); });
+        if (isEncoding() && checkObject(fence, "fence")) {
+            _impl->waitForFence(*fence);
+        }
     }
 
     void insertSplit() final {

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "device/objects/zqva_depth_stencil_state.h"
+#include "indirect/zqva_indirect_command_buffer.h"
 #include "platform/travik/commands/command_encoder.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "programs/zqvs_user_slots.h"
 #include "render/context/zqvs_geometry_context.h"
 
 namespace ZQV {
@@ -59,11 +61,14 @@ public:
         this->whileEncoding([&] { context_->setVertexAmplificationMode(mode, narrow(value)); });
     }
     void setThreadgroupMemoryLength(uint64_t, uint64_t offset, uint64_t index) final {
-        this->whileEncoding([&] { context_->setThreadgroupMemoryOffset(narrow(offset), narrow(index)); });
+        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
+            context_->setThreadgroupMemoryOffset(narrow(offset), narrow(index));
+        }
     }
     void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) final {
-        this->whileEncoding(
-            [&] { context_->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index)); });
+        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
+            context_->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index));
+        }
     }
 
     // Fixed-function state.
@@ -145,8 +150,9 @@ public:
     }
     using Platform::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) final {
-        this->whileEncoding(
-            [&] { context_->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)}); });
+        if (this->isEncoding() && checkCommands(&commands, range)) {
+            context_->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)});
+        }
     }
 
     uint64_t tileWidth() const final {

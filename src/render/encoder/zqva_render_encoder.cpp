@@ -135,36 +135,49 @@ void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
 // Bindings
 
 void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
-    whileEncoding([&] { context_->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride)); });
+    if (isEncoding() && checkSlotBytes(index, bytes.size())) {
+        context_->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride,
                                           uint64_t index) {
-    whileEncoding([&] { bindings(stage).setBuffer(buffer, offset, narrow(index), narrow(stride)); });
+    if (isEncoding() && checkSlot(kBufferSlots, index)) {
+        bindings(stage).setBuffer(buffer, offset, narrow(index), narrow(stride));
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, uint64_t stride, uint64_t index) {
-    whileEncoding([&] { bindings(stage).setBufferOffset(offset, narrow(index), narrow(stride)); });
+    if (isEncoding() && checkSlot(kBufferSlots, index)) {
+        bindings(stage).setBufferOffset(offset, narrow(index), narrow(stride));
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers strides,
                                            uint64_t first) {
+    if (!checkSlots(kBufferSlots, first, buffers.size())) {
+        return;
+    }
     for (size_t each = 0; each < buffers.size(); ++each) {
         setBuffer(stage, buffers[each], offsets[each], strides.empty() ? 0 : strides[each], first + each);
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setTextures(Stage stage, Many<NYQTexture> textures, uint64_t first) {
-    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setTexture, textures, first); });
+    if (isEncoding() && checkSlots(kTextureSlots, first, textures.size())) {
+        bindEach(bindings(stage), &StageBindings::setTexture, textures, first);
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, uint64_t first) {
-    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setSampler, samplers, first); });
+    if (isEncoding() && checkSlots(kSamplerSlots, first, samplers.size())) {
+        bindEach(bindings(stage), &StageBindings::setSampler, samplers, first);
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, Clamps lodMinClamps,
                                                  Clamps lodMaxClamps, uint64_t first) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkSlots(kSamplerSlots, first, samplers.size())) {
         return;
     }
     for (size_t each = 0; each < samplers.size(); ++each) {
@@ -181,7 +194,7 @@ void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerSta
 
 void ZQVQ7TFamilyRenderContext::setFragmentTexture(NYQTexture* texture, uint64_t textureIndex, NYQSamplerState* sampler,
                                                    uint64_t samplerIndex) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkSlot(kTextureSlots, textureIndex) || !checkSlot(kSamplerSlots, samplerIndex)) {
         return;
     }
     bindings(Stage::Fragment).setTexture(texture, narrow(textureIndex));
@@ -190,17 +203,23 @@ void ZQVQ7TFamilyRenderContext::setFragmentTexture(NYQTexture* texture, uint64_t
 
 void ZQVQ7TFamilyRenderContext::setVisibleFunctionTables(Stage stage, Many<NYQVisibleFunctionTable> tables,
                                                          uint64_t first) {
-    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setVisibleFunctionTable, tables, first); });
+    if (isEncoding() && checkSlots(kBufferSlots, first, tables.size())) {
+        bindEach(bindings(stage), &StageBindings::setVisibleFunctionTable, tables, first);
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setIntersectionFunctionTables(Stage stage, Many<NYQIntersectionFunctionTable> tables,
                                                               uint64_t first) {
-    whileEncoding([&] { bindEach(bindings(stage), &StageBindings::setIntersectionFunctionTable, tables, first); });
+    if (isEncoding() && checkSlots(kBufferSlots, first, tables.size())) {
+        bindEach(bindings(stage), &StageBindings::setIntersectionFunctionTable, tables, first);
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure,
                                                          uint64_t index) {
-    whileEncoding([&] { bindings(stage).setAccelerationStructure(structure, narrow(index)); });
+    if (isEncoding() && checkSlot(kBufferSlots, index)) {
+        bindings(stage).setAccelerationStructure(structure, narrow(index));
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage) {
@@ -244,7 +263,7 @@ void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
 
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                                        uint64_t level, uint64_t index) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkIndex(index, kColorAttachmentCount, "colour attachments")) {
         return;
     }
     context_->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));

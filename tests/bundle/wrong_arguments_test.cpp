@@ -1,0 +1,279 @@
+// Mistakes in what a call is given: indices, null objects, sizes, and places outside a buffer or a texture.
+#include "tests/bundle/mistakes.h"
+
+namespace ZQV {
+namespace {
+
+using Reports = std::vector<std::string>;
+
+std::string noSuch(const std::string& call, uint64_t index, uint64_t count, const std::string& things) {
+    return call + " at index " + std::to_string(index) + " has no effect: there are " + std::to_string(count) + " " +
+           things;
+}
+
+std::string null(const std::string& call, const std::string& role) {
+    return call + " with a null " + role + " has no effect";
+}
+
+std::string outside(const std::string& call, const std::string& role, const std::string& sizes) {
+    return call + " outside its " + role + " has no effect: " + sizes;
+}
+
+Ref<NYQIndirectCommandBuffer> newCommands(const Application& app, NYQIndirectCommandType type) {
+    return app.device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = type, .maxKernelBufferBindCount = 1, .maxVertexBufferBindCount = 1}, 2, 0);
+}
+
+/// With an encoder of either interface. Only the last blit takes place.
+void blitWrongly(Application& app, auto& encoder) {
+    NYQBuffer* const buffer = app.buffer.get();
+    NYQTexture* const texture = app.pass.colorAttachments[0].texture.get();
+    NYQBuffer* const noBuffer = nullptr;
+    NYQTexture* const noTexture = nullptr;
+    const auto commands = newCommands(app, NYQIndirectCommandTypeDraw);
+
+    encoder.copyFromBuffer(noBuffer, 0, buffer, 0, 64);
+    encoder.copyFromBuffer(buffer, 0, noBuffer, 0, 64);
+    encoder.copyFromBuffer(buffer, 0, 256, 0, {8, 8, 1}, noTexture, 0, 0, {});
+    encoder.copyFromTexture(texture, 0, 0, {}, {8, 8, 1}, noBuffer, 0, 256, 0);
+    encoder.copyFromTexture(noTexture, 0, 0, {}, {8, 8, 1}, texture, 0, 0, {});
+    encoder.fillBuffer(nullptr, {0, 64}, 0);
+    encoder.generateMipmapsForTexture(nullptr);
+    encoder.optimizeContentsForGPUAccess(nullptr);
+    encoder.resetCommandsInBuffer(nullptr, {0, 1});
+
+    encoder.copyFromBuffer(buffer, 64, buffer, 0, 4096);
+    encoder.fillBuffer(buffer, {UINT64_MAX, 2}, 0);
+    encoder.copyFromBuffer(buffer, 0, 256, 0, {128, 128, 1}, texture, 0, 0, {32, 32, 0});
+    encoder.copyFromTexture(texture, 0, 0, {}, {64, 64, 1}, buffer, 0, 256, 0);
+    encoder.copyFromTexture(texture, 1, 0, texture, 0, 0, 1, 1);
+    encoder.copyIndirectCommandBuffer(commands.get(), {0, 2}, commands.get(), 1);
+
+    encoder.copyFromTexture(texture, 0, 0, {60, 60, 0}, {4, 4, 1}, buffer, 4096 - 64, 16, 0);
+}
+
+const Reports kWrongBlits{
+    null("copyFromBuffer", "source"),
+    null("copyFromBuffer", "destination"),
+    null("copyFromBuffer", "destination"),
+    null("copyFromTexture", "destination"),
+    null("copyFromTexture", "source"),
+    null("fillBuffer", "buffer"),
+    null("generateMipmapsForTexture", "texture"),
+    null("optimizeContentsForGPUAccess", "texture"),
+    null("resetCommandsInBuffer", "command buffer"),
+    outside("copyFromBuffer", "source", "4096 bytes from offset 64 of 4096"),
+    outside("fillBuffer", "buffer", "2 bytes from offset 18446744073709551615 of 4096"),
+    outside("copyFromBuffer", "destination", "128 x 128 x 1 at (32, 32, 0) of 64 x 64 x 1"),
+    outside("copyFromTexture", "destination", "16384 bytes from offset 0 of 4096"),
+    outside("copyFromTexture", "source", "up to slice 1 and level 0, but there are 1 and 1"),
+    "copyIndirectCommandBuffer of 2 from index 1 has no effect: there are 2 commands",
+};
+
+constexpr uint64_t kMostBytes = 32'752;
+
+const Mistake kArgumentMistakes[] = {
+    {"SlotsOfAKernel",
+     [](Application& app) {
+         const auto encoder = app.commandBuffer->computeCommandEncoder();
+         NYQBuffer* const buffers[2]{};
+         NYQTexture* const textures[2]{};
+         NYQSamplerState* const samplers[2]{};
+         const uint64_t offsets[2]{};
+         const std::vector<std::byte> bytes(kMostBytes + 1);
+         encoder->setBuffer(app.buffer.get(), 0, 35);
+         encoder->setBuffer(app.buffer.get(), 0, 16, 100'000);
+         encoder->setBufferOffset(0, 100);
+         encoder->setBuffers(buffers, offsets, 34);
+         encoder->setBytes(bytes.data(), 4, 35);
+         encoder->setBytes(bytes.data(), bytes.size(), 0);
+         encoder->setAccelerationStructure(nullptr, 35);
+         encoder->setVisibleFunctionTable(nullptr, 35);
+         encoder->setIntersectionFunctionTable(nullptr, 35);
+         encoder->setTexture(nullptr, 4'000);
+         encoder->setTextures(textures, 127);
+         encoder->setSamplerState(nullptr, 16);
+         encoder->setSamplerStates(samplers, 15);
+         encoder->setThreadgroupMemoryLength(16, 35);
+
+         encoder->setBytes(bytes.data(), kMostBytes, 34);
+         encoder->setTexture(nullptr, 127);
+         encoder->setSamplerState(nullptr, 15);
+         encoder->setThreadgroupMemoryLength(16, 34);
+         app.dispatch(*encoder);
+         encoder->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {noSuch("setBuffer", 35, 35, "buffer slots"), noSuch("setBuffer", 100'000, 35, "buffer slots"),
+      noSuch("setBufferOffset", 100, 35, "buffer slots"),
+      "setBuffers of 2 from index 34 has no effect: there are 35 buffer slots",
+      noSuch("setBytes", 35, 35, "buffer slots"), "setBytes of 32753 bytes has no effect: the limit is 32752",
+      noSuch("setAccelerationStructure", 35, 35, "buffer slots"),
+      noSuch("setVisibleFunctionTable", 35, 35, "buffer slots"),
+      noSuch("setIntersectionFunctionTable", 35, 35, "buffer slots"), noSuch("setTexture", 4'000, 128, "texture slots"),
+      "setTextures of 2 from index 127 has no effect: there are 128 texture slots",
+      noSuch("setSamplerState", 16, 16, "sampler slots"),
+      "setSamplerStates of 2 from index 15 has no effect: there are 16 sampler slots",
+      noSuch("setThreadgroupMemoryLength", 35, 35, "threadgroup memory slots")},
+     1},
+    {"SlotsOfADraw",
+     [](Application& app) {
+         const auto encoder = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
+         const std::vector<std::byte> bytes(kMostBytes + 1);
+         const std::span most(bytes.data(), kMostBytes);
+         encoder->setVertexBuffer(app.buffer.get(), 0, 35);
+         encoder->setMeshBuffer(app.buffer.get(), 0, 20'000);
+         encoder->setFragmentBuffer(app.buffer.get(), 0, uint64_t{1} << 32);
+         encoder->setVertexBufferOffset(0, 35);
+         encoder->setVertexBytes(bytes, 0);
+         encoder->setMeshTexture(nullptr, 20'000);
+         encoder->setFragmentSamplerState(nullptr, 16);
+         encoder->setObjectThreadgroupMemoryLength(16, 4'000);
+         encoder->setThreadgroupMemoryLength(16, 0, 35);
+
+         encoder->setVertexBytes(most, 34);
+         encoder->setFragmentBytes(most, 0);
+         app.draw(*encoder);
+         encoder->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {noSuch("setBuffer", 35, 35, "buffer slots"), noSuch("setBuffer", 20'000, 35, "buffer slots"),
+      noSuch("setBuffer", uint64_t{1} << 32, 35, "buffer slots"), noSuch("setBufferOffset", 35, 35, "buffer slots"),
+      "setBytes of 32753 bytes has no effect: the limit is 32752", noSuch("setTextures", 20'000, 128, "texture slots"),
+      noSuch("setSamplerStates", 16, 16, "sampler slots"),
+      noSuch("setObjectThreadgroupMemoryLength", 4'000, 35, "threadgroup memory slots"),
+      noSuch("setThreadgroupMemoryLength", 35, 35, "threadgroup memory slots")},
+     0,
+     1},
+    {"NullObjectsInEncoders",
+     [](Application& app) {
+         const auto compute = app.commandBuffer->computeCommandEncoder();
+         compute->updateFence(nullptr);
+         compute->waitForFence(nullptr);
+         compute->executeCommandsInBuffer(nullptr, {0, 1});
+         compute->executeCommandsInBuffer(newCommands(app, NYQIndirectCommandTypeConcurrentDispatch).get(), {1, 2});
+         compute->dispatchThreadgroupsWithIndirectBuffer(nullptr, 0, {32, 1, 1});
+         app.dispatch(*compute);
+         compute->endEncoding();
+         const auto blit = app.commandBuffer->blitCommandEncoder();
+         blit->updateFence(nullptr);
+         blit->endEncoding();
+         app.commandBuffer->commit();
+         const auto newer = app.commandBuffer4->computeCommandEncoder();
+         newer->updateFence(nullptr, NYQStageDispatch);
+         newer->waitForFence(nullptr, NYQStageDispatch);
+         newer->executeCommandsInBuffer(nullptr, NYQRange{0, 1});
+         newer->writeTimestampWithGranularity(NYQ4TimestampGranularity::Precise, nullptr, 0);
+         app.dispatch(*newer);
+         newer->endEncoding();
+         app.commandBuffer4->writeTimestampIntoHeap(nullptr, 0);
+         app.commandBuffer4->resolveCounterHeap(nullptr, {0, 1}, app.buffer.get(), 0, nullptr, nullptr);
+         app.commit4();
+     },
+     {null("updateFence", "fence"), null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
+      "executeCommandsInBuffer of 2 from index 1 has no effect: there are 2 commands",
+      null("dispatchThreadgroupsWithIndirectBuffer", "buffer"), null("updateFence", "fence"),
+      null("updateFence", "fence"), null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
+      null("writeTimestampWithGranularity", "heap"), null("writeTimestampIntoHeap", "heap"),
+      null("resolveCounterHeap", "heap")},
+     2},
+    {"SlotsOfAnArgumentTable",
+     [](Application& app) {
+         const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});
+         table->setAddress(1, 2);
+         table->setAddress(1, 16, 255);
+         table->setTexture(0, 1);
+         table->setSamplerState(0, 1);
+     },
+     {noSuch("setAddress", 2, 2, "buffer slots"), noSuch("setAddress", 255, 2, "buffer slots"),
+      noSuch("setTexture", 1, 1, "texture slots"), noSuch("setSamplerState", 1, 1, "sampler slots")}},
+    {"SlotsOfFunctionTables",
+     [](Application& app) {
+         NYQComputePipelineDescriptor descriptor;
+         const auto library =
+             app.device->newLibraryWithSource("{functions: [{name: \"main\"}, {name: \"f\", type: Visible}]}", nullptr);
+         descriptor.computeFunction = library->newFunctionWithName("main");
+         descriptor.linkedFunctions.functions = {library->newFunctionWithName("f")};
+         const auto pipeline = app.device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+         const auto visible = pipeline->newVisibleFunctionTableWithDescriptor({{4}});
+         visible->setFunction(nullptr, 4);
+         visible->setValue(0, NYQRange{2, 3});
+         visible->setBuffer(app.buffer.get(), 0, 31);
+         const auto intersection = pipeline->newIntersectionFunctionTableWithDescriptor({{2}});
+         intersection->setFunction(nullptr, 100'000);
+         intersection->setOpaqueTriangleIntersectionFunctionWithSignature(0, 2);
+     },
+     {noSuch("setFunction", 4, 4, "functions in the table"),
+      "setValue of 3 from index 2 has no effect: there are 4 functions in the table",
+      noSuch("setBuffer", 31, 31, "buffer slots"), noSuch("setFunction", 100'000, 2, "functions in the table"),
+      noSuch("setOpaqueTriangleIntersectionFunctionWithSignature", 2, 2, "functions in the table")}},
+    {"SlotsOfAViewPool",
+     [](Application& app) {
+         const auto pool = app.device->newTextureViewPoolWithDescriptor({4});
+         EXPECT_EQ(pool->setTextureView(app.pass.colorAttachments[0].texture.get(), 9), 0u);
+         EXPECT_EQ(pool->copyResourceViewsFromPool(*pool, {0, 4}, 1), 0u);
+     },
+     {"1 views from index 9 do not lie in a texture view pool of 4",
+      "4 views from index 1 do not lie in a texture view pool of 4"}},
+    {"CommandsOfAnIndirectBuffer",
+     [](Application& app) {
+         const auto dispatches = newCommands(app, NYQIndirectCommandTypeConcurrentDispatch);
+         const auto draws = newCommands(app, NYQIndirectCommandTypeDraw);
+         EXPECT_FALSE(draws->indirectComputeCommandAtIndex(0));
+         EXPECT_FALSE(dispatches->indirectRenderCommandAtIndex(0));
+         EXPECT_FALSE(dispatches->indirectComputeCommandAtIndex(2));
+         draws->resetWithRange({1, 2});
+         const auto dispatch = dispatches->indirectComputeCommandAtIndex(1);
+         dispatch->setComputePipelineState(*app.kernel);
+         dispatch->setThreadgroupMemoryLength(16, 34);
+         dispatch->setKernelBuffer(app.buffer.get(), 0, 1);
+         draws->indirectRenderCommandAtIndex(1)->setRenderPipelineState(*app.pipeline);
+     },
+     {"indirectComputeCommandAtIndex gives nothing: the buffer holds render commands",
+      "indirectRenderCommandAtIndex gives nothing: the buffer holds compute commands",
+      noSuch("indirectComputeCommandAtIndex", 2, 2, "commands"),
+      "resetWithRange of 2 from index 1 has no effect: there are 2 commands",
+      "setComputePipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers",
+      noSuch("setThreadgroupMemoryLength", 34, 34, "threadgroup memory slots"),
+      noSuch("setKernelBuffer", 1, 1, "buffer slots"),
+      "setRenderPipelineState has no effect: the pipeline was created without supportIndirectCommandBuffers"}},
+    {"NullObjects",
+     [](Application& app) {
+         app.commandBuffer->encodeSignalEvent(nullptr, 1);
+         app.commandBuffer->encodeWaitForEvent(nullptr, 1);
+         app.commandBuffer->encodeDashboardTagForResourceGroup(nullptr);
+         app.commandBuffer->encodeDashboardFinalizeForResourceGroup(nullptr, 0, uint64_t{0}, 0);
+         app.commandBuffer->commit();
+         app.queue4->signalEvent(nullptr, 1);
+         app.queue4->waitForEvent(nullptr, 1);
+         NYQResource* const members[] = {app.buffer.get(), nullptr};
+         EXPECT_FALSE(app.device->newResourceGroupFromResources(members));
+         EXPECT_FALSE(app.device->newResourceGroupFromResources({members, 1})->containsResource(nullptr));
+         app.device->newResidencySetWithDescriptor({})->addAllocation(nullptr);
+     },
+     {null("encodeSignalEvent", "event"), null("encodeWaitForEvent", "event"),
+      null("encodeDashboardTagForResourceGroup", "group"), null("encodeDashboardFinalizeForResourceGroup", "group"),
+      null("signalEvent", "event"), null("waitForEvent", "event"), null("newResourceGroupFromResources", "resource"),
+      null("containsResource", "resource"), null("addAllocation", "allocation")}},
+    {"Blits",
+     [](Application& app) {
+         const auto encoder = app.commandBuffer->blitCommandEncoder();
+         blitWrongly(app, *encoder);
+         encoder->endEncoding();
+         app.commandBuffer->commit();
+     },
+     kWrongBlits, 1},
+    {"BlitsInTheNewerInterface",
+     [](Application& app) {
+         const auto encoder = app.commandBuffer4->computeCommandEncoder();
+         blitWrongly(app, *encoder);
+         encoder->endEncoding();
+         app.commit4();
+     },
+     kWrongBlits, 1},
+};
+
+INSTANTIATE_TEST_SUITE_P(Arguments, Mistakes, testing::ValuesIn(kArgumentMistakes), nameOfMistake);
+
+}  // namespace
+}  // namespace ZQV
