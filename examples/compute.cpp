@@ -16,8 +16,12 @@ bool compute(NYQDevice& device) {
     Ref<NYQError> error;
     const Ref<NYQLibrary> library =
         device.newLibraryWithSource(R"({functions: [{name: "scale", buffers: [0], written_buffers: [1]}]})", &error);
+    if (!library) {
+        std::printf("%s\n", error->localizedDescription().c_str());
+        return false;
+    }
     NYQComputePipelineDescriptor descriptor;
-    descriptor.computeFunction = library ? library->newFunctionWithName("scale") : nullptr;
+    descriptor.computeFunction = library->newFunctionWithName("scale");
     const Ref<NYQComputePipelineState> pipeline = device.newComputePipelineStateWithDescriptor(descriptor, &error);
     if (!pipeline) {
         std::printf("%s\n", error->localizedDescription().c_str());

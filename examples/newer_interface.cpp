@@ -9,6 +9,10 @@ using namespace nyxel;
 bool newer_interface(NYQDevice& device) {
     Ref<NYQError> error;
     const auto library = device.newLibraryWithSource(R"({functions: [{name: "sum", buffers: [0]}]})", &error);
+    if (!library) {
+        std::printf("%s\n", error->localizedDescription().c_str());
+        return false;
+    }
     NYQ4ComputePipelineDescriptor descriptor;
     descriptor.computeFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "sum");
     const auto compiler = device.newCompilerWithDescriptor({}, &error);

@@ -6,17 +6,26 @@ using namespace nyxel;
 
 int main() {
     Ref<NYQError> error;
-    const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice(&error);
-    if (!device) {
+    const auto fail = [&] {
         std::cerr << error->localizedDescription() << '\n';
         return 1;
+    };
+    const Ref<NYQDevice> device = NYQCreateSystemDefaultDevice(&error);
+    if (!device) {
+        return fail();
     }
 
     // A function is described, not programmed: this kernel writes the buffer in slot 0.
     const auto library = device->newLibraryWithSource(R"({functions: [{name: "fill", written_buffers: [0]}]})", &error);
+    if (!library) {
+        return fail();
+    }
     NYQComputePipelineDescriptor descriptor;
     descriptor.computeFunction = library->newFunctionWithName("fill");
     const auto pipeline = device->newComputePipelineStateWithDescriptor(descriptor, &error);
+    if (!pipeline) {
+        return fail();
+    }
     const auto buffer = device->newBufferWithLength(4096);
 
     const auto commandBuffer = device->newCommandQueue()->commandBuffer();

@@ -1,3 +1,4 @@
+#include "platform/system/recorder.h"
 #include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
 #include "programs/factory/zqva_binary_archive.h"
 #include "programs/pipelines/zqva_binary_function.h"
@@ -249,6 +250,7 @@ TEST_F(NewerCompiler, FunctionDescriptorsNestAndTheFirstErrorWins) {
     EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(descriptor, {}, &error));
     EXPECT_THAT(outcome(), testing::EndsWith("first"));
 
+    const sys::Recorder log;
     descriptor.staticLinkingDescriptor = {.privateFunctionDescriptors = {named("misspelt")}};
     EXPECT_FALSE(compiler->newComputePipelineStateWithDescriptor(descriptor, {}, &error));
     descriptor.staticLinkingDescriptor = {.functionDescriptors = {stitched({"graph", {"a"}}, {named("misspelt")})}};
@@ -261,6 +263,8 @@ TEST_F(NewerCompiler, FunctionDescriptorsNestAndTheFirstErrorWins) {
     EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(drawn, {}, &error));
     EXPECT_FALSE(compiler->newBinaryFunctionWithDescriptor({.functionDescriptor = named("misspelt")}, {}, &error));
     EXPECT_EQ(outcome(), "1 Internal error creating binary function");
+    EXPECT_THAT(log.failures(),
+                testing::AllOf(testing::SizeIs(4), testing::Each("The library has no function misspelt")));
     EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(compute4(), {}, &error));
     EXPECT_TRUE(probe.requests().empty());
 }
@@ -361,6 +365,7 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     other.rasterSampleCount = 2;
     EXPECT_FALSE(loaded->newRenderPipelineStateWithDescriptor(other, &error));
     EXPECT_EQ(error->code(), 5);
+    const sys::Recorder log;
     for (const auto& missing : {named("shade"), specialized(named("shade"), "fast", 2), named("misspelt")}) {
         EXPECT_FALSE(loaded->newBinaryFunctionWithDescriptor({.functionDescriptor = missing}, &error));
     }

@@ -193,6 +193,7 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
 
 TEST_F(RenderDraws, SampleCoverageAndMaskReachTheProgram) {
     NYQRenderPipelineDescriptor descriptor;
+    descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
     descriptor.sampleCoverage = 0.5f;
     descriptor.sampleMask = 5;
     descriptor.vertexFunction = function("Vertex", "");

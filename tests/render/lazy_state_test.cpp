@@ -114,6 +114,7 @@ protected:
         descriptor.supportIndirectCommandBuffers = true;
         descriptor.maxVertexAmplificationCount = 2;
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
         descriptor.vertexFunction = function("Vertex", kReads);
         for (const Fields fragment : {kReads, kWrites}) {
             descriptor.fragmentFunction = function("Fragment", fragment);

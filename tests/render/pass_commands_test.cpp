@@ -28,10 +28,10 @@ constexpr uint32_t kTileDraw = 0x61C40D00;
 
 class PassCommands : public RenderTest {
 public:
-    Ref<NYQRenderPipelineState> tilePipeline(const std::string& fields = "") {
+    Ref<NYQRenderPipelineState> tilePipeline(const std::string& fields = "", NYQPixelFormat format = Format::RGBA8) {
         NYQTileRenderPipelineDescriptor descriptor;
         descriptor.tileFunction = test::newFunction("{name: \"tile\", " + fields + "}", device.get());
-        descriptor.colorAttachments[0].pixelFormat = Format::RGBA8;
+        descriptor.colorAttachments[0].pixelFormat = format;
         return device->newRenderPipelineStateWithTileDescriptor(descriptor, nullptr);
     }
 
@@ -356,7 +356,7 @@ TEST_F(PassCommands, OnlyAnIntegerResolveEndsWithTheSoftwareProgram) {
 TEST(PassRefusals, AListThatFillsAnywhereSplitsOrSkips) {
     runWithOptions<PassCommands>(bit(DeviceOption::enableZLSStall), [](PassCommands& fixture) {
         constexpr size_t kDispatches = 400;
-        const auto pipeline = fixture.tilePipeline();
+        const auto pipeline = fixture.tilePipeline("", Format::RGBA8UI);
         const auto pass = fixture.passWith(0, {Format::RGBA8UI, 4}, Load::Clear, Action::MultisampleResolve);
         const auto body = [&](Encoder& encoder) {
             encoder.setRenderPipelineState(pipeline.get());

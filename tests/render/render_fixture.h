@@ -1,6 +1,7 @@
 // Encodes render passes through the interface, and reads back what the kernel received.
 #pragma once
 
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "submission/zqvs_data_buffer_pools.h"
 #include "tests/render/pass_fixture.h"
 #include "tests/support/compiled_function.h"
@@ -75,6 +76,7 @@ public:
         descriptor.vertexFunction = function("Vertex", vertex);
         descriptor.fragmentFunction = function("Fragment", fragment);
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
         return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
     }
 
@@ -83,6 +85,7 @@ public:
         descriptor.meshFunction = function("Mesh", mesh);
         descriptor.fragmentFunction = function("Fragment", "");
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
         return made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error));
     }
 

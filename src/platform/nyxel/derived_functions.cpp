@@ -49,9 +49,9 @@ flatbuffers::Offset<description::Function> derivedFunction(flatbuffers::FlatBuff
 
 Ref<NYQFunction> _NYQLibrary::newFunctionWithDescriptor(const NYQFunctionDescriptor& descriptor,
                                                         NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) {
-    const Ref<NYQFunction> original = newFunctionWithName(descriptor.name);
+    const Ref<NYQFunction> original = find(descriptor.name);
     if (!original) {
-        setError(error, NYQLibraryError::FunctionNotFound, "The library has no function " + descriptor.name);
+        setError(error, NYQLibraryError::FunctionNotFound, lacksFunction(descriptor.name));
         return nullptr;
     }
     sys::Sha256 origin;

@@ -4,6 +4,7 @@
 #include "platform/compiler_service/description.h"
 #include "platform/compiler_service/program_store.h"
 #include "platform/system/digest.h"
+#include "platform/system/log.h"
 
 namespace nyxel {
 
@@ -49,6 +50,14 @@ _NYQLibrary::_NYQLibrary(NYQDevice* device, NYQData data) : data_(std::move(data
 }
 
 Ref<NYQFunction> _NYQLibrary::newFunctionWithName(std::string_view name) {
+    Ref<NYQFunction> function = find(name);
+    if (!function) {
+        sys::reportFailure("%s", lacksFunction(name).c_str());
+    }
+    return function;
+}
+
+Ref<NYQFunction> _NYQLibrary::find(std::string_view name) const {
     const size_t index = std::ranges::find(names_, name) - names_.begin();
     return index < names_.size() ? holdingDevice(makeRef<_NYQFunction>(device(), descriptions_[index])) : nullptr;
 }

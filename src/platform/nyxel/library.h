@@ -81,6 +81,12 @@ public:
 private:
     _NYQLibrary(NYQDevice* device, NYQData data);
 
+    /// Null, without a report, when there is no such function.
+    Ref<NYQFunction> find(std::string_view name) const;
+    static std::string lacksFunction(std::string_view name) {
+        return "The library has no function " + std::string(name);
+    }
+
     const NYQData data_;
     std::vector<std::string> names_;
     std::vector<NYQData> descriptions_;

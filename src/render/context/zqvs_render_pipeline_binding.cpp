@@ -1,4 +1,5 @@
 // Binding a pipeline: its variants are compared with those bound before, and only what differs is marked.
+#include "platform/system/log.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "render/context/zqvs_geometry_context.h"
 #include "render/context/zqvs_render_context.h"
@@ -6,8 +7,22 @@
 #include "render/context/zqvs_tessellation_context.h"
 
 namespace ZQV {
+namespace {
+
+[[gnu::cold]] void reportTargetFormat(uint32_t attachment, NYQPixelFormat expected, NYQPixelFormat actual) {
+    const std::string name = attachment == kDepthAttachment     ? "depth attachment"
+                             : attachment == kStencilAttachment ? "stencil attachment"
+                                                                : sys::format("color attachment %u", attachment);
+    const std::string format =
+        expected == NYQPixelFormat::Invalid ? "no format" : sys::format("pixel format %u", toUnderlying(expected));
+    sys::reportFailure("The render pipeline has %s for the pass's %s, which has pixel format %u", format.c_str(),
+                       name.c_str(), toUnderlying(actual));
+}
+
+}  // namespace
 
 void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
+    checkTargetFormats(pipeline);
     // This may split the pass, so it comes before any change.
     if (pipeline.mesh_variant()) {
         geometry();
@@ -41,6 +56,17 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
         dirty.renderStateBits |= RenderStateBit::kVertexProgram | RenderStateBit::kMeshProgram;
         if (tessellation_) {
             tessellation_->forgetWords();
+        }
+    }
+}
+
+/// The pipeline is bound in any case. What it draws to an attachment that the pass lacks goes nowhere.
+void RenderContext::checkTargetFormats(const RenderPipeline& pipeline) const {
+    for (uint32_t index = 0; index < kAttachmentCount; ++index) {
+        const NYQPixelFormat expected = pipeline.target_formats[index];
+        const Texture* texture = framebuffer.attachment(index).image.texture;
+        if (expected != NYQPixelFormatUnspecialized && texture && texture->pixelFormat != expected) [[unlikely]] {
+            reportTargetFormat(index, expected, texture->pixelFormat);
         }
     }
 }

@@ -1,6 +1,7 @@
 #include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
 
 #include "programs/factory/zqva_user_shader_factory.h"
+#include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/pipelines/zqva_binary_function.h"
 
 #include <nyxel/device.h>
@@ -9,10 +10,6 @@ namespace ZQV {
 namespace {
 
 using Conversion = Nyxel4To3ConversionUtility;
-
-// The newer interface's pipelines learn these formats from the pass.
-constexpr NYQPixelFormat kDepthFormatOfPass{651};
-constexpr NYQPixelFormat kStencilFormatOfPass{652};
 
 void addCompilerSwitch(NYQPipelineDescriptor& classic, const char* name, bool wanted) {
     if (auto& switches = classic.gpuCompilerSPIOptions; wanted) {
@@ -41,6 +38,17 @@ NYQRenderPipelineColorAttachmentDescriptor classicAttachment(const NYQRenderPipe
         return given;
     }
     return {.pixelFormat = given.pixelFormat, .blendingState = given.blendingState, .writeMask = given.writeMask};
+}
+
+std::string nameOf(const NYQ4FunctionDescriptor& descriptor) {
+    if (const auto* specialized = dynamic_cast<const NYQ4SpecializedFunctionDescriptor*>(&descriptor)) {
+        return specialized->functionDescriptor ? nameOf(*specialized->functionDescriptor) : "";
+    }
+    if (const auto* stitched = dynamic_cast<const NYQ4StitchedFunctionDescriptor*>(&descriptor)) {
+        return stitched->functionGraph.functionName;
+    }
+    const auto* plain = dynamic_cast<const NYQ4LibraryFunctionDescriptor*>(&descriptor);
+    return plain ? plain->name + (plain->library ? "" : ", as its library is null") : "";
 }
 
 }  // namespace
@@ -120,7 +128,7 @@ void Conversion::convertStage(ClassicStage classic, const NYQ4FunctionDescriptor
     classic.function = createFunction(function.get());
     // A stage that is optional must not drop out of the pipeline unnoticed.
     if (function && !classic.function && !firstError_) {
-        firstError_ = errorForRefusal("A function that the pipeline descriptor names does not exist");
+        firstError_ = errorForRefusal("There is no function " + nameOf(*function));
     }
     classic.linkedFunctions = createLinkedFunctions(staticLinking);
     classic.linkedFunctions.binaryFunctions = getBinaryFunctions(dynamicLinking.binaryLinkedFunctions);

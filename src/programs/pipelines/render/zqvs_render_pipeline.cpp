@@ -169,6 +169,9 @@ void RenderPipeline::finalize(Device& device, const NYQMeshRenderPipelineDescrip
 }
 
 void RenderPipeline::finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
+    for (size_t i = 0; i < descriptor.colorAttachments.size(); ++i) {
+        takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat);
+    }
     finalizeStages(device, descriptor);
     constructFunctionHandles(device, RenderStage::Tile, descriptor.linkedFunctions);
 }
@@ -181,10 +184,40 @@ void RenderPipeline::finalizeDrawPipeline(Device& device, const NYQDrawPipelineD
         explicit_visibility_group_id = static_cast<uint32_t>(descriptor.explicitVisibilityGroupID);
     }
     applyVisibilityGroup();
+    takeTargetFormats(descriptor);
     finalizeStages(device, descriptor);
     constructFunctionHandles(device, RenderStage::Fragment, descriptor.fragmentLinkedFunctions);
 
     takeResourceIndex(device, static_cast<uint32_t>(descriptor.resourceIndex));
+}
+
+/// A pipeline may leave some of a pass's attachments alone.
+bool RenderPipeline::takeColorFormat(size_t index, NYQPixelFormat format) {
+    if (format != NYQPixelFormat::Invalid) {
+        target_formats[index] = format;
+    }
+    return format != NYQPixelFormat::Invalid;
+}
+
+void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor) {
+    if (!descriptor.isRasterizationEnabled) {
+        return;
+    }
+    if (fragment_variant() && descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity) {
+        bool hasColor = false;
+        for (size_t i = 0; i < descriptor.colorAttachments.size(); ++i) {
+            hasColor |= takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat);
+        }
+        if (!hasColor) {
+            target_formats[0] = NYQPixelFormat::Invalid;
+        }
+    }
+    if (descriptor.depthAttachmentPixelFormat != kDepthFormatOfPass) {
+        target_formats[kDepthAttachment] = descriptor.depthAttachmentPixelFormat;
+    }
+    if (descriptor.stencilAttachmentPixelFormat != kStencilFormatOfPass) {
+        target_formats[kStencilAttachment] = descriptor.stencilAttachmentPixelFormat;
+    }
 }
 
 bool RenderPipeline::takeResourceIndex(Device& device, uint32_t index) {

@@ -2,6 +2,7 @@
 // and finalises it; from then on it is only read, without a lock. It owns or shares all that it refers to.
 #pragma once
 
+#include "hardware/commands/zqvs_render_command.h"
 #include "hardware/indirect/zqvs_indirect_pipeline_record.h"
 #include "memory/zqva_mempool.h"
 #include "platform/travik/resources/resource.h"
@@ -33,6 +34,10 @@ struct GeometryPipelineState {
 
     bool operator==(const GeometryPipelineState&) const = default;
 };
+
+// The newer interface's pipelines learn these formats from the pass.
+inline constexpr NYQPixelFormat kDepthFormatOfPass{651};
+inline constexpr NYQPixelFormat kStencilFormatOfPass{652};
 
 /// All that a pipeline passes on unchanged to those that are made from it.
 struct RenderPipelineState {
@@ -78,6 +83,12 @@ struct RenderPipelineState {
     /// Only a pipeline whose fragment variant `needsSpecialization` has these two.
     std::optional<SpecializableRenderPipelineState> specializableState;
     std::optional<SpecializableRenderPipelineLinkerState> specializableLinkerState;
+    /// What an application's pipeline expects of each attachment of a pass: "unspecialized" where anything will do.
+    std::array<NYQPixelFormat, kAttachmentCount> target_formats = [] {
+        std::array<NYQPixelFormat, kAttachmentCount> formats;
+        formats.fill(NYQPixelFormatUnspecialized);
+        return formats;
+    }();
 };
 
 /// Compiled functions to add to a stage, with a resource index for each or for none.
@@ -199,6 +210,8 @@ private:
     template <class Descriptor>
     void finalizeStages(Device& device, const Descriptor& descriptor);
     void finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor);
+    void takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor);
+    bool takeColorFormat(size_t index, NYQPixelFormat format);
     /// Enters the pipeline into the device's table, if indirect command buffers may name it; 0 lets the table choose.
     bool takeResourceIndex(Device& device, uint32_t index);
     void constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked);

@@ -55,6 +55,11 @@ bool RenderPipeline::deriveBySpecialization(Device& device, const RenderPipeline
                                             const NYQ4DrawPipelineDescriptor& descriptor) {
     copyStateAndFunctionsFromOriginal(device, source);
     specializableState->specialize(descriptor);
+    if (specializableState->mode == RenderTargetMode::Identity) {
+        for (size_t i = 0; i < specializableState->formats.size(); ++i) {
+            takeColorFormat(i, specializableState->formats[i]);
+        }
+    }
     linkSpecialization(device, true);
     applyVisibilityGroup();
     if (!incrementalLoad(device, source, {RenderStage::Fragment}, nullptr)) {

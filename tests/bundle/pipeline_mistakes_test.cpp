@@ -1,0 +1,115 @@
+// What an application gets wrong when it makes a pipeline: a function's name, or the formats of the targets.
+#include "platform/system/recorder.h"
+#include "tests/support/device_fixture.h"
+
+#include <nyxel/nyxel.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+using enum NYQPixelFormat;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class PipelineMistakes : public testing::Test {
+protected:
+    NYQRenderPassDescriptor passWith(NYQPixelFormat color, NYQPixelFormat depth) const {
+        const auto target = [&](NYQPixelFormat format) {
+            return device->newTextureWithDescriptor(
+                {.pixelFormat = format, .width = 64, .height = 64, .usage = NYQTextureUsageRenderTarget});
+        };
+        NYQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = target(color);
+        if (depth != Invalid) {
+            pass.depthAttachment.texture = target(depth);
+        }
+        return pass;
+    }
+    /// What is reported when a pass binds the pipeline and draws with it three times.
+    std::vector<std::string> reportsOf(const Ref<NYQRenderPipelineState>& pipeline,
+                                       const NYQRenderPassDescriptor& pass) {
+        const sys::Recorder log;
+        const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+        const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(pass);
+        encoder->setRenderPipelineState(pipeline.get());
+        for (int draw = 0; draw < 3; ++draw) {
+            encoder->setRenderPipelineState(pipeline.get());
+            encoder->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
+        }
+        encoder->endEncoding();
+        commandBuffer->commit();
+        commandBuffer->waitUntilCompleted();
+        return log.failures();
+    }
+
+    Ref<NYQDevice> device = newTestDevice();
+    Ref<NYQLibrary> library = device->newLibraryWithSource(
+        R"({functions: [{name: "place", type: Vertex}, {name: "shade", type: Fragment}]})", nullptr);
+};
+
+std::string misfit(const char* attachment, const char* expected, const char* actual) {
+    return std::string("The render pipeline has ") + expected + " for the pass's " + attachment +
+           ", which has pixel format " + actual;
+}
+
+TEST_F(PipelineMistakes, AMissingFunctionIsNamed) {
+    const sys::Recorder log;
+    EXPECT_FALSE(library->newFunctionWithName("shadow"));
+    EXPECT_THAT(log.failures(), ElementsAre("The library has no function shadow"));
+
+    const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
+    NYQ4RenderPipelineDescriptor descriptor;
+    descriptor.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
+    EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr));
+    const std::pair<Ref<NYQLibrary>, std::string> mistakes[] = {
+        {library, "There is no function shadow"}, {nullptr, "There is no function shadow, as its library is null"}};
+    for (const auto& [from, text] : mistakes) {
+        Ref<NYQError> error;
+        descriptor.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(from, "shadow");
+        EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, &error));
+        EXPECT_EQ(error->localizedDescription(), text);
+    }
+}
+
+TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding) {
+    struct Case {
+        NYQPixelFormat color, depth;
+        std::vector<std::string> reports;
+        bool hasFragmentFunction = true;
+    };
+    const Case cases[] = {
+        {RGBA8, D32, {}},
+        {RGBA16F, D32, {misfit("color attachment 0", "pixel format 115", "70")}},
+        {Invalid, D32, {misfit("color attachment 0", "no format", "70")}},
+        {Invalid, D32, {}, false},
+        {RGBA8, Invalid, {misfit("depth attachment", "no format", "252")}},
+        {NYQPixelFormatUnspecialized, D32, {}},
+    };
+    for (const Case& c : cases) {
+        NYQRenderPipelineDescriptor descriptor;
+        descriptor.vertexFunction = library->newFunctionWithName("place");
+        descriptor.fragmentFunction = c.hasFragmentFunction ? library->newFunctionWithName("shade") : nullptr;
+        descriptor.colorAttachments[0].pixelFormat = c.color;
+        descriptor.depthAttachmentPixelFormat = c.depth;
+        const auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
+        EXPECT_EQ(reportsOf(pipeline, passWith(RGBA8, D32)), c.reports);
+    }
+}
+
+TEST_F(PipelineMistakes, ANewerPipelineTakesItsDepthFormatFromThePass) {
+    NYQ4RenderPipelineDescriptor descriptor;
+    descriptor.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
+    descriptor.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "shade");
+    descriptor.colorAttachments[0].pixelFormat = RGBA8;
+    const auto pipeline =
+        device->newCompilerWithDescriptor({}, nullptr)->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr);
+    EXPECT_THAT(reportsOf(pipeline, passWith(RGBA8, D32)), IsEmpty());
+    EXPECT_THAT(reportsOf(pipeline, passWith(RGBA8, Invalid)), IsEmpty());
+    EXPECT_THAT(reportsOf(pipeline, passWith(RGBA16F, D32)),
+                ElementsAre(misfit("color attachment 0", "pixel format 70", "115")));
+}
+
+}  // namespace
+}  // namespace ZQV
