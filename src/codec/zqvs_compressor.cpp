@@ -72,11 +72,11 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
                                       eZQVTextureFormatComponentType componentType, const uint8_t* nextSlot) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
     const Macroblock macroblock(config_, componentType);
-    if (!config_.storeUncompressed) {  // such slots are overwritten as a whole
-        announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
+    if (config_.storeUncompressed) {
+        return SubblockWalk(macroblock, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
     }
-    const WideCoder* wide = config_.storeUncompressed ? nullptr : WideCoder::find(config_.pixelClass);
-    if (wide) {
+    announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
+    if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
         announceRowsAhead<false>(rows, stride, height);
         return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers.data(), slot.data());
     }
@@ -90,7 +90,7 @@ size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<
     const Macroblock macroblock(config_, componentType);
     announceRowsAhead<true>(rows, stride, height_);
     announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
-    if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
+    if (const WideCoder* wide = WideCoder::find(config_.pixelClass); wide && wide->decompressMacroblock) {
         return wide->decompressMacroblock(macroblock, rows, stride, headers.data(), slot);
     }
     return SubblockWalk(macroblock, stride).decompressFrom(0, headers.data(), slot, 0, rows);

@@ -35,22 +35,16 @@ Macroblock::Macroblock(const CompressorConfig& config, eZQVTextureFormatComponen
       pixelBytes(info.sampleBytes * config.samples) {}
 
 StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const {
-    const auto& [config, info, format, positions, subblock, pixelBytes] = macroblock_;
-    const unsigned x = positions[index].x * subblock.width, y = positions[index].y * subblock.height;
-    if (x >= valid.width || y >= valid.height) {
+    const Position position = macroblock_.positions[index];
+    const Extent part = macroblock_.validPartOf(position, valid);
+    if (part == Extent{}) {
         return {kZeroHeader, 0};
     }
-    const Extent part{std::min(valid.width - x, subblock.width), std::min(valid.height - y, subblock.height)};
-    const uint8_t* pixels = rows + grid_.offsetOf(positions[index]);
+    const uint8_t* pixels = rows + grid_.offsetOf(position);
     announceRowsAhead<false>(pixels, stride_, part.height);
-    if (config.storeUncompressed && !info.heldInWords) {
-        shape_.gather(pixels, stride_, part, data);
-        return {info.rawCode, info.rawBytes};
-    }
     SubblockSamples samples;
     const Coverage coverage = shape_.gather(pixels, stride_, part, samples.bytes);
-    return config.storeUncompressed ? coder_.writeUncompressedSubblock(format.pixelClass, samples, data)
-                                    : coder_.compressSubblock(format, samples, coverage, data);
+    return coder_.compressSubblock(macroblock_.format, samples, coverage, data);
 }
 
 [[gnu::flatten]] size_t SubblockWalk::compressAll(const uint8_t* rows, Extent valid, uint8_t* headers,
@@ -62,6 +56,30 @@ StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent 
         used += stored.bytes;
     }
     return used;
+}
+
+size_t SubblockWalk::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const {
+    const PixelFormatInfo& info = macroblock_.info;
+    uint8_t* data = slot;
+    for (const Position position : macroblock_.positions) {
+        const Extent part = macroblock_.validPartOf(position, valid);
+        if (part == Extent{}) {
+            *headers++ = kZeroHeader;
+            continue;
+        }
+        const uint8_t* pixels = rows + grid_.offsetOf(position);
+        announceRowsAhead<false>(pixels, stride_, part.height);
+        if (info.heldInWords) {
+            SubblockSamples samples;
+            shape_.gather(pixels, stride_, part, samples.bytes);
+            coder_.writeUncompressedSubblock(macroblock_.format.pixelClass, samples, data);
+        } else {
+            shape_.gather(pixels, stride_, part, data);
+        }
+        *headers++ = info.rawCode;
+        data += info.rawBytes;
+    }
+    return data - slot;
 }
 
 size_t SubblockWalk::decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const {

@@ -28,6 +28,15 @@ struct Macroblock {
     };
     Grid grid(size_t stride) const { return {subblock.height * stride, subblock.width * pixelBytes}; }
 
+    /// How much of a subblock lies in the valid part of the macroblock: nothing at all if it starts outside.
+    [[gnu::always_inline]] Extent validPartOf(Position position, Extent valid) const {
+        const unsigned x = position.x * subblock.width, y = position.y * subblock.height;
+        if (x >= valid.width || y >= valid.height) {
+            return {};
+        }
+        return {std::min(valid.width - x, subblock.width), std::min(valid.height - y, subblock.height)};
+    }
+
     const CompressorConfig& config;
     const PixelFormatInfo& info;
     SubblockFormat format;
@@ -51,6 +60,9 @@ public:
 
     /// Returns the bytes of the slot in use.
     size_t compressAll(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
+
+    /// The same, with every subblock in the raw form.
+    size_t storeUncompressed(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const;
 
     /// Returns the bytes that the subblock took.
     size_t decompress(size_t index, uint8_t header, std::span<const uint8_t> data, uint8_t* rows) const;
