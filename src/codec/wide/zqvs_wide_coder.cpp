@@ -168,6 +168,12 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         for (unsigned i : group.with(SubblockForm::Verbatim)) {
             write(i, mover.readRaw(group.data[i]));
         }
+        for (unsigned i : group.with(SubblockForm::Constant)) {
+            write(i, mover.readConstant(group.data[i]));
+        }
+        for (unsigned i : group.with(SubblockForm::Zero)) {
+            write(i, {});
+        }
         if constexpr (kHasQuarters<kClass>) {
             for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
                 write(i, quarters->decompress(headers[first + i], group.data[i]));
@@ -188,6 +194,9 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
 
 template <CodecClass kClass>
 constexpr WideCoder kCoder{compressMacroblock<kClass>, decompressMacroblock<kClass>};
+/// Samples of 64 bits gain too little when they are decoded.
+template <CodecClass kClass>
+constexpr WideCoder kEncoder{compressMacroblock<kClass>, nullptr};
 
 const WideCoder* wideCoderFor(CodecClass pixelClass) {
     switch (pixelClass) {
@@ -196,7 +205,7 @@ const WideCoder* wideCoderFor(CodecClass pixelClass) {
         case CodecClass::RGBA8: return &kCoder<CodecClass::RGBA8>;
         case CodecClass::R16: return &kCoder<CodecClass::R16>;
         case CodecClass::RG16: return &kCoder<CodecClass::RG16>;
-        case CodecClass::RGBA16: return &kCoder<CodecClass::RGBA16>;
+        case CodecClass::RGBA16: return &kEncoder<CodecClass::RGBA16>;
         case CodecClass::RGB10A2: return &kCoder<CodecClass::RGB10A2>;
         default: return nullptr;
     }

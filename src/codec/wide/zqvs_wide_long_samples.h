@@ -103,8 +103,7 @@ public:
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    /// Of a sample, so that any 64 bits from a whole byte on hold it.
-    static constexpr unsigned kMostSampleBits = 57;
+    static_assert(sumOf(kInfo.compBits) <= 57, "any 64 bits from a whole byte on must hold a sample");
 
     /// What a stream holds before its residuals. A lane is a component's.
     struct Front {
@@ -120,11 +119,9 @@ private:
 
     struct FieldReader {
         HWY_INLINE uint64_t take(uint64_t mask) {
-            const unsigned shift = position % 8;
-            const uint64_t low = loadUnaligned<uint64_t>(bytes + position / 8) >> shift;
-            const uint64_t high = loadUnaligned<uint64_t>(bytes + position / 8 + 1) << (8 - shift);
+            const uint64_t bits = loadUnaligned<uint64_t>(bytes + position / 8) >> position % 8;
             position += std::popcount(mask);
-            return _pdep_u64(low | high, mask);
+            return _pdep_u64(bits, mask);
         }
 
         const uint8_t* bytes;
@@ -159,7 +156,7 @@ private:
         // No lane may fall below zero, which would take its top bit away.
         constexpr uint64_t kTopBits = kEachLane << 15;
         uint64_t isPositive = (laneValues(kInfo.compBits) | kTopBits) - width;
-        unsigned position = reader.position, mostBits = 0;
+        unsigned position = reader.position;
         for (unsigned i = 0; i < kRegions; ++i) {
             const uint64_t regionWidth = (width | kTopBits) - (reductions >> 2 * i & 3 * kEachLane);
             isPositive &= regionWidth;
@@ -168,10 +165,8 @@ private:
             position -= i == 0 ? sampleBits : 0;  // the anchor has no residual, but would come first
             front.starts[i] = position;
             position += kRegionSamples * sampleBits;
-            mostBits = std::max(mostBits, sampleBits);
         }
-        return (isPositive & kTopBits) == kTopBits && mostBits <= kMostSampleBits && !isRare(modes) &&
-               kInfo.bytesForBits(position) == size;
+        return (isPositive & kTopBits) == kTopBits && !isRare(modes) && kInfo.bytesForBits(position) == size;
     }
 
     static HWY_INLINE bool isRare(uint64_t modes) {

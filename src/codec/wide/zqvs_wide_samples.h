@@ -201,6 +201,14 @@ public:
         std::memcpy(static_cast<void*>(&packed), data, kInfoOf<kClass>.rawBytes);
         return unpack(packed, kRawOrder<T, Unit>);
     }
+    HWY_INLINE static WideSubblock<T> readConstant(const uint8_t* data) {
+        static_assert(kInfoOf<kClass>.constantBytes == sizeof(Unit));
+        Packed packed;
+        for (Wide<Unit>& vector : packed.vectors) {
+            vector = splat<Unit>(loadUnaligned<Unit>(data));
+        }
+        return unpack(packed, kRawOrder<T, Unit>);
+    }
     HWY_INLINE static void writeRaw(const WideSubblock<T>& samples, uint8_t* data) {
         const Packed packed = pack(samples, kRawOrder<T, Unit>);
         std::memcpy(data, &packed, kInfoOf<kClass>.rawBytes);
