@@ -15,25 +15,22 @@ GpuAddress addressIn(const TextureWords& words) {
     return SurfaceWords::kAddress.get(words[1]) << SurfaceWords::kAddressShift;
 }
 
-/// 0 for an image that is not compressed.
-GpuAddress headersOf(const TextureWords& words) {
-    return SurfaceWords::kHasMetadata.get(words[0]) != 0
-               ? SurfaceWords::kSecondAddress.get(words[2]) << SurfaceWords::kAddressShift
-               : 0;
-}
-
 uint32_t levelOf(const TextureWords& words) {
     const bool hasLevels = SurfaceWords::kHasLevels.get(words[0]) != 0 && SurfaceWords::kExtended.get(words[1]) != 0;
     return hasLevels ? static_cast<uint32_t>(SurfaceWords::kFirstLevel.get(words[2])) : 0;
 }
 
-/// Names a level of an image. Textures of other extents may have the same memory, where their levels lie elsewhere.
-uint64_t nameOf(const TextureWords& words, bool written) {
-    const auto extent = [&](auto read, auto write) { return written ? write.get(words[0]) : read.get(words[0]); };
+/// Of level 0.
+BlockSize extentOf(const TextureWords& words, bool written) {
     using Write = PBEStateEncoderGen9::StateFields;
-    const uint64_t shape =
-        extent(ImageReadState::kWidth, Write::kWidth) ^ extent(ImageReadState::kHeight, Write::kHeight) << 6;
-    return (addressIn(words) + levelOf(words)) ^ shape << 44;
+    const uint64_t width = written ? Write::kWidth.get(words[0]) : ImageReadState::kWidth.get(words[0]);
+    const uint64_t height = written ? Write::kHeight.get(words[0]) : ImageReadState::kHeight.get(words[0]);
+    return {static_cast<uint32_t>(width) + 1, static_cast<uint32_t>(height) + 1};
+}
+
+/// Names a level of an image. Textures of other extents may have the same memory, where their levels lie elsewhere.
+uint64_t nameOf(const TextureWords& words, BlockSize extent) {
+    return (addressIn(words) + levelOf(words)) ^ uint64_t { extent.width ^ extent.height << 6 } << 44;
 }
 
 }  // namespace
@@ -54,19 +51,18 @@ public:
     }
 
     void addImage(const Image& image, bool writes) {
-        const uint32_t level = levelOf(image.words);
+        const BlockSize extent = extentOf(image.words, writes);
         MemoryAccess texels{.writes = writes};
-        texels.texels = {nameOf(image.words, writes), image.x, image.y, image.x + image.width, image.y + image.height};
-        const auto headers = owner_.headers_.find({headersOf(image.words), level, image.z});
-        if (headers != owner_.headers_.end()) {
+        texels.texels = {nameOf(image.words, extent), image.x, image.y, image.x + image.width, image.y + image.height};
+        if (const Headers* headers = owner_.headersOf(image.words, extent, image.z)) {
             // A macroblock is read and written as a whole.
-            const BlockSize side = headers->second.macroblock;
+            const BlockSize side = headers->macroblock;
             MemoryAccess::Texels& area = texels.texels;
             area = {area.image, alignDown(area.left, side.width), alignDown(area.top, side.height),
                     alignUp(area.right, side.width), alignUp(area.bottom, side.height)};
             accesses.push_back(texels);
-            area.image = headers->second.range.start;
-            texels.range = headers->second.range;
+            area.image = headers->range.start;
+            texels.range = headers->range;
         }
         accesses.push_back(texels);
     }
@@ -126,16 +122,38 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
             for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
                 for (uint32_t level = 0; level < texture.compressedLevelCount; ++level) {
                     for (uint32_t z = 0; z < texture.levelDepth(level); ++z) {
-                        headers_[{texture.getMetadataGPUAddress(slice, 0, 0, plane), level, z}] = {
-                            {texture.getMetadataGPUAddress(slice, level, z, plane),
-                             levelByteSize(texture.metadata->plane(plane), level, 0)},
-                            texture.getMacroblockDimensions(plane),
-                            hasWideMacroblocks(texture)};
+                        const HeaderImage image{texture.getMetadataGPUAddress(slice, 0, 0, plane), level, z};
+                        headers_.emplace(image, Headers{{texture.getMetadataGPUAddress(slice, level, z, plane),
+                                                         levelByteSize(texture.metadata->plane(plane), level, 0)},
+                                                        {texture.width, texture.height},
+                                                        texture.getMacroblockDimensions(plane),
+                                                        hasWideMacroblocks(texture)});
                     }
                 }
             }
         }
     }
+    // The size of a level may count what lies behind it.
+    std::set<GpuAddress> starts;
+    for (const auto& [image, headers] : headers_) {
+        starts.insert(headers.range.start);
+    }
+    for (auto& [image, headers] : headers_) {
+        GPUVirtualAddressRange& range = headers.range;
+        const auto next = starts.upper_bound(range.start);
+        range.length = next == starts.end() ? range.length : std::min(range.length, *next - range.start);
+    }
+}
+
+const BlitAccesses::Headers* BlitAccesses::headersOf(const TextureWords& words, BlockSize extent, uint32_t z) const {
+    if (SurfaceWords::kHasMetadata.get(words[0]) == 0) {
+        return nullptr;
+    }
+    const GpuAddress first = SurfaceWords::kSecondAddress.get(words[2]) << SurfaceWords::kAddressShift;
+    // Textures that share memory may have their headers in the same place.
+    const auto [begin, end] = headers_.equal_range({first, levelOf(words), z});
+    const auto found = std::find_if(begin, end, [&](const auto& entry) { return entry.second.extent == extent; });
+    return found == end ? nullptr : &found->second;
 }
 
 const BlitAccesses::Headers* BlitAccesses::headersAt(GpuAddress address) const {

@@ -23,6 +23,7 @@ private:
     using HeaderImage = std::tuple<GpuAddress, uint32_t, uint32_t>;
     struct Headers {
         GPUVirtualAddressRange range;
+        BlockSize extent;  ///< Of the texture.
         BlockSize macroblock;
         bool isWide;  ///< Programs have four threads for each.
     };
@@ -33,12 +34,14 @@ private:
     };
     class List;
 
+    /// Null for an image that is not compressed.
+    const Headers* headersOf(const TextureWords& words, BlockSize extent, uint32_t z) const;
     const Headers* headersAt(GpuAddress address) const;
 
     void addKernel(List& list, const DecodedBlit& blit) const;
     void addShader(List& list, const DecodedBlit& blit) const;
 
-    std::map<HeaderImage, Headers> headers_;
+    std::multimap<HeaderImage, Headers> headers_;
 };
 
 }  // namespace ZQV
