@@ -253,7 +253,7 @@ void ComputeContext::declareHeap(const NYQHeap& heap) {
 // From the bound state to the open command
 
 void ComputeContext::prepareForEnqueue(bool force) {
-    passEmpty_ = false;
+    pass_.isEmpty = false;
     if (!force && pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation)) [[unlikely]] {
         bindRecord(
             kSlotDispatchInformation,
@@ -265,11 +265,11 @@ void ComputeContext::prepareForEnqueue(bool force) {
     }
     devicePools_.update(storage.objectList, [&](DevicePool pool, const Mempool::ChunkInfo& chunk) {
         // The record names the sampler heap for all of the command's kernels, also those before it moved.
-        bindDevicePool(pool, chunk, force || listsDevicePools_ || pool == DevicePool::Samplers);
+        bindDevicePool(pool, chunk, force || pass_.listsDevicePools || pool == DevicePool::Samplers);
     });
     devicePools_.listIndirectHeaps(storage);
-    record_->samplerHeap = devicePools_.addressOf(DevicePool::Samplers);
-    record_->samplerCount = devicePools_.samplerCount();
+    pass_.record->samplerHeap = devicePools_.addressOf(DevicePool::Samplers);
+    pass_.record->samplerCount = devicePools_.samplerCount();
 }
 
 void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list) {
@@ -288,8 +288,8 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
         case IntersectionFunctionTables: return bindTo(kSlotIntersectionFunctionTables);
         case VisibleFunctionTables: return bindTo(kSlotVisibleFunctionTables);
         case Samplers: return bindTo(kSlotSamplerHeap);
-        case Pipelines: deviceTables_->pipelines = chunk.gpuAddress; break;
-        case IndirectCommandBuffers: deviceTables_->indirectCommandBuffers = chunk.gpuAddress; break;
+        case Pipelines: pass_.deviceTables->pipelines = chunk.gpuAddress; break;
+        case IndirectCommandBuffers: pass_.deviceTables->indirectCommandBuffers = chunk.gpuAddress; break;
         case Count: break;
     }
 }
@@ -301,8 +301,8 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
     ArgumentMask written = variant.writtenBuffers;
     ArgumentMask usedTextures = variant.esl_state.textureUnion();
     ArgumentMask writtenTextures = variant.view().needs.writtenTextures;
-    if (enqueuedPipeline_) {
-        const ComputeProgramVariant& previous = enqueuedPipeline_->variant();
+    if (pass_.enqueuedPipeline) {
+        const ComputeProgramVariant& previous = pass_.enqueuedPipeline->variant();
         used &= ~previous.usedOrWrittenBuffers();
         written &= ~previous.writtenBuffers;
         usedTextures &= ~previous.esl_state.textureUnion();
@@ -311,7 +311,7 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
     dirtyBuffers_ |= used | written;
     dirtyTextures_ |= usedTextures | writtenTextures;
 
-    enqueuedPipeline_ = pipeline_;
+    pass_.enqueuedPipeline = pipeline_;
     localMemory_.reset();
     pipeline_->bindResources(resourceList);
     listDriverIntersectionTable();
@@ -417,7 +417,7 @@ bool ComputeContext::writesCompressedTextures(const ProgramView& view) const {
 
 void ComputeContext::requireFlush() {
     flushBeforeNextBarrier_ = true;
-    record_->needsFlush = 1;
+    pass_.record->needsFlush = 1;
 }
 
 }  // namespace ZQV

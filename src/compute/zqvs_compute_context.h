@@ -79,13 +79,13 @@ public:
     const TravikNyxelResource& getProxyResourceForRestart();
 
     /// Of the open pass.
-    ZQVComputeCommandRec& record() const { return *record_; }
+    ZQVComputeCommandRec& record() const { return *pass_.record; }
     bool isConcurrent() const { return dispatchType_ == NYQDispatchType::Concurrent; }
     CommandEncoding encoding() const { return encoding_; }
     uint32_t substreamCount() const { return substreamCount_; }
     bool usesSubstreams() const { return substreamCount_ != 0; }
     /// Whether the open command will be skipped, because it lacks resources or its control flow is broken.
-    bool isPassDropped() const { return listOverflowed_ || hasBrokenControlFlow_; }
+    bool isPassDropped() const { return pass_.listOverflowed || pass_.hasBrokenControlFlow; }
 
     /// 16-byte aligned memory for the GPU to read. The alternate pool is protected when the command buffer is.
     template <class T = uint8_t>
@@ -291,6 +291,38 @@ private:
         uint32_t* barrier = nullptr;
     };
 
+    /// All that belongs to the open kernel command. A new one begins with a new struct.
+    struct Pass {
+        /// Implicit, so that a pass begins as `= {device.spillFigures}`.
+        Pass(const SpillCoreFigures& cores) : spill(cores) {}
+
+        ZQVComputeCommandRec* record = nullptr;
+        bool isEmpty = true;
+        // Each costs the pass its command.
+        bool listOverflowed = false;
+        bool hasBrokenControlFlow = false;
+        bool listsDevicePools = false;  ///< Some kernel may read them without saying so.
+        uint32_t dispatchesSinceBarrier = 0;
+        uint32_t longestRun = 0;
+        const ComputePipeline* enqueuedPipeline = nullptr;  ///< The last that the command was given.
+        ScsPerKickParameters* scsParameters = nullptr;
+        PassDeviceTables* deviceTables = nullptr;
+        SpillInfoGen3 spill;
+    };
+
+    /// While it lives, work that finds the resource list full is dropped with its command.
+    class RestartsBlocked {
+    public:
+        explicit RestartsBlocked(ComputeContext& context)
+            : context_(context), wasBlocked_(std::exchange(context.restartsBlocked_, true)) {}
+        RestartsBlocked(const RestartsBlocked&) = delete;
+        ~RestartsBlocked() { context_.restartsBlocked_ = wasBlocked_; }
+
+    private:
+        ComputeContext& context_;
+        const bool wasBlocked_;
+    };
+
     struct ProgressPoint {
         uint32_t substream = 0;
         uint32_t count = 0;
@@ -384,7 +416,7 @@ private:
     void endRunOfDispatches();
     void reserveSection();
     void selectSubstream(uint32_t substream);
-    void handleControlFlowFailure() { hasBrokenControlFlow_ = true; }
+    void handleControlFlowFailure() { pass_.hasBrokenControlFlow = true; }
     void handleFirstControlFlowPrologue();
     void handleLastControlFlowEpilogue();
     void handleControlFlowPrologue();
@@ -401,23 +433,14 @@ private:
     const uint32_t entriesForPools_ = std::clamp(resourceList.capacity() / 8, 6u, 16u);
     const Pool argumentPool_ = pools.protectionOptions() == 0 ? Pool::ComputeState : Pool::Arguments;
 
-    // The open pass.
-    ZQVComputeCommandRec* record_ = nullptr;
-    bool passEmpty_ = true;
-    // Each costs the pass its command.
-    bool listOverflowed_ = false;
-    bool hasBrokenControlFlow_ = false;
+    Pass pass_;
+
+    // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
     bool flushBeforeNextBarrier_ = false;
-    bool listsDevicePools_ = false;  ///< Some kernel may read them without saying so.
-    uint32_t dispatchesSinceBarrier_ = 0;
-    uint32_t longestRun_ = 0;
-    SpillInfoGen3 spill_;
     /// Once a kernel has needed it.
     const EmulationTable* emulationTable_ = nullptr;
     RayPayloadSizeAlignImpl rayPayload_;
-    ScsPerKickParameters* scsParameters_ = nullptr;
-    PassDeviceTables* deviceTables_ = nullptr;
     DevicePoolBindings devicePools_;
     ThreadgroupOptimizer optimizer_;
     ComputeIndirectExecutionContextGen4 indirectExecution_{pools};
@@ -426,7 +449,6 @@ private:
 
     // What is bound.
     const ComputePipeline* pipeline_ = nullptr;
-    const ComputePipeline* enqueuedPipeline_ = nullptr;  ///< The last that the open command was given.
     ArgumentMask dirtyBuffers_, dirtyTextures_;
     ArgumentMask flushOnWriteTextures_;
     CDM::Extent imageblockSize_{};
@@ -479,7 +501,7 @@ void ComputeContext::withRoomInList(Prepare prepare) {
         if (tryRestart()) {
             prepare();
         }
-        listOverflowed_ |= resourceList.isFull();
+        pass_.listOverflowed |= resourceList.isFull();
     }
 }
 

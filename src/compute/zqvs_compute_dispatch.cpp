@@ -163,7 +163,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
         }
         bindDispatchSizes(dispatch, launch);
         prepareForEnqueue(/*force=*/false);
-        if (enqueuedPipeline_ != pipeline_) {
+        if (pass_.enqueuedPipeline != pipeline_) {
             bindPipelineToCommand();
         }
         sizeLocalMemory(view, launch);
@@ -173,8 +173,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     if (writesCompressedTextures(view)) {
         requireFlush();
     }
-    record_->indirectExecutionCount = indirectExecution_.executionCount();
-    record_->indirectExecutionAddress = indirectExecution_.rangeEntry();
+    pass_.record->indirectExecutionCount = indirectExecution_.executionCount();
+    pass_.record->indirectExecutionAddress = indirectExecution_.rangeEntry();
 
     launch.stateLoadProgram = emitStateLoad(variant, view, argumentSections(), transform_);
     uint32_t* words = emitLaunch(stream, launch);
@@ -285,12 +285,12 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
 }
 
 void ComputeContext::checkSpill(const SpillThreadgroup& group) {
-    bool grew = spill_.checkSpillParamsForCompute(pipeline_->spillBytes(), group);
+    bool grew = pass_.spill.checkSpillParamsForCompute(pipeline_->spillBytes(), group);
     if (pipeline_->intersectionSpill) {
-        grew |= spill_.config.mergeFrom(*pipeline_->intersectionSpill);
+        grew |= pass_.spill.config.mergeFrom(*pipeline_->intersectionSpill);
     }
     if (emulationTable_) [[unlikely]] {
-        grew |= spill_.config.mergeFrom(emulationTable_->spill);
+        grew |= pass_.spill.config.mergeFrom(emulationTable_->spill);
     }
     if (grew) {
         bindComputeUSCSpillBuffer();
@@ -337,7 +337,7 @@ uint32_t* ComputeContext::emitLaunch(Pool stream, const CDM::Launch& launch) {
         section_.addLaunch({words, out.words()});
     }
     ++drawTokens.running;
-    ++dispatchesSinceBarrier_;
+    ++pass_.dispatchesSinceBarrier;
     return words;
 }
 

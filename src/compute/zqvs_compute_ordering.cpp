@@ -34,7 +34,7 @@ void ComputeContext::encodeMemoryBarrier(eZQVBarrierVisibility visibility) {
 }
 
 void ComputeContext::endRunOfDispatches() {
-    longestRun_ = std::max(longestRun_, std::exchange(dispatchesSinceBarrier_, 0));
+    pass_.longestRun = std::max(pass_.longestRun, std::exchange(pass_.dispatchesSinceBarrier, 0));
 }
 
 void ComputeContext::updateFence(const NYQFence& fence) {
@@ -158,7 +158,7 @@ void ComputeContext::endVirtualSubstream() {
 // The hooks of control flow
 
 void ComputeContext::handleFirstControlFlowPrologue() {
-    if (!passEmpty_) {
+    if (!pass_.isEmpty) {
         restartComputePass();
     }
 }
@@ -170,14 +170,14 @@ void ComputeContext::handleLastControlFlowEpilogue() {
 }
 
 void ComputeContext::handleControlFlowPrologue() {
-    enqueuedPipeline_ = nullptr;
+    pass_.enqueuedPipeline = nullptr;
     // Driver kernels outside a block do not see its iterations, and those inside may be jumped over.
     retireThreadgroupOptimizer();
     finishIndirectExecution();
 }
 
 void ComputeContext::handleControlFlowEpilogue() {
-    listOverflowed_ |= resourceList.isFull();
+    pass_.listOverflowed |= resourceList.isFull();
     handleControlFlowPrologue();
 }
 
@@ -210,7 +210,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
 
     // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
     retireThreadgroupOptimizer();
-    enqueuedPipeline_ = nullptr;
+    pass_.enqueuedPipeline = nullptr;
     unbindAll();
     forgetDeclarations();
     heldResources.clear();

@@ -18,7 +18,7 @@ ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfig
       substreamCount_(config.substreamCount),
       usedForRaytracingEmulation_(config.usedForRaytracingEmulation),
       clonesIntersectionTables_(config.cloneIntersectionFunctionTables),
-      spill_(device.spillFigures),
+      pass_(device.spillFigures),
       devicePools_(device),
       waitFences_(device.fenceGroups),
       updateFences_(device.fenceGroups),
@@ -50,32 +50,29 @@ void ComputeContext::beginComputePass(bool restart) {
         // The signals of the last command have all happened, and this one will never repeat them.
         ++substreams_.epoch;
     }
-    passEmpty_ = true;
-    hasBrokenControlFlow_ = false;
-    listsDevicePools_ = false;
-    enqueuedPipeline_ = nullptr;
-    spill_.config = {};
+    pass_ = {device.spillFigures};
     devicePools_.forget();
 
     setupCommandRecord();
     devicePools_.listIndirectHeaps(storage);
-    listOverflowed_ = resourceList.isFull();
+    pass_.listOverflowed = resourceList.isFull();
     if (device.nullTexture.buffer) {
         addToKernelList(device.nullTexture.buffer->res().info, kUsageDriver);
     }
     bindPassRecords(restart);
 
     // A command that cannot hold even this much gains nothing from another restart.
-    const bool wasBlocked = std::exchange(restartsBlocked_, true);
-    if (restart && pipeline_) {
-        bindPipelineToCommand();
-        checkSpill({arguments_.threadgroupMemoryBytes, arguments_.imageblockBytes});
-        bindDirtyResources(pipeline_->variant().view());
+    {
+        const RestartsBlocked blocked(*this);
+        if (restart && pipeline_) {
+            bindPipelineToCommand();
+            checkSpill({arguments_.threadgroupMemoryBytes, arguments_.imageblockBytes});
+            bindDirtyResources(pipeline_->variant().view());
+        }
+        if (isConcurrent() && !usesSubstreams()) {
+            insertIndirectTGOptKernel();
+        }
     }
-    if (isConcurrent() && !usesSubstreams()) {
-        insertIndirectTGOptKernel();
-    }
-    restartsBlocked_ = wasBlocked;
 
     listCounterSampleBuffer();
     for (const HeldResource& held : heldResources.all()) {
@@ -88,20 +85,20 @@ void ComputeContext::beginComputePass(bool restart) {
 }
 
 void ComputeContext::setupCommandRecord() {
-    record_ = &newCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
-    record_->controlStream = pools.getGPUAddress(Pool::ComputeStream);
-    record_->configuration = ZQVComputeCommandRec::kComputeConfiguration;
+    pass_.record = &newCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
+    pass_.record->controlStream = pools.getGPUAddress(Pool::ComputeStream);
+    pass_.record->configuration = ZQVComputeCommandRec::kComputeConfiguration;
     if (usesSubstreams()) {
-        record_->usesSubstreams = 1;
+        pass_.record->usesSubstreams = 1;
         substreams_ = {.epoch = substreams_.epoch};
     }
 
     pools.initialized(Pool::ComputeState);
-    ContextSwitcherGen3(device.coreConfig).setupComputeCommand(*record_, pools);
-    for (GpuAddress& slot : record_->contextSwitchSlots) {
+    ContextSwitcherGen3(device.coreConfig).setupComputeCommand(*pass_.record, pools);
+    for (GpuAddress& slot : pass_.record->contextSwitchSlots) {
         slot = pools.allocate<uint64_t>(Pool::ComputeState).gpu;
     }
-    record_->contextSwitchSlotsValid = 1;
+    pass_.record->contextSwitchSlotsValid = 1;
 }
 
 void ComputeContext::bindPassRecords(bool restart) {
@@ -110,14 +107,14 @@ void ComputeContext::bindPassRecords(bool restart) {
     }
 
     const ScsParameters scs = createScsParameters(Pool::Arguments);
-    scsParameters_ = scs.cpu;
+    pass_.scsParameters = scs.cpu;
     bindAddress(kSlotScsParameters, scs.gpu, scs.resource);
 
     const auto tables = allocateDataBuffer<PassDeviceTables>();
-    deviceTables_ = new (tables.cpu) PassDeviceTables{};
+    pass_.deviceTables = new (tables.cpu) PassDeviceTables{};
     bindAddress(kSlotDeviceTables, tables.gpu, dataBufferResource());
     if (const NYQBuffer* privateData = storage.privateData) {
-        deviceTables_->privateData = privateData->gpuAddress() + storage.privateDataOffset;
+        pass_.deviceTables->privateData = privateData->gpuAddress() + storage.privateDataOffset;
         addToKernelList(privateData->res().info, kUsageDriver);
     }
 }
@@ -149,11 +146,11 @@ void ComputeContext::endComputePass(bool restart) {
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();
-    if (listOverflowed_ && !passEmpty_) {
+    if (pass_.listOverflowed && !pass_.isEmpty) {
         dropCommandWithoutRoom();
-    } else if (skipRender() || isPassDropped() || controlFlow.hasOpenBlock() || (passEmpty_ && !ordersOthers)) {
+    } else if (skipRender() || isPassDropped() || controlFlow.hasOpenBlock() || (pass_.isEmpty && !ordersOthers)) {
         skipCommand();
-    } else if (passEmpty_) {
+    } else if (pass_.isEmpty) {
         encodeBarrier();
         flushBeforeNextBarrier_ = false;
     }
@@ -161,38 +158,38 @@ void ComputeContext::endComputePass(bool restart) {
         writeStreamWord(CDM::selectSubstreamWord(CDM::kNoSubstream));
     }
     // Every buffer of the stream keeps room for this word behind its limit.
-    record_->controlStreamEnd = pools[Pool::ComputeStream].put(CDM::kTerminateWord);
+    pass_.record->controlStreamEnd = pools[Pool::ComputeStream].put(CDM::kTerminateWord);
 
     encodeSideRecords();
     encodeRayTracingState();
-    record_->hasSparseWork = hasBuilderWork;
-    record_->isBuilderPass = isBuilderPass;
-    if (spill_.checkSpillParamsForCompute({}, {})) {
+    pass_.record->hasSparseWork = hasBuilderWork;
+    pass_.record->isBuilderPass = isBuilderPass;
+    if (pass_.spill.checkSpillParamsForCompute({}, {})) {
         bindComputeUSCSpillBuffer();
     }
 
-    record_ = nullptr;
+    pass_.record = nullptr;
     endCommand();
     resourceGroupUsage.reset();
     endRunOfDispatches();
-    device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(longestRun_, 0));
+    device.telemetry.raise(Peak::ConcurrentComputeDispatchCount, std::exchange(pass_.longestRun, 0));
 }
 
 void ComputeContext::encodeSideRecords() {
     if (FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &waitFences_, &updateFences_)) {
         telemetryUsage.set(Usage::Fences);
     }
-    record_->encoderTraceId = encoderIdentifier;
-    record_->sampled = hasSamplingIdentifier;
-    record_->firstCounterBatch = firstCounterBatch;
-    record_->lastCounterBatch = lastCounterBatch;
+    pass_.record->encoderTraceId = encoderIdentifier;
+    pass_.record->sampled = hasSamplingIdentifier;
+    pass_.record->firstCounterBatch = firstCounterBatch;
+    pass_.record->lastCounterBatch = lastCounterBatch;
 
     constexpr uint32_t kNone = ZQVComputeCommandRec::kNoCounterSample;
     const bool samples =
         counterSampling.storage && (counterSampling.startIndex != kNone || counterSampling.endIndex != kNone);
-    record_->counterBufferId = samples ? counterSampling.storage->resourceID() : kNone;
-    record_->counterStartIndex = samples ? counterSampling.startIndex : kNone;
-    record_->counterEndIndex = samples ? counterSampling.endIndex : kNone;
+    pass_.record->counterBufferId = samples ? counterSampling.storage->resourceID() : kNone;
+    pass_.record->counterStartIndex = samples ? counterSampling.startIndex : kNone;
+    pass_.record->counterEndIndex = samples ? counterSampling.endIndex : kNone;
     counterSampling.startIndex = kNone;
 
     if (!startTimestamps.empty() || !endTimestamps.empty()) {
@@ -215,28 +212,28 @@ void ComputeContext::listDriverIntersectionTable() {
 }
 
 void ComputeContext::encodeRayTracingState() {
-    finalizeScsParameters(*scsParameters_, rayPayload_);
+    finalizeScsParameters(*pass_.scsParameters, rayPayload_);
     if (!rayPayload_.hasPayloads()) {
-        record_->rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
+        pass_.record->rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
         return;
     }
 
     const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
-    record_->rayTracing.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount, table.defaultEntry().low,
-                                             table.defaultEntry().high);
-    record_->rayTracing.setLayout(rayPayload_.scs_layout);
+    pass_.record->rayTracing.setIntersectionTable(table.buffer().gpuAddress(), table.kEntryCount,
+                                                  table.defaultEntry().low, table.defaultEntry().high);
+    pass_.record->rayTracing.setLayout(rayPayload_.scs_layout);
     listDriverIntersectionTable();
     if (rayPayload_.scs_layout.num_cliques == 0) {
         skipCommand();  // The payloads leave no room for a single group of rays.
     }
 
-    spill_.config.mergeFrom(table.spillConfig());
-    spill_.checkSpillParamsForScs(rayPayload_.totalScsSize());
+    pass_.spill.config.mergeFrom(table.spillConfig());
+    pass_.spill.checkSpillParamsForScs(rayPayload_.totalScsSize());
     bindComputeUSCSpillBuffer();
 }
 
 void ComputeContext::bindComputeUSCSpillBuffer() {
-    spill_.allocateUSCSpillBuffer(record_->spill, /*limit=*/false);
+    pass_.spill.allocateUSCSpillBuffer(pass_.record->spill, /*limit=*/false);
 }
 
 // Restarts
@@ -258,9 +255,8 @@ void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
         selectSubstream(substream);  // A command begins outside of all substreams.
     }
     if (sectionSuspended_) {
-        const bool wasBlocked = std::exchange(restartsBlocked_, true);
+        const RestartsBlocked blocked(*this);
         beginVirtualSubstream();
-        restartsBlocked_ = wasBlocked;
     }
 }
 

@@ -107,9 +107,10 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
             getComputePatchExecutionShader(device).bindResources(resourceList);
         }
     });
-    const bool wasBlocked = std::exchange(restartsBlocked_, true);
-    const GpuAddress callee = encodeExecutionKernels(buffer, range);
-    restartsBlocked_ = wasBlocked;
+    const GpuAddress callee = [&] {
+        const RestartsBlocked blocked(*this);
+        return encodeExecutionKernels(buffer, range);
+    }();
 
     const GpuAddress stateLoad = emitInheritedState(buffer);
     DataBuffer& stream = reserveStream(CDM::kStateLoadLaunchBytes + CDM::kJumpBytes);
@@ -127,7 +128,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
 
 /// The driver does not know what the commands use, so it provides for all that they may.
 void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
-    if (!std::exchange(listsDevicePools_, true)) {
+    if (!std::exchange(pass_.listsDevicePools, true)) {
         devicePools_.forgetPools();
     }
     addResource(buffer, kUsageReadWrite);
@@ -157,7 +158,7 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
         if (tracesRays) {
             rayPayload_.merge(figures.computePayload);
         }
-        return spill_.config.mergeFrom(figures.compute.config);
+        return pass_.spill.config.mergeFrom(figures.compute.config);
     });
     if (grew) {
         bindComputeUSCSpillBuffer();
@@ -165,7 +166,7 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
     }
     if (tracesRays && rayPayload_.hasPayloads() && needs.ifbEmulationInUse) {
         bindEmulationTable();
-        if (emulationTable_ && spill_.config.mergeFrom(emulationTable_->spill)) {
+        if (emulationTable_ && pass_.spill.config.mergeFrom(emulationTable_->spill)) {
             bindComputeUSCSpillBuffer();
         }
     }

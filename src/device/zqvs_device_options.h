@@ -25,7 +25,7 @@ enum class DeviceOption : uint8_t {
     enableFMAFold = 9,
     discard = 10,
     enableZLSStall = 11,
-    concurrentDispatch = 12,
+    concurrentDispatch = 12,  ///< A compatibility switch: concurrent encoders become serial.
     depthSnapshot = 13,
     simdBarrier = 14,
     disableConservativeDepth = 15,

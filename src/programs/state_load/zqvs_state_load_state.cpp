@@ -155,7 +155,6 @@ bool ProgramVariantESLState::setupExecuteIndirectESL(const ZQKDeserializedReply&
     }
 
     facts_.indirectLoads = std::move(loads);
-    facts_.indirectUniformRegisters = program.uniform_registers();
     placeGatherTable(indirectRemap);
     return true;
 }

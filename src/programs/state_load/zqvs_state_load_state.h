@@ -76,7 +76,6 @@ public:
     bool hasExecuteIndirectProgram() const { return static_cast<bool>(indirectProgram_); }
     GpuAddress indirectProgramAddress() const { return indirectProgram_.address(); }
     uint32_t indirectProgramSize() const { return indirectProgram_.size(); }
-    uint32_t indirectUniformRegisters() const { return facts_.indirectUniformRegisters; }
     const LoadShader& indirectLoadShader() const { return indirectLoadShader_; }
     GpuAddress gatherTableAddress() const { return gatherTable_.address(); }
     uint32_t gatherTableSize() const { return facts_.gatherTableSize; }
@@ -154,7 +153,6 @@ private:
         uint32_t localMemoryBytes = 0;
         uint16_t trailerValue = 0;
         bool supportIndirectCommandBuffers = false;
-        uint32_t indirectUniformRegisters = 0;
         uint32_t gatherTableSize = 0;
     };
 

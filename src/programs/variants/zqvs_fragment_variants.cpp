@@ -102,8 +102,7 @@ FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserial
       FragmentStageState(esl_state, device.heaps, reply, key.ds),
       prid_allocation_strategy(key.cs.fragmentState.pridAllocationStrategy),
       sample_count(static_cast<uint8_t>(1u << key.ds.state.sampleCountPOT)),
-      color_sample_count(static_cast<uint8_t>(1u << key.ds.state.colorSampleCountPOT)),
-      trailerValue(reply.loadShaderRoot().trailer()) {
+      color_sample_count(static_cast<uint8_t>(1u << key.ds.state.colorSampleCountPOT)) {
     const metadata::FragmentLinkInfo& link = orEmpty(reply.linkerRoot().fragment_link());
     readInputs(reply);
     readPassState(reply, key);

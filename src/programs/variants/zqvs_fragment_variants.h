@@ -102,7 +102,6 @@ public:
     uint32_t coefficientRegisters = 0;
     uint8_t sample_count = 1;
     uint8_t color_sample_count = 1;
-    uint16_t trailerValue = 0;
 
     bool hasDepthFeedback = false;
     bool usesDepthRanges = false;

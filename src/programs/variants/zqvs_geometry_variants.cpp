@@ -117,7 +117,6 @@ ObjectProgramVariant::ObjectProgramVariant(Device& device, const ZQKDeserialized
     threadsPerThreadgroup = sizeOf(object.threads_per_threadgroup());
     meshGridSize = sizeOf(object.mesh_grid());
     payloadBytes = object.payload_bytes();
-    maxMeshThreadgroups = object.max_mesh_threadgroups();
     declared_max_threads = object.max_threads_per_threadgroup();
     max_threads = threadLimitOf(declared_max_threads);
     telemetry_flag = object.telemetry_flag();

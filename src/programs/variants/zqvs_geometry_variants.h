@@ -90,7 +90,6 @@ public:
     std::array<uint32_t, 3> threadsPerThreadgroup{};
     std::array<uint32_t, 3> meshGridSize{};
     uint32_t payloadBytes = 0;
-    uint32_t maxMeshThreadgroups = 0;
     uint32_t declared_max_threads = 0;  ///< 0 when the function sets no limit.
     uint32_t max_threads = 0;
 };
