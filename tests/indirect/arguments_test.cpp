@@ -66,6 +66,22 @@ TEST_F(ArgumentTable, SlotsThatItLacksReadZero) {
     EXPECT_EQ(words, (std::array<uint64_t, 8>{0x1000, descriptor}));
     beyond.gatherArguments(reinterpret_cast<uint8_t*>(words.data()), contents.sections(nullptr));
     EXPECT_EQ(words, (std::array<uint64_t, 8>{0x1000, 0, 0, descriptor}));
+
+    // A state load reads buffer addresses straight from the table.
+    using Encoder = ESLStateLoadEncoderGen2;
+    constexpr size_t kBufferBytes = FixedLayoutSections::kSizes[toUnderlying(Buffers)];
+    Encoder encoder(ProgramVariantType::Compute);
+    for (const uint32_t slot : {0u, 3u, 30u}) {
+        encoder.addBufferPointerLoad(Encoder::Register::general(2 * slot), 0, Encoder::kUserTable + slot);
+    }
+    encoder.finish();
+    encoder.dropPatchesOutside(kBufferBytes, 0);
+    const ProgramView view{.encoder = encoder};
+    std::vector<uint8_t> program(view.programBytes()), expected = program;
+    const std::array<uint64_t, kBufferBytes / 8> addresses{0x1000};
+    encoder.emitUscStateLoad(expected.data(), 0, addresses.data(), nullptr);
+    view.emitStateLoad(program.data(), 0, contents.sections(nullptr));
+    EXPECT_EQ(program, expected);
 }
 
 TEST(EarlyArgumentTable, HoldsTheNullDescriptorsOfTheFinishedDevice) {

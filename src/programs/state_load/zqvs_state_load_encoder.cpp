@@ -161,6 +161,10 @@ void ESLStateLoadEncoderGen2::dropPatchesOutside(size_t userBufferBytes, size_t 
         std::erase_if(patches, [entries](const auto& patch) { return patch.index >= entries; });
     };
     dropFrom(userBufferPointers_, userBufferBytes / sizeof(uint64_t));
+    userBufferBytes_ = 0;
+    for (const BufferPointer& pointer : userBufferPointers_) {
+        userBufferBytes_ = std::max<uint32_t>(userBufferBytes_, (pointer.index + 1) * sizeof(uint64_t));
+    }
     dropFrom(driverBufferPointers_, driverTableBytes / sizeof(uint64_t));
     dropFrom(driverArguments_, driverTableBytes / sizeof(uint32_t));
 }

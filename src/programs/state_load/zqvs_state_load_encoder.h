@@ -102,6 +102,8 @@ public:
 
     ProgramVariantType type() const { return type_; }
     bool finished() const { return finished_; }
+    /// What `emitUscStateLoad` may read of `userBuffers`.
+    uint32_t userBufferBytes() const { return userBufferBytes_; }
     std::span<const uint8_t> bytes() const { return bytes_; }
     uint32_t size() const { return static_cast<uint32_t>(bytes_.size()); }
     std::optional<uint32_t> loadShaderOffset() const { return loadShaderOffset_; }
@@ -120,6 +122,7 @@ private:
     std::vector<uint8_t> bytes_;
 
     std::vector<BufferPointer> userBufferPointers_;
+    uint32_t userBufferBytes_ = 0;
     std::vector<BufferPointer> driverBufferPointers_;
     std::vector<DriverArgumentPatch> driverArguments_;
     std::optional<uint32_t> gatherPatchOffset_;

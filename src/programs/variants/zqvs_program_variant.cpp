@@ -23,6 +23,15 @@ constexpr char kCompiledEventFormat[] =
 
 }  // namespace
 
+uint8_t* ProgramView::emitStateLoadWithin(const SectionSizes& sizes, void* program, GpuAddress argumentBlock,
+                                          const ArgumentSections& sections, const LdShdrTransform& transform) const {
+    constexpr size_t kBuffers = toUnderlying(SectionType::Buffers);
+    std::array<uint8_t, FixedLayoutSections::kSizes[kBuffers]> buffers{};
+    std::memcpy(buffers.data(), sections.base(SectionType::Buffers), sizes[kBuffers]);
+    return encoder.emitUscStateLoad(static_cast<uint8_t*>(program), argumentBlock, buffers.data(),
+                                    sections.base(SectionType::Driver), transform);
+}
+
 ProgramVariant::Sections::Sections(const ProgramRow& row, HeapSet& heaps, const ZQKDeserializedReply& reply,
                                    bool useIndirectHeaps)
     : code(heaps, heaps.codeFor(useIndirectHeaps), reply.bytes(ReplySection::Text)),

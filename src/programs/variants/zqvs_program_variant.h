@@ -35,10 +35,20 @@ struct ProgramView {
     /// Writes the state-load program for the block that `arguments.assemble` filled from the same sections.
     uint8_t* emitStateLoad(void* program, GpuAddress argumentBlock, const ArgumentSections& sections,
                            const LdShdrTransform& transform = {}) const {
-        return encoder.emitUscStateLoad(static_cast<uint8_t*>(program), arguments.size ? argumentBlock : 0,
+        argumentBlock = arguments.size ? argumentBlock : 0;
+        if (const SectionSizes* sizes = sections.sizes();
+            sizes && encoder.userBufferBytes() > (*sizes)[toUnderlying(SectionType::Buffers)]) [[unlikely]] {
+            return emitStateLoadWithin(*sizes, program, argumentBlock, sections, transform);
+        }
+        return encoder.emitUscStateLoad(static_cast<uint8_t*>(program), argumentBlock,
                                         sections.base(SectionType::Buffers), sections.base(SectionType::Driver),
                                         transform);
     }
+
+private:
+    /// For a table with fewer buffers than the program names. Those that it lacks read as 0.
+    uint8_t* emitStateLoadWithin(const SectionSizes& sizes, void* program, GpuAddress argumentBlock,
+                                 const ArgumentSections& sections, const LdShdrTransform& transform) const;
 };
 
 class ProgramVariant : public ProgramFacts {
