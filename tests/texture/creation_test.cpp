@@ -207,7 +207,7 @@ TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
     EXPECT_EQ(readLevel(array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {0, 1}, {1, 1})), pixels);
 }
 
-TEST_F(TextureCreation, ASurfaceTooSmallForWhatTheCpuWouldTouchIsRefused) {
+TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     const auto over = [&](std::vector<PaneoPlaneDescriptor> planes, F format = F::RGBA8, Type type = Type::Type2D) {
         return device->newTextureWithDescriptor({type, format, 64, 64}, *PaneoCreate({std::move(planes)}), 0);
     };
@@ -224,6 +224,10 @@ TEST_F(TextureCreation, ASurfaceTooSmallForWhatTheCpuWouldTouchIsRefused) {
     EXPECT_FALSE(over({{.width = 64, .height = 64, .bytesPerRow = 256, .dataBytes = 16000}}));
     EXPECT_TRUE(over({{64, 64, 256}, {64, 64, 64}}, F::D32FS8_2PLANE));
     EXPECT_FALSE(over({{64, 64, 256}, {64, 32, 64}}, F::D32FS8_2PLANE));
+    EXPECT_TRUE(over({{64, 64, 64}, {32, 32, 64}}, F::YCBCR8_420_2PLANE));
+    for (const PaneoPlaneDescriptor& chroma : {PaneoPlaneDescriptor{32, 16, 64}, {32, 32, 32}, {32, 32, 2 * MiB}}) {
+        EXPECT_FALSE(over({{64, 64, 64}, chroma}, F::YCBCR8_420_2PLANE));
+    }
     EXPECT_FALSE(PaneoCreate({{{.tileWidth = 256}}}));
 
     // These headers would lie among the pixels.

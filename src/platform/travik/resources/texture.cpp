@@ -3,6 +3,7 @@
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
 #include "hardware/texture/zqvs_interchange.h"
 #include "hardware/texture/zqvs_morton.h"
+#include "hardware/texture/zqvs_plane_scale.h"
 #include "hardware/texture/zqvs_texture_format.h"
 #include "hardware/texture/zqvs_texture_words.h"
 #include "platform/paneo/paneo.h"
@@ -25,34 +26,41 @@ bool isPlainImage(const NYQTextureDescriptor& d) {
            !isCubeType(d.textureType);
 }
 
-/// Some elements are not whole bytes.
-uint64_t bytesOf(uint64_t elements, NYQPixelFormat format) {
-    const auto tiles =
-        ZQV::InterchangeTiledMemory::getPlaneInfo(0, format, ZQV::formatForPixelFormat(format).bytesPerPixel);
+/// In one plane of a format, where some elements are not whole bytes.
+uint64_t bytesOf(uint64_t elements, NYQPixelFormat format, uint32_t plane = 0) {
+    const auto tiles = ZQV::InterchangeTiledMemory::getPlaneInfo(
+        plane, format, ZQV::formatForPixelFormat(format).bytesPerBlock[plane]);
     return ZQV::divideRoundingUp(elements * tiles.macroblock.bitsPerElement, 8);
 }
 
-bool rowsHold(uint64_t bytesPerRow, const NYQTextureDescriptor& d) {
+bool rowsHold(uint64_t bytesPerRow, uint64_t usedBytes, const NYQTextureDescriptor& d) {
     return isPlainImage(d) && bytesPerRow % ZQV::kLinearStrideUnit == 0 && bytesPerRow <= ZQV::kMaxLinearStride &&
-           bytesPerRow >= bytesOf(d.width, d.pixelFormat);
+           bytesPerRow >= usedBytes;
 }
 
-/// The size of a twiddled or tiled plane is the driver's to check.
-bool planeHolds(const PaneoSurface& surface, uint32_t index, bool slicesFit, const NYQTextureDescriptor& d) {
-    const PaneoPlaneDescriptor& plane = PaneoImage::of(surface).plane(index);
-    if (d.width > plane.width || d.height > plane.height) {
+/// Whether the surface's plane `first` + `index` holds the texture's plane `index`. The size of a twiddled or tiled
+/// plane is the driver's to check.
+bool planeHolds(const PaneoSurface& surface, uint32_t first, uint32_t index, bool slicesFit,
+                const NYQTextureDescriptor& d) {
+    const PaneoPlaneDescriptor& plane = PaneoImage::of(surface).plane(first + index);
+    const ZQV::PlaneScale scale(ZQV::formatForPixelFormat(d.pixelFormat), index);
+    const uint64_t width = scale.width(d.width);
+    const uint64_t height = scale.height(d.height);
+    if (width > plane.width || height > plane.height) {
         return false;
     }
-    const uint64_t tiles = uint64_t{PaneoGetWidthInCompressedTilesOfPlane(surface, index)} *
-                           PaneoGetHeightInCompressedTilesOfPlane(surface, index);
-    const uint64_t rawTileBytes = bytesOf(uint64_t{plane.tileWidth} * plane.tileHeight, d.pixelFormat);
+    const uint64_t tiles = uint64_t{PaneoGetWidthInCompressedTilesOfPlane(surface, first + index)} *
+                           PaneoGetHeightInCompressedTilesOfPlane(surface, first + index);
+    const uint64_t rawTileBytes = bytesOf(uint64_t{plane.tileWidth} * plane.tileHeight, d.pixelFormat, index);
     switch (plane.addressFormat) {
         case PaneoAddressFormat::Twiddled:
         case PaneoAddressFormat::Tiled: return true;
         case PaneoAddressFormat::Interchange:
             return slicesFit && isPlainImage(d) && plane.bytesPerTileData <= plane.dataBytes / tiles &&
                    (plane.compressionType != PaneoCompressionType::None || plane.bytesPerTileData >= rawTileBytes);
-        default: return slicesFit && rowsHold(plane.bytesPerRow, d) && plane.bytesPerRow <= plane.dataBytes / d.height;
+        default:
+            return slicesFit && rowsHold(plane.bytesPerRow, bytesOf(width, d.pixelFormat, index), d) &&
+                   plane.bytesPerRow <= plane.dataBytes / height;
     }
 }
 
@@ -66,10 +74,8 @@ bool surfaceHolds(const PaneoSurface& surface, uint32_t plane, uint32_t slice, c
         return true;  // only bytes, which the driver lays out
     }
     const bool slicesFit = d.sliceCount() <= slices - slice;
-    NYQTextureDescriptor stencil = d;
-    stencil.pixelFormat = NYQPixelFormat::S8;
-    return planeHolds(surface, plane, slicesFit, d) &&
-           (!format.hasStencilPlane() || planeHolds(surface, plane + 1, slicesFit, stencil));
+    return planeHolds(surface, plane, 0, slicesFit, d) &&
+           (format.planeCount == 1 || planeHolds(surface, plane, 1, slicesFit, d));
 }
 
 }  // namespace
@@ -83,7 +89,7 @@ bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTexture
     const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
     return offset % ZQV::kLinearStrideUnit == 0 &&
            (isOneRow ? bytesPerRow == 0 || bytesPerRow >= descriptor.width * format.bytesPerPixel
-                     : rowsHold(bytesPerRow, descriptor));
+                     : rowsHold(bytesPerRow, bytesOf(descriptor.width, descriptor.pixelFormat), descriptor));
 }
 
 uint64_t TravikNyxelTexture::heapOffset() const {

@@ -1,0 +1,25 @@
+// The planes of video formats, of which the one for chroma can be smaller than the texture.
+#pragma once
+
+#include "hardware/texture/zqvs_texture_format.h"
+
+namespace ZQV {
+
+/// Turns pixels of a texture into elements of one of its planes.
+class PlaneScale {
+public:
+    PlaneScale(const TextureFormat& format, uint32_t plane)
+        : halvesWidth_(plane == 1 && format.isChromaSubsampled()),
+          halvesHeight_(plane == 1 && format.yuvType == eZQVTextureFormatYUVType::YUV420) {}
+
+    uint64_t column(uint64_t x) const { return x >> halvesWidth_; }
+    uint64_t row(uint64_t y) const { return y >> halvesHeight_; }
+    uint64_t width(uint64_t pixels) const { return (pixels + halvesWidth_) >> halvesWidth_; }
+    uint64_t height(uint64_t pixels) const { return (pixels + halvesHeight_) >> halvesHeight_; }
+
+private:
+    uint8_t halvesWidth_;
+    uint8_t halvesHeight_;
+};
+
+}  // namespace ZQV
