@@ -108,8 +108,10 @@ void UserIntersectionProgram::VariantSetEntry::signalPending(Device& device, con
 }
 
 void UserIntersectionProgram::VariantSetEntry::waitOrNotify(bool asynchronous, Completion completion) {
-    auto complete = [self = shared_from_this(), completion = std::move(completion)] {
-        completion(self->variantSet_.get(), self->error_, self->message_);
+    auto complete = [self = shared_from_this(), completion = std::move(completion)]() mutable {
+        // The completion may hold the device, which has to outlive the programs.
+        const std::shared_ptr<VariantSetEntry> entry = std::move(self);
+        completion(entry->variantSet_.get(), entry->error_, entry->message_);
     };
     if (asynchronous) {
         group_->notify(sys::WorkQueue::global(), std::move(complete));
