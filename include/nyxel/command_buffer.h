@@ -64,19 +64,19 @@ public:
     virtual bool retainedReferences() const = 0;
     virtual NYQCommandBufferErrorOptions errorOptions() const = 0;
 
-    /// Empty for a pass without a size, and when there is no memory.
+    /// Empty for a pass without a size, where no encoder may begin (which is reported), and when there is no memory.
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor&) = 0;
     virtual Ref<NYQParallelRenderCommandEncoder> parallelRenderCommandEncoderWithDescriptor(
         const NYQRenderPassDescriptor&) = 0;
 
-    // Compute encoders. Each is empty when there is no memory for it.
+    // Compute encoders. Each is empty where none may begin, and when there is no memory for it.
 
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoder() = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDispatchType(NYQDispatchType type,
                                                                                 uint32_t substreamCount = 0) = 0;
     virtual Ref<NYQComputeCommandEncoder> computeCommandEncoderWithDescriptor(const NYQComputePassDescriptor&) = 0;
 
-    // Blit and resource-state encoders. Each is empty when there is no memory for it.
+    // Blit and resource-state encoders, likewise.
 
     virtual Ref<NYQBlitCommandEncoder> blitCommandEncoder() = 0;
     virtual Ref<NYQBlitCommandEncoder> blitCommandEncoderWithDescriptor(const NYQBlitPassDescriptor&) = 0;
@@ -100,7 +100,7 @@ public:
 
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
-    /// Returns after the completed handlers have run.
+    /// Returns after the completed handlers have run; at once, with a report, in a handler that would never end.
     virtual void waitUntilCompleted() = 0;
     virtual NYQCommandBufferStatus status() const = 0;
     /// One for each encoder, after completion, when the error options ask for them.

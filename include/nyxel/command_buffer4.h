@@ -41,7 +41,7 @@ public:
     virtual void endCommandBuffer() = 0;
     virtual void useResidencySet(NYQResidencySet* set) = 0;
 
-    /// Empty for a pass without a size, and when there is no memory.
+    /// Empty for a pass without a size, where no encoder may begin (which is reported), and when there is no memory.
     virtual Ref<NYQ4RenderCommandEncoder> renderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                              NYQ4RenderEncoderOptions options = 0) = 0;
     virtual Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() = 0;

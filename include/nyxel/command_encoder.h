@@ -7,7 +7,7 @@ namespace nyxel {
 
 class NYQCommandEncoder : public NYQDeviceObject {
 public:
-    virtual void endEncoding() = 0;
+    virtual void endEncoding() = 0;  ///< Later calls are reported, and have no effect.
 
     // For tools and the framework.
 

@@ -1,5 +1,5 @@
-// Tables through which a shader calls the functions that were linked into its pipeline. Function indices are not
-// checked, and a table holds neither its functions nor its buffers.
+// Tables through which a shader calls the functions that were linked into its pipeline. An index that a table lacks is
+// reported, and the call then does nothing. A table holds neither its functions nor its buffers.
 #pragma once
 
 #include <nyxel/resource.h>

@@ -24,7 +24,7 @@ public:
     virtual uint64_t resourceIndex() const = 0;
     uint64_t gpuResourceID() const { return resourceIndex(); }
 
-    // The command must be of the buffer's kind, and its index below the buffer's count.
+    // Null, with a report, unless the command is of the buffer's kind and its index below the buffer's count.
     virtual Ref<NYQIndirectComputeCommand> indirectComputeCommandAtIndex(uint32_t index) = 0;
     virtual Ref<NYQIndirectRenderCommand> indirectRenderCommandAtIndex(uint32_t index) = 0;
     virtual void resetWithRange(NYQRange range) = 0;

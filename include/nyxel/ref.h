@@ -30,7 +30,7 @@ protected:
     NYQObject() = default;
     virtual ~NYQObject() = default;
 
-    /// Runs when the last reference has gone. A class whose storage is recycled overrides it.
+    /// Runs when the last reference has gone. It may bring the object back, and then runs again later.
     virtual void destroy() { delete this; }
 
 private:
