@@ -43,6 +43,9 @@ void ZQVQ7TCommandQueue_nyqnext::writeMappingCommand(KernelCommandType type, con
 
 void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
     NYQTexture* texture, NYQHeap* heap, std::span<const NYQ4UpdateSparseTextureMappingOperation> operations) {
+    if (!checkObject(texture, "texture")) {
+        return;
+    }
     const std::lock_guard guard(mappingLock_);
     ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
     const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
@@ -64,6 +67,9 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
 
 void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
     NYQTexture* source, NYQTexture* destination, std::span<const NYQ4CopySparseTextureMappingOperation> operations) {
+    if (!checkObject(source, "source") || !checkObject(destination, "destination")) {
+        return;
+    }
     const std::lock_guard guard(mappingLock_);
     ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
     const Texture& from = ZQVQ7TFamilyTexture::implOf(*source);

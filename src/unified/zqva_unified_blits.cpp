@@ -91,6 +91,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(Leg
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::copyFromTexture(NYQTexture* source, NYQTexture* destination) {
+    if (!checkObject(source, "source") || !checkObject(destination, "destination")) {
+        return;
+    }
     const Subresource from(*source, 0, 0);
     const Subresource to(*destination, 0, 0);
     const uint32_t sourceLevel = firstLevelWithin(from.extent(), to.extent());
@@ -106,6 +109,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::copyFromTexture(NYQTexture* source, NYQ
 void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice,
                                                               const NYQRegion& region, const NYQClearColor& color,
                                                               std::optional<NYQPixelFormat> pixelFormat) {
+    if (!checkObject(texture, "texture")) {
+        return;
+    }
     std::array<uint8_t, 16> bytes{};
     const NYQPixelFormat format = pixelFormat.value_or(texture->pixelFormat());
     const size_t length = NYQPackColor(format, color, bytes);
@@ -117,7 +123,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* textur
 
 void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* texture, NYQHeap* heap,
                                                                SparseMapper::Updates operations) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(texture, "texture")) {
         return;
     }
     const UserCommandScope scope(_impl->capture(), "driver-update-texture-mappings");
@@ -139,7 +145,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::updateTextureMappings(NYQTexture* textu
 
 void ZQVQ7TFamilyComputeContext_nyqnext::copyTextureMappingsFromTexture(NYQTexture* source, NYQTexture* destination,
                                                                         SparseMapper::Copies operations) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(source, "source") || !checkObject(destination, "destination")) {
         return;
     }
     const UserCommandScope scope(_impl->capture(), "driver-copy-texture-mappings");

@@ -240,6 +240,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::waitForFence(NYQFence* fence, NYQStages
 }
 
 NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
+    if (!isEncoding()) {
+        return 0;
+    }
     // The three stages lie side by side, and in the same order, in both kinds of mask.
     stagesUsed_ |= _impl->barriers.stages.work;
     return (stagesUsed_ & (kStageDispatch | kStageBlit | kStageAccelerationStructure)) * NYQStageDispatch;

@@ -173,10 +173,12 @@ const Mistake kLifeMistakes[] = {
          compute->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
          compute->fillBuffer(app.buffer.get(), {0, 4096}, 1);
          compute->copyAccelerationStructure(*app.device->newAccelerationStructureWithSize(4096), nullptr);
+         compute->stages();
          const auto render = app.commandBuffer4->renderCommandEncoderWithDescriptor(app.pass);
          app.draw(*render);
          render->endEncoding();
          render->setCullMode(NYQCullMode::Back);
+         render->setDepthStoreAction(NYQStoreAction::Store);
          render->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
          const auto learning = app.commandBuffer4->machineLearningCommandEncoder();
          learning->endEncoding();
@@ -184,7 +186,7 @@ const Mistake kLifeMistakes[] = {
          app.commit4();
      },
      {late("setArgumentTable"), late("dispatchThreadgroups"), late("A blit"), late("copyAccelerationStructure"),
-      late("setCullMode"), late("drawPrimitives"), late("waitForFence")},
+      late("stages"), late("setCullMode"), late("setDepthStoreAction"), late("drawPrimitives"), late("waitForFence")},
      1,
      1},
 

@@ -157,6 +157,7 @@ const Mistake kArgumentMistakes[] = {
          compute->endEncoding();
          const auto blit = app.commandBuffer->blitCommandEncoder();
          blit->updateFence(nullptr);
+         blit->resolveCounters(nullptr, {0, 1}, app.buffer.get(), 0);
          blit->endEncoding();
          app.commandBuffer->commit();
          const auto newer = app.commandBuffer4->computeCommandEncoder();
@@ -164,6 +165,8 @@ const Mistake kArgumentMistakes[] = {
          newer->waitForFence(nullptr, NYQStageDispatch);
          newer->executeCommandsInBuffer(nullptr, NYQRange{0, 1});
          newer->writeTimestampWithGranularity(NYQ4TimestampGranularity::Precise, nullptr, 0);
+         newer->copyFromTexture(nullptr, nullptr);
+         newer->fillTextureWithColor(nullptr, 0, 0, {}, {});
          app.dispatch(*newer);
          newer->endEncoding();
          app.commandBuffer4->writeTimestampIntoHeap(nullptr, 0);
@@ -173,9 +176,10 @@ const Mistake kArgumentMistakes[] = {
      {null("updateFence", "fence"), null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
       "executeCommandsInBuffer of 2 from index 1 has no effect: there are 2 commands",
       null("dispatchThreadgroupsWithIndirectBuffer", "buffer"), null("updateFence", "fence"),
-      null("updateFence", "fence"), null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
-      null("writeTimestampWithGranularity", "heap"), null("writeTimestampIntoHeap", "heap"),
-      null("resolveCounterHeap", "heap")},
+      null("resolveCounters", "sample buffer"), null("updateFence", "fence"), null("waitForFence", "fence"),
+      null("executeCommandsInBuffer", "command buffer"), null("writeTimestampWithGranularity", "heap"),
+      null("copyFromTexture", "source"), null("fillTextureWithColor", "texture"),
+      null("writeTimestampIntoHeap", "heap"), null("resolveCounterHeap", "heap")},
      2},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {

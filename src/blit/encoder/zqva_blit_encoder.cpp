@@ -190,7 +190,7 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                        uint64_t slice, bool resetCounters, NYQBuffer* countersBuffer,
                                                        uint64_t countersBufferOffset) {
     // With neither, the request would be taken for a map.
-    if (countersBuffer || resetCounters) {
+    if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,
                 .resetCounters = resetCounters,
@@ -243,7 +243,7 @@ void ZQVQ7TFamilyBlitContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, ui
 
 void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuffer, NYQRange range,
                                               NYQBuffer* destination, uint64_t destinationOffset) {
-    if (!isEncoding()) {
+    if (!isEncoding() || !checkObject(sampleBuffer, "sample buffer") || !checkObject(destination, "destination")) {
         return;
     }
     LegacyBlitContext& legacy = switchToLegacy();

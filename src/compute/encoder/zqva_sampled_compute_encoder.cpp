@@ -32,12 +32,18 @@ void ZQVQ7TFamilySampledComputeContext::dispatchThreads(NYQSize threadsPerGrid, 
 
 void ZQVQ7TFamilySampledComputeContext::dispatchThreadgroupsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                                                NYQSize threadsPerThreadgroup) {
+    if (!checkObject(buffer, "buffer")) {
+        return;
+    }
     sample(threadsPerThreadgroup, [&] {
         return context().dispatchThreadgroupsIndirect(IndirectArguments::in(*buffer, offset), threadsPerThreadgroup);
     });
 }
 
 void ZQVQ7TFamilySampledComputeContext::dispatchThreadsWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) {
+    if (!checkObject(buffer, "buffer")) {
+        return;
+    }
     sample({1, 1, 1}, [&] { return context().dispatchThreadsIndirect(IndirectArguments::in(*buffer, offset)); });
 }
 

@@ -127,8 +127,12 @@ public:
             }
         });
     }
-    void setDepthStoreAction(NYQStoreAction action) final { setStoreAction(kDepthAttachment, action); }
-    void setStencilStoreAction(NYQStoreAction action) final { setStoreAction(kStencilAttachment, action); }
+    void setDepthStoreAction(NYQStoreAction action) final {
+        this->whileEncoding([&] { setStoreAction(kDepthAttachment, action); });
+    }
+    void setStencilStoreAction(NYQStoreAction action) final {
+        this->whileEncoding([&] { setStoreAction(kStencilAttachment, action); });
+    }
 
     // Draws.
 

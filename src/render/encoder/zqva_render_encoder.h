@@ -71,8 +71,9 @@ public:
                                 uint64_t index) final;
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool yInvert,
                                 uint64_t index) final {
-        whileEncoding(
-            [&] { setResolveTexture(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane), yInvert); });
+        if (isEncoding() && checkIndex(index, kColorAttachmentCount, "colour attachments")) {
+            setResolveTexture(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane), yInvert);
+        }
     }
     void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool) final {
         whileEncoding(

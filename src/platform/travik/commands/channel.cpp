@@ -108,14 +108,15 @@ void TravikChannel::run(std::unique_lock<std::mutex> guard) {
         {
             const Work work = std::move(pending_[next_++]);
             guard.unlock();
+            // A signal can set off another queue's completions on this thread.
+            const Completing self{this, completing_};
+            completing_ = &self;
             if (work.completion.run) {
-                const Completing self{this, completing_};
-                completing_ = &self;
                 work.completion.run(*work.completion.target);
-                completing_ = self.outer;
             } else if (!work.operation.isWait) {
                 work.operation.event->setSignaledValue(work.operation.value);
             }
+            completing_ = self.outer;
         }
         guard.lock();
     }
