@@ -34,40 +34,39 @@ void addSmallStructure(NYQAccelerationStructureCommandEncoder& encoder, const Ap
     encoder.copyAccelerationStructure(*structure, nullptr);
 }
 
+/// In either interface, followed by work that is sound.
+void useNullPipelines(const Application& app, auto& commandBuffer) {
+    const auto compute = commandBuffer.computeCommandEncoder();
+    compute->setComputePipelineState(nullptr);
+    compute->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+    compute->dispatchThreads({32, 1, 1}, {32, 1, 1});
+    app.dispatch(*compute);
+    compute->endEncoding();
+    const auto render = commandBuffer.renderCommandEncoderWithDescriptor(app.pass);
+    render->setRenderPipelineState(nullptr);
+    render->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
+    app.draw(*render);
+    render->endEncoding();
+}
+
 const Mistake kLifeMistakes[] = {
     // Pipelines.
     {"NullPipeline",
      [](Application& app) {
-         const auto compute = app.commandBuffer->computeCommandEncoder();
-         compute->setComputePipelineState(nullptr);
-         compute->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
-         app.dispatch(*compute);
-         compute->endEncoding();
-         const auto render = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
-         render->setRenderPipelineState(nullptr);
-         render->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
-         app.draw(*render);
-         render->endEncoding();
+         useNullPipelines(app, *app.commandBuffer);
          app.commandBuffer->commit();
      },
-     {nullPipeline("setComputePipelineState"), kNoDispatch, nullPipeline("setRenderPipelineState"), kNoDraw},
+     {nullPipeline("setComputePipelineState"), kNoDispatch, kNoDispatch, nullPipeline("setRenderPipelineState"),
+      kNoDraw},
      1,
      1},
     {"NullPipelineInTheNewerInterface",
      [](Application& app) {
-         const auto compute = app.commandBuffer4->computeCommandEncoder();
-         compute->setComputePipelineState(nullptr);
-         compute->dispatchThreads({32, 1, 1}, {32, 1, 1});
-         app.dispatch(*compute);
-         compute->endEncoding();
-         const auto render = app.commandBuffer4->renderCommandEncoderWithDescriptor(app.pass);
-         render->setRenderPipelineState(nullptr);
-         render->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
-         app.draw(*render);
-         render->endEncoding();
+         useNullPipelines(app, *app.commandBuffer4);
          app.commit4();
      },
-     {nullPipeline("setComputePipelineState"), kNoDispatch, nullPipeline("setRenderPipelineState"), kNoDraw},
+     {nullPipeline("setComputePipelineState"), kNoDispatch, kNoDispatch, nullPipeline("setRenderPipelineState"),
+      kNoDraw},
      1,
      1},
     {"DrawsWithoutAPipelineForThem",
