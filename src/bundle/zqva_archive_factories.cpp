@@ -1,7 +1,7 @@
 // Archives of both interface generations, and the newer one's compilers.
 #include "bundle/zqva_device.h"
-#include "programs/factory/nyqnext/zqva_archive.h"
-#include "programs/factory/nyqnext/zqva_family_compiler.h"
+#include "programs/factory/newer/zqva_archive.h"
+#include "programs/factory/newer/zqva_family_compiler.h"
 #include "programs/factory/zqva_binary_archive.h"
 
 namespace ZQV {

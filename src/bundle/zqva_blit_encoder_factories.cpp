@@ -2,8 +2,8 @@
 #include "blit/encoder/zqva_blit_encoder.h"
 #include "blit/encoder/zqva_resource_state_encoder.h"
 #include "bundle/zqva_command_buffers.h"
+#include "newer_compute/zqva_newer_compute_encoder.h"
 #include "support/zqvs_diagnostics.h"
-#include "unified/zqva_unified_encoder.h"
 
 #include <nyxel/buffer_range.h>
 

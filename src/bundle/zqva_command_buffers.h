@@ -3,8 +3,8 @@
 #pragma once
 
 #include "submission/zqva_command_buffer.h"
-#include "submission/zqva_command_buffer_next.h"
-#include "submission/zqva_command_queue_next.h"
+#include "submission/zqva_newer_command_buffer.h"
+#include "submission/zqva_newer_command_queue.h"
 
 namespace ZQV {
 

@@ -1,8 +1,8 @@
 // The compute and machine-learning encoders of both generations of command buffer.
 #include "bundle/zqva_command_buffers.h"
 #include "compute/encoder/zqva_sampled_compute_encoder.h"
-#include "unified/zqva_machine_learning_encoder.h"
-#include "unified/zqva_unified_encoder.h"
+#include "newer_compute/zqva_machine_learning_encoder.h"
+#include "newer_compute/zqva_newer_compute_encoder.h"
 
 namespace ZQV {
 namespace {

@@ -1,5 +1,5 @@
 #include "platform/system/recorder.h"
-#include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
+#include "programs/factory/newer/zqva_descriptor_conversion.h"
 #include "programs/factory/zqva_binary_archive.h"
 #include "programs/pipelines/zqva_binary_function.h"
 #include "tests/programs/render_pipeline_fixture.h"

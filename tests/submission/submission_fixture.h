@@ -3,8 +3,8 @@
 
 #include "platform/travik/commands/command_encoder.h"
 #include "submission/zqva_command_buffer.h"
-#include "submission/zqva_command_buffer_next.h"
 #include "submission/zqva_context.h"
+#include "submission/zqva_newer_command_buffer.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/submission_decoder.h"
 

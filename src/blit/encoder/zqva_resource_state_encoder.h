@@ -5,7 +5,7 @@
 #include "blit/encoder/zqva_blit_selectors.h"
 #include "platform/travik/commands/command_encoder.h"
 #include "submission/zqva_command_buffer.h"
-#include "submission/zqva_command_buffer_next.h"
+#include "submission/zqva_newer_command_buffer.h"
 
 namespace ZQV {
 

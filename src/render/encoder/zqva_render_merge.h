@@ -2,8 +2,8 @@
 // committed together, and the parts then become as few hardware passes as they can.
 #pragma once
 
-#include "submission/zqva_command_buffer_next.h"
-#include "submission/zqva_command_queue_next.h"
+#include "submission/zqva_newer_command_buffer.h"
+#include "submission/zqva_newer_command_queue.h"
 
 namespace ZQV {
 

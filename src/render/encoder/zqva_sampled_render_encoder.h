@@ -1,8 +1,8 @@
 // The render encoders for profiling tools. They encode as the plain ones do, and report the programs of each draw.
 #pragma once
 
+#include "render/encoder/zqva_newer_render_encoder.h"
 #include "render/encoder/zqva_render_encoder.h"
-#include "render/encoder/zqva_render_encoder_next.h"
 #include "render/encoder/zqvs_sampled_render_context.h"
 
 namespace ZQV {

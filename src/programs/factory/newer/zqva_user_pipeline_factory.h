@@ -2,7 +2,7 @@
 // An asynchronous request is converted on the factory's serial queue, from copies. Every `done` is called once.
 #pragma once
 
-#include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
+#include "programs/factory/newer/zqva_descriptor_conversion.h"
 #include "programs/factory/zqva_tile_shader_factory.h"
 
 namespace ZQV {

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "platform/travik/commands/compute_encoder.h"
-#include "submission/zqva_command_buffer_next.h"
 #include "submission/zqva_context.h"
+#include "submission/zqva_newer_command_buffer.h"
 #include "support/zqvs_misuse.h"
 
 namespace ZQV {

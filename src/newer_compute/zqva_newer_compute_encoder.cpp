@@ -1,5 +1,5 @@
 // The encoder's life, its dispatches, and what orders its three kinds of work.
-#include "unified/zqva_unified_encoder.h"
+#include "newer_compute/zqva_newer_compute_encoder.h"
 
 #include "indirect/zqva_argument_table.h"
 

@@ -7,7 +7,7 @@
 #include "compute/encoder/zqva_compute_commands.h"
 #include "platform/travik/commands/compute_encoder.h"
 #include "raytracing/zqvs_gpu_builder.h"
-#include "submission/zqva_command_buffer_next.h"
+#include "submission/zqva_newer_command_buffer.h"
 
 namespace ZQV {
 
@@ -50,7 +50,7 @@ public:
     /// Makes the whole pass one timestamp, behind all that the command buffer has so far.
     void encodeCommandBufferTimestamp(const NYQ4CounterHeap& heap, uint32_t index);
 
-    // zqva_unified_blits.cpp
+    // zqva_newer_blits.cpp
     using BlitSelectors::copyFromTexture;
     void copyFromTexture(NYQTexture* source, NYQTexture* destination) final;
     void fillTextureWithColor(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region,
@@ -70,7 +70,7 @@ public:
     void internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset, uint64_t size,
                                     BufferPosition destination);
 
-    // zqva_unified_acceleration_structures.cpp
+    // zqva_newer_acceleration_structures.cpp
     void buildAccelerationStructure(NYQAccelerationStructure& structure,
                                     const NYQAccelerationStructureDescriptor& descriptor,
                                     NYQ4BufferRange scratchBuffer) final;

@@ -1,4 +1,4 @@
-#include "submission/zqva_command_buffer_next.h"
+#include "submission/zqva_newer_command_buffer.h"
 
 #include "platform/system/log.h"
 

@@ -1,8 +1,8 @@
 // The newer interface's compute encoder as far as it dispatches and orders, and the machine-learning encoder.
+#include "newer_compute/zqva_machine_learning_encoder.h"
+#include "newer_compute/zqva_newer_compute_encoder.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/compute_fixture.h"
-#include "unified/zqva_machine_learning_encoder.h"
-#include "unified/zqva_unified_encoder.h"
 
 #include <nyxel/acceleration_structure.h>
 #include <nyxel/indirect_command_buffer.h>
@@ -14,11 +14,11 @@ namespace {
 
 using testing::ElementsAre;
 using Encoder = NYQ4ComputeCommandEncoder;
-using Unified = ComputeTest;
+using NewerCompute = ComputeTest;
 
 constexpr auto kAlias = NYQ4VisibilityOptionResourceAlias;
 
-TEST_F(Unified, EachDispatchTakesTheTableAsItIsThen) {
+TEST_F(NewerCompute, EachDispatchTakesTheTableAsItIsThen) {
     NYQ4ArgumentTable* table = newArgumentTable({.maxBufferBindCount = 1});
     auto* pipeline = kernel("buffers: [0]");
     const uint64_t sizes = newBuffer()->gpuAddress();
@@ -47,7 +47,7 @@ TEST_F(Unified, EachDispatchTakesTheTableAsItIsThen) {
     EXPECT_THAT(addresses, ElementsAre(0x1000, 0, 0x2000, sizes, 0x3000, sizes + 16));
 }
 
-TEST_F(Unified, BarriersFlushAfterCompressedWritesAndCoverAliases) {
+TEST_F(NewerCompute, BarriersFlushAfterCompressedWritesAndCoverAliases) {
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 512, 512, false);
     descriptor.usage |= NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
     const uint64_t texture = keep(device->newTextureWithDescriptor(descriptor))->gpuResourceID();
@@ -73,7 +73,7 @@ TEST_F(Unified, BarriersFlushAfterCompressedWritesAndCoverAliases) {
     EXPECT_THAT(barriers, ElementsAre(0x60001560, 0x60001560, 0x600215FE, 0x600215FE));
 }
 
-TEST_F(Unified, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
+TEST_F(NewerCompute, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
     const auto commands = encode4([&](Encoder& encoder) {
         encoder.barrierAfterQueueStages(NYQStageFragment, NYQStageDispatch, kAlias);
         encoder.barrierAfterQueueStages(NYQStageVertex, NYQStageDispatch, kAlias);
@@ -91,7 +91,7 @@ TEST_F(Unified, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
     EXPECT_EQ(commands[1].head().frontFacingBarrier, after);
 }
 
-TEST_F(Unified, AnAliasBarrierHoldsThePassBackThoughItIsSplit) {
+TEST_F(NewerCompute, AnAliasBarrierHoldsThePassBackThoughItIsSplit) {
     NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 1}, nullptr));
     const auto commands = encode4([&](Encoder& encoder) {
         encoder.barrierAfterQueueStages(NYQStageFragment, NYQStageDispatch, kAlias);
@@ -103,7 +103,7 @@ TEST_F(Unified, AnAliasBarrierHoldsThePassBackThoughItIsSplit) {
     EXPECT_EQ(commands[0].head().backFacingBarrier, (StageBarrier{kStageFragment, kStageDispatch}));
 }
 
-TEST_F(Unified, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
+TEST_F(NewerCompute, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
     using enum NYQ4TimestampGranularity;
     NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 8}, nullptr));
     const auto commands = submit4([&](NYQ4CommandBuffer& newer) {
@@ -135,7 +135,7 @@ TEST_F(Unified, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
     EXPECT_EQ(outlineOf(commands[2]), kBlankOptimizer + "BLB");
 }
 
-TEST_F(Unified, ATextureBlitLeavesTheApplicationsImageBlockAlone) {
+TEST_F(NewerCompute, ATextureBlitLeavesTheApplicationsImageBlockAlone) {
     NYQTexture* texture = keep(device->newTextureWithDescriptor(
         NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false)));
     residency->addAllocation(texture);
@@ -152,7 +152,7 @@ TEST_F(Unified, ATextureBlitLeavesTheApplicationsImageBlockAlone) {
     EXPECT_EQ(std::tuple(block.widthCode, block.heightCode, block.blockBytes), std::tuple(2u, 3u, 8u));
 }
 
-TEST_F(Unified, ASampledEncoderGivesOneRecordForEachCall) {
+TEST_F(NewerCompute, ASampledEncoderGivesOneRecordForEachCall) {
     submit4([&](NYQ4CommandBuffer& newer) {
         const auto encoder = newer.sampledComputeCommandEncoder();
         encoder->setComputePipelineState(kernel());
@@ -164,7 +164,7 @@ TEST_F(Unified, ASampledEncoderGivesOneRecordForEachCall) {
     });
 }
 
-TEST_F(Unified, ASampledEncoderGivesEachOperationOfTheDriverOneRecordUnderItsLabel) {
+TEST_F(NewerCompute, ASampledEncoderGivesEachOperationOfTheDriverOneRecordUnderItsLabel) {
     NYQBuffer *from = newBuffer(), *to = newBuffer();
     const auto descriptor =
         NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, true);
@@ -213,7 +213,7 @@ TEST_F(Unified, ASampledEncoderGivesEachOperationOfTheDriverOneRecordUnderItsLab
     EXPECT_TRUE(records.back().empty());
 }
 
-TEST_F(Unified, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
+TEST_F(NewerCompute, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false);
     descriptor.textureType = NYQTextureType::Type2DMultisample;
     descriptor.sampleCount = 4;
@@ -234,7 +234,7 @@ TEST_F(Unified, AMultisampledCopyRunsBetweenTheTwoHalvesOfThePass) {
     EXPECT_EQ(commands[2].usageOf(proxy->resourceID), 1u);
 }
 
-TEST_F(Unified, ABarrierAfterTheBuildersWorkIsWrittenOnceAndOnlyForAStageThatItNames) {
+TEST_F(NewerCompute, ABarrierAfterTheBuildersWorkIsWrittenOnceAndOnlyForAStageThatItNames) {
     auto* structure = keep(device->newAccelerationStructureWithSize(4096));
     NYQBuffer* buffer = newBuffer();
     for (const int fills : {0, 2}) {
@@ -252,7 +252,7 @@ TEST_F(Unified, ABarrierAfterTheBuildersWorkIsWrittenOnceAndOnlyForAStageThatItN
     }
 }
 
-TEST_F(Unified, ABarrierThatIsNotWrittenOrdersNoBlits) {
+TEST_F(NewerCompute, ABarrierThatIsNotWrittenOrdersNoBlits) {
     auto* structure = keep(device->newAccelerationStructureWithSize(4096));
     NYQBuffer* buffer = newBuffer();
     NYQTexture* texture = keep(device->newTextureWithDescriptor(
@@ -267,7 +267,7 @@ TEST_F(Unified, ABarrierThatIsNotWrittenOrdersNoBlits) {
     EXPECT_EQ(outlineOf(command), kBlankOptimizer + "LBLBLB");
 }
 
-TEST_F(Unified, AMachineLearningCommandCarriesFencesBarriersAndEvents) {
+TEST_F(NewerCompute, AMachineLearningCommandCarriesFencesBarriersAndEvents) {
     const std::array fences{device->newFence(), device->newFence(), device->newFence()};
     const auto signal = device->newSharedEvent(), wait = device->newSharedEvent();
     const auto commands = submit4([&](NYQ4CommandBuffer& newer) {

@@ -3,7 +3,7 @@
 
 #include "platform/nyxel/compiler4.h"
 #include "platform/system/lock.h"
-#include "programs/factory/nyqnext/zqva_user_pipeline_factory.h"
+#include "programs/factory/newer/zqva_user_pipeline_factory.h"
 
 namespace ZQV {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/nyxel/compiler4.h"
-#include "programs/factory/nyqnext/zqva_user_pipeline_factory.h"
+#include "programs/factory/newer/zqva_user_pipeline_factory.h"
 
 namespace ZQV {
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"
-#include "submission/zqva_command_buffer_next.h"
+#include "submission/zqva_newer_command_buffer.h"
 
 #include <nyxel/render_encoder4.h>
 

@@ -1,8 +1,8 @@
 // The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the hardware
 // one, the pass makes way.
 #include "blit/encoder/zqvs_blit_path.h"
+#include "newer_compute/zqva_newer_compute_encoder.h"
 #include "support/zqvs_diagnostics.h"
-#include "unified/zqva_unified_encoder.h"
 
 #include <nyxel/render_pass.h>
 

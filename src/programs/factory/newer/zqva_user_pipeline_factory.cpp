@@ -1,4 +1,4 @@
-#include "programs/factory/nyqnext/zqva_user_pipeline_factory.h"
+#include "programs/factory/newer/zqva_user_pipeline_factory.h"
 
 #include "device/zqvs_device.h"
 #include "programs/pipelines/zqva_binary_function.h"

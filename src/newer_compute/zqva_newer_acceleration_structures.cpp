@@ -1,5 +1,5 @@
 // The encoder's acceleration-structure commands, all of which go to its builder.
-#include "unified/zqva_unified_encoder.h"
+#include "newer_compute/zqva_newer_compute_encoder.h"
 
 namespace ZQV {
 namespace {

@@ -1,4 +1,4 @@
-#include "submission/zqva_command_queue_next.h"
+#include "submission/zqva_newer_command_queue.h"
 
 #include "device/zqvs_device.h"
 #include "submission/zqva_command_queue.h"

@@ -1,4 +1,4 @@
-#include "unified/zqva_machine_learning_encoder.h"
+#include "newer_compute/zqva_machine_learning_encoder.h"
 
 namespace ZQV {
 namespace {

@@ -1,4 +1,4 @@
-#include "programs/factory/nyqnext/zqva_archive.h"
+#include "programs/factory/newer/zqva_archive.h"
 
 #include "device/zqvs_device.h"
 

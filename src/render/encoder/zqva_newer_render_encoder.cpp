@@ -1,4 +1,4 @@
-#include "render/encoder/zqva_render_encoder_next.h"
+#include "render/encoder/zqva_newer_render_encoder.h"
 
 namespace ZQV {
 namespace {

@@ -1,7 +1,7 @@
-#include "programs/factory/nyqnext/zqva_family_compiler.h"
+#include "programs/factory/newer/zqva_family_compiler.h"
 
 #include "device/zqvs_device.h"
-#include "programs/factory/nyqnext/zqva_archive.h"
+#include "programs/factory/newer/zqva_archive.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 
 namespace ZQV {

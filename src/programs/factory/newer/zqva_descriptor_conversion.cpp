@@ -1,4 +1,4 @@
-#include "programs/factory/nyqnext/zqva_descriptor_conversion.h"
+#include "programs/factory/newer/zqva_descriptor_conversion.h"
 
 #include "programs/factory/zqva_user_shader_factory.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
