@@ -33,7 +33,7 @@ struct SizeRatio {
     double smallCost = 0;
 };
 
-/// The classic encoder has the hardware back end, and the newer one the shader back end.
+/// The classic encoder has the legacy back end, and the newer one the shader back end.
 void measureCopies(benchmark::State& state, NYQDevice& device, auto copy) {
     static SizeRatio ratios[2];  // For each kind of copy, by back end.
     const std::clock_t start = std::clock();

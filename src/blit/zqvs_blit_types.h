@@ -111,7 +111,7 @@ struct BlitFlags {
     BlitFilter filter = BlitFilter::None;
     /// Marks the command as having a flagged blit. The shader back end also ends the blit with an alias barrier.
     bool isFlagged = false;
-    /// Marks the command as having written textures that must be flushed. Only for the hardware back end.
+    /// Marks the command as having written textures that must be flushed. Only for the legacy back end.
     bool flushesWrites = false;
 };
 

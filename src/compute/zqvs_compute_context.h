@@ -1,4 +1,4 @@
-// The engine behind every encoder that runs kernels: the compute encoders of both generations, shader blits and the
+// What stands behind every encoder that runs kernels: the compute encoders of both generations, shader blits and the
 // acceleration-structure builder. It turns bound state and dispatches into one kernel command for each pass.
 #pragma once
 

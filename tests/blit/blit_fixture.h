@@ -23,7 +23,7 @@ auto each(const DecodedBlits& blits, Member member) {
 
 class BlitTest : public TextureTest {
 protected:
-    /// The classic encoder has the hardware back end, unless the process has asked for the other.
+    /// The classic encoder has the legacy back end, unless the process has asked for the other.
     enum class Generation { Classic, Newer };
 
     template <class Encode>

@@ -18,7 +18,7 @@ struct DecodedBlit {
     Table driver() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Driver)], 0);
     }
-    /// Of a program of the hardware back end.
+    /// Of a program of the legacy back end.
     template <class Table>
     Table arguments() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Buffers)], 0);

@@ -191,7 +191,7 @@ void printLaunch(const WordPrinter& printer, const KernelCommand& command, const
     } else {
         printer.line("launch", {grid, extent("threadgroup", launch.threadsPerThreadgroup), program});
     }
-    // A hardware blit takes sizes in those registers, which could pass for addresses.
+    // A legacy blit takes sizes in those registers, which could pass for addresses.
     if (!command.record<ZQVComputeCommandRec>().isBlitPass) {
         printLoadedAddresses(printer.nested(), command, launch.stateLoadProgram);
     }

@@ -252,7 +252,7 @@ public:
     }
 
 protected:
-    /// Runs the work once the hardware back end is ready for it.
+    /// Runs the work once the legacy back end is ready for it.
     virtual void map(sys::FunctionRef<void(SparseMapper&)> work) = 0;
 
     void submit(const SparseRequest& request) {

@@ -1,4 +1,4 @@
-// Owns the one kernel command that hardware blits have open, and gives it the encoder's fences and counter samples.
+// Owns the one kernel command that legacy blits have open, and gives it the encoder's fences and counter samples.
 // Compute blits share a pass for as long as they follow one another; a blit that draws has a command to itself.
 #pragma once
 

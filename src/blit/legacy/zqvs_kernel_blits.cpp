@@ -1,4 +1,4 @@
-// The hardware blits that run as kernels.
+// The legacy blits that run as kernels.
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_compute_variant.h"

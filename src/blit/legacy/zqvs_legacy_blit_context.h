@@ -1,4 +1,4 @@
-// The hardware back end: a small program for each kind of blit, run as a kernel where that is possible, and drawn where
+// The legacy back end: a small program for each kind of blit, run as a kernel where that is possible, and drawn where
 // the destination has several samples or a filter needs the tile's memory.
 #pragma once
 
@@ -62,7 +62,7 @@ private:
     void fastClear(const FastClear& clear) override;
 };
 
-/// The read descriptor of a depth slice, as the hardware blit programs want it.
+/// The read descriptor of a depth slice, as the legacy blit programs want it.
 TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z);
 
 }  // namespace ZQV

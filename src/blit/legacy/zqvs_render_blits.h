@@ -1,4 +1,4 @@
-// The hardware blits that are drawn. Each opens a command of its own, draws once, and leaves the command for the next
+// The legacy blits that are drawn. Each opens a command of its own, draws once, and leaves the command for the next
 // one to end.
 #pragma once
 

@@ -143,14 +143,14 @@ private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;
 };
 
-/// The program that loads or clears a tile. An uber key names a generic program that serves while a special one is
-/// being compiled.
+/// The program that loads or clears a tile. An *uber* program reads from its arguments what others have compiled in. It
+/// serves any pass while the program of the pass's own key is being compiled.
 class BackgroundObjectProgramKey final : public ProgramKey {
 public:
     BackgroundObjectProgramKey() : ProgramKey(_ZQKStreamToken::BackgroundObject) {}
 
     static std::array<BackgroundObjectProgramKey, 3> enumerateUberKeys();
-    /// The generic program that can stand in for this one.
+    /// The uber program that can stand in for this one.
     BackgroundObjectProgramKey uberKey() const;
     bool isUber() const { return *this == uberKey(); }
 
@@ -174,7 +174,7 @@ public:
     EndOfTileProgramKey() : ProgramKey(_ZQKStreamToken::EndOfTile) {}
 
     static std::array<EndOfTileProgramKey, 4> enumerateUberKeys();
-    /// The generic program that can stand in for this one.
+    /// The uber program that can stand in for this one.
     EndOfTileProgramKey uberKey() const;
     bool isUber() const;
     bool allowsUber() const { return (config.options & _ZQKEndOfTileState::kNeverUberBits) == 0; }

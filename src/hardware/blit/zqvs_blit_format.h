@@ -10,7 +10,7 @@ namespace ZQV {
 /// How freely a blit may reinterpret an element: by its size, by its channels' widths, or not at all.
 enum class BlitFormatAliasType : uint8_t { Uncompressed, Lossless, Lossy };
 
-/// An element as the hardware blit programs name it.
+/// An element as the legacy blit programs name it.
 enum class _ZQKBlitTextureFormat : uint8_t {
     None,
     R8,

@@ -1,4 +1,4 @@
-// What the hardware blit programs are told: the words of their keys, and the two tables from which each gathers its
+// What the legacy blit programs are told: the words of their keys, and the two tables from which each gathers its
 // arguments. The word indices agree with the programs' rows in programs/state_load/.
 #pragma once
 

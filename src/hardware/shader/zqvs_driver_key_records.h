@@ -14,7 +14,7 @@ struct _ZQKBackgroundObjectState {
     uint64_t reservedLow : 24 = 0;
     uint64_t clearMask : 8 = 0;
     uint64_t loadMask : 8 = 0;
-    uint64_t uber : 1 = 0;  ///< The generic program, which reads formats and masks from its arguments.
+    uint64_t uber : 1 = 0;  ///< The uber program, which reads formats and masks from its arguments.
     uint64_t samplePattern : 3 = 0;
     uint64_t reservedHigh : 20 = 0;
 
@@ -23,7 +23,7 @@ struct _ZQKBackgroundObjectState {
 
 /// What the end-of-tile program stores. The compiler alone interprets the words, except for the bits named here.
 struct _ZQKEndOfTileState {
-    // Bits of `words`. The generic program keeps these two facts about the whole pass, in its first word.
+    // Bits of `words`. The uber program keeps these two facts about the whole pass, in its first word.
     static constexpr uint32_t kFormatBits = 0xFF;
     static constexpr uint32_t kUberHasTargets = 1;
     static constexpr uint32_t kMultisampled = 1u << 25;

@@ -1,5 +1,5 @@
 // The driver's own programs that encoders bind directly, by key. Each is compiled on first use and lives as long as
-// the device, except the uber variants, which go when no command buffer has used them for a while. Any thread may ask.
+// the device, except the uber programs, which go when no command buffer has used them for a while. Any thread may ask.
 // A compile that the caller waits for ends the process if it fails.
 #pragma once
 
@@ -48,7 +48,7 @@ private:
 /// A step of device creation.
 void setupDriverProgramCaches(Device& device);
 
-/// Whether passes must wait for their special programs instead of using generic ones. Fixed on first use.
+/// Whether passes must wait for programs of their own keys instead of using uber programs. Fixed on first use.
 bool areDriverUberShadersDisabled();
 
 // For an uber key, hold the family's lock (PoolDecay) and count a use.
@@ -65,11 +65,11 @@ const BackgroundObjectProgramVariant* tryFindOrCreateDriverProgramVariant(Device
 struct EndOfTileVariants {
     const EndOfTileProgramVariant* main;
     const EndOfTileProgramVariant* second;  ///< For partial renders.
-    /// A use of the uber variants has been added, which the caller's submission must hold.
+    /// A use of the uber programs has been added, which the caller's submission must hold.
     bool usesUber = false;
 };
 
-/// The key's own programs if they are ready; until then a generic one stands in. `tag` is for the trace.
+/// The key's own programs if they are ready; until then an uber program stands in. `tag` is for the trace.
 EndOfTileVariants populateEndOfTileProgramVariants(Device& device, const EndOfTileProgramKey& key,
                                                    BinaryArchives archives = {}, uint64_t tag = 0);
 const SWEndOfTileProgramVariant& findOrCreateSWEndOfTileProgramVariant(Device& device, const EndOfTileProgramKey& key,

@@ -90,7 +90,7 @@ public:
     BackgroundObjectProgramVariant(Device& device, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                                    const BackgroundObjectProgramKey& key);
 
-    /// The command's two words. A generic variant takes its pass control mask from the key of the pass.
+    /// The command's two words. An uber program takes its pass control mask from the key of the pass.
     TileProgramWords calculateBackgroundObjectBits(GpuAddress stateLoad, PassControlMaskType type,
                                                    const BackgroundObjectProgramKey& passKey) const;
 

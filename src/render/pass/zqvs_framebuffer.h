@@ -81,7 +81,7 @@ public:
     /// The program of a pass's own course, the one of its partial renders, or one that touches no colour attachment.
     enum class ProgramType { Main, Partial, Empty };
 
-    /// `submission` holds the generic programs that are used. With `reuseMainBackground`, the background table
+    /// `submission` holds the uber programs that are used. With `reuseMainBackground`, the background table
     /// describes the pass's own load actions rather than a reload.
     Framebuffer(Device& device, NYQResourceList& submission, const FramebufferDriverConfig& config, uint32_t width,
                 uint32_t height, bool reuseMainBackground = false);

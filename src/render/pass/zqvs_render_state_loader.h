@@ -177,7 +177,7 @@ private:
 
     PlacedProgram place(const ProgramView& view, ProgramPools where);
     void track(const ProgramVariant& variant, const ProgramView& view, PoolRecord<> program, ProgramVariantType type);
-    /// 0 when there is no room. The generic program is told `key`, if there is one, instead of the table's own.
+    /// 0 when there is no room. An uber program is told `key`, if there is one, instead of the table's own.
     GpuAddress emitBackgroundObjectArguments(const BackgroundObjectProgramVariant& variant,
                                              const BackgroundObjectProgramKey* key = nullptr);
     /// The program is placed when the command begins, and its arguments are filled in when it ends.
