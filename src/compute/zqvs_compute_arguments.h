@@ -1,7 +1,7 @@
 // The small records that some of a kernel's driver slots point to.
 #pragma once
 
-#include "programs/zqvs_compute_driver_table.h"
+#include "bindings/zqvs_compute_driver_table.h"
 
 namespace ZQV {
 

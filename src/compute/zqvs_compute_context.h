@@ -2,6 +2,9 @@
 // acceleration-structure builder. It turns bound state and dispatches into one kernel command for each pass.
 #pragma once
 
+#include "bindings/zqvs_configurable_argument_table.h"
+#include "bindings/zqvs_device_pool_bindings.h"
+#include "bindings/zqvs_user_argument_table.h"
 #include "compute/zqvs_coalescing_tracker.h"
 #include "compute/zqvs_compute_arguments.h"
 #include "compute/zqvs_control_flow.h"
@@ -12,9 +15,6 @@
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
-#include "programs/zqvs_configurable_argument_table.h"
-#include "programs/zqvs_device_pool_bindings.h"
-#include "programs/zqvs_user_argument_table.h"
 #include "submission/zqva_context.h"
 #include "submission/zqva_nyq_counters.h"
 

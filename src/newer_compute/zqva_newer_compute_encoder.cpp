@@ -1,7 +1,7 @@
 // The encoder's life, its dispatches, and what orders its three kinds of work.
 #include "newer_compute/zqva_newer_compute_encoder.h"
 
-#include "indirect/zqva_argument_table.h"
+#include "bindings/zqva_argument_table.h"
 
 namespace ZQV {
 namespace {

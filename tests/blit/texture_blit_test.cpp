@@ -1,8 +1,8 @@
 // Copies, fills, mipmaps and compression state of textures.
+#include "bindings/zqvs_user_argument_table.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "blit/shader/zqvs_blit_context.h"
 #include "platform/system/recorder.h"
-#include "programs/zqvs_user_argument_table.h"
 #include "submission/zqva_command_buffer.h"
 #include "tests/blit/blit_fixture.h"
 #include "tests/support/process.h"

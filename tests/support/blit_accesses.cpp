@@ -1,10 +1,10 @@
 #include "tests/support/blit_accesses.h"
 
+#include "bindings/zqvs_user_argument_table.h"
 #include "blit/operations/zqvs_blit_back_end.h"
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "platform/system/log.h"
 #include "platform/travik/device.h"
-#include "programs/zqvs_user_argument_table.h"
 
 namespace ZQV {
 namespace {

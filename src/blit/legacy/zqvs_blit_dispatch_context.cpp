@@ -1,5 +1,6 @@
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 
+#include "bindings/zqvs_driver_table_sizes.h"
 #include "device/zqvs_device.h"
 #include "hardware/zqvs_extent.h"
 #include "platform/travik/commands/sync.h"

@@ -1,4 +1,5 @@
 // Blits that are one primitive in a fast render command.
+#include "bindings/zqvs_driver_table_sizes.h"
 #include "blit/legacy/zqvs_blit_framebuffer.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "blit/legacy/zqvs_render_blits.h"

@@ -1,11 +1,12 @@
 // Blits whose vertex program runs once for each element and stores it itself. Nothing is rasterised.
+#include "bindings/zqvs_device_pool_bindings.h"
+#include "bindings/zqvs_driver_table_sizes.h"
 #include "blit/legacy/zqvs_blit_framebuffer.h"
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "blit/legacy/zqvs_render_blits.h"
 #include "hardware/commands/zqvs_vdm_words.h"
 #include "hardware/raster/zqvs_raster_token.h"
 #include "programs/driver/zqvs_driver_programs.h"
-#include "programs/zqvs_device_pool_bindings.h"
 
 namespace ZQV {
 namespace {

@@ -1,10 +1,10 @@
 // The selectors that the compute encoders of both generations hand to their context in the same way.
 #pragma once
 
+#include "bindings/zqvs_user_slots.h"
 #include "compute/zqvs_compute_context.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
-#include "programs/zqvs_user_slots.h"
 
 namespace ZQV {
 

@@ -2,39 +2,14 @@
 // tables that its encoder fills, and which bind points the driver manages for it.
 #pragma once
 
+#include "bindings/zqvs_argument_assembly.h"
 #include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_program_bindings.h"
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "programs/state_load/zqvs_state_load_encoder.h"
-#include "programs/zqvs_argument_assembly.h"
 
 namespace ZQV {
-
-/// The least sizes of the two tables that a driver program's encoder hands in, in bytes.
-struct DriverProgramTables {
-    uint32_t driverTableBytes;
-    uint32_t programTableBytes;
-};
-inline constexpr DriverProgramTables kBackgroundObjectTables{440, 808};
-inline constexpr DriverProgramTables kBlitFragmentTables{52, 128};
-inline constexpr DriverProgramTables kBlitVertexTables{44, 72};
-inline constexpr DriverProgramTables kBlitComputeTables{124, 184};
-inline constexpr DriverProgramTables kBlitFastClearVertexTables{0, 16};
-inline constexpr DriverProgramTables kPassthroughVertexTables{8, 8};
-inline constexpr DriverProgramTables kClearVisibilityTables{8, 0};
-inline constexpr DriverProgramTables kTileDispatchVertexTables{72, 0};
-inline constexpr DriverProgramTables kIntersectionTables{8, 808};
-/// An end-of-tile program has one table, which serves as both.
-inline constexpr DriverProgramTables kEndOfTileTables{2536, 2536};
-
-/// The sizes of the user stages' driver tables, in bytes.
-constexpr uint32_t kVertexDriverTableBytes = 8 * 94;
-constexpr uint32_t kObjectDriverTableBytes = 8 * 119;
-constexpr uint32_t kMeshDriverTableBytes = 8 * 85;
-constexpr uint32_t kFragmentDriverTableBytes = 8 * 243;
-constexpr uint32_t kTileDriverTableBytes = 8 * 233;
-constexpr uint32_t kComputeDriverTableBytes = 8 * 272;
 
 /// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
 enum class ConstantMapping { Direct, ExecuteIndirect };

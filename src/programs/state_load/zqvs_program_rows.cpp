@@ -2,10 +2,10 @@
 // 32-bit word of the program's driver table. A word given by number is one that no encoder writes.
 #include "programs/state_load/zqvs_program_row.h"
 
+#include "bindings/zqvs_compute_driver_table.h"
+#include "bindings/zqvs_render_driver_tables.h"
 #include "compiler/bindings/zqvs_binding_remap.h"
 #include "hardware/blit/zqvs_blit_programs.h"
-#include "programs/zqvs_compute_driver_table.h"
-#include "programs/zqvs_render_driver_tables.h"
 
 #define WORD(Table, member)                        \
     uint32_t {                                     \

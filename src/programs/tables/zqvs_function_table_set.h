@@ -1,8 +1,8 @@
 // The function tables that a pipeline has made and that still live, and how a pipeline makes and copies them.
 #pragma once
 
+#include "bindings/zqvs_render_stage.h"
 #include "platform/system/lock.h"
-#include "programs/zqvs_render_stage.h"
 
 #include <nyxel/function_handle.h>
 #include <nyxel/function_table.h>

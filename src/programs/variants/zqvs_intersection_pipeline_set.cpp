@@ -1,5 +1,6 @@
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
+#include "bindings/zqvs_driver_table_sizes.h"
 #include "device/zqvs_device.h"
 
 namespace ZQV {

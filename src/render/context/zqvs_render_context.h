@@ -3,8 +3,8 @@
 // all that it needs, splitting the pass if that fails, and then writes without further checks.
 #pragma once
 
+#include "bindings/zqvs_device_pool_bindings.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
-#include "programs/zqvs_device_pool_bindings.h"
 #include "render/context/zqvs_clip_rects.h"
 #include "render/context/zqvs_fixed_function_state.h"
 #include "render/context/zqvs_indirect_batch.h"

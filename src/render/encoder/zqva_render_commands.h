@@ -1,11 +1,11 @@
 // The selectors that the render encoders of both generations share. Each forwards to the render context.
 #pragma once
 
+#include "bindings/zqvs_user_slots.h"
 #include "device/objects/zqva_depth_stencil_state.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "platform/travik/commands/command_encoder.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
-#include "programs/zqvs_user_slots.h"
 #include "render/context/zqvs_geometry_context.h"
 
 namespace ZQV {

@@ -3,11 +3,11 @@
 // render contexts can share one; they only read it while they encode.
 #pragma once
 
+#include "bindings/zqvs_render_driver_tables.h"
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "device/profiling/zqvs_telemetry_keys.h"
 #include "hardware/raster/zqvs_depth_stencil_words.h"
 #include "memory/zqva_buffer.h"
-#include "programs/zqvs_render_driver_tables.h"
 #include "render/pass/zqvs_framebuffer_config.h"
 #include "submission/zqvs_resource_usage.h"
 #include "support/zqvs_static_vector.h"

@@ -2,10 +2,10 @@
 // hardware pass and begins another; joined contexts make one of theirs.
 #pragma once
 
+#include "bindings/zqvs_device_pool_bindings.h"
+#include "bindings/zqvs_render_stage.h"
 #include "hardware/raster/zqvs_ppp_records.h"
 #include "memory/zqvs_fence_list.h"
-#include "programs/zqvs_device_pool_bindings.h"
-#include "programs/zqvs_render_stage.h"
 #include "render/pass/zqvs_framebuffer.h"
 #include "submission/zqva_context.h"
 

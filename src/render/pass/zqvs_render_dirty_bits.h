@@ -1,8 +1,8 @@
 // What a render encoder has changed since the last draw. Setters mark; the draw emits what is marked, and clears it.
 #pragma once
 
+#include "bindings/zqvs_render_stage.h"
 #include "hardware/shader/zqvs_argument_mask.h"
-#include "programs/zqvs_render_stage.h"
 
 namespace ZQV {
 

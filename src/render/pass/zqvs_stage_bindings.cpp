@@ -1,6 +1,6 @@
 #include "render/pass/zqvs_stage_bindings.h"
 
-#include "indirect/zqva_argument_table.h"
+#include "bindings/zqva_argument_table.h"
 #include "texture/zqva_family_texture.h"
 
 #include <nyxel/acceleration_structure.h>

@@ -3,10 +3,10 @@
 // slots.
 #pragma once
 
+#include "bindings/zqvs_configurable_argument_table.h"
+#include "bindings/zqvs_render_driver_tables.h"
+#include "bindings/zqvs_user_argument_table.h"
 #include "programs/variants/zqvs_program_variant.h"
-#include "programs/zqvs_configurable_argument_table.h"
-#include "programs/zqvs_render_driver_tables.h"
-#include "programs/zqvs_user_argument_table.h"
 #include "render/pass/zqvs_render_dirty_bits.h"
 #include "submission/zqva_context.h"
 

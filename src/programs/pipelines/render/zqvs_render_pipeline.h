@@ -2,6 +2,7 @@
 // and finalises it; from then on it is only read, without a lock. It owns or shares all that it refers to.
 #pragma once
 
+#include "bindings/zqvs_render_stage.h"
 #include "hardware/commands/zqvs_render_command.h"
 #include "hardware/indirect/zqvs_indirect_pipeline_record.h"
 #include "memory/zqva_mempool.h"
@@ -10,7 +11,6 @@
 #include "programs/pipelines/zqvs_linked_stage.h"
 #include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_geometry_variants.h"
-#include "programs/zqvs_render_stage.h"
 #include "support/zqvs_static_vector.h"
 
 namespace nyxel {

@@ -1,4 +1,4 @@
-#include "programs/zqvs_device_pool_bindings.h"
+#include "bindings/zqvs_device_pool_bindings.h"
 
 #include "platform/travik/memory/storage.h"
 #include "submission/zqvs_resource_usage.h"

@@ -2,9 +2,9 @@
 // has one for each stage, and the newer interface's, which has as many slots as its owner asks for.
 #pragma once
 
+#include "bindings/zqvs_argument_assembly.h"
 #include "device/zqvs_device.h"
 #include "hardware/shader/zqvs_argument_mask.h"
-#include "programs/zqvs_argument_assembly.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {

@@ -2,9 +2,11 @@
 // but a program's gather entries name their words by number, so the offsets are fixed.
 #pragma once
 
+#include "bindings/zqvs_driver_table_sizes.h"
+#include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_driver_key_records.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/texture/zqvs_texture_words.h"
-#include "programs/state_load/zqvs_program_row.h"
 
 namespace ZQV {
 

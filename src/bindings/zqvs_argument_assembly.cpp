@@ -1,4 +1,4 @@
-#include "programs/zqvs_argument_assembly.h"
+#include "bindings/zqvs_argument_assembly.h"
 
 namespace ZQV {
 

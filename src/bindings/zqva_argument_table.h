@@ -2,7 +2,7 @@
 // finds their descriptors in the table.
 #pragma once
 
-#include "programs/zqvs_configurable_argument_table.h"
+#include "bindings/zqvs_configurable_argument_table.h"
 
 #include <nyxel/argument_table.h>
 

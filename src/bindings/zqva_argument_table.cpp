@@ -1,4 +1,4 @@
-#include "indirect/zqva_argument_table.h"
+#include "bindings/zqva_argument_table.h"
 
 #include "platform/system/fault.h"
 #include "support/zqvs_misuse.h"

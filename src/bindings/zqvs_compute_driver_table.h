@@ -2,8 +2,10 @@
 // the CPU reads it, but a program's gather entries name its words by number, so the offsets are fixed.
 #pragma once
 
+#include "bindings/zqvs_driver_table_sizes.h"
 #include "hardware/commands/zqvs_dispatch_sizes.h"
-#include "programs/state_load/zqvs_program_row.h"
+#include "hardware/shader/zqvs_buffer_slots.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 
 namespace ZQV {
 

@@ -2,9 +2,9 @@
 // refuse is reported. The driver's own indices lie behind the application's, so its bindings go past these checks.
 #pragma once
 
+#include "bindings/zqvs_user_argument_table.h"
 #include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_shader_limits.h"
-#include "programs/zqvs_user_argument_table.h"
 #include "support/zqvs_misuse.h"
 
 namespace ZQV {

@@ -2,7 +2,7 @@
 // records, sampler records and attribute strides as the application asked for. Encoders only read it.
 #pragma once
 
-#include "programs/zqvs_user_argument_table.h"
+#include "bindings/zqvs_user_argument_table.h"
 
 #include <atomic>
 #include <memory>
