@@ -15,10 +15,17 @@ struct Case {
     CompressorConfig config;
     bool isNoisy = false;   ///< Enough to make every subblock lossy.
     bool isNarrow = false;  ///< As on a processor without the wide coder's instructions.
+    ComponentType type = ComponentType::Unorm;
 };
 
-/// The photograph in a pixel class: each component is the top bits of a channel, repeated if it is wider. The
-/// samples of a pixel are pixels side by side, so a row has `kPictureSize` samples.
+/// For 0 and numbers that are not too small.
+uint32_t toHalfPrecision(float number) {
+    constexpr uint32_t kBiasDifference = 127 - 15;
+    return number == 0 ? 0 : (std::bit_cast<uint32_t>(number) >> 13) - (kBiasDifference << 10);
+}
+
+/// The photograph in a pixel class: each component is the top bits of a channel, repeated if it is wider, or its half
+/// precision number. The samples of a pixel are pixels side by side, so a row has `kPictureSize` samples.
 Pixels pictureFor(const Case& test) {
     const PixelFormatInfo& info = pixelFormatInfo(test.config.pixelClass);
     std::mt19937 random(1);
@@ -27,7 +34,9 @@ Pixels pictureFor(const Case& test) {
             const uint8_t* channels = &bench::picture()[4 * (y * kPictureSize + x * test.config.samples + s)];
             Components values{};
             for (unsigned c = 0; c < info.componentCount; ++c) {
-                values[c] = (channels[c] ^ (test.isNoisy ? random() % 32 : 0)) * 0x01010101u >> (32 - info.compBits[c]);
+                const uint32_t channel = channels[c] ^ (test.isNoisy ? random() % 32 : 0);
+                values[c] = test.type == ComponentType::Float ? toHalfPrecision(channel / 255.0f)
+                                                              : channel * 0x01010101u >> (32 - info.compBits[c]);
             }
             return values;
         });
@@ -35,8 +44,9 @@ Pixels pictureFor(const Case& test) {
 
 class StoredPicture {
 public:
-    explicit StoredPicture(const Pixels& pixels)
+    StoredPicture(const Pixels& pixels, ComponentType type)
         : codec_(*Compressor::find(pixels.config)),
+          type_(type),
           count_(pixels.extent.width / codec_.macroblockWidth() * (pixels.extent.height / codec_.macroblockHeight())),
           headers_(count_ * codec_.headerBytes()),
           slots_(count_ * codec_.slotBytes()) {}
@@ -44,14 +54,13 @@ public:
     size_t encode(const Pixels& pixels) {
         return sumOverMacroblocks(pixels, [&](size_t offset, std::span<uint8_t> headers, std::span<uint8_t> slot) {
             return codec_.compressMacroblock(&pixels.bytes[offset], pixels.stride, codec_.macroblockWidth(),
-                                             codec_.macroblockHeight(), headers, slot, ComponentType::Unorm);
+                                             codec_.macroblockHeight(), headers, slot, type_);
         });
     }
 
     size_t decode(Pixels& pixels) {
         return sumOverMacroblocks(pixels, [&](size_t offset, std::span<uint8_t> headers, std::span<uint8_t> slot) {
-            return codec_.decompressMacroblock(&pixels.bytes[offset], pixels.stride, headers, slot,
-                                               ComponentType::Unorm);
+            return codec_.decompressMacroblock(&pixels.bytes[offset], pixels.stride, headers, slot, type_);
         });
     }
 
@@ -74,6 +83,7 @@ private:
     }
 
     Compressor codec_;
+    ComponentType type_;
     size_t count_;
     Bytes headers_;
     Bytes slots_;
@@ -103,11 +113,13 @@ void measure(benchmark::State& state, const Case& test, bool encodes) {
     }
     const Pixels& pixels = *converted.second;
     Pixels decoded(test.config, pixels.extent);
-    StoredPicture stored(pixels);
+    StoredPicture stored(pixels, test.type);
     state.SetLabel(std::to_string(stored.encode(pixels)) + " bytes stored");
     stored.decode(decoded);
     if (test.config.footprint != ZQVTextureFootprint::Lossless) {
-        state.counters["psnr_db"] = peakSignalToNoise(pixels.bytes, decoded.bytes);
+        if (test.config.pixelClass == CodecClass::RGBA8) {
+            state.counters["psnr_db"] = peakSignalToNoise(pixels.bytes, decoded.bytes);
+        }
         state.counters["lossy_subblocks"] = stored.lossySubblocks();
     }
     for (auto _ : state) {
@@ -134,6 +146,12 @@ std::vector<Case> allCases() {
         {"rgba8_narrow", configOf(RGBA8), false, true},
         {"rgba8_narrow", configOf(RGBA8, Percent50), false, true},
         {"rgba16_narrow", configOf(RGBA16), false, true},
+        {"r16", configOf(R16, Percent50)},
+        {"rg16", configOf(RG16, Percent50)},
+        {"rgba16", configOf(RGBA16, Percent50)},
+        {"rgba16_float", configOf(RGBA16, Percent50), true, false, ComponentType::Float},
+        {"rgba16_float", configOf(RGBA16), false, false, ComponentType::Float},
+        {"rgb10a2", configOf(RGB10A2, Percent50)},
         {"r8_tile", {.pixelClass = R8, .order = SubblockOrder::Tile}},
     };
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {
