@@ -32,7 +32,6 @@ bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComma
         endEncoding();
         return false;
     }
-    context_ = _impl.get();
     _impl->beginComputePass();
     _impl->traceBegin();
     return true;
@@ -79,7 +78,6 @@ void ZQVQ7TFamilyComputeContext_nyqnext::destroyImpl() {
     _blit_context.reset();
     _legacy_blit_context.reset();
     _bvh_builder.reset();
-    context_ = nullptr;
     _impl.reset();
     argumentTable_.reset();
 }

@@ -12,10 +12,8 @@
 namespace ZQV {
 
 class ZQVQ7TFamilyComputeContext_nyqnext
-    : public ComputeCommandsBase<BlitSelectors<TravikNyxel4ComputeCommandEncoder>> {
+    : public ComputeCommandsBase<BlitSelectors<TravikNyxel4ComputeCommandEncoder>, Lent> {
 public:
-    ~ZQVQ7TFamilyComputeContext_nyqnext() override { destroyImpl(); }
-
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                bool captureProgramAddressTable = false);
 
@@ -139,7 +137,6 @@ private:
     DeferredOrder _bvh;
     bool hasWork_ = false;  ///< The builder's deferred work counts too.
     Ref<NYQ4ArgumentTable> argumentTable_;
-    Lent<ComputeContext> _impl;
 };
 
 /// For profiling tools: it always captures.

@@ -8,40 +8,41 @@
 
 namespace ZQV {
 
-/// `Platform` is the platform's compute encoder of one generation.
-template <class Platform>
+/// `Platform` is the platform's compute encoder of one generation, and `Owned` holds what that generation's encoders
+/// own.
+template <class Platform, template <class> class Owned>
 class ComputeCommandsBase : public Platform {
 public:
     /// From the encoder's initialisation until its pass has ended.
-    ComputeContext& context() const { return *context_; }
+    ComputeContext& context() const { return *_impl; }
 
     void setComputePipelineState(const NYQComputePipelineState* pipeline) final {
         if (this->acceptsPipeline(pipeline)) {
-            context_->retainObject(pipeline);
-            context_->setPipelineCommon(ZQVQ7TFamilyComputePipeline::implOf(*pipeline));
+            _impl->retainObject(pipeline);
+            _impl->setPipelineCommon(ZQVQ7TFamilyComputePipeline::implOf(*pipeline));
         }
     }
     void setThreadgroupMemoryLength(uint64_t length, uint32_t index) final {
         if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
-            context_->setThreadgroupMemoryLength(length, index);
+            _impl->setThreadgroupMemoryLength(length, index);
         }
     }
     void setImageblockWidth(uint32_t width, uint32_t height) final {
-        this->whileEncoding([&] { context_->setImageblockSize(width, height); });
+        this->whileEncoding([&] { _impl->setImageblockSize(width, height); });
     }
 
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
         this->whileEncoding([&] {
-            context_->firstCounterBatch = firstBatch;
-            context_->lastCounterBatch = lastBatch;
+            _impl->firstCounterBatch = firstBatch;
+            _impl->lastCounterBatch = lastBatch;
         });
     }
     bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final {
-        return context_ && context_->userDrawTokenIndex(min, max);
+        return _impl && _impl->userDrawTokenIndex(min, max);
     }
 
 protected:
-    ComputeContext* context_ = nullptr;
+    Owned<ComputeContext> _impl;  ///< Null once its pass has ended.
 };
 
 }  // namespace ZQV

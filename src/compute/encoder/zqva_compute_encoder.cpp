@@ -19,7 +19,6 @@ bool ZQVQ7TFamilyComputeContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer
         endEncoding();
         return false;
     }
-    context_ = _impl.get();
     _impl->traceBegin();
     _impl->beginComputePass();
     if (commandBuffer.reportsEncoderStatus()) {
@@ -81,11 +80,6 @@ void ZQVQ7TFamilyComputeContext::deferredEndEncoding() {
     // The end of the pass has its own share.
     _impl->device.telemetry.merge(_impl->telemetryUsage);
     destroyImpl();
-}
-
-void ZQVQ7TFamilyComputeContext::destroyImpl() {
-    context_ = nullptr;
-    _impl.reset();
 }
 
 NYQDispatchType ZQVQ7TFamilyComputeContext::dispatchType() const {

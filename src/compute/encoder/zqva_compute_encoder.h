@@ -8,7 +8,7 @@
 
 namespace ZQV {
 
-class ZQVQ7TFamilyComputeContext : public ComputeCommandsBase<TravikNyxelComputeCommandEncoder>,
+class ZQVQ7TFamilyComputeContext : public ComputeCommandsBase<TravikNyxelComputeCommandEncoder, Pooled>,
                                    public CoalescingEncoder {
 public:
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer& commandBuffer, const ComputeContextConfig& config);
@@ -230,9 +230,8 @@ public:
 
 private:
     bool checkCoalescingMemoryThreshold() const;
-    void destroyImpl();
+    void destroyImpl() { _impl.reset(); }
 
-    Pooled<ComputeContext> _impl;
     /// Under which the GPU reports this encoder's progress; 0 unless the command buffer asks for that.
     uint64_t _markerID = 0;
 };

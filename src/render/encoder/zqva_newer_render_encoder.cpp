@@ -25,35 +25,34 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     _mergeable = role.isParallelSubEncoder;
 
     ZQVQ7TFamilyCommandAllocator_nyqnext& allocator = commandBuffer.allocator();
-    _framebuffer_wrapper = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock,
-                                          commandBuffer, descriptor, commandBuffer.core().options.loadStorePatchMode());
-    if (!_framebuffer_wrapper) {
-        endEncoding();
-        return false;
+    _framebuffer = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
+                                  descriptor, commandBuffer.core().options.loadStorePatchMode());
+    if (_framebuffer) {
+        const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer, descriptor, role,
+                                         captureProgramAddressTable};
+        _impl = (_mergeable ? allocator.renderChunks : allocator.encoderBlock)
+                    .make<RenderContext>(commandBuffer.linksFor(*this), config);
     }
-    const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer_wrapper, descriptor, role,
-                                     captureProgramAddressTable};
-    _impl_wrapper = (_mergeable ? allocator.renderChunks : allocator.encoderBlock)
-                        .make<RenderContext>(commandBuffer.linksFor(*this), config);
-    context_ = _impl_wrapper.get();
-    if (!context_) {
+    if (!_impl) {
         endEncoding();
-    } else if (_mergeable) {
-        commandBuffer.keepMergeableRender(std::move(_impl_wrapper), std::move(_framebuffer_wrapper));
     }
-    return context_ != nullptr;
+    return _impl != nullptr;
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
-    if (!context_) {
+    if (!_impl) {
         return TravikCommandEncoder::endEncoding();
     }
     const Ref owner(static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer()));
-    const StageBarrier owed = context_->barriers.foldAliasBarriers();
+    const StageBarrier owed = _impl->barriers.foldAliasBarriers();
     if (!_mergeable) {
-        context_->endRenderPass();
+        _impl->endRenderPass();
     }
-    _user_draw_token_offset = context_->linkPatchCount();
+    _user_draw_token_offset = _impl->linkPatchCount();
+    if (_mergeable) {
+        _impl->detachFromEncoder();
+        owner->keepMergeableRender(std::move(_impl), std::move(_framebuffer));
+    }
     destroyImpl();
     TravikCommandEncoder::endEncoding();
 
@@ -63,26 +62,17 @@ void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {
     }
 }
 
-void ZQVQ7TFamilyRenderContext_nyqnext::destroyImpl() {
-    RenderContext* context = std::exchange(context_, nullptr);
-    if (context && static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext*>(commandBuffer())->mergeableRender() == context) {
-        context->detachFromEncoder();
-    }
-    _impl_wrapper.reset();
-    _framebuffer_wrapper.reset();
-}
-
 void ZQVQ7TFamilyRenderContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* table, NYQRenderStages stages) {
     if (!isEncoding()) {
         return;
     }
     for (const unsigned stage : SetBits(stages & kAllRenderStages)) {
-        context_->stage(static_cast<RenderStage>(stage)).setArgumentTable(table);
+        _impl->stage(static_cast<RenderStage>(stage)).setArgumentTable(table);
     }
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) {
-    invoke([&] { context_->drawPrimitives(type, DrawBuffer{indirectBuffer}); });
+    invoke([&] { _impl->drawPrimitives(type, DrawBuffer{indirectBuffer}); });
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
@@ -97,8 +87,8 @@ void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType t
                                                               uint64_t indexBuffer, uint64_t indexBufferLength,
                                                               uint64_t indirectBuffer) {
     invoke([&] {
-        context_->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength),
-                                        DrawBuffer{indirectBuffer});
+        _impl->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength),
+                                     DrawBuffer{indirectBuffer});
     });
 }
 
@@ -116,7 +106,7 @@ void ZQVQ7TFamilyRenderContext_nyqnext::writeTimestampWithGranularity(NYQ4Timest
         return;
     }
     if (index <= UINT32_MAX && index < heap.count()) {
-        context_->writeTimestamp(afterStage, ZQVTimestampEntry::in(heap, index));
+        _impl->writeTimestamp(afterStage, ZQVTimestampEntry::in(heap, index));
     }
 }
 

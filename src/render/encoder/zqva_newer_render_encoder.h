@@ -1,5 +1,5 @@
 // The newer interface's render encoder. Its pass ends with its encoding, unless it is one part of a pass that runs
-// through several command buffers: its command buffer then owns its state, and keeps that open until the commit.
+// through several command buffers: its command buffer then takes over its state, and keeps that open until the commit.
 #pragma once
 
 #include "render/encoder/zqva_render_commands.h"
@@ -9,10 +9,9 @@
 
 namespace ZQV {
 
-class ZQVQ7TFamilyRenderContext_nyqnext : public RenderCommands<TravikNyxel4CommandEncoder<NYQ4RenderCommandEncoder>> {
+class ZQVQ7TFamilyRenderContext_nyqnext
+    : public RenderCommands<TravikNyxel4CommandEncoder<NYQ4RenderCommandEncoder>, Lent> {
 public:
-    ~ZQVQ7TFamilyRenderContext_nyqnext() override { ZQVQ7TFamilyRenderContext_nyqnext::destroyImpl(); }
-
     bool initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
                                const NYQRenderPassDescriptor& descriptor, NYQ4RenderEncoderOptions options,
                                bool captureProgramAddressTable = false);
@@ -34,40 +33,34 @@ public:
     void drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer, NYQSize objectGroup, NYQSize meshGroup) final;
     using RenderCommands::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, uint64_t range) final {
-        whileEncoding([&] { context_->executeCommandsInBufferCommon(commands, {.inBuffer = DrawBuffer{range}}); });
+        whileEncoding([&] { _impl->executeCommandsInBufferCommon(commands, {.inBuffer = DrawBuffer{range}}); });
     }
 
     // Ordering.
 
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages,
                                  NYQ4VisibilityOptions options) final {
-        whileEncoding([&] { context_->barrierAfterQueueStages(afterQueueStages, beforeStages, options); });
+        whileEncoding([&] { _impl->barrierAfterQueueStages(afterQueueStages, beforeStages, options); });
     }
     void barrierAfterStages(NYQStages afterStages, NYQStages beforeQueueStages, NYQ4VisibilityOptions options) final {
         // No pass can come between the parts of another, so their own commands order the later work as far as they can.
         const NYQ4VisibilityOptions unsupported = _mergeable ? NYQ4VisibilityOptionResourceAlias : 0;
         whileEncoding(
-            [&] { context_->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported); });
+            [&] { _impl->barriers.addFrontFacingBarrier(afterStages, beforeQueueStages, options & ~unsupported); });
     }
     void barrierAfterEncoderStages(NYQStages afterStages, NYQStages beforeStages, NYQ4VisibilityOptions options) final {
-        whileEncoding([&] { context_->memoryBarrier(afterStages, beforeStages, options); });
+        whileEncoding([&] { _impl->memoryBarrier(afterStages, beforeStages, options); });
     }
     void updateFence(NYQFence* fence, NYQStages afterStages) final {
-        whileEncoding([&] { context_->updateFence(fence, afterStages); });
+        whileEncoding([&] { _impl->updateFence(fence, afterStages); });
     }
     void waitForFence(NYQFence* fence, NYQStages beforeStages) final {
-        whileEncoding([&] { context_->waitForFence(fence, beforeStages); });
+        whileEncoding([&] { _impl->waitForFence(fence, beforeStages); });
     }
     void writeTimestampWithGranularity(NYQ4TimestampGranularity, NYQRenderStages afterStage, NYQ4CounterHeap& heap,
                                        uint64_t index) final;
 
-protected:
-    /// Gives back the state blocks that are still its own. Later calls do nothing.
-    virtual void destroyImpl();
-
 private:
-    Lent<Framebuffer> _framebuffer_wrapper;
-    Lent<RenderContext> _impl_wrapper;
     bool _mergeable = false;
 };
 

@@ -12,7 +12,6 @@ bool ZQVQ7TFamilyThreadedRenderPass::initWithCommandBuffer(ZQVQ7TFamilyCommandBu
         return false;
     }
     dispatchQueue = sys::WorkQueue::serial("org.nyxel.ParallelRenderCommandEncoder");
-    _subRenderCommandEncoders.reserve(kUsualSubEncoderCount);
     _subRenderCommandEncoderObjects.reserve(kUsualSubEncoderCount);
     framebuffer_ = newFramebuffer(commandBuffer.core().blocks.framebuffers, commandBuffer, descriptor, /*patchMode=*/0);
     const bool isReady = dispatchQueue && framebuffer_;
@@ -43,7 +42,6 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::newSubEncoder(const
             return nullptr;
         }
         traceSubEncoder(*encoder);
-        _subRenderCommandEncoders.push_back(encoder->getImpl());
         _subRenderCommandEncoderObjects.push_back(encoder);
         return holdingDevice(encoder);
     });
@@ -91,7 +89,10 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
         parent.reportEncodersOf(std::span(subCommandBuffers_).subspan(head, count),
                                 _subRenderCommandEncoderObjects[head]->getDriverUniqueID(), getDriverUniqueID());
     };
-    SubEncoderChainingContext::chain(_subRenderCommandEncoders, /*endsPass=*/true, append);
+    std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
+    std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
+                           [](const auto& encoder) { return encoder->getImpl(); });
+    SubEncoderChainingContext::chain(subRenderCommandEncoders, /*endsPass=*/true, append);
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
@@ -99,7 +100,6 @@ void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
     for (const auto& encoder : _subRenderCommandEncoderObjects) {
         encoder->destroyImpl();
     }
-    _subRenderCommandEncoders.clear();
     _subRenderCommandEncoderObjects.clear();
     subCommandBuffers_.clear();
     framebuffer_.reset();

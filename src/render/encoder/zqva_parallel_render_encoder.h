@@ -44,8 +44,7 @@ private:
     Ref<sys::WorkQueue> dispatchQueue;
     Pooled<Framebuffer> framebuffer_;  ///< Shared by the sub-encoders.
     UsageWords usage_{Usage::ParallelRender};
-    // Both run parallel to the sub command buffers, and change only on the queue.
-    std::vector<RenderContext*> _subRenderCommandEncoders;
+    /// It runs parallel to the sub command buffers, and changes only on the queue.
     std::vector<Ref<ZQVQ7TFamilyRenderContext>> _subRenderCommandEncoderObjects;
     bool _separateCommits = false;
 };

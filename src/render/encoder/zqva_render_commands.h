@@ -34,50 +34,55 @@ protected:
     ~InvocationObserver() = default;
 };
 
-/// `Platform` is the platform's encoder over one of the two interfaces.
-template <class Platform>
+/// `Platform` is the platform's encoder over one of the two interfaces, and `Owned` holds what that one's encoders own.
+template <class Platform, template <class> class Owned>
 class RenderCommands : public Platform {
 public:
     /// Null once the pass has ended.
-    RenderContext* getImpl() const { return context_; }
+    RenderContext* getImpl() const { return _impl.get(); }
+    /// Gives both state blocks back. Later calls do nothing.
+    void destroyImpl() {
+        _impl.reset();
+        _framebuffer.reset();
+    }
 
     void setRenderPipelineState(NYQRenderPipelineState* pipeline) override {
         if (!this->acceptsPipeline(pipeline)) {
             return;
         }
-        if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != context_->pipeline()) {
-            context_->retainObject(pipeline);
-            context_->setRenderPipelineStateCommon(impl);
+        if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != _impl->pipeline()) {
+            _impl->retainObject(pipeline);
+            _impl->setRenderPipelineStateCommon(impl);
         }
     }
     void setColorAttachmentMap(const NYQLogicalToPhysicalColorAttachmentMap* map) final {
         this->whileEncoding(
-            [&] { context_->setColorAttachmentMap(map ? map->physicalIndices : kIdentityRenderTargetMap); });
+            [&] { _impl->setColorAttachmentMap(map ? map->physicalIndices : kIdentityRenderTargetMap); });
     }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) final {
-        this->whileEncoding([&] { context_->setVertexAmplificationCount(narrow(count), mappings); });
+        this->whileEncoding([&] { _impl->setVertexAmplificationCount(narrow(count), mappings); });
     }
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) final {
-        this->whileEncoding([&] { context_->setVertexAmplificationMode(mode, narrow(value)); });
+        this->whileEncoding([&] { _impl->setVertexAmplificationMode(mode, narrow(value)); });
     }
     void setThreadgroupMemoryLength(uint64_t, uint64_t offset, uint64_t index) final {
         if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
-            context_->setThreadgroupMemoryOffset(narrow(offset), narrow(index));
+            _impl->setThreadgroupMemoryOffset(narrow(offset), narrow(index));
         }
     }
     void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) final {
         if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
-            context_->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index));
+            _impl->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index));
         }
     }
 
     // Fixed-function state.
 
     void setViewports(std::span<const NYQViewport> viewports) final {
-        this->whileEncoding([&] { context_->setViewports(viewports); });
+        this->whileEncoding([&] { _impl->setViewports(viewports); });
     }
     void setScissorRects(std::span<const NYQScissorRect> rects) final {
-        this->whileEncoding([&] { context_->setScissorRects(rects); });
+        this->whileEncoding([&] { _impl->setScissorRects(rects); });
     }
     void setFrontFacingWinding(NYQWinding winding) final {
         this->whileEncoding([&] { state().setFrontFacingWinding(winding); });
@@ -86,35 +91,35 @@ public:
         this->whileEncoding([&] { state().setCullMode(mode); });
     }
     void setDepthClipMode(NYQDepthClipMode mode) final {
-        this->whileEncoding([&] { context_->setDepthClipMode(mode); });
+        this->whileEncoding([&] { _impl->setDepthClipMode(mode); });
     }
     void setLineWidth(float width) final {
         this->whileEncoding([&] { state().setLineWidth(width); });
     }
     void setDepthBias(float depthBias, float slopeScale, float clamp) final {
         this->whileEncoding(
-            [&] { context_->usage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp})); });
+            [&] { _impl->usage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp})); });
     }
     void setTriangleFillMode(NYQTriangleFillMode mode) final {
         this->whileEncoding([&] {
             state().setTriangleFillMode(mode);
-            context_->usage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
+            _impl->usage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
         });
     }
     void setBlendColor(float red, float green, float blue, float alpha) final {
-        this->whileEncoding([&] { context_->setBlendColor({red, green, blue, alpha}); });
+        this->whileEncoding([&] { _impl->setBlendColor({red, green, blue, alpha}); });
     }
     void setDepthStencilState(NYQDepthStencilState* depthStencil) final {
         this->whileEncoding([&] {
-            context_->setDepthStencilState(
-                depthStencil ? static_cast<ZQVQ7TFamilyDepthStencilState*>(depthStencil)->_impl : DepthStencilState());
+            _impl->setDepthStencilState(depthStencil ? static_cast<ZQVQ7TFamilyDepthStencilState*>(depthStencil)->_impl
+                                                     : DepthStencilState());
         });
     }
     void setStencilFrontReferenceValue(uint32_t front, uint32_t back) final {
         this->whileEncoding([&] { state().setStencilReferences(front, back); });
     }
     void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) final {
-        this->whileEncoding([&] { context_->setVisibilityResultMode(mode, offset); });
+        this->whileEncoding([&] { _impl->setVisibilityResultMode(mode, offset); });
     }
     void setDepthTestMinBound(float, float) final {
         sys::reportFailure("setDepthTestMinBound:maxBound: is not supported on this device");
@@ -142,7 +147,7 @@ public:
                         uint64_t baseInstance) final {
         const NYQDrawPrimitivesIndirectArguments draw{narrow(vertexCount), narrow(instanceCount), narrow(vertexStart),
                                                       narrow(baseInstance)};
-        invoke([&] { context_->drawPrimitives(type, draw); });
+        invoke([&] { _impl->drawPrimitives(type, draw); });
     }
     void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) final {
         invokeMesh(
@@ -155,44 +160,44 @@ public:
     using Platform::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) final {
         if (this->isEncoding() && checkCommands(&commands, range)) {
-            context_->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)});
+            _impl->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)});
         }
     }
 
     uint64_t tileWidth() const final {
-        return this->whileEncoding([&] { return context_->framebuffer.tileWidth; });
+        return this->whileEncoding([&] { return _impl->framebuffer.tileWidth; });
     }
     uint64_t tileHeight() const final {
-        return this->whileEncoding([&] { return context_->framebuffer.tileHeight; });
+        return this->whileEncoding([&] { return _impl->framebuffer.tileHeight; });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile) final {
-        invoke([&] { context_->dispatchThreadsPerTile(threadsPerTile); });
+        invoke([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region) final {
-        invoke([&] { context_->dispatchWarpedThreads(threadsPerTile, region, std::nullopt); });
+        invoke([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, std::nullopt); });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex) final {
-        invoke([&] { context_->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
+        invoke([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
     }
 
     // For tools.
 
     bool isMemorylessRender() const final {
-        return this->whileEncoding([&] { return context_->framebuffer.anyMemoryless(); });
+        return this->whileEncoding([&] { return _impl->framebuffer.anyMemoryless(); });
     }
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) final {
-        this->whileEncoding([&] { context_->setToolsDispatchBuffer(gpuAddress, narrow(index), stages); });
+        this->whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, narrow(index), stages); });
     }
     /// This GPU has no such mode.
     void setCommandDataCorruptModeSPI(uint64_t) final {}
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {
         this->whileEncoding([&] {
-            context_->firstCounterBatch = firstBatch;
-            context_->lastCounterBatch = lastBatch;
+            _impl->firstCounterBatch = firstBatch;
+            _impl->lastCounterBatch = lastBatch;
         });
     }
     bool commandBatchIdRangeMin(uint32_t* min, uint32_t* max) final {
-        return context_ && context_->userDrawTokenIndex(min, max);
+        return _impl && _impl->userDrawTokenIndex(min, max);
     }
     uint32_t commandBatchIdOffset() const final { return _user_draw_token_offset; }
     Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() override {
@@ -204,7 +209,7 @@ protected:
     /// Counts and indices are 32 bits wide in the hardware.
     static constexpr uint32_t narrow(uint64_t value) { return static_cast<uint32_t>(value); }
 
-    FixedFunctionState& state() const { return context_->fixedFunction; }
+    FixedFunctionState& state() const { return _impl->fixedFunction; }
 
     /// One draw or tile dispatch of the application's.
     template <class Encode>
@@ -215,14 +220,14 @@ protected:
         if (observer_) [[unlikely]] {
             return observe(encode);
         }
-        context_->drawTokens.beginUserCommand();
+        _impl->drawTokens.beginUserCommand();
         encode();
-        context_->drawTokens.endUserCommand();
+        _impl->drawTokens.endUserCommand();
     }
     template <class Encode>
     void invokeMesh(Encode encode, const char* call = __builtin_FUNCTION()) {
         if (HWGeometryPipelineContext* geometry = geometryForDraw(call)) {
-            context_->usage.set(geometry->hasObjectStage() ? Usage::ObjectDispatch : Usage::MeshDispatch);
+            _impl->usage.set(geometry->hasObjectStage() ? Usage::ObjectDispatch : Usage::MeshDispatch);
             invoke([&] { encode(*geometry); });
         }
     }
@@ -231,11 +236,11 @@ protected:
         if (!this->isEncoding(call)) {
             return nullptr;
         }
-        if (const RenderPipeline* pipeline = context_->pipeline(); !pipeline || !pipeline->mesh_variant()) {
+        if (const RenderPipeline* pipeline = _impl->pipeline(); !pipeline || !pipeline->mesh_variant()) {
             sys::reportFailure("%s without a mesh pipeline has no effect", call);
             return nullptr;
         }
-        return context_->geometryIfCreated();
+        return _impl->geometryIfCreated();
     }
 
     void encodeIndexedDraw(NYQPrimitiveType type, const IndexBuffer& indices, uint64_t indexCount,
@@ -243,10 +248,11 @@ protected:
                            const char* call = __builtin_FUNCTION()) {
         const NYQDrawIndexedPrimitivesIndirectArguments draw{narrow(indexCount), narrow(instanceCount), 0,
                                                              static_cast<int32_t>(baseVertex), narrow(baseInstance)};
-        invoke([&] { context_->drawIndexedPrimitives(type, indices, draw); }, call);
+        invoke([&] { _impl->drawIndexedPrimitives(type, indices, draw); }, call);
     }
 
-    RenderContext* context_ = nullptr;
+    Owned<Framebuffer> _framebuffer;  ///< Null in a sub-encoder of a parallel encoder, which lends it its own.
+    Owned<RenderContext> _impl;
     InvocationObserver* observer_ = nullptr;
     uint32_t _user_draw_token_offset = 0;
 
@@ -257,7 +263,7 @@ private:
         observer_->afterInvocation();
     }
     void setStoreAction(uint32_t attachment, NYQStoreAction action) {
-        setLateStoreAction(context_->framebuffer, context_->usage, attachment, action);
+        setLateStoreAction(_impl->framebuffer, _impl->usage, attachment, action);
     }
 };
 

@@ -77,7 +77,6 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
             commandBuffer.capturesProgramAddressTable()};
         _impl = core.blocks.contexts.make<RenderContext>(commandBuffer.linksFor(*this), config);
     }
-    context_ = _impl.get();
     if (!_impl) {
         endEncoding();
     }
@@ -118,17 +117,11 @@ void ZQVQ7TFamilyRenderContext::settleStoreActions(const NYQRenderPassDescriptor
     }
 }
 
-void ZQVQ7TFamilyRenderContext::destroyImpl() {
-    context_ = nullptr;
-    _impl.reset();
-    _framebuffer.reset();
-}
-
 void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
     if (!isEncoding()) {
         return;
     }
-    context_->addSplitHandler(
+    _impl->addSplitHandler(
         [this, handler = std::move(handler)](NYQRenderSplitReasons reasons) { handler(*this, reasons); });
 }
 
@@ -136,7 +129,7 @@ void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
 
 void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
     if (isEncoding() && checkSlotBytes(index, bytes.size())) {
-        context_->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
+        _impl->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
     }
 }
 
@@ -183,10 +176,10 @@ void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerSta
     for (size_t each = 0; each < samplers.size(); ++each) {
         Ref<NYQSamplerState> clamped;
         if (const NYQSamplerState* sampler = samplers[each]) {
-            clamped = context_->device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamps[each],
-                                                                                lodMaxClamps[each]);
+            clamped = _impl->device.samplers.findOrCreateSamplerWithOverride(*sampler, lodMinClamps[each],
+                                                                             lodMaxClamps[each]);
             // The application does not know this one, so it cannot keep it alive.
-            context_->storage.objectList.add(clamped.get());
+            _impl->storage.objectList.add(clamped.get());
         }
         bindings(stage).setSampler(clamped.get(), narrow(first + each));
     }
@@ -224,7 +217,7 @@ void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAcceler
 
 void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQResourceUsage usage) {
     whileEncoding([&] {
-        context_->useResources(resources, kUsageRead | kUsageFragmentRead, kernelUsageOf(usage, kAllRenderStages));
+        _impl->useResources(resources, kUsageRead | kUsageFragmentRead, kernelUsageOf(usage, kAllRenderStages));
     });
 }
 
@@ -234,7 +227,7 @@ void ZQVQ7TFamilyRenderContext::useResources(Many<NYQResource> resources, NYQRes
         return;
     }
     const ResourceUsage flags = kernelUsageOf(usage, stages);
-    context_->useResources(resources, flags, flags);
+    _impl->useResources(resources, flags, flags);
 }
 
 void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages stages) {
@@ -243,7 +236,7 @@ void ZQVQ7TFamilyRenderContext::useHeaps(Many<NYQHeap> heaps, NYQRenderStages st
     }
     for (const NYQHeap* heap : heaps) {
         if (heap) {
-            context_->declareHeap(*heap, kernelUsageOf(NYQResourceUsageRead, stages));
+            _impl->declareHeap(*heap, kernelUsageOf(NYQResourceUsageRead, stages));
         }
     }
 }
@@ -254,7 +247,7 @@ void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
     }
     for (NYQResidencySet* set : sets) {
         if (set) {
-            context_->storage.residencySets.add(set);
+            _impl->storage.residencySets.add(set);
         }
     }
 }
@@ -266,9 +259,9 @@ void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint
     if (!isEncoding() || !checkIndex(index, kColorAttachmentCount, "colour attachments")) {
         return;
     }
-    context_->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));
-    if (context_->resourceList.isFull()) {
-        context_->trySplit();
+    _impl->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));
+    if (_impl->resourceList.isFull()) {
+        _impl->trySplit();
     }
 }
 
@@ -277,12 +270,12 @@ void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, const Att
     if (!isEncoding()) {
         return;
     }
-    context_->setResolveTarget(attachment, target, flipY);
-    if (context_->resourceList.isFull()) {
-        if (!context_->canSplit()) {
+    _impl->setResolveTarget(attachment, target, flipY);
+    if (_impl->resourceList.isFull()) {
+        if (!_impl->canSplit()) {
             printNotice("Failed to satisfy render split.\n");
         }
-        context_->restartRenderPass(0);
+        _impl->restartRenderPass(0);
     }
 }
 
@@ -290,7 +283,7 @@ void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, const Att
 
 void ZQVQ7TFamilyRenderContext::drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer,
                                                uint64_t indirectBufferOffset) {
-    invoke([&] { context_->drawPrimitives(type, DrawBuffer::at(indirectBuffer, indirectBufferOffset)); });
+    invoke([&] { _impl->drawPrimitives(type, DrawBuffer::at(indirectBuffer, indirectBufferOffset)); });
 }
 
 void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
@@ -305,8 +298,8 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, NYQ
                                                       NYQBuffer& indexBuffer, uint64_t indexBufferOffset,
                                                       NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) {
     invoke([&] {
-        context_->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferOffset),
-                                        DrawBuffer::at(indirectBuffer, indirectBufferOffset));
+        _impl->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferOffset),
+                                     DrawBuffer::at(indirectBuffer, indirectBufferOffset));
     });
 }
 
@@ -327,12 +320,11 @@ void ZQVQ7TFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer
 
 void ZQVQ7TFamilyRenderContext::setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset,
                                                             uint64_t instanceStride) {
-    whileEncoding(
-        [&] { context_->tessellation().setTessellationFactorBuffer(buffer, offset, narrow(instanceStride)); });
+    whileEncoding([&] { _impl->tessellation().setTessellationFactorBuffer(buffer, offset, narrow(instanceStride)); });
 }
 
 void ZQVQ7TFamilyRenderContext::setTessellationFactorScale(float scale) {
-    whileEncoding([&] { context_->tessellation().setTessellationFactorScale(scale); });
+    whileEncoding([&] { _impl->tessellation().setTessellationFactorScale(scale); });
 }
 
 void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, uint64_t patchStart, uint64_t patchCount,
@@ -344,7 +336,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, uint6
                              controlPointIndexBufferOffset};
     const NYQDrawPatchIndirectArguments patches{narrow(patchCount), narrow(instanceCount), narrow(patchStart),
                                                 narrow(baseInstance)};
-    invoke([&] { context_->tessellation().drawPatches(source, patches); });
+    invoke([&] { _impl->tessellation().drawPatches(source, patches); });
 }
 
 void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBuffer* patchIndexBuffer,
@@ -354,7 +346,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
     const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
                              controlPointIndexBufferOffset};
     const DrawBuffer indirect{indirectBuffer.res().programAddress + indirectBufferOffset, &indirectBuffer};
-    invoke([&] { context_->tessellation().drawPatches(source, indirect); });
+    invoke([&] { _impl->tessellation().drawPatches(source, indirect); });
 }
 
 // Ordering and counters
@@ -367,7 +359,7 @@ void ZQVQ7TFamilyRenderContext::memoryBarrierWithScope(NYQBarrierScope scope, NY
     if (scope == NYQBarrierScopeRenderTargets) {
         afterStages = beforeStages = NYQRenderStageFragment;
     }
-    context_->memoryBarrier(afterStages, beforeStages);
+    _impl->memoryBarrier(afterStages, beforeStages);
 }
 
 void ZQVQ7TFamilyRenderContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) {
@@ -375,7 +367,7 @@ void ZQVQ7TFamilyRenderContext::sampleCountersInBuffer(NYQCounterSampleBuffer*, 
         return;
     }
     constexpr uint32_t kFirstSDKThatIsTold = 0x000A1000;
-    if (context_->device.switches.programSDKVersion >= kFirstSDKThatIsTold) {
+    if (_impl->device.switches.programSDKVersion >= kFirstSDKThatIsTold) {
         sys::reportFailure(
             "NYQRenderCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device");
     }

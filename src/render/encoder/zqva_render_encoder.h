@@ -7,7 +7,7 @@
 
 namespace ZQV {
 
-class ZQVQ7TFamilyRenderContext : public RenderCommands<TravikNyxelCommandEncoder<NYQRenderCommandEncoder>>,
+class ZQVQ7TFamilyRenderContext : public RenderCommands<TravikNyxelCommandEncoder<NYQRenderCommandEncoder>, Pooled>,
                                   public DeferringRenderEncoder {
 public:
     /// Encoders follow each other closely, so each leaves its memory to the next.
@@ -20,11 +20,9 @@ public:
 
     void endEncoding() override;
     void deferredEndEncoding(const NYQRenderPassDescriptor* nextPass) final;
-    /// Gives both state blocks back. Later calls do nothing.
-    virtual void destroyImpl();
 
     void insertSplit() final {
-        whileEncoding([&] { context_->splitIfPossible(NYQRenderSplitRequested); });
+        whileEncoding([&] { _impl->splitIfPossible(NYQRenderSplitRequested); });
     }
     void addSplitHandler(SplitHandler handler) final;
 
@@ -47,25 +45,25 @@ public:
         whileEncoding([&] { state().setPointSize(size); });
     }
     void setAlphaTestReferenceValue(float value) final {
-        whileEncoding([&] { context_->setAlphaTestReferenceValue(value); });
+        whileEncoding([&] { _impl->setAlphaTestReferenceValue(value); });
     }
     void setViewportTransformEnabled(bool enabled) final {
         whileEncoding([&] { state().setViewportTransformEnabled(enabled); });
     }
     void setProvokingVertexMode(NYQProvokingVertexMode mode) final {
-        whileEncoding([&] { context_->setProvokingVertexMode(mode); });
+        whileEncoding([&] { _impl->setProvokingVertexMode(mode); });
     }
     void setPrimitiveRestartEnabled(bool enabled, uint32_t index) final {
         whileEncoding([&] {
-            context_->primitiveRestartEnabled = enabled;
-            context_->primitiveRestartIndex = index;
+            _impl->primitiveRestartEnabled = enabled;
+            _impl->primitiveRestartIndex = index;
         });
     }
     void setDepthCleared() final {
-        whileEncoding([&] { context_->setCleared(kDepthAttachment); });
+        whileEncoding([&] { _impl->setCleared(kDepthAttachment); });
     }
     void setStencilCleared() final {
-        whileEncoding([&] { context_->setCleared(kStencilAttachment); });
+        whileEncoding([&] { _impl->setCleared(kStencilAttachment); });
     }
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                 uint64_t index) final;
@@ -104,7 +102,7 @@ public:
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& rangeBuffer, uint64_t offset) final {
         whileEncoding([&] {
             const DrawBuffer range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
-            context_->executeCommandsInBufferCommon(commands, {.inBuffer = range});
+            _impl->executeCommandsInBufferCommon(commands, {.inBuffer = range});
         });
     }
 
@@ -121,44 +119,44 @@ public:
     // Ordering and counters.
 
     void textureBarrier() final {
-        whileEncoding([&] { context_->memoryBarrier(NYQRenderStageFragment, NYQRenderStageVertex); });
+        whileEncoding([&] { _impl->memoryBarrier(NYQRenderStageFragment, NYQRenderStageVertex); });
     }
     void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages, NYQRenderStages beforeStages) final;
     void memoryBarrierWithResources(Many<NYQResource>, NYQRenderStages afterStages,
                                     NYQRenderStages beforeStages) final {
-        whileEncoding([&] { context_->memoryBarrier(afterStages, beforeStages); });
+        whileEncoding([&] { _impl->memoryBarrier(afterStages, beforeStages); });
     }
     void barrierAfterQueueStages(NYQStages afterQueueStages, NYQStages beforeStages) final {
         whileEncoding(
-            [&] { context_->barrierAfterQueueStages(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice); });
+            [&] { _impl->barrierAfterQueueStages(afterQueueStages, beforeStages, NYQ4VisibilityOptionDevice); });
     }
     void updateFence(NYQFence* fence, NYQRenderStages afterStages) final {
-        whileEncoding([&] { context_->updateFence(fence, afterStages); });
+        whileEncoding([&] { _impl->updateFence(fence, afterStages); });
     }
     void waitForFence(NYQFence* fence, NYQRenderStages beforeStages) final {
-        whileEncoding([&] { context_->waitForFence(fence, beforeStages); });
+        whileEncoding([&] { _impl->waitForFence(fence, beforeStages); });
     }
     void sampleCountersInBuffer(NYQCounterSampleBuffer*, uint64_t, bool) final;
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer* buffer, uint32_t vertexStart, uint32_t vertexEnd,
                                                uint32_t fragmentStart, uint32_t fragmentEnd) final {
         return whileEncoding([&] {
             return buffer &&
-                   context_->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
+                   _impl->setCounterSampleLocation(*buffer, {vertexStart, vertexEnd, fragmentStart, fragmentEnd});
         });
     }
     bool setNYQCounterSampleLocationWithBuffer(NYQCounterSampleBuffer*, uint32_t, uint32_t, uint32_t) final;
 
     // These two take no draw tokens.
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQTileCondition) final {
-        whileEncoding([&] { context_->dispatchThreadsPerTile(threadsPerTile); });
+        whileEncoding([&] { _impl->dispatchThreadsPerTile(threadsPerTile); });
     }
     void dispatchThreadsPerTile(NYQSize threadsPerTile, NYQRegion region, uint32_t renderTargetArrayIndex,
                                 NYQTileCondition) final {
-        whileEncoding([&] { context_->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
+        whileEncoding([&] { _impl->dispatchWarpedThreads(threadsPerTile, region, renderTargetArrayIndex); });
     }
 
 private:
-    StageBindings& bindings(Stage stage) const { return context_->stage(static_cast<RenderStage>(stage)); }
+    StageBindings& bindings(Stage stage) const { return _impl->stage(static_cast<RenderStage>(stage)); }
 
     void setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) final;
     void setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride, uint64_t index) final;
@@ -174,9 +172,6 @@ private:
 
     void settleStoreActions(const NYQRenderPassDescriptor* nextPass);
     void setResolveTexture(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
-
-    Pooled<Framebuffer> _framebuffer;  ///< Null in a sub-encoder.
-    Pooled<RenderContext> _impl;
 };
 
 }  // namespace ZQV

@@ -25,9 +25,9 @@ public:
 
 protected:
     void beginSampling(ProgramInfoRing ring, bool clonesIntersectionTables) {
-        _sampled_impl = std::make_shared<SampledRenderContext>(*this->context_, ring, clonesIntersectionTables);
+        _sampled_impl = std::make_shared<SampledRenderContext>(*this->_impl, ring, clonesIntersectionTables);
         this->observer_ = _sampled_impl.get();
-        this->context_->setEndHandler([sampling = _sampled_impl] { sampling->finish(); });
+        this->_impl->setEndHandler([sampling = _sampled_impl] { sampling->finish(); });
     }
 
 private:
