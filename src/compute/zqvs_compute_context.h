@@ -2,6 +2,7 @@
 // acceleration-structure builder. It turns bound state and dispatches into one kernel command for each pass.
 #pragma once
 
+#include "bindings/zqvs_command_encoding.h"
 #include "bindings/zqvs_configurable_argument_table.h"
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "bindings/zqvs_user_argument_table.h"
@@ -24,11 +25,6 @@ namespace ZQV {
 
 class ZQVQ7TFamilyIndirectCommandBuffer;
 struct EmulationTable;
-
-enum class CommandEncoding : bool {
-    Classic,  ///< Objects are bound to slots, and the context lists them.
-    Next,     ///< Addresses are read from an argument table, and the application keeps them resident.
-};
 
 enum class eZQVBarrierVisibility : uint32_t { Device, ResourceAlias };
 

@@ -18,7 +18,7 @@ uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility, Pool s
     if (stream != Pool::ComputeStream) {
         return nullptr;
     }
-    const bool alias = encoding_ == CommandEncoding::Next && visibility == eZQVBarrierVisibility::ResourceAlias;
+    const bool alias = encoding_ == CommandEncoding::Newer && visibility == eZQVBarrierVisibility::ResourceAlias;
     uint32_t* word = reserveStream(sizeof *word).take<uint32_t>().cpu;
     *word = CDM::BarrierWord::make(flushBeforeNextBarrier_, alias);
     endRunOfDispatches();

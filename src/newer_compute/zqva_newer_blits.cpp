@@ -44,7 +44,7 @@ uint32_t firstLevelWithin(NYQSize larger, NYQSize other) {
 BlitContext& ZQVQ7TFamilyComputeContext_nyqnext::createBlitContextIfNeeded() {
     if (!_blit_context) [[unlikely]] {
         auto& owner = static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*commandBuffer());
-        _blit_context = owner.allocator().auxiliaryBlock.make<BlitContext>(*_impl, CommandEncoding::Next);
+        _blit_context = owner.allocator().auxiliaryBlock.make<BlitContext>(*_impl, CommandEncoding::Newer);
         ZQV_VERIFY(_blit_context);
     }
     return *_blit_context;
@@ -65,7 +65,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork wo
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
     // Kernels see textures as plain numbers, of which no filter can take the average.
     if (call.operation != BlitOperation::GenerateMipmaps &&
-        !BlitUtil::requireLegacyBlit(CommandEncoding::Next, call.texture, call.otherTexture)) [[likely]] {
+        !BlitUtil::requireLegacyBlit(CommandEncoding::Newer, call.texture, call.otherTexture)) [[likely]] {
         return work(createBlitContextIfNeeded());
     }
     runLegacyBlit(work);

@@ -23,7 +23,7 @@ bool ZQVQ7TFamilyComputeContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComma
         return false;
     }
     commandBuffer.impl().computeEncoderCreated = true;
-    const ComputeContextConfig config{.encoding = CommandEncoding::Next,
+    const ComputeContextConfig config{.encoding = CommandEncoding::Newer,
                                       .dispatchType = NYQDispatchType::Concurrent,
                                       .captureProgramAddressTable = captureProgramAddressTable};
     _impl = commandBuffer.allocator().encoderBlock.make<ComputeContext>(

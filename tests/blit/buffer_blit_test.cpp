@@ -201,7 +201,7 @@ TEST(BlitPath, IsChosenOnceByThreeSwitches) {
             EXPECT_EQ(BlitUtil::requireLegacyBlit(CommandEncoding::Classic), isLegacy);
             bundleSays(isLegacy)();
             EXPECT_EQ(BlitUtil::requireLegacyBlit(CommandEncoding::Classic), isLegacy);
-            EXPECT_FALSE(BlitUtil::requireLegacyBlit(CommandEncoding::Next));
+            EXPECT_FALSE(BlitUtil::requireLegacyBlit(CommandEncoding::Newer));
         });
     }
 }

@@ -18,8 +18,8 @@ RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderCon
     : context_(context),
       pass_(pass),
       loader_(loader),
-      patchUpPipeline_(getVDMPatchUpVariant(context.device, context.generation == InterfaceGeneration::Next)),
-      rangePipeline_(getRangeExecutionVariant(context.device, context.generation == InterfaceGeneration::Next)) {}
+      patchUpPipeline_(getVDMPatchUpVariant(context.device, context.encoding == CommandEncoding::Newer)),
+      rangePipeline_(getRangeExecutionVariant(context.device, context.encoding == CommandEncoding::Newer)) {}
 
 // Reserving
 

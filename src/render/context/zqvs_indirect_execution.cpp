@@ -166,7 +166,7 @@ void IndirectRenderExecution::listCommands() {
         for (const uint32_t index : {kBufferViewMappings, kBufferPipelineMetadata, kBufferEmulationTable}) {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }
-        if (inheritsBuffers() && context_.generation == InterfaceGeneration::Classic) {
+        if (inheritsBuffers() && context_.encoding == CommandEncoding::Classic) {
             listInheritedBuffers(bindingsOf(which));
         }
     }

@@ -11,7 +11,7 @@ namespace ZQV {
 
 RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfig& config)
     : ContextCommon(links, renderDataBufferConfigs(links.device.coreConfig)),
-      generation(config.generation),
+      encoding(config.encoding),
       framebuffer(config.framebuffer),
       role(config.role),
       devicePools(device),
@@ -24,7 +24,7 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
                                                  : std::nullopt),
       loader_(framebuffer, pools, resourceList, tracker()),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
-    if (generation == InterfaceGeneration::Classic) {
+    if (encoding == CommandEncoding::Classic) {
         counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);
         if (!role.passLoads()) {
             counterSampling_.forgetStart();
@@ -43,7 +43,7 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
     drawTokens.running = 1;
     beginRenderPass();
     // Sub-encoders of a parallel encoder share the first one's framebuffer.
-    const bool ownsFramebufferData = generation == InterfaceGeneration::Next || role.passLoads();
+    const bool ownsFramebufferData = encoding == CommandEncoding::Newer || role.passLoads();
     if (ownsFramebufferData && !framebuffer.allocateDatabufferResources(pools)) {
         dropCommandWithoutRoom();
     }

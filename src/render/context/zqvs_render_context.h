@@ -41,7 +41,7 @@ struct PassRole {
 };
 
 struct RenderContextConfig {
-    InterfaceGeneration generation;
+    CommandEncoding encoding;
     Framebuffer& framebuffer;  ///< It must outlive the context.
     const NYQRenderPassDescriptor& descriptor;
     PassRole role{};
@@ -188,7 +188,7 @@ public:
     /// The draws that the GPU jumps over.
     uint32_t linkPatchCount() const { return linkPatchCount_; }
 
-    const InterfaceGeneration generation;
+    const CommandEncoding encoding;
     Framebuffer& framebuffer;
     PassRole role;
     RenderDirtyBits dirty;
@@ -233,7 +233,7 @@ private:
     bool listDriverResource(const NYQResource* resource) {
         return !resource || addToKernelList(resource->res().info, kUsageDriver) != kTravikResourceListFull;
     }
-    bool skipsRender() const { return generation == InterfaceGeneration::Classic && skipRender(); }
+    bool skipsRender() const { return encoding == CommandEncoding::Classic && skipRender(); }
     /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.
     template <class T = uint8_t>
     PoolRecord<T> allocateBetweenDraws(Pool pool, size_t size = sizeof(T), size_t alignment = alignof(T)) {
@@ -472,9 +472,9 @@ private:
     VertexDriverArgumentTable vertexTable_;
     FragmentDriverArgumentTable fragmentTable_;
     TileDriverArgumentTable tileTable_;
-    StageBindings vertex_{*this, dirty, RenderStage::Vertex, generation, vertexTable_};
-    StageBindings fragment_{*this, dirty, RenderStage::Fragment, generation, fragmentTable_};
-    StageBindings tile_{*this, dirty, RenderStage::Tile, generation, tileTable_};
+    StageBindings vertex_{*this, dirty, RenderStage::Vertex, encoding, vertexTable_};
+    StageBindings fragment_{*this, dirty, RenderStage::Fragment, encoding, fragmentTable_};
+    StageBindings tile_{*this, dirty, RenderStage::Tile, encoding, tileTable_};
 };
 
 /// A store action that an encoder is given while the pass is open.

@@ -159,7 +159,7 @@ void RenderContext::bindPassArguments(RenderStage which) {
 }
 
 void RenderContext::listPassResources() {
-    if (generation == InterfaceGeneration::Classic || pipeline_) {
+    if (encoding == CommandEncoding::Classic || pipeline_) {
         devicePools.listIndirectHeaps(storage);
     }
     framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);

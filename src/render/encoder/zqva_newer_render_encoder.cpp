@@ -28,7 +28,7 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     _framebuffer = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
                                   descriptor, commandBuffer.core().options.loadStorePatchMode());
     if (_framebuffer) {
-        const RenderContextConfig config{InterfaceGeneration::Next, *_framebuffer, descriptor, role,
+        const RenderContextConfig config{CommandEncoding::Newer, *_framebuffer, descriptor, role,
                                          captureProgramAddressTable};
         _impl = (_mergeable ? allocator.renderChunks : allocator.encoderBlock)
                     .make<RenderContext>(commandBuffer.linksFor(*this), config);

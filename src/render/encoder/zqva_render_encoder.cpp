@@ -70,7 +70,7 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
     if (framebuffer) {
         const bool isSubEncoder = commandBuffer.ownedByParallelEncoder();
         const RenderContextConfig config{
-            InterfaceGeneration::Classic,
+            CommandEncoding::Classic,
             *framebuffer,
             descriptor,
             {.isParallelSubEncoder = isSubEncoder, .isFirstSubEncoder = isSubEncoder && subEncoderIndex == 0},

@@ -54,7 +54,7 @@ uint64_t unlessTile(RenderStage stage, uint64_t bits) {
 }  // namespace
 
 StageBindings::StageBindings(ContextCommon& context, RenderDirtyBits& dirty, RenderStage stage,
-                             InterfaceGeneration generation, void* driverTable, DriverBufferTable& driverBuffers)
+                             CommandEncoding encoding, void* driverTable, DriverBufferTable& driverBuffers)
     : context_(context),
       marks_(dirty[stage]),
       renderStateBits_(dirty.renderStateBits),
@@ -67,7 +67,7 @@ StageBindings::StageBindings(ContextCommon& context, RenderDirtyBits& dirty, Ren
       textureType_(kBindingTypes[stage].second),
       driverTable_(driverTable),
       driverBuffers_(driverBuffers) {
-    if (generation == InterfaceGeneration::Classic) {
+    if (encoding == CommandEncoding::Classic) {
         classic_.emplace(context.device);
         locateSections();
     }

@@ -3,6 +3,7 @@
 // slots.
 #pragma once
 
+#include "bindings/zqvs_command_encoding.h"
 #include "bindings/zqvs_configurable_argument_table.h"
 #include "bindings/zqvs_render_driver_tables.h"
 #include "bindings/zqvs_user_argument_table.h"
@@ -15,19 +16,15 @@
 
 namespace ZQV {
 
-/// In the classic interface the encoder holds the application's bindings and makes them resident. In the newer one
-/// argument tables hold them, and residency is the application's business.
-enum class InterfaceGeneration : bool { Classic, Next };
-
 /// Whether an index that a program uses, and at which nothing is bound, lists the null resource.
 enum class NullResources : bool { Skip, Bind };
 
 class StageBindings {
 public:
     template <class DriverTable>
-    StageBindings(ContextCommon& context, RenderDirtyBits& dirty, RenderStage stage, InterfaceGeneration generation,
+    StageBindings(ContextCommon& context, RenderDirtyBits& dirty, RenderStage stage, CommandEncoding encoding,
                   DriverTable& driverTable)
-        : StageBindings(context, dirty, stage, generation, &driverTable, driverTable.head.buffers) {}
+        : StageBindings(context, dirty, stage, encoding, &driverTable, driverTable.head.buffers) {}
     StageBindings(const StageBindings&) = delete;
 
     // The application's bindings. Null unbinds. Without the classic table, only the driver's indices can be set.
@@ -131,7 +128,7 @@ private:
         ArgumentMask buffers, writtenBuffers, textures, writtenTextures;
     };
 
-    StageBindings(ContextCommon& context, RenderDirtyBits& dirty, RenderStage stage, InterfaceGeneration generation,
+    StageBindings(ContextCommon& context, RenderDirtyBits& dirty, RenderStage stage, CommandEncoding encoding,
                   void* driverTable, DriverBufferTable& driverBuffers);
 
     void setEntry(uint32_t index, GpuAddress gpu, const void* cpu) {
