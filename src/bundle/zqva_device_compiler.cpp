@@ -4,7 +4,7 @@
 #include "compiler/zqva_compiler_target.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/driver/zqvs_emulation_table.h"
-#include "programs/factory/zqva_tile_shader_factory.h"
+#include "programs/factory/render/zqva_tile_shader_factory.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {

@@ -1,6 +1,6 @@
 // Render, mesh and tile pipelines.
 #include "bundle/zqva_pipeline_delivery.h"
-#include "programs/factory/zqva_tile_shader_factory.h"
+#include "programs/factory/render/zqva_tile_shader_factory.h"
 
 namespace ZQV {
 namespace {

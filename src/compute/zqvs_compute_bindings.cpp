@@ -2,7 +2,7 @@
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_emulation_table.h"
-#include "programs/tables/zqva_intersection_function_table.h"
+#include "programs/function_tables/zqva_intersection_function_table.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {

@@ -3,7 +3,7 @@
 #include "compute/zqvs_threadgroup_size.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_emulation_table.h"
-#include "programs/tables/zqvs_function_table_set.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
 
 namespace ZQV {
 namespace {

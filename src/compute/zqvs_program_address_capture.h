@@ -1,7 +1,7 @@
 // Collects, for a profiling tool, the programs of everything that a compute pass runs, grouped by the call that ran it.
 #pragma once
 
-#include "programs/zqvs_programs_tracker.h"
+#include "programs/profiling/zqvs_programs_tracker.h"
 
 #include <nyxel/program_address_table.h>
 

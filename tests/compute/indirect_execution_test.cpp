@@ -5,8 +5,8 @@
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_emulation_table.h"
+#include "programs/function_tables/zqva_intersection_function_table.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
-#include "programs/tables/zqva_intersection_function_table.h"
 #include "tests/support/compute_fixture.h"
 
 #include <nyxel/indirect_command.h>

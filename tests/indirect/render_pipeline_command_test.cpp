@@ -1,6 +1,6 @@
 #include "hardware/indirect/zqvs_indirect_render_state.h"
 #include "hardware/isa/zqvs_flow_instructions.h"
-#include "programs/tables/zqva_visible_function_table.h"
+#include "programs/function_tables/zqva_visible_function_table.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/programs/render_pipeline_fixture.h"
 

@@ -2,7 +2,7 @@
 // encoders.
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
-#include "programs/tables/zqva_intersection_function_table.h"
+#include "programs/function_tables/zqva_intersection_function_table.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
 #include "tests/render/render_fixture.h"
 

@@ -1,8 +1,8 @@
 // What a draw takes from its pipeline besides the stages' programs.
 
 #include "platform/system/recorder.h"
+#include "programs/function_tables/zqva_intersection_function_table.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
-#include "programs/tables/zqva_intersection_function_table.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "render/context/zqvs_geometry_context.h"
 #include "render/encoder/zqva_render_encoder.h"

@@ -1,8 +1,8 @@
 // The legacy blits that run as kernels.
 #include "blit/legacy/zqvs_legacy_blit_context.h"
 #include "programs/driver/zqvs_driver_programs.h"
+#include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 #include "programs/variants/zqvs_compute_variant.h"
-#include "programs/zqvs_framebuffer_compiler_config.h"
 
 namespace ZQV {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "compute/encoder/zqva_compute_encoder.h"
-#include "programs/zqvs_program_info_ring.h"
+#include "programs/profiling/zqvs_program_info_ring.h"
 
 namespace ZQV {
 

@@ -16,4 +16,14 @@ constexpr uint32_t kThreadgroupOffsetFlag = 0x80000000;
 /// Launches and stage words hold the address of a state-load program in these units.
 constexpr size_t kStateLoadAlignment = 64;
 
+/// How much stack a thread of an application's program may have.
+constexpr uint32_t maxStackBytes(bool allowsLargeStack) {
+    constexpr uint32_t kMaxStackBytes = 261'732;
+    return allowsLargeStack ? 16 * kMaxStackBytes : kMaxStackBytes;
+}
+
+constexpr bool exceedsStackLimit(uint64_t stackBytes, bool allowsLargeStack) {
+    return stackBytes > maxStackBytes(allowsLargeStack);
+}
+
 }  // namespace ZQV

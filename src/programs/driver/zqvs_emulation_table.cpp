@@ -1,8 +1,8 @@
 #include "programs/driver/zqvs_emulation_table.h"
 
 #include "compiler/keys/zqvs_driver_keys.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
-#include "programs/zqvs_stack_limit.h"
 
 namespace ZQV {
 namespace {

@@ -1,7 +1,7 @@
 #include "programs/factory/zqva_binary_archive.h"
 
 #include "device/zqvs_device.h"
-#include "programs/factory/zqva_tile_shader_factory.h"
+#include "programs/factory/render/zqva_tile_shader_factory.h"
 
 namespace ZQV {
 namespace {

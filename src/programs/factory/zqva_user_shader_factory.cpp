@@ -1,10 +1,10 @@
 #include "programs/factory/zqva_user_shader_factory.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "platform/nyxel/compile_statistics.h"
 #include "platform/nyxel/library.h"
 #include "platform/travik/trace.h"
-#include "programs/zqvs_stack_limit.h"
 
 #include <algorithm>
 

@@ -4,8 +4,8 @@
 
 #include "platform/compiler_service/backend.h"
 #include "platform/system/work_queue.h"
+#include "programs/factory/zqvs_reflection_cache.h"
 #include "programs/variants/zqvs_linked_variant.h"
-#include "programs/zqvs_reflection_cache.h"
 
 #include <unordered_map>
 

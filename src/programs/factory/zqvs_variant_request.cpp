@@ -6,9 +6,9 @@
 #include "device/zqvs_device.h"
 #include "platform/nyxel/binary_archive.h"
 #include "programs/factory/zqva_user_shader_factory.h"
+#include "programs/factory/zqvs_argument_buffer_layouts.h"
 #include "programs/factory/zqvs_compile_statistics.h"
 #include "programs/variants/zqvs_user_intersection_program.h"
-#include "programs/zqvs_argument_buffer_layouts.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {

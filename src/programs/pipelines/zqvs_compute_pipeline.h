@@ -2,8 +2,8 @@
 #pragma once
 
 #include "memory/zqva_mempool.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
-#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_compute_variant.h"
 
 namespace nyxel {

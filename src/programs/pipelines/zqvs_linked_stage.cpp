@@ -1,8 +1,8 @@
 #include "programs/pipelines/zqvs_linked_stage.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "programs/variants/zqvs_user_intersection_program.h"
-#include "programs/zqvs_stack_limit.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV {

@@ -6,8 +6,8 @@
 #include "compiler/linker/zqvs_dynamic_library.h"
 #include "hardware/shader/zqvs_spill_info.h"
 #include "memory/zqva_residency_set.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
 #include "programs/pipelines/zqva_function_handle.h"
-#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_linked_variant.h"
 
 #include <nyxel/pipeline_binaries.h>

@@ -10,29 +10,10 @@
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "hardware/isa/zqvs_profile_control.h"
 #include "hardware/isa/zqvs_state_instructions.h"
+#include "programs/arguments/zqvs_program_row.h"
 #include "programs/state_load/zqvs_state_load_register.h"
 
 namespace ZQV {
-
-enum class ProgramVariantType : uint32_t {
-    Vertex = 0,
-    Fragment = 1,
-    TileDispatchVertex = 2,
-    Object = 4,
-    Mesh = 6,
-    Compute = 8,
-    Background = 9,
-    EndOfTile = 10,
-    Intersection = 12,
-    BlitVertex = 13,
-    BlitFragment = 14,
-    BlitCompute = 15,
-    BlitFastClearVertex = 16,
-    ClearVisibilityVertex = 17,
-    PassthroughVertex = 18,
-    DummyFeedbackFragment = 19,
-    DeferredAttributes = 20,  ///< Only loads: no load-shader step and no ending.
-};
 
 /// What a draw or dispatch changes in a load-shader slot that begins with a SPECLM. Empty, it changes nothing.
 struct LdShdrTransform {

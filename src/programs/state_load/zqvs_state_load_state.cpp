@@ -2,7 +2,8 @@
 
 #include "device/zqvs_device.h"
 #include "hardware/zqvs_reply_metadata.h"
-#include "programs/state_load/zqvs_binding_layout.h"
+#include "programs/arguments/zqvs_argument_groups.h"
+#include "programs/arguments/zqvs_binding_layout.h"
 #include "programs/state_load/zqvs_state_load_builder.h"
 
 namespace ZQV {
@@ -144,7 +145,7 @@ bool ProgramVariantESLState::setupExecuteIndirectESL(const ZQKDeserializedReply&
     }
 
     const std::vector<uint32_t> offsets = driverOffsetsOf(row_, program, sampleCount);
-    const ProgramBindingRemap indirectRemap(reply, programTypeOf(row_.type),
+    const ProgramBindingRemap indirectRemap(reply, row_.remapType(),
                                             {.driverProgram = remap.driverProgram,
                                              .layouts = options.argumentLayouts,
                                              .style = RemapStyle::ExecuteIndirect,

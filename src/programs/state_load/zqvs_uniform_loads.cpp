@@ -2,7 +2,7 @@
 
 #include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "hardware/zqvs_reply_metadata.h"
-#include "programs/state_load/zqvs_binding_layout.h"
+#include "programs/arguments/zqvs_binding_layout.h"
 #include "programs/state_load/zqvs_state_load_builder.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -204,7 +204,7 @@ private:
         }
         // By update frequency.
         constexpr uint32_t kBuffers[] = {kCommandArguments, kPipelineArguments, kInheritedArguments, kCommandBuffers};
-        const BindPointSlot place = ArgumentTable::remapBindPoint(bindPoint, programTypeOf(row_.type));
+        const BindPointSlot place = ArgumentTable::remapBindPoint(bindPoint, row_.remapType());
         return {IndirectABIBuffer, byteOffset, kBuffers[toUnderlying(place.frequency)], 8 * place.slot};
     }
 };
@@ -248,17 +248,6 @@ void fillGap(EslBuilder& builder, uint32_t from, uint32_t to) {
 }
 
 }  // namespace
-
-ProgramType programTypeOf(ProgramVariantType type) {
-    switch (type) {
-        case ProgramVariantType::Fragment: return ProgramType::Fragment;
-        case ProgramVariantType::Object: return ProgramType::Object;
-        case ProgramVariantType::Mesh: return ProgramType::Mesh;
-        case ProgramVariantType::Compute: return ProgramType::Compute;
-        case ProgramVariantType::Intersection: return ProgramType::Intersection;
-        default: return ProgramType::Vertex;
-    }
-}
 
 UniformLoads::UniformLoads(std::vector<UniformData> loads, const ZQKDeserializedReply& reply, ConstantMapping mapping)
     : loads_(std::move(loads)), mapping_(mapping) {

@@ -3,7 +3,8 @@
 #pragma once
 
 #include "compiler/bindings/zqvs_bind_points.h"
-#include "programs/state_load/zqvs_program_row.h"
+#include "programs/arguments/zqvs_program_row.h"
+#include "programs/state_load/zqvs_state_load_encoder.h"
 
 #include <array>
 #include <vector>
@@ -12,9 +13,6 @@ namespace ZQV {
 
 struct ProgramBindingRemap;
 class ZQKDeserializedReply;
-
-/// The kind of program, as a binding remap tells them apart.
-ProgramType programTypeOf(ProgramVariantType type);
 
 /// The parts of a program's data allocation.
 enum class DataRegion : uint8_t { Constants, SamplerWords, SamplerTable };

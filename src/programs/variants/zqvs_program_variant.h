@@ -3,7 +3,7 @@
 // application's function, see LinkedProgramVariant.
 #pragma once
 
-#include "programs/state_load/zqvs_binding_layout.h"
+#include "programs/arguments/zqvs_binding_layout.h"
 #include "programs/state_load/zqvs_state_load_state.h"
 #include "programs/variants/zqvs_program_facts.h"
 

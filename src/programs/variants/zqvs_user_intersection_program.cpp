@@ -1,8 +1,8 @@
 #include "programs/variants/zqvs_user_intersection_program.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/zqvs_reply_metadata.h"
-#include "programs/zqvs_stack_limit.h"
 
 namespace ZQV {
 namespace {

@@ -2,8 +2,8 @@
 // be attributed to them: through the tool's ring, and in a table of addresses and code if the context captures.
 #pragma once
 
-#include "programs/tables/zqvs_function_table_set.h"
-#include "programs/zqvs_program_info_ring.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
+#include "programs/profiling/zqvs_program_info_ring.h"
 #include "render/encoder/zqva_render_commands.h"
 
 #include <nyxel/program_address_table.h>

@@ -4,7 +4,7 @@
 
 #include "hardware/commands/zqvs_render_command.h"
 #include "hardware/texture/zqvs_clear_color.h"
-#include "programs/zqvs_framebuffer_compiler_config.h"
+#include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 
 #include <nyxel/render_pass.h>
 

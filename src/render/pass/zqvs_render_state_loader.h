@@ -4,9 +4,9 @@
 #pragma once
 
 #include "hardware/raster/zqvs_ppp_records.h"
+#include "programs/profiling/zqvs_programs_tracker.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "programs/variants/zqvs_geometry_variants.h"
-#include "programs/zqvs_programs_tracker.h"
 #include "render/pass/zqvs_framebuffer.h"
 #include "render/pass/zqvs_render_dirty_bits.h"
 #include "submission/zqvs_data_buffer_allocator.h"

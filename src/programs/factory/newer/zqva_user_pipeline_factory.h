@@ -3,7 +3,7 @@
 #pragma once
 
 #include "programs/factory/newer/zqva_descriptor_conversion.h"
-#include "programs/factory/zqva_tile_shader_factory.h"
+#include "programs/factory/render/zqva_tile_shader_factory.h"
 
 namespace ZQV {
 

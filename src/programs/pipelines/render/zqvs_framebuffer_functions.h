@@ -4,8 +4,8 @@
 
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "compiler/linker/zqvs_dynamic_library.h"
+#include "programs/render_targets/zqvs_specializable_state.h"
 #include "programs/variants/zqvs_fragment_variants.h"
-#include "programs/zqvs_specializable_state.h"
 
 namespace ZQV {
 

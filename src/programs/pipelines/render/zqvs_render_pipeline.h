@@ -7,9 +7,9 @@
 #include "hardware/indirect/zqvs_indirect_pipeline_record.h"
 #include "memory/zqva_mempool.h"
 #include "platform/travik/resources/resource.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
 #include "programs/pipelines/render/zqvs_framebuffer_functions.h"
 #include "programs/pipelines/zqvs_linked_stage.h"
-#include "programs/tables/zqvs_function_table_set.h"
 #include "programs/variants/zqvs_geometry_variants.h"
 #include "support/zqvs_static_vector.h"
 

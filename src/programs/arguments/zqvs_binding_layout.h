@@ -2,14 +2,10 @@
 #pragma once
 
 #include "compiler/bindings/zqvs_binding_remap.h"
-#include "programs/state_load/zqvs_program_row.h"
+#include "programs/arguments/zqvs_program_row.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV {
-
-/// Which arguments the program uses, and how.
-ArgumentGroups argumentGroupsOf(const ProgramRow& row, const ZQKDeserializedReply& reply,
-                                const ProgramBindingRemap& remap);
 
 /// The 64-bit entries at the head of an argument block, in order.
 struct BindingEntries {

@@ -1,6 +1,6 @@
 // The rows of all programs. In the lists of driver constants, the first number is the compiler's kind and the second a
 // 32-bit word of the program's driver table. A word given by number is one that no encoder writes.
-#include "programs/state_load/zqvs_program_row.h"
+#include "programs/arguments/zqvs_program_row.h"
 
 #include "bindings/zqvs_compute_driver_table.h"
 #include "bindings/zqvs_render_driver_tables.h"

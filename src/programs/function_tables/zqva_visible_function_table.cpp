@@ -1,4 +1,4 @@
-#include "programs/tables/zqva_visible_function_table.h"
+#include "programs/function_tables/zqva_visible_function_table.h"
 
 #include "device/zqvs_device.h"
 #include "memory/zqva_buffer.h"

@@ -1,4 +1,4 @@
-#include "programs/zqvs_specializable_state.h"
+#include "programs/render_targets/zqvs_specializable_state.h"
 
 namespace ZQV {
 namespace {

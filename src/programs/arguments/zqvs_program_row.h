@@ -3,13 +3,33 @@
 #pragma once
 
 #include "bindings/zqvs_argument_assembly.h"
+#include "compiler/bindings/zqvs_bind_points.h"
 #include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_program_bindings.h"
 #include "hardware/shader/zqvs_shader_limits.h"
-#include "programs/state_load/zqvs_state_load_encoder.h"
 
 namespace ZQV {
+
+enum class ProgramVariantType : uint32_t {
+    Vertex = 0,
+    Fragment = 1,
+    TileDispatchVertex = 2,
+    Object = 4,
+    Mesh = 6,
+    Compute = 8,
+    Background = 9,
+    EndOfTile = 10,
+    Intersection = 12,
+    BlitVertex = 13,
+    BlitFragment = 14,
+    BlitCompute = 15,
+    BlitFastClearVertex = 16,
+    ClearVisibilityVertex = 17,
+    PassthroughVertex = 18,
+    DummyFeedbackFragment = 19,
+    DeferredAttributes = 20,  ///< Only loads: no load-shader step and no ending.
+};
 
 /// Direct programs take a driver constant from a gather entry; those of indirect execution from a DriverEIOffset.
 enum class ConstantMapping { Direct, ExecuteIndirect };
@@ -78,6 +98,9 @@ struct ProgramRow {
         return bindPoint == blockBindPoints.textures || bindPoint == blockBindPoints.writableTextures ||
                bindPoint == blockBindPoints.samplers;
     }
+
+    /// The kind of program, as a binding remap tells them apart.
+    ProgramType remapType() const;
 
     const DriverConstant* findConstant(uint8_t kind) const;
 

@@ -1,10 +1,10 @@
-#include "programs/tables/zqva_intersection_function_table.h"
+#include "programs/function_tables/zqva_intersection_function_table.h"
 
 #include "platform/nyxel/resource_list.h"
 #include "platform/travik/memory/resource_list.h"
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/pipelines/zqva_function_handle.h"
-#include "programs/zqvs_programs_tracker.h"
+#include "programs/profiling/zqvs_programs_tracker.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {

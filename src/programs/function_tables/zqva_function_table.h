@@ -4,7 +4,7 @@
 
 #include "memory/zqva_mempool.h"
 #include "platform/travik/resources/resource.h"
-#include "programs/tables/zqvs_function_table_set.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/function_table.h>

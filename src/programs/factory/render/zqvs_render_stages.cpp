@@ -1,12 +1,12 @@
-#include "programs/factory/zqvs_render_stages.h"
+#include "programs/factory/render/zqvs_render_stages.h"
 
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "platform/nyxel/pipeline_descriptor.h"
 #include "platform/nyxel/pipeline_script.h"
-#include "programs/factory/zqvs_fragment_keys.h"
-#include "programs/zqvs_stack_limit.h"
+#include "programs/factory/render/zqvs_fragment_keys.h"
 
 namespace ZQV {
 namespace {

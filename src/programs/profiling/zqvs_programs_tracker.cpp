@@ -1,4 +1,4 @@
-#include "programs/zqvs_programs_tracker.h"
+#include "programs/profiling/zqvs_programs_tracker.h"
 
 #include "device/zqvs_device.h"
 

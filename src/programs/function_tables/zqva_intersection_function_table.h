@@ -7,7 +7,7 @@
 #include "memory/zqva_buffer.h"
 #include "memory/zqva_residency_set.h"
 #include "memory/zqvs_heap.h"
-#include "programs/tables/zqva_function_table.h"
+#include "programs/function_tables/zqva_function_table.h"
 #include "submission/zqvs_resource_usage.h"
 
 namespace ZQV {

@@ -1,9 +1,9 @@
-#include "programs/factory/zqvs_fragment_keys.h"
+#include "programs/factory/render/zqvs_fragment_keys.h"
 
 #include "device/zqvs_device.h"
 #include "hardware/texture/zqvs_texture_format.h"
-#include "programs/zqvs_framebuffer_compiler_config.h"
-#include "programs/zqvs_specializable_state.h"
+#include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
+#include "programs/render_targets/zqvs_specializable_state.h"
 
 #include <cstdlib>
 

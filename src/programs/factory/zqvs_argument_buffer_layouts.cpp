@@ -1,4 +1,4 @@
-#include "programs/zqvs_argument_buffer_layouts.h"
+#include "programs/factory/zqvs_argument_buffer_layouts.h"
 
 #include "platform/compiler_service/function_reflection.h"
 

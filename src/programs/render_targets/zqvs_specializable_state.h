@@ -3,7 +3,7 @@
 #pragma once
 
 #include "hardware/shader/zqvs_key_records.h"
-#include "programs/zqvs_framebuffer_compiler_config.h"
+#include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 
 #include <nyxel/pipeline_descriptor4.h>
 

@@ -1,8 +1,19 @@
-#include "programs/state_load/zqvs_program_row.h"
+#include "programs/arguments/zqvs_program_row.h"
 
 #include "compiler/bindings/zqvs_binding_remap.h"
 
 namespace ZQV {
+
+ProgramType ProgramRow::remapType() const {
+    switch (type) {
+        case ProgramVariantType::Fragment: return ProgramType::Fragment;
+        case ProgramVariantType::Object: return ProgramType::Object;
+        case ProgramVariantType::Mesh: return ProgramType::Mesh;
+        case ProgramVariantType::Compute: return ProgramType::Compute;
+        case ProgramVariantType::Intersection: return ProgramType::Intersection;
+        default: return ProgramType::Vertex;
+    }
+}
 
 const DriverConstant* ProgramRow::findConstant(uint8_t kind) const {
     for (const std::span<const DriverConstant> list : {constants, sharedConstants}) {

@@ -1,9 +1,9 @@
-#include "programs/tables/zqvs_function_table_set.h"
+#include "programs/function_tables/zqvs_function_table_set.h"
 
 #include "device/zqvs_device.h"
 #include "platform/nyxel/resource_list.h"
-#include "programs/tables/zqva_intersection_function_table.h"
-#include "programs/tables/zqva_visible_function_table.h"
+#include "programs/function_tables/zqva_intersection_function_table.h"
+#include "programs/function_tables/zqva_visible_function_table.h"
 
 namespace ZQV {
 namespace {

@@ -1,4 +1,4 @@
-#include "programs/state_load/zqvs_binding_layout.h"
+#include "programs/arguments/zqvs_binding_layout.h"
 
 #include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "hardware/zqvs_reply_metadata.h"

@@ -1,8 +1,8 @@
-#include "programs/factory/zqvs_mesh_limits.h"
+#include "programs/factory/render/zqvs_mesh_limits.h"
 
 #include "device/zqvs_device.h"
 #include "hardware/zqvs_extent.h"
-#include "programs/factory/zqvs_render_stages.h"
+#include "programs/factory/render/zqvs_render_stages.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "support/zqvs_diagnostics.h"
 

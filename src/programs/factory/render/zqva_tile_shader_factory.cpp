@@ -1,8 +1,8 @@
-#include "programs/factory/zqva_tile_shader_factory.h"
+#include "programs/factory/render/zqva_tile_shader_factory.h"
 
 #include "device/zqvs_device.h"
+#include "programs/factory/render/zqvs_fragment_keys.h"
 #include "programs/factory/zqvs_compile_statistics.h"
-#include "programs/factory/zqvs_fragment_keys.h"
 #include "programs/factory/zqvs_single_stage_creation.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 

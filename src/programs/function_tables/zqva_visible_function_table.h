@@ -1,7 +1,7 @@
 // A table of the addresses of visible functions, behind a header with the buffers that they have bound.
 #pragma once
 
-#include "programs/tables/zqva_function_table.h"
+#include "programs/function_tables/zqva_function_table.h"
 
 namespace ZQV {
 

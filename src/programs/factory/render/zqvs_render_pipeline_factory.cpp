@@ -2,10 +2,10 @@
 
 #include "device/zqvs_device.h"
 #include "platform/nyxel/compile_statistics.h"
+#include "programs/factory/render/zqvs_mesh_limits.h"
+#include "programs/factory/render/zqvs_render_stages.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
-#include "programs/factory/zqvs_mesh_limits.h"
-#include "programs/factory/zqvs_render_stages.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 

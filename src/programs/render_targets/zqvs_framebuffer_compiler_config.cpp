@@ -1,4 +1,4 @@
-#include "programs/zqvs_framebuffer_compiler_config.h"
+#include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 
 #include <nyxel/pipeline_descriptor.h>
 

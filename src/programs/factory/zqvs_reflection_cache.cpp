@@ -1,4 +1,4 @@
-#include "programs/zqvs_reflection_cache.h"
+#include "programs/factory/zqvs_reflection_cache.h"
 
 namespace ZQV {
 

@@ -1,5 +1,8 @@
+#include "programs/arguments/zqvs_argument_groups.h"
+
+#include "compiler/bindings/zqvs_binding_remap.h"
 #include "hardware/zqvs_reply_metadata.h"
-#include "programs/state_load/zqvs_binding_layout.h"
+#include "programs/arguments/zqvs_program_row.h"
 
 namespace ZQV {
 namespace {

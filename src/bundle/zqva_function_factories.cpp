@@ -1,0 +1,63 @@
+// Functions that are compiled on their own, for pipelines to link against, and their handles.
+#include "bundle/zqva_device.h"
+#include "programs/factory/zqva_common_shader_factory.h"
+#include "programs/pipelines/zqva_binary_function.h"
+#include "programs/pipelines/zqva_function_handle.h"
+#include "programs/variants/zqvs_user_intersection_program.h"
+
+namespace ZQV {
+namespace {
+
+bool compileFunctionNow(const ZQVQ7TFamilyDevice& device, NYQFunction& function,
+                        const NYQFunctionDescriptor& descriptor, NYQBinaryArchive* archive, Ref<NYQError>* error) {
+    bool compiled = false;
+    device.core().slots.get<UserCommonShaderFactory>().compileBinaryFunction(
+        &function, descriptor, {.destinationArchive = archive}, archive != nullptr, [&](Ref<NYQError> failure) {
+            compiled = !failure;
+            storeIfWanted(error, std::move(failure));
+        });
+    return compiled;
+}
+
+}  // namespace
+
+bool ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                                Ref<NYQError>* error) {
+    return compileFunctionNow(*this, function, descriptor, nullptr, error);
+}
+
+bool ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                                NYQBinaryArchive& destination, Ref<NYQError>* error) {
+    return compileFunctionNow(*this, function, descriptor, &destination, error);
+}
+
+void ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
+                                                std::function<void(Ref<NYQError>)> handler) {
+    core().slots.get<UserCommonShaderFactory>().compileBinaryFunction(
+        &function, descriptor, {.asynchronous = true}, false,
+        [self = Ref(this), handler = std::move(handler)](Ref<NYQError> error) { handler(std::move(error)); });
+}
+
+Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQFunction& function,
+                                                                      uint64_t resourceIndex) {
+    const auto holder = dynamicRefCast<ZQVQ7TFamilyIntersectionProgram>(function.vendorPrivate());
+    if (!holder || !function.precompiledOutput() || function.device() != this) {
+        return nullptr;
+    }
+    holder->_impl.makeGlobal();
+    const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
+                                                          static_cast<uint32_t>(resourceIndex), function.relocations());
+    if (!set || !set->hasFunctionHandle()) {
+        return nullptr;
+    }
+    _telemetry.mark(Usage::IntersectionFunctionBuffer);
+    return ZQVQ7TFamilyFunctionHandle::initWithHandleType(FunctionHandleType::GlobalIntersection, function.name(),
+                                                          *this, set->emulationSlot());
+}
+
+Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) {
+    const NYQFunction* wrapped = ZQVQ7TFamilyBinaryFunction::functionOf(&function);
+    return wrapped ? functionHandleWithFunction(*wrapped, 0) : nullptr;
+}
+
+}  // namespace ZQV
