@@ -73,6 +73,20 @@ TEST_F(PipelineMistakes, AMissingFunctionIsNamed) {
     }
 }
 
+TEST_F(PipelineMistakes, SampleCountsThatTheDeviceLacksAreRefused) {
+    const auto errorOf = [&](auto descriptor, uint32_t raster, uint32_t color = 0) -> std::string {
+        descriptor.rasterSampleCount = raster;
+        descriptor.colorSampleCount = color;
+        Ref<NYQError> error;
+        return device->newRenderPipelineStateWithDescriptor(descriptor, &error) ? "" : error->localizedDescription();
+    };
+    NYQRenderPipelineDescriptor drawing;
+    drawing.vertexFunction = library->newFunctionWithName("place");
+    EXPECT_EQ(errorOf(drawing, 4), "");
+    EXPECT_EQ(errorOf(drawing, 8), "the device does not support 8 samples");
+    EXPECT_EQ(errorOf(drawing, 4, 3), "the device does not support 3 samples");
+}
+
 TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding) {
     struct Case {
         NYQPixelFormat color, depth;

@@ -268,7 +268,6 @@ TEST_F(CompressedTexture, RowsOfAPackedFormatHoldAWordForEachPixel) {
 }
 
 TEST_F(CompressedTexture, AnAccessWithoutACodecIsReportedAndChangesNothing) {
-    expectRefused(*device->newTextureWithDescriptor(image(Format::RGBA8, 32, 32, 8)));
     expectRefused(
         *device->newTextureWithDescriptor(withLevels(image(Format::RGBA8, 32, 32, 1, Footprint::Percent62), 2)));
 

@@ -109,6 +109,7 @@ TEST_F(TextureCreation, DescriptorsAreValidated) {
         {.width = 8, .mipmapLevelCount = 5},
         {.textureType = Type::Cube, .width = 2},
         {.textureType = Type::Type2DMultisample, .width = 8, .mipmapLevelCount = 2, .sampleCount = 2},
+        {.textureType = Type::Type2DMultisample, .width = 8, .sampleCount = 8},
         {.textureType = Type::Cube, .pixelFormat = F::YUY2_RGB},
         {.pixelFormat = F::Invalid}};
     for (const NYQTextureDescriptor& descriptor : invalid) {

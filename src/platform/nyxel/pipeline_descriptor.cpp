@@ -59,8 +59,21 @@ NYQRefusal validateStages(const NYQDevice& device, std::initializer_list<StageRu
     return std::nullopt;
 }
 
+/// 0 leaves the choice to the driver.
+NYQRefusal validateSampleCounts(const auto& descriptor, const NYQDevice& device) {
+    for (const uint32_t count : {descriptor.rasterSampleCount, descriptor.colorSampleCount}) {
+        if (count != 0 && !device.supportsSampleCount(count)) {
+            return "the device does not support " + std::to_string(count) + " samples";
+        }
+    }
+    return std::nullopt;
+}
+
 NYQRefusal validateMeshAndFragment(const NYQDrawPipelineDescriptor& descriptor, const NYQDevice& device,
                                    bool needsMesh) {
+    if (NYQRefusal refusal = validateSampleCounts(descriptor, device)) {
+        return refusal;
+    }
     return validateStages(
         device, {
                     {descriptor.objectStage(), "objectFunction", false, {Type::Object}},
@@ -86,6 +99,9 @@ NYQRefusal validateDescriptor(const NYQMeshRenderPipelineDescriptor& descriptor,
 }
 
 NYQRefusal validateDescriptor(const NYQTileRenderPipelineDescriptor& descriptor, const NYQDevice& device) {
+    if (NYQRefusal refusal = validateSampleCounts(descriptor, device)) {
+        return refusal;
+    }
     return validateStages(device, {{descriptor.tileStage(), "tileFunction", true, {Type::Kernel, Type::Fragment}}});
 }
 

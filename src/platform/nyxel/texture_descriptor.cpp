@@ -15,7 +15,6 @@ using ZQV::TextureFormat;
 
 constexpr uint64_t kMaxExtent = 16384;
 constexpr uint64_t kMaxSlices = 2048;
-constexpr uint64_t kMaxSamples = 8;
 
 NYQSize largestSize(NYQTextureType type) {
     switch (type) {
@@ -46,10 +45,10 @@ bool hasValidExtents(const NYQTextureDescriptor& d) {
            (!isCubeType(d.textureType) || d.width == d.height);
 }
 
-bool hasValidLevelsAndSamples(const NYQTextureDescriptor& d) {
+bool hasValidLevelsAndSamples(const NYQTextureDescriptor& d, const NYQDevice& device) {
     const bool multisample = isMultisampleType(d.textureType);
     return isWithin(d.mipmapLevelCount, multisample || d.textureType == TextureBuffer ? 1 : fullChainLength(d)) &&
-           std::has_single_bit(d.sampleCount) && d.sampleCount <= (multisample ? kMaxSamples : 1);
+           (multisample ? device.supportsSampleCount(d.sampleCount) : d.sampleCount == 1);
 }
 
 bool formatSuitsType(const NYQTextureDescriptor& d) {
@@ -93,9 +92,9 @@ NYQTextureDescriptor NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NY
     return descriptor;
 }
 
-bool NYQTextureDescriptor::validateWithDevice(const NYQDevice&) const {
+bool NYQTextureDescriptor::validateWithDevice(const NYQDevice& device) const {
     return textureType <= TextureBuffer && storageMode() <= NYQStorageMode::Memoryless && hasValidExtents(*this) &&
-           hasValidLevelsAndSamples(*this) && formatSuitsType(*this);
+           hasValidLevelsAndSamples(*this, device) && formatSuitsType(*this);
 }
 
 bool NYQTextureViewDescriptor::validateWithTexture(const NYQTexture& parent) const {
