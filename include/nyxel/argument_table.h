@@ -1,5 +1,6 @@
 // The bindings of the newer interface: addresses and resource identifiers, which an encoder takes at each draw or
-// dispatch. The table holds no resource. An index that it doesn't have is reported, and the call then does nothing.
+// dispatch. The table holds no resource. An index that it doesn't have, or that no program can name (from 31 on for a
+// buffer, 128 for a texture and 16 for a sampler), is reported, and the call then does nothing.
 #pragma once
 
 #include <nyxel/device_object.h>

@@ -66,6 +66,11 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
     return TextureArgument::none(device);
 }
 
+/// A table may have more slots than programs can name.
+size_t usableSlots(const auto& section, uint32_t namedByPrograms) {
+    return std::min<size_t>(section.size(), namedByPrograms);
+}
+
 }  // namespace
 
 bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTableDescriptor& descriptor,
@@ -97,7 +102,7 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
-    if (checkIndex(index, _impl.buffers_.size(), "buffer slots")) {
+    if (checkIndex(index, usableSlots(_impl.buffers_, FixedArgumentTable::kBuffers), "buffer slots")) {
         _impl.buffers_[index] = gpuAddress;
         _impl.noteChange();
     }
@@ -111,7 +116,7 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t index) {
-    if (!checkIndex(index, _impl.textures_.size(), "texture slots")) {
+    if (!checkIndex(index, usableSlots(_impl.textures_, FixedArgumentTable::kTextures), "texture slots")) {
         return;
     }
     const TextureArgument& record = _impl.textures_[index] = lookUpTexture(Device::of(*device()), resourceID);
@@ -127,7 +132,7 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setTexture(uint64_t resourceID, uint32_t
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uint32_t index) {
-    if (!checkIndex(index, _impl.samplers_.size(), "sampler slots")) {
+    if (!checkIndex(index, usableSlots(_impl.samplers_, FixedArgumentTable::kSamplers), "sampler slots")) {
         return;
     }
     SamplerArgument& record = _impl.samplers_[index];

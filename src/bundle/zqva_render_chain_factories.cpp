@@ -1,8 +1,10 @@
 // The parallel, sampled and newer render encoders, and the commit that merges the newer ones.
 #include "bundle/zqva_command_buffers.h"
+#include "platform/system/log.h"
 #include "render/encoder/zqva_parallel_render_encoder.h"
 #include "render/encoder/zqva_render_merge.h"
 #include "render/encoder/zqva_sampled_render_encoder.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 
@@ -48,12 +50,16 @@ void ZQVQ7TCommandBuffer_nyqnext::commitEncoder() {
 
 void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                         const NYQ4CommitOptions* options) {
-    const auto canBeCommitted = [](NYQ4CommandBuffer* commandBuffer) {
-        return static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*commandBuffer).checkCanBeCommitted();
-    };
-    if (std::ranges::all_of(commandBuffers, canBeCommitted)) {
-        mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
+    for (auto each = commandBuffers.begin(); each != commandBuffers.end(); ++each) {
+        if (!checkObject(*each, "command buffer") ||
+            !static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(**each).checkCanBeCommitted()) {
+            return;
+        }
+        if (std::find(commandBuffers.begin(), each, *each) != each) {
+            return sys::reportFailure("A command buffer is named twice in one commit");
+        }
     }
+    mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
 }
 
 }  // namespace ZQV

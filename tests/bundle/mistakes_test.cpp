@@ -300,6 +300,21 @@ const Mistake kLifeMistakes[] = {
       "A command buffer cannot begin without an allocator"},
      1},
 
+    {"OneCommandBufferTwiceInACommit",
+     [](Application& app) {
+         const auto encoder = app.commandBuffer4->computeCommandEncoder();
+         app.dispatch(*encoder);
+         encoder->endEncoding();
+         app.commandBuffer4->endCommandBuffer();
+         NYQ4CommandBuffer* const twice[] = {app.commandBuffer4.get(), app.commandBuffer4.get()};
+         app.queue4->commit(twice);
+         NYQ4CommandBuffer* const withNothing[] = {app.commandBuffer4.get(), nullptr};
+         app.queue4->commit(withNothing);
+         app.queue4->commit(std::span(twice).first(1));
+     },
+     {"A command buffer is named twice in one commit", "commit with a null command buffer has no effect"},
+     1},
+
     // Waits that nothing would end.
     {"WaitBeforeTheCommit",
      [](Application& app) {

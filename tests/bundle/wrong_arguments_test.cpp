@@ -159,7 +159,17 @@ const Mistake kArgumentMistakes[] = {
          blit->updateFence(nullptr);
          blit->resolveCounters(nullptr, {0, 1}, app.buffer.get(), 0);
          blit->endEncoding();
+         const auto render = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
+         render->updateFence(nullptr, NYQRenderStageVertex);
+         render->waitForFence(nullptr, NYQRenderStageFragment);
+         app.draw(*render);
+         render->endEncoding();
          app.commandBuffer->commit();
+         const auto newerRender = app.commandBuffer4->renderCommandEncoderWithDescriptor(app.pass);
+         newerRender->updateFence(nullptr, NYQStageVertex);
+         newerRender->waitForFence(nullptr, NYQStageFragment);
+         app.draw(*newerRender);
+         newerRender->endEncoding();
          const auto newer = app.commandBuffer4->computeCommandEncoder();
          newer->updateFence(nullptr, NYQStageDispatch);
          newer->waitForFence(nullptr, NYQStageDispatch);
@@ -177,9 +187,12 @@ const Mistake kArgumentMistakes[] = {
       "executeCommandsInBuffer of 2 from index 1 has no effect: there are 2 commands",
       null("dispatchThreadgroupsWithIndirectBuffer", "buffer"), null("updateFence", "fence"),
       null("resolveCounters", "sample buffer"), null("updateFence", "fence"), null("waitForFence", "fence"),
-      null("executeCommandsInBuffer", "command buffer"), null("writeTimestampWithGranularity", "heap"),
-      null("copyFromTexture", "source"), null("fillTextureWithColor", "texture"),
-      null("writeTimestampIntoHeap", "heap"), null("resolveCounterHeap", "heap")},
+      null("updateFence", "fence"), null("waitForFence", "fence"), null("updateFence", "fence"),
+      null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
+      null("writeTimestampWithGranularity", "heap"), null("copyFromTexture", "source"),
+      null("fillTextureWithColor", "texture"), null("writeTimestampIntoHeap", "heap"),
+      null("resolveCounterHeap", "heap")},
+     2,
      2},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {
@@ -188,9 +201,43 @@ const Mistake kArgumentMistakes[] = {
          table->setAddress(1, 16, 255);
          table->setTexture(0, 1);
          table->setSamplerState(0, 1);
+         // No program reads as many slots as a table can have.
+         const auto large = app.device->newArgumentTableWithDescriptor({255, 255, 255, true});
+         large->setAddress(1, 30);
+         large->setAddress(1, 31);
+         large->setTexture(0, 127);
+         large->setTexture(0, 128);
+         large->setSamplerState(0, 15);
+         large->setSamplerState(0, 16);
      },
      {noSuch("setAddress", 2, 2, "buffer slots"), noSuch("setAddress", 255, 2, "buffer slots"),
-      noSuch("setTexture", 1, 1, "texture slots"), noSuch("setSamplerState", 1, 1, "sampler slots")}},
+      noSuch("setTexture", 1, 1, "texture slots"), noSuch("setSamplerState", 1, 1, "sampler slots"),
+      noSuch("setAddress", 31, 31, "buffer slots"), noSuch("setTexture", 128, 128, "texture slots"),
+      noSuch("setSamplerState", 16, 16, "sampler slots")}},
+    {"MappingsOutsideABufferOrAHeap",
+     [](Application& app) {
+         using Operation = NYQ4UpdateSparseBufferMappingOperation;
+         const auto heap = app.device->newHeapWithDescriptor({.size = 64 * KiB, .type = NYQHeapType::Placement});
+         const auto sparse =
+             app.device->newBufferWithLength(128 * KiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size16K);
+         const auto update = [&](NYQBuffer* buffer, NYQHeap* from, Operation operation) {
+             app.queue4->updateBufferMappings(buffer, from, {&operation, 1});
+         };
+         constexpr auto kMap = NYQSparseMappingMode::Map, kUnmap = NYQSparseMappingMode::Unmap;
+         update(nullptr, heap.get(), {kMap, {0, 1}});
+         update(app.buffer.get(), heap.get(), {kMap, {0, 1}});
+         update(sparse.get(), nullptr, {kMap, {0, 1}});
+         update(sparse.get(), heap.get(), {kMap, {7, 2}});
+         update(sparse.get(), heap.get(), {kUnmap, {UINT64_MAX, 2}});
+         update(sparse.get(), heap.get(), {kMap, {0, 2}, 3});
+         update(sparse.get(), heap.get(), {kMap, {6, 2}, 2});
+         update(sparse.get(), nullptr, {kUnmap, {7, 1}});
+     },
+     {null("updateBufferMappings", "buffer"), noSuch("updateBufferMappings", 0, 0, "sparse pages in the buffer"),
+      null("updateBufferMappings", "heap"),
+      "updateBufferMappings of 2 from index 7 has no effect: there are 8 sparse pages in the buffer",
+      "updateBufferMappings of 2 from index 18446744073709551615 has no effect: there are 8 sparse pages in the buffer",
+      "updateBufferMappings of 2 from index 3 has no effect: there are 4 pages in the heap"}},
     {"SlotsOfFunctionTables",
      [](Application& app) {
          NYQComputePipelineDescriptor descriptor;

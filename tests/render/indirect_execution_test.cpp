@@ -281,11 +281,10 @@ TEST_F(IndirectExecution, StartsOverInANewPassWhereverTheListRefuses) {
 }
 
 TEST_F(IndirectExecution, TheNewerEncoderTakesAddressesAndTheBuffersThatCommandsCanInherit) {
-    constexpr uint32_t kBuffers = 255;
     const auto commands = triangles(kInheritBuffers);
-    const auto table = device->newArgumentTableWithDescriptor(
-        {.maxBufferBindCount = kBuffers, .supportAttributeStrides = true}, nullptr);
-    for (uint32_t index = 0; index < kBuffers; ++index) {
+    const auto table =
+        device->newArgumentTableWithDescriptor({.maxBufferBindCount = 255, .supportAttributeStrides = true}, nullptr);
+    for (uint32_t index = 0; index < kUserBufferSlots; ++index) {
         table->setAddress(0x1234'0000 + index, 100 + index, index);
     }
     const auto allocator = device->newCommandAllocator();
@@ -307,9 +306,6 @@ TEST_F(IndirectExecution, TheNewerEncoderTakesAddressesAndTheBuffersThatCommands
     const auto abiBuffers = registersAt(command, prologue).abiBuffers;
     EXPECT_EQ(command.read<GpuAddress>(abiBuffers.at(6) + 8 * 30), 0x1234'001E);
     EXPECT_EQ(command.read<uint32_t>(abiBuffers.at(14) + 4 * 30), 130u);
-    // Nothing of the others lies behind them.
-    EXPECT_NE(command.read<GpuAddress>(abiBuffers.at(6) + 8 * 254), 0x1234'00FE);
-    EXPECT_NE(command.read<uint32_t>(abiBuffers.at(14) + 4 * 31), 131u);
 }
 
 using IndirectExecutionDeathTest = IndirectExecution;

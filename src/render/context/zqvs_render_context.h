@@ -14,6 +14,7 @@
 #include "render/pass/zqvs_stage_bindings.h"
 #include "render/pass/zqvs_tile_dispatch.h"
 #include "submission/zqva_nyq_counters.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/render_encoder.h>
 
@@ -168,10 +169,14 @@ public:
     void memoryBarrier(NYQRenderStages after, NYQRenderStages before, NYQ4VisibilityOptions options = 0);
     void barrierAfterQueueStages(NYQStages after, NYQStages before, NYQ4VisibilityOptions options);
     void updateFence(const NYQFence* fence, NYQRenderStages after) {
-        addFence(fence, after, &PassTotals::Side::updates);
+        if (checkObject(fence, "fence")) {
+            addFence(*fence, after, &PassTotals::Side::updates);
+        }
     }
     void waitForFence(const NYQFence* fence, NYQRenderStages before) {
-        addFence(fence, before, &PassTotals::Side::waits);
+        if (checkObject(fence, "fence")) {
+            addFence(*fence, before, &PassTotals::Side::waits);
+        }
     }
     void writeTimestamp(NYQRenderStages after, ZQVTimestampEntry entry);
     /// The start and the end of the tiling side, then those of the fragment side.
@@ -420,7 +425,7 @@ private:
     void emitBarrierWord(uint32_t word);
     template <class Visit>
     void forEachSideOf(NYQRenderStages stages, Visit visit);
-    void addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
+    void addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list);
 
     // Fixed at creation.
     const bool restartsByTopology_;

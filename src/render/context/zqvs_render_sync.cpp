@@ -44,10 +44,10 @@ void RenderContext::forEachSideOf(NYQRenderStages stages, Visit visit) {
     }
 }
 
-void RenderContext::addFence(const NYQFence* fence, NYQRenderStages stages, FenceList PassTotals::Side::* list) {
-    forEachSideOf(fence ? stages : 0, [&](PassTotals::Side& side) {
-        retainObject(fence);
-        (side.*list).insertFence(TravikFenceIndex(*fence));
+void RenderContext::addFence(const NYQFence& fence, NYQRenderStages stages, FenceList PassTotals::Side::* list) {
+    forEachSideOf(stages, [&](PassTotals::Side& side) {
+        retainObject(&fence);
+        (side.*list).insertFence(TravikFenceIndex(fence));
     });
 }
 

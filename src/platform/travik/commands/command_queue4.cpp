@@ -145,29 +145,31 @@ void TravikNyxel4CommandQueue::updateBufferMappings(
     TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
     std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
     const uint64_t pageSize = NYQSparsePageSizeInBytes(buffer.placementSparsePageSize());
+    const uint64_t pageCount = pageSize ? ZQV::divideRoundingUp(buffer.length(), pageSize) : 0;
     const std::optional<TravikMappedRange> heap =
         heapMemory ? deviceRef().addressSpace().resolve(heapMemory->res().hardwareAddress) : std::nullopt;
 
     for (const auto& [mode, pages, heapPage] : operations) {
-        const bool maps = mode == NYQSparseMappingMode::Map;
-        if (pageSize == 0 ||
-            !ZQV::rangeFits(pages.location, pages.length, ZQV::divideRoundingUp(buffer.length(), pageSize)) ||
-            (maps && !(heap && ZQV::rangeFits(heapPage, pages.length, heap->size / pageSize)))) {
-            travikControl().reportViolation("a buffer mapping lies outside its buffer or its heap");
-        } else if (maps) {
+        if (!ZQV::checkRange(pages.location, pages.length, pageCount, "sparse pages in the buffer")) {
+            continue;
+        }
+        if (mode != NYQSparseMappingMode::Map) {
+            buffer._res.allocation()->unmap(pages.location * pageSize, pages.length * pageSize);
+        } else if (ZQV::checkObject(heap ? &*heap : nullptr, "heap") &&
+                   ZQV::checkRange(heapPage, pages.length, heap->size / pageSize, "pages in the heap")) {
             TravikMappedRange source = heap->from(heap->gpuAddress + heapPage * pageSize);
             source.size = pages.length * pageSize;
             buffer._res.allocation()->map(pages.location * pageSize, source);
-        } else {
-            buffer._res.allocation()->unmap(pages.location * pageSize, pages.length * pageSize);
         }
     }
 }
 
 void TravikNyxel4CommandQueue::updateBufferMappings(
     NYQBuffer* buffer, NYQHeap* heap, std::span<const NYQ4UpdateSparseBufferMappingOperation> operations) {
-    updateBufferMappings(static_cast<TravikNyxelBuffer&>(*buffer), heap ? heap->backingResource() : nullptr,
-                         operations);
+    if (ZQV::checkObject(buffer, "buffer")) {
+        updateBufferMappings(static_cast<TravikNyxelBuffer&>(*buffer), heap ? heap->backingResource() : nullptr,
+                             operations);
+    }
 }
 
 void TravikNyxel4CommandQueue::endTier1MappingCommands() {
