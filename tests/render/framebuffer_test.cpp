@@ -20,7 +20,7 @@ using testing::ElementsAre;
 using Format = NYQPixelFormat;
 using Load = NYQLoadAction;
 using Action = NYQStoreAction;
-using Program = Framebuffer::ProgramType;
+using Program = Framebuffer::PassProgram;
 
 FramebufferCompilerConfig layoutOf(const PipelineRenderTargets& targets, uint32_t imageblockBytes = 0) {
     FramebufferCompilerConfig config;

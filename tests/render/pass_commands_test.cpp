@@ -82,7 +82,7 @@ TEST_F(PassCommands, ProgramsFindTheAttachmentsAndALateStoreDecision) {
     attach(pass, 2, {Format::RGBA16F, 4}, Load::Load, Action::DontCare);
     pass.colorAttachments[0].clearColor = {0.25, 0.5, 0.75, 1};
     const TextureWords backEnd =
-        framebufferOf(pass)->endOfTileArguments(Framebuffer::ProgramType::Main).backEndStates[0];
+        framebufferOf(pass)->endOfTileArguments(Framebuffer::PassProgram::Main).backEndStates[0];
     EXPECT_EQ(SurfaceWords::kAddress.get(backEnd[1]) * 16, impl(pass.colorAttachments[0].texture).gpuAddress());
 
     const auto commands = encode(pass, [](Encoder& encoder) {

@@ -112,7 +112,7 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
     }
 }
 
-void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer indirect, NYQSize objectGroup,
+void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferAddress indirect, NYQSize objectGroup,
                                                                        NYQSize meshGroup) {
     if (!accepts(objectGroup, meshGroup)) {
         return;
@@ -129,7 +129,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(DrawBuffe
     if (!hasObjectStage()) {
         return drawDirect({}, {}, toExtent(meshGroup));  // The program reads the counts itself.
     }
-    context_.useDrawBuffer(indirect.buffer, context_.lastIndirectBuffer_, kUsageIndirectArguments);
+    context_.useBuffer(indirect.buffer, context_.lastIndirectBuffer_, kUsageIndirectArguments);
     if (beginDraw(toExtentOrZeros(objectGroup), toExtent(meshGroup))) {
         context_.stream().put(VDM::IndirectMeshDraw::make(VDM::meshPrimitiveOf(topology()), indirect.address,
                                                           toExtentOrZeros(objectGroup)));

@@ -156,7 +156,7 @@ void IndirectRenderExecution::listCommands() {
     context_.addToKernelList(commands_.buffer().res().info,
                              kUsageIndirectCommands | kUsageIndirect | kUsageFragmentRead);
     if (range_.inBuffer) {
-        context_.listDrawBuffer(range_.inBuffer->buffer, kUsageIndirectArguments);
+        context_.listBuffer(range_.inBuffer->buffer, kUsageIndirectArguments);
     }
     if (const RenderPipeline* pipeline = inheritedPipeline()) {
         pipeline->bindResources(context_.resourceList);

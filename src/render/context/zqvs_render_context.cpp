@@ -161,8 +161,8 @@ void RenderContext::rebindResources(NullResources nulls) {
     if (pipeline_) {
         listPipelineResources();
     }
-    listDrawBuffer(lastIndexBuffer_, kUsageRead);
-    listDrawBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
+    listBuffer(lastIndexBuffer_, kUsageRead);
+    listBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
     if (tessellation_) {
         tessellation_->bindAllResources();
     }
@@ -233,7 +233,7 @@ void RenderContext::useResources(std::span<NYQResource* const> resources, Resour
 void RenderContext::setViewports(std::span<const NYQViewport> viewports) {
     clipRects_.setViewports(viewports, framebuffer.nativeSamplePositions);
     dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kRasterToken | RenderStateBit::kDepthRanges;
-    usage.set(Usage::MultiViewport, viewports.size() > 1);
+    telemetryUsage.set(Usage::MultiViewport, viewports.size() > 1);
 }
 
 void RenderContext::setScissorRects(std::span<const NYQScissorRect> rects) {
@@ -248,7 +248,7 @@ void RenderContext::setDepthClipMode(NYQDepthClipMode mode) {
         dirty.renderStateBits |=
             RenderStateBit::kScissor | RenderStateBit::kScissorEntries | RenderStateBit::kDepthRanges;
     }
-    usage.set(clamps ? Usage::DepthClipClamp : Usage::Unreported);
+    telemetryUsage.set(clamps ? Usage::DepthClipClamp : Usage::Unreported);
 }
 
 void RenderContext::setProvokingVertexMode(NYQProvokingVertexMode mode) {
@@ -285,7 +285,7 @@ void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64
         return;
     }
     if (visibilityResetAtPassStart_) {
-        usage.set(Usage::OcclusionQuery);
+        telemetryUsage.set(Usage::OcclusionQuery);
         queueVisibilityClear();
     }
     totals_.usesVisibility = true;

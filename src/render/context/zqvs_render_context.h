@@ -50,21 +50,21 @@ struct RenderContextConfig {
 };
 
 /// A draw's view of a buffer. The newer interface knows no resource.
-struct DrawBuffer {
+struct BufferAddress {
     GpuAddress address = 0;
     const NYQBuffer* buffer = nullptr;
 
-    static DrawBuffer at(const NYQBuffer& buffer, uint64_t offset) {
+    static BufferAddress at(const NYQBuffer& buffer, uint64_t offset) {
         return {buffer.res().programAddress + static_cast<uint32_t>(offset), &buffer};
     }
 };
 
-struct IndexBuffer : DrawBuffer {
+struct IndexBuffer : BufferAddress {
     NYQIndexType type;
     uint32_t bound;
 
     static IndexBuffer at(NYQIndexType type, const NYQBuffer& buffer, uint64_t offset) {
-        return {DrawBuffer::at(buffer, offset), type,
+        return {BufferAddress::at(buffer, offset), type,
                 VDM::Indices::boundInBuffer(buffer.res().length, static_cast<uint32_t>(offset))};
     }
     static IndexBuffer at(NYQIndexType type, GpuAddress address, uint64_t length) {
@@ -77,7 +77,7 @@ struct IndirectExecutionRange {
     uint32_t first = 0;
     uint32_t count = 0;
     /// A NYQIndirectCommandBufferExecutionRange that the GPU reads, in place of those two.
-    std::optional<DrawBuffer> inBuffer{};
+    std::optional<BufferAddress> inBuffer{};
 };
 
 class RenderContext : public ContextCommon {
@@ -143,11 +143,11 @@ public:
     // Draws.
 
     void drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitivesIndirectArguments& draw);
-    void drawPrimitives(NYQPrimitiveType type, DrawBuffer indirect);
+    void drawPrimitives(NYQPrimitiveType type, BufferAddress indirect);
     /// The indices start at `indices`, so the draw's `indexStart` does not count.
     void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                const NYQDrawIndexedPrimitivesIndirectArguments& draw);
-    void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, DrawBuffer indirect);
+    void drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferAddress indirect);
     void executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& commands, const IndirectExecutionRange& range);
 
     /// Each is made on first use.
@@ -199,7 +199,7 @@ public:
     RenderDirtyBits dirty;
     DevicePoolBindings devicePools;
     FixedFunctionState fixedFunction;
-    UsageWords usage{Usage::Render};
+    UsageWords telemetryUsage{Usage::Render};
     bool primitiveRestartEnabled = true;
     uint32_t primitiveRestartIndex = UINT32_MAX;
 
@@ -397,14 +397,15 @@ private:
     }
     bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
     /// The offsets are those of the two values in the indirect arguments. Without the first, the base vertex is 0.
-    bool bindDrawArguments(DrawBuffer indirect, std::optional<uint32_t> baseVertexOffset, uint32_t baseInstanceOffset);
-    bool bindUnindexedDrawArguments(DrawBuffer indirect);
-    void useDrawBuffer(const NYQBuffer* buffer, const NYQBuffer*& last, ResourceUsage use) {
+    bool bindDrawArguments(BufferAddress indirect, std::optional<uint32_t> baseVertexOffset,
+                           uint32_t baseInstanceOffset);
+    bool bindUnindexedDrawArguments(BufferAddress indirect);
+    void useBuffer(const NYQBuffer* buffer, const NYQBuffer*& last, ResourceUsage use) {
         if (std::exchange(last, buffer) != buffer) {
-            listDrawBuffer(buffer, use);
+            listBuffer(buffer, use);
         }
     }
-    void listDrawBuffer(const NYQBuffer* buffer, ResourceUsage use);
+    void listBuffer(const NYQBuffer* buffer, ResourceUsage use);
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
     void countDraw(uint32_t primitives) {
         ++drawTokens.running;

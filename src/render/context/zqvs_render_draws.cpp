@@ -42,7 +42,7 @@ bool RenderContext::bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance
     return true;
 }
 
-bool RenderContext::bindDrawArguments(DrawBuffer indirect, std::optional<uint32_t> baseVertexOffset,
+bool RenderContext::bindDrawArguments(BufferAddress indirect, std::optional<uint32_t> baseVertexOffset,
                                       uint32_t baseInstanceOffset) {
     if (baseVertexOffset) {
         vertex_.setDriverBuffer(kBufferBaseVertex, indirect.address + *baseVertexOffset, indirect.buffer);
@@ -57,14 +57,14 @@ bool RenderContext::bindDrawArguments(DrawBuffer indirect, std::optional<uint32_
     return true;
 }
 
-bool RenderContext::bindUnindexedDrawArguments(DrawBuffer indirect) {
+bool RenderContext::bindUnindexedDrawArguments(BufferAddress indirect) {
     using Arguments = NYQDrawPrimitivesIndirectArguments;
     const auto start =
         vertexStartIsBaseVertex_ ? std::optional<uint32_t>(offsetof(Arguments, vertexStart)) : std::nullopt;
     return bindDrawArguments(indirect, start, offsetof(Arguments, baseInstance));
 }
 
-void RenderContext::listDrawBuffer(const NYQBuffer* buffer, ResourceUsage use) {
+void RenderContext::listBuffer(const NYQBuffer* buffer, ResourceUsage use) {
     if (buffer) {
         resourceGroupUsage.setAndBindResource(*buffer, use);
         addResource(*buffer, use);
@@ -93,7 +93,7 @@ void RenderContext::drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitive
 void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices,
                                           const NYQDrawIndexedPrimitivesIndirectArguments& draw) {
     const auto baseVertex = static_cast<uint32_t>(draw.baseVertex);
-    useDrawBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
+    useBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
     if (readsDrawArguments() && !bindDrawArguments(baseVertex, draw.baseInstance)) {
         return;
     }
@@ -105,22 +105,22 @@ void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuff
     }
 }
 
-void RenderContext::drawPrimitives(NYQPrimitiveType type, DrawBuffer indirect) {
-    useDrawBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+void RenderContext::drawPrimitives(NYQPrimitiveType type, BufferAddress indirect) {
+    useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
     if (readsDrawArguments() && !bindUnindexedDrawArguments(indirect)) {
         return;
     }
     if (beginDraw(type, false)) {
         stream().put(VDM::IndirectDraw::make(VDM::primitiveOf(type), indirect.address));
         countDrawOfUnknownSize();
-        usage.set(Usage::IndirectDraw);
+        telemetryUsage.set(Usage::IndirectDraw);
     }
 }
 
-void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, DrawBuffer indirect) {
+void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuffer& indices, BufferAddress indirect) {
     using Arguments = NYQDrawIndexedPrimitivesIndirectArguments;
-    useDrawBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
-    useDrawBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+    useBuffer(indices.buffer, lastIndexBuffer_, kUsageRead);
+    useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
     if (readsDrawArguments() &&
         !bindDrawArguments(indirect, offsetof(Arguments, baseVertex), offsetof(Arguments, baseInstance))) {
         return;
@@ -129,7 +129,7 @@ void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuff
         const VDM::Indices words = emitIndexState(type, indices);
         stream().put(VDM::IndexedIndirectDraw::make(VDM::primitiveOf(type), words, indirect.address));
         countDrawOfUnknownSize();
-        usage.set(Usage::IndirectDraw);
+        telemetryUsage.set(Usage::IndirectDraw);
     }
 }
 

@@ -49,8 +49,8 @@ void RenderContext::convertToFastClear() {
     // All of the work is on the tiling side.
     totals_.geometry.waits.merge(totals_.fragment.waits);
     totals_.geometry.updates.merge(totals_.fragment.updates);
-    usage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
-                                                  &totals_.geometry.waits, &totals_.geometry.updates));
+    telemetryUsage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
+                                                           &totals_.geometry.waits, &totals_.geometry.updates));
 }
 
 bool RenderContext::emitFastClearDraws() {

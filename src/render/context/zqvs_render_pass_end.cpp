@@ -77,7 +77,7 @@ void RenderContext::finishStores() {
         framebuffer.updateDepthStoreEnable(totals_.programFlag);
     }
     framebuffer.traceFramebufferEvents(commandBufferTraceID, encoderTraceID);
-    usage |= framebuffer.featureMask();
+    telemetryUsage |= framebuffer.featureMask();
 }
 
 void RenderContext::writeLoadsAndStores(bool stores) {
@@ -109,10 +109,10 @@ void RenderContext::emitEndCommandStream(bool stores) {
 /// The lists stay as they are: later commands of the pass need them again.
 void RenderContext::encodeFences(bool stores) {
     const bool resolveUpdatesFences = stores && framebuffer.needsSeparateResolve();
-    usage.set(Usage::Fences,
-              FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), &totals_.geometry.waits,
-                                   &totals_.geometry.updates, &totals_.fragment.waits,
-                                   resolveUpdatesFences ? nullptr : &totals_.fragment.updates));
+    telemetryUsage.set(Usage::Fences,
+                       FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
+                                            &totals_.geometry.waits, &totals_.geometry.updates, &totals_.fragment.waits,
+                                            resolveUpdatesFences ? nullptr : &totals_.fragment.updates));
 }
 
 void RenderContext::finalizeScsParametersFrom(const RenderContext& head) {
@@ -197,7 +197,7 @@ void RenderContext::commitCommon(bool copiesDepth) {
     if (needsResolve) {
         encodeDepthCopy(true, true);
     }
-    device.telemetry.merge(usage);
+    device.telemetry.merge(telemetryUsage);
     reportEnd();
 }
 
@@ -210,8 +210,8 @@ void RenderContext::reportEnd() {
 void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdates) {
     auto& record = newCommand<ZQVFastRenderCommandRec>(SegmentKind::FastRender);
     if (withFragmentFenceUpdates) {
-        usage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(), nullptr,
-                                                      nullptr, nullptr, &totals_.fragment.updates));
+        telemetryUsage.set(Usage::Fences, FenceEncoder::encode(sideband, FenceEncoder::AfterEncoding::Keep, command(),
+                                                               nullptr, nullptr, nullptr, &totals_.fragment.updates));
     }
     record.isDepthStencilCopy = 1;
     const ContextSwitcherGen3 switcher(device.coreConfig);

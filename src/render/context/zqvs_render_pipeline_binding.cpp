@@ -188,8 +188,8 @@ void RenderContext::mergeSpill(RenderStage which) {
     }
     if (grew) {
         pass_.writeSpill(side);
-        usage.set(Usage::VertexSpill, which == RenderStage::Vertex);
-        usage.set(Usage::FragmentSpill, which == RenderStage::Fragment);
+        telemetryUsage.set(Usage::VertexSpill, which == RenderStage::Vertex);
+        telemetryUsage.set(Usage::FragmentSpill, which == RenderStage::Fragment);
     }
 }
 

@@ -65,7 +65,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
         return sys::reportFailure("A tile dispatch without a tile pipeline has no effect");
     }
     totals_.hasWork = true;
-    usage.set(Usage::TileDispatch);
+    telemetryUsage.set(Usage::TileDispatch);
     barriers.stages.work |= kStageTile;
     barriers.stages.pass |= kStageTile;
     const auto [tilesX, tilesY] = tilesIn(dispatch.regions.front(), framebuffer);

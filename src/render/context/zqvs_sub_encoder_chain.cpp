@@ -65,7 +65,7 @@ void SubEncoderChainingContext::foldState(RenderContext& member) {
     head.fragment_.hasTiledTextures |= member.fragment_.hasTiledTextures;
     head.resourceGroupUsage.merge(member.resourceGroupUsage);
     head.counterSampling_.continueWith(member.counterSampling_);
-    head.usage |= member.usage;
+    head.telemetryUsage |= member.telemetryUsage;
     head.barriers.merge(member.barriers);
 }
 

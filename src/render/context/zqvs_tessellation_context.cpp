@@ -25,14 +25,14 @@ void HWTessellationContext::setRenderPipelineState(const RenderPipeline& pipelin
 }
 
 void HWTessellationContext::bindAllResources() {
-    context_.listDrawBuffer(listedFactorBuffer_, kUsageRead);
-    context_.listDrawBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
+    context_.listBuffer(listedFactorBuffer_, kUsageRead);
+    context_.listBuffer(lastIndirectBuffer_, kUsageIndirectArguments);
     forgetWords();
 }
 
 void HWTessellationContext::bindSource(const PatchSource& source) {
     VertexDriverArgumentTable& table = context_.vertexTable_;
-    context_.usage.set(Usage::Tessellation);
+    context_.telemetryUsage.set(Usage::Tessellation);
     table.controlPointsPerPatch = source.controlPoints;
     table.hasPatchIndexBuffer = source.patchIndexBuffer != nullptr;
     context_.dirty.markValue(RenderStage::Vertex, RenderStateValue::DrawValues);
@@ -49,7 +49,7 @@ void HWTessellationContext::bindSource(const PatchSource& source) {
     if (step >= kConstant && step <= kPerPatchAndInstance) {
         table.patchesPerInstance = step >= kPerInstance && recordBytes != 0 ? factors_.instanceStride / recordBytes : 0;
     }
-    context_.useDrawBuffer(factorBuffer_, listedFactorBuffer_, kUsageRead);
+    context_.useBuffer(factorBuffer_, listedFactorBuffer_, kUsageRead);
 }
 
 bool HWTessellationContext::beginDraw() {
@@ -77,9 +77,9 @@ void HWTessellationContext::drawPatches(const PatchSource& source, const NYQDraw
     }
 }
 
-void HWTessellationContext::drawPatches(const PatchSource& source, DrawBuffer indirect) {
+void HWTessellationContext::drawPatches(const PatchSource& source, BufferAddress indirect) {
     bindSource(source);
-    context_.useDrawBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
+    context_.useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
     if ((!context_.readsDrawArguments() || context_.bindUnindexedDrawArguments(indirect)) && beginDraw()) {
         context_.stream().put(VDM::IndirectPatchDraw::make(factors_, indirect.address));
     }

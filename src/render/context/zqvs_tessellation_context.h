@@ -24,7 +24,7 @@ public:
     void setRenderPipelineState(const RenderPipeline& pipeline);
 
     void drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches);
-    void drawPatches(const PatchSource& source, DrawBuffer indirect);
+    void drawPatches(const PatchSource& source, BufferAddress indirect);
 
     /// For a new hardware pass.
     void bindAllResources();

@@ -72,7 +72,7 @@ void ZQVQ7TFamilyRenderContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* tabl
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawPrimitives(NYQPrimitiveType type, uint64_t indirectBuffer) {
-    invoke([&] { _impl->drawPrimitives(type, DrawBuffer{indirectBuffer}); });
+    invoke([&] { _impl->drawPrimitives(type, BufferAddress{indirectBuffer}); });
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
@@ -88,14 +88,14 @@ void ZQVQ7TFamilyRenderContext_nyqnext::drawIndexedPrimitives(NYQPrimitiveType t
                                                               uint64_t indirectBuffer) {
     invoke([&] {
         _impl->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferLength),
-                                     DrawBuffer{indirectBuffer});
+                                     BufferAddress{indirectBuffer});
     });
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(uint64_t indirectBuffer,
                                                                                NYQSize objectGroup, NYQSize meshGroup) {
     invokeMesh([&](HWGeometryPipelineContext& geometry) {
-        geometry.drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer{indirectBuffer}, objectGroup, meshGroup);
+        geometry.drawMeshThreadgroupsWithIndirectBuffer(BufferAddress{indirectBuffer}, objectGroup, meshGroup);
     });
 }
 

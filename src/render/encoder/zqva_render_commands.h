@@ -98,12 +98,12 @@ public:
     }
     void setDepthBias(float depthBias, float slopeScale, float clamp) final {
         this->whileEncoding(
-            [&] { _impl->usage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp})); });
+            [&] { _impl->telemetryUsage.set(Usage::DepthBias, state().setDepthBias({depthBias, slopeScale, clamp})); });
     }
     void setTriangleFillMode(NYQTriangleFillMode mode) final {
         this->whileEncoding([&] {
             state().setTriangleFillMode(mode);
-            _impl->usage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
+            _impl->telemetryUsage.set(mode == NYQTriangleFillMode::Lines ? Usage::FillModeLines : Usage::Unreported);
         });
     }
     void setBlendColor(float red, float green, float blue, float alpha) final {
@@ -227,7 +227,7 @@ protected:
     template <class Encode>
     void invokeMesh(Encode encode, const char* call = __builtin_FUNCTION()) {
         if (HWGeometryPipelineContext* geometry = geometryForDraw(call)) {
-            _impl->usage.set(geometry->hasObjectStage() ? Usage::ObjectDispatch : Usage::MeshDispatch);
+            _impl->telemetryUsage.set(geometry->hasObjectStage() ? Usage::ObjectDispatch : Usage::MeshDispatch);
             invoke([&] { encode(*geometry); });
         }
     }
@@ -263,7 +263,7 @@ private:
         observer_->afterInvocation();
     }
     void setStoreAction(uint32_t attachment, NYQStoreAction action) {
-        setLateStoreAction(_impl->framebuffer, _impl->usage, attachment, action);
+        setLateStoreAction(_impl->framebuffer, _impl->telemetryUsage, attachment, action);
     }
 };
 

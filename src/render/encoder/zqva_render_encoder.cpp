@@ -283,7 +283,7 @@ void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, const Att
 
 void ZQVQ7TFamilyRenderContext::drawPrimitives(NYQPrimitiveType type, NYQBuffer& indirectBuffer,
                                                uint64_t indirectBufferOffset) {
-    invoke([&] { _impl->drawPrimitives(type, DrawBuffer::at(indirectBuffer, indirectBufferOffset)); });
+    invoke([&] { _impl->drawPrimitives(type, BufferAddress::at(indirectBuffer, indirectBufferOffset)); });
 }
 
 void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, uint64_t indexCount,
@@ -299,7 +299,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPrimitives(NYQPrimitiveType type, NYQ
                                                       NYQBuffer& indirectBuffer, uint64_t indirectBufferOffset) {
     invoke([&] {
         _impl->drawIndexedPrimitives(type, IndexBuffer::at(indexType, indexBuffer, indexBufferOffset),
-                                     DrawBuffer::at(indirectBuffer, indirectBufferOffset));
+                                     BufferAddress::at(indirectBuffer, indirectBufferOffset));
     });
 }
 
@@ -313,7 +313,7 @@ void ZQVQ7TFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer
                                                                        uint64_t indirectBufferOffset,
                                                                        NYQSize objectGroup, NYQSize meshGroup) {
     invokeMesh([&](HWGeometryPipelineContext& geometry) {
-        geometry.drawMeshThreadgroupsWithIndirectBuffer(DrawBuffer::at(indirectBuffer, indirectBufferOffset),
+        geometry.drawMeshThreadgroupsWithIndirectBuffer(BufferAddress::at(indirectBuffer, indirectBufferOffset),
                                                         objectGroup, meshGroup);
     });
 }
@@ -345,7 +345,7 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
                                                    uint64_t indirectBufferOffset) {
     const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
                              controlPointIndexBufferOffset};
-    const DrawBuffer indirect{indirectBuffer.res().programAddress + indirectBufferOffset, &indirectBuffer};
+    const BufferAddress indirect{indirectBuffer.res().programAddress + indirectBufferOffset, &indirectBuffer};
     invoke([&] { _impl->tessellation().drawPatches(source, indirect); });
 }
 

@@ -101,7 +101,7 @@ public:
                                                 NYQSize objectGroup, NYQSize meshGroup) final;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQBuffer& rangeBuffer, uint64_t offset) final {
         whileEncoding([&] {
-            const DrawBuffer range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
+            const BufferAddress range{rangeBuffer.res().programAddress + offset, &rangeBuffer};
             _impl->executeCommandsInBufferCommon(commands, {.inBuffer = range});
         });
     }

@@ -40,7 +40,7 @@ void settleStoreActions(std::span<RenderContext* const> members) {
         if (last != members.rend()) {
             const NYQStoreAction action = actionOf(*last);
             for (RenderContext* member : members) {
-                setLateStoreAction(member->framebuffer, member->usage, attachment, action);
+                setLateStoreAction(member->framebuffer, member->telemetryUsage, attachment, action);
             }
         }
     }

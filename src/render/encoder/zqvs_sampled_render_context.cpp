@@ -8,8 +8,8 @@ SampledRenderContext::SampledRenderContext(RenderContext& context, ProgramInfoRi
     : context_(context), ring_(ring), clonesIntersectionTables_(clonesIntersectionTables) {
     context.takeSamplingIdentifier();
     const Framebuffer& framebuffer = context.framebuffer;
-    recordPassProgram(Tag::Background, framebuffer.getBGOProgramVariant(Framebuffer::ProgramType::Main), "bgo");
-    recordPassProgram(Tag::EndOfTile, framebuffer.getEOTProgramVariant(Framebuffer::ProgramType::Main), "eot");
+    recordPassProgram(Tag::Background, framebuffer.getBGOProgramVariant(Framebuffer::PassProgram::Main), "bgo");
+    recordPassProgram(Tag::EndOfTile, framebuffer.getEOTProgramVariant(Framebuffer::PassProgram::Main), "eot");
     if (StateLoaderProgramsTracker* tracker = context.tracker()) {
         tracker->appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
         context.device.profileControl().appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);

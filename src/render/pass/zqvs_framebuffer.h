@@ -79,7 +79,7 @@ public:
     };
 
     /// The program of a pass's own course, the one of its partial renders, or one that touches no colour attachment.
-    enum class ProgramType { Main, Partial, Empty };
+    enum class PassProgram { Main, Partial, Empty };
 
     /// `submission` holds the uber programs that are used. With `reuseMainBackground`, the background table
     /// describes the pass's own load actions rather than a reload.
@@ -154,8 +154,8 @@ public:
 
     // Programs.
 
-    const BackgroundObjectProgramVariant& getBGOProgramVariant(ProgramType type) const;
-    const EndOfTileProgramVariant& getEOTProgramVariant(ProgramType type) const;
+    const BackgroundObjectProgramVariant& getBGOProgramVariant(PassProgram type) const;
+    const EndOfTileProgramVariant& getEOTProgramVariant(PassProgram type) const;
     /// Null unless the actions, as they now stand, leave it something to store.
     const SWEndOfTileProgramVariant* neededSoftwareEndOfTile() const;
     const BackgroundObjectProgramKey& backgroundKey(bool firstSegment) const {
@@ -168,7 +168,7 @@ public:
     // Copies, since assembly writes into its tables.
     BackgroundObjectArgumentTable backgroundArguments() const { return backgroundArguments_; }
     BackgroundObjectDriverArgumentTable backgroundDriverArguments() const { return backgroundDriverArguments_; }
-    EndOfTileDriverArgumentTable endOfTileArguments(ProgramType type) const;
+    EndOfTileDriverArgumentTable endOfTileArguments(PassProgram type) const;
 
     /// The largest needs of the background and end-of-tile programs.
     SpillBytes programSpillBytes() const;

@@ -128,9 +128,9 @@ void Framebuffer::selectEndOfTilePrograms(NYQResourceList& submission) {
     partialEndOfTile_ = variants.second;
 }
 
-const BackgroundObjectProgramVariant& Framebuffer::getBGOProgramVariant(ProgramType type) const {
-    if (type != ProgramType::Empty) {
-        return type == ProgramType::Main ? *background_ : *reloadBackground_;
+const BackgroundObjectProgramVariant& Framebuffer::getBGOProgramVariant(PassProgram type) const {
+    if (type != PassProgram::Empty) {
+        return type == PassProgram::Main ? *background_ : *reloadBackground_;
     }
     const DriverProgramLookupTrace trace(device, DriverProgramTrace::BackgroundObjectLookup,
                                          reinterpret_cast<uintptr_t>(this));
@@ -138,9 +138,9 @@ const BackgroundObjectProgramVariant& Framebuffer::getBGOProgramVariant(ProgramT
     return findOrCreateDriverProgramVariant(device, BackgroundObjectProgramKey());
 }
 
-const EndOfTileProgramVariant& Framebuffer::getEOTProgramVariant(ProgramType type) const {
-    if (type != ProgramType::Empty) {
-        return type == ProgramType::Main ? *endOfTile_ : *partialEndOfTile_;
+const EndOfTileProgramVariant& Framebuffer::getEOTProgramVariant(PassProgram type) const {
+    if (type != PassProgram::Empty) {
+        return type == PassProgram::Main ? *endOfTile_ : *partialEndOfTile_;
     }
     const DriverProgramLookupTrace trace(device, DriverProgramTrace::EndOfTileLookup,
                                          reinterpret_cast<uintptr_t>(this));
@@ -161,11 +161,11 @@ uint32_t Framebuffer::storableSlots() const {
            (masks_.resolveMask & kColorAttachmentMask) << kColorAttachmentCount;
 }
 
-EndOfTileDriverArgumentTable Framebuffer::endOfTileArguments(ProgramType type) const {
+EndOfTileDriverArgumentTable Framebuffer::endOfTileArguments(PassProgram type) const {
     EndOfTileDriverArgumentTable table =
-        type == ProgramType::Empty ? EndOfTileDriverArgumentTable() : endOfTileArguments_;
-    if (type != ProgramType::Empty) {
-        const bool isMain = type == ProgramType::Main;
+        type == PassProgram::Empty ? EndOfTileDriverArgumentTable() : endOfTileArguments_;
+    if (type != PassProgram::Empty) {
+        const bool isMain = type == PassProgram::Main;
         table.hardwareStoreMask =
             isMain ? tileStoreMaskA_ & storableSlots() : masks_.attachmentMask & kColorAttachmentMask;
         table.softwareStoreMask = isMain ? tileStoreMaskB_ & storableSlots() : 0;

@@ -6,8 +6,8 @@ namespace {
 /// A triangle that covers the whole target, as three times (x, y, z).
 constexpr std::array<float, 9> kStallTriangle{-1, 1, 0, 3, 1, 0, -1, -3, 0};
 
-constexpr Framebuffer::ProgramType startingType(bool firstSegment) {
-    return firstSegment ? Framebuffer::ProgramType::Main : Framebuffer::ProgramType::Partial;
+constexpr Framebuffer::PassProgram startingType(bool firstSegment) {
+    return firstSegment ? Framebuffer::PassProgram::Main : Framebuffer::PassProgram::Partial;
 }
 
 }  // namespace
@@ -88,7 +88,7 @@ bool RenderUSCStateLoader::emitEndOfTileArgumentsEarly(const EndOfTileProgramVar
 }
 
 void RenderUSCStateLoader::emitEndOfTileArgumentsLate(const EndOfTileProgramVariant& variant,
-                                                      Framebuffer::ProgramType type, const PlacedProgram& placed) {
+                                                      Framebuffer::PassProgram type, const PlacedProgram& placed) {
     if (placed.arguments) {
         EndOfTileDriverArgumentTable table = framebuffer_.endOfTileArguments(type);
         variant.view().arguments.assemble(placed.arguments.cpu, placed.arguments.gpu,
@@ -105,25 +105,25 @@ bool RenderUSCStateLoader::setupRenderCommand(ZQVRenderCommandRec& record, bool 
     mainEndOfTile_ = partialEndOfTile_ = {};
 
     partialBackgroundProgramAddress_ =
-        emitBackgroundObjectArguments(framebuffer_.getBGOProgramVariant(Framebuffer::ProgramType::Partial));
+        emitBackgroundObjectArguments(framebuffer_.getBGOProgramVariant(Framebuffer::PassProgram::Partial));
     if (partialBackgroundProgramAddress_ == 0) {
         return false;
     }
     if (firstSegment && framebuffer_.needsReloadProgram()) {
         mainBackgroundProgramAddress_ = emitBackgroundObjectArguments(
-            framebuffer_.getBGOProgramVariant(Framebuffer::ProgramType::Main), &framebuffer_.backgroundKey(true));
+            framebuffer_.getBGOProgramVariant(Framebuffer::PassProgram::Main), &framebuffer_.backgroundKey(true));
         if (mainBackgroundProgramAddress_ == 0) {
             return false;
         }
     }
 
-    if (!emitEndOfTileArgumentsEarly(framebuffer_.getEOTProgramVariant(Framebuffer::ProgramType::Partial),
+    if (!emitEndOfTileArgumentsEarly(framebuffer_.getEOTProgramVariant(Framebuffer::PassProgram::Partial),
                                      partialEndOfTile_, render.partialEndOfTile)) {
         return false;
     }
     render.common.endOfTile = render.partialEndOfTile;
     return !framebuffer_.needsOwnMainStoreProgram() ||
-           emitEndOfTileArgumentsEarly(framebuffer_.getEOTProgramVariant(Framebuffer::ProgramType::Main),
+           emitEndOfTileArgumentsEarly(framebuffer_.getEOTProgramVariant(Framebuffer::PassProgram::Main),
                                        mainEndOfTile_, render.common.endOfTile);
 }
 
@@ -140,10 +140,10 @@ void RenderUSCStateLoader::emitDriverProgramArguments(ZQVRenderCommandRec& recor
                                            ? backgroundWords(true, mainBackgroundProgramAddress_)
                                            : render.partialBackground.program;
 
-    emitEndOfTileArgumentsLate(framebuffer_.getEOTProgramVariant(Framebuffer::ProgramType::Partial),
-                               Framebuffer::ProgramType::Partial, partialEndOfTile_);
-    emitEndOfTileArgumentsLate(framebuffer_.getEOTProgramVariant(Framebuffer::ProgramType::Main),
-                               Framebuffer::ProgramType::Main, mainEndOfTile_);
+    emitEndOfTileArgumentsLate(framebuffer_.getEOTProgramVariant(Framebuffer::PassProgram::Partial),
+                               Framebuffer::PassProgram::Partial, partialEndOfTile_);
+    emitEndOfTileArgumentsLate(framebuffer_.getEOTProgramVariant(Framebuffer::PassProgram::Main),
+                               Framebuffer::PassProgram::Main, mainEndOfTile_);
     render.common.endOfTile.programCopy = render.common.endOfTile.program;
 
     constexpr uint32_t kRegistersPerUnit = 8;
@@ -151,7 +151,7 @@ void RenderUSCStateLoader::emitDriverProgramArguments(ZQVRenderCommandRec& recor
                                                            maxTileProgramRegisters, kRegistersPerUnit));
 }
 
-bool RenderUSCStateLoader::setupFastRenderPrograms(ZQV3DCommandCommonRec& record, Framebuffer::ProgramType type) {
+bool RenderUSCStateLoader::setupFastRenderPrograms(ZQV3DCommandCommonRec& record, Framebuffer::PassProgram type) {
     const BackgroundObjectProgramVariant& background = framebuffer_.getBGOProgramVariant(type);
     const EndOfTileProgramVariant& endOfTile = framebuffer_.getEOTProgramVariant(type);
     const GpuAddress program = emitBackgroundObjectArguments(background);
@@ -168,12 +168,12 @@ bool RenderUSCStateLoader::setupFastRenderPrograms(ZQV3DCommandCommonRec& record
 }
 
 bool RenderUSCStateLoader::setupResolveCommand(ZQV3DCommandCommonRec& record) {
-    return setupFastRenderPrograms(record, Framebuffer::ProgramType::Empty);
+    return setupFastRenderPrograms(record, Framebuffer::PassProgram::Empty);
 }
 
 bool RenderUSCStateLoader::setupBlitCommand(ZQV3DCommandCommonRec& record) {
     record.tileWord = framebuffer_.tileWord();
-    return setupFastRenderPrograms(record, Framebuffer::ProgramType::Main);
+    return setupFastRenderPrograms(record, Framebuffer::PassProgram::Main);
 }
 
 // ---- Draws ----

@@ -183,9 +183,9 @@ private:
     /// The program is placed when the command begins, and its arguments are filled in when it ends.
     bool emitEndOfTileArgumentsEarly(const EndOfTileProgramVariant& variant, PlacedProgram& placed,
                                      EndOfTileRec& record);
-    void emitEndOfTileArgumentsLate(const EndOfTileProgramVariant& variant, Framebuffer::ProgramType type,
+    void emitEndOfTileArgumentsLate(const EndOfTileProgramVariant& variant, Framebuffer::PassProgram type,
                                     const PlacedProgram& placed);
-    bool setupFastRenderPrograms(ZQV3DCommandCommonRec& record, Framebuffer::ProgramType type);
+    bool setupFastRenderPrograms(ZQV3DCommandCommonRec& record, Framebuffer::PassProgram type);
 
     const Framebuffer& framebuffer_;
     DataBufferAllocator& pools_;

@@ -114,7 +114,7 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
     }
 
     loader_.addProgramResources(variant);
-    EndOfTileDriverArgumentTable table = framebuffer.endOfTileArguments(Framebuffer::ProgramType::Main);
+    EndOfTileDriverArgumentTable table = framebuffer.endOfTileArguments(Framebuffer::PassProgram::Main);
     constexpr BitField<40, 8> kEndOfTileMark{};  // Its meaning is unknown; no other program has it.
     LdShdrTransform transform = loader_.fragmentLoadTransform();
     kEndOfTileMark.set(*transform.specLM, true);
