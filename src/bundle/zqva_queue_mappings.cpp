@@ -7,6 +7,17 @@
 #include <nyxel/heap.h>
 
 namespace ZQV {
+namespace {
+
+/// The runs are not empty, and count the heap's pages upwards.
+bool takesPagesOf(const NYQHeap* heap, const Texture& texture, const SparsePageRuns& runs) {
+    const uint64_t pageSize = texture.requestedSparsePageSize;
+    const uint64_t first = runs.front().sourcePage * uint64_t{kTileBytes} / pageSize;
+    const uint64_t stop = (uint64_t{runs.back().sourcePage} + runs.back().pageCount) * kTileBytes;
+    return checkHeapPages(heap, first, divideRoundingUp(stop, pageSize) - first, pageSize);
+}
+
+}  // namespace
 
 ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping() {
     clearLastCommittedCommandBuffer();
@@ -59,8 +70,11 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
     } else if (impl.sparseTier == NYQTextureSparseTier::Tier1) {
         commandBuffer->commitEncoder();
         for (const NYQ4UpdateSparseTextureMappingOperation& operation : operations) {
-            writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
-                                *texture, pageRunsOfUpdate(impl, operation));
+            const SparsePageRuns runs = pageRunsOfUpdate(impl, operation);
+            if (operation.mode != NYQSparseMappingMode::Map || runs.empty() || takesPagesOf(heap, impl, runs)) {
+                writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
+                                    *texture, runs);
+            }
         }
     }
 }

@@ -1,5 +1,9 @@
 #include "texture/zqvs_sparse_pages.h"
 
+#include "support/zqvs_misuse.h"
+
+#include <nyxel/heap.h>
+
 namespace ZQV {
 namespace {
 
@@ -130,6 +134,12 @@ SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
         ++heapPage;
     });
     return runs;
+}
+
+bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize) {
+    constexpr char kCall[] = "A texture mapping";
+    return checkObject(heap, "heap", kCall) &&
+           checkRange(firstPage, pageCount, heap->size() / pageSize, "pages in the heap", kCall);
 }
 
 SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,

@@ -15,6 +15,9 @@ using SparsePageRuns = std::vector<SparseMappingCommand::Entry>;
 /// for an operation that names nothing. The mip tail counts as one row of tiles in its first level.
 SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture, const NYQ4UpdateSparseTextureMappingOperation& operation);
 
+/// Whether a mapping can take these pages of a heap, counted in the texture's page size. Reports why it cannot.
+bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize);
+
 /// The textures have the same page size. The region is clipped to both levels.
 SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& destination,
                               const NYQ4CopySparseTextureMappingOperation& operation);

@@ -214,6 +214,35 @@ const Mistake kArgumentMistakes[] = {
       noSuch("setTexture", 1, 1, "texture slots"), noSuch("setSamplerState", 1, 1, "sampler slots"),
       noSuch("setAddress", 31, 31, "buffer slots"), noSuch("setTexture", 128, 128, "texture slots"),
       noSuch("setSamplerState", 16, 16, "sampler slots")}},
+    {"TextureMappingsOutsideAHeap",
+     [](Application& app) {
+         const auto heap = app.device->newHeapWithDescriptor({.size = 64 * KiB, .type = NYQHeapType::Placement});
+         NYQTextureDescriptor descriptor{.pixelFormat = NYQPixelFormat::RGBA8,
+                                         .width = 256,
+                                         .height = 256,
+                                         .resourceOptions = NYQResourceStorageModePrivate,
+                                         .placementSparsePageSize = NYQSparsePageSize::Size16K};
+         const NYQTextureUsage usages[] = {NYQTextureUsageShaderRead, NYQTextureUsageShaderWrite};
+         for (const NYQTextureUsage usage :
+              usages) {  // The GPU keeps the first one's page table, the kernel the other.
+             descriptor.usage = usage;
+             const auto texture = app.device->newTextureWithDescriptor(descriptor);
+             const auto map = [&](NYQHeap* from, uint64_t page, NYQSize size) {
+                 const NYQ4UpdateSparseTextureMappingOperation operation{
+                     NYQSparseMappingMode::Map, {{}, size}, 0, 0, page};
+                 app.queue4->updateTextureMappings(texture.get(), from, {&operation, 1});
+             };
+             map(nullptr, 0, {1, 1, 1});
+             map(heap.get(), 3, {2, 1, 1});
+             map(heap.get(), 2, {2, 1, 1});
+         }
+         app.queue4->signalEvent(app.device->newSharedEvent().get(), 1);
+     },
+     {"A texture mapping with a null heap has no effect",
+      "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap",
+      "A texture mapping with a null heap has no effect",
+      "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap"},
+     1},
     {"MappingsOutsideABufferOrAHeap",
      [](Application& app) {
          using Operation = NYQ4UpdateSparseBufferMappingOperation;

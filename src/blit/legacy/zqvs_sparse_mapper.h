@@ -47,7 +47,9 @@ struct SparseRequest {
     BufferPosition counters{};
     /// The application chooses the pages, instead of the heap's queue. Such a request is never gathered.
     bool isPlaced = false;
-    GpuAddress heapAddress = 0;  ///< Of the first page that a placed map takes.
+    // What a placed map takes its pages from.
+    NYQHeap* heap = nullptr;
+    uint64_t firstHeapPage = 0;
 };
 
 class SparseMapper {

@@ -5,6 +5,7 @@
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_compute_variant.h"
 #include "support/zqvs_diagnostics.h"
+#include "texture/zqvs_sparse_pages.h"
 
 #include <nyxel/heap.h>
 
@@ -71,12 +72,11 @@ struct MovedMacroblocks {
 
 }  // namespace
 
-SparseRequest SparseRequest::placedIn(NYQHeap* heap, uint64_t firstPage) const {
+SparseRequest SparseRequest::placedIn(NYQHeap* from, uint64_t firstPage) const {
     SparseRequest placed = *this;
     placed.isPlaced = true;
-    if (heap && mode == eZQVSparseTextureMappingMode::Map) {
-        placed.heapAddress = heap->backingResource()->res().hardwareAddress + firstPage * source.impl().sparsePageSize;
-    }
+    placed.heap = from;
+    placed.firstHeapPage = firstPage;
     return placed;
 }
 
@@ -211,6 +211,13 @@ uint64_t SparseMapper::sparseTextureImpl(const SparseRequest& request, const Pie
                                                              : BlitSparseKey::Mappings;
     const BlitComputeProgramVariant& program = sparseProgram(context.device, key);
 
+    ZQVSparseTextureConstInputs inputs = describeTiles(request, piece, piece.source);
+    if (request.isPlaced && type == Type::Map &&
+        !checkHeapPages(request.heap, request.firstHeapPage + piece.firstPage, inputs.tileCount(),
+                        request.source.impl().sparsePageSize)) {
+        return inputs.tileCount();
+    }
+
     commands_.waitForTrackedBlits();
     const auto bind = [&] {
         bindSparseTexturePerSubDispatchResources(request);
@@ -221,7 +228,6 @@ uint64_t SparseMapper::sparseTextureImpl(const SparseRequest& request, const Pie
     }
     sparseStateActive_ = true;
 
-    ZQVSparseTextureConstInputs inputs = describeTiles(request, piece, piece.source);
     ZQVSparseTextureConstInputs target{};
     inputs.translationTableAddress = request.source.impl().gpuAddress();
     inputs.auxiliaryAddress = auxiliaryAddressOf(request, piece, inputs.tileCount());
@@ -262,7 +268,8 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
     const Texture& texture = request.source.impl();
     sparseWordPending_ = true;
     if (request.type() == Type::Map) {
-        const GpuAddress firstPage = request.heapAddress + piece.firstPage * texture.sparsePageSize;
+        const GpuAddress firstPage = request.heap->backingResource()->res().hardwareAddress +
+                                     (request.firstHeapPage + piece.firstPage) * texture.sparsePageSize;
         inputs.heapPageEntry = Table::kResident(1) | Table::kPlaced(1) | Table::kPageNumber(firstPage / kTileBytes);
         inputs.pageSizeIn16K = texture.sparsePageSize / kTileBytes;
     } else if (request.type() == Type::Move) {
