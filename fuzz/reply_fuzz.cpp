@@ -1,8 +1,8 @@
 // Whatever passes as a compiler reply can be remapped, linked and bound without a step outside its tables and sections.
 // The first corpus directory on the command line is given two images to start from.
-#include "compiler/bindings/zqvs_binding_remap.h"
-#include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "compiler/linker/zqvs_dynamic_loader.h"
+#include "compiler/remap/zqvs_binding_remap.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 #include "fuzz/fuzz_support.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/every_variant.h"

@@ -1,6 +1,6 @@
 #include "compiler/linker/zqvs_link_info.h"
 
-#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 #include "device/zqvs_device.h"
 #include "hardware/isa/zqvs_move_instructions.h"
 #include "hardware/texture/zqvs_constant_sampler.h"

@@ -1,6 +1,6 @@
 #include "programs/arguments/zqvs_argument_groups.h"
 
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "programs/arguments/zqvs_program_row.h"
 

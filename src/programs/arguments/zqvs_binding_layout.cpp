@@ -1,6 +1,6 @@
 #include "programs/arguments/zqvs_binding_layout.h"
 
-#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 #include "hardware/zqvs_reply_metadata.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Lays a program's bindings and driver constants out in its argument block.
 #pragma once
 
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "programs/arguments/zqvs_program_row.h"
 #include "support/zqvs_math.h"
 

@@ -1,6 +1,6 @@
 #include "programs/arguments/zqvs_program_row.h"
 
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 
 namespace ZQV {
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "bindings/zqvs_argument_assembly.h"
-#include "compiler/bindings/zqvs_bind_points.h"
+#include "compiler/remap/zqvs_bind_points.h"
 #include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_program_bindings.h"

@@ -4,7 +4,7 @@
 
 #include "bindings/zqvs_compute_driver_table.h"
 #include "bindings/zqvs_render_driver_tables.h"
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "hardware/blit/zqvs_blit_programs.h"
 
 #define WORD(Table, member)                        \

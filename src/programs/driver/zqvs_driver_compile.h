@@ -1,7 +1,7 @@
 // Compiling one of the driver's own programs. The driver cannot work without them, so a failure ends the process.
 #pragma once
 
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "compiler/zqva_compiler.h"
 #include "platform/system/callable.h"
 

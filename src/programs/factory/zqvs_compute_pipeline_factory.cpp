@@ -1,6 +1,6 @@
 // From a compute pipeline's descriptor to its key, its variant and the linked pipeline.
 
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "device/zqvs_device.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/factory/zqva_common_shader_factory.h"

@@ -1,8 +1,8 @@
 // The request that every stage makes for its variant: claim the cache entry; compile or look up, or only complete the
 // reflection; wait for the entry; hand its outcome on.
 
-#include "compiler/bindings/zqvs_binding_remap.h"
 #include "compiler/keys/zqvs_vertex_format.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "device/zqvs_device.h"
 #include "platform/nyxel/binary_archive.h"
 #include "programs/factory/zqva_user_shader_factory.h"

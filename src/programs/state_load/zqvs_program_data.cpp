@@ -1,6 +1,6 @@
 #include "programs/state_load/zqvs_program_data.h"
 
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "device/zqvs_device.h"
 #include "hardware/texture/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"

@@ -1,6 +1,6 @@
 #include "programs/state_load/zqvs_uniform_loads.h"
 
-#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "programs/arguments/zqvs_binding_layout.h"
 #include "programs/state_load/zqvs_state_load_builder.h"

@@ -2,7 +2,7 @@
 // own data by region, not by address, so that a copy of the program can build its state-load programs again.
 #pragma once
 
-#include "compiler/bindings/zqvs_bind_points.h"
+#include "compiler/remap/zqvs_bind_points.h"
 #include "programs/arguments/zqvs_program_row.h"
 #include "programs/state_load/zqvs_state_load_encoder.h"
 

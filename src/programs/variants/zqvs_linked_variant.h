@@ -3,8 +3,8 @@
 // to one pipeline; until that must be written to, it reads the memory of its source.
 #pragma once
 
-#include "compiler/bindings/zqvs_program_binding_lists.h"
 #include "compiler/linker/zqvs_dynamic_loader.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 #include "programs/variants/zqvs_program_variant.h"
 
 #include <memory>

@@ -2,7 +2,7 @@
 // that the encoder gathers, in an argument buffer, in a record of an indirect command, or in the shader constant space.
 #pragma once
 
-#include "compiler/bindings/zqvs_bind_points.h"
+#include "compiler/remap/zqvs_bind_points.h"
 #include "compiler/reply/zqvs_compiler_reply.h"
 #include "hardware/shader/zqvs_argument_layout.h"
 #include "hardware/shader/zqvs_argument_mask.h"

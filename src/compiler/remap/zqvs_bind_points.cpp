@@ -1,4 +1,4 @@
-#include "compiler/bindings/zqvs_bind_points.h"
+#include "compiler/remap/zqvs_bind_points.h"
 
 #include <algorithm>
 #include <span>

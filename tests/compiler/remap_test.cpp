@@ -1,5 +1,5 @@
-#include "compiler/bindings/zqvs_binding_remap.h"
-#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "compiler/remap/zqvs_binding_remap.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 #include "tests/support/test_image.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-#include "compiler/bindings/zqvs_binding_remap.h"
+#include "compiler/remap/zqvs_binding_remap.h"
 
 #include "hardware/zqvs_reply_metadata.h"
 #include "support/zqvs_diagnostics.h"

@@ -1,4 +1,4 @@
-#include "compiler/bindings/zqvs_program_binding_lists.h"
+#include "compiler/reply/zqvs_program_binding_lists.h"
 
 #include "hardware/zqvs_reply_metadata.h"
 
