@@ -18,6 +18,20 @@ target_include_directories(nyxel_headers INTERFACE
 target_link_libraries(nyxel_headers INTERFACE Threads::Threads)
 set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER nyxel_headers)
 
+# Where sources are not joined, the target all_verify_interface_header_sets compiles each header below the given folders
+# by itself and without the precompiled one. The wide coder's are left out: only one of Highway's targets compiles them.
+function(nyxel_verify_headers target)
+    if(NYXEL_JOIN_SOURCES)
+        return()
+    endif()
+    list(TRANSFORM ARGN APPEND "/*.h" OUTPUT_VARIABLE patterns)
+    file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${patterns})
+    list(FILTER headers EXCLUDE REGEX "/codec/wide/")
+    target_sources(${target} INTERFACE FILE_SET HEADERS BASE_DIRS ${ARGN} FILES ${headers})
+    set_target_properties(${target} PROPERTIES VERIFY_INTERFACE_HEADER_SETS ON)
+endfunction()
+nyxel_verify_headers(nyxel_headers "${PROJECT_SOURCE_DIR}/include" "${PROJECT_SOURCE_DIR}/src")
+
 # Makes a target whose only product is a precompiled header that other targets reuse.
 function(nyxel_precompiled_header target)
     file(CONFIGURE OUTPUT "${PROJECT_BINARY_DIR}/${target}.cpp" CONTENT "")

@@ -6,6 +6,10 @@
 #include "platform/nyxel/key_index.h"
 #include "submission/zqvs_resource_usage.h"
 
+#include <algorithm>
+#include <utility>
+#include <vector>
+
 namespace ZQV {
 
 class ComputeCoalescingResourceTracker {

@@ -3,6 +3,7 @@
 
 #include "hardware/zqvs_extent.h"
 #include "indirect/zqva_indirect_command_buffer.h"
+#include "platform/system/log.h"
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/indirect_command.h>

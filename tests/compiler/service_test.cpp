@@ -20,6 +20,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 namespace ZQV {
 namespace {

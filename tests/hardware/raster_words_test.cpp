@@ -4,6 +4,8 @@
 
 #include <nyxel/render_pass.h>
 
+#include <gmock/gmock.h>
+
 namespace ZQV {
 namespace {
 

@@ -12,6 +12,8 @@
 #include <nyxel/pipeline_descriptor.h>
 #include <nyxel/render_encoder4.h>
 
+#include <gmock/gmock.h>
+
 namespace ZQV {
 namespace {
 

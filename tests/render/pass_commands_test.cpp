@@ -14,6 +14,8 @@
 #include <nyxel/render_encoder4.h>
 #include <nyxel/render_pipeline.h>
 
+#include <gmock/gmock.h>
+
 namespace ZQV {
 namespace {
 

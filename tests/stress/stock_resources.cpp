@@ -3,6 +3,7 @@
 #include "tests/stress/stock.h"
 
 #include <bit>
+#include <cstring>
 
 namespace nyxel::test {
 namespace {

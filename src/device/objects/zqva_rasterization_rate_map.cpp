@@ -5,6 +5,8 @@
 #include "platform/system/log.h"
 #include "support/zqvs_math.h"
 
+#include <cmath>
+
 namespace ZQV {
 namespace {
 

@@ -2,6 +2,7 @@
 // and constructs the pipeline.
 #pragma once
 
+#include "device/zqvs_device.h"
 #include "platform/nyxel/pipeline_descriptor.h"
 #include "platform/nyxel/pipeline_script.h"
 #include "platform/system/clock.h"

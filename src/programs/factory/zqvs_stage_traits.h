@@ -2,6 +2,7 @@
 #pragma once
 
 #include "device/profiling/zqvs_telemetry_keys.h"
+#include "support/zqvs_base.h"
 
 #include <nyxel/library.h>
 

@@ -2,6 +2,8 @@
 
 #include "render/pass/zqvs_render_dirty_bits.h"
 
+#include <cmath>
+
 namespace ZQV {
 namespace {
 

@@ -12,6 +12,8 @@
 #include "submission/zqvs_resource_usage.h"
 #include "support/zqvs_static_vector.h"
 
+#include <optional>
+
 namespace ZQV {
 
 class BackgroundObjectProgramVariant;

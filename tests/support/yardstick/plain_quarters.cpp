@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 namespace ZQV::VantorCompressionGen2::yardstick {
 namespace {
