@@ -33,8 +33,9 @@ void link(Device& device, const ZQKDeserializedReply& reply) {
     test::PlacedImage placed(reply, device, "input", uint64_t{1} << 36);
     GOTOffsetCounter counter;
     placed.linkInfo.applyInternalRelocations(placed.sections, counter);
+    constexpr std::array<uint8_t, 8> kValue{1};
     for (const auto& [name, symbol] : placed.linkInfo.exportedSymbols) {
-        placed.linkInfo.applySPIRelocation(name, 1, placed.sections);
+        placed.linkInfo.applySPIConstantRelocation(name, kValue, placed.sections);
     }
 
     RuntimeState first, second;

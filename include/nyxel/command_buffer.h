@@ -52,7 +52,7 @@ struct NYQCommandBufferDescriptor {
     Ref<NYQDeadlineProfile> deadlineProfile{};
     bool captureProgramAddressTable = false;
     bool cloneIntersectionFunctionTablesPerDispatch = false;
-    bool disableFineGrainedComputePreemption = false;
+    bool disableFineGrainedComputePreemption = false;  ///< Of no effect on this GPU.
     uint32_t protectionOptions = 0;
 };
 

@@ -10,8 +10,6 @@
 namespace ZQV {
 namespace {
 
-constexpr uint32_t kSimultaneousInstances = 3328;
-
 /// Runs on the global queue, from the registration until the core's teardown begins.
 void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, uint64_t value) {
     Device& core = *static_cast<Device*>(argument);
@@ -29,20 +27,20 @@ void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, u
 
 Ref<ZQVQ7TDevice> ZQVQ7TDevice::create(uint32_t acceleratorPort) {
     auto device = makeRef<ZQVQ7TDevice>();
-    if (!device->initWithAcceleratorPort(acceleratorPort, kSimultaneousInstances)) {
+    if (!device->initWithAcceleratorPort(acceleratorPort)) {
         return nullptr;
     }
     const bool hasTarget = device->core().coreConfig.revision == GpuRevision::A0;
     return device->setupCompiler(hasTarget ? kQ7TRevisionA0 : 0) ? device : nullptr;
 }
 
-bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port, uint32_t simultaneousInstances) {
+bool ZQVQ7TFamilyDevice::initWithAcceleratorPort(uint32_t port) {
     const DeviceOptions options = gatherDeviceOptions().options;
     if (!TravikNyxelDevice::initWithAcceleratorPort(port, options.kernelOptions())) {
         return false;
     }
     zqvaSignpostInitialize();
-    _impl = std::make_unique<Device>(*this, _telemetry, options, simultaneousInstances);
+    _impl = std::make_unique<Device>(*this, _telemetry, options);
     memory_ = _impl.get();
 
     const bool succeeded = core().setupImmediate({.callback = deviceNotificationCallback, .argument = &core()});

@@ -256,7 +256,7 @@ public:
 protected:
     ~ZQVQ7TFamilyDevice() override;
 
-    bool initWithAcceleratorPort(uint32_t port, uint32_t simultaneousInstances);
+    bool initWithAcceleratorPort(uint32_t port);
     bool setupCompiler(ZQKTargetArch architecture);
 
 private:

@@ -18,13 +18,12 @@ uint32_t pageTranslationCacheLimit() {
 
 }  // namespace
 
-Device::Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options, uint32_t simultaneousInstances)
+Device::Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options)
     : DeviceMemory(object.deviceRef()),
       object(object),
       telemetry(telemetry),
       options(options),
       traceObjectID(object.globalTraceObjectID()),
-      simultaneousInstances(simultaneousInstances),
       performanceState(object, connection()),
       decay([this](float fraction) { purgeDevice(fraction); }) {}
 

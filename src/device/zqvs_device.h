@@ -40,7 +40,7 @@ class Device : public DeviceMemory {
 public:
     static Device& of(NYQDevice& device) { return static_cast<Device&>(DeviceMemory::of(device)); }
 
-    Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options, uint32_t simultaneousInstances);
+    Device(ZQVDeviceBase& object, ZQVATelemetry& telemetry, DeviceOptions options);
     ~Device();
 
     /// Talks to the kernel and builds what depends on its answers. A step that fails does not stop the later ones.
@@ -65,7 +65,6 @@ public:
     const DeviceSwitches switches = DeviceSwitches::read();
     const uint64_t traceObjectID;
     /// How many shader instances the GPU runs at once.
-    const uint32_t simultaneousInstances;
     DeviceSettings settings;
 
     // Fixed once the device is created.

@@ -60,7 +60,6 @@ public:
     bool initImplWithHeap(Ref<NYQHeap> heap, Ref<TravikSubResource> piece, uint64_t length, uint64_t pointerTag = 0);
 
     uint32_t bufferResourceInfo() const { return bufferResourceInfo_; }
-    void setBufferResourceInfo(uint32_t info) { bufferResourceInfo_ = info; }
 
     GpuAddress parentGPUAddress() const override { return primaryBuffer() ? primaryBuffer()->gpuAddress() : 0; }
     uint64_t parentGPUSize() const override { return primaryBuffer() ? primaryBuffer()->length() : 0; }

@@ -170,7 +170,6 @@ public:
     explicit operator bool() const { return state_.first != 0; }
     uint32_t first() const { return state_.first; }
     uint32_t count() const { return state_.count; }
-    bool isExternal() const { return state_.external; }
     Mempool& pool() const { return *state_.pool; }
 
     /// Writes the entry of the run's first index.

@@ -58,7 +58,6 @@ void ZQVQ7TFamilyCommandBuffer::configure(const NYQCommandBufferDescriptor& desc
     }
     _captureProgramAddressTable = descriptor.captureProgramAddressTable;
     _cloneIntersectionFunctionTablesPerDispatch = descriptor.cloneIntersectionFunctionTablesPerDispatch;
-    _impl->disableFineGrainedComputePreemption = descriptor.disableFineGrainedComputePreemption;
     configWithCommandBufferDescriptor(descriptor);
 }
 

@@ -150,19 +150,6 @@ uint32_t ContextCommon::useResourceCommon(const TravikNyxelResource& resource, R
     return bindAndAdd(resource, listFlags, usage);
 }
 
-void ContextCommon::useResourcesCommon(std::span<const TravikNyxelResource* const> resources, ResourceUsage listFlags,
-                                       ResourceUsage usage) {
-    for (const TravikNyxelResource* resource : resources) {
-        if (!resource) {
-            continue;
-        }
-        if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource); table && !apiResourceList) {
-            table->bindResources(&storage.objectList, &resourceList, listFlags);
-        }
-        useResourceCommon(*resource, listFlags, usage);
-    }
-}
-
 void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags) {
     for (const NYQHeap* heap : heaps) {
         if (!heap) {

@@ -104,9 +104,6 @@ public:
 
     /// Lists a resource with everything that it consists of, and reports it to the tracker with `usage`.
     uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
-    /// Null elements are passed over.
-    void useResourcesCommon(std::span<const TravikNyxelResource* const> resources, ResourceUsage listFlags,
-                            ResourceUsage usage);
     void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
 
     // Declarations: memory that programs reach without a binding. They hold for the rest of the encoder, in whichever

@@ -16,7 +16,6 @@ Ref<ZQVQ7TFamilyDeadlineProfile> ZQVQ7TFamilyDeadlineProfile::create(TravikDevic
     profile->setDevice(device.object());
     profile->kernel_ = kernel;
     profile->executionSize_ = executionSize;
-    profile->kernelToken_ = record.token;
     profile->identifier_ = record.identifier;
     return profile;
 }

@@ -16,12 +16,10 @@ public:
 
     uint64_t executionSize() const override { return executionSize_; }
     uint32_t identifier() const { return identifier_; }
-    uint64_t kernelToken() const { return kernelToken_; }
 
 private:
     KernexConnect kernel_ = nullptr;
     uint64_t executionSize_ = 0;
-    uint64_t kernelToken_ = 0;
     uint32_t identifier_ = 0;  ///< 0 when the kernel has refused.
 };
 

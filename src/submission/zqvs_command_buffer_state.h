@@ -33,7 +33,6 @@ struct CommandBuffer {
     /// A skipped first command sets it again.
     bool firstKernelCommandPending = true;
     bool computeEncoderCreated = false;
-    bool disableFineGrainedComputePreemption = false;
     uint32_t deadlineProfileID = 0;
     std::vector<ProgressMarker> progressMarkers;
     ResourceGroupUsage resourceGroupUsage;

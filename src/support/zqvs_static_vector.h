@@ -25,7 +25,6 @@ public:
 
     size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }
-    bool full() const { return size_ == Capacity; }
 
     T* data() { return items_.data(); }
     const T* data() const { return items_.data(); }

@@ -22,7 +22,6 @@ TEST(SamplerWord, FieldsAndTheirLimits) {
     d.lodMaxClamp = 1000;
     d.lodBias = 0.5f;
     EXPECT_EQ(wordOf(d), 0x0001078932CE0000u);
-    EXPECT_EQ(wordOf(SamplerDescriptor::from(d).toInterface()), wordOf(d));
 
     d.normalizedCoordinates = false;
     d.magFilter = Filter::Bicubic;

@@ -24,7 +24,7 @@ TEST(TextureFormat, YUVFormatsLieInTheirRanges) {
                                                     {562, 575}, {580, 585}, {588, 602}, {607, 613}, {615, 620}};
     for (uint32_t value = 0; value <= 646; ++value) {
         const auto holds = [&](auto range) { return value >= range.first && value <= range.second; };
-        EXPECT_EQ(isYUVTexture(F(value)), std::ranges::any_of(ranges, holds)) << value;
+        EXPECT_EQ(record(value).has(TextureFormat::kYUV), std::ranges::any_of(ranges, holds)) << value;
     }
 }
 

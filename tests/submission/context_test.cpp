@@ -117,8 +117,7 @@ TEST_F(ContextTest, ATextureBringsItsSparseHeapAndReportsCompressedWrites) {
     const auto segment = submitCommand([&](ContextCommon& context) {
         context.useResourceCommon(*texture, kUsageRead, kUsageRead);
         EXPECT_FALSE(context.writesCompressedTexture);
-        context.useResourcesCommon(std::array<const NYQResource*, 2>{nullptr, texture.get()}, kUsageFragmentRead,
-                                   kUsageFragmentReadWrite);
+        context.useResourceCommon(*texture, kUsageFragmentRead, kUsageFragmentReadWrite);
         EXPECT_TRUE(context.writesCompressedTexture);
         EXPECT_EQ(context.writtenCompressionKinds, 2);
         EXPECT_TRUE(context.apiResourceList->contains(pages.get()));

@@ -100,10 +100,9 @@ private:
 
     void setupSpillBuffer(const BlitFragmentProgramVariant& variant, bool withTile) {
         SpillInfoGen3& spill = target_.spill;
-        const SpillParamsTile tile = framebuffer().tileSpillParams(spill);
-        if (withTile ? spill.checkSpillParamsForFragmentWithTile(
-                           spill.getSpillParamsForTileProgram(variant.spillBytes()), tile)
-                     : spill.checkSpillParamsForFragment(variant.spill_params, tile)) {
+        const SpillParamsFragment needs =
+            withTile ? spill.getSpillParamsForTileProgram(variant.spillBytes()) : variant.spill_params;
+        if (spill.checkSpillParamsForFragment(needs, framebuffer().tileSpillParams(spill))) {
             spill.allocateUSCSpillBuffer(record_.common.spill, false);
         }
     }

@@ -56,7 +56,8 @@ public:
 
     /// Feeds the state that identifies the program in a binary archive. Only the keys of user stages have any.
     virtual void addToDigest(sys::Sha256&) const {}
-    /// Replaces state that an older system lacks; false when something has no replacement.
+    /// Replaces state that an older system lacks; false when something has no replacement. For a host's tool that
+    /// compiles programs ahead for such a system, before it serialises the key. The driver compiles only for its own.
     virtual bool legalizeStateForTargetOS(const ZQKTargetOS&) { return true; }
     /// Whether the driver-shader file holds the program.
     virtual bool isPrecompiledToPipelineCache() const { return false; }

@@ -119,10 +119,6 @@ std::span<uint8_t> LinkInfo::placeOf(std::string_view symbol, size_t bytes, cons
     return {place, place ? bytes : 0};
 }
 
-void LinkInfo::applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const {
-    applySPIConstantRelocation(symbol, std::bit_cast<std::array<uint8_t, sizeof value>>(value), sections);
-}
-
 void LinkInfo::applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                           const ImageSections& sections) const {
     const std::span<uint8_t> place = placeOf(symbol, bytes.size(), sections);

@@ -127,7 +127,6 @@ public:
     void revertInternalRelocations(const ImageSections& sections) const;
 
     // These write nothing for a name that the image does not define in its constant or common data.
-    void applySPIRelocation(std::string_view symbol, uint64_t value, const ImageSections& sections) const;
     void applySPIConstantRelocation(std::string_view symbol, std::span<const uint8_t> bytes,
                                     const ImageSections& sections) const;
     void applySPIRelocations(std::span<const NYQRelocation> relocations, const ImageSections& sections) const;

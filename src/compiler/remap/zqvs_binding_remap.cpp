@@ -72,8 +72,7 @@ bool anyOf(const flatbuffers::Vector<flatbuffers::Offset<Binding>>* list, Predic
 
 ProgramBindingRemap::ProgramBindingRemap(const ZQKDeserializedReply& reply, ProgramType type,
                                          const RemapOptions& options)
-    : layoutCount(options.layouts.size()),
-      driverProgram(options.driverProgram),
+    : driverProgram(options.driverProgram),
       extendedSamplers(options.extendedSamplers),
       intersection(options.style == RemapStyle::Intersection) {
     const ProgramInfo& program =

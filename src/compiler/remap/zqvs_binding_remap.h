@@ -97,7 +97,6 @@ struct ProgramBindingRemap {
     /// The program reads the readable descriptors of `gatheredTextures`.
     bool usesIndirectArguments = false;
 
-    uint64_t layoutCount = 0;
     bool driverProgram = false;
     bool extendedSamplers = false;
     bool intersection = false;
@@ -112,7 +111,6 @@ struct ProgramBindingRemap {
     bool texturesElsewhere = false;
     bool samplersElsewhere = false;
     bool buffersElsewhere = false;
-    bool loadedArgumentsElsewhere = false;
 
 private:
     void readGatheredSlots(const metadata::LinkerInfo& linker);

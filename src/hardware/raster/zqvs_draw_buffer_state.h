@@ -31,7 +31,6 @@ struct ZQKDrawBuffer {
     DrawBufferFormat format() const { return DrawBufferFormat{pbeSourceFormat}; }
     void setFormat(DrawBufferFormat format) { pbeSourceFormat = toUnderlying(format); }
 
-    static ZQKDrawBuffer fromWord(uint32_t word) { return std::bit_cast<ZQKDrawBuffer>(word); }
     uint32_t word() const { return std::bit_cast<uint32_t>(*this); }
     bool operator==(const ZQKDrawBuffer& other) const { return word() == other.word(); }
 };

@@ -156,11 +156,6 @@ SpillConfigNonRT SpillInfoGen3::configFor(const CoreSet& set, const StageNeeds& 
             asSigned(needs.typicalPages)};
 }
 
-bool SpillInfoGen3::merge(SpillCheckKind kind, const SpillConfigNonRT& needs) {
-    lastCheckKind = kind;
-    return config.mergeFrom({needs});
-}
-
 // Threadgroup memory is handed out in 64-byte units; `memoryBytes` is not 0.
 uint32_t SpillInfoGen3::groupsThatFit(uint32_t memoryBytes) const {
     const uint32_t units = divideRoundingUp(memoryBytes, 64);
@@ -209,7 +204,7 @@ SpillParamsTile SpillInfoGen3::getSpillParamsForTileMemory(uint32_t threadgroupB
 }
 
 bool SpillInfoGen3::checkSpillParamsForVertex(const SpillParamsVertex& params) {
-    return merge(SpillCheckKind::Vertex, params.config);
+    return merge(params.config);
 }
 
 bool SpillInfoGen3::checkSpillParamsForFragment(const SpillParamsFragment& params, const SpillParamsTile& tile) {
@@ -219,14 +214,7 @@ bool SpillInfoGen3::checkSpillParamsForFragment(const SpillParamsFragment& param
                             tile.tile_xlate_pages_required_minimal,
         .typicalPages = params.clique_plus_coeff_pages_typical + tile.tile_pages_typical,
     };
-    return merge(SpillCheckKind::Fragment, configFor(full_, needs));
-}
-
-bool SpillInfoGen3::checkSpillParamsForFragmentWithTile(const SpillParamsFragment& params,
-                                                        const SpillParamsTile& tile) {
-    const bool grew = checkSpillParamsForFragment(params, tile);
-    lastCheckKind = SpillCheckKind::FragmentWithTile;
-    return grew;
+    return merge(configFor(full_, needs));
 }
 
 bool SpillInfoGen3::checkSpillParamsForCompute(const SpillBytes& bytes, const SpillThreadgroup& group) {
@@ -251,7 +239,7 @@ bool SpillInfoGen3::checkSpillParamsForCompute(const SpillBytes& bytes, const Sp
         cliques = std::min(groupCliques * groups, kCliquesPerCore);
     }
     const Pages typical = clique.times(cliques, largePageCliques_) + memory.times(groups, kLargePageGroups);
-    return merge(SpillCheckKind::Compute, configFor(full_, {minimal.total(), minimal.translation, typical.total()}));
+    return merge(configFor(full_, {minimal.total(), minimal.translation, typical.total()}));
 }
 
 bool SpillInfoGen3::checkSpillParamsForObject(const SpillBytes& bytes, const SpillThreadgroup& group) {
@@ -262,8 +250,7 @@ bool SpillInfoGen3::checkSpillParamsForObject(const SpillBytes& bytes, const Spi
     const uint32_t groups = std::min(geometryGroupsPerCore(group), kCliquesPerCore);
     const uint32_t cliques = std::min(geometryCliquesOf(group) * groups, kCliquesPerCore);
     const Pages typical = clique.times(cliques, largePageCliques_) + memory.times(groups, kLargePageGroups);
-    return merge(SpillCheckKind::ObjectOrMesh,
-                 configFor(limited_, {minimal.total(), minimal.translation, typical.total()}));
+    return merge(configFor(limited_, {minimal.total(), minimal.translation, typical.total()}));
 }
 
 // Every mesh threadgroup of a core must fit at once, so the least need is also the typical one.
@@ -272,7 +259,7 @@ bool SpillInfoGen3::checkSpillParamsForMesh(const SpillBytes& bytes, const Spill
     const uint32_t cliques = std::min(geometryCliquesOf(group) * groups, kCliquesPerCore);
     const Pages pages = cliquePages(bytes).times(cliques, largePageCliques_) +
                         threadgroupPages(group.memoryBytes).times(groups, kLargePageGroups);
-    return merge(SpillCheckKind::ObjectOrMesh, configFor(limited_, {pages.total(), pages.translation, pages.total()}));
+    return merge(configFor(limited_, {pages.total(), pages.translation, pages.total()}));
 }
 
 bool SpillInfoGen3::checkSpillParamsForIntersection(const SpillBytes& bytes, uint32_t variantIprBytes) {

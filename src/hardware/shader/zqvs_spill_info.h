@@ -121,8 +121,6 @@ struct SpillParamsTile {
     bool operator==(const SpillParamsTile&) const = default;
 };
 
-enum class SpillCheckKind : uint32_t { None, Vertex, Fragment, Compute, ObjectOrMesh, FragmentWithTile };
-
 /// The spill needs of one command, or of whatever else collects them. Every check merges a program's needs into
 /// `config` and returns whether it grew, in which case the owner writes its descriptor again.
 class SpillInfoGen3 {
@@ -140,7 +138,6 @@ public:
 
     bool checkSpillParamsForVertex(const SpillParamsVertex& params);
     bool checkSpillParamsForFragment(const SpillParamsFragment& params, const SpillParamsTile& tile);
-    bool checkSpillParamsForFragmentWithTile(const SpillParamsFragment& params, const SpillParamsTile& tile);
     bool checkSpillParamsForCompute(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForObject(const SpillBytes& bytes, const SpillThreadgroup& group);
     bool checkSpillParamsForMesh(const SpillBytes& bytes, const SpillThreadgroup& group);
@@ -152,10 +149,7 @@ public:
     /// `limit` counts only the cores that geometry work runs on.
     void allocateUSCSpillBuffer(ZQVUMADescRec& descriptor, bool limit) const;
 
-    const SpillCoreFigures& cores() const { return cores_; }
-
     SpillConfig config;
-    SpillCheckKind lastCheckKind = SpillCheckKind::None;
 
 private:
     /// The cores that a stage runs on: all of them, or those that take geometry work.
@@ -176,7 +170,7 @@ private:
     SpillConfigNonRT configFor(const CoreSet& set, const StageNeeds& needs) const;
     uint32_t groupsThatFit(uint32_t memoryBytes) const;
     uint32_t geometryGroupsPerCore(const SpillThreadgroup& group) const;
-    bool merge(SpillCheckKind kind, const SpillConfigNonRT& needs);
+    bool merge(const SpillConfigNonRT& needs) { return config.mergeFrom({needs}); }
 
     SpillCoreFigures cores_;
     uint32_t largePageCliques_;  ///< cliques of a core whose 64 KiB translations are resident at once

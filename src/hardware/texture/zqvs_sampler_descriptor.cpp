@@ -20,11 +20,6 @@ Compare compareCode(NYQCompareFunction function) {
     return toUnderlying(function) < kCompareCodes.size() ? kCompareCodes[toUnderlying(function)] : Compare::None;
 }
 
-NYQCompareFunction compareFunction(Compare code) {
-    const auto found = std::ranges::find(kCompareCodes, code);
-    return found != kCompareCodes.end() ? NYQCompareFunction(found - kCompareCodes.begin()) : NYQCompareFunction::Never;
-}
-
 NYQSamplerMipFilter mipFilter(uint16_t flags) {
     if (!SamplerDescriptor::kMipmapped.get(flags)) {
         return NYQSamplerMipFilter::NotMipmapped;
@@ -87,28 +82,6 @@ SamplerDescriptor SamplerDescriptor::unnormalized(Filter filter) {
     return {.flags = filterFlags(filter, filter, NYQSamplerMipFilter::NotMipmapped),
             .state = kMaxAnisotropy(1) | kMinFilter(filter) | kMagFilter(filter),
             .lodMaxClamp = std::numeric_limits<float>::max()};
-}
-
-NYQSamplerDescriptor SamplerDescriptor::toInterface() const {
-    return {.minFilter = kMinFilter.get<Filter>(state),
-            .magFilter = kMagFilter.get<Filter>(state),
-            .mipFilter = mipFilter(flags),
-            .maxAnisotropy = kMaxAnisotropy.get(state),
-            .sAddressMode = kAddressS.get<NYQSamplerAddressMode>(state),
-            .tAddressMode = kAddressT.get<NYQSamplerAddressMode>(state),
-            .rAddressMode = kAddressR.get<NYQSamplerAddressMode>(state),
-            .borderColor = kBorderColor.get<NYQSamplerBorderColor>(state),
-            .reductionMode = kReductionMode.get<NYQSamplerReductionMode>(state),
-            .normalizedCoordinates = kNormalized.get<bool>(state),
-            .lodMinClamp = lodMinClamp,
-            .lodMaxClamp = lodMaxClamp,
-            .lodBias = lodBias,
-            .lodAverage = kLodAverage.get<bool>(state),
-            .compareFunction = compareFunction(kCompare.get<Compare>(flags)),
-            .supportArgumentBuffers = kArgumentBuffers.get<bool>(state),
-            .forceSeamsOnCubemapFiltering = kForceSeams.get<bool>(state),
-            .customBorderColorValue = borderColorValues,
-            .pixelFormat = pixelFormat};
 }
 
 bool SamplerDescriptor::operator<(const SamplerDescriptor& other) const {

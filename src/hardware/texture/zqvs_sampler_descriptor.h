@@ -47,9 +47,6 @@ struct SamplerDescriptor {
     /// The filter bits of `flags`.
     static uint16_t filterFlags(NYQSamplerMinMagFilter min, NYQSamplerMinMagFilter mag, NYQSamplerMipFilter mip);
 
-    /// Everything but the label.
-    NYQSamplerDescriptor toInterface() const;
-
     bool hasCustomBorderColor() const { return kBorderColor.get(state) == toUnderlying(NYQSamplerBorderColor::Custom); }
 
     /// Field by field. Floats compare as numbers, with NaN after all of them.

@@ -310,9 +310,6 @@ inline bool TextureFormat::isSupported() const {
 /// texFormatUnsupported for every value without a record.
 const TextureFormat& formatForPixelFormat(NYQPixelFormat format);
 
-inline bool isYUVTexture(NYQPixelFormat format) {
-    return formatForPixelFormat(format).has(TextureFormat::kYUV);
-}
 inline bool isTwiddledOnlyFormat(NYQPixelFormat format) {
     return formatForPixelFormat(format).isBlockCompressed();
 }

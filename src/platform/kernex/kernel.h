@@ -60,7 +60,6 @@ public:
 };
 
 size_t openConnectionCount();
-size_t deadlineProfileCount();
 
 /// Back to the default replies, with no failures.
 void reset();

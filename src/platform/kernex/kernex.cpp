@@ -334,16 +334,6 @@ size_t openConnectionCount() {
     return withKernel([](Kernel& kernel) { return kernel.clients.size(); });
 }
 
-size_t deadlineProfileCount() {
-    return withKernel([](Kernel& kernel) {
-        size_t count = 0;
-        for (const auto& [connection, client] : kernel.clients) {
-            count += client.deadlineProfiles.size();
-        }
-        return count;
-    });
-}
-
 void reset() {
     withKernel([](Kernel& kernel) { kernel.controls = {}; });
 }

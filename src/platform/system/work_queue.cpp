@@ -61,19 +61,11 @@ private:
 WorkQueue::WorkQueue(std::string label, QualityOfService quality, bool isSerial)
     : label_(std::move(label)), quality_(quality), isSerial_(isSerial) {}
 
-Ref<WorkQueue> WorkQueue::create(std::string label, QualityOfService quality, bool isSerial) {
+Ref<WorkQueue> WorkQueue::serial(std::string label, QualityOfService quality) {
     if (systemFaults().workQueueCreation.fires()) {
         return nullptr;
     }
-    return Ref<WorkQueue>::adopt(new WorkQueue(std::move(label), quality, isSerial));
-}
-
-Ref<WorkQueue> WorkQueue::serial(std::string label, QualityOfService quality) {
-    return create(std::move(label), quality, true);
-}
-
-Ref<WorkQueue> WorkQueue::concurrent(std::string label, QualityOfService quality) {
-    return create(std::move(label), quality, false);
+    return Ref<WorkQueue>::adopt(new WorkQueue(std::move(label), quality, true));
 }
 
 WorkQueue& WorkQueue::global() {
@@ -152,11 +144,6 @@ void WorkGroup::wait() {
     std::unique_lock guard(mutex_);
     const uint64_t before = timesEmptied_;
     emptied_.wait(guard, [&] { return members_ == 0 || timesEmptied_ != before; });
-}
-
-bool WorkGroup::isEmpty() const {
-    const std::lock_guard guard(mutex_);
-    return members_ == 0;
 }
 
 void WorkGroup::async(WorkQueue& queue, Task work) {

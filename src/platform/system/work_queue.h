@@ -21,7 +21,6 @@ class WorkQueue final : public NYQObject {
 public:
     /// Runs its work one item at a time, in the order submitted. Empty when the host refuses.
     static Ref<WorkQueue> serial(std::string label, QualityOfService quality = QualityOfService::Default);
-    static Ref<WorkQueue> concurrent(std::string label, QualityOfService quality = QualityOfService::Default);
     /// The process's concurrent queue of default priority.
     static WorkQueue& global();
 
@@ -55,7 +54,6 @@ private:
     };
 
     WorkQueue(std::string label, QualityOfService quality, bool isSerial);
-    static Ref<WorkQueue> create(std::string label, QualityOfService quality, bool isSerial);
 
     void beginTurn();
     void endTurn();
@@ -81,7 +79,6 @@ public:
     /// A leave without an enter ends the process.
     void leave();
     void wait();
-    bool isEmpty() const;
 
     /// Submits work that counts as a member until it has run.
     void async(WorkQueue& queue, Task work);

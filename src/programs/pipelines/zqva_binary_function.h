@@ -19,7 +19,7 @@ public:
     }
 
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithFunction(NYQFunction& function);
-    // These two are empty for an empty argument.
+    // For a host's framework that has kept only what a function was compiled to. Empty for an empty argument.
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithDynamicLibrary(Ref<NYQDynamicLibrary> library);
     static Ref<ZQVQ7TFamilyBinaryFunction> initWithIntersectionProgram(Ref<ZQVQ7TFamilyIntersectionProgram> program);
 

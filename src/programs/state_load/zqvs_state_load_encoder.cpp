@@ -135,7 +135,6 @@ void ESLStateLoadEncoderGen2::finish() {
     }
     reemitLoadShader();
     if (type_ == ProgramVariantType::Fragment) {
-        trailerOffset_ = size();
     }
     if (type_ == ProgramVariantType::Fragment || trailerValue != 0) {
         appendInstruction(TrailerInstruction{trailerValue});

@@ -82,17 +82,13 @@ public:
                               const LdShdrTransform& transform = {}) const;
 
     ProgramVariantType type() const { return type_; }
-    bool finished() const { return finished_; }
     /// What `emitUscStateLoad` may read of `userBuffers`.
     uint32_t userBufferBytes() const { return userBufferBytes_; }
     std::span<const uint8_t> bytes() const { return bytes_; }
     uint32_t size() const { return static_cast<uint32_t>(bytes_.size()); }
     std::optional<uint32_t> loadShaderOffset() const { return loadShaderOffset_; }
     std::optional<uint32_t> gatherPatchOffset() const { return gatherPatchOffset_; }
-    /// Of a fragment program, which always has a trailer.
-    uint32_t trailerOffset() const { return trailerOffset_; }
     std::optional<uint32_t> inlineCodeOffset() const { return inlineCodeOffset_; }
-    std::span<const DriverArgumentPatch> driverArguments() const { return driverArguments_; }
 
 private:
     void appendAddressPlaceholder(Register reg);
@@ -108,7 +104,6 @@ private:
     std::vector<DriverArgumentPatch> driverArguments_;
     std::optional<uint32_t> gatherPatchOffset_;
     std::optional<uint32_t> loadShaderOffset_;
-    uint32_t trailerOffset_ = 0;
 
     std::vector<uint8_t> inlineCode_;
     std::optional<uint32_t> inlineCodeOffset_;

@@ -84,14 +84,11 @@ FragmentStageState::FragmentStageState(ProgramVariantESLState& state, HeapSet& h
     passControlMask = mask.bits;
     passFlag = orEmpty(tile).pass_flag() || (!translucent && shader.pass_flag());
 
-    uniformRegisters = reply.programInfo().uniform_registers();
     firstPassCoefficients = shader.coefficient_registers();
     secondPassCoefficients = orEmpty(reply.loadShaderRoot().second_fragment()).coefficient_registers();
     hasSecondIterations = reply.loadShaderRoot().second_fragment() != nullptr;
 
-    hasImageblock = orEmpty(tile).has_imageblock();
     imageblockSampleBytes = tile ? tile->imageblock_sample_bytes() : arch.imageblock_sample_bytes();
-    imageblockTileBytes = tile ? tile->imageblock_tile_bytes() : arch.imageblock_tile_bytes();
 }
 
 FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserializedReply& reply,
@@ -100,7 +97,6 @@ FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserial
     : LinkedProgramVariant(kFragmentRow, device, reply, remap, withKey(std::move(options), key),
                            {.sampleCount = 1u << key.ds.state.sampleCountPOT}),
       FragmentStageState(esl_state, device.heaps, reply, key.ds),
-      prid_allocation_strategy(key.cs.fragmentState.pridAllocationStrategy),
       sample_count(static_cast<uint8_t>(1u << key.ds.state.sampleCountPOT)),
       color_sample_count(static_cast<uint8_t>(1u << key.ds.state.colorSampleCountPOT)) {
     const metadata::FragmentLinkInfo& link = orEmpty(reply.linkerRoot().fragment_link());

@@ -25,14 +25,11 @@ struct FragmentStageState {
     uint32_t passControlMask = 0;
     bool passFlag = false;
 
-    uint32_t uniformRegisters = 0;
     uint32_t firstPassCoefficients = 0;
     uint32_t secondPassCoefficients = 0;
     bool hasSecondIterations = false;
 
-    bool hasImageblock = false;
     uint32_t imageblockSampleBytes = 0;
-    uint32_t imageblockTileBytes = 0;
 };
 
 /// What the functions that read and write render targets for an unspecialised program must do. The masks have a bit
@@ -97,7 +94,6 @@ public:
     FragmentProgramVaryings varyings;
     uint32_t fragment_input_word = 0;
     bool readsPrimitiveId = false;
-    uint32_t prid_allocation_strategy = 0;
     /// In units of 128 bytes, with what spilling adds.
     uint32_t coefficientRegisters = 0;
     uint8_t sample_count = 1;

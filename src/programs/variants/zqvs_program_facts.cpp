@@ -88,7 +88,6 @@ ProgramFacts::ProgramFacts(const ZQKDeserializedReply& reply) : compile_statisti
     total_spill_buffer_bytes = program.spill_bytes();
     base_spill_buffer_bytes = program.base_spill_bytes();
     invariantSpillBytes = program.invariant_spill_bytes();
-    minimumSpillBytes = program.minimum_spill_bytes();
     total_ipr_buffer_bytes = program.ipr_bytes();
     base_ipr_buffer_bytes = program.base_ipr_bytes();
     invariantIprBytes = program.invariant_ipr_bytes();

@@ -65,14 +65,12 @@ struct ProgramFacts {
     uint32_t total_spill_buffer_bytes = 0;  ///< With one call level.
     uint32_t base_spill_buffer_bytes = 0;
     uint32_t invariantSpillBytes = 0;
-    uint32_t minimumSpillBytes = 0;
     uint32_t total_ipr_buffer_bytes = 0;  ///< With one call level.
     uint32_t base_ipr_buffer_bytes = 0;
     uint32_t invariantIprBytes = 0;
     uint32_t lmSpillBytes = 0;
     uint32_t sgprLmBytes = 0;
     uint32_t threadLocalBytes = 0;
-    uint32_t remap_sampler_state_registers = 0;
     bool allowsLargeStack = false;
 
     RayPayloadSizeAlignImpl ray_payload_size_align;

@@ -64,7 +64,6 @@ ProgramVariant::ProgramVariant(const ProgramRow& row, Device& device, const ZQKD
       writtenBuffers(layout_.writtenBuffers) {
     unique_id = device.nextUniqueId();
     label = options.label;
-    remap_sampler_state_registers = remap.samplerStateRegisters;
     if (row.isEndOfTile) {
         report_compiled_event = false;
     } else {

@@ -1,5 +1,6 @@
 // An acceleration-structure encoder that works on shared memory with the CPU, at once. It builds nothing, and having no
-// work on the GPU it has none to order or to keep resident.
+// work on the GPU it has none to order or to keep resident. It is for a host's framework, which makes one to size, copy
+// or serialise structures without a command buffer; the driver hands out none itself.
 #pragma once
 
 #include "platform/nyxel/acceleration_structure_encoder.h"

@@ -60,7 +60,6 @@ struct BVHDescriptor {
     bool isRefittable() const { return usage & NYQAccelerationStructureUsageRefit; }
     bool isFastBuild() const { return usage & NYQAccelerationStructureUsagePreferFastBuild; }
     bool isExtendedLimits() const { return usage & NYQAccelerationStructureUsageExtendedLimits; }
-    bool isDeterministic() const { return usage & NYQAccelerationStructureUsageDeterministic; }
     bool isFastIntersection() const { return usage & NYQAccelerationStructureUsagePreferFastIntersection; }
     bool isMinimizeMemory() const { return usage & NYQAccelerationStructureUsageMinimizeMemory; }
     /// The usage bits that kernels and trace events are given.

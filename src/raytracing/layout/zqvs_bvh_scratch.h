@@ -31,7 +31,6 @@ public:
 
     ScratchEntry allocate(ScratchArea area, uint64_t size);
 
-    uint64_t structureSize() const { return structureSize_; }
     /// The room of the largest temporary area in the scratch buffer.
     uint64_t temporaryBytes() const;
     uint64_t persistentBytes() const { return persistentCursor_; }

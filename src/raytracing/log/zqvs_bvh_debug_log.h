@@ -48,7 +48,8 @@ static_assert(offsetof(BVHDebugLog, assertContext) == 312 && offsetof(BVHDebugLo
 static_assert(sizeof(BVHDebugLog) == 4718992);
 
 /// If the log records a failed assertion, reports it with the entries of the asserting threadgroup, on standard error
-/// and in the system log. `label` names the operation and may be null.
+/// and in the system log. `label` names the operation and may be null. For the completion handler of a command buffer
+/// whose builds kept a log: kernels that verify themselves do, and those of this build have no such form.
 void bvhPrintDebugBufferContents(const BVHDebugLog* log, const char* label);
 
 }  // namespace ZQV

@@ -175,10 +175,8 @@ void RenderContext::mergeSpill(RenderStage which) {
     bool grew = false;
     if (which == RenderStage::Vertex) {
         grew = side.spill.checkSpillParamsForVertex(pipeline.vertex_spill_params);
-    } else if (which == RenderStage::Fragment) {
+    } else if (which == RenderStage::Fragment || which == RenderStage::Tile) {
         grew = side.spill.checkSpillParamsForFragment(pipeline.fragment_tile_spill_params, tileSpillParams_);
-    } else if (which == RenderStage::Tile) {
-        grew = side.spill.checkSpillParamsForFragmentWithTile(pipeline.fragment_tile_spill_params, tileSpillParams_);
     }
     if (const std::optional<SpillConfig>& intersections = pipeline.stage(which).intersectionSpill) {
         grew |= side.spill.config.mergeFrom(*intersections);

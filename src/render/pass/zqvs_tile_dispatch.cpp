@@ -104,8 +104,8 @@ std::optional<RenderTileDispatchEncoderGen2::Draw> RenderTileDispatchEncoderGen2
     const SWEndOfTileProgramVariant& variant) {
     const Framebuffer& framebuffer = loader_.framebuffer();
     SpillInfoGen3& spill = pass_.fragment.spill;
-    if (spill.checkSpillParamsForFragmentWithTile(spill.getSpillParamsForTileProgram(variant.spillBytes()),
-                                                  framebuffer.tileSpillParams(spill))) {
+    if (spill.checkSpillParamsForFragment(spill.getSpillParamsForTileProgram(variant.spillBytes()),
+                                          framebuffer.tileSpillParams(spill))) {
         pass_.writeSpill(pass_.fragment);
     }
     pass_.maxTileProgramRegisters = std::max(pass_.maxTileProgramRegisters, variant.max_temporary_register_count);

@@ -49,9 +49,6 @@ public:
 
     /// The kernel command buffer: its start, current position and end.
     TravikSharedBuffer& kernelCommandWindow() const { return storage_->kernelCommands; }
-    void growKernelCommandBuffer(size_t bytes) {
-        TravikNyxelCommandBufferStorageGrowKernelCommandBuffer(*storage_, bytes);
-    }
     void beginSegment(const void* segment) { TravikNyxelCommandBufferStorageBeginSegment(*storage_, segment); }
     void endCurrentSegment() { TravikNyxelCommandBufferStorageEndSegment(*storage_); }
 

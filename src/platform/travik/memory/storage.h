@@ -179,9 +179,5 @@ void TravikNyxelCommandBufferStorageGrowSidebandBuffer(TravikNyxelCommandBufferS
 /// Adds the storage's residency sets to a list. False, with nothing changed, when the list cannot take them.
 bool TravikNyxelCommandBufferStorageMergeResidencySetList(const TravikNyxelCommandBufferStorage& storage,
                                                           TravikNyxelResidencySetList& list);
-inline void TravikNyxelCommandBufferStorageFinalizeResidencySetList(TravikNyxelCommandBufferStorage& storage,
-                                                                    const TravikNyxelResidencySetList& list) {
-    storage.residencySets.add(list);
-}
 
 }  // namespace nyxel

@@ -206,7 +206,6 @@ public:
 
     uint32_t resourceID() const { return _res.info.resourceID; }
     uint64_t resourceSize() const { return _res.allocatedSize; }
-    void* virtualAddress() const { return _res.virtualAddress; }
 
     uint64_t allocatedSize() const override { return _res.allocatedSize; }
     NYQResourceOptions resourceOptions() const override { return _res.options; }
