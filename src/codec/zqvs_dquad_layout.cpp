@@ -1,6 +1,5 @@
 #include "codec/zqvs_dquad_layout.h"
 
-#include <atomic>
 #include <bit>
 #include <mutex>
 
@@ -239,21 +238,29 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
     unusedSlotBits = slotBits - allCodeBits;
 }
 
-const DQuadLayout* DQuadLayout::tableOf(const LossyFormat& format) {
+DQuadLayouts::DQuadLayouts(const LossyFormat& format) : format_(format) {
     static constinit DQuadLayout layouts[kTabledLayouts];
-    static constinit std::atomic<bool> isFilled[kLayoutTableCount];
-    static std::once_flag once[kLayoutTableCount];
-    DQuadLayout* table = layouts + format.layoutTable->firstLayout;
-    if (!isFilled[format.layoutTable->index].load(std::memory_order_acquire)) {
-        std::call_once(once[format.layoutTable->index], [&] {
-            DQuadModes modes{};
-            do {
-                table[indexOf(modes)] = {format, modes};
-            } while (nextModes(format, modes));
-            isFilled[format.layoutTable->index].store(true, std::memory_order_release);
-        });
+    static constinit std::atomic<bool> isFilled[kLayoutRows];
+    layouts_ = layouts + format.layoutTable->firstLayout;
+    isFilled_ = isFilled + format.layoutTable->firstRow;
+}
+
+void DQuadLayouts::fill(size_t row) const {
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    if (isFilled_[row].load(std::memory_order_relaxed)) {
+        return;
     }
-    return table;
+    const unsigned rowBits = format_.layoutTable->rowBits;
+    DQuadModes modes{};
+    for (size_t rest = row << rowBits; uint8_t& mode : modes) {
+        mode = rest % format_.layoutTable->modes;
+        rest /= format_.layoutTable->modes;
+    }
+    do {
+        layouts_[indexOf(modes)] = {format_, modes};
+    } while (nextModes(format_, modes) && indexOf(modes) >> rowBits == row);
+    isFilled_[row].store(true, std::memory_order_release);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -3,6 +3,8 @@
 // sub-codes, the bases, the anchor indices, padding, and seven slots of one code for each component.
 #pragma once
 
+#include <atomic>
+
 #include "codec/zqvs_lossy_format.h"
 
 namespace ZQV::VantorCompressionGen2 {
@@ -87,16 +89,7 @@ struct alignas(32) DQuadLayout {
     DQuadLayout(const LossyFormat& format, DQuadModes modes);
 
     /// The same, but looked up if the format has a table.
-    static DQuadLayout of(const LossyFormat& format, DQuadModes modes) {
-        return format.layoutTable ? tableOf(format)[indexOf(modes)] : DQuadLayout(format, modes);
-    }
-
-    /// By `indexOf`. The first call for a format fills its table.
-    static const DQuadLayout* tableOf(const LossyFormat& format);
-    static constexpr size_t indexOf(DQuadModes modes) {
-        constexpr size_t kRadix = kMaxTabledModes;
-        return modes[0] + kRadix * (modes[1] + kRadix * (modes[2] + kRadix * modes[3]));
-    }
+    static DQuadLayout of(const LossyFormat& format, DQuadModes modes);
 
     PerComponent<uint8_t> baseShift{};  ///< The low bits of the base that are not stored.
     PerComponent<uint8_t> codeBits{};
@@ -111,5 +104,39 @@ struct alignas(32) DQuadLayout {
     /// A 2-bit component that varies must gain two bits from the others. Otherwise no field but the modes is stored.
     bool isInvalid = false;
 };
+
+/// The layouts of a format that has a table.
+class DQuadLayouts {
+public:
+    explicit DQuadLayouts(const LossyFormat& format);
+
+    size_t indexOf(DQuadModes modes) const {
+        const size_t factor = format_.layoutTable->modes;
+        return modes[0] + factor * (modes[1] + factor * (modes[2] + factor * modes[3]));
+    }
+    /// The rest of its row follows.
+    const DQuadLayout* at(size_t index) const {
+        const size_t row = index >> format_.layoutTable->rowBits;
+        if (!isFilled_[row].load(std::memory_order_acquire)) [[unlikely]] {
+            fill(row);
+        }
+        return layouts_ + index;
+    }
+
+private:
+    void fill(size_t row) const;
+
+    const LossyFormat& format_;
+    DQuadLayout* layouts_;
+    std::atomic<bool>* isFilled_;
+};
+
+inline DQuadLayout DQuadLayout::of(const LossyFormat& format, DQuadModes modes) {
+    if (!format.layoutTable) {
+        return {format, modes};
+    }
+    const DQuadLayouts layouts(format);
+    return *layouts.at(layouts.indexOf(modes));
+}
 
 }  // namespace ZQV::VantorCompressionGen2

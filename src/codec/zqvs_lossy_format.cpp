@@ -57,7 +57,13 @@ constexpr LossyFormat makeFormat(const PixelFormatInfo& info, const FootprintRow
     return format;
 }
 
-constexpr uint32_t kLayoutsByComponentCount[] = {0, 10, 100, 1'000, 10'000};
+constexpr LayoutTable tableBehind(const LossyFormat& format) {
+    LayoutTable next = *format.layoutTable;
+    const uint32_t layouts = next.layouts(format.componentCount);
+    next.firstRow += ((layouts - 1) >> next.rowBits) + 1;
+    next.firstLayout += layouts;
+    return next;
+}
 
 constexpr auto kLossyFormats = [] {
     std::array<std::array<LossyFormat, kLossyFootprints>, kPixelClassCount> formats{};
@@ -66,18 +72,19 @@ constexpr auto kLossyFormats = [] {
         for (size_t i = 0; i < kLossyFootprints; ++i) {
             LossyFormat& format = formats[toUnderlying(row.pixelClass)][i];
             format = makeFormat(pixelFormatInfo(row.pixelClass), row.footprints[i]);
-            if (dquadFamily(format.family[0]).maxMode < kMaxTabledModes) {
+            if (format.compBits[0] <= 16) {
+                const bool isLong = format.compBits[0] > 10;
+                next.modes = isLong ? 16 : 10;
+                next.rowBits = isLong ? 8 : 14;
                 format.layoutTable = next;
-                ++next.index;
-                next.firstLayout += kLayoutsByComponentCount[format.componentCount];
+                next = tableBehind(format);
             }
         }
     }
     return formats;
 }();
-constexpr LayoutTable kLastTable = *kLossyFormats[toUnderlying(CodecClass::RGBA10XR)].back().layoutTable;
-static_assert(kLastTable.index == kLayoutTableCount - 1);
-static_assert(kLastTable.firstLayout == kTabledLayouts - kLayoutsByComponentCount[kMaxComponents]);
+constexpr LayoutTable kBehindLastTable = tableBehind(kLossyFormats[toUnderlying(CodecClass::RGBA10XR)].back());
+static_assert(kBehindLastTable.firstRow == kLayoutRows && kBehindLastTable.firstLayout == kTabledLayouts);
 
 }  // namespace
 

@@ -8,15 +8,25 @@ namespace ZQV::VantorCompressionGen2 {
 
 inline constexpr size_t kMaxQuarterBytes = 64;
 
-/// Sharing bits is slow enough to look its result up, which needs few enough modes: this many a component.
-inline constexpr size_t kMaxTabledModes = 10;
-inline constexpr size_t kLayoutTableCount = 21;
-inline constexpr size_t kTabledLayouts = 3 * (2 * 10 + 2 * 100 + 3 * 10'000);
-
+/// Sharing bits is slow enough to look its result up, except for components of 32 bits. Long components have so many
+/// layouts that only those of a row are found at a time. The others' are a single row.
 struct LayoutTable {
-    uint8_t index;
-    uint32_t firstLayout;
+    constexpr uint32_t layouts(unsigned components) const {
+        uint32_t count = 1;
+        for (unsigned c = 0; c < components; ++c) {
+            count *= modes;
+        }
+        return count;
+    }
+
+    uint8_t modes = 0;    ///< At least as many as a component has
+    uint8_t rowBits = 0;  ///< The bits of a layout's number that count within its row
+    uint16_t firstRow = 0;
+    uint32_t firstLayout = 0;
 };
+inline constexpr size_t kLayoutRows = 3 * 11 + 3 * 256;
+inline constexpr size_t kTabledLayouts =
+    3 * (2 * 10 + 2 * 10 * 10 + 3 * 10 * 10 * 10 * 10) + 3 * (2 * 16 + 2 * 16 * 16 + 16 * 16 * 16 * 16);
 
 /// The family of DQuad modes that serves a component, by its width.
 enum class DQuadFmtId : uint8_t { Bits8, Bits10, Bits12, Bits16, Bits32, Bits2 };

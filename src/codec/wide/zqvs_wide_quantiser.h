@@ -36,7 +36,6 @@ struct WideLayouts {
 
     WideLayouts() = default;
     HWY_INLINE WideLayouts(const DQuadLayout* table, Wide<T> modes) {
-        static_assert(kMaxTabledModes == 10);
         const auto pairs = weigh(modes, as<uint8_t>(splat<uint16_t>(1 | 10 << 8)));
         alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
         hn::Store(weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | 100 << 16))), kWide<uint32_t>, indices[0]);

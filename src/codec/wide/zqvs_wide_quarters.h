@@ -34,7 +34,7 @@ public:
           quantiser_(format),
           droppedBits_(format.lossyFallBackInfo[0]),
           bytes_(QuarterBytes::ofSize(size_)),
-          layouts_(DQuadLayout::tableOf(format)) {}
+          layouts_(DQuadLayouts(format).at(0)) {}
 
     /// Writes the whole footprint. Returns a bit for each quarter that took the fallback.
     HWY_INLINE uint8_t compress(const WideSubblock<uint8_t>& samples, uint8_t* data) const {
