@@ -90,7 +90,7 @@ size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<
     const Macroblock macroblock(config_, componentType);
     announceRowsAhead<true>(rows, stride, height_);
     announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
-    if (const WideCoder* wide = WideCoder::find(config_.pixelClass); wide && wide->decompressMacroblock) {
+    if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
         return wide->decompressMacroblock(macroblock, rows, stride, headers.data(), slot);
     }
     return SubblockWalk(macroblock, stride).decompressFrom(0, headers.data(), slot, 0, rows);

@@ -12,8 +12,7 @@
 // clang-format on
 
 #if HWY_TARGET == HWY_AVX3_DL
-#include "codec/wide/zqvs_wide_long_samples.h"
-#include "codec/wide/zqvs_wide_quarters.h"
+#include "codec/wide/zqvs_wide_long_quarters.h"
 #endif
 
 HWY_BEFORE_NAMESPACE();
@@ -22,18 +21,13 @@ namespace {
 
 #if HWY_TARGET == HWY_AVX3_DL
 
-template <CodecClass kClass>
-constexpr bool kHasQuarters = sizeof(LaneOf<kClass>) == 1;
-
-/// Signed and floating-point numbers need more care than the lossy form takes here, and longer ones more bits.
+/// Empty for signed numbers, which need more care than is taken here.
 template <CodecClass kClass>
 std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
-    if constexpr (kHasQuarters<kClass>) {
-        using enum eZQVTextureFormatComponentType;
-        const auto type = format.componentType;
-        if (format.lossy && type != Snorm && type != Sint && type != Float) {
-            return WideQuarters<kClass>(*format.lossy);
-        }
+    using enum eZQVTextureFormatComponentType;
+    const auto type = format.componentType;
+    if (format.lossy && type != Snorm && type != Sint && (type != Float || kInfoOf<kClass>.compBits[0] == 16)) {
+        return WideQuarters<kClass>(*format.lossy, type);
     }
     return std::nullopt;
 }
@@ -52,11 +46,9 @@ HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>&
     }
     const size_t bytes = kInfo.bytesForBits(kInfo.headBits + search.bitCount(subblock));
     if (format.lossy && bytes > budget) {
-        if constexpr (kHasQuarters<kClass>) {
-            if (quarters) {
-                const uint8_t fallbacks = quarters->compress(search.samples[subblock], data);
-                return StoredSubblock{static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
-            }
+        if (quarters) {
+            const uint8_t fallbacks = quarters->compress(search.samples[subblock], data);
+            return StoredSubblock{static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
         }
         return std::nullopt;
     }
@@ -174,9 +166,10 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         for (unsigned i : group.with(SubblockForm::Zero)) {
             write(i, {});
         }
-        if constexpr (kHasQuarters<kClass>) {
-            for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
-                write(i, quarters->decompress(headers[first + i], group.data[i]));
+        for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
+            if (WideSubblock<LaneOf<kClass>> samples;
+                quarters->decompress(headers[first + i], group.data[i], samples)) {
+                write(i, samples);
             }
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~done)) {
@@ -194,9 +187,6 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
 
 template <CodecClass kClass>
 constexpr WideCoder kCoder{compressMacroblock<kClass>, decompressMacroblock<kClass>};
-/// Samples of 64 bits gain too little when they are decoded.
-template <CodecClass kClass>
-constexpr WideCoder kEncoder{compressMacroblock<kClass>, nullptr};
 
 const WideCoder* wideCoderFor(CodecClass pixelClass) {
     switch (pixelClass) {
@@ -205,7 +195,7 @@ const WideCoder* wideCoderFor(CodecClass pixelClass) {
         case CodecClass::RGBA8: return &kCoder<CodecClass::RGBA8>;
         case CodecClass::R16: return &kCoder<CodecClass::R16>;
         case CodecClass::RG16: return &kCoder<CodecClass::RG16>;
-        case CodecClass::RGBA16: return &kEncoder<CodecClass::RGBA16>;
+        case CodecClass::RGBA16: return &kCoder<CodecClass::RGBA16>;
         case CodecClass::RGB10A2: return &kCoder<CodecClass::RGB10A2>;
         default: return nullptr;
     }

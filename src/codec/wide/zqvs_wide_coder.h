@@ -14,7 +14,6 @@ struct WideCoder {
 
     size_t (*compressMacroblock)(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                                  uint8_t* headers, uint8_t* slot);
-    /// Null for a class that is only encoded here.
     size_t (*decompressMacroblock)(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                                    std::span<const uint8_t> slot);
 };

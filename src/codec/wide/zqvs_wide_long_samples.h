@@ -74,6 +74,21 @@ HWY_INLINE uint8_t writeLosslessStream(const WideSearch<kClass>& search, unsigne
     return static_cast<uint8_t>(modeFields << (8 - kInfo.headerModeBits));
 }
 
+/// Eight samples of `sampleBits` each from a bit on, a lane for each component. `fieldsAt` says where in a sample their
+/// fields start; above a field there is what follows it.
+HWY_INLINE Wide<uint16_t> takeSamples(Wide<uint8_t> bytes, unsigned firstBit, unsigned sampleBits, uint64_t fieldsAt) {
+    static constexpr auto kSample = makeTable<uint16_t>([](unsigned i) { return i / kMaxComponents; });
+    static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
+    static constexpr auto kUpperBytes = makeTable<uint8_t>([](unsigned i) { return i % 2 * 8; });
+    const auto inBothBytes = splat<uint16_t>(0x0101);
+    const Wide<uint16_t> bit = load(kSample) * splat<uint16_t>(sampleBits) + splat<uint16_t>(firstBit);
+    const Wide<uint8_t> byte = as<uint8_t>(hn::ShiftRight<3>(bit) * inBothBytes) + load(kByteOfWord);
+    const auto words = as<uint64_t>(permute(bytes, byte));
+    const Wide<uint16_t> position =
+        ((bit & splat<uint16_t>(7)) + as<uint16_t>(splat<uint64_t>(fieldsAt))) * inBothBytes;
+    return as<uint16_t>(bitsAt(as<uint8_t>(position) + load(kUpperBytes), words));
+}
+
 template <CodecClass kClass>
     requires(sizeof(LaneOf<kClass>) == 2)
 class StreamFields<kClass> {
@@ -103,7 +118,8 @@ public:
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    static_assert(sumOf(kInfo.compBits) <= 57, "any 64 bits from a whole byte on must hold a sample");
+    /// Of a sample, so that any 64 bits from a whole byte on hold it.
+    static constexpr unsigned kMostSampleBits = 57;
 
     /// What a stream holds before its residuals. A lane is a component's.
     struct Front {
@@ -119,9 +135,13 @@ private:
 
     struct FieldReader {
         HWY_INLINE uint64_t take(uint64_t mask) {
-            const uint64_t bits = loadUnaligned<uint64_t>(bytes + position / 8) >> position % 8;
+            const unsigned shift = position % 8;
+            uint64_t field = loadUnaligned<uint64_t>(bytes + position / 8) >> shift;
+            if constexpr (sumOf(kInfo.compBits) > kMostSampleBits) {
+                field |= loadUnaligned<uint64_t>(bytes + position / 8 + 1) << (8 - shift);
+            }
             position += std::popcount(mask);
-            return _pdep_u64(bits, mask);
+            return _pdep_u64(field, mask);
         }
 
         const uint8_t* bytes;
@@ -156,7 +176,7 @@ private:
         // No lane may fall below zero, which would take its top bit away.
         constexpr uint64_t kTopBits = kEachLane << 15;
         uint64_t isPositive = (laneValues(kInfo.compBits) | kTopBits) - width;
-        unsigned position = reader.position;
+        unsigned position = reader.position, mostBits = 0;
         for (unsigned i = 0; i < kRegions; ++i) {
             const uint64_t regionWidth = (width | kTopBits) - (reductions >> 2 * i & 3 * kEachLane);
             isPositive &= regionWidth;
@@ -165,8 +185,10 @@ private:
             position -= i == 0 ? sampleBits : 0;  // the anchor has no residual, but would come first
             front.starts[i] = position;
             position += kRegionSamples * sampleBits;
+            mostBits = std::max(mostBits, sampleBits);
         }
-        return (isPositive & kTopBits) == kTopBits && !isRare(modes) && kInfo.bytesForBits(position) == size;
+        return (isPositive & kTopBits) == kTopBits && mostBits <= kMostSampleBits && !isRare(modes) &&
+               kInfo.bytesForBits(position) == size;
     }
 
     static HWY_INLINE bool isRare(uint64_t modes) {
@@ -185,20 +207,11 @@ private:
     /// The residuals of a region's eight samples.
     static HWY_INLINE Wide<uint16_t> readRegion(const Front& front, unsigned region, const uint8_t* stream,
                                                 unsigned size) {
-        static constexpr auto kSample = makeTable<uint16_t>([](unsigned i) { return i / kMaxComponents; });
-        static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
-        static constexpr auto kUpperBytes = makeTable<uint8_t>([](unsigned i) { return i % 2 * 8; });
         const uint64_t widths = front.regionWidths[region];
         const unsigned start = front.starts[region];
-        const auto inBothBytes = splat<uint16_t>(0x0101);
-        const Wide<uint16_t> bit =
-            load(kSample) * splat<uint16_t>(sumOfLanes<uint16_t>(widths)) + splat<uint16_t>(start % 8);
-        const Wide<uint8_t> byte = as<uint8_t>(hn::ShiftRight<3>(bit) * inBothBytes) + load(kByteOfWord);
-        const auto words = as<uint64_t>(permute(loadFirst(stream + start / 8, size - start / 8), byte));
-        // The sums of the widths before each component.
-        const auto fieldsAt = as<uint16_t>(splat<uint64_t>(widths * (kEachLane & ~uint64_t{1})));
-        const Wide<uint16_t> position = ((bit & splat<uint16_t>(7)) + fieldsAt) * inBothBytes;
-        Wide<uint16_t> field = as<uint16_t>(bitsAt(as<uint8_t>(position) + load(kUpperBytes), words));
+        const uint64_t fieldsAt = widths * (kEachLane & ~uint64_t{1});  // the sums of the widths before each component
+        Wide<uint16_t> field = takeSamples(loadFirst(stream + start / 8, size - start / 8), start % 8,
+                                           sumOfLanes<uint16_t>(widths), fieldsAt);
         if constexpr (!kFillsLanes<kClass>) {
             field = field << load(kUnusedBits<kClass>);
         }

@@ -8,14 +8,17 @@
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
-/// The family of DQuad modes that serves the class.
+/// The family of DQuad modes that serves the class, but for a component of 2 bits.
 template <CodecClass kClass>
 inline constexpr const DQuadFamily& kFamilyOf =
     *std::ranges::find(kDQuadFamilies, kInfoOf<kClass>.compBits[0], &DQuadFamily::componentBits);
 
-template <CodecClass kClass>
-HWY_INLINE WideMask<LaneOf<kClass>> isPresent() {
-    return lanes<LaneOf<kClass>>(lowOnes(kInfoOf<kClass>.componentCount) * uint64_t{0x1111111111111111});
+/// The highest value of each component.
+template <CodecClass kClass, class T = LaneOf<kClass>>
+HWY_INLINE Wide<T> highestValue() {
+    static constexpr auto kHighest =
+        makePerComponent<T>([](unsigned c) { return lowOnes(kInfoOf<kClass>.compBits[c]); });
+    return kFillsLanes<kClass> ? splat<T>(~0u) : load(kHighest);
 }
 
 /// Shifts each lane down by a count of its own.
@@ -29,40 +32,66 @@ HWY_INLINE Wide<T> shiftDown(Wide<T> values, Wide<T> counts) {
     }
 }
 
-/// Layouts by component, throughout each quarter.
-template <CodecClass kClass>
-struct WideLayouts {
-    using T = LaneOf<kClass>;
+/// A mask that holds for whole quarters, for narrower lanes.
+template <class T>
+HWY_INLINE WideMask<T> forLanes(WideMask<uint32_t> quarters) {
+    return hn::MaskFromVec(as<T>(hn::VecFromMask(kWide<uint32_t>, quarters)));
+}
+/// `bits` has one for each quarter.
+HWY_INLINE WideMask<uint32_t> quartersIn(unsigned bits) {
+    return lanes<uint32_t>(_pdep_u32(bits, 0x1111) * 0xF);
+}
 
+/// The quarters' layouts by component, throughout each quarter.
+template <class T>
+struct WideLayouts {
     WideLayouts() = default;
-    HWY_INLINE WideLayouts(const DQuadLayout* table, Wide<T> modes) {
-        const auto pairs = weigh(modes, as<uint8_t>(splat<uint16_t>(1 | 10 << 8)));
-        alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
-        hn::Store(weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | 100 << 16))), kWide<uint32_t>, indices[0]);
+    HWY_INLINE explicit WideLayouts(const DQuadLayout* const (&layouts)[kRegions]) {
         const auto loadPart = [&](size_t offset) HWY_ATTR {
-            return as<uint32_t>(loadQuarters(
-                [&](unsigned i) { return reinterpret_cast<const uint8_t*>(table + indices[i][0]) + offset; }));
+            return as<uint32_t>(
+                loadQuarters([&](unsigned i) { return reinterpret_cast<const uint8_t*>(layouts[i]) + offset; }));
         };
         const auto first = loadPart(0), second = loadPart(kWideQuarterBytes);
         baseShift = spread<offsetof(DQuadLayout, baseShift)>(first);
         codeBits = spread<offsetof(DQuadLayout, codeBits)>(first);
         stepShift = spread<offsetof(DQuadLayout, stepShift)>(first);
         rangeBits = spread<offsetof(DQuadLayout, rangeBits)>(first);
-        static_assert(offsetof(DQuadLayout, slotBits) == 24 && offsetof(DQuadLayout, isCoarserThanFallback) == 27);
+        static_assert(offsetof(DQuadLayout, slotBits) == 24 && offsetof(DQuadLayout, isCoarserThanFallback) == 27 &&
+                      offsetof(DQuadLayout, isInvalid) == 28);
         const auto rest = hn::Broadcast<2>(second);
         slotBits = rest & splat<uint32_t>(0xFF);
         isCoarserThanFallback = hn::TestBit(rest, splat<uint32_t>(1 << 24));
+        isInvalid = hn::TestBit(hn::Broadcast<3>(second), splat<uint32_t>(1));
     }
 
     Wide<T> baseShift, codeBits, stepShift, rangeBits;
     Wide<uint32_t> slotBits;
-    WideMask<uint32_t> isCoarserThanFallback;
+    WideMask<uint32_t> isCoarserThanFallback, isInvalid;
 
 private:
     template <size_t kOffset>
     static HWY_INLINE Wide<T> spread(Wide<uint32_t> part) {
-        return as<T>(hn::Broadcast<kOffset / 4>(part));
+        if constexpr (sizeof(T) == 1) {
+            return as<T>(hn::Broadcast<kOffset / 4>(part));
+        } else {
+            constexpr unsigned kZeroByte = 0x80;
+            static constexpr auto kBytes = makeTable<uint8_t>(
+                [](unsigned i) { return i % 2 == 0 ? kOffset + i / 2 % kMaxComponents : kZeroByte; });
+            return as<T>(lookUp(as<uint8_t>(part), load(kBytes)));
+        }
     }
+};
+
+/// What an encoded quarter stores. By component, throughout each quarter.
+template <class T>
+struct QuarterFields {
+    Wide<T> mode;
+    Wide<T> minimum;
+    Wide<T> anchor;
+    WideLayouts<T> layout;
+    WideMask<uint32_t> isFallback;
+    WideSubblock<T> samples;  ///< The codes behind an empty slot, or what the fallback keeps
+    Wide<T> sampleWidths;
 };
 
 template <CodecClass kClass>
@@ -70,16 +99,99 @@ class WideQuantiser {
 public:
     using T = LaneOf<kClass>;
 
-    explicit WideQuantiser(const LossyFormat& format)
-        : droppedBits_(format.lossyFallBackInfo[0]),
-          shortBaseBits_(dquadParams(format.family[0], kFamilyOf<kClass>.firstShortBaseMode).baseBits +
-                         format.extraBits[0]) {}
-
-    static HWY_INLINE Wide<T> minimumOf(const WideSubblock<T>& samples) {
-        return foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
+    WideQuantiser(const LossyFormat& format, eZQVTextureFormatComponentType type)
+        : layouts_(format),
+          firstLayout_(layouts_.at(0)),
+          isFloat_(type == eZQVTextureFormatComponentType::Float),
+          shortBaseBits_(dquadParams(format.family[0], kFamily.firstShortBaseMode).baseBits + format.extraBits[0]) {
+        const auto dropped = loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&format.lossyFallBackInfo));
+        droppedBits_ = sizeof(T) == 1 ? dropped : _pdep_u64(dropped, 0x00FF00FF00FF00FF);
     }
-    static HWY_INLINE Wide<T> maximumOf(const WideSubblock<T>& samples) {
-        return foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Max(a, b); });
+
+    HWY_INLINE Wide<T> droppedBits() const { return as<T>(splat<SampleWord<T>>(droppedBits_)); }
+    HWY_INLINE Wide<T> keptBits() const { return load(kCompBits<kClass>) - droppedBits(); }
+
+    HWY_INLINE WideLayouts<T> layoutsOf(Wide<T> modes) const {
+        constexpr uint64_t kModes = kFamily.maxMode < 10 ? 10 : 16;
+        alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
+        if constexpr (sizeof(T) == 1) {
+            const auto pairs = weigh(modes, as<uint8_t>(splat<uint16_t>(1 | kModes << 8)));
+            hn::Store(weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | kModes * kModes << 16))), kWide<uint32_t>,
+                      indices[0]);
+        } else {
+            constexpr uint64_t kWeights = 1 | kModes << 16 | kModes * kModes << 32 | kModes * kModes * kModes << 48;
+            const auto pairs = weigh(modes, as<uint16_t>(splat<uint64_t>(kWeights)));
+            hn::Store(pairs + hn::Shuffle2301(pairs), kWide<uint32_t>, indices[0]);
+        }
+        const auto layoutOf = [&](unsigned i) {
+            return kModes == 10 ? firstLayout_ + indices[i][0] : layouts_.at(indices[i][0]);
+        };
+        return WideLayouts<T>({layoutOf(0), layoutOf(1), layoutOf(2), layoutOf(3)});
+    }
+
+    HWY_INLINE QuarterFields<T> encode(const WideSubblock<T>& samples) const {
+        QuarterFields<T> quarters;
+        quarters.minimum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
+        const auto maximum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Max(a, b); });
+        quarters.mode = chooseModes(quarters.minimum, maximum);
+        quarters.layout = layoutsOf(quarters.mode);
+        quarters.anchor = firstIndexOf(quarters.minimum, samples);
+        const auto codes = withoutAnchors(quantise(samples, quarters.minimum, quarters.layout), quarters.anchor);
+
+        quarters.isFallback = quarters.layout.isCoarserThanFallback;
+        if constexpr (kHasFloats) {
+            if (isFloat_) {
+                quarters.isFallback = hn::Or(quarters.isFallback, hasSpecialFloats(samples));
+            }
+        }
+        const auto isFallback = forLanes<T>(quarters.isFallback);
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+            quarters.samples[i] = hn::IfThenElse(isFallback, shiftDown(samples[i], droppedBits()), codes[i]);
+        }
+        quarters.sampleWidths = hn::IfThenElse(isFallback, keptBits(), quarters.layout.codeBits);
+        return quarters;
+    }
+
+    /// `fields` are the codes times their steps, or what a fallback kept in its place.
+    HWY_INLINE WideSubblock<T> decode(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
+                                      WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
+        WideSubblock<T> samples = rebuild(layout, base, anchor, withAnchors(fields, anchor));
+        if constexpr (kHasFloats) {
+            if (isFloat_) {
+                ZQV_UNROLL
+                for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+                    samples[i] = hn::IfThenElse(forLanes<T>(isFallback), fields[i], moveOffSpecialFloats(samples[i]));
+                }
+                return samples;
+            }
+        }
+        if (isFallback.raw != 0) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+                samples[i] = hn::IfThenElse(forLanes<T>(isFallback), middleOf(fields[i]), samples[i]);
+            }
+        }
+        return samples;
+    }
+
+private:
+    static constexpr const DQuadFamily& kFamily = kFamilyOf<kClass>;
+    static constexpr size_t kSampleBytes = sizeof(SampleWord<T>);
+    static constexpr bool kHasFloats = kFamily.componentBits == 16;
+
+    /// The number in its region of each lane's sample.
+    static constexpr auto kSampleIndex = makeTable<T, kSubblockSamples * kMaxComponents>(
+        [](unsigned i) { return sampleAt<T>(i / kMaxComponents) % kRegionSamples; });
+
+    template <class Fold>
+    static HWY_INLINE Wide<T> foldRegions(const WideSubblock<T>& samples, Fold fold) {
+        Wide<T> all = fold(samples[0], samples[1]);
+        if constexpr (kSubblockVectors<T> == 4) {
+            all = fold(all, fold(samples[2], samples[3]));
+        }
+        all = fold(all, as<T>(hn::Shuffle1032(as<uint32_t>(all))));
+        return sizeof(T) == 1 ? fold(all, as<T>(hn::Shuffle2301(as<uint32_t>(all)))) : all;
     }
 
     /// The first sample that has the value.
@@ -89,26 +201,48 @@ public:
         for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
             found[i] = hn::IfThenElse(samples[i] == value, load(kSampleIndex, i), splat<T>(kRegionSamples));
         }
-        return minimumOf(found);
+        return foldRegions(found, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
     }
 
     /// As `chooseDquadMode` does it for numbers without a sign.
     HWY_INLINE Wide<T> chooseModes(Wide<T> minimum, Wide<T> maximum) const {
         constexpr unsigned kTolerance = 2;
-        const auto one = splat<T>(1), highest = splat<T>(0xFF);
         const Wide<T> range = maximum - minimum;
-        const auto isConstant = hn::And(isZero(range), hn::Or(isZero(minimum), minimum == highest));
-        const Wide<T> mode = hn::IfThenZeroElse(isConstant, bitLength(range) + one);
-        const Wide<T> lost = hn::SaturatedSub(minimum & splat<T>(lowOnes(8 - shortBaseBits_)), splat<T>(kTolerance));
-        const auto isWider = (hn::SaturatedAdd(range, lost) ^ range) > range;  // it has a bit above those of the range
-        const auto isShort = mode > splat<T>(kFamilyOf<kClass>.firstShortBaseMode - 1);
-        return mode + hn::IfThenElseZero(hn::And(isWider, isShort), one);
+        const Wide<T> mode = findModes(minimum, maximum, range);
+        const auto unstoredBits = splat<T>(lowOnes(kFamily.componentBits - shortBaseBits_));
+        const Wide<T> lost = hn::SaturatedSub(minimum & unstoredBits, splat<T>(kTolerance));
+        Wide<T> widened = hn::SaturatedAdd(range, lost);
+        if constexpr (!kFillsLanes<kClass>) {
+            widened = hn::Min(widened, highestValue<kClass>());
+        }
+        const auto isWider = (widened ^ range) > range;  // it has a bit above those of the range
+        const auto isShort = mode > splat<T>(kFamily.firstShortBaseMode - 1);
+        return mode + hn::IfThenElseZero(hn::And(isWider, isShort), splat<T>(1));
+    }
+
+    /// The lowest mode whose range holds the values.
+    static HWY_INLINE Wide<T> findModes(Wide<T> minimum, Wide<T> maximum, Wide<T> range) {
+        const Wide<T> length = bitLength(range), one = splat<T>(1);
+        if constexpr (kFamily.componentBits == 16) {
+            const auto isTopPair = hn::And(length == one, maximum == highestValue<kClass>());
+            return hn::IfThenElse(isTopPair, one, hn::SaturatedSub(length, one));
+        }
+        const auto isConstant = hn::And(isZero(range), hn::Or(isZero(minimum), minimum == highestValue<kClass>()));
+        if constexpr (kFamily.componentBits == 8) {
+            return hn::IfThenZeroElse(isConstant, length + one);
+        } else {
+            // The component of 2 bits comes last, and has but one mode for any range.
+            static constexpr auto kLeast = makePerComponent<T>([](unsigned c) { return c < 3 ? 2 : 1; });
+            static constexpr auto kOfConstant = makePerComponent<T>([](unsigned c) { return c < 3; });
+            const Wide<T> ofRange = hn::Max(hn::SaturatedSub(length, one), load(kLeast));
+            return hn::IfThenZeroElse(isConstant, hn::IfThenElse(isZero(range), load(kOfConstant), ofRange));
+        }
     }
 
     /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0.
     static HWY_INLINE WideSubblock<T> quantise(const WideSubblock<T>& samples, Wide<T> minimum,
-                                               const WideLayouts<kClass>& layout) {
-        const auto one = splat<T>(1), maximum = splat<T>(0xFF);
+                                               const WideLayouts<T>& layout) {
+        const auto one = splat<T>(1), highest = highestValue<kClass>();
         const Wide<T> base = hn::AndNot(lowLaneBits(layout.baseShift), minimum);
         const Wide<T> belowStep = lowLaneBits(layout.stepShift), step = belowStep + one;
         const Wide<T> tieMask = hn::IfThenZeroElse(isZero(belowStep), belowStep + step);
@@ -120,7 +254,7 @@ public:
             const Wide<T> above = samples[i] - base;
             const auto roundsDown = hn::AndNot(samples[i] == aboveLowest, (above & tieMask) == step);
             const Wide<T> code = shiftDown(above, layout.stepShift) - hn::IfThenElseZero(roundsDown, one);
-            codes[i] = hn::IfThenElse(samples[i] == maximum, topCode, hn::Min(code, topCode));
+            codes[i] = hn::IfThenElse(samples[i] == highest, topCode, hn::Min(code, topCode));
         }
         return codes;
     }
@@ -153,9 +287,9 @@ public:
     }
 
     /// A code, here times its step, stands for the middle of that step, but 0 and the maximum come back exactly.
-    static HWY_INLINE WideSubblock<T> rebuild(const WideLayouts<kClass>& layout, Wide<T> base, Wide<T> anchor,
+    static HWY_INLINE WideSubblock<T> rebuild(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
                                               const WideSubblock<T>& codes) {
-        const Wide<T> headroom = hn::Not(base), belowStep = lowLaneBits(layout.stepShift);
+        const Wide<T> headroom = base ^ highestValue<kClass>(), belowStep = lowLaneBits(layout.stepShift);
         const Wide<T> topCode = hn::AndNot(belowStep, lowLaneBits(layout.codeBits + layout.stepShift));
         const auto hasCodes = isNotZero(layout.codeBits);
         const Wide<T> halfStep = hn::IfThenElseZero(hasCodes, topBitOf(belowStep));
@@ -175,29 +309,44 @@ public:
     /// A fallback's field stands for the middle of the dropped range, one less if it is odd. 0 and the maximum come
     /// back exactly.
     HWY_INLINE Wide<T> middleOf(Wide<T> kept) const {
-        const Wide<T> half = splat<T>(1u << droppedBits_ >> 1);
-        const auto isOdd = hn::TestBit(kept, splat<T>(1u << droppedBits_));
-        const Wide<T> middle = kept + half - hn::IfThenElseZero(isOdd, splat<T>(1));
-        const auto isHighest = kept == hn::Not(splat<T>(lowOnes(droppedBits_)));
-        return hn::IfThenElseZero(isNotZero(kept), hn::IfThenElse(isHighest, splat<T>(0xFF), middle));
+        const Wide<T> dropped = lowLaneBits(droppedBits()), half = topBitOf(dropped), one = splat<T>(1);
+        const auto isOdd = hn::TestBit(kept, dropped + one);
+        const Wide<T> middle = kept + half - hn::IfThenElseZero(isOdd, hn::Min(half, one));
+        const auto isHighest = kept == hn::AndNot(dropped, highestValue<kClass>());
+        return hn::IfThenElseZero(isNotZero(kept), hn::IfThenElse(isHighest, highestValue<kClass>(), middle));
     }
 
-private:
-    static constexpr size_t kSampleBytes = sizeof(SampleWord<T>);
+    // The bit patterns of a half precision number.
+    static constexpr unsigned kSign = 0x8000, kInfinity = 0x7C00, kQuietNan = 0x7E00;
 
-    /// The number in its region of each lane's sample.
-    static constexpr auto kSampleIndex = makeTable<T, kSubblockSamples * kMaxComponents>(
-        [](unsigned i) { return sampleAt<T>(i / kMaxComponents) % kRegionSamples; });
-
-    template <class Fold>
-    static HWY_INLINE Wide<T> foldRegions(const WideSubblock<T>& samples, Fold fold) {
-        const Wide<T> all = fold(samples[0], samples[1]);
-        const Wide<T> halves = fold(all, as<T>(hn::Shuffle1032(as<uint32_t>(all))));
-        return fold(halves, as<T>(hn::Shuffle2301(as<uint32_t>(halves))));
+    /// Negative zero, infinities and NaNs do not survive quantising.
+    static HWY_INLINE WideMask<uint32_t> hasSpecialFloats(const WideSubblock<T>& samples) {
+        const auto exponent = splat<T>(kInfinity);
+        uint32_t special = 0;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+            special |= hn::Or(samples[i] == splat<T>(kSign), (samples[i] & exponent) == exponent).raw;
+        }
+        special |= special >> 4;
+        special |= special >> 2;
+        return quartersIn(_pext_u32(special | special >> 1, 0x01010101));
     }
 
-    unsigned droppedBits_;
+    /// Quantising must not make an infinity or a NaN of a finite number, nor cross from the positive to the negative
+    /// half.
+    static HWY_INLINE Wide<T> moveOffSpecialFloats(Wide<T> value) {
+        const Wide<T> sign = value & splat<T>(kSign);
+        const auto isInfinite = splat<T>(kQuietNan - kInfinity) > (value ^ sign) - splat<T>(kInfinity);
+        const auto isPositiveNan = splat<T>(kSign - kQuietNan) > value - splat<T>(kQuietNan);
+        return hn::IfThenElse(isInfinite, sign | splat<T>(kInfinity - 1),
+                              hn::IfThenElse(isPositiveNan, splat<T>(kSign), value));
+    }
+
+    DQuadLayouts layouts_;
+    const DQuadLayout* firstLayout_;
+    bool isFloat_;
     unsigned shortBaseBits_;
+    SampleWord<T> droppedBits_;
 };
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE

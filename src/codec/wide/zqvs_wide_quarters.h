@@ -1,7 +1,7 @@
-// The lossy form of classes with eight-bit lanes and unsigned numbers.
+// The lossy form of classes with eight-bit lanes.
 #pragma once
 
-#include "codec/wide/zqvs_wide_quantiser.h"
+#include "codec/wide/zqvs_wide_quarter_heads.h"
 #include "codec/wide/zqvs_wide_reader.h"
 
 HWY_BEFORE_NAMESPACE();
@@ -29,157 +29,58 @@ struct QuarterBytes {
 template <CodecClass kClass>
 class WideQuarters {
 public:
-    explicit WideQuarters(const LossyFormat& format)
+    WideQuarters(const LossyFormat& format, eZQVTextureFormatComponentType type)
         : size_(format.quarterBytes),
-          quantiser_(format),
-          droppedBits_(format.lossyFallBackInfo[0]),
-          bytes_(QuarterBytes::ofSize(size_)),
-          layouts_(DQuadLayouts(format).at(0)) {}
+          fallbackBits_(kInfo.componentCount * (8 - format.lossyFallBackInfo[0])),
+          quantiser_(format, type),
+          bytes_(QuarterBytes::ofSize(size_)) {}
 
     /// Writes the whole footprint. Returns a bit for each quarter that took the fallback.
     HWY_INLINE uint8_t compress(const WideSubblock<uint8_t>& samples, uint8_t* data) const {
-        const Wide<uint8_t> minimum = Quantiser::minimumOf(samples);
-        const Wide<uint8_t> mode = quantiser_.chooseModes(minimum, Quantiser::maximumOf(samples));
-        const Layouts layout(layouts_, mode);
-        const Wide<uint8_t> anchor = Quantiser::firstIndexOf(minimum, samples);
-        const auto codes = Quantiser::withoutAnchors(Quantiser::quantise(samples, minimum, layout), anchor);
-
         // The fallback is eight fields from the quarter's start on. The seven slots end where the quarter ends, as if
         // an empty one came first.
-        const auto isFallback = asBytes(layout.isCoarserThanFallback);
-        const Wide<uint8_t> keptBits = hn::IfThenElseZero(isPresent<kClass>(), splat<uint8_t>(8 - droppedBits_));
-        WideSubblock<uint8_t> fields;
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
-            fields[i] = hn::IfThenElse(isFallback, shiftDown(samples[i], splat<uint8_t>(droppedBits_)), codes[i]);
-        }
-        const auto sampleBits = hn::IfThenElse(layout.isCoarserThanFallback, fallbackBits(), layout.slotBits);
-        const auto gap = hn::IfThenZeroElse(layout.isCoarserThanFallback, splat<uint32_t>(size_) - sampleBits);
-        const JoinedRegions regions(fields, hn::IfThenElse(isFallback, keptBits, layout.codeBits), sampleBits);
-        const Wide<uint8_t> head = hn::IfThenZeroElse(isFallback, as<uint8_t>(headOf(mode, minimum, anchor, layout)));
-        writeQuarters(regions, sampleBits, gap, head, data);
-        return static_cast<uint8_t>(_pext_u32(layout.isCoarserThanFallback.raw, 0x1111));
+        const QuarterFields<uint8_t> quarters = quantiser_.encode(samples);
+        const auto sampleBits = sampleBitsOf(quarters.layout, quarters.isFallback);
+        const JoinedRegions regions(quarters.samples, quarters.sampleWidths, sampleBits);
+        const auto heads = hn::IfThenZeroElse(quarters.isFallback, as<uint32_t>(headsOf<kClass>(quarters)[0]));
+        writeQuarters(regions, sampleBits, gapsOf(sampleBits, quarters.isFallback), as<uint8_t>(heads), data);
+        return static_cast<uint8_t>(_pext_u32(quarters.isFallback.raw, 0x1111));
     }
 
-    HWY_INLINE WideSubblock<uint8_t> decompress(uint8_t header, const uint8_t* data) const {
+    /// False if the quarters are left to the other coder.
+    HWY_INLINE bool decompress(uint8_t header, const uint8_t* data, WideSubblock<uint8_t>& samples) const {
         const StoredBytes<kInfo.rawBytes> bytes(data, kRegions * size_);
-        const Heads heads(as<uint64_t>(bytes.at(load(bytes_.firstWords))), layouts_);
-        const Layouts& layout = heads.layout;
-        const auto fallbackWords = lanes<uint32_t>(_pdep_u32(header & ~kLossyHeader, 0x1111) * 0xF);
-        const auto isFallback = asBytes(fallbackWords);
+        const auto firstWords = as<uint64_t>(bytes.at(load(bytes_.firstWords)));
+        const QuarterHeads<kClass> heads(quantiser_, [&](unsigned) { return firstWords; });
+        const auto isFallback = quartersIn(header & ~kLossyHeader);
 
         // Taken from so much further down, a field is already in its place.
-        const Wide<uint8_t> keptBits = splat<uint8_t>(8 - droppedBits_), dropped = splat<uint8_t>(droppedBits_);
-        const Wide<uint8_t> widths = hn::IfThenElse(isFallback, keptBits, layout.codeBits);
-        const Wide<uint8_t> shift = hn::IfThenElse(isFallback, dropped, layout.stepShift);
+        const auto forFallback = forLanes<uint8_t>(isFallback);
+        const Wide<uint8_t> widths = hn::IfThenElse(forFallback, quantiser_.keptBits(), heads.layout.codeBits);
+        const Wide<uint8_t> shift = hn::IfThenElse(forFallback, quantiser_.droppedBits(), heads.layout.stepShift);
         const Wide<uint8_t> mask = hn::AndNot(lowLaneBits(shift), lowLaneBits(widths + shift));
-        const Wide<uint8_t> fieldsAt = Widths(widths).starts() - shift;
-        const auto sampleBits = hn::IfThenElse(fallbackWords, fallbackBits(), layout.slotBits);
-        const auto gap = hn::IfThenZeroElse(fallbackWords, splat<uint32_t>(size_) - sampleBits);
-        const auto start = hn::ShiftLeft<3>(load(kRegionOfWord) * splat<uint32_t>(size_) + gap);
-        const auto regions = sampleBits | hn::ShiftLeft<16>(start);
-        const WideSubblock<uint8_t> fields{bytes.takeFields(regions, fieldsAt, 0) & mask,
-                                           bytes.takeFields(regions, fieldsAt, 1) & mask};
-
-        const auto samples =
-            Quantiser::rebuild(layout, heads.base, heads.anchor, Quantiser::withAnchors(fields, heads.anchor));
-        if (fallbackWords.raw == 0) {
-            return samples;
-        }
-        return {hn::IfThenElse(isFallback, quantiser_.middleOf(fields[0]), samples[0]),
-                hn::IfThenElse(isFallback, quantiser_.middleOf(fields[1]), samples[1])};
+        const Wide<uint8_t> fieldsAt = FieldPositions(widths).starts() - shift;
+        const auto sampleBits = sampleBitsOf(heads.layout, isFallback);
+        const auto start = load(kRegionOfWord) * splat<uint32_t>(size_) + gapsOf(sampleBits, isFallback);
+        const auto regions = sampleBits | hn::ShiftLeft<16 + 3>(start);
+        samples = quantiser_.decode(
+            heads.layout, heads.base, heads.anchor, isFallback,
+            {bytes.takeFields(regions, fieldsAt, 0) & mask, bytes.takeFields(regions, fieldsAt, 1) & mask});
+        return true;
     }
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    using Quantiser = WideQuantiser<kClass>;
-    using Layouts = WideLayouts<kClass>;
-    static constexpr const DQuadFamily& kFamily = kFamilyOf<kClass>;
-
     static constexpr auto kRegionOfWord = makeTable<uint32_t>([](unsigned i) { return i / kRegions; });
 
-    static HWY_INLINE WideMask<uint8_t> asBytes(WideMask<uint32_t> mask) {
-        return hn::MaskFromVec(as<uint8_t>(hn::VecFromMask(kWide<uint32_t>, mask)));
+    HWY_INLINE Wide<uint32_t> sampleBitsOf(const WideLayouts<uint8_t>& layout, WideMask<uint32_t> isFallback) const {
+        return hn::IfThenElse(isFallback, splat<uint32_t>(fallbackBits_), layout.slotBits);
+    }
+    /// How far into their quarters the regions start, which are as many bytes long as a sample has bits.
+    HWY_INLINE Wide<uint32_t> gapsOf(Wide<uint32_t> sampleBits, WideMask<uint32_t> isFallback) const {
+        return hn::IfThenZeroElse(isFallback, splat<uint32_t>(size_) - sampleBits);
     }
 
-    /// What quarters hold before their slots. `words` has the first word of each, twice.
-    struct Heads {
-        HWY_INLINE Heads(Wide<uint64_t> words, const DQuadLayout* layouts) {
-            constexpr unsigned kSubCodesAt = kInfo.componentCount * kFamily.modeCodeBits;
-            static constexpr auto kModeCodesAt =
-                makePerComponent<uint8_t>([](unsigned c) { return c * kFamily.modeCodeBits; });
-            static constexpr auto kModesOfSubCodes =
-                makeTable<uint8_t>([](unsigned i) { return getDquadModeData(kFamily, {0, i % 4}).mode; });
-            const Wide<uint8_t> modeCode =
-                bitsAt(load(kModeCodesAt), words) & splat<uint8_t>(lowOnes(kFamily.modeCodeBits));
-            const auto hasSubCode = hn::And(isPresent<kClass>(), isZero(modeCode));
-            const Widths subCodeBits(hn::IfThenElseZero(hasSubCode, splat<uint8_t>(kModeSubCodeBits)));
-            const Wide<uint8_t> subCode =
-                hn::IfThenElseZero(hasSubCode, bitsAt(subCodeBits.starts() + splat<uint8_t>(kSubCodesAt), words) &
-                                                   splat<uint8_t>(lowOnes(kModeSubCodeBits)));
-            const Wide<uint8_t> higherMode =
-                hn::IfThenElseZero(isPresent<kClass>(), modeCode + splat<uint8_t>(kFamily.modeCodeBias));
-            layout = Layouts(layouts, hn::IfThenElse(hasSubCode, lookUp(load(kModesOfSubCodes), subCode), higherMode));
-
-            const Widths baseBits(hn::IfThenElseZero(isPresent<kClass>(), splat<uint8_t>(8) - layout.baseShift));
-            const Wide<uint8_t> basesAt = repeatLowBytes(subCodeBits.total()) + splat<uint8_t>(kSubCodesAt);
-            const Wide<uint8_t> stored = bitsAt(basesAt + baseBits.starts() - layout.baseShift, words);
-            const auto isAllOnes = subCode == splat<uint8_t>(1);
-            base = hn::IfThenElse(isAllOnes, splat<uint8_t>(0xFF), hn::AndNot(lowLaneBits(layout.baseShift), stored));
-
-            const auto hasCodes = isNotZero(layout.codeBits);
-            const Widths anchorBits(hn::IfThenElseZero(hasCodes, splat<uint8_t>(kAnchorIndexBits)));
-            const Wide<uint8_t> anchorsAt = basesAt + repeatLowBytes(baseBits.total()) + anchorBits.starts();
-            anchor = hn::IfThenElse(hasCodes, bitsAt(anchorsAt, words) & splat<uint8_t>(lowOnes(kAnchorIndexBits)),
-                                    splat<uint8_t>(kRegionSamples));
-        }
-
-        Wide<uint8_t> base;
-        Wide<uint8_t> anchor;  ///< Beyond the quarter for a component without codes
-        Layouts layout;
-    };
-
-    HWY_INLINE Wide<uint32_t> fallbackBits() const {
-        return splat<uint32_t>(kInfo.componentCount * (8 - droppedBits_));
-    }
-
-    /// The fields in each word, with nothing between them, and where they end.
-    struct JoinedFields {
-        HWY_INLINE JoinedFields(Wide<uint8_t> fields, Wide<uint8_t> widths) {
-            const auto firstWidths = as<uint16_t>(widths) & splat<uint16_t>(0xFF);
-            const auto pairWidths = as<uint32_t>(sumOfPairs(widths)) & splat<uint32_t>(0xFFFF);
-            const auto inWord = splat<uint64_t>(UINT32_MAX);
-            bits = as<uint64_t>(joinPairs(joinPairs(fields, firstWidths), pairWidths)) & inWord;
-            bitCount = as<uint64_t>(sumOfPairs(sumOfPairs(widths))) & inWord;
-        }
-
-        Wide<uint64_t> bits;
-        Wide<uint64_t> bitCount;
-    };
-
-    /// Mode codes, sub-codes, bases and anchors of each quarter, in both words of its vector.
-    static HWY_INLINE Wide<uint64_t> headOf(Wide<uint8_t> mode, Wide<uint8_t> minimum, Wide<uint8_t> anchor,
-                                            const Layouts& layout) {
-        const auto ofPresent = [](uint8_t bits)
-                                   HWY_ATTR { return hn::IfThenElseZero(isPresent<kClass>(), splat<uint8_t>(bits)); };
-        const JoinedFields modeCodes(hn::SaturatedSub(mode, splat<uint8_t>(kFamily.modeCodeBias)),
-                                     ofPresent(kFamily.modeCodeBits));
-        // The modes up to the bias share code 0, and the all-ones constant takes sub-code 1.
-        const auto hasSubCode = hn::And(isPresent<kClass>(), splat<uint8_t>(kFamily.modeCodeBias + 1) > mode);
-        const Wide<uint8_t> skipped = hn::IfThenElseZero(isNotZero(mode | minimum), splat<uint8_t>(1));
-        const JoinedFields subCodes(hn::IfThenElseZero(hasSubCode, mode + skipped),
-                                    hn::IfThenElseZero(hasSubCode, splat<uint8_t>(kModeSubCodeBits)));
-        const Wide<uint8_t> baseBits = hn::IfThenElseZero(isPresent<kClass>(), splat<uint8_t>(8) - layout.baseShift);
-        const JoinedFields bases(shiftDown(minimum, layout.baseShift), baseBits);
-        const auto hasAnchor = isNotZero(layout.codeBits);
-        const JoinedFields anchors(hn::IfThenElseZero(hasAnchor, anchor),
-                                   hn::IfThenElseZero(hasAnchor, splat<uint8_t>(kAnchorIndexBits)));
-        const auto subCodesAt = modeCodes.bitCount, basesAt = subCodesAt + subCodes.bitCount;
-        return modeCodes.bits | subCodes.bits << subCodesAt | bases.bits << basesAt |
-               anchors.bits << (basesAt + bases.bitCount);
-    }
-
-    /// Regions start `gap` bytes into their quarters, and as many bytes long as a sample has bits.
     HWY_INLINE void writeQuarters(const JoinedRegions& regions, Wide<uint32_t> sampleBits, Wide<uint32_t> gap,
                                   Wide<uint8_t> head, uint8_t* data) const {
         const auto first = as<uint8_t>(regions.halves[0]), second = as<uint8_t>(regions.halves[1]);
@@ -201,10 +102,9 @@ private:
     }
 
     size_t size_;  ///< Of a quarter, in bytes
-    Quantiser quantiser_;
-    unsigned droppedBits_;
+    unsigned fallbackBits_;
+    WideQuantiser<kClass> quantiser_;
     const QuarterBytes& bytes_;
-    const DQuadLayout* layouts_;
 };
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
