@@ -1,4 +1,4 @@
-// Sizing of the shader cores' spill pool: the memory for register spills, thread-local storage, intermediate results
+// Sizing of the shader cores' spill pool: the memory for register spills, thread-local storage, interface registers
 // (IPR) and threadgroup memory that the kernel provides per command. Needs are counted in 4 KiB pages; all arithmetic
 // wraps at 32 bits, as the kernel's does.
 #pragma once
