@@ -1,5 +1,6 @@
 // Functions that are compiled on their own, for pipelines to link against, and their handles.
 #include "bundle/zqva_device.h"
+#include "platform/system/log.h"
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/pipelines/zqva_binary_function.h"
 #include "programs/pipelines/zqva_function_handle.h"
@@ -48,6 +49,12 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
                                                           static_cast<uint32_t>(resourceIndex), function.relocations());
     if (!set || !set->hasFunctionHandle()) {
+        return nullptr;
+    }
+    // The device knows none of the images that a pipeline links.
+    if (const std::string name(set->nameToLink()); !name.empty()) {
+        sys::reportFailure("functionHandleWithFunction gives nothing: %s refers to %s, which only a pipeline can link",
+                           function.name().c_str(), name.c_str());
         return nullptr;
     }
     _telemetry.mark(Usage::IntersectionFunctionBuffer);

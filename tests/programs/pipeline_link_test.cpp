@@ -1,3 +1,4 @@
+#include "platform/system/recorder.h"
 #include "platform/travik/control.h"
 #include "platform/travik/trace.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
@@ -235,6 +236,21 @@ TEST_F(PipelineLink, OnlyAnIntersectionFunctionWithAHandleGetsOneFromTheDevice) 
     EXPECT_EQ(device->functionHandleWithFunction(*callable)->functionType(), NYQFunctionType::Intersection);
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("g", kIntersection)));
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("v", kVisible)));
+}
+
+TEST_F(PipelineLink, OnlyAPipelinesHandleReachesAFunctionThatCallsOthers) {
+    for (const std::string fields : {"intersection: {has_function_handle: true}", "emulation: {group: 2}"}) {
+        const auto caller = binary("f", "type: Intersection, calls: [\"g\"], " + fields);
+        ASSERT_EQ(outcome(), "none");
+        const sys::Recorder log;
+        EXPECT_FALSE(device->functionHandleWithFunction(*caller));
+        EXPECT_THAT(log.failures(),
+                    testing::ElementsAre("functionHandleWithFunction gives nothing: f refers to g, which only a "
+                                         "pipeline can link"));
+        NYQComputePipelineDescriptor descriptor = kernel();
+        descriptor.linkedFunctions.binaryFunctions = {caller, binary("g", kVisible)};
+        EXPECT_NE(handleValue(create(descriptor), caller), kNoHandle) << outcome();
+    }
 }
 
 TEST_F(PipelineLink, AnIntersectionFunctionRecoversFromAFailureAndReportsEach) {
