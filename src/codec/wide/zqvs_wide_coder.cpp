@@ -105,45 +105,74 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
     return used;
 }
 
-/// Where the subblocks of a group lie, as their headers say. That holds up to the first damaged stream.
-struct GroupLayout {
-    HWY_INLINE GroupLayout(const SubblockFormat& format, const PixelFormatInfo& info, const uint8_t* headers,
-                           std::span<const uint8_t> slot, size_t start) {
-        const size_t budget = budgetOf(format, info);
-        offsets[0] = start;
-        for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-            const auto [form, bytes] = interpret(format, info, headers[i]);
-            const bool fits = bytes <= slot.size() - offsets[i];
-            const bool isLossless = form == SubblockForm::Lossless && fits && bytes <= budget;
-            ofForm[toUnderlying(form)] |= fits << i;
-            data[i] = slot.data() + offsets[i];
-            losslessBytes[i] = isLossless ? bytes : 0;
-            offsets[i + 1] = offsets[i] + (fits ? bytes : 0);
-        }
+/// Where the subblocks of a group lie, as their headers say. That holds up to the first damaged stream. All are found
+/// together, because each lies behind the one before.
+template <CodecClass kClass>
+class GroupLayout {
+public:
+    HWY_INLINE GroupLayout(const SubblockFormat& format, const uint8_t* headers, std::span<const uint8_t> slot,
+                           size_t start)
+        : slot_(slot.data()) {
+        constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+        static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
+        const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<uint16_t>(value)); };
+        const auto header = hn::PromoteTo(kLanes, hn::LoadU(hn::Full64<uint8_t>(), headers));
+        auto bytes = (header & all(kInfo.losslessBytes(0xFF) - 1)) + all(1);
+        const size_t budget = budgetOf(format, kInfo);
+        auto isLossless = hn::Not(bytes > all(budget)), isOpen = hn::FirstN(kLanes, kGroupSubblocks);
+        const auto find = [&](SubblockForm form, auto isForm, size_t bytesOfForm) HWY_ATTR {
+            const auto isFound = hn::And(isOpen, isForm);
+            isOpen = hn::AndNot(isForm, isOpen);
+            bytes = hn::IfThenElse(isFound, all(bytesOfForm), bytes);
+            ofForm_[toUnderlying(form)] = isFound.raw;
+        };
+        find(SubblockForm::Zero, header == all(kZeroHeader), 0);
+        find(SubblockForm::Lossy, header > all(format.lossy ? kLossyHeader - 1 : 0xFF), budget);
+        find(SubblockForm::Verbatim, header == all(kInfo.rawCode), kInfo.rawBytes);
+        find(SubblockForm::Constant, header == all(kInfo.constantCode), kInfo.constantBytes);
+
+        auto ends = bytes + hn::ShiftLeftLanes<1>(bytes);
+        ends = ends + hn::ShiftLeftLanes<2>(ends);
+        ends = ends + hn::ShiftLeftLanes<4>(ends) + all(start);
+        offsets_[0] = static_cast<uint16_t>(start);
+        hn::StoreU(ends, kLanes, offsets_ + 1);
+        const auto fits = hn::Not(ends > all(std::min(slot.size(), kMaxMacroblockBytes)));
+        fits_ = fits.raw;
+        isLossless = hn::And(hn::And(isLossless, isOpen), fits);
+        hn::Store(hn::PromoteTo(hn::Full256<uint32_t>(), hn::IfThenElseZero(isLossless, bytes)),
+                  hn::Full256<uint32_t>(), losslessBytes);
     }
 
-    SetBits with(SubblockForm form) const { return SetBits(ofForm[toUnderlying(form)]); }
+    /// Those of a form, as far as they lie inside the slot.
+    SetBits with(SubblockForm form) const { return SetBits(ofForm_[toUnderlying(form)] & fits_); }
+    const uint8_t* dataOf(unsigned i) const { return slot_ + offsets_[i]; }
+    size_t offsetOf(unsigned i) const { return offsets_[i]; }
 
-    uint8_t ofForm[kSubblockForms] = {};  ///< A bit for each subblock that lies inside the slot
-    size_t offsets[kGroupSubblocks + 1];
-    const uint8_t* data[kGroupSubblocks];
-    alignas(16) uint32_t losslessBytes[kGroupSubblocks];  ///< 0 for any other form
+    alignas(32) uint32_t losslessBytes[kGroupSubblocks];  ///< 0 for any other form
+
+private:
+    static constexpr hn::Full128<uint16_t> kLanes{};
+    static_assert(kGroupSubblocks == 8);
+
+    const uint8_t* slot_;
+    uint16_t offsets_[kGroupSubblocks + 1];
+    unsigned ofForm_[kSubblockForms];  ///< A bit for each
+    unsigned fits_;
 };
 
 template <CodecClass kClass>
 size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                             std::span<const uint8_t> slot) {
-    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     const SampleMover<kClass> mover(stride, macroblock.config.samples);
     const Macroblock::Grid grid = macroblock.grid(stride);
     const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
-        const GroupLayout group(macroblock.format, kInfo, headers + first, slot, used);
+        const GroupLayout<kClass> group(macroblock.format, headers + first, slot, used);
         StreamFields<kClass> fields;
         unsigned isReadable = 0;
         for (unsigned i = 0; i < kGroupSubblocks; i += kReadTogether) {
-            isReadable |= fields.read(i, group.data + i, group.losslessBytes + i, headers + first + i) << i;
+            isReadable |= fields.read(i, group, headers + first) << i;
         }
 
         // Form by form, so that the processor seldom guesses wrong. What it need not guess, it would have to wait for.
@@ -154,33 +183,33 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         };
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             if (isReadable >> i & 1) [[likely]] {
-                write(i, fields.decompress(i, group.data[i], group.losslessBytes[i]));
+                write(i, fields.decompress(i, group.dataOf(i), group.losslessBytes[i]));
             }
         }
         for (unsigned i : group.with(SubblockForm::Verbatim)) {
-            write(i, mover.readRaw(group.data[i]));
+            write(i, mover.readRaw(group.dataOf(i)));
         }
         for (unsigned i : group.with(SubblockForm::Constant)) {
-            write(i, mover.readConstant(group.data[i]));
+            write(i, mover.readConstant(group.dataOf(i)));
         }
         for (unsigned i : group.with(SubblockForm::Zero)) {
             write(i, {});
         }
-        for (unsigned i : SetBits(quarters ? group.ofForm[toUnderlying(SubblockForm::Lossy)] : 0)) {
+        for (unsigned i : quarters ? group.with(SubblockForm::Lossy) : SetBits(0)) {
             if (WideSubblock<LaneOf<kClass>> samples;
-                quarters->decompress(headers[first + i], group.data[i], samples)) {
+                quarters->decompress(headers[first + i], group.dataOf(i), samples)) {
                 write(i, samples);
             }
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~done)) {
             const SubblockWalk walk(macroblock, stride);
-            const size_t start = group.offsets[i];
+            const size_t start = group.offsetOf(i);
             const size_t taken = walk.decompress(first + i, headers[first + i], slot.subspan(start), rows);
-            if (taken != group.offsets[i + 1] - start) {
+            if (taken != group.offsetOf(i + 1) - start) {
                 return walk.decompressFrom(first + i + 1, headers, slot, start + taken, rows);
             }
         }
-        used = group.offsets[kGroupSubblocks];
+        used = group.offsetOf(kGroupSubblocks);
     }
     return used;
 }

@@ -93,11 +93,12 @@ template <CodecClass kClass>
     requires(sizeof(LaneOf<kClass>) == 2)
 class StreamFields<kClass> {
 public:
-    HWY_INLINE unsigned read(unsigned first, const uint8_t* const* streams, const uint32_t* sizes,
-                             const uint8_t* headers) {
+    template <class Layout>
+    HWY_INLINE unsigned read(unsigned first, const Layout& group, const uint8_t* headers) {
         unsigned valid = 0;
-        for (unsigned i = 0; i < kReadTogether; ++i) {
-            valid |= (sizes[i] != 0 && readOne(front_[first + i], streams[i], sizes[i], headers[i])) << i;
+        for (unsigned i = first; i < first + kReadTogether; ++i) {
+            const unsigned size = group.losslessBytes[i];
+            valid |= (size != 0 && readOne(front_[i], group.dataOf(i), size, headers[i])) << (i - first);
         }
         return valid;
     }

@@ -22,7 +22,8 @@ constexpr Table<uint8_t> startsOf(const PerComponent<uint8_t>& widths, unsigned 
 
 /// Field widths, and where the fields start that have them. No sum may exceed a byte.
 struct Widths {
-    HWY_INLINE explicit Widths(Wide<uint8_t> widths) : sums(as<uint32_t>(widths) * splat<uint32_t>(0x01010101)) {}
+    HWY_INLINE explicit Widths(Wide<uint8_t> widths)
+        : sums(multiply(as<uint32_t>(widths), splat<uint32_t>(0x01010101))) {}
 
     HWY_INLINE Wide<uint8_t> starts() const { return as<uint8_t>(hn::ShiftLeft<8>(sums)); }
     HWY_INLINE Wide<uint32_t> total() const { return hn::ShiftRight<24>(sums); }
@@ -118,29 +119,37 @@ class StreamFields {
 public:
     /// Reads `kReadTogether` streams from subblock `first` on. Returns a bit for each that has the length it should,
     /// and in which everything is as an encoder here would have it.
-    HWY_INLINE unsigned read(unsigned first, const uint8_t* const* streams, const uint32_t* sizes,
-                             const uint8_t* headers) {
+    template <class Layout>
+    HWY_INLINE unsigned read(unsigned first, const Layout& group, const uint8_t* headers) {
+        const uint32_t* sizes = group.losslessBytes + first;
         const auto frontOf = [&](unsigned i) HWY_ATTR {
-            return _mm_maskz_loadu_epi8(_bzhi_u32(lowOnes(kWideQuarterBytes), sizes[i]), streams[i]);
+            return _mm_maskz_loadu_epi8(_bzhi_u32(lowOnes(kWideQuarterBytes), sizes[i]), group.dataOf(first + i));
         };
         const auto front = as<uint64_t>(joinQuarters(frontOf(0), frontOf(1), frontOf(2), frontOf(3)));
         Wide<uint64_t> head = hn::InterleaveLower(front, front);
         Wide<uint64_t> side = hn::InterleaveUpper(kWide<uint64_t>, front, front);
         if constexpr (kInfo.headBits < 64) {
             side = hn::ShiftRight<kInfo.headBits>(head) | hn::ShiftLeft<64 - kInfo.headBits>(side);
-            head = hn::ShiftLeft<kInfo.headerModeBits>(head) | modeBitsOf(headers);
+            head = hn::ShiftLeft<kInfo.headerModeBits>(head) | modeBitsOf(headers + first);
         }
         const Wide<uint8_t> mode = (bitsAt(load(kModesAt), head) & load(kModeMask)) | load(kAbsentModes);
         const Wide<uint8_t> type = mode & splat<uint8_t>(Mode::kTypeMask);
         const Wide<uint8_t> widthCode = bitsAt(load(kWidthCodesAt), head) & load(kWidthCodeMask);
-        const Wide<uint8_t> width =
-            hn::IfThenZeroElse(type == splat<uint8_t>(Mode::Flat), widthCode + splat<uint8_t>(1));
+        const Wide<uint8_t> width = (widthCode + splat<uint8_t>(1)) & lookUp(load(kHasResiduals), mode);
 
-        const auto hasReductions = hn::TestBit(mode, splat<uint8_t>(Mode::kHasReductions));
-        const Widths reductionBits(hn::IfThenElseZero(hasReductions, splat<uint8_t>(8)));
-        const Wide<uint8_t> reductions = hn::IfThenElseZero(hasReductions, bitsAt(reductionBits.starts(), side));
-        const auto hasOffset = hn::TestBit(mode, splat<uint8_t>(Mode::kHasOffset));
-        const Wide<uint8_t> offsetWidth = hn::IfThenElseZero(hasOffset, width);
+        const Wide<uint8_t> reductionMask = lookUp(load(kHasReductions), mode);
+        const Widths reductionBits(reductionMask & splat<uint8_t>(8));
+        const Wide<uint8_t> reductions = bitsAt(reductionBits.starts(), side) & reductionMask;
+        static constexpr auto kReductionsAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
+        const Wide<uint8_t> reduction =
+            as<uint8_t>(as<uint32_t>(reductions) >> load(kReductionsAt)) & splat<uint8_t>(3);
+        const Wide<uint8_t> regionWidth = width - reduction;
+        const Widths widths(regionWidth);
+        const Wide<uint32_t> sampleBits = widths.total();
+        Wide<uint32_t> upToRegion = sampleBits + hn::ShiftLeftLanes<1>(sampleBits);
+        upToRegion += hn::ShiftLeftLanes<2>(upToRegion);
+
+        const Wide<uint8_t> offsetWidth = width & lookUp(load(kHasOffset), mode);
         const Widths offsetBits(offsetWidth);
         const Wide<uint8_t> offsetsAt = offsetBits.starts() + repeatLowBytes(reductionBits.total());
         const Wide<uint8_t> offsetMask = lowLaneBits(offsetWidth), offsetSign = topBitOf(offsetMask);
@@ -152,20 +161,15 @@ public:
             frontBits += as<uint32_t>(hn::IfThenElseZero(isPlane, splat<uint8_t>(kInfo.compBits[0])));
         }
 
-        static constexpr auto kReductionsAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
-        const Wide<uint8_t> reduction =
-            as<uint8_t>(as<uint32_t>(reductions) >> load(kReductionsAt)) & splat<uint8_t>(3);
-        const Wide<uint8_t> regionWidth = width - reduction;
-        const Widths widths(regionWidth);
-        const Wide<uint32_t> sampleBits = widths.total();
-        Wide<uint32_t> upToRegion = sampleBits + hn::ShiftLeftLanes<1>(sampleBits);
-        upToRegion += hn::ShiftLeftLanes<2>(upToRegion);
         // The anchor has no residual, but would come first.
-        const Wide<uint32_t> end = frontBits - hn::Broadcast<0>(sampleBits) + hn::ShiftLeft<3>(upToRegion);
-        const Wide<uint32_t> start = end - hn::ShiftLeft<3>(sampleBits);
+        frontBits -= hn::Broadcast<0>(sampleBits);
+        const Wide<uint32_t> upToRegionBits = hn::ShiftLeft<3>(upToRegion);
+        const Wide<uint32_t> end = frontBits + upToRegionBits;
+        const Wide<uint32_t> start = frontBits - hn::ShiftLeft<3>(sampleBits);
+        const Wide<uint32_t> regions = hn::ShiftLeft<16>(upToRegionBits) + (sampleBits + hn::ShiftLeft<16>(start));
 
         const Wide<uint8_t> mask = lowLaneBits(regionWidth), sign = topBitOf(mask);
-        regions_.storeFrom(first, as<uint8_t>(sampleBits | hn::ShiftLeft<16>(start)));
+        regions_.storeFrom(first, as<uint8_t>(regions));
         fieldsAt_.storeFrom(first, widths.starts());
         masks_.storeFrom(first, mask);
         excess_.storeFrom(first, sign + hn::IfThenElseZero(isZero(reduction), offset));
@@ -233,6 +237,17 @@ private:
         residuals[0] = withoutFirst(residuals[0]);
         return residuals;
     }
+
+    /// By mode, all ones or zero. A lookup takes a fraction of the time that a comparison and its mask do.
+    template <class Predicate>
+    static constexpr Table<uint8_t> makeModeMasks(Predicate predicate) {
+        return makeTable<uint8_t>([=](unsigned i) { return predicate(i % 16) ? 0xFF : 0; });
+    }
+    static constexpr auto kHasResiduals =
+        makeModeMasks([](unsigned mode) { return (mode & Mode::kTypeMask) != Mode::Flat; });
+    static constexpr auto kHasReductions =
+        makeModeMasks([](unsigned mode) { return (mode & Mode::kHasReductions) != 0; });
+    static constexpr auto kHasOffset = makeModeMasks([](unsigned mode) { return (mode & Mode::kHasOffset) != 0; });
 
     static constexpr auto kModesAt = startsOf(kInfo.modeBits, 0);
     static constexpr auto kWidthCodesAt = startsOf(kInfo.widthCodeBits, sumOf(kInfo.modeBits));

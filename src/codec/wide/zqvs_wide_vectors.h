@@ -144,6 +144,11 @@ HWY_INLINE auto take(const WideArray<T, kFrom>& from, const Table<T, kLanes>& nu
     return taken;
 }
 
+/// The compiler would take four steps for a constant factor, which are slower.
+HWY_INLINE Wide<uint32_t> multiply(Wide<uint32_t> a, Wide<uint32_t> b) {
+    return {_mm512_maskz_mullo_epi32(0xFFFF, a.raw, b.raw)};
+}
+
 /// Any bytes of the same quarter. Repeated in each quarter, a table of 16 values can be looked up so.
 HWY_INLINE Wide<uint8_t> lookUp(Wide<uint8_t> quarters, Wide<uint8_t> indices) {
     return hn::TableLookupBytes(quarters, indices);
