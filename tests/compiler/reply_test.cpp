@@ -1,4 +1,5 @@
 #include "compiler/reply/zqvs_compiler_reply.h"
+#include "hardware/raster/zqvs_stage_words.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "tests/support/test_image.h"
 
@@ -57,7 +58,17 @@ TEST(CompilerReply, FindsSectionsSymbolsAndMetadata) {
     EXPECT_EQ(reply.linkerInfo().function_id(), 9u);
     EXPECT_EQ(reply.getBackendMetadataFBPtr("helper@md")->program()->spill_bytes(), 64u);
     EXPECT_EQ(reply.getBackendMetadataFBPtr("other@md"), nullptr);
-    EXPECT_EQ(reply.archRoot().stage(), nullptr);
+    EXPECT_EQ(reply.archRoot().compute(), nullptr);
+}
+
+TEST(CompilerReply, VertexProgramsKeepFlagsWhereKernelsKeepASize) {
+    TestImage builder("", "", "vertex: {writes_point_size: true}");
+    builder.setSection(ArchMetadata, metadataFromJson("VertexArchRoot", "{vertex: {output_flag_0: true}}"));
+    const Bytes image = builder.build();
+
+    ZQKDeserializedReply reply;
+    ASSERT_TRUE(reply.deserialize(image));
+    EXPECT_EQ(VsStateConfig(reply).flags, VsStateConfig::kWritesPointSize | VsStateConfig::kFlag0);
 }
 
 TEST(CompilerReply, HelpersYieldToTheProgramsMetadataAndASecondOneIsExtra) {

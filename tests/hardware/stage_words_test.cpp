@@ -17,7 +17,7 @@ TEST(StageWords, VertexWords) {
     config.spill_buffer_bytes = 16;
     config.outputWords = 4;
     config.amplifiedOutputWords = 2;
-    config.flags = VsStateConfig::kAmplifiesPosition;
+    config.flags = VsStateConfig::kFlag4;
     const VertexShaderWordSets sets = makeVertexShaderWordSets(config, kSizes);
     EXPECT_EQ(wordsOf(sets[0]), (std::array<uint32_t, 7>{0x4000002E, 0x80000600, 0x50, 0, 0x00020704, 0x30, 0}));
     EXPECT_EQ((std::array{sets[1].control, sets[2].control, sets[5].control}), (std::array{0u, 0x31u, 2u}));
@@ -50,10 +50,10 @@ TEST(StageWords, MeshWords) {
     VsStateConfig config;
     config.primitiveBytes = 6;
     config.amplifiedPrimitiveBytes = 4;
-    config.sharedMemoryBytes = 17;
+    config.firstMemoryBytes = 17;
     config.threadgroupMemoryBytes = 16;
-    config.viewMemoryBytes = 1;
-    config.flags = VsStateConfig::kCullsPrimitives | VsStateConfig::kWritesLayer;
+    config.secondMemoryBytes = 1;
+    config.flags = VsStateConfig::kFlag10 | VsStateConfig::kFlag0;
     EXPECT_EQ(wordsOf(MeshStageWords::make(config, kSizes, 3, {32, 2, 1})),
               (std::array<uint32_t, 9>{0, 0x90, 0x60000, 0x50, 0, 0x80000002, 0x401020, 0x30005, 0x4003}));
     EXPECT_EQ(MeshSizeWord::make(config), 0x84000402u);

@@ -139,7 +139,7 @@ TEST_F(NewerCompute, ATextureBlitLeavesTheApplicationsImageBlockAlone) {
     NYQTexture* texture = keep(device->newTextureWithDescriptor(
         NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 64, 64, false)));
     residency->addAllocation(texture);
-    auto* pipeline = kernel("arch: {stage: {imageblock_bytes_per_thread: 8}}");
+    auto* pipeline = kernel("arch: {compute: {imageblock_bytes_per_thread: 8}}");
     const auto command = encode4([&](Encoder& encoder) {
         encoder.setComputePipelineState(pipeline);
         encoder.setImageblockWidth(4, 8);

@@ -116,7 +116,7 @@ TEST_F(ComputePipelines, IndirectSupportAddsARecordASlotAndDeviceNeeds) {
     {
         NYQComputePipelineDescriptor descriptor = kernel(
             "program: {invariant_spill_bytes: 40, invariant_ipr_bytes: 20, launch_flags: 1, lm_spill_bytes: 4, "
-            "sgpr_lm_bytes: 2}, threadgroup: {memory_words: 6}, arch: {stage: {imageblock_bytes_per_thread: 6}}");
+            "sgpr_lm_bytes: 2}, threadgroup: {memory_words: 6}, arch: {compute: {imageblock_bytes_per_thread: 6}}");
         descriptor.supportIndirectCommandBuffers = true;
         const Pipeline pipeline = create(descriptor);
         index = pipeline->resourceIndex();

@@ -417,7 +417,7 @@ TEST_F(RenderFactoryTest, OnlyIndirectPipelinesRaiseTheDevicesFlags) {
     EXPECT_FALSE(needs.hasObjectPayload || needs.hasDepthFeedback);
     make(indirect(descriptor));
     EXPECT_TRUE(needs.hasObjectPayload && needs.hasDepthFeedback);
-    EXPECT_FALSE(needs.setsFragmentFeature);
+    EXPECT_FALSE(needs.setsFragmentFlag);
 }
 
 TEST_F(RenderFactoryTest, ARaceOfBothFactoriesForANewFunctionGivesItOneProgram) {

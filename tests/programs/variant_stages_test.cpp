@@ -11,7 +11,7 @@ const std::string kSizes = "invariant_spill_bytes: 40, invariant_ipr_bytes: 20, 
 TEST_F(VariantStages, Kernels) {
     const auto& reply = compile(
         "threadgroup: {memory_words: 17}, constants: [{kind: 44, words: 2}], "
-        "arch: {stage: {imageblock_bytes_per_thread: 12}}, compute: {max_threads_per_threadgroup: 0},"
+        "arch: {compute: {imageblock_bytes_per_thread: 12}}, compute: {max_threads_per_threadgroup: 0},"
         "program: {threadgroup_memory_bytes: 33, " +
         kSizes + "}");
     const auto kernel = make<ComputeProgramVariant>(kComputeRow, reply, indirect);
@@ -35,7 +35,7 @@ TEST_F(VariantStages, Kernels) {
 
 TEST_F(VariantStages, VertexPrograms) {
     const auto& reply =
-        compile("program: {spill_bytes: 16, " + kSizes + R"(}, arch: {stage: {amplifies_position: true}},
+        compile("program: {spill_bytes: 16, " + kSizes + R"(}, vertex_arch: {vertex: {output_flag_4: true}},
         vertex: {output_words: 4, amplified_output_words: 2, output_count: 8,
                  varyings: {second_low: 4, second_middle: 0x105, second_high: 6, first_low: 1, first_middle: 2, first_high: 3},
                  amplified_varyings: {first_middle: 9},
@@ -69,8 +69,8 @@ TEST_F(VariantStages, MeshAndObjectPrograms) {
     const auto& reply = compile("program: {" + kSizes + R"(}, threadgroup: {memory_words: 1, object_stage_flag: true},
         object: {threads_per_threadgroup: {x: 32, y: 1, z: 1}, max_threads_per_threadgroup: 64},
         linker_root: {varyings: {semantics: "uv", types: "f2"},
-                      mesh: {max_primitives: 17, topology: 2, shared_memory_bytes: 60, index_memory_bytes: 1,
-                             view_memory_bytes: 32, view_count: 2}})");
+                      mesh: {max_primitives: 17, topology: 2, first_memory_bytes: 60, third_memory_bytes: 1,
+                             second_memory_bytes: 32, second_memory_count: 2}})");
     auto mesh = make<MeshProgramVariant>(kMeshRow, reply);
     EXPECT_EQ(mesh->mesh_load_record.primitives, 0x00010010u);
     EXPECT_EQ(mesh->isp_primitive_type, 3u);

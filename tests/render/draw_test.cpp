@@ -659,8 +659,8 @@ TEST_F(RenderDraws, AMeshProgramsOwnMemoryCountsForItsSpillPool) {
         })[0];
         return recordOf(command).tiling.spill.minimumPoolBytes;
     };
-    EXPECT_EQ(poolOf(meshPipeline("", "mesh: {shared_memory_bytes: 5000}"), 512), 36'601'856u);
-    EXPECT_EQ(poolOf(meshPipeline("", "mesh: {shared_memory_bytes: 28000}"), 128), 16'842'752u);
+    EXPECT_EQ(poolOf(meshPipeline("", "mesh: {first_memory_bytes: 5000}"), 512), 36'601'856u);
+    EXPECT_EQ(poolOf(meshPipeline("", "mesh: {first_memory_bytes: 28000}"), 128), 16'842'752u);
 }
 
 TEST_F(RenderDraws, WithoutAnObjectFunctionThreadsBecomeWholeMeshThreadgroups) {

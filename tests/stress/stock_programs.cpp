@@ -48,7 +48,7 @@ std::string fieldsOfStage(Dice& dice, const Function& function) {
                                dice.pick({0u, 0u, 1u, 2u}));
         case Type::Object: return "type: Object";
         case Type::Mesh: return R"(type: Mesh, varyings: [{name: "color"}])";
-        default: return dice.flip() ? "arch: {stage: {allows_threadgroup_size_optimization: true}}" : "type: Kernel";
+        default: return dice.flip() ? "arch: {compute: {allows_threadgroup_size_optimization: true}}" : "type: Kernel";
     }
 }
 

@@ -18,7 +18,7 @@
 namespace ZQV {
 
 /// A kernel's fields that let its threadgroups be resized, and so send its indirect dispatches through the optimiser.
-inline const std::string kResizableKernel = "arch: {stage: {allows_threadgroup_size_optimization: true}}";
+inline const std::string kResizableKernel = "arch: {compute: {allows_threadgroup_size_optimization: true}}";
 
 /// The registers that a launch's program starts with: first its buffers' addresses, two each, then its constants.
 inline test::StateLoadTrace registersOf(const test::KernelCommand& command, const test::ComputeStep& step) {

@@ -278,6 +278,10 @@ const metadata::ArchRoot& ZQKDeserializedReply::archRoot() const {
     return metadata::rootOf<metadata::ArchRoot>(bytes(ReplySection::ArchMetadata));
 }
 
+const metadata::VertexArchRoot& ZQKDeserializedReply::vertexArchRoot() const {
+    return metadata::rootOf<metadata::VertexArchRoot>(bytes(ReplySection::ArchMetadata));
+}
+
 const metadata::ProgramRoot* ZQKDeserializedReply::getBackendMetadataFBPtr(std::optional<std::string_view> key) const {
     if (!key) {
         return bytes(ReplySection::Metadata).empty() ? nullptr : &programRoot();

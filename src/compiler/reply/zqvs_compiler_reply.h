@@ -21,6 +21,7 @@ struct LinkerRoot;
 struct LoadShaderRoot;
 struct ProgramInfo;
 struct ProgramRoot;
+struct VertexArchRoot;
 }  // namespace metadata
 
 class ZQKDeserializedReply {
@@ -77,6 +78,8 @@ public:
     const metadata::LinkerInfo& linkerInfo() const;
     const metadata::LoadShaderRoot& loadShaderRoot() const;
     const metadata::ArchRoot& archRoot() const;
+    /// The same section of a vertex program.
+    const metadata::VertexArchRoot& vertexArchRoot() const;
     /// The buffer under "<function>@md", null if there is none; without a key, the program's own.
     const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
     /// The same for a function's symbol, without a search.

@@ -107,11 +107,12 @@ bool ReplyCheck::buffersVerify() const {
         return !symbol.isFunctionMetadata() ||
                (offset < reply_.image().size() && verifies<ProgramRoot>(reply_.image().subspan(offset)));
     };
+    const std::span<const uint8_t> arch = reply_.bytes(ReplySection::ArchMetadata);
     return verifies<ProgramRoot>(reply_.bytes(ReplySection::Metadata)) &&
            verifies<ProgramRoot>(reply_.extraMetadata()) &&
            verifies<LoadShaderRoot>(reply_.bytes(ReplySection::LoadShaderMetadata)) &&
            verifies<LinkerRoot>(reply_.bytes(ReplySection::LinkerMetadata)) &&
-           verifies<ArchRoot>(reply_.bytes(ReplySection::ArchMetadata)) &&
+           (reply_.linkerRoot().vertex() ? verifies<VertexArchRoot>(arch) : verifies<ArchRoot>(arch)) &&
            verifies<Counters>(reply_.bytes(ReplySection::Counters)) &&
            verifies<Telemetry>(reply_.bytes(ReplySection::Telemetry)) &&
            verifies<CompileTime>(reply_.bytes(ReplySection::CompileTime)) &&

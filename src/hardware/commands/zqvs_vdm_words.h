@@ -194,7 +194,7 @@ struct GeometryState {
                                         uint32_t payloadBytes) {
         return {
             .outputSizes = mesh.outputSizes,
-            .control = kRasterizationDisabled.with(mesh.control | MeshStageWords::kEnable(1), !rasterizes),
+            .control = kRasterizationDisabled.with(mesh.control | MeshStageWords::kAlwaysSet(1), !rasterizes),
             .sizes = static_cast<uint32_t>((mesh.sizes & MeshStageWords::kIprWords.mask) |
                                            (object.sizes & ObjectStageWords::kIprWords.mask)),
             .objectProgram = object.program,

@@ -16,18 +16,14 @@ constexpr uint32_t wordsOf(uint32_t bytes) {
     return (bytes + 3) / 4;
 }
 
-void readVertexOutputs(Config& config, const metadata::VertexInfo& vertex, const metadata::StageArchInfo& arch) {
+void readVertexOutputs(Config& config, const metadata::VertexInfo& vertex, const metadata::VertexArchInfo& arch) {
     config.outputWords = vertex.output_words();
     config.output_count = vertex.output_count();
     config.amplifiedOutputWords = vertex.amplified_output_words();
-    // Vertex programs and kernels share one table, whose first two fields are named for what they mean to a kernel.
     config.flags = flagIf(vertex.writes_point_size(), Config::kWritesPointSize) |
-                   flagIf(arch.imageblock_bytes_per_thread() != 0, Config::kWritesLayer) |
-                   flagIf(arch.allows_threadgroup_size_optimization(), Config::kWritesViewport) |
-                   flagIf(arch.amplifies_layer(), Config::kAmplifiesLayer) |
-                   flagIf(arch.amplifies_viewport(), Config::kAmplifiesViewport) |
-                   flagIf(arch.amplifies_position(), Config::kAmplifiesPosition) |
-                   flagIf(arch.amplifies_clip_distances(), Config::kAmplifiesClipDistances);
+                   flagIf(arch.output_flag_0(), Config::kFlag0) | flagIf(arch.output_flag_1(), Config::kFlag1) |
+                   flagIf(arch.output_flag_2(), Config::kFlag2) | flagIf(arch.output_flag_3(), Config::kFlag3) |
+                   flagIf(arch.output_flag_4(), Config::kFlag4) | flagIf(arch.output_flag_5(), Config::kFlag5);
 }
 
 void readMeshOutputs(Config& config, const metadata::MeshInfo& mesh, const metadata::ThreadgroupInfo& threadgroup) {
@@ -36,18 +32,14 @@ void readMeshOutputs(Config& config, const metadata::MeshInfo& mesh, const metad
     config.amplifiedOutputWords = mesh.amplified_output_words();
     config.primitiveBytes = mesh.primitive_bytes();
     config.amplifiedPrimitiveBytes = mesh.amplified_primitive_bytes();
-    config.sharedMemoryBytes = mesh.shared_memory_bytes();
-    config.viewMemoryBytes = mesh.view_memory_bytes();
-    config.indexMemoryBytes = mesh.index_memory_bytes();
+    config.firstMemoryBytes = mesh.first_memory_bytes();
+    config.secondMemoryBytes = mesh.second_memory_bytes();
     config.threadgroupMemoryBytes = 4 * threadgroup.memory_words();
     config.flags = flagIf(mesh.writes_point_size(), Config::kWritesPointSize) |
-                   flagIf(mesh.writes_layer(), Config::kWritesLayer) |
-                   flagIf(mesh.writes_viewport(), Config::kWritesViewport) |
-                   flagIf(mesh.amplifies_layer(), Config::kAmplifiesLayer) |
-                   flagIf(mesh.amplifies_viewport(), Config::kAmplifiesViewport) |
-                   flagIf(mesh.writes_primitive_id(), Config::kWritesPrimitiveId) |
-                   flagIf(mesh.has_primitive_outputs(), Config::kHasPrimitiveOutputs) |
-                   flagIf(mesh.culls_primitives(), Config::kCullsPrimitives);
+                   flagIf(mesh.output_flag_0(), Config::kFlag0) | flagIf(mesh.output_flag_1(), Config::kFlag1) |
+                   flagIf(mesh.output_flag_2(), Config::kFlag2) | flagIf(mesh.output_flag_3(), Config::kFlag3) |
+                   flagIf(mesh.output_flag_8(), Config::kFlag8) | flagIf(mesh.output_flag_9(), Config::kFlag9) |
+                   flagIf(mesh.output_flag_10(), Config::kFlag10);
 }
 
 /// A program that spills takes one more output word.
@@ -68,13 +60,12 @@ std::array<uint32_t, 2> varyingWords(const metadata::VaryingCounts& counts) {
 }  // namespace
 
 VsStateConfigGen3::VsStateConfigGen3(const metadata::ProgramRoot& root, const metadata::LinkerRoot& linker,
-                                     const metadata::ArchRoot& arch) {
+                                     const metadata::VertexArchRoot& arch) {
     const metadata::ProgramInfo& program = orEmpty(root.program());
-    uniformRegisters = program.uniform_registers();
     spill_buffer_bytes = program.spill_bytes();
     hasStores = program.has_buffer_stores() || program.has_texture_stores() || program.has_other_stores();
     if (linker.vertex()) {
-        readVertexOutputs(*this, *linker.vertex(), orEmpty(arch.stage()));
+        readVertexOutputs(*this, *linker.vertex(), orEmpty(arch.vertex()));
     } else if (linker.mesh()) {
         readMeshOutputs(*this, *linker.mesh(), orEmpty(root.threadgroup()));
     }
@@ -83,15 +74,14 @@ VsStateConfigGen3::VsStateConfigGen3(const metadata::ProgramRoot& root, const me
 uint64_t OutputState::make(const VsStateConfig& config) {
     constexpr uint64_t kCountedBits = 0x7CFBFFFF;
     uint64_t state = (kCountedBits & lowBits(config.output_count & 0xFF)) |
-                     kPointSize(config.has(Config::kWritesPointSize)) |
-                     kAmplifiesLayer(config.has(Config::kAmplifiesLayer)) |
-                     kAmplifiesViewport(config.has(Config::kAmplifiesViewport));
-    // With outputs for each primitive, these come from the mesh size word instead.
-    if (!config.has(Config::kHasPrimitiveOutputs)) {
-        kLayer.set(state, config.has(Config::kWritesLayer | Config::kWritesViewport));
-        kViewport.set(state, config.has(Config::kWritesViewport));
-        kAmplifiesPosition.set(state, config.has(Config::kAmplifiesPosition));
-        kAmplifiesClipDistances.set(state, config.has(Config::kAmplifiesClipDistances));
+                     kPointSize(config.has(Config::kWritesPointSize)) | kFlag24(config.has(Config::kFlag2)) |
+                     kFlag25(config.has(Config::kFlag3));
+    // Otherwise the mesh size word alone has them.
+    if (!config.has(Config::kFlag9)) {
+        kFlag19.set(state, config.has(Config::kFlag0 | Config::kFlag1));
+        kFlag20.set(state, config.has(Config::kFlag1));
+        kFlag26.set(state, config.has(Config::kFlag4));
+        kFlag27.set(state, config.has(Config::kFlag5));
     }
     return state | kOutputWords(config.outputWords) | kAmplifiedOutputWords(config.amplifiedOutputWords);
 }
@@ -102,15 +92,14 @@ VaryingStateRecord VaryingStateRecord::make(const metadata::VaryingCounts* varyi
 }
 
 VertexShaderWords VertexShaderWords::make(const VsStateConfig& config, InvariantSizes sizes, bool rasterizes,
-                                          uint32_t mode) {
-    const bool amplifies =
-        config.has(Config::kAmplifiesLayer | Config::kAmplifiesViewport | Config::kAmplifiesPosition);
+                                          uint32_t provokingVertexCode) {
     return {
         .header = kHeader,
-        .sizes = kIprWords(sizes.iprWords) | kAmplifies(amplifies),
+        .sizes = kIprWords(sizes.iprWords) | kFlag31(config.has(Config::kFlag2 | Config::kFlag3 | Config::kFlag4)),
         .program = StageProgramWords::make(sizes),
         .outputSizes = outputSizesWord(config),
-        .control = kMode(mode) | kHasStores(config.hasStores) | kDiscardsOutput(rasterizes ? 0 : kDiscardsOutput.max) |
+        .control = kProvokingVertex(provokingVertexCode) | kHasStores(config.hasStores) |
+                   kDiscardsOutput(rasterizes ? 0 : kDiscardsOutput.max) |
                    kPrimitiveId(config.has(Config::kPrimitiveId)),
     };
 }
@@ -129,26 +118,25 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
                                     kAmplifiedPrimitiveWords(wordsOf(config.amplifiedPrimitiveBytes * maxPrimitives));
     return {
         .outputSizes = outputSizesWord(config),
-        .control = kEnable(1) | kPrimitiveId(config.has(Config::kPrimitiveId)) | kHasPrimitiveData(primitiveWords != 0),
+        .control =
+            kAlwaysSet(1) | kPrimitiveId(config.has(Config::kPrimitiveId)) | kHasPrimitiveData(primitiveWords != 0),
         .sizes = kIprWords(sizes.iprWords),
         .program = StageProgramWords::make(sizes),
         .primitives = kMaxPrimitivesLessOne(maxPrimitives ? maxPrimitives - 1 : 0) |
-                      kPrimitiveGroupsLessOne((maxPrimitives - 1) / 16) |
-                      kHasPrimitiveOutputs(config.has(Config::kHasPrimitiveOutputs)) |
-                      kCullsPrimitives(config.has(Config::kCullsPrimitives)),
+                      kPrimitiveGroupsLessOne((maxPrimitives - 1) / 16) | kFlag30(config.has(Config::kFlag9)) |
+                      kFlag31(config.has(Config::kFlag10)),
         .threads = threadsWord(threadgroupSize),
         .primitiveWords = primitiveWords,
-        .memory = kSharedMemory((config.sharedMemoryBytes + config.threadgroupMemoryBytes + 15) / 16) |
-                  kViewMemory((config.viewMemoryBytes + 15) / 16),
+        .memory = kFirstMemory((config.firstMemoryBytes + config.threadgroupMemoryBytes + 15) / 16) |
+                  kSecondMemory((config.secondMemoryBytes + 15) / 16),
     };
 }
 
 uint32_t MeshSizeWord::make(const VsStateConfig& config) {
     return kPrimitiveWords(wordsOf(config.primitiveBytes)) |
-           kAmplifiedPrimitiveWords(wordsOf(config.amplifiedPrimitiveBytes)) |
-           kCullsPrimitives(config.has(Config::kCullsPrimitives)) |
-           kPrimitiveId(config.has(Config::kWritesPrimitiveId)) | kViewport(config.has(Config::kWritesViewport)) |
-           kLayer(config.has(Config::kWritesLayer));
+           kAmplifiedPrimitiveWords(wordsOf(config.amplifiedPrimitiveBytes)) | kFlag26(config.has(Config::kFlag10)) |
+           kFlag29(config.has(Config::kFlag8)) | kFlag30(config.has(Config::kFlag1)) |
+           kFlag31(config.has(Config::kFlag0));
 }
 
 }  // namespace ZQV

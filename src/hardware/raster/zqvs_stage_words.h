@@ -9,10 +9,10 @@
 namespace ZQV {
 
 namespace metadata {
-struct ArchRoot;
 struct LinkerRoot;
 struct ProgramRoot;
 struct VaryingCounts;
+struct VertexArchRoot;
 }  // namespace metadata
 
 /// The two thread-invariant sizes of a program, in 32-bit words. Every stage's words carry them.
@@ -59,21 +59,22 @@ struct StateRecordPointer {
 
 /// What a vertex or mesh program says about its outputs.
 struct VsStateConfigGen3 {
+    /// The numbered ones only go into hardware words. Which outputs the compiler means by them is not known.
     enum Flag : uint32_t {
-        kWritesLayer = 1 << 0,
-        kWritesViewport = 1 << 1,
-        kAmplifiesLayer = 1 << 2,
-        kAmplifiesViewport = 1 << 3,
-        kAmplifiesPosition = 1 << 4,
-        kAmplifiesClipDistances = 1 << 5,
+        kFlag0 = 1 << 0,
+        kFlag1 = 1 << 1,
+        kFlag2 = 1 << 2,
+        kFlag3 = 1 << 3,
+        kFlag4 = 1 << 4,
+        kFlag5 = 1 << 5,
         kPrimitiveId = 1 << 6,  ///< Set by the factory, when the fragment program reads it.
         kWritesPointSize = 1 << 7,
-        kWritesPrimitiveId = 1 << 8,
-        kHasPrimitiveOutputs = 1 << 9,
-        kCullsPrimitives = 1 << 10,
+        // Of a mesh program only.
+        kFlag8 = 1 << 8,
+        kFlag9 = 1 << 9,
+        kFlag10 = 1 << 10,
     };
 
-    uint32_t uniformRegisters = 0;
     uint32_t spill_buffer_bytes = 0;
     bool hasStores = false;
     uint32_t outputWords = 0;
@@ -82,19 +83,18 @@ struct VsStateConfigGen3 {
     // Of a mesh program only.
     uint32_t primitiveBytes = 0;
     uint32_t amplifiedPrimitiveBytes = 0;
-    uint32_t sharedMemoryBytes = 0;
-    uint32_t viewMemoryBytes = 0;
-    uint32_t indexMemoryBytes = 0;
+    uint32_t firstMemoryBytes = 0;
+    uint32_t secondMemoryBytes = 0;
     uint32_t threadgroupMemoryBytes = 0;
     uint32_t flags = 0;
 
     VsStateConfigGen3() = default;
     VsStateConfigGen3(const metadata::ProgramRoot& program, const metadata::LinkerRoot& linker,
-                      const metadata::ArchRoot& arch);
+                      const metadata::VertexArchRoot& arch);
     template <class Reply>
         requires requires(const Reply& reply) { reply.programRoot(); }
     explicit VsStateConfigGen3(const Reply& reply)
-        : VsStateConfigGen3(reply.programRoot(), reply.linkerRoot(), reply.archRoot()) {}
+        : VsStateConfigGen3(reply.programRoot(), reply.linkerRoot(), reply.vertexArchRoot()) {}
 
     constexpr bool has(uint32_t anyOfFlags) const { return (flags & anyOfFlags) != 0; }
     constexpr void setPrimitiveId(bool needed) { flags = needed ? flags | kPrimitiveId : flags & ~kPrimitiveId; }
@@ -104,12 +104,12 @@ using VsStateConfig = VsStateConfigGen3;
 /// The two vertex-output words, the first in the low half.
 struct OutputState {
     static constexpr BitField<18> kPointSize{};
-    static constexpr BitField<19> kLayer{};
-    static constexpr BitField<20> kViewport{};
-    static constexpr BitField<24> kAmplifiesLayer{};
-    static constexpr BitField<25> kAmplifiesViewport{};
-    static constexpr BitField<26> kAmplifiesPosition{};
-    static constexpr BitField<27> kAmplifiesClipDistances{};
+    static constexpr BitField<19> kFlag19{};
+    static constexpr BitField<20> kFlag20{};
+    static constexpr BitField<24> kFlag24{};
+    static constexpr BitField<25> kFlag25{};
+    static constexpr BitField<26> kFlag26{};
+    static constexpr BitField<27> kFlag27{};
     static constexpr BitField<32, 8> kOutputWords{};
     static constexpr BitField<48, 8> kAmplifiedOutputWords{};
     /// The bits of the first word that a geometry program decides.
@@ -141,10 +141,10 @@ struct OutputSizesWord {
 struct VertexShaderWords {
     static constexpr uint32_t kHeader = 0x4000002E;
     static constexpr BitField<8, 12> kIprWords{};
-    static constexpr BitField<31> kAmplifies{};
+    static constexpr BitField<31> kFlag31{};
 
     /// Fields of `control`.
-    static constexpr BitField<0, 2> kMode{};
+    static constexpr BitField<0, 2> kProvokingVertex{};
     static constexpr BitField<2> kHasStores{};
     static constexpr BitField<4, 2> kDiscardsOutput{};
     static constexpr BitField<6> kPrimitiveId{};
@@ -157,11 +157,11 @@ struct VertexShaderWords {
     uint32_t amplification = 0;
 
     static VertexShaderWords make(const VsStateConfig& config, InvariantSizes sizes, bool rasterizes,
-                                  uint32_t mode = 0);
+                                  uint32_t provokingVertexCode = 0);
 };
 static_assert(sizeof(VertexShaderWords) == 28 && offsetof(VertexShaderWords, outputSizes) == 16);
 
-/// A user vertex program's words for each of its three modes: first without rasterisation, then with it.
+/// A user vertex program's words for each provoking-vertex code: first without rasterisation, then with it.
 using VertexShaderWordSets = std::array<VertexShaderWords, 6>;
 VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, InvariantSizes sizes);
 
@@ -181,7 +181,7 @@ static_assert(sizeof(ObjectStageWords) == 16);
 
 struct MeshStageWords {
     /// Fields of `control`.
-    static constexpr BitField<4> kEnable{};
+    static constexpr BitField<4> kAlwaysSet{};
     static constexpr BitField<6> kPrimitiveId{};
     static constexpr BitField<7> kHasPrimitiveData{};
     /// Of `sizes`.
@@ -189,8 +189,8 @@ struct MeshStageWords {
     /// Of `primitives`.
     static constexpr BitField<0, 9> kMaxPrimitivesLessOne{};
     static constexpr BitField<16, 5> kPrimitiveGroupsLessOne{};
-    static constexpr BitField<30> kHasPrimitiveOutputs{};
-    static constexpr BitField<31> kCullsPrimitives{};
+    static constexpr BitField<30> kFlag30{};
+    static constexpr BitField<31> kFlag31{};
     /// Of `threads`.
     static constexpr BitField<0, 11> kThreadsX{};
     static constexpr BitField<11, 11> kThreadsY{};
@@ -199,8 +199,8 @@ struct MeshStageWords {
     static constexpr BitField<0, 13> kPrimitiveWords{};
     static constexpr BitField<16, 13> kAmplifiedPrimitiveWords{};
     /// Of `memory`, in units of 16 bytes.
-    static constexpr BitField<0, 14> kSharedMemory{};
-    static constexpr BitField<14, 14> kViewMemory{};
+    static constexpr BitField<0, 14> kFirstMemory{};
+    static constexpr BitField<14, 14> kSecondMemory{};
 
     uint32_t outputSizes = 0;
     uint32_t control = 0;
@@ -223,10 +223,10 @@ static_assert(sizeof(MeshStageWords) == 36 && offsetof(MeshStageWords, primitive
 struct MeshSizeWord {
     static constexpr BitField<0, 8> kPrimitiveWords{};
     static constexpr BitField<10, 8> kAmplifiedPrimitiveWords{};
-    static constexpr BitField<26> kCullsPrimitives{};
-    static constexpr BitField<29> kPrimitiveId{};
-    static constexpr BitField<30> kViewport{};
-    static constexpr BitField<31> kLayer{};
+    static constexpr BitField<26> kFlag26{};
+    static constexpr BitField<29> kFlag29{};
+    static constexpr BitField<30> kFlag30{};
+    static constexpr BitField<31> kFlag31{};
 
     static uint32_t make(const VsStateConfig& config);
 };

@@ -26,7 +26,7 @@ std::unique_ptr<VertexProgramVariant> compileRateMapPatchVertex(Device& device) 
     const auto handler = [&](const ZQKDeserializedReply& reply, NYQCompilerError error, const std::string&) {
         constexpr auto NYQCompilerErrorNoError = NYQCompilerError::NoError;
         ZQV_ASSERT(error == NYQCompilerErrorNoError);
-        const VsStateConfig config(reply.programRoot(), reply.linkerRoot(), reply.archRoot());
+        const VsStateConfig config(reply);
         variant = std::make_unique<VertexProgramVariant>(device, reply, driverRemap(reply), config);
     };
     device.slots.get<Compiler>().compileProgram(BareProgramKey(Token::RateMapPatchVertex), {}, handler, false);

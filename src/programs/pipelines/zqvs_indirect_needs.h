@@ -36,7 +36,7 @@ public:
     // These three are the fragment variant's.
     std::atomic<bool> hasDepthFeedback = false;
     std::atomic<bool> secondCommandFlag = false;
-    std::atomic<bool> setsFragmentFeature = false;
+    std::atomic<bool> setsFragmentFlag = false;
 
 private:
     sys::UnfairLock lock_;

@@ -48,7 +48,7 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
 }
 
 void ComputeProgramVariant::readImageblockProperties(const ZQKDeserializedReply& reply) {
-    const metadata::StageArchInfo& arch = orEmpty(reply.archRoot().stage());
+    const metadata::ComputeArchInfo& arch = orEmpty(reply.archRoot().compute());
     imageblock_bytes_per_thread = arch.imageblock_bytes_per_thread();
     allows_direct_threadgroup_size_optimization = arch.allows_threadgroup_size_optimization();
 }
@@ -58,6 +58,6 @@ BlitComputeProgramVariant::BlitComputeProgramVariant(Device& device, const ZQKDe
     : DriverProgramVariant(kBlitComputeRow, device, reply, remap, {.localMemoryBytes = allocatedBy(reply)}),
       ThreadgroupMemory(reply),
       launchTemplate(launchTemplateOf(*this, reply)),
-      imageblock_bytes_per_thread(orEmpty(reply.archRoot().stage()).imageblock_bytes_per_thread()) {}
+      imageblock_bytes_per_thread(orEmpty(reply.archRoot().compute()).imageblock_bytes_per_thread()) {}
 
 }  // namespace ZQV

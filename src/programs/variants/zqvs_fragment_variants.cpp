@@ -114,7 +114,7 @@ FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserial
     usesMetadata = link.uses_metadata();
     usesSecondMetadata = orEmpty(reply.archRoot().fragment()).uses_second_metadata();
     needsMultisampleBuffer = link.needs_multisample_buffer();
-    setsFragmentFeature = reply.programInfo().sets_fragment_feature();
+    setsFragmentFlag = reply.programInfo().sets_fragment_flag();
     reflectionFlags = {link.first_reflection_flag(), pass.passKind != kPlainPass, link.second_reflection_flag(),
                        pass.passKind == kDepthOutputPass};
     usageWords = {link.first_usage_word(), link.second_usage_word(), link.third_usage_word()};

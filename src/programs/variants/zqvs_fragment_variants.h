@@ -104,7 +104,7 @@ public:
     bool usesMetadata = false;
     bool usesSecondMetadata = false;
     bool needsMultisampleBuffer = false;
-    bool setsFragmentFeature = false;
+    bool setsFragmentFlag = false;
     std::array<bool, 4> reflectionFlags{};
     /// Telemetry records which of them are not 0.
     std::array<uint32_t, 3> usageWords{};

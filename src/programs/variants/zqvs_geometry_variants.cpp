@@ -46,8 +46,8 @@ void setUpOutputs(GeometryOutputs& outputs, ProgramVariantESLState& state, const
 
 uint32_t meshMemoryBytes(const ZQKDeserializedReply& reply) {
     const metadata::MeshInfo& mesh = orEmpty(reply.linkerRoot().mesh());
-    return ThreadgroupMemory::allocatedBy(reply) + mesh.shared_memory_bytes() + mesh.index_memory_bytes() +
-           mesh.view_memory_bytes() * mesh.view_count();
+    return ThreadgroupMemory::allocatedBy(reply) + mesh.first_memory_bytes() + mesh.third_memory_bytes() +
+           mesh.second_memory_bytes() * mesh.second_memory_count();
 }
 
 }  // namespace

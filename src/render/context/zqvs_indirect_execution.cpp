@@ -194,7 +194,7 @@ void IndirectRenderExecution::allowForAnyPipeline() {
     render.common.writesTextures |= context_.writesCompressedTexture;
     if (hasMeshDraws()) {
         tiling.usesObjectPayload |= needs.hasObjectPayload;
-        render.common.fragmentFlag |= needs.setsFragmentFeature;
+        render.common.fragmentFlag |= needs.setsFragmentFlag;
     }
 
     const auto raise = [this](HardwarePass::Side& side, const SpillInfoGen3& largest) {

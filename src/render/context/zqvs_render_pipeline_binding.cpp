@@ -158,7 +158,7 @@ void RenderContext::mergePipelineNeeds(RenderStage which) {
     }
     if (which == RenderStage::Fragment) {
         render.common.firstProgramFlag |= variant.firstCommandFlag;
-        render.common.fragmentFlag |= fragmentVariant()->setsFragmentFeature;
+        render.common.fragmentFlag |= fragmentVariant()->setsFragmentFlag;
         totals_.fragmentWritesResources |= (variant.writtenBuffers | variant.view().needs.writtenTextures).any();
     } else if (which == RenderStage::Object) {
         tiling.usesObjectPayload |= pipeline.geometry_pipeline_state.payload_size != 0;

@@ -33,8 +33,8 @@ struct PlacedFunction {
 Bytes programMetadata(const Program& program);
 /// A LinkerRoot.
 Bytes linkerMetadata(const Program& program, uint32_t entryOffset, std::span<const PlacedFunction> visibleFunctions);
-/// An ArchRoot.
-Bytes archMetadata(const Program& program);
+/// An ArchRoot, or a VertexArchRoot for a program with a VertexInfo.
+Bytes archMetadata(const Program& program, const Bytes& linkerMetadata);
 Bytes counters(const Program& program);
 
 /// Finishes the buffer, and lays the fields of `overrides` over its root.

@@ -181,8 +181,8 @@ private:
                 linker = description::merge(flatbuffers::GetRoot<LinkerRoot>(linker.data()), function);
             }
         }
+        image_.setSection(Section::ArchMetadata, archMetadata(program_, linker));
         image_.setSection(Section::LinkerMetadata, std::move(linker));
-        image_.setSection(Section::ArchMetadata, archMetadata(program_));
         if (main.load_shader()) {
             image_.setSection(Section::LoadShaderMetadata, description::copyOf(*main.load_shader()));
         }

@@ -186,9 +186,13 @@ Bytes linkerMetadata(const Program& program, uint32_t entryOffset, std::span<con
     return description::merge(flatbuffers::GetRoot<LinkerRoot>(bytes.data()), program.function.linker_root());
 }
 
-Bytes archMetadata(const Program& program) {
+Bytes archMetadata(const Program& program, const Bytes& linkerMetadata) {
     FlatBufferBuilder builder;
-    const auto stage = CreateStageArchInfo(builder);
+    if (flatbuffers::GetRoot<LinkerRoot>(linkerMetadata.data())->vertex()) {
+        const auto vertex = CreateVertexArchInfo(builder);
+        return finishWith(builder, CreateVertexArchRoot(builder, vertex), program.function.vertex_arch());
+    }
+    const auto compute = CreateComputeArchInfo(builder);
     const auto fragment = program.stage == Stage::Fragment ? CreateFragmentArchInfo(builder) : 0;
     Offset<TileArchInfo> tile;
     if (program.stage == Stage::Tile && program.settings.maxThreads != 0) {
@@ -196,7 +200,7 @@ Bytes archMetadata(const Program& program) {
         info.add_max_threads_per_threadgroup(program.settings.maxThreads);
         tile = info.Finish();
     }
-    return finishWith(builder, CreateArchRoot(builder, stage, fragment, tile), program.function.arch());
+    return finishWith(builder, CreateArchRoot(builder, compute, fragment, tile), program.function.arch());
 }
 
 }  // namespace nyxel::core

@@ -185,7 +185,7 @@ private:
         if (const FragmentProgramVariant* fragment = info_.fragmentVariant()) {
             raise(needs.hasDepthFeedback, fragment->hasDepthFeedback);
             raise(needs.secondCommandFlag, fragment->secondCommandFlag);
-            raise(needs.setsFragmentFeature, fragment->setsFragmentFeature);
+            raise(needs.setsFragmentFlag, fragment->setsFragmentFlag);
         }
     }
 
