@@ -33,19 +33,23 @@ struct RenderTargetSpillArguments {
 
 using ThreadgroupWords = std::array<uint32_t, kMaxThreadgroupBuffers>;
 
+// The numbered members of these tables are words that no encoder writes, although programs can load them. Those of the
+// heads are named for their byte, the others for their 32-bit word.
+
 /// How the tables of the vertex, object and mesh stages begin.
 struct GeometryTableHead {
-    uint64_t drawWord = 0;
-    uint64_t noBuffer = UINT64_MAX;
+    uint64_t reserved0 = 0;
+    uint64_t fixed8 = UINT64_MAX;
     GpuAddress driverConstants = 0;  ///< Set by assembly.
-    std::array<GpuAddress, 2> drawAddresses{};
+    uint64_t reserved24 = 0;
+    uint64_t reserved32 = 0;
     DriverBufferTable buffers;
 };
 
 /// How those of the fragment and tile stages begin.
 struct FragmentTableHead {
-    uint64_t drawWord = 0;
-    uint64_t noBuffer = UINT64_MAX;
+    uint64_t reserved0 = 0;
+    uint64_t fixed8 = UINT64_MAX;
     GpuAddress driverConstants = 0;  ///< Set by assembly.
     RenderTargetSpillArguments spill;
     DriverBufferTable buffers;
@@ -53,7 +57,8 @@ struct FragmentTableHead {
 
 struct VertexDriverArgumentTable {
     GeometryTableHead head;
-    uint32_t reserved166[2]{};
+    uint32_t reserved166 = 0;
+    uint32_t reserved167 = 0;
     uint32_t patchBaseInstance = 0;
     uint32_t reserved169 = 0;
     uint32_t hasPatchIndexBuffer = 0;
@@ -61,7 +66,7 @@ struct VertexDriverArgumentTable {
     uint32_t reserved172[7]{};
     uint32_t controlPointsPerPatch = 0;
     uint32_t reserved180[3]{};
-    float tessellationFactorScale = 1;
+    float fixed183 = 1;
     uint32_t amplificationCount = 1;
     uint32_t viewMask = 1;
     uint32_t isLayered = 0;
@@ -95,7 +100,9 @@ struct FragmentDriverArgumentTable {
     float sampleCoverage = 1;
     uint32_t sampleMask = UINT32_MAX;
     float alphaTestReference = 0;
-    std::array<uint32_t, 258> reserved226{};
+    uint32_t reserved226 = 0;
+    uint32_t reserved227 = 0;
+    std::array<uint32_t, 256> reserved228{};
     uint32_t imageBlockBytes = 0;
     uint32_t lastVertexProvokes = 0;
 };
@@ -156,7 +163,7 @@ struct EndOfTileDriverArgumentTable {
 
     uint64_t noBuffer = UINT64_MAX;
     GpuAddress driverConstants = 0;  ///< Set by assembly.
-    uint64_t marker = 0xDEADBEEFBAADC0DE;
+    uint64_t fixed16 = 0xDEADBEEFBAADC0DE;
     // These two and `levelsAndSlices` let a program find the pages of a sparse texture.
     PerSlot<uint64_t> patchRecords{};
     PerSlot<GpuAddress> baseAddresses{};
@@ -164,9 +171,13 @@ struct EndOfTileDriverArgumentTable {
     RenderTargetSpillArguments spill;
     std::array<GpuAddress, 3> blockAddresses{};  ///< Set by assembly.
     PerSlot<uint32_t> pixelOffsets{};
-    PerSlot<uint32_t> reserved130[4]{};
+    PerSlot<uint32_t> reserved130{};
+    PerSlot<uint32_t> reserved146{};
+    PerSlot<uint32_t> reserved162{};
+    PerSlot<uint32_t> reserved178{};
     PerSlot<uint32_t> levelsAndSlices{};
-    PerSlot<uint32_t> reserved210[2]{};
+    PerSlot<uint32_t> reserved210{};
+    PerSlot<uint32_t> reserved226{};
     PerSlot<uint32_t> slabIndices{};
     _ZQKEndOfTileState storeState;  ///< What a special program has compiled in, for the generic one.
     uint32_t hardwareStoreMask = 0;

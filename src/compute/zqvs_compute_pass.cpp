@@ -87,7 +87,7 @@ void ComputeContext::beginComputePass(bool restart) {
 void ComputeContext::setupCommandRecord() {
     pass_.record = &newCommand<ZQVComputeCommandRec>(SegmentKind::Compute);
     pass_.record->controlStream = pools.getGPUAddress(Pool::ComputeStream);
-    pass_.record->configuration = ZQVComputeCommandRec::kComputeConfiguration;
+    pass_.record->fixed164 = ZQVComputeCommandRec::kFixed164;
     if (usesSubstreams()) {
         pass_.record->usesSubstreams = 1;
         substreams_ = {.epoch = substreams_.epoch};
@@ -98,7 +98,7 @@ void ComputeContext::setupCommandRecord() {
     for (GpuAddress& slot : pass_.record->contextSwitchSlots) {
         slot = pools.allocate<uint64_t>(Pool::ComputeState).gpu;
     }
-    pass_.record->contextSwitchSlotsValid = 1;
+    pass_.record->fixed144 = 1;
 }
 
 void ComputeContext::bindPassRecords(bool restart) {

@@ -90,8 +90,8 @@ uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType ty
 
     RenderExecuteIndirectRecord::PppState& ppp = ownState().ppp;
     const bool drawsTriangles = objectType == ISPObjectType::Triangle;
-    ISPControlWord::kClearedByDraws.set(ppp.ispControl, 0);
-    ppp.ispControl |= ISPControlWord::kTriMergeDisable(!drawsTriangles);
+    ISPControlWord::MidRenderCompute.set(ppp.ispControl, 0);
+    ppp.ispControl |= ISPControlWord::TriMergeDisable(!drawsTriangles);
     for (uint32_t* face : {&ppp.frontFace, &ppp.backFace}) {
         ISPFaceWord::Objtype.set(*face, objectType);
         if (drawsTriangles) {

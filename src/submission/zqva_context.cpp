@@ -214,11 +214,9 @@ ScsParameters ContextCommon::createScsParameters(Pool pool) {
 }
 
 void ContextCommon::finalizeScsParameters(ScsPerKickParameters& record, const RayPayloadSizeAlignImpl& payload) {
-    constexpr uint64_t kStackBase = 0x6F00000000;
-
     const ScsLayoutGen1& layout = payload.scs_layout;
     const uint32_t stacksEnd = layout.getSectionEnd(ScsSection::TraversalStacks);
-    record = {.stackBase = kStackBase,
+    record = {.fixed0 = 0x6F00000000,
               .userPayloadsStart = layout.getSectionEnd(ScsSection::LeafPointers),
               .userPayloadsEnd = layout.getSectionEnd(ScsSection::UserPayloads),
               .layout = layout,

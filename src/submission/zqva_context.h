@@ -24,7 +24,7 @@ using TimestampList = std::span<const ZQVTimestampEntry>;
 
 /// Tells the ray-tracing hardware where the sections of the shader constant space lie.
 struct ScsPerKickParameters {
-    uint64_t stackBase;
+    uint64_t fixed0;
     uint32_t userPayloadsStart;
     uint32_t userPayloadsEnd;
     ScsLayoutGen1 layout;

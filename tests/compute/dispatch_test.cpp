@@ -68,7 +68,7 @@ TEST_F(Dispatch, SerialStreamIsLaunchBarrierAndClosingWord) {
     EXPECT_EQ(command.bytes().size() - command.resourceGroupSection().paddedSize(), 816u);
     EXPECT_EQ(command.head().stages.work, kStageDispatch);
     EXPECT_TRUE(command.canReach(record.contextSwitchArea) && command.canReach(record.contextSwitchSlots[3]));
-    EXPECT_EQ(record.configuration, 28u);
+    EXPECT_EQ(record.fixed164, 28u);
     EXPECT_EQ(record.counterBufferId, UINT32_MAX);
     EXPECT_EQ(record.rayTracing.traversalDepth, 8u);
     EXPECT_NE(record.spill.minimumPoolBytes, 0u);

@@ -37,14 +37,13 @@ TEST(RasterToken, EmitsClipWordsThenTransforms) {
 }
 
 TEST(PrimitiveBlock, FollowsItsVaryingsAndNamesASecondPage) {
-    const ISPPFEncoderGen2::PrimitiveBlock block{.leadingWords = {1, 2, 3, 4},
-                                                 .firstStateWord = 5,
-                                                 .flags = 0x40200,
-                                                 .secondStateWord = 6,
-                                                 .faceWord = 7,
-                                                 .backWord = 99,
-                                                 .indexWord = 99,
-                                                 .extraWord = 8,
+    const ISPPFEncoderGen2::PrimitiveBlock block{.fragmentWords = {1, 2, 3, 4, 5},
+                                                 .control = 0x40200,
+                                                 .frontFace = 6,
+                                                 .frontStencil = 7,
+                                                 .backFace = 99,
+                                                 .tableIndices = 99,
+                                                 .passMask = 8,
                                                  .layout = 0x00200004,
                                                  .format = uint64_t{0x4288} << 32 | 9,
                                                  .vertexWordCount = 3};

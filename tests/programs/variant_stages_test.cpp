@@ -23,7 +23,7 @@ TEST_F(VariantStages, Kernels) {
     EXPECT_EQ(kernel->threadgroup_memory_words, 20u);
     EXPECT_EQ(kernel->static_threadgroup_memory_length, 48u);
     EXPECT_EQ(kernel->max_total_threads_per_threadgroup, 1024u);
-    EXPECT_TRUE(kernel->readsDispatchDivisors && !kernel->readsThreadgroupMemoryLength);
+    EXPECT_TRUE(kernel->has_constant_kind_44 && !kernel->has_constant_kind_42);
     EXPECT_EQ(trace(BoundProgram(*kernel)).localMemory->localGranules, 2u);
     EXPECT_EQ(traceIndirect(*kernel).localMemory->localGranules, 2u);
 

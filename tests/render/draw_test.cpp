@@ -160,7 +160,7 @@ TEST_F(RenderDraws, ProgramsGetWhatIsBoundAndOnlyThatIsListed) {
     EXPECT_EQ(command.usageOf(*written), kUsageFragmentReadWrite);
     EXPECT_EQ(command.usageOf(*texture), kUsageFragmentRead);
     EXPECT_EQ(command.usageOf(*unused), std::nullopt);
-    EXPECT_TRUE(recordOf(command).render.common.readsMemory);
+    EXPECT_TRUE(recordOf(command).render.common.memoryFlag);
 }
 
 TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
@@ -226,7 +226,7 @@ TEST_F(RenderDraws, ALaterPipelineListsWhatWasBoundBeforeIt) {
     })[0];
     EXPECT_EQ(command.usageOf(*buffer), kUsageReadWrite);
     const auto draws = drawsOf(command);
-    EXPECT_FALSE(ISPControlWord::kNoFragmentProgram.get(draws[0].state->record<ISPFragmentRecord>().control));
+    EXPECT_FALSE(ISPControlWord::Tagwritedisable.get(draws[0].state->record<ISPFragmentRecord>().control));
     EXPECT_EQ(wordsIn(draws[1].state->record<ISPFragmentRecord>()),
               (Words{0x02000048, 0x00200200, 0x07E00000, 0x07E00000, 0}));
 }
@@ -425,7 +425,7 @@ TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
     })[0];
     const auto draws = drawsOf(command);
     const auto testsScissor = [](const RenderStep& draw) {
-        return ISPControlWord::kScissorEnable.get(draw.state->record<ISPMainRecord>().control);
+        return ISPControlWord::Scenable.get(draw.state->record<ISPMainRecord>().control);
     };
     const auto clipWordsOf = [](const RenderStep& draw) {
         const Words& token = draw.state->recordWords(test::RenderStreamState::kRasterToken);
@@ -555,7 +555,7 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
             const auto words = draw.as<VDM::Draw>();
             if (words.header != VDM::Draw::make(VDM::Primitive::Point, 0).header) {
                 EXPECT_FALSE(
-                    PipelineRasterRecord::kRasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control));
+                    PipelineRasterRecord::RasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control));
                 continue;
             }
             const GpuAddress first = registersAt(command, draw.state->vertexProgram()).pointer(0);

@@ -336,10 +336,10 @@ protected:
                        {"winding", test::wordsIn(winding)},
                        {"depth and stencil", state.recordWords(ISPMainRecord::kHeader)}};
         const uint32_t control = state.record<ISPMainRecord>().control;
-        for (uint32_t entry = 0; ISPControlWord::kScissorEnable.get(control) && entry < viewports.size() / 8; ++entry) {
+        for (uint32_t entry = 0; ISPControlWord::Scenable.get(control) && entry < viewports.size() / 8; ++entry) {
             found["scissor " + std::to_string(entry)] = test::wordsIn(scissorOf(command, draw, entry));
         }
-        if (ISPControlWord::kDepthBiasEnable.get(control)) {
+        if (ISPControlWord::Dbenable.get(control)) {
             found["depth bias"] = test::wordsIn(
                 command.read<DepthBiasBits>(recordOf(command).render.common.depthBiasTable +
                                             sizeof(DepthBiasBits) * state.record<TableIndexRecord>().depthBias));
@@ -364,7 +364,7 @@ protected:
 
     static bool isDrivers(const RenderStep& draw) {
         return VDM::DrawWord::kPrimitive.get<VDM::Primitive>(draw.words[0]) == VDM::Primitive::Point &&
-               PipelineRasterRecord::kRasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control);
+               PipelineRasterRecord::RasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control);
     }
 
     /// One for each step. It is empty for a range in a buffer, which only the GPU would fill in.

@@ -84,7 +84,7 @@ TEST_F(RenderPassLife, ASplitKeepsAllStateAndStoresForTheContinuation) {
     const auto second = recordOf(commands[1]).render;
     EXPECT_EQ(first.common.endOfTile.program.program, first.partialEndOfTile.program.program);
     EXPECT_TRUE(first.common.isContinued && !first.loadsAndStores && first.hasClears);
-    EXPECT_TRUE(!second.common.isContinued && second.common.readsMemory && !second.hasClears);
+    EXPECT_TRUE(!second.common.isContinued && second.common.memoryFlag && !second.hasClears);
 }
 
 TEST_F(RenderPassLife, ASplitListsWhatWasDeclared) {
@@ -323,7 +323,7 @@ TEST_F(RenderPassLife, TheHintOfLinearTexturesCountsWhatIsStillBound) {
     });
     std::vector<uint32_t> hints;
     for (const KernelCommand& command : commands) {
-        hints.push_back(recordOf(command).render.textureCacheHints[0]);
+        hints.push_back(recordOf(command).render.textureOrders[0]);
     }
     EXPECT_EQ(hints, (std::vector<uint32_t>{0, 0, 0, ZQV3DCommandRec::kLinearTexturesOnly}));
 }

@@ -87,7 +87,7 @@ TEST_F(RayTracingDraws, EachHardwarePassHasTheIntersectionFunctionsAndAStack) {
         EXPECT_EQ(tiling.rayTracing.intersectionTable, 0u);
         EXPECT_EQ(tiling.rayTracing.traversalDepth, 8u);
         EXPECT_TRUE(command.canReach(render.common.rayTracing.intersectionTable));
-        EXPECT_EQ(render.common.rayTracing.stackBase, 0x6F00000000u);
+        EXPECT_EQ(render.common.rayTracing.stackWords[0], 0x6F00000000u);
         EXPECT_NE(render.common.rayTracing.cliqueCount, 0u);
 
         const auto registers = registersAt(command, test::drawsOf(command).at(0).state->fragmentProgram());

@@ -235,7 +235,7 @@ private:
         followTileProgram(render.partialEndOfTile.program);
         reach(tiling.contextSwitchArea, "the geometry context-switch area");
         reach(tiling.contextSwitchUpperArea, "the upper context-switch area");
-        reach(tiling.scratchBlock, "the scratch block");
+        reach(tiling.fixedBlock, "the fixed block");
         reach(tiling.rayTracing.intersectionTable, "the geometry intersection table");
         reach(render.visibilityBuffer, "the visibility buffer");
         for (const GpuAddress table : {render.rateTables[0], render.rateTables[1], render.rateData}) {

@@ -9,7 +9,7 @@ namespace {
 using namespace ZQV;
 
 uint32_t stateRecordKey(uint32_t header) {
-    return PPPEncoderGen6::RasterToken::kLastViewport.with(header, 0) == RenderStreamState::kRasterToken
+    return StateRecordHeader::ViewportCount.with(header, 0) == RenderStreamState::kRasterToken
                ? RenderStreamState::kRasterToken
                : header;
 }
@@ -203,8 +203,8 @@ void printDepthAndStencil(const WordPrinter& printer, const ISPMainRecord& recor
                    {"never", "less", "equal", "less-or-equal", "greater", "not-equal", "greater-or-equal", "always"}},
                   {"enabled", flagNames({{"depth-write", !Depth::Dwritedisable.get(record.frontFace)},
                                          {"stencil", Depth::FaceStencilPres.get(record.control)},
-                                         {"scissor", ISPControlWord::kScissorEnable.get(record.control)},
-                                         {"depth-bias", ISPControlWord::kDepthBiasEnable.get(record.control)},
+                                         {"scissor", ISPControlWord::Scenable.get(record.control)},
+                                         {"depth-bias", ISPControlWord::Dbenable.get(record.control)},
                                          {"visibility", ISPControlWord::Vistest.get(record.control)}})}});
 }
 
@@ -213,7 +213,7 @@ void printViewports(const WordPrinter& printer, const Words& words) {
         return std::to_string(TileClipWords::kFirstTile.get(word)) + ".." +
                std::to_string(TileClipWords::kLastTile.get(word));
     };
-    for (uint32_t viewport = 0; viewport <= PPPEncoderGen6::RasterToken::kLastViewport.get(words[0]); ++viewport) {
+    for (uint32_t viewport = 0; viewport <= StateRecordHeader::ViewportCount.get(words[0]); ++viewport) {
         printer.line("viewport",
                      {{"tile columns", tiles(words[1 + 2 * viewport])}, {"tile rows", tiles(words[2 + 2 * viewport])}});
     }
@@ -241,7 +241,7 @@ void printStateRecord(const WordPrinter& printer, const Words& words) {
             return printer.line(
                 "rasteriser",
                 {{"primitives",
-                  PipelineRasterRecord::kRasterizerDiscard.get(fromWords<PipelineRasterRecord>(words).control),
+                  PipelineRasterRecord::RasterizerDiscard.get(fromWords<PipelineRasterRecord>(words).control),
                   {"drawn", "discarded"}}});
         case WindingRecord::kHeader:
             return printer.line(

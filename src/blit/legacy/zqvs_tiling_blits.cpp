@@ -41,13 +41,13 @@ Texture makeDummyTarget(ContextCommon& context) {
 
 /// False when the resource list has no room.
 bool startTAHardwareCommand(BlitDispatchContext& commands, ZQVRenderCommandRec& record, BlitFramebuffer& target) {
-    constexpr size_t kScratchBytes = 32;
+    constexpr size_t kFixedBlockBytes = 32;
     ContextCommon& context = commands.context;
     ZQVTACommandRec& tiling = record.tiling;
     ZQV3DCommandRec& render = record.render;
     tiling.controlStream = context.pools.getGPUAddress(Pool::DrawStream);
-    tiling.scratchBlock = context.pools.allocate(Pool::GeometryState, kScratchBytes, kScratchBytes).gpu;
-    tiling.scratchBlockCount = 1;
+    tiling.fixedBlock = context.pools.allocate(Pool::GeometryState, kFixedBlockBytes, kFixedBlockBytes).gpu;
+    tiling.fixed560 = 1;
     tiling.rayTracing.traversalDepth = ZQVRayTracingStackRec::kIdleTraversalDepth;
     tiling.isBlitPass = 1;
     tiling.skipRender = context.skipRender();

@@ -1,5 +1,8 @@
 #include "hardware/blit/zqvs_blit_primitive.h"
 
+#include "hardware/raster/zqvs_pass_info.h"
+#include "hardware/raster/zqvs_ppp_records.h"
+
 namespace ZQV {
 namespace {
 
@@ -58,18 +61,16 @@ BlitPrimitive BlitPrimitive::coveringTriangle(uint32_t width, uint32_t height) {
 }
 
 PrimitiveBlock BlitPrimitive::block() const {
-    constexpr uint32_t kAlwaysPasses = 0x07200F00;
-    constexpr uint32_t kKeepsStencil = 0x0E000000;
-    constexpr uint32_t kStoresByItself = 0x800000;
+    constexpr uint32_t kFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
     constexpr uint64_t kFormatBits = 0x0000408888888888;
     const auto vertexCount = static_cast<uint32_t>(vertices_.size());
     const uint32_t vertexBytes = vertexCount * PackedVertex::kBytes + 3 * (vertexCount - 2);
-    return {.flags = PrimitiveBlock::kHasFaceWord(1) | PrimitiveBlock::kKind(PrimitiveBlock::kKindWithExtraWord) |
-                     (isTriangle() ? kStoresByItself : 0),
-            .secondStateWord = kAlwaysPasses,
-            .faceWord = kKeepsStencil,
-            .backWord = kAlwaysPasses,
-            .backFaceWord = kKeepsStencil,
+    return {.control = ISPControlWord::kDefault | DepthStencilISPBits::FaceStencilPres(1) |
+                       ISPControlWord::MidRenderCompute(isTriangle()),
+            .frontFace = kFace,
+            .frontStencil = StencilISPBits::kDisabledFace,
+            .backFace = kFace,
+            .backStencil = StencilISPBits::kDisabledFace,
             .layout = PrimitiveBlock::kVaryingWords(varyingsPerVertex_) |
                       PrimitiveBlock::kPaddingWords(varyingsPerVertex_ == 1 ? 1 : 3),
             .format = kFormatBits | PrimitiveBlock::kLastVertex(vertexCount - 1),
@@ -86,16 +87,14 @@ size_t BlitPrimitive::byteSize() const {
 IPFEncoderGen4::CSPrimitive BlitPrimitive::emit(uint8_t* destination, GpuAddress address,
                                                 const FragmentStateWords& program, uint64_t passWord,
                                                 bool isMultisampled) const {
-    constexpr uint32_t kPassBits = 0xE6600000;
-    constexpr BitField<32, 17> kPassMask{};
     constexpr BitField<48> kMultisampled{};
     const auto programWords = std::bit_cast<std::array<uint32_t, 2>>(program.program);
 
     PrimitiveBlock state = block();
-    state.leadingWords = {program.varyingCounts, program.varyingAddress, program.sizes, programWords[0]};
-    state.firstStateWord = programWords[1];
-    state.flags |= static_cast<uint32_t>(passWord) & kPassBits;
-    state.extraWord = kPassMask.get(passWord);
+    state.fragmentWords = {program.varyingCounts, program.varyingAddress, program.sizes, programWords[0],
+                           programWords[1]};
+    state.control |= static_cast<uint32_t>(passWord) & ISPControlWord::kProgramBits;
+    state.passMask = FragmentControlBits::kTagsortFlushData.get(passWord);
     state.format |= kMultisampled(isMultisampled);
     ISPPFEncoderGen2::VertexEncoder out;
     const IPFEncoderGen4::CSPrimitive reference = state.emit(destination, address, out);

@@ -9,7 +9,7 @@ namespace ZQV {
 
 struct ZQVComputeCommandRec {
     static constexpr uint32_t kNoCounterSample = UINT32_MAX;
-    static constexpr uint32_t kComputeConfiguration = 28;
+    static constexpr uint32_t kFixed164 = 28;
 
     GpuAddress controlStream;
     uint8_t reserved8[80];
@@ -17,11 +17,11 @@ struct ZQVComputeCommandRec {
     GpuAddress controlStreamEnd;  ///< of the closing word
     uint64_t reserved104;
     GpuAddress contextSwitchSlots[4];
-    uint32_t contextSwitchSlotsValid;
+    uint32_t fixed144;  ///< 1.
     uint32_t reserved148;
     GpuAddress samplerHeap;
     uint32_t samplerCount;  ///< one more than the heap holds, or 0 for an empty heap
-    uint32_t configuration;
+    uint32_t fixed164;
     uint64_t reserved168;
     uint32_t indirectExecutionCount;
     uint32_t reserved180;
@@ -54,8 +54,8 @@ struct ZQVComputeCommandRec {
     uint8_t reserved608[8];
 };
 static_assert(offsetof(ZQVComputeCommandRec, contextSwitchArea) == 88);
-static_assert(offsetof(ZQVComputeCommandRec, contextSwitchSlotsValid) == 144);
-static_assert(offsetof(ZQVComputeCommandRec, configuration) == 164);
+static_assert(offsetof(ZQVComputeCommandRec, fixed144) == 144);
+static_assert(offsetof(ZQVComputeCommandRec, fixed164) == 164);
 static_assert(offsetof(ZQVComputeCommandRec, indirectExecutionCount) == 176);
 static_assert(offsetof(ZQVComputeCommandRec, encoderTraceId) == 192);
 static_assert(offsetof(ZQVComputeCommandRec, spill) == 336);

@@ -92,7 +92,7 @@ struct ZQVStreamHardwareCommandRec {
     StageBarrier backFacingBarrier;
     StageBarrier frontFacingBarrier;
     StageSummary stages;
-    uint32_t encoderWord;  ///< Its meaning depends on the kind.
+    uint32_t reserved188;
 
     template <class Record>
     Record* record() {

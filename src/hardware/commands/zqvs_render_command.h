@@ -41,8 +41,9 @@ struct CounterSampleRec {
     static constexpr CounterSampleRec none() { return {kNone, kNone, kNone}; }
 };
 
-/// How a side of a pass uses memory beside its attachments. Of two passes that are joined, the larger value holds.
-enum class PassMemoryUse : uint32_t { None, Programs, DepthStencil };
+/// Named for what sets each value: a program that accesses memory, or the transfer of depth or stencil. Of two passes
+/// that are joined, the larger value holds.
+enum class FragmentFeature : uint32_t { None, MemoryAccess, DepthStencilTransfer };
 
 /// One direction, load or store, of a depth or stencil surface.
 struct DepthStencilSurfaceWords {
@@ -154,8 +155,8 @@ struct RenderAreaWord {
 
 struct ClearStencilWord {
     static constexpr BitField<0, 8> kValue{};
-    static constexpr uint32_t kValid = 1 << 8;
-    static constexpr uint32_t kRunsBackground = 1 << 9;
+    static constexpr uint32_t kAlwaysSet = 1 << 8;
+    static constexpr uint32_t kHasLoadActions = 1 << 9;
 };
 
 /// In sixteenths of a pixel.
@@ -188,7 +189,7 @@ struct CommandTraceRec {
 };
 
 struct ZQVTACommandRec {
-    static constexpr uint64_t kTilingConfiguration = 0x003A0012006B0003;
+    static constexpr uint64_t kFixed184 = 0x003A0012006B0003;
     /// The tiler sees the rate map's tables this much lower than everything else does.
     static constexpr uint64_t kRateTableBias = uint64_t{1} << 36;
 
@@ -197,8 +198,8 @@ struct ZQVTACommandRec {
     GpuAddress contextSwitchUpperArea;
     GpuAddress contextSwitchArea;
     uint8_t reserved112[72];
-    uint64_t tilingConfiguration;
-    uint32_t tilingConfigurationValid;
+    uint64_t fixed184;
+    uint32_t fixed192;  ///< 1.
     uint8_t reserved196[124];
     ZQVUMADescRec spill;
     uint8_t reserved392[104];
@@ -207,8 +208,8 @@ struct ZQVTACommandRec {
     GpuAddress rateData;
     uint64_t reserved536;
     uint64_t rateMapControl;
-    GpuAddress scratchBlock;  ///< 32 bytes.
-    uint32_t scratchBlockCount;
+    GpuAddress fixedBlock;  ///< 32 bytes that the driver leaves as they are.
+    uint32_t fixed560;      ///< 1.
     uint32_t barrierCount;
     uint32_t kickSlotFlags;
     uint8_t skipRender;
@@ -226,7 +227,7 @@ struct ZQVTACommandRec {
     uint8_t isBlitPass;
     uint8_t reserved587;
     CounterSampleRec counters;
-    PassMemoryUse memoryUse;
+    uint32_t reserved600;
     // At commit, consecutive passes with one signature are marked as a chain.
     uint8_t mayChain;
     uint8_t continuesPrevious;
@@ -237,8 +238,8 @@ struct ZQVTACommandRec {
     uint64_t reserved712;
 };
 static_assert(offsetof(ZQVTACommandRec, contextSwitchUpperArea) == 96);
-static_assert(offsetof(ZQVTACommandRec, tilingConfiguration) == 184 && offsetof(ZQVTACommandRec, spill) == 320);
-static_assert(offsetof(ZQVTACommandRec, rateTables) == 496 && offsetof(ZQVTACommandRec, scratchBlock) == 552);
+static_assert(offsetof(ZQVTACommandRec, fixed184) == 184 && offsetof(ZQVTACommandRec, spill) == 320);
+static_assert(offsetof(ZQVTACommandRec, rateTables) == 496 && offsetof(ZQVTACommandRec, fixedBlock) == 552);
 static_assert(offsetof(ZQVTACommandRec, cannotSplit) == 576 && offsetof(ZQVTACommandRec, isFastClear) == 585);
 static_assert(offsetof(ZQVTACommandRec, mayChain) == 604 && offsetof(ZQVTACommandRec, rayTracing) == 640);
 static_assert(sizeof(ZQVTACommandRec) == 720);
@@ -268,7 +269,7 @@ struct ZQV3DCommandCommonRec {
     uint32_t clearDepth;    ///< A float's bits, or the integer of a 16-bit format.
     uint32_t clearStencil;  ///< ClearStencilWord.
     uint8_t reserved880[5];
-    uint8_t readsMemory;  ///< The result depends on what memory held before the command.
+    uint8_t memoryFlag;  ///< Of a pass that resumes, stores what it loaded, or has programs that write memory.
     uint8_t skipRender;
     uint8_t reserved887;
     uint8_t firstProgramFlag;  ///< Of any fragment program.
@@ -280,7 +281,7 @@ struct ZQV3DCommandCommonRec {
     uint8_t reserved895;
     uint8_t fragmentFlag;
     uint8_t reserved897[3];
-    PassMemoryUse memoryUse;
+    FragmentFeature fragmentFeature;
     CounterSampleRec counters;
     uint32_t reserved916;
     uint64_t attachmentActions;  ///< AttachmentActionsWord.
@@ -291,12 +292,13 @@ static_assert(offsetof(ZQV3DCommandCommonRec, background.program) == 160);
 static_assert(offsetof(ZQV3DCommandCommonRec, endOfTile.program) == 192);
 static_assert(offsetof(ZQV3DCommandCommonRec, depthStencil) == 248 && offsetof(ZQV3DCommandCommonRec, tileWord) == 440);
 static_assert(offsetof(ZQV3DCommandCommonRec, spill) == 640 && offsetof(ZQV3DCommandCommonRec, clearDepth) == 872);
-static_assert(offsetof(ZQV3DCommandCommonRec, isContinued) == 891 && offsetof(ZQV3DCommandCommonRec, memoryUse) == 900);
+static_assert(offsetof(ZQV3DCommandCommonRec, isContinued) == 891 &&
+              offsetof(ZQV3DCommandCommonRec, fragmentFeature) == 900);
 static_assert(offsetof(ZQV3DCommandCommonRec, rayTracing) == 928 && sizeof(ZQV3DCommandCommonRec) == 1008);
 
 struct ZQV3DCommandRec {
     static constexpr uint64_t kVisibilityAddressMask = lowBits(43);
-    static constexpr uint8_t kLinearTexturesOnly = 2;  ///< A value of `textureCacheHints`.
+    static constexpr uint8_t kLinearTexturesOnly = 2;  ///< A value of `textureOrders`.
 
     ZQV3DCommandCommonRec common;
     GpuAddress visibilityBuffer;
@@ -317,8 +319,8 @@ struct ZQV3DCommandRec {
     uint32_t kickSlotFlags;
     uint32_t reserved1340;
     CommandTraceRec trace;
-    uint8_t processesEmptyTiles;
-    uint8_t textureCacheHints[2];
+    uint8_t clearsOrResolves;  ///< Or fills the depth bounce buffer.
+    uint8_t textureOrders[2];
     uint8_t reserved1363[21];
     RenderTargetRec target;
     uint32_t layerCount;
@@ -340,7 +342,7 @@ static_assert(offsetof(ZQVRenderCommandRec, render.partialEndOfTile.program) == 
 static_assert(offsetof(ZQVRenderCommandRec, render.partialDepthStencil) == 1960);
 static_assert(offsetof(ZQVRenderCommandRec, render.cannotSplit) == 2016);
 static_assert(offsetof(ZQVRenderCommandRec, render.rateTables) == 2024);
-static_assert(offsetof(ZQVRenderCommandRec, render.processesEmptyTiles) == 2080);
+static_assert(offsetof(ZQVRenderCommandRec, render.clearsOrResolves) == 2080);
 static_assert(offsetof(ZQVRenderCommandRec, render.target.width) == 2112);
 static_assert(offsetof(ZQVRenderCommandRec, render.loadsAndStores) == 2224 && sizeof(ZQVRenderCommandRec) == 2512);
 

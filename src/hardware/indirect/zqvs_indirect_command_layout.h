@@ -125,7 +125,10 @@ struct IndirectKernelArguments {
     CDM::Extent stageInOrigin;
     CDM::Extent stageInSize;
     DispatchSizes dispatch;
-    uint32_t reserved120[4];
+    // As in the encoder's table, `constantN` is what a program loads as its constant of kind N.
+    uint32_t constant44[2];
+    uint32_t constant42;
+    uint32_t constant94;
     /// The last one is the end of the threadgroup buffers.
     std::array<uint32_t, kIndirectKernelThreadgroupSlots + 1> threadgroupOffsets;
     uint32_t threadgroupMemoryBytes;
@@ -162,7 +165,7 @@ struct ComputeIndirectLayout {
     uint32_t bufferCount = 0;
     uint32_t commandTypes = 0;
     uint32_t branchOffset = kAbsentInLayout;  ///< In a command's program, of the branch to its pipeline's.
-    uint32_t trailingBarrierOffset = offsetof(CDMCommandEntry, trailingBarrier);
+    uint32_t fixed20 = 44;
     IndirectSection<CDMCommandEntry> entries;  ///< A return word follows the last.
     IndirectSection<GpuAddress> buffers;
     IndirectSection<IndirectKernelArguments> driverArguments;

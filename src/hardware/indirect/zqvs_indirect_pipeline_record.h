@@ -41,9 +41,6 @@ struct RenderExecuteIndirectRecord {
 
     /// A state record with all of a pipeline's words.
     struct PppState {
-        /// In the header of a VertexOutputRecord.
-        static constexpr BitField<26> PresVsAmplifyCtrl{};
-
         uint32_t header;
         uint32_t ispControl;
         uint32_t frontFace;

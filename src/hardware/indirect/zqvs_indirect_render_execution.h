@@ -41,10 +41,10 @@ struct RenderPatchUpParameters {
     uint64_t range;  ///< The first and the last index, or else the range's address.
     uint8_t reserved16[24];
     uint8_t inheritsBuffers;
-    uint32_t zero44;
-    uint64_t zero48;
+    uint32_t fixed44;
+    uint64_t fixed48;
     uint32_t vertexStateBytes;
-    uint64_t zero64;
+    uint64_t fixed64;
     Pipeline pipeline;
     InheritedPipeline inherited;
     uint8_t reserved228[24];
@@ -77,7 +77,7 @@ static_assert(offsetof(RenderPatchUpParameters, blendColor) == 0x148 && sizeof(R
 
 /// The amplification word of a VertexOutputRecord on its own: commands with a pipeline set all the others.
 struct AmplificationRecord {
-    static constexpr uint32_t kHeader = RenderExecuteIndirectRecord::PppState::PresVsAmplifyCtrl(1);
+    static constexpr uint32_t kHeader = StateRecordHeader::PresVsAmplifyCtrl(1);
 
     uint32_t header = kHeader;
     uint32_t countLessOne = 0;

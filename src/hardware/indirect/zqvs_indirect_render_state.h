@@ -19,17 +19,12 @@ static_assert(sizeof(IndirectOwnPipelineState) == 84);
 /// Of a command that inherits the encoder's pipeline: only its own fragment prologue, and its kind of primitive.
 struct IndirectInheritedPipelineState {
     struct Fragment {
-        static constexpr BitField<20> PresFrgUscOptEsl{};
-
-        uint32_t header = PresFrgUscOptEsl(1);
+        uint32_t header = StateRecordHeader::PresFrgUscOptEsl(1);
         StageProgramWords program;
     } fragment;
 
     struct Faces {
-        static constexpr BitField<3> PresFrgFaceCtlFPso{};
-        static constexpr BitField<6> PresFrgFaceCtlBPso{};
-
-        uint32_t header = PresFrgFaceCtlFPso(1) | PresFrgFaceCtlBPso(1);
+        uint32_t header = StateRecordHeader::PresFrgFaceCtlFPso(1) | StateRecordHeader::PresFrgFaceCtlBPso(1);
         uint32_t ispControl = 0;
         uint32_t frontFace = 0;
         uint32_t backFace = 0;

@@ -8,7 +8,9 @@
 namespace ZQV {
 
 struct VertexOutputRecord {
-    static constexpr uint32_t kHeader = 0x0C0A0000;
+    static constexpr uint32_t kHeader = StateRecordHeader::PresOutselects(1) | StateRecordHeader::PresMsPrimOutput(1) |
+                                        StateRecordHeader::PresVsAmplifyCtrl(1) |
+                                        StateRecordHeader::PresVsOutputSize(1);
     /// The bits of `outputs` that the fragment program decides.
     static constexpr uint32_t kFragmentInputBits = 0x00E10000;
 
@@ -37,15 +39,17 @@ struct VertexOutputRecord {
 
 /// The control word of both ISP records, beside the fields of DepthStencilISPBits and FragmentControlBits.
 struct ISPControlWord {
-    static constexpr BitField<9> kEnable{};
+    static constexpr BitField<8, 2> TagsortFlushCtl{};
     static constexpr BitField<14> Visbool{};
     static constexpr BitField<15> Vistest{};
-    static constexpr BitField<16> kScissorEnable{};
-    static constexpr BitField<17> kDepthBiasEnable{};
-    static constexpr BitField<21> kNoFragmentProgram{};
-    static constexpr BitField<23> kClearedByDraws{};
-    static constexpr BitField<26> kTriMergeDisable{};
-    static constexpr BitField<28> kIndirectExecution{};
+    static constexpr BitField<16> Scenable{};  ///< The scissor.
+    static constexpr BitField<17> Dbenable{};  ///< The depth bias.
+    static constexpr BitField<21> Tagwritedisable{};
+    static constexpr BitField<23> MidRenderCompute{};
+    static constexpr BitField<26> TriMergeDisable{};
+    static constexpr BitField<28> UscEsl2{};
+
+    static constexpr uint32_t kDefault = TagsortFlushCtl(2);
     /// What a fragment program decides.
     static constexpr uint32_t kProgramBits = 0xE6600000;
 };
@@ -67,14 +71,14 @@ constexpr bool isTriangle(ISPObjectType type) {
 /// The word that both ISP records have for each face, beside the fields of DepthStencilISPBits.
 struct ISPFaceWord {
     static constexpr BitField<0, 8> Sref{};
-    static constexpr BitField<8, 10> kWidthLessOne{};  ///< Of lines or points, in sixteenths of a pixel.
+    static constexpr BitField<8, 10> Pointlinewidth{};  ///< In sixteenths of a pixel, less one.
     static constexpr BitField<18, 2> FillModeOverride{};
     static constexpr BitField<22, 2> FsDepthDirQual{};
     static constexpr BitField<28, 4> Objtype{};
 
     static constexpr uint32_t kNoDepthTest =
         DepthStencilISPBits::Dcmpmode(NYQCompareFunction::Always) | DepthStencilISPBits::Dwritedisable(1);
-    static constexpr uint32_t kUnitWidth = kWidthLessOne(15);
+    static constexpr uint32_t kUnitWidth = Pointlinewidth(15);
     /// The depth direction when there is no fragment program.
     static constexpr uint32_t kDepthUnchanged = 3;
     /// What the encoder decides in the fragment record; a pipeline decides the rest.
@@ -90,11 +94,14 @@ struct ISPFaceWord {
 };
 
 struct ISPMainRecord {
-    static constexpr uint32_t kHeader = 0x010000B4;
+    static constexpr uint32_t kHeader =
+        StateRecordHeader::PresFrgFaceCtlF(1) | StateRecordHeader::PresFrgFaceStencilF(1) |
+        StateRecordHeader::PresFrgFaceCtlB(1) | StateRecordHeader::PresFrgFaceStencilB(1) |
+        StateRecordHeader::PresFrgVisQueryTagFlush(1);
     static constexpr BitField<17, 15> VisQueryIndex{};
 
     uint32_t header = kHeader;
-    uint32_t control = ISPControlWord::kEnable(1);
+    uint32_t control = ISPControlWord::kDefault;
     uint32_t frontFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
     uint32_t frontStencil = StencilISPBits::kDisabledFace;
     uint32_t backFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
@@ -109,11 +116,13 @@ struct ISPMainRecord {
 };
 
 struct ISPFragmentRecord {
-    static constexpr uint32_t kHeader = 0x02000048;
+    static constexpr uint32_t kHeader = StateRecordHeader::PresFrgFaceCtlFPso(1) |
+                                        StateRecordHeader::PresFrgFaceCtlBPso(1) |
+                                        StateRecordHeader::PresFrgVisQueryTagFlushPso(1);
     static constexpr BitField<0, 17> kPassMask{};
 
     uint32_t header = kHeader;
-    uint32_t control = ISPControlWord::kEnable(1);
+    uint32_t control = ISPControlWord::kDefault;
     uint32_t frontFace = ISPFaceWord::kNoDepthTest;
     uint32_t backFace = ISPFaceWord::kNoDepthTest;
     uint32_t passMask = 0;
@@ -129,7 +138,7 @@ struct ISPFragmentRecord {
         kPassMask.set(passMask, controlBits >> 32);
     }
     constexpr void setNoProgram() {
-        setProgram(ISPControlWord::kNoFragmentProgram(1));
+        setProgram(ISPControlWord::Tagwritedisable(1));
         setFaces(ISPFaceWord::FsDepthDirQual, ISPFaceWord::kDepthUnchanged);
     }
     /// Takes a pipeline's words, but for the bits that are the encoder's.
@@ -144,22 +153,22 @@ struct ISPFragmentRecord {
 
 /// A pipeline's part of the primitive processor's control.
 struct PipelineRasterRecord {
-    static constexpr uint32_t kHeader = 0x00410000;
-    static constexpr BitField<7> kEnable{};
+    static constexpr uint32_t kHeader = StateRecordHeader::PresWclamp(1) | StateRecordHeader::PresPppctrlPso(1);
+    static constexpr BitField<7, 2> FlatshadeVtx{};
     static constexpr BitField<12> PrimitiveIdPres{};
     static constexpr BitField<13> MsFsBufferNeeded{};
-    static constexpr BitField<17> kRasterizerDiscard{};
+    static constexpr BitField<17> RasterizerDiscard{};
 
     uint32_t header = kHeader;
     float clampW = 0;
-    uint32_t control = kEnable(1);
+    uint32_t control = FlatshadeVtx(1);
 
     bool operator==(const PipelineRasterRecord&) const = default;
 };
 
 /// The encoder's part.
 struct WindingRecord {
-    static constexpr uint32_t kHeader = 0x00200000;
+    static constexpr uint32_t kHeader = StateRecordHeader::PresPppctrl(1);
     static constexpr BitField<0, 2> Cullmode{};
     static constexpr BitField<6> Pretransform{};
     static constexpr BitField<7, 2> FlatshadeVtx{};  ///< The provoking-vertex code plus one.
@@ -172,7 +181,7 @@ struct WindingRecord {
 
 /// Selects the entries of the pass's two tables. The first scissor is that of viewport 0; the others follow it.
 struct TableIndexRecord {
-    static constexpr uint32_t kHeader = 0x100;
+    static constexpr uint32_t kHeader = StateRecordHeader::PresFrgDbsc(1);
 
     uint32_t header = kHeader;
     uint16_t scissor = 0;
@@ -199,7 +208,7 @@ struct DriverDrawRecords {
         records.fragment.setFaces(ISPFaceWord::FsDepthDirQual, depthDirection);
         records.main.control |= DepthStencilISPBits::FaceStencilPres(1);
         records.main.setFaces(ISPFaceWord::FsDepthDirQual, ISPFaceWord::kDepthUnchanged);
-        records.raster.control |= PipelineRasterRecord::kRasterizerDiscard(1);
+        records.raster.control |= PipelineRasterRecord::RasterizerDiscard(1);
         return records;
     }
     static constexpr DriverDrawRecords forVisibilityClear(uint64_t outputState) {

@@ -1,5 +1,6 @@
 #include "hardware/raster/zqvs_primitive_block.h"
 
+#include "hardware/raster/zqvs_ppp_records.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV::ISPPFEncoderGen2 {
@@ -10,10 +11,10 @@ IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddres
     constexpr uint32_t kPaddingWord = 0x88888888;
     constexpr unsigned kPageShift = 15;
 
-    const bool hasFaceWord = kHasFaceWord.get(flags);
-    const bool isTwoSided = kIsTwoSided.get(flags);
-    const bool hasIndices = kScissorAndBias.get(flags) != 0;
-    const bool hasExtraWord = kKind.get(flags) == kKindWithExtraWord;
+    const bool hasStencil = DepthStencilISPBits::FaceStencilPres.get(control);
+    const bool isTwoSided = DepthStencilISPBits::TwoSided.get(control);
+    const bool hasIndices = ISPControlWord::Scenable.get(control) || ISPControlWord::Dbenable.get(control);
+    const bool hasPassMask = ISPControlWord::TagsortFlushCtl.get(control) == 2;
 
     const uint32_t start =
         alignUp(kVaryingBytes.get(layout) * (kLastVertex.get(format) + 1) + kExtraBytes.get(layout), 4u);
@@ -27,13 +28,14 @@ IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddres
     for (uint32_t word = 0; word < kPaddingWords.get(layout); ++word) {
         append(kPaddingWord);
     }
-    append(leadingWords);
-    append(std::array{firstStateWord, flags, secondStateWord});
-    append(faceWord, hasFaceWord);
-    append(backWord, isTwoSided);
-    append(backFaceWord, isTwoSided && hasFaceWord);
-    append(indexWord, (isTwoSided && hasFaceWord) || hasIndices);
-    append(extraWord, hasExtraWord);
+    append(fragmentWords);
+    append(control);
+    append(frontFace);
+    append(frontStencil, hasStencil);
+    append(backFace, isTwoSided);
+    append(backStencil, isTwoSided && hasStencil);
+    append(tableIndices, (isTwoSided && hasStencil) || hasIndices);
+    append(passMask, hasPassMask);
     append(layout);
     append(format);
     const size_t vertices = end;
@@ -44,7 +46,7 @@ IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddres
         encoder = {kVaryingWords.get(layout), destination, destination + vertices, destination + end};
     }
 
-    const uint32_t optionalWords = uint32_t{hasExtraWord} - uint32_t{!hasIndices} + (1u << (isTwoSided + hasFaceWord));
+    const uint32_t optionalWords = uint32_t{hasPassMask} - uint32_t{!hasIndices} + (1u << (isTwoSided + hasStencil));
     const uint32_t lastVertexWord = CSPrimitive::kLastVertexWord(vertexWordCount - 1);
     const uint64_t endPage = (address + end) >> kPageShift;
     const bool crossesPage = (address + start) >> kPageShift != endPage;

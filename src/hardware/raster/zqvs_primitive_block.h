@@ -39,12 +39,6 @@ struct VertexEncoder {
 };
 
 struct PrimitiveBlock {
-    /// Fields of `flags`, which say which of the optional words are present.
-    static constexpr BitField<8, 2> kKind{};
-    static constexpr uint32_t kKindWithExtraWord = 2;
-    static constexpr BitField<16, 2> kScissorAndBias{};
-    static constexpr BitField<18> kHasFaceWord{};
-    static constexpr BitField<19> kIsTwoSided{};
     /// Of `layout`.
     static constexpr BitField<0, 9> kVaryingBytes{};  ///< Of one vertex.
     static constexpr BitField<2, 7> kVaryingWords{};
@@ -56,15 +50,14 @@ struct PrimitiveBlock {
     /// With a null `destination`, only the result is worked out.
     IPFEncoderGen4::CSPrimitive emit(uint8_t* destination, GpuAddress address, VertexEncoder& encoder) const;
 
-    std::array<uint32_t, 4> leadingWords{};
-    uint32_t firstStateWord = 0;
-    uint32_t flags = 0;
-    uint32_t secondStateWord = 0;
-    uint32_t faceWord = 0;
-    uint32_t backWord = 0;
-    uint32_t backFaceWord = 0;
-    uint32_t indexWord = 0;
-    uint32_t extraWord = 0;
+    std::array<uint32_t, 5> fragmentWords{};  ///< Of a FragmentStateWords, from the varyings to the program.
+    uint32_t control = 0;                     ///< An ISPControlWord, which says which of the next words are present.
+    uint32_t frontFace = 0;
+    uint32_t frontStencil = 0;
+    uint32_t backFace = 0;
+    uint32_t backStencil = 0;
+    uint32_t tableIndices = 0;
+    uint32_t passMask = 0;
     uint32_t layout = 0;
     uint64_t format = 0;
     uint32_t vertexWordCount = 0;  ///< Of 24 bits each.

@@ -52,7 +52,7 @@ RasterToken RasterToken::wholeTarget(uint32_t width, uint32_t height) {
 
 void RasterToken::setViewports(std::span<const NYQViewport> viewports) {
     viewports = viewports.first(std::min<size_t>(viewports.size(), kMaxViewports));
-    kLastViewport.set(header, viewports.size() - 1);
+    StateRecordHeader::ViewportCount.set(header, viewports.size() - 1);
     std::ranges::transform(viewports, transforms.begin(), transformOf);
     kViewportsOverlap.set(flags, anyViewportsOverlap(viewports));
 }

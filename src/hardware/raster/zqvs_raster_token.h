@@ -2,6 +2,7 @@
 #pragma once
 
 #include "hardware/raster/zqvs_clip_records.h"
+#include "hardware/raster/zqvs_stage_words.h"
 
 #include <nyxel/render_types.h>
 
@@ -20,8 +21,7 @@ struct ViewportTransform {
 };
 
 struct RasterToken {
-    static constexpr uint32_t kHeader = 0xC00;
-    static constexpr BitField<12, 4> kLastViewport{};
+    static constexpr uint32_t kHeader = StateRecordHeader::PresRegionClip(1) | StateRecordHeader::PresViewport(1);
     static constexpr BitField<0> kViewportsOverlap{};  ///< Of `flags`.
 
     /// The emitted size with this many viewports.
@@ -33,7 +33,7 @@ struct RasterToken {
 
     /// At most kMaxViewports. The clip words are the owner's.
     void setViewports(std::span<const NYQViewport> viewports);
-    uint32_t viewportCount() const { return kLastViewport.get(header) + 1; }
+    uint32_t viewportCount() const { return StateRecordHeader::ViewportCount.get(header) + 1; }
     size_t byteSize() const { return byteSizeFor(viewportCount()); }
     /// Returns the position behind the token.
     uint32_t* emit(uint32_t* out) const;

@@ -57,6 +57,33 @@ struct StateRecordPointer {
     }
 };
 
+/// The first word of every state record: which words follow it, in this order.
+struct StateRecordHeader {
+    static constexpr BitField<2> PresFrgFaceCtlF{};
+    static constexpr BitField<3> PresFrgFaceCtlFPso{};
+    static constexpr BitField<4> PresFrgFaceStencilF{};
+    static constexpr BitField<5> PresFrgFaceCtlB{};
+    static constexpr BitField<6> PresFrgFaceCtlBPso{};
+    static constexpr BitField<7> PresFrgFaceStencilB{};
+    static constexpr BitField<8> PresFrgDbsc{};
+    static constexpr BitField<10> PresRegionClip{};
+    static constexpr BitField<11> PresViewport{};
+    static constexpr BitField<12, 4> ViewportCount{};  ///< Less one.
+    static constexpr BitField<16> PresWclamp{};
+    static constexpr BitField<17> PresOutselects{};
+    static constexpr BitField<18> PresVaryingWords{};
+    static constexpr BitField<19> PresMsPrimOutput{};
+    static constexpr BitField<20> PresFrgUscOptEsl{};
+    static constexpr BitField<21> PresPppctrl{};
+    static constexpr BitField<22> PresPppctrlPso{};
+    static constexpr BitField<23> PresFrgShaderWords{};
+    static constexpr BitField<24> PresFrgVisQueryTagFlush{};
+    static constexpr BitField<25> PresFrgVisQueryTagFlushPso{};
+    static constexpr BitField<26> PresVsAmplifyCtrl{};
+    static constexpr BitField<27> PresVsOutputSize{};
+    static constexpr BitField<28> PresAmplifyVaryingWords{};
+};
+
 /// What a vertex or mesh program says about its outputs.
 struct VsStateConfigGen3 {
     /// The numbered ones only go into hardware words. Which outputs the compiler means by them is not known.
@@ -120,10 +147,7 @@ struct OutputState {
 
 /// The state record that holds a geometry program's varying counts.
 struct VaryingStateRecord {
-    static constexpr BitField<18> kPresVaryingWords{};
-    static constexpr BitField<28> kPresAmplifyVaryingWords{};
-
-    uint32_t header = kPresVaryingWords(1) | kPresAmplifyVaryingWords(1);
+    uint32_t header = StateRecordHeader::PresVaryingWords(1) | StateRecordHeader::PresAmplifyVaryingWords(1);
     std::array<uint32_t, 2> varyings{};
     std::array<uint32_t, 2> amplifiedVaryings{};
 
@@ -233,7 +257,7 @@ struct MeshSizeWord {
 
 /// The state record that starts a fragment-stage program.
 struct FragmentStateWords {
-    static constexpr uint32_t kHeader = 0x00800000;
+    static constexpr uint32_t kHeader = StateRecordHeader::PresFrgShaderWords(1);
     /// Fields of `varyingCounts`.
     static constexpr BitField<0, 16> kVaryingAddressHigh{};
     static constexpr BitField<16, 7> kLeadingCount{};

@@ -55,7 +55,7 @@ struct ArgumentMask {
 enum class RenderStateValue : uint32_t {
     BlendColor,
     SampleCoverage,
-    FirstReserved,
+    Reserved2,
     AlphaTestReference,
     TextureBindings,
     DrawValues,
@@ -64,19 +64,19 @@ enum class RenderStateValue : uint32_t {
     ViewMappings,
     ImageBlockBytes,
     ProvokingVertex,
-    FirstDrawAddress,
-    SecondDrawAddress,
-    SecondReserved,
+    Reserved11,
+    Reserved12,
+    Reserved13,
 };
 
 /// The value that a driver constant of this kind loads, if it loads one.
 constexpr std::optional<RenderStateValue> renderStateValueOf(uint8_t constantKind) {
     using enum RenderStateValue;
     constexpr std::pair<uint8_t, RenderStateValue> kValues[] = {
-        {27, BlendColor},       {28, SampleCoverage},    {24, FirstReserved},      {25, AlphaTestReference},
-        {59, TextureBindings},  {60, DrawValues},        {61, DrawValues},         {75, SamplePositions},
-        {84, Amplification},    {85, Amplification},     {108, ViewMappings},      {111, ImageBlockBytes},
-        {112, ProvokingVertex}, {118, FirstDrawAddress}, {119, SecondDrawAddress}, {120, SecondReserved},
+        {27, BlendColor},       {28, SampleCoverage}, {24, Reserved2},     {25, AlphaTestReference},
+        {59, TextureBindings},  {60, DrawValues},     {61, DrawValues},    {75, SamplePositions},
+        {84, Amplification},    {85, Amplification},  {108, ViewMappings}, {111, ImageBlockBytes},
+        {112, ProvokingVertex}, {118, Reserved11},    {119, Reserved12},   {120, Reserved13},
     };
     for (const auto& [kind, value] : kValues) {
         if (kind == constantKind) {

@@ -36,21 +36,20 @@ enum class ConstantSamplerKind : uint8_t { Inline = 18, Bindless = 114 };
 
 /// The kinds of driver constant that the driver treats by name. Each program's row lists all that it supplies.
 enum class ConstantKind : uint8_t {
-    TextureSizeWords = 11,
-    TextureShapeWords = 12,
-    TextureWord8 = 13,
-    TextureWord9 = 16,
-    TextureWord10 = 17,
-    ThreadgroupMemoryLength = 42,
+    TextureExtent = 11,  ///< Width, height, depth and array length.
+    TextureAddressAndSlices = 12,
+    TextureFormatFlags = 13,
+    TextureLevelCount = 16,
+    TextureSampleCount = 17,
+    Constant42 = 42,  ///< Nothing supplies it, nor the next but one.
     ThreadgroupBufferOffset = 43,
-    DispatchDivisors = 44,
+    Constant44 = 44,
     VertexDrawValue = 60,
-    TextureWord11 = 62,
-    ProgramIdentifier = 63,
+    TextureBaseLevel = 62,
     /// The address of the driver constants themselves.
     ConstantsSelfAddress = 64,
     SamplePositions = 75,
-    TextureWriteState = 93,
+    TextureHeapSlot = 93,
     TextureHandle = 97,
     SamplerHandle = 98,
     BufferSizeLow = 109,
@@ -64,13 +63,13 @@ enum class ConstantKind : uint8_t {
 constexpr bool isTextureConstant(uint8_t kind) {
     using enum ConstantKind;
     switch (static_cast<ConstantKind>(kind)) {
-        case TextureSizeWords:
-        case TextureShapeWords:
-        case TextureWord8:
-        case TextureWord9:
-        case TextureWord10:
-        case TextureWord11:
-        case TextureWriteState:
+        case TextureExtent:
+        case TextureAddressAndSlices:
+        case TextureFormatFlags:
+        case TextureLevelCount:
+        case TextureSampleCount:
+        case TextureBaseLevel:
+        case TextureHeapSlot:
         case TextureHandle: return true;
         default: return false;
     }

@@ -66,8 +66,7 @@ struct ZQVRayTracingStackRec {
 
     GpuAddress intersectionTable;
     uint64_t intersectionTableControl;
-    GpuAddress stackBase;
-    uint64_t stackLimit;
+    uint64_t stackWords[2];
     uint64_t intersectionTableWords[2];
     uint64_t reserved48;
     uint32_t cliqueCount;
@@ -75,15 +74,15 @@ struct ZQVRayTracingStackRec {
     uint32_t instanceLevels;
     uint32_t reserved68;
 
-    /// Names the driver's intersection table and the fixed window of the stacks.
+    /// Names the driver's intersection table. The other words are always the same.
     void setIntersectionTable(GpuAddress address, uint32_t entryCount, uint64_t firstWord, uint64_t secondWord) {
         constexpr BitField<6, 42> kAddress{};
         constexpr BitField<0, 25> kEntryCount{};
-        constexpr uint64_t kTableEnabled = 0xC0000000;
+        constexpr uint64_t kAlwaysSet = 0xC0000000;
         intersectionTable = address & kAddress.mask;
-        intersectionTableControl = kTableEnabled | kEntryCount(entryCount);
-        stackBase = 0x6F00000000;
-        stackLimit = 0x3FEFF;
+        intersectionTableControl = kAlwaysSet | kEntryCount(entryCount);
+        stackWords[0] = 0x6F00000000;
+        stackWords[1] = 0x3FEFF;
         intersectionTableWords[0] = firstWord;
         intersectionTableWords[1] = secondWord;
     }

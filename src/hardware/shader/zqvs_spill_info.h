@@ -41,7 +41,7 @@ struct ZQVUMADescRec {
     uint64_t idealPoolBytes;
     int64_t idealPagesRequired;
     ZQVUMASpillConfigMinOverridesRec overrides;
-    uint64_t commandWord;  ///< belongs to the owning command
+    uint64_t reserved40;
     uint32_t rtPrimaryPages;
     uint32_t rtSecondaryPages;
     uint32_t rtPagesPerCore;

@@ -1,5 +1,6 @@
 #include "programs/arguments/zqvs_binding_layout.h"
 
+#include "bindings/zqvs_render_driver_tables.h"
 #include "compiler/reply/zqvs_program_binding_lists.h"
 #include "hardware/zqvs_reply_metadata.h"
 
@@ -14,7 +15,7 @@ using Entries = std::vector<uint32_t>;
 
 constexpr uint32_t kZeroEntry = SegmentedArgumentGatherer<uint64_t>::kZeroEntry;
 /// The entries of a texture, and those set aside for a sampler that is indexed at run time.
-constexpr uint32_t kDescriptorEntries = 4;
+constexpr uint32_t kDescriptorEntries = metadata::kTextureEntries;
 
 bool contains(ProgramBindingRemap::Range range, uint32_t entry) {
     return entry >= range.first && entry < range.end;
@@ -136,16 +137,18 @@ private:
 
     /// The end-of-tile table has its descriptors and the block's own addresses at fixed words.
     uint32_t endOfTileBuffer(uint32_t slot) const {
-        return slot == kBufferBlockTextures           ? 55
-               : slot == kBufferBlockWritableTextures ? 54
-               : slot == kBufferBlockSamplers         ? 56
+        constexpr uint32_t kBlocks = offsetof(EndOfTileDriverArgumentTable, blockAddresses) / sizeof(uint64_t);
+        return slot == kBufferBlockTextures           ? kBlocks + 1
+               : slot == kBufferBlockWritableTextures ? kBlocks
+               : slot == kBufferBlockSamplers         ? kBlocks + 2
                                                       : 0;
     }
 
     Entries endOfTileEntries() const {
-        constexpr uint32_t kSampler = 140;
-        constexpr uint32_t kTextures = 141;
-        constexpr uint32_t kWritableTextures = 205;
+        using Table = EndOfTileDriverArgumentTable;
+        constexpr uint32_t kSampler = offsetof(Table, sampler) / sizeof(uint64_t);
+        constexpr uint32_t kTextures = offsetof(Table, textures) / sizeof(uint64_t);
+        constexpr uint32_t kWritableTextures = offsetof(Table, backEndStates) / sizeof(uint64_t);
         const auto textureEntry = [](uint32_t slot, bool writable) {
             return kDescriptorEntries * slot + (writable ? kWritableTextures : kTextures);
         };
@@ -196,7 +199,7 @@ private:
             if (kind == ConstantKind::BufferUse && constant.written) {
                 layout_.writtenBuffers.set(slotOf(constant));
             }
-            if (kind == ConstantKind::TextureWriteState && isGathered(constant) &&
+            if (kind == ConstantKind::TextureHeapSlot && isGathered(constant) &&
                 reply_.programInfo().has_texture_stores()) {
                 layout_.writtenTextures |= metadata::writableTextures(reply_.linkerInfo());
             }

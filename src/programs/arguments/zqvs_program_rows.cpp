@@ -1,16 +1,17 @@
 // The rows of all programs. In the lists of driver constants, the first number is the compiler's kind and the second a
-// 32-bit word of the program's driver table. A word given by number is one that no encoder writes.
+// 32-bit word of the program's driver table. The entries of textures, samplers and buffers count 64-bit words.
 #include "programs/arguments/zqvs_program_row.h"
 
 #include "bindings/zqvs_compute_driver_table.h"
 #include "bindings/zqvs_render_driver_tables.h"
+#include "bindings/zqvs_user_argument_table.h"
 #include "compiler/remap/zqvs_binding_remap.h"
 #include "hardware/blit/zqvs_blit_programs.h"
+#include "hardware/indirect/zqvs_indirect_command_layout.h"
+#include "hardware/zqvs_reply_metadata.h"
 
-#define WORD(Table, member)                        \
-    uint32_t {                                     \
-        offsetof(Table, member) / sizeof(uint32_t) \
-    }
+#define WORD(Table, member) static_cast<uint32_t>(offsetof(Table, member) / sizeof(uint32_t))
+#define ENTRY(Table, member) static_cast<uint32_t>(offsetof(Table, member) / sizeof(uint64_t))
 
 namespace ZQV {
 namespace {
@@ -38,19 +39,21 @@ constexpr uint32_t kCommandAttributeStrides = DriverEIOffset::kRecord(DriverEIOf
 
 // ---- User stages ----
 
-constexpr uint32_t kTextureWords = 32;
-constexpr uint32_t kSamplerWords = 8;
-
 constexpr DriverConstant ofTexture(ConstantKind kind, uint32_t word, uint32_t count = 1) {
-    return {toUnderlying(kind), entry(Textures, word), count, kTextureWords, 1, true};
+    return {toUnderlying(kind), entry(Textures, word), count, sizeof(TextureArgument) / sizeof(uint32_t), 1, true};
 }
 
 constexpr DriverConstant ofSampler(ConstantKind kind, uint32_t count) {
-    return {toUnderlying(kind), entry(Samplers, 0), count, kSamplerWords, 1, true};
+    return {toUnderlying(kind),
+            entry(Samplers, WORD(SamplerArgument, handle)),
+            count,
+            sizeof(SamplerArgument) / sizeof(uint32_t),
+            1,
+            true};
 }
 
-constexpr DriverConstant textureWriteState() {
-    DriverConstant constant = ofTexture(ConstantKind::TextureWriteState, 12);
+constexpr DriverConstant textureHeapSlot() {
+    DriverConstant constant = ofTexture(ConstantKind::TextureHeapSlot, WORD(TextureArgument, heapSlot));
     constant.special = [](uint32_t slot, ConstantMapping) {
         return BindingWord::isConstant(slot) ? std::optional(0u) : std::nullopt;
     };
@@ -61,14 +64,14 @@ constexpr DriverConstant kAttributeStride{toUnderlying(ConstantKind::AttributeSt
                                           1};
 
 constexpr DriverConstant kBindingConstants[] = {
-    ofTexture(ConstantKind::TextureSizeWords, 4, 4),
-    ofTexture(ConstantKind::TextureShapeWords, 0, 4),
-    ofTexture(ConstantKind::TextureWord8, 8),
-    ofTexture(ConstantKind::TextureWord9, 9),
-    ofTexture(ConstantKind::TextureWord10, 10),
-    ofTexture(ConstantKind::TextureWord11, 11),
-    textureWriteState(),
-    ofTexture(ConstantKind::TextureHandle, 14, 2),
+    ofTexture(ConstantKind::TextureExtent, WORD(TextureArgument, state.width), 4),
+    ofTexture(ConstantKind::TextureAddressAndSlices, WORD(TextureArgument, state.gpuAddress), 4),
+    ofTexture(ConstantKind::TextureFormatFlags, WORD(TextureArgument, state.formatFlags)),
+    ofTexture(ConstantKind::TextureLevelCount, WORD(TextureArgument, state.levelCount)),
+    ofTexture(ConstantKind::TextureSampleCount, WORD(TextureArgument, state.sampleCount)),
+    ofTexture(ConstantKind::TextureBaseLevel, WORD(TextureArgument, state.baseLevel)),
+    textureHeapSlot(),
+    ofTexture(ConstantKind::TextureHandle, WORD(TextureArgument, identifier), 2),
     ofSampler(ConstantKind::SamplerHandle, 2),
     ofSampler(ConstantKind::SamplerWord, 1),
     {toUnderlying(ConstantKind::BufferSizeLow), entry(BufferSizes, 0), 1, 2},
@@ -78,23 +81,45 @@ constexpr DriverConstant kBindingConstants[] = {
 
 /// The slot selects one of a draw's values. Two of them belong to each indirect command.
 std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) {
-    constexpr uint8_t kWords[] = {167, 169, 183, 170, 171, 179, 168, 180, 181, 182, 173, 174, 175, 176, 177, 178, 172};
-    if (mapping == ConstantMapping::ExecuteIndirect && (slot == 3 || slot == 5)) {
-        return kPerCommandRecord | (slot == 3 ? 30 : 31);
+    using Table = VertexDriverArgumentTable;
+    constexpr uint32_t kPatchIndexSlot = 3, kControlPointSlot = 5;
+    constexpr uint32_t kReserved172 = WORD(Table, reserved172), kReserved180 = WORD(Table, reserved180);
+    constexpr uint32_t kWords[] = {WORD(Table, reserved167),
+                                   WORD(Table, reserved169),
+                                   WORD(Table, fixed183),
+                                   WORD(Table, hasPatchIndexBuffer),
+                                   WORD(Table, patchesPerInstance),
+                                   WORD(Table, controlPointsPerPatch),
+                                   WORD(Table, patchBaseInstance),
+                                   kReserved180,
+                                   kReserved180 + 1,
+                                   kReserved180 + 2,
+                                   kReserved172 + 1,
+                                   kReserved172 + 2,
+                                   kReserved172 + 3,
+                                   kReserved172 + 4,
+                                   kReserved172 + 5,
+                                   kReserved172 + 6,
+                                   kReserved172};
+    if (mapping == ConstantMapping::ExecuteIndirect && slot == kPatchIndexSlot) {
+        return kPerCommandRecord | WORD(IndirectStageArguments, hasPatchIndexBuffer);
+    }
+    if (mapping == ConstantMapping::ExecuteIndirect && slot == kControlPointSlot) {
+        return kPerCommandRecord | WORD(IndirectStageArguments, patchControlPoints);
     }
     return slot < std::size(kWords) ? kWords[slot] : 0;
 }
 
 constexpr DriverConstant kVertexConstants[] = {
     {.kind = toUnderlying(ConstantKind::VertexDrawValue), .first = 0, .special = vertexDrawValue},
-    {61, 166},
+    {61, WORD(VertexDriverArgumentTable, reserved166)},
     {64, WORD(VertexDriverArgumentTable, head.driverConstants), 2},
-    {74, WORD(VertexDriverArgumentTable, head.drawWord)},
+    {74, WORD(VertexDriverArgumentTable, head.reserved0)},
     {84, WORD(VertexDriverArgumentTable, amplificationCount)},
     {85, WORD(VertexDriverArgumentTable, viewMask)},
     {108, WORD(VertexDriverArgumentTable, isLayered)},
-    {118, WORD(VertexDriverArgumentTable, head.drawAddresses), 2},
-    {119, WORD(VertexDriverArgumentTable, head.drawAddresses) + 2, 2},
+    {118, WORD(VertexDriverArgumentTable, head.reserved24), 2},
+    {119, WORD(VertexDriverArgumentTable, head.reserved32), 2},
 };
 
 constexpr DriverConstant kObjectConstants[] = {
@@ -102,26 +127,27 @@ constexpr DriverConstant kObjectConstants[] = {
     {64, WORD(ObjectDriverArgumentTable, head.driverConstants), 2},
     {84, WORD(ObjectDriverArgumentTable, amplificationCount)},
     {111, WORD(ObjectDriverArgumentTable, threadgroupBytes)},
-    {118, WORD(ObjectDriverArgumentTable, head.drawAddresses), 2},
-    {119, WORD(ObjectDriverArgumentTable, head.drawAddresses) + 2, 2},
+    {118, WORD(ObjectDriverArgumentTable, head.reserved24), 2},
+    {119, WORD(ObjectDriverArgumentTable, head.reserved32), 2},
 };
 
 constexpr DriverConstant kMeshConstants[] = {
-    moved({43, WORD(MeshDriverArgumentTable, threadgroupOffset)}, kPerCommandRecord | 36),
+    moved({43, WORD(MeshDriverArgumentTable, threadgroupOffset)},
+          kPerCommandRecord | WORD(IndirectStageArguments, staticThreadgroupBytes)),
     {64, WORD(MeshDriverArgumentTable, head.driverConstants), 2},
     {84, WORD(MeshDriverArgumentTable, amplificationCount)},
     {108, WORD(MeshDriverArgumentTable, isLayered)},
-    {118, WORD(MeshDriverArgumentTable, head.drawAddresses), 2},
-    {119, WORD(MeshDriverArgumentTable, head.drawAddresses) + 2, 2},
+    {118, WORD(MeshDriverArgumentTable, head.reserved24), 2},
+    {119, WORD(MeshDriverArgumentTable, head.reserved32), 2},
 };
 
 constexpr DriverConstant kFragmentConstants[] = {
-    {24, 226},
+    {24, WORD(FragmentDriverArgumentTable, reserved226)},
     {25, WORD(FragmentDriverArgumentTable, alphaTestReference)},
     {27, WORD(FragmentDriverArgumentTable, blendColor), 4},
     {28, WORD(FragmentDriverArgumentTable, sampleCoverage), 2},
     {43, WORD(FragmentDriverArgumentTable, threadgroupOffsets), 1, 1},
-    {56, 227},
+    {56, WORD(FragmentDriverArgumentTable, reserved227)},
     {64, WORD(FragmentDriverArgumentTable, head.driverConstants), 2},
     {75, WORD(FragmentDriverArgumentTable, samplePositions), DriverConstant::kPerSample},
     {105, WORD(FragmentDriverArgumentTable, head.spill.address), 2},
@@ -131,7 +157,7 @@ constexpr DriverConstant kFragmentConstants[] = {
     {112, WORD(FragmentDriverArgumentTable, lastVertexProvokes)},
     kAttributeStride,
     {140, WORD(FragmentDriverArgumentTable, head.spill.bytesPerPixel)},
-    {142, 228, 256},
+    {142, WORD(FragmentDriverArgumentTable, reserved228), 256},
 };
 
 constexpr DriverConstant kTileConstants[] = {
@@ -146,50 +172,60 @@ constexpr DriverConstant kTileConstants[] = {
     {107, WORD(TileDriverArgumentTable, head.spill.tilesInFlight)},
     {111, WORD(TileDriverArgumentTable, imageBlockBytes)},
     {140, WORD(TileDriverArgumentTable, head.spill.bytesPerPixel)},
-    {142, 203, 256},
+    {142, WORD(TileDriverArgumentTable, reserved203), 256},
 };
 
-constexpr DriverConstant ofCommand(DriverConstant constant, uint32_t word) {
-    return moved(constant, kPerCommandRecord | word);
+constexpr DriverConstant ofCommand(uint8_t kind, uint32_t word, uint32_t commandWord, uint32_t count = 1,
+                                   uint32_t slotFactor = 0) {
+    return moved({kind, word, count, slotFactor}, kPerCommandRecord | commandWord);
 }
 
+/// A word of the encoder's table, and of an indirect command's own arguments.
+#define BOTH_WORDS(member, element) \
+    WORD(ComputeDriverArgumentTable, member) + element, WORD(IndirectKernelArguments, member) + element
+
 constexpr DriverConstant kComputeConstants[] = {
-    ofCommand({32, WORD(ComputeDriverArgumentTable, dispatch.threadsPerGrid)}, 27),
-    ofCommand({33, WORD(ComputeDriverArgumentTable, dispatch.threadsPerGrid) + 1}, 28),
-    ofCommand({34, WORD(ComputeDriverArgumentTable, dispatch.threadsPerGrid) + 2}, 29),
-    ofCommand({35, WORD(ComputeDriverArgumentTable, dispatch.threadsPerThreadgroup)}, 21),
-    ofCommand({36, WORD(ComputeDriverArgumentTable, dispatch.threadsPerThreadgroup) + 1}, 22),
-    ofCommand({37, WORD(ComputeDriverArgumentTable, dispatch.threadsPerThreadgroup) + 2}, 23),
-    ofCommand({38, WORD(ComputeDriverArgumentTable, dispatch.threadgroupsPerGrid)}, 18),
-    ofCommand({39, WORD(ComputeDriverArgumentTable, dispatch.threadgroupsPerGrid) + 1}, 19),
-    ofCommand({40, WORD(ComputeDriverArgumentTable, dispatch.threadgroupsPerGrid) + 2}, 20),
-    ofCommand({42, WORD(ComputeDriverArgumentTable, constant42)}, 32),
-    ofCommand({43, WORD(ComputeDriverArgumentTable, threadgroupOffsets), 1, 1}, 34),
-    ofCommand({44, WORD(ComputeDriverArgumentTable, constant44), 2}, 30),
-    ofCommand({45, WORD(ComputeDriverArgumentTable, dispatch.totalThreads)}, 24),
-    ofCommand({46, WORD(ComputeDriverArgumentTable, dispatch.divideByLayer)}, 25),
-    ofCommand({47, WORD(ComputeDriverArgumentTable, dispatch.divideByRow)}, 26),
+    ofCommand(32, BOTH_WORDS(dispatch.threadsPerGrid, 0)),
+    ofCommand(33, BOTH_WORDS(dispatch.threadsPerGrid, 1)),
+    ofCommand(34, BOTH_WORDS(dispatch.threadsPerGrid, 2)),
+    ofCommand(35, BOTH_WORDS(dispatch.threadsPerThreadgroup, 0)),
+    ofCommand(36, BOTH_WORDS(dispatch.threadsPerThreadgroup, 1)),
+    ofCommand(37, BOTH_WORDS(dispatch.threadsPerThreadgroup, 2)),
+    ofCommand(38, BOTH_WORDS(dispatch.threadgroupsPerGrid, 0)),
+    ofCommand(39, BOTH_WORDS(dispatch.threadgroupsPerGrid, 1)),
+    ofCommand(40, BOTH_WORDS(dispatch.threadgroupsPerGrid, 2)),
+    ofCommand(42, BOTH_WORDS(constant42, 0)),
+    ofCommand(43, BOTH_WORDS(threadgroupOffsets, 0), 1, 1),
+    ofCommand(44, BOTH_WORDS(constant44, 0), 2),
+    ofCommand(45, BOTH_WORDS(dispatch.totalThreads, 0)),
+    ofCommand(46, BOTH_WORDS(dispatch.divideByLayer, 0)),
+    ofCommand(47, BOTH_WORDS(dispatch.divideByRow, 0)),
     {58, WORD(ComputeDriverArgumentTable, imageblockBytes)},
     {64, WORD(ComputeDriverArgumentTable, driverConstants), 2},
-    ofCommand({72, WORD(ComputeDriverArgumentTable, stageInOrigin), 3}, 12),
-    ofCommand({73, WORD(ComputeDriverArgumentTable, stageInSize), 3}, 15),
+    ofCommand(72, BOTH_WORDS(stageInOrigin, 0), 3),
+    ofCommand(73, BOTH_WORDS(stageInSize, 0), 3),
     {84, WORD(ComputeDriverArgumentTable, constant84)},
-    ofCommand({94, WORD(ComputeDriverArgumentTable, constant94)}, 33),
-    ofCommand({111, WORD(ComputeDriverArgumentTable, threadgroupMemoryBytes)}, 69),
+    ofCommand(94, BOTH_WORDS(constant94, 0)),
+    ofCommand(111, BOTH_WORDS(threadgroupMemoryBytes, 0)),
     {118, WORD(ComputeDriverArgumentTable, constant118), 2},
     {119, WORD(ComputeDriverArgumentTable, constant119), 2},
 };
+#undef BOTH_WORDS
 
 constexpr uint32_t userTexture(uint32_t slot, bool writable) {
-    return entry(Textures, slot * kTextureWords / 2 + (writable ? 12 : 8));
+    constexpr uint32_t kEntries = sizeof(TextureArgument) / sizeof(uint64_t);
+    return entry(Textures, slot * kEntries + (writable ? ENTRY(TextureArgument, writeDescriptor)
+                                                       : ENTRY(TextureArgument, readDescriptor)));
 }
 
 constexpr SamplerEntries userSampler(uint32_t slot) {
-    const uint32_t first = slot * kSamplerWords / 2;
-    return {entry(Samplers, first + 1), entry(Samplers, first + 2), entry(Samplers, first + 3)};
+    const uint32_t first = slot * sizeof(SamplerArgument) / sizeof(uint64_t);
+    const uint32_t borderColor = first + ENTRY(SamplerArgument, borderColor);
+    return {entry(Samplers, first + ENTRY(SamplerArgument, word)), entry(Samplers, borderColor),
+            entry(Samplers, borderColor + 1)};
 }
 
-/// The driver's buffers follow each other in the driver table, from the 64-bit word `FirstDriverBuffer`.
+/// The driver's buffers follow each other in the driver table.
 template <uint32_t FirstDriverBuffer>
 constexpr uint32_t userBuffer(uint32_t slot) {
     return slot < kUserBufferSlots ? entry(Buffers, slot) : entry(Driver, slot - kUserBufferSlots + FirstDriverBuffer);
@@ -232,14 +268,14 @@ constexpr DriverConstant kIntersectionConstants[] = {{64, 0, 2}};
 
 constexpr DriverConstant kBackgroundObjectConstants[] = {
     {0, WORD(BackgroundObjectDriverArgumentTable, clearValues), 4, 4},
-    {1, 102, 1, 1},
+    {1, WORD(BackgroundObjectDriverArgumentTable, reserved102), 1, 1},
     {2, WORD(BackgroundObjectDriverArgumentTable, transforms), 6, 6},
     {64, WORD(BackgroundObjectDriverArgumentTable, driverConstants), 2},
     {105, WORD(BackgroundObjectDriverArgumentTable, spill.address), 2},
     {106, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerTile)},
     {107, WORD(BackgroundObjectDriverArgumentTable, spill.tilesInFlight)},
     {121, WORD(BackgroundObjectDriverArgumentTable, clearValues), 32},
-    {122, 102, 8},
+    {122, WORD(BackgroundObjectDriverArgumentTable, reserved102), 8},
     {123, WORD(BackgroundObjectDriverArgumentTable, transforms), 48},
     {124, WORD(BackgroundObjectDriverArgumentTable, drawBuffers), 10},
     {125, WORD(BackgroundObjectDriverArgumentTable, actions), 2},
@@ -296,7 +332,7 @@ constexpr DriverConstant kBlitFastClearVertexConstants[] = {{22, entry(Buffers, 
 constexpr DriverConstant kOneAddress[] = {{0, 0, 2}};
 
 constexpr DriverConstant kTileDispatchVertexConstants[] = {
-    {53, 15},
+    {53, WORD(TileDispatchVertexDriverTable, reserved15)},
     {54, WORD(TileDispatchVertexDriverTable, regions.xExtent), 2},
     {55, WORD(TileDispatchVertexDriverTable, regions.yExtent), 2},
     {56, WORD(TileDispatchVertexDriverTable, regions.tilesX), 2},
@@ -310,28 +346,28 @@ constexpr DriverConstant kTileDispatchVertexConstants[] = {
 };
 
 constexpr DriverConstant kEndOfTileConstants[] = {
-    {1, 130, 1, 1},
+    {1, WORD(EndOfTileDriverArgumentTable, reserved130), 1, 1},
     {2, WORD(EndOfTileDriverArgumentTable, transforms), 6, 6},
     {3, WORD(EndOfTileDriverArgumentTable, backEndStates), 8, 8},
     {5, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 1, 1},
     {64, WORD(EndOfTileDriverArgumentTable, driverConstants), 2},
     {99, WORD(EndOfTileDriverArgumentTable, baseAddresses), 2, 2},
-    {100, 70, 2, 2},
+    {100, WORD(EndOfTileDriverArgumentTable, reserved70), 2, 2},
     {105, WORD(EndOfTileDriverArgumentTable, spill.address), 2},
     {106, WORD(EndOfTileDriverArgumentTable, spill.bytesPerTile)},
     {107, WORD(EndOfTileDriverArgumentTable, spill.tilesInFlight)},
-    {122, 130, 16},
+    {122, WORD(EndOfTileDriverArgumentTable, reserved130), 16},
     {126, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 16},
-    {127, 70, 16, 0, 2},
+    {127, WORD(EndOfTileDriverArgumentTable, reserved70), 16, 0, 2},
     {128, WORD(EndOfTileDriverArgumentTable, baseAddresses), 16, 0, 2},
     {129, WORD(EndOfTileDriverArgumentTable, storeState), 20},
     {132, WORD(EndOfTileDriverArgumentTable, levelsAndSlices), 1, 1},
-    {133, 146, 1, 1},
-    {134, 162, 1, 1},
-    {135, 210, 1, 1},
-    {136, 226, 1, 1},
+    {133, WORD(EndOfTileDriverArgumentTable, reserved146), 1, 1},
+    {134, WORD(EndOfTileDriverArgumentTable, reserved162), 1, 1},
+    {135, WORD(EndOfTileDriverArgumentTable, reserved210), 1, 1},
+    {136, WORD(EndOfTileDriverArgumentTable, reserved226), 1, 1},
     {137, WORD(EndOfTileDriverArgumentTable, patchRecords), 2, 2},
-    {138, 178, 1, 1},
+    {138, WORD(EndOfTileDriverArgumentTable, reserved178), 1, 1},
     {140, WORD(EndOfTileDriverArgumentTable, spill.bytesPerPixel)},
     {141, WORD(EndOfTileDriverArgumentTable, slabIndices), 1, 1},
     {142, WORD(EndOfTileDriverArgumentTable, slabIndices), 16},
@@ -398,20 +434,23 @@ constexpr ProgramRow endOfTileRow(ProgramRow row, std::span<const DriverConstant
 }
 
 constexpr ProgramRow fragmentRow(uint32_t driverTableBytes, std::span<const DriverConstant> constants) {
-    return userRow(Type::Fragment, driverTableBytes, userBuffer<6>, constants, kFragmentDirtyBits);
+    return userRow(Type::Fragment, driverTableBytes, userBuffer<ENTRY(FragmentTableHead, buffers)>, constants,
+                   kFragmentDirtyBits);
 }
 
 }  // namespace
 
 constinit const ProgramRow kVertexRow =
-    userRow(Type::Vertex, kVertexDriverTableBytes, userBuffer<5>, kVertexConstants, kVertexDirtyBits);
-constinit const ProgramRow kObjectRow = userRow(Type::Object, kObjectDriverTableBytes, userBuffer<5>, kObjectConstants);
-constinit const ProgramRow kMeshRow =
-    userRow(Type::Mesh, kMeshDriverTableBytes, userBuffer<5>, kMeshConstants, kMeshDirtyBits);
+    userRow(Type::Vertex, kVertexDriverTableBytes, userBuffer<ENTRY(GeometryTableHead, buffers)>, kVertexConstants,
+            kVertexDirtyBits);
+constinit const ProgramRow kObjectRow =
+    userRow(Type::Object, kObjectDriverTableBytes, userBuffer<ENTRY(GeometryTableHead, buffers)>, kObjectConstants);
+constinit const ProgramRow kMeshRow = userRow(
+    Type::Mesh, kMeshDriverTableBytes, userBuffer<ENTRY(GeometryTableHead, buffers)>, kMeshConstants, kMeshDirtyBits);
 constinit const ProgramRow kFragmentRow = fragmentRow(kFragmentDriverTableBytes, kFragmentConstants);
 constinit const ProgramRow kTileRow = fragmentRow(kTileDriverTableBytes, kTileConstants);
-constinit const ProgramRow kComputeRow =
-    userRow(Type::Compute, kComputeDriverTableBytes, userBuffer<159>, kComputeConstants);
+constinit const ProgramRow kComputeRow = userRow(
+    Type::Compute, kComputeDriverTableBytes, userBuffer<ENTRY(ComputeDriverArgumentTable, buffers)>, kComputeConstants);
 
 constinit const ProgramRow kIntersectionRow{
     .type = Type::Intersection,
@@ -431,12 +470,15 @@ constinit const ProgramRow kBackgroundObjectRow{
     .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
     .impliedBySamplers = bit(kBufferSamplerHeap),
     .blockBindPoints = kRenderBlockSlots,
-    .textureEntry = [](uint32_t slot, bool writable) { return entry(Textures, writable ? 0 : 4 * slot); },
-    .samplerEntries = [](uint32_t slot) { return driverSampler(96 + slot); },
+    .textureEntry = [](uint32_t slot,
+                       bool writable) { return entry(Textures, writable ? 0 : metadata::kTextureEntries * slot); },
+    .samplerEntries =
+        [](uint32_t slot) { return driverSampler(ENTRY(BackgroundObjectArgumentTable, samplers) + slot); },
     .bufferEntry =
         [](uint32_t slot) {
-            return slot == kBufferToolsRecord ? entry(Driver, 0)
-                                              : entry(Buffers, slot == kBufferBlockTextures ? 99 : 100);
+            return slot == kBufferToolsRecord ? entry(Driver, ENTRY(BackgroundObjectDriverArgumentTable, privateData))
+                                              : entry(Buffers, ENTRY(BackgroundObjectArgumentTable, blockAddresses) +
+                                                                   (slot != kBufferBlockTextures));
         },
     .constants = kBackgroundObjectConstants,
 };
@@ -447,14 +489,19 @@ constinit const ProgramRow kBlitFragmentRow{
     .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
     .impliedBySamplers = bit(kBufferSamplerHeap),
     .blockBindPoints = kRenderBlockSlots,
-    .textureEntry = [](uint32_t, bool writable) { return entry(Textures, writable ? 4 : 0); },
-    .samplerEntries = oneSampler<8>,
+    .textureEntry =
+        [](uint32_t, bool writable) {
+            return entry(Textures, writable ? ENTRY(BlitFragmentArgumentTable, destination)
+                                            : ENTRY(BlitFragmentArgumentTable, source));
+        },
+    .samplerEntries = oneSampler<ENTRY(BlitFragmentArgumentTable, sampler)>,
     .bufferEntry =
         [](uint32_t slot) {
-            return entry(Buffers, slot == kBufferBlockTextures           ? 13
-                                  : slot == kBufferBlockWritableTextures ? 14
-                                  : slot == kBufferBlockSamplers         ? 15
-                                                                         : 9);
+            constexpr uint32_t kBlock = ENTRY(BlitFragmentArgumentTable, blockAddresses);
+            return entry(Buffers, slot == kBufferBlockTextures           ? kBlock
+                                  : slot == kBufferBlockWritableTextures ? kBlock + 1
+                                  : slot == kBufferBlockSamplers         ? kBlock + 2
+                                                                         : ENTRY(BlitFragmentArgumentTable, buffer));
         },
     .constants = kBlitFragmentConstants,
 };
@@ -465,12 +512,13 @@ constinit const ProgramRow kBlitVertexRow{
     .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
     .impliedBySamplers = bit(kBufferSamplerHeap),
     .blockBindPoints = kRenderBlockSlots,
-    .textureEntry = [](uint32_t, bool) { return entry(Textures, 0); },
-    .samplerEntries = oneSampler<4>,
+    .textureEntry = [](uint32_t, bool) { return entry(Textures, ENTRY(BlitVertexArgumentTable, source)); },
+    .samplerEntries = oneSampler<ENTRY(BlitVertexArgumentTable, sampler)>,
     .bufferEntry =
         [](uint32_t slot) {
-            return slot == kBufferBlockTextures   ? entry(Buffers, 7)
-                   : slot == kBufferBlockSamplers ? entry(Buffers, 8)
+            constexpr uint32_t kBlock = ENTRY(BlitVertexArgumentTable, blockAddresses);
+            return slot == kBufferBlockTextures   ? entry(Buffers, kBlock)
+                   : slot == kBufferBlockSamplers ? entry(Buffers, kBlock + 1)
                                                   : entry(Driver, kNone);
         },
     .constants = kBlitVertexConstants,
@@ -482,16 +530,20 @@ constinit const ProgramRow kBlitComputeRow{
     .impliedByTextures = bit(0) | bit(kSlotSamplerHeap),
     .impliedBySamplers = bit(kSlotSamplerHeap),
     .blockBindPoints = {kSlotBlockTextures, kSlotBlockWritableTextures, kSlotBlockSamplers},
-    .textureEntry = [](uint32_t slot, bool writable) { return entry(Textures, writable    ? 4
-                                                                              : slot != 0 ? 8
-                                                                                          : 0); },
-    .samplerEntries = oneSampler<12>,
+    .textureEntry =
+        [](uint32_t slot, bool writable) {
+            return entry(Textures, writable    ? ENTRY(BlitComputeArgumentTable, destination)
+                                   : slot != 0 ? ENTRY(BlitComputeArgumentTable, destinationRead)
+                                               : ENTRY(BlitComputeArgumentTable, source));
+        },
+    .samplerEntries = oneSampler<ENTRY(BlitComputeArgumentTable, sampler)>,
     .bufferEntry =
         [](uint32_t slot) {
-            return entry(Buffers, slot == kSlotBlockTextures           ? 20
-                                  : slot == kSlotBlockWritableTextures ? 21
-                                  : slot == kSlotBlockSamplers         ? 22
-                                                                       : 16 + slot);
+            constexpr uint32_t kBlock = ENTRY(BlitComputeArgumentTable, blockAddresses);
+            return entry(Buffers, slot == kSlotBlockTextures           ? kBlock
+                                  : slot == kSlotBlockWritableTextures ? kBlock + 1
+                                  : slot == kSlotBlockSamplers         ? kBlock + 2
+                                                               : ENTRY(BlitComputeArgumentTable, buffers) + slot);
         },
     .constants = kBlitComputeConstants,
 };
@@ -523,4 +575,5 @@ constinit const ProgramRow kSoftwareEndOfTileRow = endOfTileRow(fragmentRow(0, {
 
 }  // namespace ZQV
 
+#undef ENTRY
 #undef WORD

@@ -38,8 +38,8 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
     compiler_max_total_threads = compute.max_threads_per_threadgroup();
     max_total_threads_per_threadgroup = threadLimitOf(compiler_max_total_threads);
     any_threadgroup_size = compute.any_threadgroup_size();
-    readsThreadgroupMemoryLength = hasConstant(reply, ConstantKind::ThreadgroupMemoryLength);
-    readsDispatchDivisors = hasConstant(reply, ConstantKind::DispatchDivisors);
+    has_constant_kind_42 = hasConstant(reply, ConstantKind::Constant42);
+    has_constant_kind_44 = hasConstant(reply, ConstantKind::Constant44);
     reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();

@@ -95,7 +95,7 @@ void FixedFunctionState::setControl(Field field, bool value) {
 }
 
 void FixedFunctionState::setScissorTest(bool enabled) {
-    setControl(ISPControlWord::kScissorEnable, enabled);
+    setControl(ISPControlWord::Scenable, enabled);
 }
 
 ISPObjectType FixedFunctionState::objectTypeOf(NYQPrimitiveType type) const {
@@ -118,7 +118,7 @@ ISPObjectType FixedFunctionState::objectTypeOf(NYQPrimitiveType type) const {
 
 void FixedFunctionState::encodeISPPrimitiveType(NYQPrimitiveType type) {
     const ISPObjectType objects = objectTypeOf(type);
-    ISPControlWord::kClearedByDraws.set(fragment.control, 0);
+    ISPControlWord::MidRenderCompute.set(fragment.control, 0);
     if (isTriangle(objects)) {
         fragment.setFaces(ISPFaceWord::FillModeOverride, fillMode_);
     }
@@ -127,18 +127,18 @@ void FixedFunctionState::encodeISPPrimitiveType(NYQPrimitiveType type) {
         encodeCulling(isTriangle(objects));
         renderStateBits_ |= RenderStateBit::kISPState;
     }
-    setControl(ISPControlWord::kDepthBiasEnable, isTriangle(objects) && biasesDepth());
+    setControl(ISPControlWord::Dbenable, isTriangle(objects) && biasesDepth());
 }
 
 uint32_t FixedFunctionState::triangleMergeBit() const {
-    return ISPControlWord::kTriMergeDisable(objectType() != ISPObjectType::Triangle &&
-                                            objectType() != ISPObjectType::PointTriangle);
+    return ISPControlWord::TriMergeDisable(objectType() != ISPObjectType::Triangle &&
+                                           objectType() != ISPObjectType::PointTriangle);
 }
 
 ISPMainRecord FixedFunctionState::mainRecord(bool indirectExecution) const {
     ISPMainRecord record = main_;
-    record.control |= triangleMergeBit() | ISPControlWord::kIndirectExecution(indirectExecution);
-    record.setFaces(ISPFaceWord::kWidthLessOne,
+    record.control |= triangleMergeBit() | ISPControlWord::UscEsl2(indirectExecution);
+    record.setFaces(ISPFaceWord::Pointlinewidth,
                     fillMode_ == NYQTriangleFillMode::Points
                         ? ISPFaceWord::widthField(pointSize_, ISPFaceWord::kMaxPointSixteenths)
                         : ISPFaceWord::widthField(lineWidth_, ISPFaceWord::kMaxLineSixteenths));

@@ -298,8 +298,8 @@ GpuAddress IndirectRenderExecution::emitPatchUpParameters() {
     record->isDirectRange = !range_.inBuffer;
     record->range = range_.inBuffer ? range_.inBuffer->address : range_.first | uint64_t{last} << 32;
     record->inheritsBuffers = inheritsBuffers();
-    record->zero44 = 0;
-    record->zero48 = record->zero64 = 0;
+    record->fixed44 = 0;
+    record->fixed48 = record->fixed64 = 0;
     record->vertexStateBytes = sizeof(VertexShaderWords);
     record->pipeline = inheritsPipeline() ? Parameters::Pipeline::Inherited : Parameters::Pipeline::Own;
     record->colorAttachmentMap = context_.colorAttachmentMap_;

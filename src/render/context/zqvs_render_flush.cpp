@@ -92,10 +92,10 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 
     const FragmentProgramVariant* fragment = fragmentVariant();
     draw.fragment = fragment ? &fragment->view() : nullptr;
-    PassMemoryUse& memoryUse = pass_.record->render.common.memoryUse;
-    if (fragment && memoryUse == PassMemoryUse::None &&
+    FragmentFeature& feature = pass_.record->render.common.fragmentFeature;
+    if (fragment && feature == FragmentFeature::None &&
         (fragment->accessesMemory || draw.fragment->needs.writtenTextures.any())) {
-        memoryUse = PassMemoryUse::Programs;
+        feature = FragmentFeature::MemoryAccess;
     }
 
     if (dirty.renderStateBits & RenderStateBit::kDepthRanges) {

@@ -34,20 +34,20 @@ void RenderContext::beginRenderPass() {
 }
 
 bool RenderContext::setupPass() {
-    constexpr size_t kScratchBytes = 32;
+    constexpr size_t kFixedBlockBytes = 32;
     constexpr size_t kFirstStreamBytes = 48;
     constexpr size_t kFirstStateBytes = 1060;
 
-    const PoolRecord<> scratch = pools.tryAllocate(Pool::GeometryState, kScratchBytes, kScratchBytes);
-    if (!scratch || (forceStallZStoreWA_ && !emitStallBlock()) ||
+    const PoolRecord<> fixedBlock = pools.tryAllocate(Pool::GeometryState, kFixedBlockBytes, kFixedBlockBytes);
+    if (!fixedBlock || (forceStallZStoreWA_ && !emitStallBlock()) ||
         !reserveDrawStream(pools, Pool::DrawStream, kFirstStreamBytes) ||
         !pools.tryReserve(Pool::RenderState, kFirstStateBytes)) {
         return false;
     }
     ZQVTACommandRec& tiling = pass_.record->tiling;
     tiling.controlStream = stream().gpuAddress();
-    tiling.scratchBlock = scratch.gpu;
-    tiling.scratchBlockCount = 1;
+    tiling.fixedBlock = fixedBlock.gpu;
+    tiling.fixed560 = 1;
     writePassRecord();
     if (!setupContextSwitchAreas() || !loader_.setupRenderCommand(*pass_.record, role.passLoads())) {
         return false;

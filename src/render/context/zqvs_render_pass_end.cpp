@@ -58,7 +58,7 @@ void RenderContext::finishPass(bool stores, PassEnd end) {
         render.common.passFlags |= PassFlagsWord::kLightPass;
     }
     if (fragment_.hasLinearTextures && !fragment_.hasTiledTextures) {
-        std::ranges::fill(render.textureCacheHints, ZQV3DCommandRec::kLinearTexturesOnly);
+        std::ranges::fill(render.textureOrders, ZQV3DCommandRec::kLinearTexturesOnly);
     }
     finalizeScsParametersFrom(*this);
     setupRayTracing(pass_.geometry, totals_.geometry.rayPayload, tiling.rayTracing);
@@ -90,8 +90,8 @@ void RenderContext::writeLoadsAndStores(bool stores) {
 
     render.loadsAndStores = loads && stores;
     if (!loads || framebuffer.storesLoadedAttachment() || totals_.fragmentWritesResources) {
-        render.common.readsMemory = 1;
-        traceEvent(kRenderTraceReadsMemory);
+        render.common.memoryFlag = 1;
+        traceEvent(kRenderTraceMemoryFlag);
     }
     loader_.emitDriverProgramArguments(*pass_.record, loads, totals_.hasVisibilityGroups,
                                        pass_.maxTileProgramRegisters);
@@ -171,8 +171,8 @@ void RenderContext::writePassTail() {
     totals_.geometry.startTimestamps.clear();  // They belong to the first command alone.
     totals_.fragment.startTimestamps.clear();
     render.trace = traceRecord();
-    tiling.tilingConfiguration = ZQVTACommandRec::kTilingConfiguration;
-    tiling.tilingConfigurationValid = 1;
+    tiling.fixed184 = ZQVTACommandRec::kFixed184;
+    tiling.fixed192 = 1;
 }
 
 CommandTraceRec RenderContext::traceRecord() const {

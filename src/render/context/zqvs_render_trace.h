@@ -10,7 +10,7 @@ enum RenderTrace : uint32_t {
     kRenderTraceEnd = 1,
     kRenderTraceSplit = 2,
     kRenderTraceSpill = 3,
-    kRenderTraceReadsMemory = 4,
+    kRenderTraceMemoryFlag = 4,
     // A program is bound. At each of these come its promoted buffers, and at the next code its spill bytes.
     kRenderTraceVertexProgram = 130,
     kRenderTraceFragmentProgram = 194,

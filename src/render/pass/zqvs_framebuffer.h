@@ -235,7 +235,7 @@ private:
     void patchResolveStoreActions(uint32_t index);
     /// Whether the pass draws to all of the image.
     bool covers(const AttachmentImage& image) const;
-    bool mustProcessEmptyTiles() const;
+    bool clearsOrResolves() const;
     /// Of depth and stencil, those that need a command after the pass, since the unit stores to one place.
     AttachmentMask separateResolves() const { return finalResolves_ & masks_.storeMask & masks_.inMemory(); }
     /// What one of the pass's own commands moves, as a set of DepthStencilTransfer.

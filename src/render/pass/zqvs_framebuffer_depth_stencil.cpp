@@ -135,12 +135,12 @@ void Framebuffer::enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transf
         record.depthStencil.control |=
             (transfers & Transfer::load(index) ? bits.load : 0) | (transfers & Transfer::store(index) ? bits.store : 0);
     }
-    if ((transfers & Transfer::kLoads) || ((transfers & Transfer::kStores) && mustProcessEmptyTiles())) {
-        record.memoryUse = PassMemoryUse::DepthStencil;
+    if ((transfers & Transfer::kLoads) || ((transfers & Transfer::kStores) && clearsOrResolves())) {
+        record.fragmentFeature = FragmentFeature::DepthStencilTransfer;
     }
 }
 
-bool Framebuffer::mustProcessEmptyTiles() const {
+bool Framebuffer::clearsOrResolves() const {
     const AttachmentMask cleared = skipsUntouchedTiles_ ? 0 : masks_.clearMask;
     return (((masks_.loadMask | cleared) & masks_.resolveStoreMask) | (masks_.undecided() & masks_.resolveMask) |
             (cleared & masks_.mayStore())) != 0;
@@ -171,14 +171,14 @@ void Framebuffer::redirectDepth(Surface& surface, const ZQVBuffer& buffer) const
 }
 
 void Framebuffer::assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const {
-    constexpr uint32_t kFirstSDKWithoutBackground = 11;
-    const bool runsBackground = !firstSegment || (masks_.clearMask | masks_.loadMask) != 0 ||
-                                device.switches.isPlatform2ProgramBefore(kFirstSDKWithoutBackground);
+    constexpr uint32_t kFirstSDKThatOmitsThem = 11;
+    const bool hasLoadActions = !firstSegment || (masks_.clearMask | masks_.loadMask) != 0 ||
+                                device.switches.isPlatform2ProgramBefore(kFirstSDKThatOmitsThem);
     record.depthIsUnorm16 = depthIsUnorm16();
     record.clearDepth =
         depthWordOf(std::bit_cast<float>(attachments_[kDepthAttachment].clearValue[0]), depthIsUnorm16());
     record.clearStencil = ClearStencilWord::kValue(attachments_[kStencilAttachment].clearValue[0]) |
-                          ClearStencilWord::kValid | (runsBackground ? ClearStencilWord::kRunsBackground : 0);
+                          ClearStencilWord::kAlwaysSet | (hasLoadActions ? ClearStencilWord::kHasLoadActions : 0);
 }
 
 void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render, bool firstSegment,
@@ -223,8 +223,8 @@ void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSeg
     render.hasClears = firstSegment && (masks_.clearMask != 0 || hasLateClears_);
     // Depth or stencil that stayed undecided counts as resolved even without a target.
     render.needsResolve = (masks_.mayResolve() & masks_.resolveMask) != 0;
-    const bool storesEmptyTiles = lastSegment && (firstSegment ? mustProcessEmptyTiles() : render.needsResolve);
-    render.processesEmptyTiles = render.hasClears || storesEmptyTiles || fillsBounceBuffer;
+    const bool resolvesOrStores = lastSegment && (firstSegment ? clearsOrResolves() : render.needsResolve);
+    render.clearsOrResolves = render.hasClears || resolvesOrStores || fillsBounceBuffer;
     render.common.isContinued |= !lastSegment;
     getAttachmentInfo(render.common.attachmentActions);
 

@@ -16,8 +16,7 @@ void mergeRecord(ZQVRenderCommandRec& into, const ZQVRenderCommandRec& from) {
          {&Common::firstProgramFlag, &Common::writesTextures, &Common::hasFlaggedTextureBlit, &Common::fragmentFlag}) {
         common.*flag |= from.render.common.*flag;
     }
-    tiling.memoryUse = std::max(tiling.memoryUse, from.tiling.memoryUse);
-    common.memoryUse = std::max(common.memoryUse, from.render.common.memoryUse);
+    common.fragmentFeature = std::max(common.fragmentFeature, from.render.common.fragmentFeature);
     common.passFlags |= from.render.common.passFlags & PassFlagsWord::kHasFeedback;
     if (common.samplerHeap == 0 || from.render.common.samplerCount > common.samplerCount) {
         common.samplerHeap = from.render.common.samplerHeap;

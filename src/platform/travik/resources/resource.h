@@ -37,9 +37,9 @@ struct TravikResourceArgs {
     uint64_t pinnedGPUAddress = 0;   ///< 0 lets the kernel choose.
     uint64_t requestedSize = 0;      ///< Heaps: the size before rounding.
     uint32_t pageSize = 0;           ///< Heaps: the alignment of their addresses.
-    uint32_t reserved[5]{};
+    uint32_t reserved52[5]{};
     uint64_t size = 0;  ///< In bytes.
-    uint64_t reservedAfterSize = 0;
+    uint64_t reserved80 = 0;
     uint64_t driverFlags = 0;  ///< This word and the next pass from the driver to the kernel unread.
     uint64_t driverData = 0;
 

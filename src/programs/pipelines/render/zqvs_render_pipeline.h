@@ -43,7 +43,7 @@ inline constexpr NYQPixelFormat kStencilFormatOfPass{652};
 struct RenderPipelineState {
     void setRasterizationEnabled(bool enabled) {
         rasterization_enabled = enabled;
-        PipelineRasterRecord::kRasterizerDiscard.set(cull_state.control, !enabled);
+        PipelineRasterRecord::RasterizerDiscard.set(cull_state.control, !enabled);
     }
 
     ISPFragmentRecord isp_state;

@@ -21,8 +21,8 @@ IndirectRecord::PppState pppStateOf(const RenderPipeline& pipeline, const Varian
     const VertexOutputRecord outputs = VertexOutputRecord::of(geometry.output_state);
     const uint32_t present = pipeline.cull_state.header | varyings.header | outputs.header;
     return {
-        .header = IndirectRecord::PppState::PresVsAmplifyCtrl.with(present, 0) | isp.header,
-        .ispControl = isp.control | ISPControlWord::kIndirectExecution(1),
+        .header = StateRecordHeader::PresVsAmplifyCtrl.with(present, 0) | isp.header,
+        .ispControl = isp.control | ISPControlWord::UscEsl2(1),
         .frontFace = ISPFaceWord::Objtype.with(isp.frontFace, objects),
         .backFace = ISPFaceWord::Objtype.with(isp.backFace, objects),
         .wClamp = pipeline.cull_state.clampW,
