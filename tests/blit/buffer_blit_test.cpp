@@ -39,10 +39,9 @@ struct Move {
             to = {blit.buffer(1) + record.destinationOffset, uint64_t{blit.grid[0]} * record.elementBytes};
             from = {blit.buffer(0) + (isFill ? 0 : record.sourceOffset), isFill ? 0 : to.length};
         } else {
-            constexpr uint64_t kBytesByFormat[] = {0, 1, 2, 4, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 16};
             const auto table = blit.driver<BlitComputeDriverTable>();
             isFill = BlitComputeKey::kSource.get(blit.key) == BlitComputeKey::kFill;
-            to = {table.destinationAddress, blit.grid[0] * kBytesByFormat[BlitComputeKey::kFormat.get(blit.key)]};
+            to = {table.destinationAddress, uint64_t{blit.grid[0]} * blit.elementBytes()};
             from = {table.sourceAddress, isFill ? 0 : to.length};
         }
     }

@@ -287,6 +287,7 @@ TEST_F(SparseMappingTest, TheNewerQueueMapsTier2TexturesOnTheGPU) {
     ASSERT_THAT(each(blits, &DecodedBlit::grid), ElementsAre(CDM::Extent{2, 1, 1}, CDM::Extent{32, 32, 1}));
     EXPECT_EQ(blits[0].recordAt<Inputs>(0).pageSizeIn16K, 4);
     EXPECT_EQ(blits[1].recordAt<Inputs>(0).overlapOrder, SparseOverlapOrder::StartsInside);
+    EXPECT_EQ(blits[1].driver<BlitComputeDriverTable>().threadgroupMemoryBytes, 32 * 32 * 4);
 }
 
 TEST_F(SparseMappingTest, OnlyTier2TexturesHaveATableForTheGPUToWrite) {

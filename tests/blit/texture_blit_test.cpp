@@ -547,7 +547,7 @@ TEST_F(TextureBlitTest, ALevelWithoutAViewIsOneBlockOfMemory) {
     });
     ASSERT_EQ(blits.size(), 3);
     const auto table = blits[0].driver<BlitComputeDriverTable>();
-    EXPECT_EQ(std::tuple(table.sourceAddress, table.destinationAddress, blits[0].grid[0] * table.bytesPerElement),
+    EXPECT_EQ(std::tuple(table.sourceAddress, table.destinationAddress, blits[0].grid[0] * blits[0].elementBytes()),
               std::tuple(impl(small).getGPUVirtualAddress(0, 4), impl(large).gpuAddress(), 8));
     EXPECT_EQ(writtenRect(blits[1]), (Rect{2, 1, 1, 1}));
     const auto back = blits[2].driver<BlitComputeDriverTable>();

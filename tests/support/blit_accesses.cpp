@@ -180,16 +180,16 @@ void BlitAccesses::addKernel(List& list, const DecodedBlit& blit) const {
     const auto source = Key::kSource.get<Key::Source>(blit.key);
     const bool toBuffer = Key::kToBuffer.get(blit.key) != 0;
     if (Key::kHasTexture.get(blit.key) == 0) {
-        const uint64_t length = uint64_t{blit.grid[0]} * driver.bytesPerElement;
+        const uint64_t length = uint64_t{blit.grid[0]} * blit.elementBytes();
         list.addBytes(driver.destinationAddress, length, true);
         list.addBytes(source == Key::kFill ? 0 : driver.sourceAddress, length, false);
         return;
     }
     const uint32_t width = driver.regionExtent.x != 0 ? driver.regionExtent.x : blit.grid[0];
     const uint32_t height = driver.regionExtent.y != 0 ? driver.regionExtent.y : blit.grid[1];
-    const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * driver.bytesPerElement;
+    const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * blit.elementBytes();
     if (toBuffer) {
-        list.addRows(driver.destinationAddress, bytesPerRow, width, height, driver.bytesPerElement, true);
+        list.addRows(driver.destinationAddress, bytesPerRow, width, height, blit.elementBytes(), true);
     } else {
         const Image destination{arguments.destination,
                                 driver.destinationSlice,
@@ -203,7 +203,7 @@ void BlitAccesses::addKernel(List& list, const DecodedBlit& blit) const {
         list.addImage(
             {arguments.source, driver.sourceSlice, driver.sourceOrigin.x, driver.sourceOrigin.y, width, height}, false);
     } else if (source == Key::kBuffer) {
-        list.addRows(driver.sourceAddress, bytesPerRow, width, height, driver.bytesPerElement, false);
+        list.addRows(driver.sourceAddress, bytesPerRow, width, height, blit.elementBytes(), false);
     }
 }
 

@@ -26,6 +26,11 @@ GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& 
 
 }  // namespace
 
+uint32_t DecodedBlit::elementBytes() const {
+    constexpr uint8_t kBytes[] = {0, 1, 2, 4, 2, 4, 2, 4, 8, 4, 8, 4, 8, 8, 16, 16, 4, 2, 2, 2, 2, 2, 4, 4, 4, 8};
+    return kBytes[BlitComputeKey::kFormat.get(key)];
+}
+
 GpuAddress DecodedBlit::buffer(uint32_t slot) const {
     return isPipeline ? test::readAt<GpuAddress>(tables[toUnderlying(SectionType::Buffers)], slot * sizeof(GpuAddress))
                       : arguments<BlitComputeArgumentTable>().buffers[slot];

@@ -23,6 +23,8 @@ struct DecodedBlit {
     Table arguments() const {
         return test::readAt<Table>(tables[toUnderlying(SectionType::Buffers)], 0);
     }
+    /// Of a kernel of the legacy back end, whose key says how memory holds it.
+    uint32_t elementBytes() const;
     GpuAddress buffer(uint32_t slot) const;
     template <class Record>
     Record recordAt(uint32_t slot) const {

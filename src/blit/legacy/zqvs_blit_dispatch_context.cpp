@@ -24,7 +24,7 @@ LdShdrTransform localMemoryOf(const BlitComputeProgramVariant& variant, BlitKern
     launch.driver.imageblockBytes = 4 * words * width * height;
 
     SpecLM memory;
-    memory.setLocalMemory(launch.threadgroupBytes);
+    memory.setLocalMemory(launch.driver.threadgroupMemoryBytes);
     if (words != 0) {
         memory.setImageBlock(SpecLM::encodeImageBlockData(words, 1, width, height));
     }
@@ -218,7 +218,7 @@ void BlitDispatchContext::emitComputeProgramVariantArguments(const BlitComputePr
     if (threads == 0) {
         return;
     }
-    checkSpill(variant.spillBytes(), {std::max(launch.threadgroupBytes, variant.threadgroupBytes()),
+    checkSpill(variant.spillBytes(), {std::max(launch.driver.threadgroupMemoryBytes, variant.threadgroupBytes()),
                                       variant.imageblock_bytes_per_thread * threads, threads});
     const LdShdrTransform transform = localMemoryOf(variant, launch);
 

@@ -21,7 +21,6 @@ struct BlitKernelLaunch {
 
     BlitComputeArgumentTable arguments{};
     BlitComputeDriverTable driver{};
-    uint32_t threadgroupBytes = 0;
     BlockSize imageblock{1, 1};
 };
 

@@ -122,8 +122,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         const BlitComputeProgramVariant& program = elementBytes == split.elementBytes ? *elements : *bytes;
         BlitKernelLaunch launch{.driver = {.sourceAddress = isFill ? value : source.address + offset,
                                            .destinationAddress = destination.address + offset,
-                                           .bytesPerElement = elementBytes},
-                                .threadgroupBytes = program.threadgroupBytes()};
+                                           .threadgroupMemoryBytes = program.threadgroupBytes()}};
         launch.setGrid({count, 1, 1}, {kThreadgroup, 1, 1});
         commands.emitComputeProgramVariantArguments(program, launch);
     });
@@ -175,7 +174,7 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
         }
     }
     BlitKernelLaunch launch = launchOf(blit, region, size);
-    launch.threadgroupBytes = program.threadgroupBytes();
+    launch.driver.threadgroupMemoryBytes = program.threadgroupBytes();
     commands.emitComputeProgramVariantArguments(program, launch);
     if (readsSparse) {
         commands.encodeBarrier(blit.flags.flushesWrites);
@@ -199,8 +198,7 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
                                        .regionExtent = PackedPair::of(region.width, region.height),
                                        .offsetInGrid = PackedPair::of(size.offset.width, size.offset.height),
                                        .sourceSlice = region.sourceZ,
-                                       .destinationSlice = blit.destinationZ,
-                                       .bytesPerElement = elementBytes},
+                                       .destinationSlice = blit.destinationZ},
                             .imageblock = group};
     BlitComputeDriverTable& driver = launch.driver;
     const auto addressOf = [&](const BufferImages& rows) {
@@ -248,8 +246,8 @@ void LegacyBlitContext::blitCDMSparseMiptail(const MiptailLocation& destination,
         .driver = {.elementsPerRow = 1,
                    .sourceAddress = source.address,
                    .destinationAddress = destination.address,
-                   .offsetInPage = source.offsetInPage != 0 ? source.offsetInPage : destination.offsetInPage},
-        .threadgroupBytes = program.threadgroupBytes()};
+                   .offsetInPage = source.offsetInPage != 0 ? source.offsetInPage : destination.offsetInPage,
+                   .threadgroupMemoryBytes = program.threadgroupBytes()}};
     commands.emitComputeProgramVariantArguments(program, launch);
     commands.encodeBarrier();
 }

@@ -96,9 +96,9 @@ void SparseMapper::dispatchCoalescedSparseTextureShaderBatch() {
     if (batch.countSlot) {
         storeUnaligned(batch.countSlot.cpu, uint64_t{batch.count});
     }
-    BlitKernelLaunch launch{.arguments = {.buffers = {batch.first.gpu, batch.countSlot.gpu}},
-                            .driver = {.origin = {0, 0, 1}},
-                            .threadgroupBytes = batch.program->static_threadgroup_memory_length};
+    BlitKernelLaunch launch{
+        .arguments = {.buffers = {batch.first.gpu, batch.countSlot.gpu}},
+        .driver = {.origin = {0, 0, 1}, .threadgroupMemoryBytes = batch.program->static_threadgroup_memory_length}};
     launch.setGrid({batch.extent.width, batch.extent.height, batch.count},
                    {kBatchThreadgroupSide, kBatchThreadgroupSide, 1});
     commands_.emitComputeProgramVariantArguments(*batch.program, launch);

@@ -279,12 +279,13 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
 
     const GpuAddress record = commands_.context.pools.put(Pool::SparseRequests, inputs, alignof(GpuAddress));
     BlitKernelLaunch launch{.arguments = {.buffers = {record}},
-                            .threadgroupBytes = program.static_threadgroup_memory_length};
+                            .driver = {.threadgroupMemoryBytes = program.static_threadgroup_memory_length}};
     launch.setGrid({inputs.tileCountX, inputs.tileCountY, 1}, {kSide, kSide, 1});
     if (inputs.overlapOrder != SparseOverlapOrder::Apart) {
         // One threadgroup walks the region in the safe direction, holding the entries that it is moving.
         launch.setGrid({kSide, kSide, 1}, {kSide, kSide, 1});
-        launch.threadgroupBytes += kSide * kSide * sizeof(uint32_t);
+        launch.driver.threadgroupMemoryOffset = launch.driver.threadgroupMemoryBytes;
+        launch.driver.threadgroupMemoryBytes += kSide * kSide * sizeof(uint32_t);
     }
     commands_.emitComputeProgramVariantArguments(program, launch);
     commands_.encodeBarrier();
@@ -402,7 +403,8 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
         .arguments = {.buffers = {context.pools.put(Pool::ComputeState, ZQVSparseTextureConstInputs{},
                                                     alignof(GpuAddress)),
                                   context.pools.put(Pool::Arguments, info, alignof(GpuAddress)), arguments.address}},
-        .threadgroupBytes = program.imageblock_bytes_per_thread * kThreads[0] * kThreads[1] + kSharedBytes};
+        .driver = {.threadgroupMemoryBytes =
+                       program.imageblock_bytes_per_thread * kThreads[0] * kThreads[1] + kSharedBytes}};
     launch.setGrid(kThreads, kThreads);
     commands_.emitComputeProgramVariantArguments(program, launch);
     commands_.encodeBarrier();

@@ -71,8 +71,8 @@ struct BlitComputeDriverTable {
     uint64_t reserved88 = 0;
     GpuAddress sourceAddress = 0;  ///< Of the value, for a fill.
     GpuAddress destinationAddress = 0;
-    uint32_t bytesPerElement = 0;
     uint32_t offsetInPage = 0;
+    uint32_t threadgroupMemoryBytes = 0;
     uint32_t threadgroupMemoryOffset = 0;
 };
 static_assert(offsetof(BlitComputeDriverTable, imageblockBytes) == 36);

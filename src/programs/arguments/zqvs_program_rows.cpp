@@ -305,7 +305,7 @@ constexpr DriverConstant kBlitVertexConstants[] = {
 };
 
 constexpr DriverConstant kBlitComputeConstants[] = {
-    {13, WORD(BlitComputeDriverTable, bytesPerElement)},
+    {13, WORD(BlitComputeDriverTable, offsetInPage)},
     {35, WORD(BlitComputeDriverTable, threadsPerThreadgroup)},
     {36, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 1},
     {37, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 2},
@@ -324,7 +324,7 @@ constexpr DriverConstant kBlitComputeConstants[] = {
     {91, WORD(BlitComputeDriverTable, scale) + 2},
     {101, WORD(BlitComputeDriverTable, destinationExtent)},
     {102, WORD(BlitComputeDriverTable, offsetInGrid)},
-    {111, WORD(BlitComputeDriverTable, offsetInPage)},
+    {111, WORD(BlitComputeDriverTable, threadgroupMemoryBytes)},
 };
 
 constexpr DriverConstant kBlitFastClearVertexConstants[] = {{22, entry(Buffers, 0), 2, 1}};
