@@ -11,11 +11,11 @@
 #include "compute/zqvs_control_flow.h"
 #include "compute/zqvs_held_resources.h"
 #include "compute/zqvs_indirect_execution.h"
-#include "compute/zqvs_program_address_capture.h"
 #include "compute/zqvs_virtual_substreams.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/zqvs_extent.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
+#include "programs/profiling/zqvs_program_address_capture.h"
 #include "submission/zqva_context.h"
 #include "submission/zqva_nyq_counters.h"
 

@@ -28,6 +28,9 @@ ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfig
     if (encoding_ == CommandEncoding::Classic) {
         createOwnTable();
     }
+    if (capture_) {
+        capture_->appendProfileControl();
+    }
 }
 
 ComputeContext::~ComputeContext() = default;
@@ -301,7 +304,7 @@ Ref<_NYQProgramAddressTable> ComputeContext::newProgramAddressTable() const {
     if (rayPayload_.hasPayloads()) {
         capture_->appendDriverIntersectionTable();
     }
-    return capture_->newProgramAddressTable();
+    return capture_->copyProgramAddressTable();
 }
 
 }  // namespace ZQV

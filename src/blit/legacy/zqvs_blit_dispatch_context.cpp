@@ -154,7 +154,7 @@ void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
 
 void BlitDispatchContext::bindProgramResources(const ProgramVariant& variant) {
     if (capture) {
-        capture->appendProgram(variant);
+        capture->appendProgram(variant, capture->label);
     }
     variant.esl_state.forEachResource(
         [this](const NYQResource* resource) { context.addToKernelList(resource->res().info, kUsageDriver); });

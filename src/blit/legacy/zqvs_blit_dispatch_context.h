@@ -3,11 +3,11 @@
 #pragma once
 
 #include "blit/legacy/zqvs_sparse_mapper.h"
-#include "compute/zqvs_program_address_capture.h"
 #include "device/profiling/zqvs_telemetry_keys.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/commands/zqvs_render_command.h"
 #include "memory/zqvs_fence_list.h"
+#include "programs/profiling/zqvs_program_address_capture.h"
 #include "submission/zqva_nyq_counters.h"
 
 namespace ZQV {

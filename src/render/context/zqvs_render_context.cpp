@@ -20,9 +20,8 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
       vertexStartIsBaseVertex_(!device.switches.isPlatform2ProgramBefore(11)),
       visibilityResetAtPassStart_(config.descriptor.visibilityResultType == NYQVisibilityResultType::Reset),
       forceStallZStoreWA_(device.options.has(DeviceOption::enableZLSStall)),
-      tracker_(config.captureProgramAddressTable ? std::make_optional<StateLoaderProgramsTracker>(device)
-                                                 : std::nullopt),
-      loader_(framebuffer, pools, resourceList, tracker()),
+      capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr),
+      loader_(framebuffer, pools, resourceList, capture_ ? &capture_->tracker : nullptr),
       clipRects_(framebuffer.width, framebuffer.height, config.descriptor.rasterizationRateMap.get()) {
     if (encoding == CommandEncoding::Classic) {
         counterSampling_ = RenderCounterSamplingContextGen1(config.descriptor.sampleBufferAttachments);

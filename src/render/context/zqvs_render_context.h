@@ -5,6 +5,7 @@
 
 #include "bindings/zqvs_device_pool_bindings.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
+#include "programs/profiling/zqvs_program_address_capture.h"
 #include "render/context/zqvs_clip_rects.h"
 #include "render/context/zqvs_fixed_function_state.h"
 #include "render/context/zqvs_indirect_batch.h"
@@ -184,7 +185,8 @@ public:
 
     // For tools.
 
-    StateLoaderProgramsTracker* tracker() { return tracker_ ? &*tracker_ : nullptr; }
+    /// Null unless the encoder captures.
+    ProgramAddressCapture* capture() const { return capture_.get(); }
     bool tracesRays() const {
         return totals_.geometry.rayPayload.hasPayloads() || totals_.fragment.rayPayload.hasPayloads();
     }
@@ -467,7 +469,7 @@ private:
     RenderCounterSamplingContextGen1 counterSampling_;
     std::vector<SplitHandler> splitHandlers_;
     std::function<void()> endHandler_;
-    std::optional<StateLoaderProgramsTracker> tracker_;
+    const std::unique_ptr<ProgramAddressCapture> capture_;
     RenderUSCStateLoader loader_;
     SpillParamsTile tileSpillParams_;
     ClipRectContextGen3 clipRects_;

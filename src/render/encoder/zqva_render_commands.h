@@ -7,6 +7,7 @@
 #include "platform/travik/commands/command_encoder.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "render/context/zqvs_geometry_context.h"
+#include "render/encoder/zqvs_sampled_render_context.h"
 
 namespace ZQV {
 
@@ -23,16 +24,6 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
                                                    static_cast<uint32_t>(width), static_cast<uint32_t>(height))
                : nullptr;
 }
-
-/// Sees every draw and tile dispatch of an encoder.
-class InvocationObserver {
-public:
-    virtual void beforeInvocation() = 0;
-    virtual void afterInvocation() = 0;
-
-protected:
-    ~InvocationObserver() = default;
-};
 
 /// `Platform` is the platform's encoder over one of the two interfaces, and `Owned` holds what that one's encoders own.
 template <class Platform, template <class> class Owned>
@@ -217,8 +208,8 @@ protected:
         if (!this->isEncoding(call)) {
             return;
         }
-        if (observer_) [[unlikely]] {
-            return observe(encode);
+        if (_sampled_impl) [[unlikely]] {
+            return sample(encode);
         }
         _impl->drawTokens.beginUserCommand();
         encode();
@@ -253,14 +244,15 @@ protected:
 
     Owned<Framebuffer> _framebuffer;  ///< Null in a sub-encoder of a parallel encoder, which lends it its own.
     Owned<RenderContext> _impl;
-    InvocationObserver* observer_ = nullptr;
+    /// Null unless a profiling tool samples the encoder, which the context may outlive.
+    std::shared_ptr<SampledRenderContext> _sampled_impl;
     uint32_t _user_draw_token_offset = 0;
 
 private:
-    [[gnu::noinline]] void observe(sys::FunctionRef<void()> encode) {
-        observer_->beforeInvocation();
+    [[gnu::noinline]] void sample(sys::FunctionRef<void()> encode) {
+        _sampled_impl->beforeInvocation();
         encode();
-        observer_->afterInvocation();
+        _sampled_impl->afterInvocation();
     }
     void setStoreAction(uint32_t attachment, NYQStoreAction action) {
         setLateStoreAction(_impl->framebuffer, _impl->telemetryUsage, attachment, action);

@@ -3,7 +3,6 @@
 
 #include "render/encoder/zqva_newer_render_encoder.h"
 #include "render/encoder/zqva_render_encoder.h"
-#include "render/encoder/zqvs_sampled_render_context.h"
 
 namespace ZQV {
 
@@ -13,25 +12,21 @@ class SampledRenderEncoder : public Encoder {
 public:
     void setRenderPipelineState(NYQRenderPipelineState* pipeline) final {
         if (this->acceptsPipeline(pipeline)) {
-            _sampled_impl->pipeline = &ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
+            this->_sampled_impl->pipeline = &ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
             Encoder::setRenderPipelineState(pipeline);
         }
     }
 
     Ref<_NYQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable() final {
         this->endEncoding();
-        return _sampled_impl->programAddressTable();
+        return this->_sampled_impl->programAddressTable();
     }
 
 protected:
     void beginSampling(ProgramInfoRing ring, bool clonesIntersectionTables) {
-        _sampled_impl = std::make_shared<SampledRenderContext>(*this->_impl, ring, clonesIntersectionTables);
-        this->observer_ = _sampled_impl.get();
-        this->_impl->setEndHandler([sampling = _sampled_impl] { sampling->finish(); });
+        this->_sampled_impl = std::make_shared<SampledRenderContext>(*this->_impl, ring, clonesIntersectionTables);
+        this->_impl->setEndHandler([sampling = this->_sampled_impl] { sampling->finish(); });
     }
-
-private:
-    std::shared_ptr<SampledRenderContext> _sampled_impl;  ///< The context may outlive the encoder.
 };
 
 class ZQVQ7TFamilySampledRenderContext final : public SampledRenderEncoder<ZQVQ7TFamilyRenderContext> {

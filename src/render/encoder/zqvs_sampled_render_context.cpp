@@ -1,18 +1,19 @@
 #include "render/encoder/zqvs_sampled_render_context.h"
 
-#include "programs/driver/zqvs_driver_intersection_table.h"
-
 namespace ZQV {
 
 SampledRenderContext::SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables)
-    : context_(context), ring_(ring), clonesIntersectionTables_(clonesIntersectionTables) {
+    : context_(context),
+      ring_(ring),
+      clonesIntersectionTables_(clonesIntersectionTables),
+      table_(context.capture() ? context.capture()->programAddressTable() : makeRef<_NYQProgramAddressTable>()) {
     context.takeSamplingIdentifier();
     const Framebuffer& framebuffer = context.framebuffer;
     recordPassProgram(Tag::Background, framebuffer.getBGOProgramVariant(Framebuffer::PassProgram::Main), "bgo");
     recordPassProgram(Tag::EndOfTile, framebuffer.getEOTProgramVariant(Framebuffer::PassProgram::Main), "eot");
-    if (StateLoaderProgramsTracker* tracker = context.tracker()) {
-        tracker->appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
-        context.device.profileControl().appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
+    if (ProgramAddressCapture* capture = context.capture()) {
+        capture->appendStateLoads();
+        capture->appendProfileControl();
     }
 }
 
@@ -28,12 +29,12 @@ void SampledRenderContext::afterInvocation() {
     if (const Ref<ClonedFunctionTables> clones = std::exchange(clones_, nullptr)) {
         clones->bindResources(nullptr, &context_.resourceList);
     }
-    if (StateLoaderProgramsTracker* tracker = context_.tracker()) {
-        NYQMappedBinaries& mappings = table_->perInvocationMappings.emplace_back();
+    if (ProgramAddressCapture* capture = context_.capture()) {
+        const UserCommandScope scope(capture);
         if (pipeline) {
-            pipeline->appendProgramAddressTables(mappings);
+            capture->appendProgramAddressTables(*pipeline);
         }
-        tracker->appendProgramAddressTables(mappings, table_->internalMappings);
+        capture->appendStateLoads();
     }
 }
 
@@ -45,7 +46,8 @@ void SampledRenderContext::duplicateShaderAddresses() {
                                                      {RenderStage::Mesh, Tag::Mesh},
                                                      {RenderStage::Fragment, Tag::Fragment}};
     if (clonesIntersectionTables_) {
-        clones_ = pipeline->function_tables->cloneIFTs(context_.device, context_.tracker(),
+        ProgramAddressCapture* capture = context_.capture();
+        clones_ = pipeline->function_tables->cloneIFTs(context_.device, capture ? &capture->tracker : nullptr,
                                                        &context_.storage.objectList, &context_.resourceList);
         context_.devicePools.substituteIntersectionTables(clones_->heap());
     }
@@ -58,25 +60,23 @@ void SampledRenderContext::duplicateShaderAddresses() {
 }
 
 void SampledRenderContext::finish() {
-    StateLoaderProgramsTracker* tracker = context_.tracker();
-    if (!tracker) {
+    ProgramAddressCapture* capture = context_.capture();
+    if (!capture) {
         return;
     }
     for (const ProgramVariant* program : context_.fastClearPrograms()) {
         recordPassProgram(Tag::FastClear, *program, "blit-vertex-fast-clear");
     }
     if (context_.tracesRays()) {
-        setupDriverIntersectionTableIfNeeded(context_.device)
-            .appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
+        capture->appendDriverIntersectionTable();
     }
-    tracker->appendProgramAddressTables(table_->encoderMappings, table_->internalMappings);
+    capture->appendStateLoads();
 }
 
 void SampledRenderContext::recordPassProgram(Tag tag, const ProgramVariant& program, std::string_view type) {
     writeRecord(tag, program, ProgramInfoRecord::kWholePass);
-    if (context_.tracker()) {
-        table_->internalMappings[std::string(type)].push_back(binaryWithCodeOf(program));
-        table_->encoderMappings.push_back(mappingOf(program, type));
+    if (ProgramAddressCapture* capture = context_.capture()) {
+        capture->appendProgram(program, type);
     }
 }
 

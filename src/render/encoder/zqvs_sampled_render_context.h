@@ -1,25 +1,25 @@
 // Tells a profiling tool which programs a pass and each of its draws run, so that samples of the program counter can
-// be attributed to them: through the tool's ring, and in a table of addresses and code if the context captures.
+// be attributed to them: through the tool's ring, and in the context's capture if it has one.
 #pragma once
 
 #include "programs/function_tables/zqvs_function_table_set.h"
 #include "programs/profiling/zqvs_program_info_ring.h"
-#include "render/encoder/zqva_render_commands.h"
-
-#include <nyxel/program_address_table.h>
+#include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 
-class SampledRenderContext final : public InvocationObserver {
+class SampledRenderContext {
 public:
     /// Records the programs that load and store the pass's tiles.
     SampledRenderContext(RenderContext& context, ProgramInfoRing ring, bool clonesIntersectionTables);
 
-    void beforeInvocation() override;
-    void afterInvocation() override;
+    // Around every draw and tile dispatch.
+    void beforeInvocation();
+    void afterInvocation();
+
     /// Records what the end of the pass has added. The context may go afterwards.
     void finish();
-    /// Complete once the pass has ended, which for a sub-encoder is after its own end.
+    /// Complete once the pass has ended, which for a sub-encoder is after its own end. Empty without a capture.
     const Ref<_NYQProgramAddressTable>& programAddressTable() const { return table_; }
 
     /// The one that was set last, for tiles or not.
@@ -37,7 +37,7 @@ private:
     const bool clonesIntersectionTables_;
     uint32_t invocation_ = 0;
     Ref<ClonedFunctionTables> clones_;  ///< Of the invocation that is being encoded.
-    const Ref<_NYQProgramAddressTable> table_ = makeRef<_NYQProgramAddressTable>();
+    const Ref<_NYQProgramAddressTable> table_;
 };
 
 }  // namespace ZQV
