@@ -89,7 +89,7 @@ void LegacyBlitContext::fillBytes(BufferPosition destination, uint32_t length, s
 void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length,
                                       std::span<const std::byte> pattern) {
     constexpr uint32_t kThreadgroup = 1024;
-    const BlitTraceScope trace(context_);
+    const BlitTraceScope trace(context());
     const bool isFill = !pattern.empty();
     const KernelKey::Source kind = isFill ? KernelKey::kFill : KernelKey::kBuffer;
     const ByteSplit split(
@@ -97,7 +97,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         isFill ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));
 
     const auto programIf = [&](bool isNeeded, uint32_t key) {
-        return isNeeded ? &findOrCreateBlitProgramVariant(context_.device, BlitComputeProgramKey({}, key)) : nullptr;
+        return isNeeded ? &findOrCreateBlitProgramVariant(context().device, BlitComputeProgramKey({}, key)) : nullptr;
     };
     const BlitComputeProgramVariant* bytes =
         programIf(split.head + split.tail != 0, plainMemoryKey(kind, 1) | KernelKey::kLongPattern(pattern.size() > 1));
@@ -117,7 +117,8 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         commands.encodeBarrier();
     }
 
-    const GpuAddress value = isFill ? FillValue(pattern).place(context_.pools, Pool::Arguments, split.elementBytes) : 0;
+    const GpuAddress value =
+        isFill ? FillValue(pattern).place(context().pools, Pool::Arguments, split.elementBytes) : 0;
     split.forEachPart([&](uint32_t offset, uint32_t count, uint32_t elementBytes) {
         const BlitComputeProgramVariant& program = elementBytes == split.elementBytes ? *elements : *bytes;
         BlitKernelLaunch launch{.driver = {.sourceAddress = isFill ? value : source.address + offset,
@@ -129,7 +130,7 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
 }
 
 void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
-    const BlitTraceScope trace(context_);
+    const BlitTraceScope trace(context());
     const BlitImage* to = blit.destinationImage();
     const BlitImage* from = blit.sourceImage();
     const bool isFill = std::holds_alternative<const FillValue*>(blit.source);
@@ -148,7 +149,7 @@ void LegacyBlitContext::blitCDM(const KernelBlit& blit) {
         KernelKey::kHasPartialBlocks(blit.region && size.grid != BlockSize{region.width, region.height}) |
         KernelKey::kFilters(blit.flags.filter) | KernelKey::kHasTexture(1);
     const BlitComputeProgramVariant& program = findOrCreateBlitProgramVariant(
-        context_.device, BlitComputeProgramKey(to ? drawBufferStateOf(to->view) : _ZQKDrawBufferState{}, word));
+        context().device, BlitComputeProgramKey(to ? drawBufferStateOf(to->view) : _ZQKDrawBufferState{}, word));
 
     const auto bind = [&] {
         const auto resources = [](const auto* side) { return resourcesOf(side); };
@@ -219,7 +220,7 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
         driver.sourceLevel = from->view.viewBaseLevel;
         driver.scale = from->scaleTo(to ? *to : *from);
     } else if (const FillValue* value = sideAs<FillValue>(blit.source)) {
-        driver.sourceAddress = value->place(context_.pools, Pool::Arguments, elementBytes);
+        driver.sourceAddress = value->place(context().pools, Pool::Arguments, elementBytes);
     } else {
         driver.sourceAddress = addressOf(*std::get<const BufferImages*>(blit.source));
     }
@@ -227,11 +228,11 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
 }
 
 void LegacyBlitContext::blitCDMSparseMiptail(const MiptailLocation& destination, const MiptailLocation& source) {
-    const BlitTraceScope trace(context_);
+    const BlitTraceScope trace(context());
     const uint32_t word = plainMemoryKey(KernelKey::kBuffer, ByteSplit::kWidestElement) |
                           KernelKey::kSourceInTail(source.offsetInPage != 0) |
                           KernelKey::kDestinationInTail(destination.offsetInPage != 0);
-    const auto& program = findOrCreateBlitProgramVariant(context_.device, BlitComputeProgramKey({}, word));
+    const auto& program = findOrCreateBlitProgramVariant(context().device, BlitComputeProgramKey({}, word));
 
     commands.waitForTrackedBlits();
     const auto bind = [&] {
@@ -254,8 +255,8 @@ void LegacyBlitContext::blitCDMSparseMiptail(const MiptailLocation& destination,
 
 void LegacyBlitContext::fastClear(const FastClear& clear) {
     constexpr CDM::Extent kThreadgroup{32, 1, 1};
-    const auto& headers = findOrCreateBlitProgramVariant(context_.device, BlitFastClearProgramKey(clear.headerKey));
-    const auto& texels = findOrCreateBlitProgramVariant(context_.device, BlitFastClearProgramKey(clear.texelKey));
+    const auto& headers = findOrCreateBlitProgramVariant(context().device, BlitFastClearProgramKey(clear.headerKey));
+    const auto& texels = findOrCreateBlitProgramVariant(context().device, BlitFastClearProgramKey(clear.texelKey));
     const auto bind = [&] {
         commands.bindResources(clear.target.object, {}, kKernelBlitUsages);
         commands.bindProgramResources(texels);
@@ -264,7 +265,7 @@ void LegacyBlitContext::fastClear(const FastClear& clear) {
     if (!commands.beginComputePassIfNeeded(bind)) {
         return;
     }
-    const GpuAddress record = context_.pools.put(Pool::Arguments, clear.arguments, 16);
+    const GpuAddress record = context().pools.put(Pool::Arguments, clear.arguments, 16);
     clear.forEachDispatch([&](uint32_t key, GpuAddress address, uint32_t threadsAcross) {
         BlitKernelLaunch launch{
             .arguments = {.buffers = {record, address}},

@@ -92,7 +92,7 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
         return blitTextureToBufferWithTA(commands, copy.rows, copy.image, region, copy.format.legacyCode);
     }
 
-    const BlitImage linear(context_.device, {copy.rows.first, config.elementsPerRow * elementBytes},
+    const BlitImage linear(context().device, {copy.rows.first, config.elementsPerRow * elementBytes},
                            copy.format.pixelFormat, config.linearExtent.width, config.linearExtent.height);
     if (!toTexture) {
         config.drawn = {0, 0, config.linearExtent.width, config.linearExtent.height};

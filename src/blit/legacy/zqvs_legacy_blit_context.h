@@ -12,7 +12,7 @@ namespace ZQV {
 class LegacyBlitContext final : public BlitBackEnd {
 public:
     LegacyBlitContext(ContextCommon& context, const BlitCounterSamplingContextGen1& samples)
-        : BlitBackEnd(context), commands(context, samples, kStageBlit) {}
+        : commands(context, samples, kStageBlit) {}
 
     void blitICBCommon(const CommandBlit& blit) override;
 
@@ -37,6 +37,7 @@ private:
 
     // zqvs_legacy_blit_context.cpp: the choice between a kernel and a draw.
 
+    ContextCommon& context() const override { return commands.context; }
     bool canDraw() const override { return true; }
     void copyImage(const BlitImage& destination, uint32_t z, const BlitImage& source, const BlitRegion* region,
                    BlitFlags flags) override;

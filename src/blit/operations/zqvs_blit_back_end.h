@@ -47,7 +47,7 @@ struct FastClear {
 
 class BlitBackEnd {
 public:
-    explicit BlitBackEnd(ContextCommon& context) : context_(context) {}
+    BlitBackEnd() = default;
     BlitBackEnd(const BlitBackEnd&) = delete;
 
     // zqvs_buffer_blits.cpp
@@ -107,6 +107,7 @@ protected:
 
     // What a back end supplies.
 
+    virtual ContextCommon& context() const = 0;
     /// Whether it can draw, as it must for multisampled destinations.
     virtual bool canDraw() const = 0;
     /// For a back end that does not track which pieces of plain memory depend on one another.
@@ -133,8 +134,6 @@ protected:
                       sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy);
 
     bool isBounceBuffer(BufferPosition position) const { return position.resource == bounceBuffer_.resource; }
-
-    ContextCommon& context_;
 
 private:
     struct MemRange {

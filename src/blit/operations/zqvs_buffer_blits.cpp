@@ -80,8 +80,8 @@ void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition sou
 
 BufferPosition BlitBackEnd::getBlitBounceBuffer() {
     if (!bounceBuffer_.resource) {
-        const GpuAddress address = context_.pools.allocate(Pool::Bounce, kBounceBytes, 1).gpu;
-        bounceBuffer_ = {context_.pools[Pool::Bounce].resource, address};
+        const GpuAddress address = context().pools.allocate(Pool::Bounce, kBounceBytes, 1).gpu;
+        bounceBuffer_ = {context().pools[Pool::Bounce].resource, address};
     }
     return bounceBuffer_;
 }

@@ -74,7 +74,7 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
     if (copy.format.sampleCount == 1 &&
         fitsLinearTexture(region.width, region.height, copy.rows.first.address | pitch) &&
         subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
-        const BlitImage rows(context_.device, copy.rows, copy.format.pixelFormat, region.width, region.height);
+        const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, region.width, region.height);
         return copyImage(toTexture ? copy.image : rows, copy.destinationZ, toTexture ? rows : copy.image, &region);
     }
     copyRows(copy);

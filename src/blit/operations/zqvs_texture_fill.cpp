@@ -74,7 +74,7 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
 void BlitBackEnd::fillCompressedLevel(const Subresource& target, const TextureRegion& box, BlitViewFormat format,
                                       const FillValue& value) {
     const Texture& texture = target.texture;
-    const BlitTraceScope trace(context_);
+    const BlitTraceScope trace(context());
     barrierBeforeFastClear();
 
     const BlockSize macroblock = texture.getMacroblockDimensions();

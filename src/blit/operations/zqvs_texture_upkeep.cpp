@@ -25,7 +25,7 @@ void BlitBackEnd::filterLevels(const NYQTexture& object,
                                sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
     const BlitViewFormat format{filteredFormatOf(texture)};
-    context_.traceEvent(toUnderlying(BlitTrace::Mipmaps));
+    context().traceEvent(toUnderlying(BlitTrace::Mipmaps));
     for (uint32_t level = 1; level < texture.viewLevelCount; ++level) {
         for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
             const Subresource larger(object, slice, level - 1);

@@ -11,7 +11,7 @@ class BlitContext final : public BlitBackEnd {
 public:
     /// In the newer generation the application keeps resources resident, and orders the blits of plain memory.
     BlitContext(ComputeContext& compute, CommandEncoding encoding)
-        : BlitBackEnd(compute), compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
+        : compute_(compute), isClassic_(encoding == CommandEncoding::Classic) {}
 
     void blitICBCommon(const CommandBlit& blit) override;
     void copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice, const NYQTensor& source,
@@ -25,6 +25,7 @@ private:
         bool isSparse = false;
     };
 
+    ContextCommon& context() const override { return compute_; }
     bool canDraw() const override { return false; }
     void orderAfterEarlierPieces() override;
     void copyBytes(BufferPosition destination, BufferPosition source, uint32_t length) override;
