@@ -84,7 +84,7 @@ inline void PrintTo(const Mistake& mistake, std::ostream* out) {
 }
 
 /// For a table of mistakes:
-///     INSTANTIATE_TEST_SUITE_P(Slots, Mistakes, testing::ValuesIn(kSlotMistakes), nameOfMistake);
+///     INSTANTIATE_TEST_SUITE_P(Lives, Mistakes, testing::ValuesIn(kLifeMistakes), nameOfMistake);
 class Mistakes : public testing::TestWithParam<Mistake> {
 protected:
     static void makeAndCheck(const Mistake& mistake);
