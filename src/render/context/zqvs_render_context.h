@@ -206,6 +206,7 @@ public:
     uint32_t primitiveRestartIndex = UINT32_MAX;
 
 private:
+    // Parts of this class that only some passes need. They flush, reserve and write as it does itself.
     friend class HWGeometryPipelineContext;
     friend class HWTessellationContext;
     friend class IndirectRenderExecution;
