@@ -60,13 +60,36 @@ HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>&
     return StoredSubblock{static_cast<uint8_t>(modeInHeader | kInfo.sizeCode(bytes)), bytes};
 }
 
+/// Where the subblocks of a group start in the caller's rows.
+class GroupPlaces {
+public:
+    HWY_INLINE GroupPlaces(const Macroblock& macroblock, size_t first, size_t stride) {
+        const Macroblock::Grid grid = macroblock.grid(stride);
+        const Wide<uint64_t> positions{
+            _mm512_cvtepu16_epi64(_mm_loadu_si128(reinterpret_cast<const __m128i*>(&macroblock.positions[first])))};
+        x_ = positions & splat<uint64_t>(0xFF);
+        y_ = hn::ShiftRight<8>(positions);
+        hn::Store(x_ * splat<uint64_t>(grid.columnBytes) + y_ * splat<uint64_t>(grid.rowBytes), kWide<uint64_t>,
+                  offsets_);
+    }
+
+    size_t offsetOf(unsigned i) const { return offsets_[i]; }
+    /// A bit for each that lies in the first columns and rows of subblocks.
+    HWY_INLINE unsigned within(unsigned columns, unsigned rows) const {
+        return (splat<uint64_t>(columns) > x_).raw & (splat<uint64_t>(rows) > y_).raw;
+    }
+
+private:
+    Wide<uint64_t> x_, y_;
+    alignas(kWideBytes) uint64_t offsets_[kGroupSubblocks];
+};
+
 /// The trials and the choice take all subblocks of a group before any is stored, so that the steps of each overlap.
 template <CodecClass kClass>
 size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                           uint8_t* headers, uint8_t* slot) {
     using T = LaneOf<kClass>;
     const SampleMover<kClass> mover(stride, macroblock.config.samples);
-    const Macroblock::Grid grid = macroblock.grid(stride);
     // Subblocks that the valid part cuts are the other coder's.
     const unsigned wholeColumns = valid.width / macroblock.subblock.width;
     const unsigned wholeRows = valid.height / macroblock.subblock.height;
@@ -76,13 +99,12 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
         WideSearch<kClass> search;
-        const Position* positions = &macroblock.positions[first];
-        unsigned isWhole = 0;
+        const GroupPlaces places(macroblock, first, stride);
+        const unsigned isWhole = places.within(wholeColumns, wholeRows);
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             WideSubblock<T> samples{};
-            if (positions[i].x < wholeColumns && positions[i].y < wholeRows) [[likely]] {
-                isWhole |= 1u << i;
-                samples = mover.readRows(rows + grid.offsetOf(positions[i]));
+            if (isWhole >> i & 1) [[likely]] {
+                samples = mover.readRows(rows + places.offsetOf(i));
             }
             search.runTrials(i, samples);
         }
@@ -112,13 +134,12 @@ class GroupLayout {
 public:
     HWY_INLINE GroupLayout(const SubblockFormat& format, const uint8_t* headers, std::span<const uint8_t> slot,
                            size_t start)
-        : slot_(slot.data()) {
+        : budget(budgetOf(format, kInfoOf<kClass>)), slot_(slot.data()) {
         constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
         static_assert(!kInfo.heldInWords && kInfo.sizeUnit == 1);
         const auto all = [](size_t value) HWY_ATTR { return hn::Set(kLanes, static_cast<uint16_t>(value)); };
         const auto header = hn::PromoteTo(kLanes, hn::LoadU(hn::Full64<uint8_t>(), headers));
         auto bytes = (header & all(kInfo.losslessBytes(0xFF) - 1)) + all(1);
-        const size_t budget = budgetOf(format, kInfo);
         auto isLossless = hn::Not(bytes > all(budget)), isOpen = hn::FirstN(kLanes, kGroupSubblocks);
         const auto find = [&](SubblockForm form, auto isForm, size_t bytesOfForm) HWY_ATTR {
             const auto isFound = hn::And(isOpen, isForm);
@@ -134,10 +155,17 @@ public:
         auto ends = bytes + hn::ShiftLeftLanes<1>(bytes);
         ends = ends + hn::ShiftLeftLanes<2>(ends);
         ends = ends + hn::ShiftLeftLanes<4>(ends) + all(start);
-        offsets_[0] = static_cast<uint16_t>(start);
-        hn::StoreU(ends, kLanes, offsets_ + 1);
-        const auto fits = hn::Not(ends > all(std::min(slot.size(), kMaxMacroblockBytes)));
+        const size_t slotBytes = std::min(slot.size(), kMaxMacroblockBytes);
+        const auto fits = hn::Not(ends > all(slotBytes));
         fits_ = fits.raw;
+        offsets_[0] = static_cast<uint16_t>(start);
+        hn::StoreU(hn::Min(ends, all(slotBytes)), kLanes, offsets_ + 1);
+        if constexpr (sizeof(LaneOf<kClass>) == 1) {
+            if (offsets_[kGroupSubblocks - 1] + alignUp(budget, kWideBytes) > slotBytes) [[unlikely]] {
+                std::memcpy(copy_ + start, slot.data() + start, slotBytes - start);
+                slot_ = copy_;
+            }
+        }
         isLossless = hn::And(hn::And(isLossless, isOpen), fits);
         hn::Store(hn::PromoteTo(hn::Full256<uint32_t>(), hn::IfThenElseZero(isLossless, bytes)),
                   hn::Full256<uint32_t>(), losslessBytes);
@@ -145,9 +173,11 @@ public:
 
     /// Those of a form, as far as they lie inside the slot.
     SetBits with(SubblockForm form) const { return SetBits(ofForm_[toUnderlying(form)] & fits_); }
+    /// With eight-bit lanes the budget can be read from there on in whole vectors.
     const uint8_t* dataOf(unsigned i) const { return slot_ + offsets_[i]; }
     size_t offsetOf(unsigned i) const { return offsets_[i]; }
 
+    const size_t budget;
     alignas(32) uint32_t losslessBytes[kGroupSubblocks];  ///< 0 for any other form
 
 private:
@@ -158,17 +188,18 @@ private:
     uint16_t offsets_[kGroupSubblocks + 1];
     unsigned ofForm_[kSubblockForms];  ///< A bit for each
     unsigned fits_;
+    uint8_t copy_[kMaxMacroblockBytes + 2 * kWideBytes];  ///< Of a group that ends too close to the end of its slot
 };
 
 template <CodecClass kClass>
 size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                             std::span<const uint8_t> slot) {
     const SampleMover<kClass> mover(stride, macroblock.config.samples);
-    const Macroblock::Grid grid = macroblock.grid(stride);
     const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
         const GroupLayout<kClass> group(macroblock.format, headers + first, slot, used);
+        const GroupPlaces places(macroblock, first, stride);
         StreamFields<kClass> fields;
         unsigned isReadable = 0;
         for (unsigned i = 0; i < kGroupSubblocks; i += kReadTogether) {
@@ -178,12 +209,12 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         // Form by form, so that the processor seldom guesses wrong. What it need not guess, it would have to wait for.
         unsigned done = 0;
         const auto write = [&](unsigned i, const WideSubblock<LaneOf<kClass>>& samples) HWY_ATTR {
-            mover.writeRows(samples, rows + grid.offsetOf(macroblock.positions[first + i]));
+            mover.writeRows(samples, rows + places.offsetOf(i));
             done |= 1u << i;
         };
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             if (isReadable >> i & 1) [[likely]] {
-                write(i, fields.decompress(i, group.dataOf(i), group.losslessBytes[i]));
+                write(i, fields.decompress(i, group));
             }
         }
         for (unsigned i : group.with(SubblockForm::Verbatim)) {

@@ -103,7 +103,10 @@ public:
         return valid;
     }
 
-    HWY_INLINE WideSubblock<uint16_t> decompress(unsigned subblock, const uint8_t* stream, unsigned size) const {
+    template <class Layout>
+    HWY_INLINE WideSubblock<uint16_t> decompress(unsigned subblock, const Layout& group) const {
+        const uint8_t* stream = group.dataOf(subblock);
+        const unsigned size = group.losslessBytes[subblock];
         const Front& front = front_[subblock];
         std::array<Wide<uint16_t>, kRegions> regions;
         ZQV_UNROLL

@@ -85,7 +85,7 @@ template <class T>
 struct FieldPositions {
     HWY_INLINE explicit FieldPositions(Wide<T> widths) {
         if constexpr (sizeof(T) == 1) {
-            ends = as<T>(as<uint32_t>(widths) * splat<uint32_t>(0x01010101));
+            ends = as<T>(multiply(as<uint32_t>(widths), splat<uint32_t>(0x01010101)));
         } else {
             const auto pairs = as<uint64_t>(widths) + hn::ShiftLeft<16>(as<uint64_t>(widths));
             ends = as<T>(pairs + hn::ShiftLeft<32>(pairs));

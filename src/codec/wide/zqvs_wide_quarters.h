@@ -63,9 +63,9 @@ public:
         const auto sampleBits = sampleBitsOf(heads.layout, isFallback);
         const auto start = load(kRegionOfWord) * splat<uint32_t>(size_) + gapsOf(sampleBits, isFallback);
         const auto regions = sampleBits | hn::ShiftLeft<16 + 3>(start);
-        samples = quantiser_.decode(
-            heads.layout, heads.base, heads.anchor, isFallback,
-            {bytes.takeFields(regions, fieldsAt, 0) & mask, bytes.takeFields(regions, fieldsAt, 1) & mask});
+        const auto fields = bytes.template takeFields<true>(regions, fieldsAt);
+        samples =
+            quantiser_.decode(heads.layout, heads.base, heads.anchor, isFallback, {fields[0] & mask, fields[1] & mask});
         return true;
     }
 

@@ -43,10 +43,14 @@ HWY_INLINE WideSubblock<T> rebuildSamples(const WideSubblock<T>& residuals, Wide
                                           unsigned slopes) {
     // The first sample's residual lies in the slot of the root, which adds nothing to a sum.
     using Word = SampleWord<T>;
-    auto slots = as<Word>(residuals);
     constexpr unsigned kVector = kRootPlace<T> / kWideLanes<Word>, kLane = kRootPlace<T> % kWideLanes<Word>;
-    slots[0] = hn::IfThenElse(lanes<Word>(1), permute(slots[kVector], splat<Word>(kLane)), slots[0]);
-    slots[kVector] = hn::IfThenZeroElse(lanes<Word>(uint64_t{1} << kLane), slots[kVector]);
+    static_assert(kVector != 0);
+    static constexpr auto kFirstFromRoot =
+        makeTable<Word>([](unsigned i) { return i == 0 ? kWideLanes<Word> + kLane : i; });
+    static constexpr auto kAllButRoot = makeTable<Word>([](unsigned i) { return i == kLane ? 0 : ~Word{0}; });
+    auto slots = as<Word>(residuals);
+    slots[0] = permute(slots[0], slots[kVector], load(kFirstFromRoot));
+    slots[kVector] &= load(kAllButRoot);
     // Two rounds, with parents and with grandparents, sum the four levels of the tree.
     WideSubblock<T> sums = as<T>(slots);
     sums = sums + as<T>(take(as<Word>(sums), kParentPlaces<T>));
@@ -66,40 +70,63 @@ HWY_INLINE WideSubblock<T> rebuildSamples(const WideSubblock<T>& residuals, Wide
     return samples;
 }
 
-/// The bytes of a stored subblock, to take fields from.
+/// Any 64 bits from a whole byte on hold two samples of so many bits.
+inline constexpr unsigned kMostShortSampleBits = 28;
+
+/// The bytes of a stored subblock, to take fields from. It takes `budget` bytes at most, but whole vectors are read.
 template <size_t kCapacity>
 class StoredBytes {
 public:
-    HWY_INLINE StoredBytes(const uint8_t* data, unsigned size) {
-        vectors_[0] = loadFirst(data, size);
-        if constexpr (kCapacity > kWideBytes) {
-            vectors_[1] = loadFirst(data + kWideBytes, size > kWideBytes ? size - kWideBytes : 0);
+    HWY_INLINE StoredBytes(const uint8_t* data, size_t budget) {
+        vectors_[0] = hn::LoadU(kWide<uint8_t>, data);
+        if constexpr (kVectors == 2) {
+            vectors_[1] = hn::LoadU(kWide<uint8_t>, data + (budget > kWideBytes ? kWideBytes : 0));
         }
     }
 
     HWY_INLINE Wide<uint8_t> at(Wide<uint8_t> indices) const {
-        if constexpr (kCapacity > kWideBytes) {
+        if constexpr (kVectors == 2) {
             return permute(vectors_[0], vectors_[1], indices);
         } else {
             return permute(vectors_[0], indices);
         }
     }
 
-    /// Eight bits for each component of each sample in one of a subblock's vectors. A region's samples lie behind each
-    /// other: `regions` has the bits of one, and in the upper half of the word where the first one starts.
-    HWY_INLINE Wide<uint8_t> takeFields(Wide<uint32_t> regions, Wide<uint8_t> component, unsigned vector) const {
-        // In both halves of a word: the sample's number in its region, and a factor of one.
-        static constexpr auto kFactors = makeTable<uint32_t, kSubblockSamples>(
-            [](unsigned i) { return sampleAt<uint8_t>(i) % kRegionSamples | 1u << 16; });
-        const Wide<uint32_t> sample = weigh(as<uint16_t>(regions), as<uint16_t>(load(kFactors, vector)));
-        const Wide<uint8_t> bytes = as<uint8_t>(hn::ShiftRight<3>(sample));
-        const Wide<uint8_t> bits = (repeatLowBytes(sample) & splat<uint8_t>(7)) + component;
-        // Any 64 bits hold a sample, and each two samples share a word.
-        return hn::IfThenElse(lanes<uint8_t>(0xF0F0F0F0F0F0F0F0), HWY_NAMESPACE::bitsAt(bits, wordsFrom<4>(bytes)),
-                              HWY_NAMESPACE::bitsAt(bits, wordsFrom<0>(bytes)));
+    /// Eight bits for each component of each sample of a subblock. A region's samples lie behind each other: `regions`
+    /// has the bits of one, and in the upper half of the word where the first one starts.
+    template <bool kShortSamples>
+    HWY_INLINE WideSubblock<uint8_t> takeFields(Wide<uint32_t> regions, Wide<uint8_t> component) const {
+        // In both halves of a word: the sample's number in its region, and a factor of one. Short samples share a word
+        // by twos.
+        static constexpr auto kFactors = makeTable<uint32_t, kSubblockSamples>([](unsigned i) {
+            const unsigned sample = sampleAt<uint8_t>(i) % kRegionSamples;
+            return (kShortSamples ? sample & ~1u : sample) | 1u << 16;
+        });
+        if constexpr (kShortSamples) {
+            static constexpr auto kWidthBeforeOdd = makeTable<uint8_t>([](unsigned i) {
+                constexpr unsigned kZeroByte = 0x80;
+                return i / 4 % 2 == 0 ? kZeroByte : i % kWideQuarterBytes & ~3u;
+            });
+            component += lookUp(as<uint8_t>(regions), load(kWidthBeforeOdd));
+        }
+        WideSubblock<uint8_t> fields;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
+            const Wide<uint32_t> sample = weigh(as<uint16_t>(regions), as<uint16_t>(load(kFactors, i)));
+            const Wide<uint8_t> bytes = as<uint8_t>(hn::ShiftRight<3>(sample));
+            const Wide<uint8_t> bits = (repeatLowBytes(sample) & splat<uint8_t>(7)) + component;
+            fields[i] = HWY_NAMESPACE::bitsAt(bits, wordsFrom<0>(bytes));
+            if constexpr (!kShortSamples) {
+                fields[i] = hn::IfThenElse(lanes<uint8_t>(0xF0F0F0F0F0F0F0F0),
+                                           HWY_NAMESPACE::bitsAt(bits, wordsFrom<4>(bytes)), fields[i]);
+            }
+        }
+        return fields;
     }
 
 private:
+    static constexpr size_t kVectors = std::max(kCapacity / kWideBytes, size_t{1});
+
     /// For each word, the eight bytes from the one on whose index lies in the word's byte `kByte`.
     template <unsigned kByte>
     HWY_INLINE Wide<uint64_t> wordsFrom(Wide<uint8_t> indices) const {
@@ -109,7 +136,7 @@ private:
         return as<uint64_t>(at(bytes));
     }
 
-    WideArray<uint8_t, std::max(kCapacity / kWideBytes, size_t{1})> vectors_;
+    WideArray<uint8_t, kVectors> vectors_;
 };
 
 /// What streams hold before their residuals, for the subblocks of a group. In the quarter of each subblock there is a
@@ -122,10 +149,7 @@ public:
     template <class Layout>
     HWY_INLINE unsigned read(unsigned first, const Layout& group, const uint8_t* headers) {
         const uint32_t* sizes = group.losslessBytes + first;
-        const auto frontOf = [&](unsigned i) HWY_ATTR {
-            return _mm_maskz_loadu_epi8(_bzhi_u32(lowOnes(kWideQuarterBytes), sizes[i]), group.dataOf(first + i));
-        };
-        const auto front = as<uint64_t>(joinQuarters(frontOf(0), frontOf(1), frontOf(2), frontOf(3)));
+        const auto front = as<uint64_t>(loadQuarters([&](unsigned i) { return group.dataOf(first + i); }));
         Wide<uint64_t> head = hn::InterleaveLower(front, front);
         Wide<uint64_t> side = hn::InterleaveUpper(kWide<uint64_t>, front, front);
         if constexpr (kInfo.headBits < 64) {
@@ -176,14 +200,26 @@ public:
         modes_.storeFrom(first, mode);
         bases_.storeFrom(first, bitsAt(load(kBasesAt), head) & load(kValueMask<kClass>));
 
-        const auto bytes = hn::ShiftRight<3>(end + splat<uint32_t>(7));
-        return findValid(hn::Or(isRare(mode, type), reduction > width), bytes, sizes);
+        // A subblock's length is in the last word of its quarter. No stream has the size 0.
+        static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
+        static constexpr auto kLastWord = makeTable<uint32_t>([](unsigned i) { return i % 4 == 3 ? ~0u : 0; });
+        const Wide<uint32_t> expected{_mm512_castsi128_si512(_mm_load_si128(reinterpret_cast<const __m128i*>(sizes)))};
+        const auto sizeError =
+            (permute(expected, load(kQuarterOfWord)) ^ hn::ShiftRight<3>(end + splat<uint32_t>(7))) & load(kLastWord);
+        const Wide<uint8_t> wrong = as<uint8_t>(sizeError) | rareBits(mode) | hn::SaturatedSub(reduction, width);
+        const unsigned wrongHalves = isNotZero(as<uint64_t>(wrong)).raw;
+        hasLongSamples_ |= !hn::AllFalse(kWide<uint32_t>, sampleBits > splat<uint32_t>(kMostShortSampleBits));
+        return _pext_u32(~(wrongHalves | wrongHalves >> 1), 0x55);
     }
 
     /// Reads the residuals, and rebuilds the samples.
-    HWY_INLINE WideSubblock<uint8_t> decompress(unsigned subblock, const uint8_t* stream, unsigned size) const {
-        const WideSubblock<uint8_t> residuals = readResiduals(subblock, stream, size);
-
+    template <class Layout>
+    HWY_INLINE WideSubblock<uint8_t> decompress(unsigned subblock, const Layout& group) const {
+        constexpr bool kAlwaysShort = sumOf(kInfo.compBits) <= kMostShortSampleBits;
+        const StoredBytes<kInfo.rawBytes> stream(group.dataOf(subblock), group.budget);
+        const WideSubblock<uint8_t> residuals = kAlwaysShort || !hasLongSamples_
+                                                    ? readResiduals<true>(subblock, stream)
+                                                    : readResiduals<false>(subblock, stream);
         return rebuildSamples<kClass>(residuals, modes_.repeat(subblock), bases_.repeat(subblock),
                                       kInfo.triesPlane ? slopes_[subblock] & 0xFF : 0);
     }
@@ -201,38 +237,29 @@ private:
         return hn::ShiftRight<8 - kInfo.headerModeBits>(as<uint64_t>(lookUp(all, load(kWordOfHeader))));
     }
 
-    /// The decoder takes every predictor in every class, but the rare ones elsewhere.
-    static HWY_INLINE WideMask<uint8_t> isRare(Wide<uint8_t> mode, Wide<uint8_t> type) {
+    /// Not zero where a mode is one of the rare ones, which the decoder takes in every class, but elsewhere.
+    static HWY_INLINE Wide<uint8_t> rareBits(Wide<uint8_t> mode) {
+        constexpr unsigned kAlways = 0x80;
         static constexpr auto kNeverTried =
             makePerComponent<uint8_t>([](unsigned c) { return kInfo.triesDecorrelated[c] ? 0 : Mode::kDecorrelated; });
-        const auto isDecorrelated = hn::TestBit(mode, splat<uint8_t>(Mode::kDecorrelated));
-        const auto isOddDifference = hn::Or(hn::TestBit(mode, load(kNeverTried)),
-                                            hn::And(isDecorrelated, type == splat<uint8_t>(Mode::Neighbor)));
-        return kInfo.triesPlane ? isOddDifference : hn::Or(isOddDifference, type == splat<uint8_t>(Mode::Plane));
-    }
-
-    /// A subblock's length is in the last word of its quarter.
-    static HWY_INLINE unsigned findValid(WideMask<uint8_t> isWrong, Wide<uint32_t> bytes, const uint32_t* sizes) {
-        static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
-        const auto expected =
-            permute(Wide<uint32_t>{_mm512_castsi128_si512(_mm_loadu_si128(reinterpret_cast<const __m128i*>(sizes)))},
-                    load(kQuarterOfWord));
-        constexpr uint64_t kLastWords = 0x8888, kFirstWords = 0x1111;
-        const auto words = isNotZero(as<uint32_t>(hn::VecFromMask(kWide<uint8_t>, isWrong)));
-        const unsigned wrong = words.raw | ((bytes != expected).raw & kLastWords);  // no stream has the size 0
-        return ~_pext_u32(wrong | wrong >> 1 | wrong >> 2 | wrong >> 3, kFirstWords) & lowOnes(kReadTogether);
+        static constexpr auto kRareTypes = makeTable<uint8_t>([](unsigned i) {
+            const unsigned type = i & Mode::kTypeMask;
+            return type == Mode::Neighbor                     ? Mode::kDecorrelated
+                   : type == Mode::Plane && !kInfo.triesPlane ? kAlways
+                                                              : 0;
+        });
+        return (mode & load(kNeverTried)) | (lookUp(load(kRareTypes), mode) & (mode | splat<uint8_t>(kAlways)));
     }
 
     /// The residuals by slot.
-    HWY_INLINE WideSubblock<uint8_t> readResiduals(unsigned subblock, const uint8_t* stream, unsigned size) const {
-        const Wide<uint32_t> regions = as<uint32_t>(regions_.spread(subblock));
-        const Wide<uint8_t> fieldsAt = fieldsAt_.spread(subblock);
+    template <bool kShortSamples>
+    HWY_INLINE WideSubblock<uint8_t> readResiduals(unsigned subblock, const StoredBytes<kInfo.rawBytes>& stream) const {
         const Wide<uint8_t> mask = masks_.spread(subblock), excess = excess_.spread(subblock), sign = topBitOf(mask);
-        const StoredBytes<kInfo.rawBytes> bytes(stream, size);
-        WideSubblock<uint8_t> residuals;
+        WideSubblock<uint8_t> residuals = stream.template takeFields<kShortSamples>(
+            as<uint32_t>(regions_.spread(subblock)), fieldsAt_.spread(subblock));
         ZQV_UNROLL
-        for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
-            residuals[i] = ((bytes.takeFields(regions, fieldsAt, i) & mask) ^ sign) - excess;
+        for (Wide<uint8_t>& vector : residuals.vectors) {
+            vector = ((vector & mask) ^ sign) - excess;
         }
         residuals[0] = withoutFirst(residuals[0]);
         return residuals;
@@ -266,6 +293,7 @@ private:
     GroupValues<uint8_t> modes_;   ///< Not by region, and neither are the bases
     GroupValues<uint8_t> bases_;
     GroupValues<uint8_t> slopes_;
+    bool hasLongSamples_ = false;
 };
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE

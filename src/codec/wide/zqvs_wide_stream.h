@@ -76,8 +76,8 @@ HWY_INLINE Wide<uint8_t> writeFront(const StreamFront<kClass>& front, unsigned s
 /// Clears the anchor's slot in the first vector of a subblock.
 template <class T>
 HWY_INLINE Wide<T> withoutFirst(Wide<T> samples) {
-    using Word = SampleWord<T>;
-    return as<T>(hn::IfThenZeroElse(lanes<Word>(1), as<Word>(samples)));
+    static constexpr auto kAllButFirst = makeTable<T>([](unsigned i) { return i < kMaxComponents ? 0 : ~0u; });
+    return samples & load(kAllButFirst);
 }
 
 /// The chosen trials' residuals as the stream holds them, but for the anchor's, which is zero.
