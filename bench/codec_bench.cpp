@@ -152,6 +152,7 @@ std::vector<Case> allCases() {
         {"rgba16_float", configOf(RGBA16, Percent50), true, false, ComponentType::Float},
         {"rgba16_float", configOf(RGBA16), false, false, ComponentType::Float},
         {"rgb10a2", configOf(RGB10A2, Percent50)},
+        {"rgba8_snorm", configOf(RGBA8, Percent50), false, false, ComponentType::Snorm},
         {"r8_tile", {.pixelClass = R8, .order = SubblockOrder::Tile}},
     };
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {

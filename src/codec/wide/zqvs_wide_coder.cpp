@@ -21,13 +21,12 @@ namespace {
 
 #if HWY_TARGET == HWY_AVX3_DL
 
-/// Empty for signed numbers, which need more care than is taken here.
+/// Empty for short floating-point numbers, which no format has.
 template <CodecClass kClass>
 std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
-    using enum eZQVTextureFormatComponentType;
-    const auto type = format.componentType;
-    if (format.lossy && type != Snorm && type != Sint && (type != Float || kInfoOf<kClass>.compBits[0] == 16)) {
-        return WideQuarters<kClass>(*format.lossy, type);
+    const bool isFloat = format.componentType == eZQVTextureFormatComponentType::Float;
+    if (format.lossy && (!isFloat || kInfoOf<kClass>.compBits[0] == 16)) {
+        return WideQuarters<kClass>(*format.lossy, format.componentType);
     }
     return std::nullopt;
 }

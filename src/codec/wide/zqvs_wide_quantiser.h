@@ -103,7 +103,19 @@ public:
         : layouts_(format),
           firstLayout_(layouts_.at(0)),
           isFloat_(type == eZQVTextureFormatComponentType::Float),
-          shortBaseBits_(dquadParams(format.family[0], kFamily.firstShortBaseMode).baseBits + format.extraBits[0]) {
+          isSnorm_(type == eZQVTextureFormatComponentType::Snorm),
+          isSigned_(isSnorm_ || type == eZQVTextureFormatComponentType::Sint) {
+        // Where there is bit sharing, it may yet take a bit from the base.
+        const auto unstoredBits = [&](unsigned mode, bool isAroundZero) {
+            const int baseBits = dquadParams(format.family[0], mode).baseBits + format.extraBits[0];
+            const int least = baseBits - (isAroundZero && format.componentCount > 1);
+            return static_cast<T>(lowOnes(std::max(kFamily.componentBits - least, 0)));
+        };
+        unstoredIfShort_ = unstoredBits(kFamily.firstShortBaseMode, false);
+        if (isSigned_) {
+            unstoredAroundZeroIfShort_ = unstoredBits(kFamily.firstShortBaseMode, true);
+            unstoredAroundZero_ = unstoredBits(kFamily.firstShortBaseMode - 1, true);
+        }
         const auto dropped = loadUnaligned<uint32_t>(reinterpret_cast<const uint8_t*>(&format.lossyFallBackInfo));
         droppedBits_ = sizeof(T) == 1 ? dropped : _pdep_u64(dropped, 0x00FF00FF00FF00FF);
     }
@@ -130,13 +142,64 @@ public:
     }
 
     HWY_INLINE QuarterFields<T> encode(const WideSubblock<T>& samples) const {
+        return isSigned_ ? encodeSigned(samples) : encodeValues<false>(samples);
+    }
+
+    /// `fields` are the codes times their steps, or what a fallback kept in its place.
+    HWY_INLINE WideSubblock<T> decode(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
+                                      WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
+        return isSigned_ ? decodeSigned(layout, base, anchor, isFallback, fields)
+                         : decodeValues<false>(layout, base, anchor, isFallback, fields);
+    }
+
+private:
+    static constexpr const DQuadFamily& kFamily = kFamilyOf<kClass>;
+    static constexpr size_t kSampleBytes = sizeof(SampleWord<T>);
+    static constexpr bool kHasFloats = kFamily.componentBits == 16;
+
+    /// The number in its region of each lane's sample.
+    static constexpr auto kSampleIndex = makeTable<T, kSubblockSamples * kMaxComponents>(
+        [](unsigned i) { return sampleAt<T>(i / kMaxComponents) % kRegionSamples; });
+
+    /// A signed number has its sign bit flipped, so that the order is that of the numbers. This stands for 0 then.
+    static HWY_INLINE Wide<T> signedZero() {
+        static constexpr auto kTopBits =
+            makePerComponent<T>([](unsigned c) { return 1u << kInfoOf<kClass>.compBits[c] >> 1; });
+        return load(kTopBits);
+    }
+
+    HWY_NOINLINE QuarterFields<T> encodeSigned(const WideSubblock<T>& samples) const {
+        WideSubblock<T> values;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+            values[i] = samples[i] ^ signedZero();
+            // The two lowest values both mean -1.
+            const auto isSecondLowest = values[i] == splat<T>(1);
+            values[i] = isSnorm_ ? hn::IfThenZeroElse(isSecondLowest, values[i]) : values[i];
+        }
+        return encodeValues<true>(values);
+    }
+
+    HWY_NOINLINE WideSubblock<T> decodeSigned(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
+                                              WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
+        WideSubblock<T> samples = decodeValues<true>(layout, base, anchor, isFallback, fields);
+        ZQV_UNROLL
+        for (Wide<T>& vector : samples.vectors) {
+            vector ^= signedZero();
+        }
+        return samples;
+    }
+
+    template <bool kIsSigned>
+    HWY_INLINE QuarterFields<T> encodeValues(const WideSubblock<T>& samples) const {
         QuarterFields<T> quarters;
         quarters.minimum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
         const auto maximum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Max(a, b); });
-        quarters.mode = chooseModes(quarters.minimum, maximum);
+        quarters.mode = chooseModes<kIsSigned>(quarters.minimum, maximum);
         quarters.layout = layoutsOf(quarters.mode);
         quarters.anchor = firstIndexOf(quarters.minimum, samples);
-        const auto codes = withoutAnchors(quantise(samples, quarters.minimum, quarters.layout), quarters.anchor);
+        const auto codes =
+            withoutAnchors(quantise<kIsSigned>(samples, quarters.minimum, quarters.layout), quarters.anchor);
 
         quarters.isFallback = quarters.layout.isCoarserThanFallback;
         if constexpr (kHasFloats) {
@@ -153,10 +216,10 @@ public:
         return quarters;
     }
 
-    /// `fields` are the codes times their steps, or what a fallback kept in its place.
-    HWY_INLINE WideSubblock<T> decode(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
-                                      WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
-        WideSubblock<T> samples = rebuild(layout, base, anchor, withAnchors(fields, anchor));
+    template <bool kIsSigned>
+    HWY_INLINE WideSubblock<T> decodeValues(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
+                                            WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
+        WideSubblock<T> samples = rebuild<kIsSigned>(layout, base, anchor, withAnchors(fields, anchor));
         if constexpr (kHasFloats) {
             if (isFloat_) {
                 ZQV_UNROLL
@@ -169,20 +232,11 @@ public:
         if (isFallback.raw != 0) {
             ZQV_UNROLL
             for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-                samples[i] = hn::IfThenElse(forLanes<T>(isFallback), middleOf(fields[i]), samples[i]);
+                samples[i] = hn::IfThenElse(forLanes<T>(isFallback), middleOf<kIsSigned>(fields[i]), samples[i]);
             }
         }
         return samples;
     }
-
-private:
-    static constexpr const DQuadFamily& kFamily = kFamilyOf<kClass>;
-    static constexpr size_t kSampleBytes = sizeof(SampleWord<T>);
-    static constexpr bool kHasFloats = kFamily.componentBits == 16;
-
-    /// The number in its region of each lane's sample.
-    static constexpr auto kSampleIndex = makeTable<T, kSubblockSamples * kMaxComponents>(
-        [](unsigned i) { return sampleAt<T>(i / kMaxComponents) % kRegionSamples; });
 
     template <class Fold>
     static HWY_INLINE Wide<T> foldRegions(const WideSubblock<T>& samples, Fold fold) {
@@ -204,20 +258,31 @@ private:
         return foldRegions(found, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
     }
 
-    /// As `chooseDquadMode` does it for numbers without a sign.
+    /// As `chooseDquadMode` does it.
+    template <bool kIsSigned>
     HWY_INLINE Wide<T> chooseModes(Wide<T> minimum, Wide<T> maximum) const {
-        constexpr unsigned kTolerance = 2;
         const Wide<T> range = maximum - minimum;
         const Wide<T> mode = findModes(minimum, maximum, range);
-        const auto unstoredBits = splat<T>(lowOnes(kFamily.componentBits - shortBaseBits_));
-        const Wide<T> lost = hn::SaturatedSub(minimum & unstoredBits, splat<T>(kTolerance));
+        const auto isShort = mode > splat<T>(kFamily.firstShortBaseMode - 1);
+        auto isTested = isShort;
+        Wide<T> unstored = splat<T>(unstoredIfShort_), tolerance = splat<T>(2);
+        if constexpr (kIsSigned) {
+            constexpr unsigned kLastFixedBaseMode = 4;
+            const auto isAroundZero = hn::And(hn::And(signedZero() > minimum, maximum > signedZero() - splat<T>(1)),
+                                              mode > splat<T>(kLastFixedBaseMode));
+            const auto aroundZero =
+                hn::IfThenElse(isShort, splat<T>(unstoredAroundZeroIfShort_), splat<T>(unstoredAroundZero_));
+            unstored = hn::IfThenElse(isAroundZero, aroundZero, unstored);
+            tolerance = hn::IfThenZeroElse(isAroundZero, tolerance);
+            isTested = hn::Or(isShort, isAroundZero);
+        }
+        const Wide<T> lost = hn::SaturatedSub(minimum & unstored, tolerance);
         Wide<T> widened = hn::SaturatedAdd(range, lost);
         if constexpr (!kFillsLanes<kClass>) {
             widened = hn::Min(widened, highestValue<kClass>());
         }
         const auto isWider = (widened ^ range) > range;  // it has a bit above those of the range
-        const auto isShort = mode > splat<T>(kFamily.firstShortBaseMode - 1);
-        return mode + hn::IfThenElseZero(hn::And(isWider, isShort), splat<T>(1));
+        return mode + hn::IfThenElseZero(hn::And(isWider, isTested), splat<T>(1));
     }
 
     /// The lowest mode whose range holds the values.
@@ -239,7 +304,9 @@ private:
         }
     }
 
-    /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0.
+    /// A value on the edge between two codes takes the even one, unless the lower of the two would decode to exactly 0,
+    /// or the value is signed zero itself.
+    template <bool kIsSigned>
     static HWY_INLINE WideSubblock<T> quantise(const WideSubblock<T>& samples, Wide<T> minimum,
                                                const WideLayouts<T>& layout) {
         const auto one = splat<T>(1), highest = highestValue<kClass>();
@@ -252,7 +319,12 @@ private:
         ZQV_UNROLL
         for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
             const Wide<T> above = samples[i] - base;
-            const auto roundsDown = hn::AndNot(samples[i] == aboveLowest, (above & tieMask) == step);
+            auto keepsOdd = samples[i] == aboveLowest;
+            if constexpr (kIsSigned) {
+                const auto isNextToZero = samples[i] == signedZero() + step;
+                keepsOdd = hn::Or(keepsOdd, hn::Or(samples[i] == signedZero(), isNextToZero));
+            }
+            const auto roundsDown = hn::AndNot(keepsOdd, (above & tieMask) == step);
             const Wide<T> code = shiftDown(above, layout.stepShift) - hn::IfThenElseZero(roundsDown, one);
             codes[i] = hn::IfThenElse(samples[i] == highest, topCode, hn::Min(code, topCode));
         }
@@ -286,7 +358,9 @@ private:
         return moved;
     }
 
-    /// A code, here times its step, stands for the middle of that step, but 0 and the maximum come back exactly.
+    /// A code, here times its step, stands for the middle of that step, but 0, the maximum and signed zero come back
+    /// exactly.
+    template <bool kIsSigned>
     static HWY_INLINE WideSubblock<T> rebuild(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
                                               const WideSubblock<T>& codes) {
         const Wide<T> headroom = base ^ highestValue<kClass>(), belowStep = lowLaneBits(layout.stepShift);
@@ -301,19 +375,30 @@ private:
         for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
             Wide<T> aboveBase = hn::IfThenElseZero(isNotZero(codes[i] | base), hn::Min(codes[i] + halfStep, headroom));
             aboveBase = hn::IfThenElse(hn::And(reachesMaximum, codes[i] == topCode), headroom, aboveBase);
-            samples[i] = base + hn::IfThenElse(anchor == load(kSampleIndex, i), aboveBaseAtAnchor, aboveBase);
+            const auto isAnchor = anchor == load(kSampleIndex, i);
+            samples[i] = base + hn::IfThenElse(isAnchor, aboveBaseAtAnchor, aboveBase);
+            if constexpr (kIsSigned) {
+                const Wide<T> toZero = signedZero() - base;
+                const auto hasCodeOfZero = hn::AndNot(base > signedZero(), codes[i] == hn::AndNot(belowStep, toZero));
+                const auto isSignedZero =
+                    hn::Or(hn::And(isAnchor, isZero(toZero)), hn::AndNot(isAnchor, hasCodeOfZero));
+                samples[i] = hn::IfThenElse(isSignedZero, signedZero(), samples[i]);
+            }
         }
         return samples;
     }
 
-    /// A fallback's field stands for the middle of the dropped range, one less if it is odd. 0 and the maximum come
-    /// back exactly.
+    /// A fallback's field stands for the middle of the dropped range, one less if it is odd. 0, the maximum and signed
+    /// zero come back exactly.
+    template <bool kIsSigned>
     HWY_INLINE Wide<T> middleOf(Wide<T> kept) const {
         const Wide<T> dropped = lowLaneBits(droppedBits()), half = topBitOf(dropped), one = splat<T>(1);
         const auto isOdd = hn::TestBit(kept, dropped + one);
         const Wide<T> middle = kept + half - hn::IfThenElseZero(isOdd, hn::Min(half, one));
         const auto isHighest = kept == hn::AndNot(dropped, highestValue<kClass>());
-        return hn::IfThenElseZero(isNotZero(kept), hn::IfThenElse(isHighest, highestValue<kClass>(), middle));
+        const auto value = hn::IfThenElse(isHighest, highestValue<kClass>(), middle);
+        const auto isExact = kIsSigned ? hn::Or(isZero(kept), kept == signedZero()) : isZero(kept);
+        return hn::IfThenElse(isExact, kept, value);
     }
 
     // The bit patterns of a half precision number.
@@ -344,8 +429,8 @@ private:
 
     DQuadLayouts layouts_;
     const DQuadLayout* firstLayout_;
-    bool isFloat_;
-    unsigned shortBaseBits_;
+    bool isFloat_, isSnorm_, isSigned_;
+    T unstoredIfShort_, unstoredAroundZeroIfShort_, unstoredAroundZero_;  ///< The low bits of a minimum
     SampleWord<T> droppedBits_;
 };
 
