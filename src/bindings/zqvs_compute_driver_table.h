@@ -2,18 +2,14 @@
 // the CPU reads it, but a program's gather entries name its words by number, so the offsets are fixed.
 #pragma once
 
+#include "bindings/zqvs_driver_buffers.h"
 #include "bindings/zqvs_driver_table_sizes.h"
 #include "hardware/commands/zqvs_dispatch_sizes.h"
-#include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_shader_limits.h"
 
 namespace ZQV {
 
 struct ComputeDriverArgumentTable {
-    static constexpr uint32_t kDriverSlots = kComputeSlotCount - kSlotFirstDriver;
-
-    GpuAddress& buffer(uint32_t slot) { return buffers[slot - kSlotFirstDriver]; }
-
     // Programs can load `constantN` as their constant of kind N. What belongs there is not known, so it stays 0.
     uint32_t reserved0[3];
     uint32_t constant94;
@@ -25,8 +21,7 @@ struct ComputeDriverArgumentTable {
     uint32_t constant118[2];
     uint32_t constant119[2];
     uint8_t reserved120[1152];
-    std::array<GpuAddress, kDriverSlots> buffers;
-    std::array<const void*, kDriverSlots> cpuAddresses;
+    DriverBuffers<kComputeSlotCount> buffers;
     uint32_t constant42;
     uint32_t imageblockBytes;
     uint32_t threadgroupMemoryBytes;

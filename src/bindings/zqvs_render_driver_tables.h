@@ -2,25 +2,15 @@
 // but a program's gather entries name their words by number, so the offsets are fixed.
 #pragma once
 
+#include "bindings/zqvs_driver_buffers.h"
 #include "bindings/zqvs_driver_table_sizes.h"
-#include "hardware/shader/zqvs_buffer_slots.h"
 #include "hardware/shader/zqvs_driver_key_records.h"
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/texture/zqvs_texture_words.h"
 
 namespace ZQV {
 
-/// The driver's buffers of a stage, which follow the application's.
-struct DriverBufferTable {
-    static constexpr uint32_t kCount = kRenderBufferIndexCount - kUserBufferSlots;
-
-    GpuAddress& gpu(uint32_t bufferIndex) { return gpuAddresses[bufferIndex - kUserBufferSlots]; }
-    GpuAddress gpu(uint32_t bufferIndex) const { return gpuAddresses[bufferIndex - kUserBufferSlots]; }
-    const void*& cpu(uint32_t bufferIndex) { return cpuAddresses[bufferIndex - kUserBufferSlots]; }
-
-    std::array<GpuAddress, kCount> gpuAddresses{};
-    std::array<const void*, kCount> cpuAddresses{};
-};
+using RenderDriverBuffers = DriverBuffers<kRenderBufferIndexCount>;
 
 /// Where programs keep the render targets that do not fit into a tile.
 struct RenderTargetSpillArguments {
@@ -43,7 +33,7 @@ struct GeometryTableHead {
     GpuAddress driverConstants = 0;  ///< Set by assembly.
     uint64_t reserved24 = 0;
     uint64_t reserved32 = 0;
-    DriverBufferTable buffers;
+    RenderDriverBuffers buffers;
 };
 
 /// How those of the fragment and tile stages begin.
@@ -52,7 +42,7 @@ struct FragmentTableHead {
     uint64_t fixed8 = UINT64_MAX;
     GpuAddress driverConstants = 0;  ///< Set by assembly.
     RenderTargetSpillArguments spill;
-    DriverBufferTable buffers;
+    RenderDriverBuffers buffers;
 };
 
 struct VertexDriverArgumentTable {

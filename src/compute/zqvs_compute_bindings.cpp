@@ -2,30 +2,9 @@
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_emulation_table.h"
-#include "programs/function_tables/zqva_intersection_function_table.h"
-#include "texture/zqva_family_texture.h"
 
 namespace ZQV {
 namespace {
-
-constexpr ArgumentMask slotMask(std::initializer_list<uint32_t> slots) {
-    ArgumentMask mask;
-    for (const uint32_t slot : slots) {
-        mask.set(slot);
-    }
-    return mask;
-}
-
-/// The slots whose memory the kernel only has to keep resident, without tracking its use.
-constexpr ArgumentMask untrackedSlots(CommandEncoding encoding) {
-    constexpr ArgumentMask kShared = slotMask(
-        {kSlotFastDivide, kSlotTextureReadDescriptors, kSlotTextureWriteDescriptors, kSlotIntersectionFunctionTables,
-         kSlotGlobalOffsetTable, kSlotConstructorTable, kSlotAccelerationStructures, kSlotScsConfigTable,
-         kSlotGlobalBindings, kSlotTensors, kSlotIntersectionPipelineSets, kSlotEmulationTable});
-    constexpr ArgumentMask kClassic =
-        slotMask({kSlotTextureExtraWords, kSlotSamplerHeap, kSlotDeviceTables, kSlotVisibleFunctionTables});
-    return kShared | (encoding == CommandEncoding::Classic ? kClassic : ArgumentMask::of(kSlotExecutionRecord));
-}
 
 constexpr ResourceUsage usageForWrite(bool written) {
     return written ? kUsageReadWrite : kUsageRead;
@@ -57,18 +36,19 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
 
 void ComputeContext::bindHeapBlock(uint32_t slot, const HeapAllocation* block) {
     const bool exists = block && *block;
-    bindAddress(slot, exists ? block->gpuAddress() : nullBufferAddress, exists ? block->resource() : nullptr);
-    arguments_.cpuAddresses[slot - kSlotFirstDriver] = exists ? block->cpuAddress() : nullptr;
+    bindings_.setResidentDriverBuffer(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr,
+                                      exists ? block->cpuAddress() : nullptr);
 }
 
 void ComputeContext::bindFastDivideBuffer() {
-    setBuffer_impl(fastIntegerDivideBuffer(device), 0, kSlotFastDivide);
+    bindings_.setBuffer(fastIntegerDivideBuffer(device), 0, kSlotFastDivide);
 }
 
 void ComputeContext::bindEmulationTable() {
     if (const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).current()) {
         emulationTable_ = table;
-        setHandle(kSlotEmulationTable, intersectionTableHandle(table->buffer->gpuAddress()), table->buffer.get());
+        bindings_.setHandle(intersectionTableHandle(table->buffer->gpuAddress()), table->buffer.get(),
+                            kSlotEmulationTable);
         addToKernelList(table->buffer->res().info, kUsageDriver);
     }
 }
@@ -92,100 +72,25 @@ ComputeContext::DriverKernelScope::~DriverKernelScope() {
     }
 }
 
-// Buffers
-
-[[gnu::noinline]] FixedArgumentTable& ComputeContext::createOwnTable() {
-    ownSections_ = ArgumentSections::fixedLayout(&arguments_, &userTable_.emplace(device));
-    return *userTable_;
-}
-
-void ComputeContext::setSlotBase(uint32_t slot, GpuAddress base, const void* cpuBase, uint64_t length) {
-    slots_[slot] = {
-        .resource = nullptr, .secondary = nullptr, .base = base, .cpuBase = static_cast<const std::byte*>(cpuBase)};
-    if (slot < kSlotFirstDriver) {
-        ownTable().setBounds(slot, base, length);
-    }
-}
-
-void ComputeContext::setBufferOffset(uint64_t offset, uint32_t slot, uint32_t attributeStride) {
-    const BufferSlot& bound = slots_[slot];
-    const void* cpuAddress = bound.cpuBase ? bound.cpuBase + offset : nullptr;
-    setSlotAddress(slot, bound.base + offset);
-    if (slot < kSlotFirstDriver) {
-        userTable_->cpuAddresses[slot] = cpuAddress;
-        userTable_->attributeStrides[slot] = attributeStride;
-    } else {
-        arguments_.cpuAddresses[slot - kSlotFirstDriver] = cpuAddress;
-    }
-}
-
-void ComputeContext::attachResource(uint32_t slot, const TravikNyxelResource* resource) {
-    slots_[slot].resource = resource;
-    dirtyBuffers_.set(slot);
-    resourceGroupUsage.setResource(resource, ResourceGroupBindingType::ComputeBuffer, slot);
-    retainObject(resource);
-}
-
-[[gnu::flatten]] void ComputeContext::setBuffer_impl(const NYQBuffer* buffer, uint64_t offset, uint32_t slot,
-                                                     uint32_t attributeStride) {
-    if (!buffer) {
-        setSlotBase(slot, nullBufferAddress, nullptr, 0);
-        return setBufferOffset(0, slot, attributeStride);
-    }
-    const _TravikNyxelResource& record = buffer->res();
-    setSlotBase(slot, record.programAddress, record.cpuAddress, record.length);
-    setBufferOffset(offset, slot, attributeStride);
-    attachResource(slot, buffer);
-}
-
-void ComputeContext::setBuffers_impl(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
-                                     uint32_t firstSlot, std::span<const uint64_t> attributeStrides) {
-    for (uint32_t index = 0; index < buffers.size(); ++index) {
-        const auto stride = static_cast<uint32_t>(attributeStrides.empty() ? 0 : attributeStrides[index]);
-        setBuffer_impl(buffers[index], offsets[index], firstSlot + index, stride);
-        dirtyBuffers_.set(firstSlot + index);
-    }
-}
+// Arguments
 
 void ComputeContext::setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride) {
     restartIfListIsNearlyFull();
     const auto copy = allocateDataBuffer<std::byte>(bytes.size());
     std::ranges::copy(bytes, copy.cpu);
-    setSlotBase(slot, copy.gpu, copy.cpu, bytes.size());
-    setBufferOffset(0, slot, attributeStride);
+    bindings_.setBufferView(copy.gpu, bytes.size(), nullptr, slot, attributeStride);
     bindAddress(slot, copy.gpu, dataBufferResource());
 }
 
-void ComputeContext::setHandle(uint32_t slot, uint64_t handle, const TravikNyxelResource* backing) {
-    if (!backing) {
-        return setBuffer_impl(nullptr, 0, slot);
-    }
-    const _TravikNyxelResource& record = backing->res();
-    setSlotBase(slot, record.programAddress, record.cpuAddress, record.length);
-    setBufferOffset(0, slot);
-    setSlotAddress(slot, handle);
-    attachResource(slot, backing);
-}
-
 void ComputeContext::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot) {
-    setBuffer_impl(nullptr, 0, slot);
-    attachResource(slot, table);
+    bindings_.setIntersectionFunctionTable(table, slot);
     if (table) {
-        const auto& impl = static_cast<const ZQVQ7TFamilyUserIntersectionFunctionTable&>(*table);
-        setSlotAddress(slot, static_cast<uint64_t>(static_cast<int32_t>(table->resourceIndex())));
-        slots_[slot].secondary = &impl.bufferBlock();
-        impl.bindResources(apiResourceList, &resourceList, kUsageRead);
+        FunctionTableResidency::of(*table)->bindResources(apiResourceList, &resourceList, kUsageRead);
     }
 }
 
 void ComputeContext::setToolsDispatchBuffer(GpuAddress address, int32_t index) {
-    const uint32_t slot = toolsDispatchSlot(index);
-    if (slot >= kComputeSlotCount) {
-        return;
-    }
-    setSlotAddress(slot, address);
-    (slot < kSlotFirstDriver ? userTable_->cpuAddresses[slot] : arguments_.cpuAddresses[slot - kSlotFirstDriver]) =
-        nullptr;
+    bindings_.setAddress(toolsDispatchSlot(index), address);
 }
 
 void ComputeContext::setStageInRegion(const NYQRegion& region) {
@@ -196,32 +101,8 @@ void ComputeContext::setStageInRegion(const NYQRegion& region) {
 }
 
 void ComputeContext::encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot) {
-    setBuffer_impl(&buffer, offset, slot);
+    bindings_.setBuffer(&buffer, offset, slot);
     listIndirectArguments({.resource = &buffer});
-}
-
-// Textures and samplers
-
-void ComputeContext::setTextureInternal(uint32_t slot, const TextureArgument& argument,
-                                        const TravikNyxelResource* resource, bool flushesOnWrite) {
-    ownTable().textures[slot] = argument;
-    textures_[slot] = resource;
-    flushesOnWrite ? flushOnWriteTextures_.set(slot) : flushOnWriteTextures_.clear(slot);
-    dirtyTextures_.set(slot);
-}
-
-void ComputeContext::setTexture(const NYQTexture* texture, uint32_t slot) {
-    if (!texture) {
-        return setTextureInternal(slot, TextureArgument::none(device), nullptr, false);
-    }
-    const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
-    setTextureInternal(slot, TextureArgument::of(impl), texture, impl.hasMetadata());
-    resourceGroupUsage.setResource(texture, ResourceGroupBindingType::ComputeTexture, slot);
-    retainObject(texture);
-}
-
-void ComputeContext::setSampler(uint32_t slot, const SamplerGen3* sampler) {
-    ownTable().samplers[slot].set(sampler);
 }
 
 // Other state
@@ -229,11 +110,6 @@ void ComputeContext::setSampler(uint32_t slot, const SamplerGen3* sampler) {
 void ComputeContext::setImageblockSize(uint32_t width, uint32_t height, uint32_t depth) {
     imageblockSize_ = {width, height, depth};
     telemetryUsage.set(Usage::ComputeImageBlock);
-}
-
-void ComputeContext::setArgumentTable(const ConfigurableLayoutUserArgumentTable* table) {
-    argumentTable_ = table;
-    tableSections_ = table ? table->sections(&arguments_) : ArgumentSections::fixedLayout(&arguments_, nullptr);
 }
 
 void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQResourceUsage apiUsage) {
@@ -255,10 +131,10 @@ void ComputeContext::declareHeap(const NYQHeap& heap) {
 void ComputeContext::prepareForEnqueue(bool force) {
     pass_.isEmpty = false;
     if (!force && pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation)) [[unlikely]] {
-        bindRecord(
-            kSlotDispatchInformation,
-            DispatchInformationRecord{arguments_.buffer(kSlotIndirectCommand), arguments_.buffer(kSlotGrid),
-                                      arguments_.buffer(kSlotThreadgroupSize), arguments_.buffer(kSlotStageInRegion)});
+        bindRecord(kSlotDispatchInformation, DispatchInformationRecord{arguments_.buffers.gpu(kSlotIndirectCommand),
+                                                                       arguments_.buffers.gpu(kSlotGrid),
+                                                                       arguments_.buffers.gpu(kSlotThreadgroupSize),
+                                                                       arguments_.buffers.gpu(kSlotStageInRegion)});
     }
     if (devicePools_.isCurrent()) [[likely]] {
         return;
@@ -295,124 +171,41 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
 }
 
 [[gnu::noinline]] void ComputeContext::bindPipelineToCommand() {
-    // What the last kernel used in the same way is listed already.
-    const ComputeProgramVariant& variant = pipeline_->variant();
-    ArgumentMask used = variant.usedOrWrittenBuffers();
-    ArgumentMask written = variant.writtenBuffers;
-    ArgumentMask usedTextures = variant.esl_state.textureUnion();
-    ArgumentMask writtenTextures = variant.view().needs.writtenTextures;
-    if (pass_.enqueuedPipeline) {
-        const ComputeProgramVariant& previous = pass_.enqueuedPipeline->variant();
-        used &= ~previous.usedOrWrittenBuffers();
-        written &= ~previous.writtenBuffers;
-        usedTextures &= ~previous.esl_state.textureUnion();
-        writtenTextures &= ~previous.view().needs.writtenTextures;
+    if (!pass_.enqueuedPipeline) {
+        bindings_.setProgram({});  // The command lists nothing yet.
     }
-    dirtyBuffers_ |= used | written;
-    dirtyTextures_ |= usedTextures | writtenTextures;
-
+    bindings_.setProgram(pipeline_->variant().use(), driverScopeDepth_ != 0);
     pass_.enqueuedPipeline = pipeline_;
     localMemory_.reset();
     pipeline_->bindResources(resourceList);
     listDriverIntersectionTable();
 }
 
-void ComputeContext::bindDirtyResources(const ProgramView& view) {
-    const ComputeProgramVariant& variant = pipeline_->variant();
-    ArgumentMask buffers = dirtyBuffers_ & variant.usedOrWrittenBuffers() & ArgumentMask::first(kComputeSlotCount);
-    if (!readsOwnTable()) {
-        buffers &= ~ArgumentMask::first(kSlotFirstDriver);
-    } else if (dirtyTextures_.any()) {
-        bindDirtyTextures(view);
+void ComputeContext::bindDirtyResources() {
+    bindings_.makeMarkedBuffersResident();
+    if (dirtyBits_ != 0) {
+        bindings_.makeMarkedTexturesResident();
     }
-    for (const uint32_t slot : buffers) {
-        bindBufferResourceToCommand(slot, variant.writtenBuffers.test(slot));
-    }
-    dirtyBuffers_ = dirtyTextures_ = {};
+    dirtySlots_.residencyBuffers = dirtySlots_.residencyTextures = {};
+    dirtyBits_ = 0;
 }
 
-[[gnu::noinline]] void ComputeContext::bindDirtyTextures(const ProgramView& view) {
-    const ArgumentMask written = view.needs.writtenTextures;
-    for (const uint32_t slot : dirtyTextures_&(pipeline_->variant().esl_state.textureUnion() | written)) {
-        bindTextureResourceToCommand(slot, written.test(slot));
-    }
-}
-
-void ComputeContext::bindBufferResourceToCommand(uint32_t slot, bool written) {
-    const BufferSlot& bound = slots_[slot];
-    if (!bound.resource) {
-        return;
-    }
-    if (slot >= kSlotFirstDriver && untrackedSlots(encoding_).test(slot)) {
-        addToKernelList(bound.resource->res().info, kUsageDriver);
-        return;
-    }
-    const ResourceUsage usage = usageForWrite(written);
-    resourceGroupUsage.bindResource(bound.resource->res(), ResourceGroupBindingType::ComputeBuffer, slot, usage);
-    listResource(*bound.resource, usage);
-    if (bound.secondary) [[unlikely]] {
-        resourceGroupUsage.setAndBindResource(*bound.secondary, usage);
-        listResource(*bound.secondary, usage);
-        // The command that the table was bound in may not be this one.
-        FunctionTableResidency::of(*bound.resource)->bindResources(nullptr, &resourceList, usage);
-    }
-}
-
-void ComputeContext::bindTextureResourceToCommand(uint32_t slot, bool written) {
-    const TravikNyxelResource* texture = textures_[slot];
-    if (!texture) {
-        return;
-    }
-    const ResourceUsage usage = usageForWrite(written);
-    resourceGroupUsage.bindResource(texture->res(), ResourceGroupBindingType::ComputeTexture, slot, usage);
-    listResource(*texture, usage);
-    if (const TextureResidency* residency = TextureResidency::of(*texture)) {
-        for (const TravikNyxelResource* auxiliary : residency->auxiliaryResources) {
-            if (auxiliary) {
-                addToKernelList(auxiliary->res().info, kUsageRead);
-            }
-        }
-    }
-}
-
-void ComputeContext::listResource(const TravikNyxelResource& resource, ResourceUsage usage) {
-    addToKernelList(resource.res().info, usage);
-    trackForSeam(resource, usage);
-}
-
-void ComputeContext::trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage) {
-    if (isConcurrent() && encoding_ == CommandEncoding::Classic) {
-        getComputeCoalescingResourceTrackerImpl().addResource(resource.res().info.resourceID, usage);
-    }
+void ComputeContext::noteResident(const TravikNyxelResource& resource, ResourceUsage usage) {
+    getComputeCoalescingResourceTrackerImpl().addResource(resource.res().info.resourceID, usage);
 }
 
 /// As in a new encoder. What the pass itself has bound stays.
 void ComputeContext::unbindAll() {
     pipeline_ = nullptr;
-    createOwnTable();
-    std::ranges::fill(std::span(slots_).first(kSlotGrid), BufferSlot{});
-    std::ranges::fill(std::span(arguments_.buffers).first(kSlotGrid - kSlotFirstDriver), GpuAddress{});
-    std::ranges::fill(std::span(arguments_.cpuAddresses).first(kSlotGrid - kSlotFirstDriver), nullptr);
-    textures_ = {};
-    flushOnWriteTextures_ = {};
+    bindings_.unbindAll();
     arguments_.threadgroupLengths = {};
     imageblockSize_ = {};
     setStageInRegion({.size = {0, 0, 0}});
 }
 
-/// The end of a pass makes the tracker forget which groups the bound resources belong to.
-void ComputeContext::retagBoundResources() {
-    for (uint32_t slot = 0; slot < slots_.size(); ++slot) {
-        resourceGroupUsage.setResource(slots_[slot].resource, ResourceGroupBindingType::ComputeBuffer, slot);
-    }
-    for (uint32_t slot = 0; slot < textures_.size(); ++slot) {
-        resourceGroupUsage.setResource(textures_[slot], ResourceGroupBindingType::ComputeTexture, slot);
-    }
-}
-
-bool ComputeContext::writesCompressedTextures(const ProgramView& view) const {
+bool ComputeContext::writesCompressedTextures() const {
     return (mayWriteCompressedHandles() && pipeline_->loader_runtime_state.has_texture_stores) ||
-           (flushOnWriteTextures_ & view.needs.writtenTextures).any();
+           bindings_.writesCompressedTexture();
 }
 
 void ComputeContext::requireFlush() {

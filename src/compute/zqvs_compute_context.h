@@ -2,10 +2,8 @@
 // acceleration-structure builder. It turns bound state and dispatches into one kernel command for each pass.
 #pragma once
 
-#include "bindings/zqvs_command_encoding.h"
-#include "bindings/zqvs_configurable_argument_table.h"
 #include "bindings/zqvs_device_pool_bindings.h"
-#include "bindings/zqvs_user_argument_table.h"
+#include "bindings/zqvs_stage_bindings.h"
 #include "compute/zqvs_coalescing_tracker.h"
 #include "compute/zqvs_compute_arguments.h"
 #include "compute/zqvs_control_flow.h"
@@ -50,7 +48,7 @@ struct IndirectArguments {
     }
 };
 
-class ComputeContext : public ContextCommon {
+class ComputeContext : public ContextCommon, private ResidencyObserver {
 public:
     ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs, const ComputeContextConfig& config);
     ~ComputeContext();
@@ -104,9 +102,11 @@ public:
 
     /// The resource, if there is one, is listed by the dispatches that use the slot.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
-        setSlotAddress(slot, address);
-        slots_[slot].resource = resource;
-        dirtyBuffers_.set(slot);
+        if (slot < kSlotFirstDriver) {
+            bindings_.ownTable();
+        }
+        bindings_.placeDriverBuffer(slot, address, resource);
+        dirtySlots_.residencyBuffers.set(slot);
     }
     /// Copies the value into the pool of arguments, and binds the copy.
     template <class T>
@@ -116,10 +116,12 @@ public:
     }
     /// `resource` may be null.
     void setTextureInternal(uint32_t slot, const TextureArgument& argument, const TravikNyxelResource* resource,
-                            bool flushesOnWrite);
-    void setSampler(uint32_t slot, const SamplerGen3* sampler);
+                            bool isCompressed) {
+        bindings_.ownTable();
+        bindings_.setTextureArgument(slot, argument, resource, isCompressed);
+    }
     /// For a sampler of the driver's that has no object.
-    void setSamplerWord(uint32_t slot, uint64_t word) { ownTable().samplers[slot].word = word; }
+    void setSamplerWord(uint32_t slot, uint64_t word) { bindings_.ownTable().samplers[slot].word = word; }
 
     void setThreadgroupMemoryLength(uint64_t length, uint64_t index) {
         arguments_.threadgroupLengths[index] = static_cast<uint32_t>(length);
@@ -128,27 +130,15 @@ public:
     void setImageblockSize(uint32_t width, uint32_t height, uint32_t depth = 0);
     void setToolsDispatchBuffer(GpuAddress address, int32_t index);
 
-    // The classic generation's objects. Null empties a slot.
-
-    void setBuffer_impl(const NYQBuffer* buffer, uint64_t offset, uint32_t slot, uint32_t attributeStride = 0);
-    /// `attributeStrides` may be empty.
-    void setBuffers_impl(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstSlot,
-                         std::span<const uint64_t> attributeStrides);
-    void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t attributeStride = 0);
+    /// What the application binds. Null empties a slot.
+    StageBindings& bindings() { return bindings_; }
     void setBytes(std::span<const std::byte> bytes, uint32_t slot, uint32_t attributeStride = 0);
-    /// For what a kernel names by a handle. `backing` holds its memory.
-    void setHandle(uint32_t slot, uint64_t handle, const TravikNyxelResource* backing);
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
-    void setTexture(const NYQTexture* texture, uint32_t slot);
     void setStageInRegion(const NYQRegion& region);
     /// Binds memory that the GPU itself reads on behalf of a dispatch.
     void encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot);
     void declareResource(const TravikNyxelResource& resource, NYQResourceUsage usage);
     void declareHeap(const NYQHeap& heap);
-
-    // The newer generation's table, which must outlive its last dispatch. It may be null.
-
-    void setArgumentTable(const ConfigurableLayoutUserArgumentTable* table);
 
     // ---- The application's dispatches ----
     // They keep the draw tokens and cut grids into slices. Each is false when it dropped the dispatch.
@@ -234,7 +224,6 @@ public:
     /// The encoder adds them to the device's when it ends.
     UsageWords telemetryUsage;
     uint32_t distribution = CDM::LaunchDistributionWord::make();
-    GpuAddress nullBufferAddress = 0;
     // Copied into the record of each pass.
     bool hasBuilderWork = false;
     bool isBuilderPass = false;
@@ -250,13 +239,6 @@ private:
         CDM::Extent threadsPerThreadgroup;
         CDM::Extent grid{};  ///< In the kind's unit.
         IndirectArguments indirect{};
-    };
-
-    struct BufferSlot {
-        const TravikNyxelResource* resource;
-        const TravikNyxelResource* secondary;  ///< The buffer slots of an intersection function table.
-        GpuAddress base;
-        const std::byte* cpuBase;
     };
 
     /// What a dispatch needs of a core's own memory.
@@ -342,32 +324,29 @@ private:
 
     // zqvs_compute_bindings.cpp
     bool readsOwnTable() const { return encoding_ == CommandEncoding::Classic || driverScopeDepth_ != 0; }
-    FixedArgumentTable& ownTable() { return userTable_ ? *userTable_ : createOwnTable(); }
-    FixedArgumentTable& createOwnTable();
-    void setSlotAddress(uint32_t slot, GpuAddress address) {
-        (slot < kSlotFirstDriver ? ownTable().buffers[slot] : arguments_.buffer(slot)) = address;
-    }
-    void setSlotBase(uint32_t slot, GpuAddress base, const void* cpuBase, uint64_t length);
-    void attachResource(uint32_t slot, const TravikNyxelResource* resource);
     void bindHeapBlock(uint32_t slot, const HeapAllocation* block);
     void bindFastDivideBuffer();
     void bindEmulationTable();
     void prepareForEnqueue(bool force);
     void bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list);
     void bindPipelineToCommand();
-    void bindDirtyResources(const ProgramView& view);
-    void bindDirtyTextures(const ProgramView& view);
-    void bindBufferResourceToCommand(uint32_t slot, bool written);
-    void bindTextureResourceToCommand(uint32_t slot, bool written);
-    void listResource(const TravikNyxelResource& resource, ResourceUsage usage);
-    void trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage);
-    void retagBoundResources();
+    void bindDirtyResources();
+    void listResource(const TravikNyxelResource& resource, ResourceUsage usage) {
+        addToKernelList(resource.res().info, usage);
+        trackForSeam(resource, usage);
+    }
+    void trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage) {
+        if (tracksSeams()) {
+            noteResident(resource, usage);
+        }
+    }
+    bool tracksSeams() const { return isConcurrent() && encoding_ == CommandEncoding::Classic; }
+    void noteResident(const TravikNyxelResource& resource, ResourceUsage usage) override;
     void unbindAll();
     /// Of textures that a kernel names by a handle in memory. Only the classic generation's applications declare them.
     bool mayWriteCompressedHandles() const { return !readsOwnTable() || writesCompressedTexture; }
-    bool writesCompressedTextures(const ProgramView& view) const;
+    bool writesCompressedTextures() const;
     void requireFlush();
-    const ArgumentSections& argumentSections() const { return readsOwnTable() ? ownSections_ : tableSections_; }
 
     // zqvs_compute_dispatch.cpp
     bool beginUserDispatch(const NYQSize& threadsPerThreadgroup);
@@ -445,19 +424,20 @@ private:
 
     // What is bound.
     const ComputePipeline* pipeline_ = nullptr;
-    ArgumentMask dirtyBuffers_, dirtyTextures_;
-    ArgumentMask flushOnWriteTextures_;
     CDM::Extent imageblockSize_{};
     std::optional<LocalMemory> localMemory_;  ///< What `transform_` and the spill needs were last worked out for.
     LdShdrTransform transform_;
     uint32_t driverScopeDepth_ = 0;
-    const ConfigurableLayoutUserArgumentTable* argumentTable_ = nullptr;
     ComputeDriverArgumentTable arguments_{};
-    std::array<BufferSlot, kComputeSlotCount> slots_{};
-    std::array<const TravikNyxelResource*, FixedArgumentTable::kTextures> textures_{};
-    std::optional<FixedArgumentTable> userTable_;  ///< In the newer generation, only once a driver kernel needs it.
-    ArgumentSections ownSections_ = ArgumentSections::fixedLayout(&arguments_, nullptr);
-    ArgumentSections tableSections_ = ownSections_;
+    // Every dispatch gathers all of its arguments, so that only what needs residency counts.
+    StageDirtyState dirtySlots_;
+    uint64_t dirtyBits_ = 0;
+    StageBindings bindings_{*this,
+                            encoding_,
+                            StageBindingRules::ofCompute(encoding_),
+                            {.slots = dirtySlots_, .summary = dirtyBits_, .texturesNeedResidency = 1},
+                            arguments_,
+                            arguments_.buffers};
 
     SubstreamProgress substreams_;
     std::map<uint32_t, ProgressPoint> progressPoints_;

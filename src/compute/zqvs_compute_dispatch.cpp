@@ -167,16 +167,16 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
             bindPipelineToCommand();
         }
         sizeLocalMemory(view, launch);
-        bindDirtyResources(view);
+        bindDirtyResources();
     });
     reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
-    if (writesCompressedTextures(view)) {
+    if (writesCompressedTextures()) {
         requireFlush();
     }
     pass_.record->indirectExecutionCount = indirectExecution_.executionCount();
     pass_.record->indirectExecutionAddress = indirectExecution_.rangeEntry();
 
-    launch.stateLoadProgram = emitStateLoad(variant, view, argumentSections(), transform_);
+    launch.stateLoadProgram = emitStateLoad(variant, view, bindings_.sections(), transform_);
     uint32_t* words = emitLaunch(stream, launch);
     if (TravikTraceEnabled() && variant.report_compiled_event) [[unlikely]] {
         traceEvent(kTraceDispatchArguments, variant.esl_state.bufferUnion().low, variant.writtenBuffers.low);

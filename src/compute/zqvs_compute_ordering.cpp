@@ -207,6 +207,7 @@ void ComputeContext::continueWith(const ComputeContextConfig& next) {
     distribution = CDM::LaunchDistributionWord::make();
     previousStages_ = barriers.stages.work;
     previousDispatchType_ = std::exchange(dispatchType_, next.dispatchType);
+    bindings_.observer = tracksSeams() ? this : nullptr;
 
     // The next encoder's indirect arguments may be this one's results, and the tracker must see all that it uses.
     retireThreadgroupOptimizer();

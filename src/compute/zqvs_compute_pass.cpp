@@ -25,9 +25,7 @@ ComputeContext::ComputeContext(const EncoderLinks& links, const DataBufferConfig
       capture_(config.captureProgramAddressTable ? std::make_unique<ProgramAddressCapture>(device) : nullptr) {
     pools.allowUnlistedMemory();
     telemetryUsage = {Usage::Compute, isConcurrent() ? Usage::ConcurrentCompute : Usage::SequentialCompute};
-    if (encoding_ == CommandEncoding::Classic) {
-        createOwnTable();
-    }
+    bindings_.observer = tracksSeams() ? this : nullptr;
     if (capture_) {
         capture_->appendProfileControl();
     }
@@ -49,7 +47,7 @@ void ComputeContext::beginComputePass(bool restart) {
     if (restart) {
         traceEvent(kTracePassRestart);
         traceBegin();
-        retagBoundResources();
+        bindings_.restoreResourceGroups();
         // The signals of the last command have all happened, and this one will never repeat them.
         ++substreams_.epoch;
     }
@@ -70,7 +68,7 @@ void ComputeContext::beginComputePass(bool restart) {
         if (restart && pipeline_) {
             bindPipelineToCommand();
             checkSpill({arguments_.threadgroupMemoryBytes, arguments_.imageblockBytes});
-            bindDirtyResources(pipeline_->variant().view());
+            bindDirtyResources();
         }
         if (isConcurrent() && !usesSubstreams()) {
             insertIndirectTGOptKernel();

@@ -110,9 +110,10 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const std::string_view label = capture_ ? std::exchange(capture_->label, "driver-tg-opt") : std::string_view();
 
     // The launch may restart the pass, which inserts a run of its own: that one must leave the slots to this one.
-    const IndirectArguments outerEntries{arguments_.buffer(kSlotOptimizerEntries),
-                                         slots_[kSlotOptimizerEntries].resource};
-    const IndirectArguments outerCount{arguments_.buffer(kSlotOptimizerCount), slots_[kSlotOptimizerCount].resource};
+    const IndirectArguments outerEntries{arguments_.buffers.gpu(kSlotOptimizerEntries),
+                                         bindings_.resourceAt(kSlotOptimizerEntries)};
+    const IndirectArguments outerCount{arguments_.buffers.gpu(kSlotOptimizerCount),
+                                       bindings_.resourceAt(kSlotOptimizerCount)};
 
     const OptimizerTables tables = optimizerTables();
     bindAddress(kSlotOptimizerEntries, tables.entries.gpu, tables.entriesResource);

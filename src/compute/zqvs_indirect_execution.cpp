@@ -174,9 +174,9 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
 
 void ComputeContext::listInheritedBuffers() {
     for (uint32_t slot = 0; slot < std::tuple_size_v<InheritedBuffers>; ++slot) {
-        bindBufferResourceToCommand(slot, /*written=*/false);
+        bindings_.bindBufferResource(slot, /*written=*/false, NullResources::Skip);
         // Any of them may be written, which the seam to another encoder must allow for.
-        if (const TravikNyxelResource* resource = slots_[slot].resource) {
+        if (const TravikNyxelResource* resource = bindings_.resourceAt(slot)) {
             trackForSeam(*resource, kUsageReadWrite);
         }
     }
@@ -231,15 +231,13 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
 /// Returns the program that shows the commands what the encoder has bound.
 GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
     const auto put = [this](const auto& value) { return pools.put(Pool::Arguments, value, kInheritedRecordAlignment); };
-    const auto driverBuffers = std::span(arguments_.buffers);
+    const auto driverBuffers = bindings_.driverBuffers();
     constexpr size_t kInheritedDriverSlots = kSlotGrid - kSlotFirstDriver;
 
     ABIBufferAddresses addresses;
-    const bool isClassic = encoding_ == CommandEncoding::Classic;
-    if (buffer.flags().inheritsBuffers() && (isClassic || argumentTable_)) {
-        const std::span<const GpuAddress> bound = isClassic ? userTable_->buffers : argumentTable_->buffers();
-        const std::span<const uint32_t> strides =
-            isClassic ? userTable_->attributeStrides : argumentTable_->attributeStrides();
+    if (buffer.flags().inheritsBuffers() && bindings_.hasUserTable()) {
+        const std::span<const GpuAddress> bound = bindings_.userBuffers();
+        const std::span<const uint32_t> strides = bindings_.attributeStrides();
         InheritedBuffers buffers{};
         std::copy_n(bound.begin(), std::min<size_t>(bound.size(), kSlotFirstDriver), buffers.begin());
         std::copy_n(driverBuffers.begin(), kInheritedDriverSlots, buffers.begin() + kSlotFirstDriver);
@@ -254,9 +252,9 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
     GpuAddress continuation = kNoContinuation;
     if (buffer.flags().inheritsPipeline()) {
         continuation = pipeline_->variant().esl_state.indirectProgramAddress();
-        addresses.pipelineResources = put(IndirectPipelineResources{arguments_.buffer(kSlotGlobalOffsetTable),
-                                                                    arguments_.buffer(kSlotConstructorTable),
-                                                                    arguments_.buffer(kSlotScsConfigTable)});
+        addresses.pipelineResources = put(IndirectPipelineResources{arguments_.buffers.gpu(kSlotGlobalOffsetTable),
+                                                                    arguments_.buffers.gpu(kSlotConstructorTable),
+                                                                    arguments_.buffers.gpu(kSlotScsConfigTable)});
     }
 
     const auto snapshot = pools.allocate<InheritedDriverArguments>(Pool::Arguments, sizeof(InheritedDriverArguments),

@@ -79,7 +79,6 @@ void ZQVQ7TFamilyComputeContext_nyqnext::destroyImpl() {
     _legacy_blit_context.reset();
     _bvh_builder.reset();
     _impl.reset();
-    argumentTable_.reset();
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
@@ -135,10 +134,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::setArgumentTable(NYQ4ArgumentTable* tab
     if (!isEncoding()) {
         return;
     }
-    if (table != argumentTable_.get()) {
-        argumentTable_ = table;
-        _impl->setArgumentTable(table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr);
-    }
+    _impl->bindings().setArgumentTable(table);
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) {
@@ -148,8 +144,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::setToolsDispatchBufferSPI(uint64_t gpuA
     const uint32_t slot = toolsDispatchSlot(index);
     if (slot >= kSlotFirstDriver) {
         _impl->setToolsDispatchBuffer(gpuAddress, index);
-    } else if (argumentTable_ && slot < argumentTable_->bufferBindingCount()) {
-        argumentTable_->setAddress(gpuAddress, slot);
+    } else if (NYQ4ArgumentTable* table = _impl->bindings().argumentTable();
+               table && slot < table->bufferBindingCount()) {
+        table->setAddress(gpuAddress, slot);
     }
 }
 

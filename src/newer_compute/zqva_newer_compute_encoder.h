@@ -136,7 +136,6 @@ private:
     };
     DeferredOrder _bvh;
     bool hasWork_ = false;  ///< The builder's deferred work counts too.
-    Ref<NYQ4ArgumentTable> argumentTable_;
 };
 
 /// For profiling tools: it always captures.

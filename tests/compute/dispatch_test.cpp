@@ -112,6 +112,18 @@ TEST_F(Dispatch, KernelsSeeTheirSizesThreadgroupMemoryAndDriverBuffers) {
     EXPECT_EQ(threads.word(12), 0u);
 }
 
+TEST_F(Dispatch, AnOffsetCountsFromTheBytesThatReplacedABuffer) {
+    const uint32_t values[] = {7, 8};
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("buffers: [0]"));
+        encoder.setBuffer(newBuffer(), 0, 0);
+        encoder.setBytes(values, sizeof values, 0);
+        encoder.setBufferOffset(4, 0);
+        encoder.dispatchThreads(kOne, kOne);
+    })[0];
+    EXPECT_EQ(command.read<uint32_t>(registersOf(command, launchesIn(command)[0]).pointer(0)), 8u);
+}
+
 TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     NYQBuffer* buffer = newBuffer();
     auto* structure = keep(device->newAccelerationStructureWithSize(4096));

@@ -163,6 +163,19 @@ TEST_F(RenderDraws, ProgramsGetWhatIsBoundAndOnlyThatIsListed) {
     EXPECT_TRUE(recordOf(command).render.common.memoryFlag);
 }
 
+TEST_F(RenderDraws, AnOffsetCountsFromTheBytesThatReplacedABuffer) {
+    const auto buffer = newBuffer();
+    const uint32_t values[] = {7, 8};
+    const KernelCommand command = encode(pipeline("buffers: [0]", ""), [&](Encoder& encoder) {
+        encoder.setVertexBuffer(buffer.get(), 0, 0);
+        encoder.setVertexBytes(std::as_bytes(std::span(values)), 0);
+        encoder.setVertexBufferOffset(4, 0);
+        drawTriangle(encoder);
+    })[0];
+    const auto vertex = registersAt(command, drawsOf(command)[0].state->vertexProgram());
+    EXPECT_EQ(command.read<uint32_t>(vertex.pointer(0)), 8u);
+}
+
 TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
     const auto first = newBuffer(), second = newBuffer();
     const auto texture = device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 48, 48));

@@ -88,19 +88,27 @@ NYQDispatchType ZQVQ7TFamilyComputeContext::dispatchType() const {
 
 // Arguments
 
-void ZQVQ7TFamilyComputeContext::setAccelerationStructure(const NYQAccelerationStructure* structure,
-                                                          uint32_t bufferIndex) {
-    if (!isEncoding() || !checkSlot(kBufferSlots, bufferIndex)) {
+void ZQVQ7TFamilyComputeContext::setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
+                                            std::span<const uint64_t> attributeStrides, uint32_t firstIndex) {
+    if (!isEncoding() || !checkSlots(kBufferSlots, firstIndex, buffers.size())) {
         return;
     }
-    _impl->retainObject(structure);
-    _impl->setHandle(bufferIndex, structure ? structure->resourceIndex() : 0,
-                     structure ? &structure->buffer() : nullptr);
+    for (uint32_t index = 0; index < buffers.size(); ++index) {
+        const auto stride = static_cast<uint32_t>(attributeStrides.empty() ? 0 : attributeStrides[index]);
+        _impl->bindings().setBuffer(buffers[index], offsets[index], firstIndex + index, stride);
+    }
+}
+
+void ZQVQ7TFamilyComputeContext::setAccelerationStructure(const NYQAccelerationStructure* structure,
+                                                          uint32_t bufferIndex) {
+    if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
+        _impl->bindings().setAccelerationStructure(structure, bufferIndex);
+    }
 }
 
 void ZQVQ7TFamilyComputeContext::setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) {
     if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
-        _impl->setHandle(bufferIndex, table ? table->resourceIndex() : 0, table);
+        _impl->bindings().setVisibleFunctionTable(table, bufferIndex);
     }
 }
 
@@ -134,11 +142,9 @@ void ZQVQ7TFamilyComputeContext::setTextures(std::span<NYQTexture* const> textur
 }
 
 void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler, uint32_t index) {
-    if (!isEncoding() || !checkSlot(kSamplerSlots, index)) {
-        return;
+    if (isEncoding() && checkSlot(kSamplerSlots, index)) {
+        _impl->bindings().setSampler(sampler, index);
     }
-    _impl->retainObject(sampler);
-    _impl->setSampler(index, sampler ? &ZQVQ7TFamilySampler::implOf(*sampler) : nullptr);
 }
 
 void ZQVQ7TFamilyComputeContext::setSamplerState(const NYQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,

@@ -31,40 +31,34 @@ public:
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) final {
         if (isEncoding() && checkSlot(kBufferSlots, index)) {
-            _impl->setBuffer_impl(buffer, offset, index);
+            _impl->bindings().setBuffer(buffer, offset, index);
         }
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t attributeStride, uint32_t index) final {
         if (isEncoding() && checkSlot(kBufferSlots, index)) {
-            _impl->setBuffer_impl(buffer, offset, index, attributeStride);
+            _impl->bindings().setBuffer(buffer, offset, index, attributeStride);
         }
     }
     void setBufferOffset(uint64_t offset, uint32_t index) final {
         if (isEncoding() && checkSlot(kBufferSlots, index)) {
-            _impl->setBufferOffset(offset, index);
+            _impl->bindings().setBufferOffset(offset, index);
         }
     }
     void setBufferOffset(uint64_t offset, uint32_t attributeStride, uint32_t index) final {
         if (isEncoding() && checkSlot(kBufferSlots, index)) {
-            _impl->setBufferOffset(offset, index, attributeStride);
+            _impl->bindings().setBufferOffset(offset, index, attributeStride);
         }
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets, uint32_t firstIndex) final {
-        if (isEncoding() && checkSlots(kBufferSlots, firstIndex, buffers.size())) {
-            _impl->setBuffers_impl(buffers, offsets, firstIndex, {});
-        }
+        setBuffers(buffers, offsets, {}, firstIndex);
     }
     void setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
-                    std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final {
-        if (isEncoding() && checkSlots(kBufferSlots, firstIndex, buffers.size())) {
-            _impl->setBuffers_impl(buffers, offsets, firstIndex, attributeStrides);
-        }
-    }
+                    std::span<const uint64_t> attributeStrides, uint32_t firstIndex) final;
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, int32_t index) final {
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
     void enableNullBufferBinds(bool) final {
-        whileEncoding([&] { _impl->nullBufferAddress = 0; });
+        isEncoding();  // An empty slot reads as address 0 in any case.
     }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final;
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final;
@@ -79,7 +73,7 @@ public:
 
     void setTexture(const NYQTexture* texture, uint32_t index) final {
         if (isEncoding() && checkSlot(kTextureSlots, index)) {
-            _impl->setTexture(texture, index);
+            _impl->bindings().setTexture(texture, index);
         }
     }
     void setTextures(std::span<NYQTexture* const> textures, uint32_t firstIndex) final;

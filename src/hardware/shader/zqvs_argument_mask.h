@@ -104,6 +104,14 @@ struct ArgumentSet {
     }
 };
 
+/// What must be resident for a program.
+struct ProgramUse {
+    ArgumentMask buffers;  ///< Including those that it writes, here and below.
+    ArgumentMask writtenBuffers;
+    ArgumentMask textures;
+    ArgumentMask writtenTextures;
+};
+
 /// A program's arguments, by the way it consumes them.
 struct ArgumentGroups {
     ArgumentSet direct;  ///< Read through the binding lists.

@@ -68,8 +68,12 @@ public:
     /// The program itself writes them, and not only what is linked to it.
     bool writesTextures() const { return layout_.writtenTextures.any(); }
 
-    /// With `view().needs.writtenTextures` and the state's texture union, what binding the variant must make resident.
-    ArgumentMask usedOrWrittenBuffers() const { return esl_state.bufferUnion() | writtenBuffers; }
+    /// What binding the variant must make resident.
+    ProgramUse use() const {
+        const ArgumentMask writtenTextures = view_->needs.writtenTextures;
+        return {esl_state.bufferUnion() | writtenBuffers, writtenBuffers, esl_state.textureUnion() | writtenTextures,
+                writtenTextures};
+    }
 
 protected:
     /// Only the code always has a block.

@@ -100,7 +100,7 @@ void BuilderDispatcher::bind(uint32_t index, BuilderView view) {
 
 void BuilderDispatcher::bindBuffer(uint32_t index, NYQBuffer* buffer, uint64_t offset) {
     if (context_.encoding() == CommandEncoding::Classic) {
-        context_.setBuffer_impl(buffer, offset, index);
+        context_.bindings().setBuffer(buffer, offset, index);
     } else {
         bind(index, (buffer ? buffer->gpuAddress() : 0) + offset);
     }

@@ -46,8 +46,8 @@ void GeometryPipelineContext::checkSpill() {
 
 HWGeometryPipelineContext::HWGeometryPipelineContext(RenderContext& context)
     : context_(context),
-      object_(context, context.dirty, RenderStage::Object, context.encoding, objectTable_),
-      mesh_(context, context.dirty, RenderStage::Mesh, context.encoding, meshTable_) {
+      object_(context.newBindings(RenderStage::Object, objectTable_)),
+      mesh_(context.newBindings(RenderStage::Mesh, meshTable_)) {
     meshTable_.isLayered = context.framebuffer.layerCount > 1;
 }
 

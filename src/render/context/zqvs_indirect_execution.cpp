@@ -339,7 +339,7 @@ void IndirectRenderExecution::describeInheritedPipeline(RenderPatchUpParameters:
 
 ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
     const StageBindings& bindings = bindingsOf(which);
-    DataBuffer& pool = context_.pools[bindings.pool()];
+    DataBuffer& pool = context_.pools[bindings.recordPool()];
     const auto copy = [&](std::span<const std::byte> bytes, size_t size, size_t alignment) {
         const auto block = pool.take<std::byte>(size, alignment);
         std::ranges::copy(bytes, block.cpu);

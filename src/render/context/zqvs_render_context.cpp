@@ -188,10 +188,11 @@ void RenderContext::markAllStateDirty() {
 void RenderContext::setBytes(RenderStage which, std::span<const std::byte> bytes, uint32_t index, uint32_t stride) {
     constexpr size_t kAlignment = 16;
     StageBindings& bindings = stage(which);
-    const auto copy = allocateBetweenDraws<std::byte>(bindings.pool(), alignUp(bytes.size(), kAlignment), kAlignment);
+    const auto copy =
+        allocateBetweenDraws<std::byte>(bindings.recordPool(), alignUp(bytes.size(), kAlignment), kAlignment);
     if (copy) {
         std::ranges::copy(bytes, copy.cpu);
-        bindings.setBufferView(copy.gpu, bytes.size(), pools[bindings.pool()].resource, index, stride);
+        bindings.setBufferView(copy.gpu, bytes.size(), pools[bindings.recordPool()].resource, index, stride);
     }
 }
 
@@ -204,9 +205,12 @@ void RenderContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t index) 
 }
 
 void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
+    // A tool reaches the application's indices with a negative number.
+    const uint32_t index = kBufferToolsDispatch + which;
     for (const RenderStage target : kRenderStages) {
         if (testBit(stages, target)) {
-            stage(target).setToolsDispatchBuffer(address, which);
+            stage(target).setAddress(index, address);
+            toolsRecordPending_[target] |= index >= kUserBufferSlots;
         }
     }
     if ((stages & NYQRenderStageTile) && which < tileTable_.toolsDispatchBuffers.size()) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "bindings/zqvs_device_pool_bindings.h"
+#include "bindings/zqvs_stage_bindings.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "programs/profiling/zqvs_program_address_capture.h"
 #include "render/context/zqvs_clip_rects.h"
@@ -12,7 +13,6 @@
 #include "render/pass/zqvs_hardware_pass.h"
 #include "render/pass/zqvs_pass_tables.h"
 #include "render/pass/zqvs_render_state_loader.h"
-#include "render/pass/zqvs_stage_bindings.h"
 #include "render/pass/zqvs_tile_dispatch.h"
 #include "submission/zqva_nyq_counters.h"
 #include "support/zqvs_misuse.h"
@@ -280,6 +280,10 @@ private:
     [[gnu::cold]] void dropPass();
     void describeFramebufferToStages();
     StageBindings& createStage(RenderStage which);
+    template <class DriverTable>
+    StageBindings newBindings(RenderStage which, DriverTable& table) {
+        return {*this, encoding, StageBindingRules::of(which, device), dirty.marksOf(which), table, table.head.buffers};
+    }
     NYQRenderSplitReasons pendingSplitReasons() const;
     void storeAsPartialRender();
     void rebindResources(NullResources nulls);
@@ -453,6 +457,8 @@ private:
     const EmulationTable* emulationTable_ = nullptr;
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
+    /// A tools buffer has been set, and no draw has written its record yet.
+    PerRenderStage<bool> toolsRecordPending_{};
     std::optional<NYQPrimitiveType> lastPrimitiveType_;
     bool lastDrawIndexed_ = false;
     const NYQBuffer* lastIndexBuffer_ = nullptr;
@@ -481,9 +487,9 @@ private:
     VertexDriverArgumentTable vertexTable_;
     FragmentDriverArgumentTable fragmentTable_;
     TileDriverArgumentTable tileTable_;
-    StageBindings vertex_{*this, dirty, RenderStage::Vertex, encoding, vertexTable_};
-    StageBindings fragment_{*this, dirty, RenderStage::Fragment, encoding, fragmentTable_};
-    StageBindings tile_{*this, dirty, RenderStage::Tile, encoding, tileTable_};
+    StageBindings vertex_ = newBindings(RenderStage::Vertex, vertexTable_);
+    StageBindings fragment_ = newBindings(RenderStage::Fragment, fragmentTable_);
+    StageBindings tile_ = newBindings(RenderStage::Tile, tileTable_);
 };
 
 /// A store action that an encoder is given while the pass is open.

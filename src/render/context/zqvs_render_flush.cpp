@@ -27,6 +27,11 @@ constexpr std::optional<RenderBufferIndex> bufferIndexOf(DevicePool pool) {
     }
 }
 
+/// Not in the flush itself, which would run out of registers.
+[[gnu::noinline, gnu::flatten]] void makeMarkedBuffersResident(StageBindings& bindings) {
+    bindings.makeMarkedBuffersResident();
+}
+
 }  // namespace
 
 /// Flattened, so that the stages are constants in all that it shares with the mesh flush. Its rare steps are
@@ -129,10 +134,10 @@ void RenderContext::bindDevicePools() {
 
 bool RenderContext::emitSmallRecord(StageBindings& bindings, RenderBufferIndex index,
                                     std::span<const std::byte> bytes) {
-    const auto record = pools.tryAllocate<std::byte>(bindings.pool(), bytes.size(), kSmallRecordAlignment);
+    const auto record = pools.tryAllocate<std::byte>(bindings.recordPool(), bytes.size(), kSmallRecordAlignment);
     if (record) {
         std::ranges::copy(bytes, record.cpu);
-        bindings.setDriverBuffer(index, record.gpu, pools[bindings.pool()].resource);
+        bindings.setDriverBuffer(index, record.gpu, pools[bindings.recordPool()].resource);
     }
     return bool(record);
 }
@@ -154,21 +159,20 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
     if (!variants_[which]) {
         return true;
     }
-    if (bindings.toolsRecordPending && !draw.indirectExecution && bindings.usesBuffer(kBufferToolsRecord))
-        [[unlikely]] {
+    if (toolsRecordPending_[which] && !draw.indirectExecution && bindings.usesBuffer(kBufferToolsRecord)) [[unlikely]] {
         const std::array<GpuAddress, 4> record{bindings.driverBuffer(kBufferToolsDispatch)};
         const size_t words = which == RenderStage::Object || which == RenderStage::Mesh ? 4 : 2;
         if (!emitSmallRecord(bindings, kBufferToolsRecord, std::as_bytes(std::span(record).first(words)))) {
             return false;
         }
-        bindings.toolsRecordPending = false;
+        toolsRecordPending_[which] = false;
     }
 
     const StageDirtyBits bits = dirtyBitsOf(which);
     uint8_t& writesTextures =
         isFragmentSide(which) ? pass_.record->render.common.writesTextures : pass_.record->tiling.writesTextures;
     if ((dirty.renderStateBits & bits.buffersNeedResidency()) && !draw.indirectExecution) {
-        bindings.makeMarkedBuffersResident();
+        makeMarkedBuffersResident(bindings);
     }
     if (dirty.renderStateBits & bits.texturesNeedResidency()) {
         bindings.makeMarkedTexturesResident();

@@ -75,7 +75,7 @@ void RenderContext::bindStage(RenderStage which, const RenderPipeline* previous)
     const ProgramVariant* variant = pipeline_->variant(which);
     const bool changed = std::exchange(variants_[which], variant) != variant;
     if (changed) {
-        stages_[which]->setVariant(variant);
+        stages_[which]->setProgram(variant ? variant->use() : ProgramUse());
         markVariant(which);
     }
     if (which == RenderStage::Fragment && (changed || fragmentStateDiffers(previous))) {

@@ -1,7 +1,7 @@
 // What a render encoder has changed since the last draw. Setters mark; the draw emits what is marked, and clears it.
 #pragma once
 
-#include "bindings/zqvs_render_stage.h"
+#include "bindings/zqvs_stage_bindings.h"
 #include "hardware/shader/zqvs_argument_mask.h"
 
 namespace ZQV {
@@ -61,18 +61,18 @@ struct RenderPassBit {
     static constexpr uint32_t kDefaultAmplification = 1 << 2;
 };
 
-struct StageDirtyState {
-    ArgumentSet arguments;  ///< Its `renderState` holds RenderStateValue bits.
-    ArgumentMask residencyBuffers;
-    ArgumentMask residencyTextures;
-
-    void markValue(RenderStateValue value) { arguments.renderState.set(toUnderlying(value)); }
-};
-
 struct RenderDirtyBits {
     StageDirtyState& operator[](RenderStage stage) { return stages[stage]; }
     const StageDirtyState& operator[](RenderStage stage) const { return stages[stage]; }
 
+    StageMarks marksOf(RenderStage stage) {
+        if (stage == RenderStage::Tile) {
+            return {(*this)[stage], renderStateBits};
+        }
+        const StageDirtyBits bits = dirtyBitsOf(stage);
+        return {(*this)[stage], renderStateBits, bits.argumentsChanged(), bits.buffersNeedResidency(),
+                bits.texturesNeedResidency()};
+    }
     void markValue(RenderStage stage, RenderStateValue value) {
         (*this)[stage].markValue(value);
         renderStateBits |= dirtyBitsOf(stage).argumentsChanged();

@@ -1,0 +1,358 @@
+#include "bindings/zqvs_stage_bindings.h"
+
+#include "bindings/zqva_argument_table.h"
+#include "texture/zqva_family_texture.h"
+
+#include <nyxel/acceleration_structure.h>
+
+namespace ZQV {
+namespace {
+
+using BindingType = ResourceGroupBindingType;
+
+constexpr ArgumentMask maskOfIndices(std::initializer_list<uint32_t> indices) {
+    ArgumentMask mask;
+    for (const uint32_t index : indices) {
+        mask.set(index);
+    }
+    return mask;
+}
+
+// The stages of a render pass
+
+constexpr PerRenderStage<std::pair<BindingType, BindingType>> kBindingTypes{{{
+    {BindingType::VertexBuffer, BindingType::VertexTexture},
+    {BindingType::FragmentBuffer, BindingType::FragmentTexture},
+    {BindingType::TileBuffer, BindingType::TileTexture},
+    {BindingType::ObjectBuffer, BindingType::ObjectTexture},
+    {BindingType::MeshBuffer, BindingType::MeshTexture},
+}}};
+
+constexpr ArgumentMask kPipelineBuffers =
+    maskOfIndices({kBufferGlobalOffsetTable, kBufferConstructorTable, kBufferScsConfigTable});
+
+constexpr ArgumentMask kDriverOwnedBuffers =
+    kPipelineBuffers |
+    maskOfIndices({kBufferTextureReadDescriptors, kBufferTextureWriteDescriptors, kBufferTextureExtraWords,
+                   kBufferSamplerHeap, kBufferAccelerationStructures, kBufferVisibleFunctionTables,
+                   kBufferIndirectionTable, kBufferIntersectionFunctionTables, kBufferGlobalBindings, kBufferTensors,
+                   kBufferIntersectionPipelineSets, kBufferEmulationTable});
+
+constexpr ArgumentMask kBuffersThatMayBeEmpty =
+    kDriverOwnedBuffers | maskOfIndices({kBufferToolsRecord, kBufferToolsDispatch});
+
+/// The tile stage draws that line a little differently.
+constexpr ArgumentMask kTileDriverOwnedBuffers =
+    (kDriverOwnedBuffers | ArgumentMask::of(kBufferViewMappings)) &
+    ~maskOfIndices({kBufferAccelerationStructures, kBufferVisibleFunctionTables, kBufferIndirectionTable,
+                    kBufferIntersectionFunctionTables});
+static_assert((kTileDriverOwnedBuffers.low >> 47 | kTileDriverOwnedBuffers.high << 17) == 0x6C7833);
+
+// Compute
+
+constexpr ArgumentMask kKernelDriverOwnedBuffers = maskOfIndices(
+    {kSlotFastDivide, kSlotTextureReadDescriptors, kSlotTextureWriteDescriptors, kSlotIntersectionFunctionTables,
+     kSlotGlobalOffsetTable, kSlotConstructorTable, kSlotAccelerationStructures, kSlotScsConfigTable,
+     kSlotGlobalBindings, kSlotTensors, kSlotIntersectionPipelineSets, kSlotEmulationTable});
+
+/// Beside those, by the generation of the interface.
+constexpr ArgumentMask kClassicDriverOwnedBuffers =
+    maskOfIndices({kSlotTextureExtraWords, kSlotSamplerHeap, kSlotDeviceTables, kSlotVisibleFunctionTables});
+constexpr ArgumentMask kNewerDriverOwnedBuffers = ArgumentMask::of(kSlotExecutionRecord);
+
+}  // namespace
+
+StageBindingRules StageBindingRules::of(RenderStage stage, const Device& device) {
+    const bool isTile = stage == RenderStage::Tile;
+    const bool isMeshSide = stage == RenderStage::Object || stage == RenderStage::Mesh;
+    const bool skipsNulls = stage == RenderStage::Fragment && device.options.has(DeviceOption::skipNullFragmentBuffers);
+    return {
+        .bufferType = kBindingTypes[stage].first,
+        .textureType = kBindingTypes[stage].second,
+        .readUsage = isFragmentSide(stage) ? kUsageFragmentRead : kUsageRead,
+        .recordPool = isFragmentSide(stage) ? Pool::FragmentArguments : Pool::Arguments,
+        .driverOwned = isTile ? kTileDriverOwnedBuffers : kDriverOwnedBuffers,
+        .mayBeEmpty = skipsNulls ? ArgumentMask::all() : kBuffersThatMayBeEmpty,
+        .ofPipeline = kPipelineBuffers,
+        .extendsTableHandles = !isTile && !isMeshSide,
+        .copiesBorderColors = !isTile,
+        .ignoresRepeatedTables = !isMeshSide,
+    };
+}
+
+StageBindingRules StageBindingRules::ofCompute(CommandEncoding encoding) {
+    return {
+        .bufferType = BindingType::ComputeBuffer,
+        .textureType = BindingType::ComputeTexture,
+        .readUsage = kUsageRead,
+        .recordPool = Pool::Arguments,
+        .driverOwned = kKernelDriverOwnedBuffers |
+                       (encoding == CommandEncoding::Classic ? kClassicDriverOwnedBuffers : kNewerDriverOwnedBuffers),
+        .mayBeEmpty = ArgumentMask::all(),
+    };
+}
+
+StageBindings::StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules,
+                             StageMarks marks, void* driverTable, std::span<GpuAddress> driverAddresses,
+                             std::span<const void*> driverCpuAddresses)
+    : context_(context),
+      encoding_(encoding),
+      rules_(rules),
+      marks_(marks),
+      driverTable_(driverTable),
+      driverAddresses_(driverAddresses),
+      driverCpuAddresses_(driverCpuAddresses) {
+    if (encoding == CommandEncoding::Classic) {
+        createOwnTable();
+    }
+}
+
+[[gnu::noinline]] FixedArgumentTable& StageBindings::createOwnTable() {
+    own_.emplace(context_.device);
+    ownSections_ = ArgumentSections::fixedLayout(driverTable_, &own_->table);
+    return own_->table;
+}
+
+// Buffers
+
+void StageBindings::bindMemory(uint32_t index, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset,
+                               uint32_t stride) {
+    BufferBase base;
+    uint64_t length = 0;
+    if (memory) {
+        const _TravikNyxelResource& record = memory->res();
+        base = {record.programAddress, static_cast<const std::byte*>(record.cpuAddress)};
+        length = record.length;
+        context_.resourceGroupUsage.setResource(memory, rules_.bufferType, index);
+    }
+    const void* cpu = base.cpu ? base.cpu + cpuOffset : nullptr;
+    if (index < kUserBufferSlots) {
+        own_->bases[index] = base;
+        own_->table.setBounds(index, base.gpu, length);
+        own_->table.attributeStrides[index] = stride;
+        return setResidentDriverBuffer(index, entry, memory, cpu);
+    }
+    if (own_) {
+        own_->bases[index] = base;
+    }
+    setResidentDriverBuffer(index, entry, memory, cpu);
+}
+
+[[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index,
+                                               uint32_t stride) {
+    bindMemory(index, buffer, buffer ? buffer->res().programAddress + offset : 0, offset, stride);
+    context_.retainObject(buffer);
+}
+
+void StageBindings::setBufferOffset(uint64_t offset, uint32_t index, uint32_t stride) {
+    const BufferBase& base = own_->bases[index];
+    setEntry(index, base.gpu + offset, base.cpu ? base.cpu + offset : nullptr);
+    if (index < kUserBufferSlots) {
+        own_->table.attributeStrides[index] = stride;
+    }
+    markArgument(index);
+}
+
+void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t index,
+                                  uint32_t stride) {
+    setDriverBuffer(index, address, pool);
+    if (index < kUserBufferSlots) {
+        own_->table.attributeStrides[index] = stride;
+        own_->table.setBounds(index, address, length);
+        own_->bases[index] = {address, nullptr};
+    }
+}
+
+void StageBindings::setHandle(uint64_t handle, const NYQResource* memory, uint32_t index) {
+    bindMemory(index, memory, handle);
+    context_.retainObject(memory);
+}
+
+void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t index) {
+    bindMemory(index, nullptr, 0);
+    if (!table) {
+        return;
+    }
+    const auto handle = static_cast<uint32_t>(table->gpuHandle());
+    const GpuAddress entry =
+        rules_.extendsTableHandles ? static_cast<GpuAddress>(signExtend(handle, 32)) : GpuAddress{handle};
+    setDriverBuffer(index, entry, table);
+    context_.resourceGroupUsage.setResource(table, rules_.bufferType, index);
+    context_.retainObject(table);
+}
+
+void StageBindings::setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t index) {
+    bindMemory(index, structure ? &structure->buffer() : nullptr, structure ? structure->resourceIndex() : 0);
+    context_.retainObject(structure);
+}
+
+// Textures and samplers
+
+void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
+                                       bool isCompressed) {
+    own_->table.textures[slot] = argument;
+    own_->textures[slot] = resource;
+    resource ? boundTextures_.set(slot) : boundTextures_.clear(slot);
+    isCompressed ? compressedTextures_.set(slot) : compressedTextures_.clear(slot);
+
+    marks_.slots.arguments.textures.set(slot);
+    marks_.slots.residencyTextures.set(slot);
+    marks_.slots.markValue(RenderStateValue::TextureBindings);
+    marks_.summary |= marks_.argumentsChanged | marks_.texturesNeedResidency;
+}
+
+[[gnu::flatten]] void StageBindings::setTexture(const NYQTexture* texture, uint32_t slot) {
+    context_.resourceGroupUsage.setResource(texture, rules_.textureType, slot);
+    if (!texture) {
+        return setTextureArgument(slot, TextureArgument::none(context_.device), nullptr, false);
+    }
+    const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
+    setTextureArgument(slot, TextureArgument::of(impl), texture, impl.hasMetadata());
+    (impl.hardware.isLinear() ? hasLinearTextures : hasTiledTextures) = true;
+    context_.retainObject(texture);
+}
+
+void StageBindings::noteTextureOrders() {
+    hasLinearTextures = hasTiledTextures = false;
+    for (const uint32_t slot : boundTextures_) {
+        // A texture that no draw uses need not live any more.
+        const uint64_t order = SurfaceWords::kOrder.get(own_->table.textures[slot].readDescriptor[0]);
+        (order == toUnderlying(ZQVHardwareTextureMemoryOrder::Linear) ? hasLinearTextures : hasTiledTextures) = true;
+    }
+}
+
+void StageBindings::setSampler(const NYQSamplerState* sampler, uint32_t slot) {
+    SamplerArgument& argument = own_->table.samplers[slot];
+    const auto borderColor = argument.borderColor;
+    argument.set(sampler ? &ZQVQ7TFamilySampler::implOf(*sampler) : nullptr);
+    if (!rules_.copiesBorderColors) {
+        argument.borderColor = borderColor;
+    }
+    context_.retainObject(sampler);
+    marks_.slots.arguments.samplers.set(slot);
+    marks_.summary |= marks_.argumentsChanged;
+}
+
+// Argument tables
+
+void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
+    if (argumentTable_.get() == table && rules_.ignoresRepeatedTables) {
+        return;
+    }
+    if (configurable_) {
+        markArgumentTable();  // The slots that the next one lacks change too.
+    }
+    argumentTable_ = table;
+    configurable_ = table ? &ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*table) : nullptr;
+    argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
+    tableSections_ =
+        configurable_ ? configurable_->sections(driverTable_) : ArgumentSections::fixedLayout(driverTable_, nullptr);
+}
+
+void StageBindings::markArgumentTable() {
+    const auto slotsOf = [](auto slots) { return ArgumentMask::first(static_cast<uint32_t>(slots.size())); };
+    marks_.slots.arguments.buffers |= slotsOf(configurable_->buffers());
+    marks_.slots.arguments.textures |= slotsOf(configurable_->textures());
+    marks_.slots.arguments.samplers |= slotsOf(configurable_->samplers());
+    marks_.summary |= marks_.argumentsChanged | marks_.texturesNeedResidency;
+}
+
+std::span<const GpuAddress> StageBindings::userBuffers() const {
+    return encoding_ == CommandEncoding::Classic ? own_->table.buffers
+           : configurable_                       ? configurable_->buffers()
+                                                 : std::span<const GpuAddress>();
+}
+
+std::span<const uint32_t> StageBindings::attributeStrides() const {
+    return encoding_ == CommandEncoding::Classic ? own_->table.attributeStrides
+           : configurable_                       ? configurable_->attributeStrides()
+                                                 : std::span<const uint32_t>();
+}
+
+void StageBindings::unbindAll() {
+    constexpr uint32_t kDriverSlotsOfApplications = kFirstDriverBindPoint - kUserBufferSlots;
+    createOwnTable();
+    std::ranges::fill(driverAddresses_.first(kDriverSlotsOfApplications), GpuAddress{});
+    std::ranges::fill(driverCpuAddresses_.first(kDriverSlotsOfApplications), nullptr);
+    std::ranges::fill(std::span(resources_).first(kFirstDriverBindPoint), nullptr);
+    boundTextures_ = compressedTextures_ = {};
+}
+
+// Residency
+
+void StageBindings::setProgram(const ProgramUse& use, bool isDrivers) {
+    const ProgramUse old = std::exchange(use_, use);
+    readsOwnTable_ = encoding_ == CommandEncoding::Classic || isDrivers;
+    const ArgumentMask bindable =
+        ArgumentMask::first(kUserBufferSlots + static_cast<uint32_t>(driverAddresses_.size())) &
+        ~ArgumentMask::first(readsOwnTable_ ? 0 : kUserBufferSlots);
+    use_.buffers &= bindable;
+    use_.writtenBuffers &= bindable;
+    if (!readsOwnTable_) {
+        use_.textures = {};
+    }
+
+    const ArgumentMask buffers = (use_.buffers & ~old.buffers) | (use_.writtenBuffers & ~old.writtenBuffers);
+    const ArgumentMask textures = (use_.textures & ~old.textures) | (use_.writtenTextures & ~old.writtenTextures);
+    marks_.slots.residencyBuffers = (marks_.slots.residencyBuffers & ~rules_.ofPipeline) | buffers;
+    marks_.slots.residencyTextures |= textures;
+    marks_.summary |=
+        (buffers.any() ? marks_.buffersNeedResidency : 0) | (textures.any() ? marks_.texturesNeedResidency : 0);
+}
+
+void StageBindings::makeMarkedTexturesResident() {
+    for (const uint32_t slot : marks_.slots.residencyTextures & use_.textures & boundTextures_) {
+        bindTextureResources(slot, use_.writtenTextures.test(slot));
+    }
+}
+
+void StageBindings::makeAllResident(NullResources nulls) {
+    for (const uint32_t index : use_.buffers) {
+        bindBufferResource(index, use_.writtenBuffers.test(index), nulls);
+    }
+    for (const uint32_t slot : use_.textures& boundTextures_) {
+        bindTextureResources(slot, use_.writtenTextures.test(slot));
+    }
+}
+
+void StageBindings::bindNullResource(uint32_t index, ResourceUsage usage) {
+    if (const auto& null = context_.device.nullTexture.buffer; null && !rules_.mayBeEmpty.test(index)) {
+        context_.addToKernelList(null->res().info, usage);
+    }
+}
+
+void StageBindings::bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage) {
+    table.bindResources(context_.apiResourceList, &context_.resourceList, usage);
+    context_.resourceGroupUsage.setAndBindResource(table.companionResource(), usage);
+    list(table.companionResource(), usage);
+}
+
+void StageBindings::bindTextureResources(uint32_t slot, bool written) {
+    const auto noteDepth = [this](const NYQResource& resource) {
+        depthAttachmentSampled |= depthAttachmentID != 0 && resource.res().info.resourceID == depthAttachmentID;
+    };
+    const NYQResource& texture = *own_->textures[slot];
+    const ResourceUsage usage = usageFor(written);
+    context_.resourceGroupUsage.bindResource(texture.res(), rules_.textureType, slot, usage);
+    list(texture, usage);
+    noteDepth(texture);
+    if (const TextureResidency* residency = TextureResidency::of(texture)) {
+        for (const NYQResource* companion : residency->auxiliaryResources) {
+            if (companion) {
+                context_.addToKernelList(companion->res().info, rules_.readUsage);
+                noteDepth(*companion);
+            }
+        }
+    }
+}
+
+void StageBindings::restoreResourceGroups() {
+    for (uint32_t index = 0; index < resources_.size(); ++index) {
+        context_.resourceGroupUsage.setResource(resources_[index], rules_.bufferType, index);
+    }
+    for (const uint32_t slot : boundTextures_) {
+        context_.resourceGroupUsage.setResource(own_->textures[slot], rules_.textureType, slot);
+    }
+}
+
+}  // namespace ZQV

@@ -1,0 +1,274 @@
+// What is bound to one programmable stage of a render or compute pass. A setter writes the tables that programs gather
+// from, notes the resource behind the entry, and marks the slot; a draw or dispatch then makes resident what its
+// program uses of the marked slots.
+#pragma once
+
+#include "bindings/zqvs_command_encoding.h"
+#include "bindings/zqvs_configurable_argument_table.h"
+#include "bindings/zqvs_driver_buffers.h"
+#include "bindings/zqvs_render_stage.h"
+#include "submission/zqva_context.h"
+
+#include <nyxel/argument_table.h>
+#include <nyxel/function_table.h>
+
+namespace ZQV {
+
+/// Whether an index that a program uses, and at which nothing is bound, lists the null resource.
+enum class NullResources : bool { Skip, Bind };
+
+/// What distinguishes the bindings of one stage from another's.
+struct StageBindingRules {
+    static StageBindingRules of(RenderStage stage, const Device& device);
+    static StageBindingRules ofCompute(CommandEncoding encoding);
+
+    ResourceGroupBindingType bufferType;
+    ResourceGroupBindingType textureType;
+    ResourceUsage readUsage;
+    Pool recordPool;                  ///< For the stage's small records.
+    ArgumentMask driverOwned;         ///< Tables of the device's or a pipeline's, in which no program writes.
+    ArgumentMask mayBeEmpty;          ///< Never replaced by the null resource.
+    ArgumentMask ofPipeline{};        ///< Those that a new program's pipeline binds again.
+    bool extendsTableHandles = true;  ///< Those of intersection function tables are signed.
+    bool copiesBorderColors = true;
+    bool ignoresRepeatedTables = true;  ///< Otherwise, the same argument table again counts as a change.
+};
+
+/// What has been bound to a stage since the last draw or dispatch.
+struct StageDirtyState {
+    ArgumentSet arguments;  ///< Its `renderState` holds RenderStateValue bits.
+    ArgumentMask residencyBuffers;
+    ArgumentMask residencyTextures;
+
+    void markValue(RenderStateValue value) { arguments.renderState.set(toUnderlying(value)); }
+};
+
+/// Where a stage's setters leave their marks.
+struct StageMarks {
+    StageDirtyState& slots;
+    uint64_t& summary;  ///< Gains these bits. Stages may share it.
+    uint64_t argumentsChanged = 0;
+    uint64_t buffersNeedResidency = 0;
+    uint64_t texturesNeedResidency = 0;
+};
+
+/// Is told what a stage makes resident, except for the driver's tables and the companions of textures.
+class ResidencyObserver {
+public:
+    virtual void noteResident(const NYQResource& resource, ResourceUsage usage) = 0;
+
+protected:
+    ~ResidencyObserver() = default;
+};
+
+class StageBindings {
+public:
+    template <class DriverTable, uint32_t IndexCount>
+    StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
+                  DriverTable& driverTable, DriverBuffers<IndexCount>& driverBuffers)
+        : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses,
+                        driverBuffers.cpuAddresses) {}
+    StageBindings(const StageBindings&) = delete;
+
+    // The application's bindings. Null unbinds. Without the encoder's own table, only the driver's indices can be set.
+
+    void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index, uint32_t stride = 0);
+    void setBufferOffset(uint64_t offset, uint32_t index, uint32_t stride = 0);
+    /// Bytes in a pool of the open command, which therefore need no residency. Later offsets count from them.
+    void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t index,
+                       uint32_t stride = 0);
+    void setTexture(const NYQTexture* texture, uint32_t slot);
+    void setSampler(const NYQSamplerState* sampler, uint32_t slot);
+    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) {
+        setHandle(table ? static_cast<uint32_t>(table->resourceIndex()) : 0, table, index);
+    }
+    void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t index);
+    void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t index);
+    /// For what programs name by a handle. `memory` is what is behind it.
+    void setHandle(uint64_t handle, const NYQResource* memory, uint32_t index);
+
+    void setArgumentTable(NYQ4ArgumentTable* table);
+    NYQ4ArgumentTable* argumentTable() const { return argumentTable_.get(); }
+    /// Marks all of the argument table's slots if it has been written since the last call.
+    void pollArgumentTable() {
+        if (configurable_ && configurable_->captureIfChanged(argumentTableVersion_)) {
+            markArgumentTable();
+        }
+    }
+
+    // The driver's.
+
+    /// Leaves the marks to the caller.
+    void placeDriverBuffer(uint32_t index, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+        setEntry(index, address, cpu);
+        resources_[index] = resource;
+    }
+    /// Memory that is listed already.
+    void setDriverBuffer(uint32_t index, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+        placeDriverBuffer(index, address, resource, cpu);
+        markArgument(index);
+    }
+    /// Memory that a draw or dispatch lists if its program uses it.
+    void setResidentDriverBuffer(uint32_t index, GpuAddress address, const NYQResource* resource,
+                                 const void* cpu = nullptr) {
+        placeDriverBuffer(index, address, resource, cpu);
+        markBuffer(index);
+    }
+    /// For tools: leaves no mark, and passes over an index that the stage lacks.
+    void setAddress(uint32_t index, GpuAddress address) {
+        if (index < kUserBufferSlots ? own_.has_value() : index - kUserBufferSlots < driverAddresses_.size()) {
+            setEntry(index, address, nullptr);
+        }
+    }
+    /// The resource may be null, if somebody else keeps it resident.
+    void setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
+                            bool isCompressed);
+    GpuAddress driverBuffer(uint32_t index) const { return driverAddresses_[index - kUserBufferSlots]; }
+    std::span<const GpuAddress> driverBuffers() const { return driverAddresses_; }
+
+    /// In the newer interface, kernels of the driver's read a table of the encoder's own. The first that needs it
+    /// makes it.
+    FixedArgumentTable& ownTable() { return own_ ? own_->table : createOwnTable(); }
+
+    // Programs and residency.
+
+    /// Marks for residency what the program uses or writes and the one before did not. In the newer interface, only
+    /// the driver's kernels have anything but the driver's buffers made resident.
+    void setProgram(const ProgramUse& use, bool isDrivers = false);
+    bool usesBuffer(uint32_t index) const { return use_.buffers.test(index); }
+    ArgumentMask usedBuffers() const { return use_.buffers; }
+
+    /// The marked buffers and textures that the program uses.
+    void makeMarkedBuffersResident();
+    void makeMarkedTexturesResident();
+    /// All that it uses: for a new command, or a tile dispatch.
+    void makeAllResident(NullResources nulls);
+    void bindBufferResource(uint32_t index, bool written, NullResources nulls);
+    bool writesCompressedTexture() const {
+        const ArgumentMask compressed = readsOwnTable_  ? compressedTextures_
+                                        : configurable_ ? configurable_->compressedTextures()
+                                                        : ArgumentMask();
+        return (compressed & use_.writtenTextures).any();
+    }
+    /// After the end of a command, which makes the tracker forget the groups of what is bound.
+    void restoreResourceGroups();
+    /// As in a new encoder. What only the driver can bind stays.
+    void unbindAll();
+
+    /// What the program reads.
+    const ArgumentSections& sections() const { return readsOwnTable_ ? ownSections_ : tableSections_; }
+    /// What the application has bound, in either generation.
+    bool hasUserTable() const { return encoding_ == CommandEncoding::Classic || configurable_; }
+    std::span<const GpuAddress> userBuffers() const;
+    std::span<const uint32_t> attributeStrides() const;
+    const NYQResource* resourceAt(uint32_t index) const { return resources_[index]; }
+    Pool recordPool() const { return rules_.recordPool; }
+
+    ResidencyObserver* observer = nullptr;
+    /// `depthAttachmentSampled` is set when a texture in this allocation is made resident.
+    uint32_t depthAttachmentID = 0;
+    bool depthAttachmentSampled = false;
+    /// Which memory orders setTexture() has been given. A new command counts only what is still bound.
+    void noteTextureOrders();
+    bool hasLinearTextures = false;
+    bool hasTiledTextures = false;
+
+private:
+    struct BufferBase {
+        GpuAddress gpu = 0;
+        const std::byte* cpu = nullptr;
+    };
+
+    struct OwnBindings {
+        explicit OwnBindings(const Device& device) : table(device) {}
+
+        FixedArgumentTable table;
+        std::array<BufferBase, kRenderBufferIndexCount> bases{};                 ///< What a later offset is added to.
+        std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Of the bound slots only.
+    };
+
+    StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
+                  void* driverTable, std::span<GpuAddress> driverAddresses, std::span<const void*> driverCpuAddresses);
+
+    void setEntry(uint32_t index, GpuAddress gpu, const void* cpu) {
+        if (index < kUserBufferSlots) {
+            own_->table.buffers[index] = gpu;
+            own_->table.cpuAddresses[index] = cpu;
+        } else {
+            driverAddresses_[index - kUserBufferSlots] = gpu;
+            driverCpuAddresses_[index - kUserBufferSlots] = cpu;
+        }
+    }
+    void markArgument(uint32_t index) {
+        marks_.slots.arguments.buffers.set(index);
+        marks_.summary |= marks_.argumentsChanged;
+    }
+    void markBuffer(uint32_t index) {
+        marks_.slots.arguments.buffers.set(index);
+        marks_.slots.residencyBuffers.set(index);
+        marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
+    }
+    void markArgumentTable();
+    FixedArgumentTable& createOwnTable();
+    /// `memory` gives the base, the length and the resource. Null empties the index.
+    void bindMemory(uint32_t index, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0,
+                    uint32_t stride = 0);
+    void bindNullResource(uint32_t index, ResourceUsage usage);
+    void bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage);
+    void bindTextureResources(uint32_t slot, bool written);
+    void list(const NYQResource& resource, ResourceUsage usage) {
+        context_.addToKernelList(resource.res().info, usage);
+        if (observer) [[unlikely]] {
+            observer->noteResident(resource, usage);
+        }
+    }
+    ResourceUsage usageFor(bool written) const {
+        return written ? rules_.readUsage | rules_.readUsage << 1 : rules_.readUsage;
+    }
+
+    ContextCommon& context_;
+    const CommandEncoding encoding_;
+    const StageBindingRules rules_;
+    const StageMarks marks_;
+    void* const driverTable_;
+    const std::span<GpuAddress> driverAddresses_;
+    const std::span<const void*> driverCpuAddresses_;
+
+    ArgumentSections ownSections_ = ArgumentSections::fixedLayout(driverTable_, nullptr);
+    ArgumentSections tableSections_ = ownSections_;
+    ProgramUse use_;
+    bool readsOwnTable_ = encoding_ == CommandEncoding::Classic;
+    ArgumentMask boundTextures_;
+    ArgumentMask compressedTextures_;
+    Ref<NYQ4ArgumentTable> argumentTable_;
+    const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;
+    uint64_t argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
+    std::array<const NYQResource*, kRenderBufferIndexCount> resources_{};
+    std::optional<OwnBindings> own_;
+};
+
+inline void StageBindings::bindBufferResource(uint32_t index, bool written, NullResources nulls) {
+    const ResourceUsage usage = usageFor(written);
+    const NYQResource* resource = resources_[index];
+    if (!resource) {
+        if (nulls == NullResources::Bind) {
+            bindNullResource(index, usage);
+        }
+    } else if (rules_.driverOwned.test(index)) {
+        context_.addToKernelList(resource->res().info, kUsageDriver);
+    } else {
+        context_.resourceGroupUsage.bindResource(resource->res(), rules_.bufferType, index, usage);
+        list(*resource, usage);
+        if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) [[unlikely]] {
+            bindFunctionTable(*table, usage);
+        }
+    }
+}
+
+inline void StageBindings::makeMarkedBuffersResident() {
+    for (const uint32_t index : marks_.slots.residencyBuffers & use_.buffers) {
+        bindBufferResource(index, use_.writtenBuffers.test(index), NullResources::Skip);
+    }
+}
+
+}  // namespace ZQV
