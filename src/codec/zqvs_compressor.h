@@ -30,7 +30,6 @@ struct CompressorConfig {
     bool operator==(const CompressorConfig&) const = default;
 };
 
-inline constexpr size_t kMaxHeaderBytes = 32;
 /// Bounds both the slot and the pixels of any macroblock.
 inline constexpr size_t kMaxMacroblockBytes = 4096;
 

@@ -46,8 +46,6 @@ struct RuntimeState {
     bool uses_indirect_heaps = false;
 
     uint32_t max_temporary_register_count = 0;
-    uint32_t mxu_operand_gpr_bytes = 0;
-    uint32_t mxu_accumulator_gpr_bytes = 0;
 
     // A total is its base, and the largest function's need for each level of calls. Only the IPR total of a program
     // with nothing linked differs (LinkedProgramVariant::fillRuntimeState): there each level counts the whole figure,

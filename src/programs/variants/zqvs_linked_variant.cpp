@@ -76,8 +76,8 @@ ArgumentMask LinkedProgramVariant::writtenTexturesWith(bool storesInLinkedCode) 
 }
 
 ProgramNeeds LinkedProgramVariant::needsAfter(const DynamicLoader::RuntimeState& state) const {
-    return {state.max_temporary_register_count, static_cast<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes,
-            state.global_binding_table_layout, writtenTexturesWith(state.has_texture_stores)};
+    return {static_cast<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes, state.global_binding_table_layout,
+            writtenTexturesWith(state.has_texture_stores)};
 }
 
 void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, uint32_t callStackDepth,

@@ -11,7 +11,6 @@ namespace ZQV {
 
 /// What a launch must allow for, which is more than the compiler says once code has been linked to the program.
 struct ProgramNeeds {
-    uint32_t temporary_register_count = 0;
     uint32_t spill_and_tls_bytes = 0;
     uint32_t ipr_buffer_bytes = 0;
     GlobalBindingBlock global_binding_table_layout;
@@ -101,11 +100,7 @@ protected:
     /// Builds the view, once the image is as it will stay.
     void publish(const ProgramNeeds& needs);
     ProgramNeeds compiledNeeds() const {
-        return {max_temporary_register_count,
-                total_spill_buffer_bytes,
-                total_ipr_buffer_bytes,
-                {layout_.ownGlobalBindings},
-                layout_.writtenTextures};
+        return {total_spill_buffer_bytes, total_ipr_buffer_bytes, {layout_.ownGlobalBindings}, layout_.writtenTextures};
     }
     void reportCompiledEvent();
 

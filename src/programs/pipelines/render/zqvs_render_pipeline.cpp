@@ -9,15 +9,6 @@
 namespace ZQV {
 namespace {
 
-NYQPrimitiveTopologyClass topologyClassOf(NYQPrimitiveType type) {
-    switch (type) {
-        case NYQPrimitiveType::Point: return NYQPrimitiveTopologyClass::Point;
-        case NYQPrimitiveType::Line: return NYQPrimitiveTopologyClass::Line;
-        case NYQPrimitiveType::Triangle: return NYQPrimitiveTopologyClass::Triangle;
-        default: return NYQPrimitiveTopologyClass::Unspecified;
-    }
-}
-
 bool usesDriverBuffer(const ProgramVariant* variant, uint32_t slot) {
     return variant && variant->esl_state.bufferUnion().test(slot);
 }
@@ -112,9 +103,6 @@ void RenderPipeline::setObjectVariant(std::shared_ptr<const ObjectProgramVariant
 }
 
 void RenderPipeline::setMeshVariant(std::shared_ptr<const MeshProgramVariant> variant) {
-    if (variant) {
-        geometry_pipeline_state.topology = topologyClassOf(NYQPrimitiveType{variant->isp_primitive_type});
-    }
     setVariant(RenderStage::Mesh, std::move(variant), 1);
 }
 

@@ -30,7 +30,6 @@ struct GeometryPipelineState {
     uint32_t payload_size = 0;
     uint32_t object_max_threads_per_tg = 0;
     uint32_t mesh_max_threads_per_tg = 0;
-    NYQPrimitiveTopologyClass topology = NYQPrimitiveTopologyClass::Unspecified;
 
     bool operator==(const GeometryPipelineState&) const = default;
 };
