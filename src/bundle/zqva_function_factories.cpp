@@ -45,18 +45,19 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     if (!holder || !function.precompiledOutput() || function.device() != this) {
         return nullptr;
     }
-    holder->_impl.makeGlobal();
-    const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
-                                                          static_cast<uint32_t>(resourceIndex), function.relocations());
-    if (!set || !set->hasFunctionHandle()) {
+    const auto variants = holder->_impl.firstVariantSet();
+    if (!variants || !variants->hasFunctionHandle()) {
         return nullptr;
     }
     // The device knows none of the images that a pipeline links.
-    if (const std::string name(set->nameToLink()); !name.empty()) {
+    if (const std::string name(variants->nameToLink()); !name.empty()) {
         sys::reportFailure("functionHandleWithFunction gives nothing: %s refers to %s, which only a pipeline can link",
                            function.name().c_str(), name.c_str());
         return nullptr;
     }
+    holder->_impl.makeGlobal();
+    const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
+                                                          static_cast<uint32_t>(resourceIndex), function.relocations());
     _telemetry.mark(Usage::IntersectionFunctionBuffer);
     return ZQVQ7TFamilyFunctionHandle::initWithHandleType(FunctionHandleType::GlobalIntersection, function.name(),
                                                           *this, set->emulationSlot());

@@ -253,6 +253,22 @@ TEST_F(PipelineLink, OnlyAPipelinesHandleReachesAFunctionThatCallsOthers) {
     }
 }
 
+TEST_F(PipelineLink, AFunctionWithoutADeviceHandleStillReadsItsPipelinesOffsetTable) {
+    const auto caller = binary("f",
+                               "type: Intersection, buffers: [35], table_references: [\"g\"], "
+                               "intersection: {has_function_handle: true}");
+    const sys::Recorder log;
+    EXPECT_FALSE(device->functionHandleWithFunction(*caller));
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.linkedFunctions.binaryFunctions = {caller, binary("g", kVisible)};
+    const Pipeline pipeline = create(descriptor);
+    ASSERT_TRUE(pipeline) << outcome();
+    IntersectionPipelineSet& set = *implOf(pipeline).intersection_pipeline_sets.at(0);
+    const BufferView& program = set.eslData().program(0);
+    const uint8_t* const arguments = program.data + alignUp(program.size, sizeof(uint64_t));
+    EXPECT_EQ(loadUnaligned<uint64_t>(arguments), set.pipelines()[0].runtimeState.got->gpuAddress());
+}
+
 TEST_F(PipelineLink, AnIntersectionFunctionRecoversFromAFailureAndReportsEach) {
     const auto archive = device->newBinaryArchiveWithDescriptor({}, nullptr);
     const NYQFunctionDescriptor searching{.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss,

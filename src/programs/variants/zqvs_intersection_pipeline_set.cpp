@@ -147,16 +147,6 @@ void IntersectionPipelineSet::raiseEmulationPrograms() const {
     }
 }
 
-std::string_view IntersectionPipelineSet::nameToLink() const {
-    for (size_t index = 0; index < pipelines_.size(); ++index) {
-        const DynamicLoader::LinkInfo& image = *moduleInfo(index).linkInfo;
-        if (!image.externalRelocations.empty()) {
-            return image.symbolOf(image.externalRelocations.front());
-        }
-    }
-    return {};
-}
-
 DynamicLoader::ModuleInfo IntersectionPipelineSet::moduleInfo(size_t index) const {
     const IntersectionPipeline& pipeline = pipelines_[index];
     return pipeline.library      ? pipeline.library->moduleInfo()

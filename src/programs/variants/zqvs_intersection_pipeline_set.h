@@ -67,8 +67,6 @@ public:
     uint32_t emulationSlot() const { return emulationSlot_ ? emulationSlot_->first() : 0; }
 
     std::span<const IntersectionPipeline> pipelines() const { return pipelines_; }
-    /// A name that the function's code gets from a link; empty for code that runs as it was compiled.
-    std::string_view nameToLink() const;
 
     // ---- Linking, while only one pipeline's maker knows the set ----
 

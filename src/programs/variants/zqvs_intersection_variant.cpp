@@ -25,4 +25,17 @@ std::shared_ptr<IntersectionProgramVariant> IntersectionProgramVariant::forDrive
     return std::make_shared<IntersectionProgramVariant>(device, reply, remap);
 }
 
+std::string_view IntersectionProgramVariantSet::nameToLink() const {
+    std::vector<const DynamicLoader::LinkInfo*> images;
+    for (const auto& variant : variants) {
+        images.push_back(variant->link_info.get());
+    }
+    for (const auto& library : emulationLibraries) {
+        images.push_back(&library->linkInfo());
+    }
+    const auto referring =
+        std::ranges::find_if(images, [](const auto* image) { return !image->externalRelocations.empty(); });
+    return referring == images.end() ? "" : (*referring)->symbolOf((*referring)->externalRelocations.front());
+}
+
 }  // namespace ZQV

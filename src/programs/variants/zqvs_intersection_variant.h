@@ -35,6 +35,8 @@ public:
     bool hasFunctionHandle() const {
         return !emulationLibraries.empty() || (!variants.empty() && variants.back()->function_handle_flag);
     }
+    /// A name that the function's code gets from a link; empty for code that runs as it was compiled.
+    std::string_view nameToLink() const;
 
     std::vector<std::shared_ptr<IntersectionProgramVariant>> variants{};
 

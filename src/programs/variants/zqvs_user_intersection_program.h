@@ -51,8 +51,9 @@ public:
     /// a forced compilation's failure.
     Lookup findOrCreateEntry(const UserIntersectionProgramKey& key, bool forceRecompilation = false);
 
-    /// A set of the caller's own, with the application's values in its data. It comes from the first key, in their
-    /// order, whose compilation has succeeded, and is null while there is none.
+    /// Of the first key, in their order, whose compilation has succeeded; null while there is none.
+    std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
+    /// Made from that one, null without it: a set of the caller's own, with the application's values in its data.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
                                                                     uint32_t emulationSlot,
                                                                     const std::vector<NYQRelocation>& relocations = {});
@@ -60,8 +61,6 @@ public:
     void makeGlobal();
 
 private:
-    std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
-
     sys::UnfairLock m_lock;
     std::map<UserIntersectionProgramKey, std::shared_ptr<VariantSetEntry>> m_variantSetEntries;
     bool m_isGlobal = false;
