@@ -109,7 +109,7 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
-    if (index < _impl.attributeStrides_.size()) {
+    if (index < usableSlots(_impl.attributeStrides_, FixedArgumentTable::kBuffers)) {
         _impl.attributeStrides_[index] = attributeStride;
     }
     setAddress(gpuAddress, index);

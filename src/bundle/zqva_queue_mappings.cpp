@@ -9,12 +9,12 @@
 namespace ZQV {
 namespace {
 
-/// The runs are not empty, and count the heap's pages upwards.
-bool takesPagesOf(const NYQHeap* heap, const Texture& texture, const SparsePageRuns& runs) {
-    const uint64_t pageSize = texture.requestedSparsePageSize;
-    const uint64_t first = runs.front().sourcePage * uint64_t{kTileBytes} / pageSize;
-    const uint64_t stop = (uint64_t{runs.back().sourcePage} + runs.back().pageCount) * kTileBytes;
-    return checkHeapPages(heap, first, divideRoundingUp(stop, pageSize) - first, pageSize);
+/// The runs are not empty, and count the heap's pages upwards from `firstPage`, in 32 bits.
+bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& texture, const SparsePageRuns& runs) {
+    const uint32_t tilesPerPage = texture.requestedSparsePageSize / kTileBytes;
+    const uint32_t tiles =
+        runs.back().sourcePage + runs.back().pageCount - static_cast<uint32_t>(firstPage) * tilesPerPage;
+    return checkHeapPages(heap, firstPage, divideRoundingUp(tiles, tilesPerPage), texture.requestedSparsePageSize);
 }
 
 }  // namespace
@@ -71,7 +71,8 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
         commandBuffer->commitEncoder();
         for (const NYQ4UpdateSparseTextureMappingOperation& operation : operations) {
             const SparsePageRuns runs = pageRunsOfUpdate(impl, operation);
-            if (operation.mode != NYQSparseMappingMode::Map || runs.empty() || takesPagesOf(heap, impl, runs)) {
+            if (operation.mode != NYQSparseMappingMode::Map || runs.empty() ||
+                takesPagesOf(heap, operation.heapOffset, impl, runs)) {
                 writeMappingCommand(KernelCommandType::UpdateSparseMappings, heap ? heap->backingResource() : nullptr,
                                     *texture, runs);
             }

@@ -1,5 +1,6 @@
 #include "bindings/zqva_argument_table.h"
 #include "platform/system/fault.h"
+#include "platform/system/recorder.h"
 #include "programs/variants/zqvs_program_variant.h"
 #include "tests/support/texture_fixture.h"
 
@@ -30,6 +31,13 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
     uint64_t address = 0;
     withoutStrides->getBufferBindings({&address, 1});
     EXPECT_EQ(address, 0x2000u);
+
+    const auto large =
+        device->newArgumentTableWithDescriptor({.maxBufferBindCount = 32, .supportAttributeStrides = true});
+    const sys::Recorder log;
+    large->setAddress(0x2000, 24, 31);
+    EXPECT_EQ(log.failures().size(), 1u);
+    EXPECT_EQ(ZQVQ7TFamilyArgumentTable_nyqnext::implOf(*large).attributeStrides()[31], 0u);
 
     sys::systemFaults().hostAllocation.failAlways();
     EXPECT_FALSE(device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}));

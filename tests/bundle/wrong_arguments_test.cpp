@@ -222,26 +222,35 @@ const Mistake kArgumentMistakes[] = {
                                          .height = 256,
                                          .resourceOptions = NYQResourceStorageModePrivate,
                                          .placementSparsePageSize = NYQSparsePageSize::Size16K};
+         Ref<NYQTexture> texture;
+         const auto map = [&](NYQHeap* from, uint64_t page, NYQSize size) {
+             const NYQ4UpdateSparseTextureMappingOperation operation{NYQSparseMappingMode::Map, {{}, size}, 0, 0, page};
+             app.queue4->updateTextureMappings(texture.get(), from, {&operation, 1});
+         };
          const NYQTextureUsage usages[] = {NYQTextureUsageShaderRead, NYQTextureUsageShaderWrite};
          for (const NYQTextureUsage usage :
               usages) {  // The GPU keeps the first one's page table, the kernel the other.
              descriptor.usage = usage;
-             const auto texture = app.device->newTextureWithDescriptor(descriptor);
-             const auto map = [&](NYQHeap* from, uint64_t page, NYQSize size) {
-                 const NYQ4UpdateSparseTextureMappingOperation operation{
-                     NYQSparseMappingMode::Map, {{}, size}, 0, 0, page};
-                 app.queue4->updateTextureMappings(texture.get(), from, {&operation, 1});
-             };
+             texture = app.device->newTextureWithDescriptor(descriptor);
              map(nullptr, 0, {1, 1, 1});
              map(heap.get(), 3, {2, 1, 1});
+             map(heap.get(), uint64_t{1} << 32, {1, 1, 1});
              map(heap.get(), 2, {2, 1, 1});
          }
+         descriptor.textureType = NYQTextureType::Type3D;
+         descriptor.depth = 8;
+         descriptor.usage = NYQTextureUsageShaderRead;
+         texture = app.device->newTextureWithDescriptor(descriptor);
+         map(heap.get(), 2, {1, 1, 3});
          app.queue4->signalEvent(app.device->newSharedEvent().get(), 1);
      },
      {"A texture mapping with a null heap has no effect",
       "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap",
+      noSuch("A texture mapping", uint64_t{1} << 32, 4, "pages in the heap"),
       "A texture mapping with a null heap has no effect",
-      "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap"},
+      "A texture mapping of 2 from index 3 has no effect: there are 4 pages in the heap",
+      noSuch("A texture mapping", uint64_t{1} << 32, 4, "pages in the heap"),
+      "A texture mapping of 3 from index 2 has no effect: there are 4 pages in the heap"},
      1},
     {"MappingsOutsideABufferOrAHeap",
      [](Application& app) {

@@ -79,7 +79,8 @@ private:
         NYQSize size;
         uint32_t depthIndex = 0;
         bool isTailFollowUp = false;
-        uint64_t firstPage = 0;  ///< The pages that the request has mapped before it.
+        uint64_t firstPage = 0;   ///< The pages that the request has mapped before it.
+        bool onlyCounts = false;  ///< Nothing is encoded.
     };
 
     using Record = PoolRecord<ZQVSparseTextureConstInputs>;
@@ -108,8 +109,8 @@ private:
                                                      const SparseRequest::Place& place);
     static GpuAddress auxiliaryAddressOf(const SparseRequest& request, const Piece& piece, uint32_t tileCount);
 
-    void issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
-    // These return the pages that a placed map has taken from its heap.
+    // These return the pages that a placed map takes from its heap.
+    uint64_t issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth);
     uint64_t issuePlacedTail(const SparseRequest& request, const Piece& piece);
     uint64_t sparseTextureImpl(const SparseRequest& request, const Piece& piece);
     void bindSparseTexturePerSubDispatchResources(const SparseRequest& request);

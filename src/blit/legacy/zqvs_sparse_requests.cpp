@@ -148,6 +148,14 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
         return;
     }
     Piece piece{request.source, request.destination, request.size};
+    if (request.isPlaced && request.type() == Type::Map) {
+        Piece counted = piece;
+        counted.onlyCounts = true;
+        const uint64_t pages = issueLevel(request, counted, false);
+        if (pages == 0 || !checkHeapPages(request.heap, request.firstHeapPage, pages, texture.sparsePageSize)) {
+            return;
+        }
+    }
     issueLevel(request, piece, isTail && !request.isPlaced);
     if (isTail && !request.isPlaced && geometry.firstTailLevel < geometry.levelCount) {
         piece.isTailFollowUp = true;
@@ -159,7 +167,7 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
 }
 
 /// The page table takes each depth slice for a slice.
-void SparseMapper::issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth) {
+uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, bool wholeDepth) {
     const Texture& texture = request.source.impl();
     const bool isPlacedTail =
         request.isPlaced && !request.destination.texture && piece.source.level == texture.firstMipInTail(true);
@@ -167,7 +175,8 @@ void SparseMapper::issueLevel(const SparseRequest& request, Piece piece, bool wh
         piece.firstPage += isPlacedTail ? issuePlacedTail(request, piece) : sparseTextureImpl(request, piece);
     };
     if (!texture.hardware.is3D()) {
-        return issue();
+        issue();
+        return piece.firstPage;
     }
     if (wholeDepth) {
         piece.source.origin.z = piece.destination.origin.z = 0;
@@ -178,6 +187,7 @@ void SparseMapper::issueLevel(const SparseRequest& request, Piece piece, bool wh
         piece.destination.slice = piece.destination.origin.z + piece.depthIndex;
         issue();
     }
+    return piece.firstPage;
 }
 
 /// The region's x range counts the pages of the tail's levels, laid end to end.
@@ -203,6 +213,10 @@ uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece
 }
 
 uint64_t SparseMapper::sparseTextureImpl(const SparseRequest& request, const Piece& piece) {
+    ZQVSparseTextureConstInputs inputs = describeTiles(request, piece, piece.source);
+    if (piece.onlyCounts) {
+        return inputs.tileCount();
+    }
     ContextCommon& context = commands_.context;
     const BlitTraceScope trace(context);
     const Type type = request.type();
@@ -210,13 +224,6 @@ uint64_t SparseMapper::sparseTextureImpl(const SparseRequest& request, const Pie
                               : type == Type::AccessCounters ? BlitSparseKey::AccessCounters
                                                              : BlitSparseKey::Mappings;
     const BlitComputeProgramVariant& program = sparseProgram(context.device, key);
-
-    ZQVSparseTextureConstInputs inputs = describeTiles(request, piece, piece.source);
-    if (request.isPlaced && type == Type::Map &&
-        !checkHeapPages(request.heap, request.firstHeapPage + piece.firstPage, inputs.tileCount(),
-                        request.source.impl().sparsePageSize)) {
-        return inputs.tileCount();
-    }
 
     commands_.waitForTrackedBlits();
     const auto bind = [&] {
