@@ -64,7 +64,6 @@ public:
     const DeviceOptions options;
     const DeviceSwitches switches = DeviceSwitches::read();
     const uint64_t traceObjectID;
-    /// How many shader instances the GPU runs at once.
     DeviceSettings settings;
 
     // Fixed once the device is created.

@@ -65,8 +65,8 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::keepMergeableRender(Lent<void> context, 
 }
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::releaseMergeableRender() {
-    _mergeable_framebuffer.reset();
     _mergeable_render.reset();
+    _mergeable_framebuffer.reset();
 }
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::checkNoProgramInfoBuffer(const void* buffer, uint64_t capacity) {

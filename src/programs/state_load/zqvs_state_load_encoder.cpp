@@ -134,8 +134,6 @@ void ESLStateLoadEncoderGen2::finish() {
         return;
     }
     reemitLoadShader();
-    if (type_ == ProgramVariantType::Fragment) {
-    }
     if (type_ == ProgramVariantType::Fragment || trailerValue != 0) {
         appendInstruction(TrailerInstruction{trailerValue});
     }
