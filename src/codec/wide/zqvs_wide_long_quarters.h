@@ -89,7 +89,7 @@ public:
         for (unsigned i = 0; i < kRegions; ++i) {
             const Wide<uint8_t> head{
                 _mm512_zextsi128_si512(_mm_load_si128(reinterpret_cast<const __m128i*>(headOf[i])))};
-            constexpr unsigned kOverlaps = kInfo.componentCount == 1 ? 3 : 2;
+            constexpr unsigned kOverlaps = kInfo.componentCount == 1 ? 3 : 2;  // others have slots of a byte or more
             const Wide<uint8_t> joined =
                 SlotJoin::ofBits(places.bits[i]).template join<kOverlaps>(slotsOf[i], places.gaps[i]);
             storeFirst(head | joined, size_, data + i * size_);

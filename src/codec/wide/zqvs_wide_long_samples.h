@@ -111,12 +111,33 @@ public:
         std::array<Wide<uint16_t>, kRegions> regions;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegions; ++i) {
-            regions[i] = readRegion(front, i, stream, size);
+            const uint64_t widths = front.regionWidths[i];
+            const uint64_t fieldsAt =
+                widths * (kEachLane & ~uint64_t{1});  // the sums of the widths before each component
+            const unsigned start = front.starts[i];
+            regions[i] = takeSamples(loadFirst(stream + start / 8, size - start / 8), start % 8,
+                                     sumOfLanes<uint16_t>(widths), fieldsAt);
         }
         // Each quarter of a region's vector belongs into the region's quarter of another.
         const auto bySlot = transposeQuarters(regions.data());
-        return rebuildSamples<kClass>({withoutFirst(bySlot[0]), bySlot[1], bySlot[2], bySlot[3]},
-                                      as<uint16_t>(splat<uint64_t>(front.modes)),
+
+        static constexpr auto kRegionOfWord = makeTable<uint64_t>([](unsigned i) { return i * kRegions / 8; });
+        const hn::Vec256<uint64_t> regionWidths = hn::Load(hn::Full256<uint64_t>(), front.regionWidths);
+        const auto width =
+            as<uint16_t>(permute(Wide<uint64_t>{_mm512_castsi256_si512(regionWidths.raw)}, load(kRegionOfWord)));
+        const Wide<uint16_t> mask = fieldMask<kClass>(width), sign = signOf(mask);
+        const Wide<uint16_t> offsetSign = signOf(as<uint16_t>(splat<uint64_t>(front.offsetMask)));
+        const Wide<uint16_t> offset = (as<uint16_t>(splat<uint64_t>(front.offset)) ^ offsetSign) - offsetSign;
+        const auto isReduced = width != as<uint16_t>(splat<uint64_t>(front.width));
+        const Wide<uint16_t> excess = sign + hn::IfThenZeroElse(isReduced, offset);
+        WideSubblock<uint16_t> residuals;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSubblockVectors<uint16_t>; ++i) {
+            const Wide<uint16_t> field = kFillsLanes<kClass> ? bySlot[i] : bySlot[i] << load(kUnusedBits<kClass>);
+            residuals[i] = ((field & mask) ^ sign) - excess;
+        }
+        residuals[0] = withoutFirst(residuals[0]);
+        return rebuildSamples<kClass>(residuals, as<uint16_t>(splat<uint64_t>(front.modes)),
                                       as<uint16_t>(splat<uint64_t>(front.base)), front.slopes);
     }
 
@@ -133,7 +154,7 @@ private:
         uint64_t offset;      ///< As a field
         uint64_t offsetMask;  ///< The field's bits
         unsigned slopes = 0;
-        uint64_t regionWidths[kRegions];
+        alignas(32) uint64_t regionWidths[kRegions];
         unsigned starts[kRegions];  ///< In bits
     };
 
@@ -208,29 +229,8 @@ private:
         return (isOddDifference | (kInfo.triesPlane ? 0 : isPlane)) != 0;
     }
 
-    /// The residuals of a region's eight samples.
-    static HWY_INLINE Wide<uint16_t> readRegion(const Front& front, unsigned region, const uint8_t* stream,
-                                                unsigned size) {
-        const uint64_t widths = front.regionWidths[region];
-        const unsigned start = front.starts[region];
-        const uint64_t fieldsAt = widths * (kEachLane & ~uint64_t{1});  // the sums of the widths before each component
-        Wide<uint16_t> field = takeSamples(loadFirst(stream + start / 8, size - start / 8), start % 8,
-                                           sumOfLanes<uint16_t>(widths), fieldsAt);
-        if constexpr (!kFillsLanes<kClass>) {
-            field = field << load(kUnusedBits<kClass>);
-        }
-        const Wide<uint16_t> width = as<uint16_t>(splat<uint64_t>(widths)), mask = fieldMask<kClass>(width);
-        const Wide<uint16_t> offset =
-            signExtend(as<uint16_t>(splat<uint64_t>(front.offset)), as<uint16_t>(splat<uint64_t>(front.offsetMask)));
-        const auto isReduced = width != as<uint16_t>(splat<uint64_t>(front.width));
-        return signExtend(field & mask, mask) - hn::IfThenZeroElse(isReduced, offset);
-    }
-
     /// `mask` has the bits of a field without gaps.
-    static HWY_INLINE Wide<uint16_t> signExtend(Wide<uint16_t> field, Wide<uint16_t> mask) {
-        const Wide<uint16_t> sign = hn::AndNot(hn::ShiftRight<1>(mask), mask);
-        return (field ^ sign) - sign;
-    }
+    static HWY_INLINE Wide<uint16_t> signOf(Wide<uint16_t> mask) { return hn::AndNot(hn::ShiftRight<1>(mask), mask); }
 
     static constexpr uint64_t laneValues(const PerComponent<uint8_t>& values) {
         return values[0] | uint64_t{values[1]} << 16 | uint64_t{values[2]} << 32 | uint64_t{values[3]} << 48;

@@ -106,7 +106,7 @@ struct FieldPositions {
 
 /// As many bits as a lane has, from a position on. Positions wrap.
 template <class T>
-HWY_INLINE Wide<T> fieldsAt(Wide<T> positions, Wide<uint64_t> words) {
+HWY_INLINE Wide<T> fieldsFrom(Wide<T> positions, Wide<uint64_t> words) {
     if constexpr (sizeof(T) == 1) {
         return bitsAt(positions, words);
     } else {
@@ -130,7 +130,7 @@ struct QuarterHeads {
             makePerComponent<T>([](unsigned c) { return lowOnes(kModeCodeBits<kClass>[c]); });
         constexpr unsigned kModeCodesEnd = kModeCodesAt[3] + kModeCodeBits<kClass>[3];
         const Wide<uint64_t> words = wordsFrom(0);
-        Wide<T> mode = fieldsAt(load(kModeCodesAt), words) & load(kModeCodeMask), subCode = hn::Zero(kWide<T>);
+        Wide<T> mode = fieldsFrom(load(kModeCodesAt), words) & load(kModeCodeMask), subCode = hn::Zero(kWide<T>);
         Wide<T> basesAt = splat<T>(kModeCodesEnd);
         if constexpr (kFamilyOf<kClass>.hasSubCode()) {
             static constexpr auto kModesOfSubCodes =
@@ -139,7 +139,7 @@ struct QuarterHeads {
             const FieldPositions positions(widths);
             const auto hasSubCode = isNotZero(widths);
             subCode = hn::IfThenElseZero(
-                hasSubCode, fieldsAt(positions.starts() + basesAt, words) & splat<T>(lowOnes(kModeSubCodeBits)));
+                hasSubCode, fieldsFrom(positions.starts() + basesAt, words) & splat<T>(lowOnes(kModeSubCodeBits)));
             mode = hn::IfThenElse(hasSubCode, as<T>(lookUp(load(kModesOfSubCodes), as<uint8_t>(subCode))),
                                   mode + load(kModeCodeBias<kClass>));
             basesAt += positions.total();
@@ -149,8 +149,8 @@ struct QuarterHeads {
         // Bases and anchors take a word at most, but need not lie in the first one.
         constexpr unsigned kBasesFrom = kHasLongHead<kClass> ? 2 : 0, kAnchorsFrom = kHasLongHead<kClass> ? 4 : 0;
         const FieldPositions basePositions(load(kCompBits<kClass>) - layout.baseShift);
-        const Wide<T> stored = fieldsAt(basesAt + basePositions.starts() - splat<T>(8 * kBasesFrom) - layout.baseShift,
-                                        wordsFrom(kBasesFrom));
+        const Wide<T> stored = fieldsFrom(
+            basesAt + basePositions.starts() - splat<T>(8 * kBasesFrom) - layout.baseShift, wordsFrom(kBasesFrom));
         base = hn::AndNot(lowLaneBits(layout.baseShift), stored);
         if constexpr (!kFillsLanes<kClass>) {
             base &= highestValue<kClass>();
@@ -163,7 +163,7 @@ struct QuarterHeads {
         const FieldPositions anchorPositions(hn::IfThenElseZero(hasCodes, splat<T>(kAnchorIndexBits)));
         const Wide<T> anchorsAt = basesAt + basePositions.total() + anchorPositions.starts();
         anchor = hn::IfThenElse(hasCodes,
-                                fieldsAt(anchorsAt - splat<T>(8 * kAnchorsFrom), wordsFrom(kAnchorsFrom)) &
+                                fieldsFrom(anchorsAt - splat<T>(8 * kAnchorsFrom), wordsFrom(kAnchorsFrom)) &
                                     splat<T>(lowOnes(kAnchorIndexBits)),
                                 splat<T>(kRegionSamples));
     }
