@@ -153,7 +153,7 @@ struct EndOfTileDriverArgumentTable {
 
     uint64_t noBuffer = UINT64_MAX;
     GpuAddress driverConstants = 0;  ///< Set by assembly.
-    uint64_t fixed16 = 0xDEADBEEFBAADC0DE;
+    uint64_t fixed4 = 0xDEADBEEFBAADC0DE;
     // These two and `levelsAndSlices` let a program find the pages of a sparse texture.
     PerSlot<uint64_t> patchRecords{};
     PerSlot<GpuAddress> baseAddresses{};

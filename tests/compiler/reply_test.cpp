@@ -69,6 +69,7 @@ TEST(CompilerReply, VertexProgramsKeepFlagsWhereKernelsKeepASize) {
     ZQKDeserializedReply reply;
     ASSERT_TRUE(reply.deserialize(image));
     EXPECT_EQ(VsStateConfig(reply).flags, VsStateConfig::kWritesPointSize | VsStateConfig::kFlag0);
+    EXPECT_EQ(reply.archRoot().compute(), nullptr) << "only the flags have been checked";
 }
 
 TEST(CompilerReply, HelpersYieldToTheProgramsMetadataAndASecondOneIsExtra) {

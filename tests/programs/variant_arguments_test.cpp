@@ -99,6 +99,7 @@ TEST(ProgramRows, DriverConstantsThatDifferBetweenRowsOrMappings) {
         {kComputeRow, 44, 0, {16, 17}, {0x4000001E, 0x4000001F}},
         {kComputeRow, 73, 0, {23, 24, 25}, {0x4000000F, 0x40000010, 0x40000011}},
         {kComputeRow, 120, 0, {}, {}},
+        {kBlitComputeRow, 111, 0, {29}, {29}},
     };
     for (const auto& test : cases) {
         EXPECT_EQ(wordsFor(test.row, test.kind, test.slot), test.direct) << &test - cases;

@@ -291,7 +291,6 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
     if (inputs.overlapOrder != SparseOverlapOrder::Apart) {
         // One threadgroup walks the region in the safe direction, holding the entries that it is moving.
         launch.setGrid({kSide, kSide, 1}, {kSide, kSide, 1});
-        launch.driver.threadgroupMemoryOffset = launch.driver.threadgroupMemoryBytes;
         launch.driver.threadgroupMemoryBytes += kSide * kSide * sizeof(uint32_t);
     }
     commands_.emitComputeProgramVariantArguments(program, launch);

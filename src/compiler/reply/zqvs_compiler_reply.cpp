@@ -274,12 +274,16 @@ const metadata::LoadShaderRoot& ZQKDeserializedReply::loadShaderRoot() const {
     return metadata::rootOf<metadata::LoadShaderRoot>(bytes(ReplySection::LoadShaderMetadata));
 }
 
+bool ZQKDeserializedReply::isVertexProgram() const {
+    return linkerRoot().vertex() != nullptr;
+}
+
 const metadata::ArchRoot& ZQKDeserializedReply::archRoot() const {
-    return metadata::rootOf<metadata::ArchRoot>(bytes(ReplySection::ArchMetadata));
+    return metadata::rootOf<metadata::ArchRoot>(isVertexProgram() ? Bytes() : bytes(ReplySection::ArchMetadata));
 }
 
 const metadata::VertexArchRoot& ZQKDeserializedReply::vertexArchRoot() const {
-    return metadata::rootOf<metadata::VertexArchRoot>(bytes(ReplySection::ArchMetadata));
+    return metadata::rootOf<metadata::VertexArchRoot>(isVertexProgram() ? bytes(ReplySection::ArchMetadata) : Bytes());
 }
 
 const metadata::ProgramRoot* ZQKDeserializedReply::getBackendMetadataFBPtr(std::optional<std::string_view> key) const {

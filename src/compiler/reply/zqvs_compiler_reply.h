@@ -77,8 +77,8 @@ public:
     const metadata::LinkerRoot& linkerRoot() const;
     const metadata::LinkerInfo& linkerInfo() const;
     const metadata::LoadShaderRoot& loadShaderRoot() const;
+    /// One section holds either of these two: the second for a vertex program, else the first.
     const metadata::ArchRoot& archRoot() const;
-    /// The same section of a vertex program.
     const metadata::VertexArchRoot& vertexArchRoot() const;
     /// The buffer under "<function>@md", null if there is none; without a key, the program's own.
     const metadata::ProgramRoot* getBackendMetadataFBPtr(std::optional<std::string_view> key = std::nullopt) const;
@@ -90,6 +90,7 @@ public:
 private:
     static constexpr uint32_t kOrdinals = 256;
 
+    bool isVertexProgram() const;
     bool readSegment(uint64_t commandOffset);
     bool fillSlot(ReplySection kind, const SectionHeader& header, uint8_t ordinal);
     bool readSymbols(uint64_t commandOffset);

@@ -112,7 +112,7 @@ bool ReplyCheck::buffersVerify() const {
            verifies<ProgramRoot>(reply_.extraMetadata()) &&
            verifies<LoadShaderRoot>(reply_.bytes(ReplySection::LoadShaderMetadata)) &&
            verifies<LinkerRoot>(reply_.bytes(ReplySection::LinkerMetadata)) &&
-           (reply_.linkerRoot().vertex() ? verifies<VertexArchRoot>(arch) : verifies<ArchRoot>(arch)) &&
+           (reply_.isVertexProgram() ? verifies<VertexArchRoot>(arch) : verifies<ArchRoot>(arch)) &&
            verifies<Counters>(reply_.bytes(ReplySection::Counters)) &&
            verifies<Telemetry>(reply_.bytes(ReplySection::Telemetry)) &&
            verifies<CompileTime>(reply_.bytes(ReplySection::CompileTime)) &&

@@ -73,11 +73,11 @@ struct BlitComputeDriverTable {
     GpuAddress destinationAddress = 0;
     uint32_t offsetInPage = 0;
     uint32_t threadgroupMemoryBytes = 0;
-    uint32_t threadgroupMemoryOffset = 0;
+    uint32_t threadgroupMemoryOffset = 0;  ///< No blit sets it.
 };
 static_assert(offsetof(BlitComputeDriverTable, imageblockBytes) == 36);
 static_assert(offsetof(BlitComputeDriverTable, sourceAddress) == 96);
-static_assert(offsetof(BlitComputeDriverTable, threadgroupMemoryOffset) == 120);
+static_assert(offsetof(BlitComputeDriverTable, threadgroupMemoryBytes) == 116);
 
 // Fragment programs.
 

@@ -119,7 +119,7 @@ struct ISPFragmentRecord {
     static constexpr uint32_t kHeader = StateRecordHeader::PresFrgFaceCtlFPso(1) |
                                         StateRecordHeader::PresFrgFaceCtlBPso(1) |
                                         StateRecordHeader::PresFrgVisQueryTagFlushPso(1);
-    static constexpr BitField<0, 17> kPassMask{};
+    static constexpr BitField<0, 17> TagsortFlushData{};
 
     uint32_t header = kHeader;
     uint32_t control = ISPControlWord::kDefault;
@@ -135,7 +135,7 @@ struct ISPFragmentRecord {
     /// `controlBits` are a fragment program's FragmentControlBits.
     constexpr void setProgram(uint64_t controlBits) {
         control = (control & ~ISPControlWord::kProgramBits) | (controlBits & ISPControlWord::kProgramBits);
-        kPassMask.set(passMask, controlBits >> 32);
+        TagsortFlushData.set(passMask, controlBits >> 32);
     }
     constexpr void setNoProgram() {
         setProgram(ISPControlWord::Tagwritedisable(1));

@@ -123,7 +123,7 @@ void RenderPipeline::applyVisibilityGroup() {
     if (!explicit_visibility_group_id) {
         return;
     }
-    ISPFragmentRecord::kPassMask.set(isp_state.passMask, *explicit_visibility_group_id);
+    ISPFragmentRecord::TagsortFlushData.set(isp_state.passMask, *explicit_visibility_group_id);
     if (FragmentControlBits::kPasstype.get<PassType>(isp_state.control) == PassType::Translucent) {
         FragmentControlBits::kPasstype.set(isp_state.control, PassType::Opaque);
     }
