@@ -136,7 +136,7 @@ struct BackgroundObjectDriverArgumentTable {
     std::array<AttachmentTransform, kMaxDrawBuffers> transforms{};
     GpuAddress driverConstants = 0;  ///< Set by assembly.
     RenderTargetSpillArguments spill;
-    // What a special program has compiled in, for the generic one.
+    // What other programs have compiled in, for the uber program.
     _ZQKDrawBufferState drawBuffers;
     _ZQKBackgroundObjectState actions;
     std::array<uint32_t, kMaxDrawBuffers> reserved102{};
@@ -169,7 +169,7 @@ struct EndOfTileDriverArgumentTable {
     PerSlot<uint32_t> reserved210{};
     PerSlot<uint32_t> reserved226{};
     PerSlot<uint32_t> slabIndices{};
-    _ZQKEndOfTileState storeState;  ///< What a special program has compiled in, for the generic one.
+    _ZQKEndOfTileState storeState;  ///< What others have compiled in, for the uber program.
     uint32_t hardwareStoreMask = 0;
     uint32_t softwareStoreMask = 0;
     uint64_t sampler = 0;

@@ -1,4 +1,4 @@
-// The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the hardware
+// The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the legacy
 // one, the pass makes way.
 #include "blit/encoder/zqvs_blit_path.h"
 #include "newer_compute/zqva_newer_compute_encoder.h"

@@ -56,7 +56,7 @@ const EndOfTileProgramVariant* secondVariantOf(const EndOfTileProgramVariant* ma
         return linked;
     }
     const EndOfTileProgramVariant* second = find();
-    // An uber variant can be purged, so a special one must not point at it.
+    // An uber program can be purged, so no other must point at it.
     if (main && second && main->is_uber == second->is_uber) {
         main->secondVariant.store(second, std::memory_order_release);
     }
