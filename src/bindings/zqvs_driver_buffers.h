@@ -7,13 +7,13 @@
 
 namespace ZQV {
 
-/// Of a stage whose buffer indices end at `IndexCount`.
-template <uint32_t IndexCount>
+/// Of a stage whose buffer slots end at `SlotCount`.
+template <uint32_t SlotCount>
 struct DriverBuffers {
-    static constexpr uint32_t kCount = IndexCount - kUserBufferSlots;
+    static constexpr uint32_t kCount = SlotCount - kUserBufferSlots;
 
-    GpuAddress& gpu(uint32_t index) { return gpuAddresses[index - kUserBufferSlots]; }
-    GpuAddress gpu(uint32_t index) const { return gpuAddresses[index - kUserBufferSlots]; }
+    GpuAddress& gpu(uint32_t slot) { return gpuAddresses[slot - kUserBufferSlots]; }
+    GpuAddress gpu(uint32_t slot) const { return gpuAddresses[slot - kUserBufferSlots]; }
 
     std::array<GpuAddress, kCount> gpuAddresses{};
     std::array<const void*, kCount> cpuAddresses{};

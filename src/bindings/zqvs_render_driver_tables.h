@@ -10,7 +10,7 @@
 
 namespace ZQV {
 
-using RenderDriverBuffers = DriverBuffers<kRenderBufferIndexCount>;
+using RenderDriverBuffers = DriverBuffers<kRenderSlotCount>;
 
 /// Where programs keep the render targets that do not fit into a tile.
 struct RenderTargetSpillArguments {

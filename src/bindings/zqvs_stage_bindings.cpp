@@ -10,10 +10,10 @@ namespace {
 
 using BindingType = ResourceGroupBindingType;
 
-constexpr ArgumentMask maskOfIndices(std::initializer_list<uint32_t> indices) {
+constexpr ArgumentMask maskOfSlots(std::initializer_list<uint32_t> slots) {
     ArgumentMask mask;
-    for (const uint32_t index : indices) {
-        mask.set(index);
+    for (const uint32_t slot : slots) {
+        mask.set(slot);
     }
     return mask;
 }
@@ -29,36 +29,38 @@ constexpr PerRenderStage<std::pair<BindingType, BindingType>> kBindingTypes{{{
 }}};
 
 constexpr ArgumentMask kPipelineBuffers =
-    maskOfIndices({kBufferGlobalOffsetTable, kBufferConstructorTable, kBufferScsConfigTable});
+    maskOfSlots({kRenderSlotGlobalOffsetTable, kRenderSlotConstructorTable, kRenderSlotScsConfigTable});
 
 constexpr ArgumentMask kDriverOwnedBuffers =
     kPipelineBuffers |
-    maskOfIndices({kBufferTextureReadDescriptors, kBufferTextureWriteDescriptors, kBufferTextureExtraWords,
-                   kBufferSamplerHeap, kBufferAccelerationStructures, kBufferVisibleFunctionTables,
-                   kBufferIndirectionTable, kBufferIntersectionFunctionTables, kBufferGlobalBindings, kBufferTensors,
-                   kBufferIntersectionPipelineSets, kBufferEmulationTable});
+    maskOfSlots({kRenderSlotTextureReadDescriptors, kRenderSlotTextureWriteDescriptors, kRenderSlotTextureExtraWords,
+                 kRenderSlotSamplerHeap, kRenderSlotAccelerationStructures, kRenderSlotVisibleFunctionTables,
+                 kRenderSlotIndirectionTable, kRenderSlotIntersectionFunctionTables, kRenderSlotGlobalBindings,
+                 kRenderSlotTensors, kRenderSlotIntersectionPipelineSets, kRenderSlotEmulationTable});
 
 constexpr ArgumentMask kBuffersThatMayBeEmpty =
-    kDriverOwnedBuffers | maskOfIndices({kBufferToolsRecord, kBufferToolsDispatch});
+    kDriverOwnedBuffers | maskOfSlots({kRenderSlotToolsRecord, kRenderSlotToolsDispatch});
 
 /// The tile stage draws that line a little differently.
 constexpr ArgumentMask kTileDriverOwnedBuffers =
-    (kDriverOwnedBuffers | ArgumentMask::of(kBufferViewMappings)) &
-    ~maskOfIndices({kBufferAccelerationStructures, kBufferVisibleFunctionTables, kBufferIndirectionTable,
-                    kBufferIntersectionFunctionTables});
+    (kDriverOwnedBuffers | ArgumentMask::of(kRenderSlotViewMappings)) &
+    ~maskOfSlots({kRenderSlotAccelerationStructures, kRenderSlotVisibleFunctionTables, kRenderSlotIndirectionTable,
+                  kRenderSlotIntersectionFunctionTables});
 static_assert((kTileDriverOwnedBuffers.low >> 47 | kTileDriverOwnedBuffers.high << 17) == 0x6C7833);
 
 // Compute
 
-constexpr ArgumentMask kKernelDriverOwnedBuffers = maskOfIndices(
-    {kSlotFastDivide, kSlotTextureReadDescriptors, kSlotTextureWriteDescriptors, kSlotIntersectionFunctionTables,
-     kSlotGlobalOffsetTable, kSlotConstructorTable, kSlotAccelerationStructures, kSlotScsConfigTable,
-     kSlotGlobalBindings, kSlotTensors, kSlotIntersectionPipelineSets, kSlotEmulationTable});
+constexpr ArgumentMask kKernelDriverOwnedBuffers =
+    maskOfSlots({kComputeSlotFastDivide, kComputeSlotTextureReadDescriptors, kComputeSlotTextureWriteDescriptors,
+                 kComputeSlotIntersectionFunctionTables, kComputeSlotGlobalOffsetTable, kComputeSlotConstructorTable,
+                 kComputeSlotAccelerationStructures, kComputeSlotScsConfigTable, kComputeSlotGlobalBindings,
+                 kComputeSlotTensors, kComputeSlotIntersectionPipelineSets, kComputeSlotEmulationTable});
 
 /// Beside those, by the generation of the interface.
 constexpr ArgumentMask kClassicDriverOwnedBuffers =
-    maskOfIndices({kSlotTextureExtraWords, kSlotSamplerHeap, kSlotDeviceTables, kSlotVisibleFunctionTables});
-constexpr ArgumentMask kNewerDriverOwnedBuffers = ArgumentMask::of(kSlotExecutionRecord);
+    maskOfSlots({kComputeSlotTextureExtraWords, kComputeSlotSamplerHeap, kComputeSlotDeviceTables,
+                 kComputeSlotVisibleFunctionTables});
+constexpr ArgumentMask kNewerDriverOwnedBuffers = ArgumentMask::of(kComputeSlotExecutionRecord);
 
 }  // namespace
 
@@ -115,7 +117,7 @@ StageBindings::StageBindings(ContextCommon& context, CommandEncoding encoding, c
 
 // Buffers
 
-void StageBindings::bindMemory(uint32_t index, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset,
+void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset,
                                uint32_t stride) {
     BufferBase base;
     uint64_t length = 0;
@@ -123,66 +125,66 @@ void StageBindings::bindMemory(uint32_t index, const NYQResource* memory, GpuAdd
         const _TravikNyxelResource& record = memory->res();
         base = {record.programAddress, static_cast<const std::byte*>(record.cpuAddress)};
         length = record.length;
-        context_.resourceGroupUsage.setResource(memory, rules_.bufferType, index);
+        context_.resourceGroupUsage.setResource(memory, rules_.bufferType, slot);
     }
     const void* cpu = base.cpu ? base.cpu + cpuOffset : nullptr;
-    if (index < kUserBufferSlots) {
-        own_->bases[index] = base;
-        own_->table.setBounds(index, base.gpu, length);
-        own_->table.attributeStrides[index] = stride;
-        return setResidentDriverBuffer(index, entry, memory, cpu);
+    if (slot < kUserBufferSlots) {
+        own_->bases[slot] = base;
+        own_->table.setBounds(slot, base.gpu, length);
+        own_->table.attributeStrides[slot] = stride;
+        return setResidentDriverBuffer(slot, entry, memory, cpu);
     }
     if (own_) {
-        own_->bases[index] = base;
+        own_->bases[slot] = base;
     }
-    setResidentDriverBuffer(index, entry, memory, cpu);
+    setResidentDriverBuffer(slot, entry, memory, cpu);
 }
 
-[[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index,
+[[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t slot,
                                                uint32_t stride) {
-    bindMemory(index, buffer, buffer ? buffer->res().programAddress + offset : 0, offset, stride);
+    bindMemory(slot, buffer, buffer ? buffer->res().programAddress + offset : 0, offset, stride);
     context_.retainObject(buffer);
 }
 
-void StageBindings::setBufferOffset(uint64_t offset, uint32_t index, uint32_t stride) {
-    const BufferBase& base = own_->bases[index];
-    setEntry(index, base.gpu + offset, base.cpu ? base.cpu + offset : nullptr);
-    if (index < kUserBufferSlots) {
-        own_->table.attributeStrides[index] = stride;
+void StageBindings::setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride) {
+    const BufferBase& base = own_->bases[slot];
+    setEntry(slot, base.gpu + offset, base.cpu ? base.cpu + offset : nullptr);
+    if (slot < kUserBufferSlots) {
+        own_->table.attributeStrides[slot] = stride;
     }
-    markArgument(index);
+    markArgument(slot);
 }
 
-void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t index,
+void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                                   uint32_t stride) {
-    setDriverBuffer(index, address, pool);
-    if (index < kUserBufferSlots) {
-        own_->table.attributeStrides[index] = stride;
-        own_->table.setBounds(index, address, length);
-        own_->bases[index] = {address, nullptr};
+    setDriverBuffer(slot, address, pool);
+    if (slot < kUserBufferSlots) {
+        own_->table.attributeStrides[slot] = stride;
+        own_->table.setBounds(slot, address, length);
+        own_->bases[slot] = {address, nullptr};
     }
 }
 
-void StageBindings::setHandle(uint64_t handle, const NYQResource* memory, uint32_t index) {
-    bindMemory(index, memory, handle);
+void StageBindings::setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot) {
+    bindMemory(slot, memory, handle);
     context_.retainObject(memory);
 }
 
-void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t index) {
-    bindMemory(index, nullptr, 0);
+void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot) {
+    bindMemory(slot, nullptr, 0);
     if (!table) {
         return;
     }
     const auto handle = static_cast<uint32_t>(table->gpuHandle());
     const GpuAddress entry =
         rules_.extendsTableHandles ? static_cast<GpuAddress>(signExtend(handle, 32)) : GpuAddress{handle};
-    setDriverBuffer(index, entry, table);
-    context_.resourceGroupUsage.setResource(table, rules_.bufferType, index);
+    setDriverBuffer(slot, entry, table);
+    context_.resourceGroupUsage.setResource(table, rules_.bufferType, slot);
     context_.retainObject(table);
 }
 
-void StageBindings::setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t index) {
-    bindMemory(index, structure ? &structure->buffer() : nullptr, structure ? structure->resourceIndex() : 0);
+void StageBindings::setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot) {
+    bindMemory(slot, structure ? &structure->buffer() : nullptr, structure ? structure->resourceIndex() : 0);
     context_.retainObject(structure);
 }
 
@@ -307,16 +309,16 @@ void StageBindings::makeMarkedTexturesResident() {
 }
 
 void StageBindings::makeAllResident(NullResources nulls) {
-    for (const uint32_t index : use_.buffers) {
-        bindBufferResource(index, use_.writtenBuffers.test(index), nulls);
+    for (const uint32_t slot : use_.buffers) {
+        bindBufferResource(slot, use_.writtenBuffers.test(slot), nulls);
     }
     for (const uint32_t slot : use_.textures& boundTextures_) {
         bindTextureResources(slot, use_.writtenTextures.test(slot));
     }
 }
 
-void StageBindings::bindNullResource(uint32_t index, ResourceUsage usage) {
-    if (const auto& null = context_.device.nullTexture.buffer; null && !rules_.mayBeEmpty.test(index)) {
+void StageBindings::bindNullResource(uint32_t slot, ResourceUsage usage) {
+    if (const auto& null = context_.device.nullTexture.buffer; null && !rules_.mayBeEmpty.test(slot)) {
         context_.addToKernelList(null->res().info, usage);
     }
 }
@@ -347,8 +349,8 @@ void StageBindings::bindTextureResources(uint32_t slot, bool written) {
 }
 
 void StageBindings::restoreResourceGroups() {
-    for (uint32_t index = 0; index < resources_.size(); ++index) {
-        context_.resourceGroupUsage.setResource(resources_[index], rules_.bufferType, index);
+    for (uint32_t slot = 0; slot < resources_.size(); ++slot) {
+        context_.resourceGroupUsage.setResource(resources_[slot], rules_.bufferType, slot);
     }
     for (const uint32_t slot : boundTextures_) {
         context_.resourceGroupUsage.setResource(own_->textures[slot], rules_.textureType, slot);

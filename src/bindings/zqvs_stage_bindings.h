@@ -14,7 +14,7 @@
 
 namespace ZQV {
 
-/// Whether an index that a program uses, and at which nothing is bound, lists the null resource.
+/// Whether a slot that a program uses, and at which nothing is bound, lists the null resource.
 enum class NullResources : bool { Skip, Bind };
 
 /// What distinguishes the bindings of one stage from another's.
@@ -63,29 +63,29 @@ protected:
 
 class StageBindings {
 public:
-    template <class DriverTable, uint32_t IndexCount>
+    template <class DriverTable, uint32_t SlotCount>
     StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
-                  DriverTable& driverTable, DriverBuffers<IndexCount>& driverBuffers)
+                  DriverTable& driverTable, DriverBuffers<SlotCount>& driverBuffers)
         : StageBindings(context, encoding, rules, marks, &driverTable, driverBuffers.gpuAddresses,
                         driverBuffers.cpuAddresses) {}
     StageBindings(const StageBindings&) = delete;
 
-    // The application's bindings. Null unbinds. Without the encoder's own table, only the driver's indices can be set.
+    // The application's bindings. Null unbinds. Without the encoder's own table, only the driver's slots can be set.
 
-    void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index, uint32_t stride = 0);
-    void setBufferOffset(uint64_t offset, uint32_t index, uint32_t stride = 0);
+    void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t slot, uint32_t stride = 0);
+    void setBufferOffset(uint64_t offset, uint32_t slot, uint32_t stride = 0);
     /// Bytes in a pool of the open command, which therefore need no residency. Later offsets count from them.
-    void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t index,
+    void setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                        uint32_t stride = 0);
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
-    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t index) {
-        setHandle(table ? static_cast<uint32_t>(table->resourceIndex()) : 0, table, index);
+    void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
+        setHandle(table ? static_cast<uint32_t>(table->resourceIndex()) : 0, table, slot);
     }
-    void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t index);
-    void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t index);
+    void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
+    void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot);
     /// For what programs name by a handle. `memory` is what is behind it.
-    void setHandle(uint64_t handle, const NYQResource* memory, uint32_t index);
+    void setHandle(uint64_t handle, const NYQResource* memory, uint32_t slot);
 
     void setArgumentTable(NYQ4ArgumentTable* table);
     NYQ4ArgumentTable* argumentTable() const { return argumentTable_.get(); }
@@ -99,31 +99,31 @@ public:
     // The driver's.
 
     /// Leaves the marks to the caller.
-    void placeDriverBuffer(uint32_t index, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
-        setEntry(index, address, cpu);
-        resources_[index] = resource;
+    void placeDriverBuffer(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+        setEntry(slot, address, cpu);
+        resources_[slot] = resource;
     }
     /// Memory that is listed already.
-    void setDriverBuffer(uint32_t index, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
-        placeDriverBuffer(index, address, resource, cpu);
-        markArgument(index);
+    void setDriverBuffer(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+        placeDriverBuffer(slot, address, resource, cpu);
+        markArgument(slot);
     }
     /// Memory that a draw or dispatch lists if its program uses it.
-    void setResidentDriverBuffer(uint32_t index, GpuAddress address, const NYQResource* resource,
+    void setResidentDriverBuffer(uint32_t slot, GpuAddress address, const NYQResource* resource,
                                  const void* cpu = nullptr) {
-        placeDriverBuffer(index, address, resource, cpu);
-        markBuffer(index);
+        placeDriverBuffer(slot, address, resource, cpu);
+        markBuffer(slot);
     }
-    /// For tools: leaves no mark, and passes over an index that the stage lacks.
-    void setAddress(uint32_t index, GpuAddress address) {
-        if (index < kUserBufferSlots ? own_.has_value() : index - kUserBufferSlots < driverAddresses_.size()) {
-            setEntry(index, address, nullptr);
+    /// For tools: leaves no mark, and passes over a slot that the stage lacks.
+    void setAddress(uint32_t slot, GpuAddress address) {
+        if (slot < kUserBufferSlots ? own_.has_value() : slot - kUserBufferSlots < driverAddresses_.size()) {
+            setEntry(slot, address, nullptr);
         }
     }
     /// The resource may be null, if somebody else keeps it resident.
     void setTextureArgument(uint32_t slot, const TextureArgument& argument, const NYQResource* resource,
                             bool isCompressed);
-    GpuAddress driverBuffer(uint32_t index) const { return driverAddresses_[index - kUserBufferSlots]; }
+    GpuAddress driverBuffer(uint32_t slot) const { return driverAddresses_[slot - kUserBufferSlots]; }
     std::span<const GpuAddress> driverBuffers() const { return driverAddresses_; }
 
     /// In the newer interface, kernels of the driver's read a table of the encoder's own. The first that needs it
@@ -135,7 +135,7 @@ public:
     /// Marks for residency what the program uses or writes and the one before did not. In the newer interface, only
     /// the driver's kernels have anything but the driver's buffers made resident.
     void setProgram(const ProgramUse& use, bool isDrivers = false);
-    bool usesBuffer(uint32_t index) const { return use_.buffers.test(index); }
+    bool usesBuffer(uint32_t slot) const { return use_.buffers.test(slot); }
     ArgumentMask usedBuffers() const { return use_.buffers; }
 
     /// The marked buffers and textures that the program uses.
@@ -143,7 +143,7 @@ public:
     void makeMarkedTexturesResident();
     /// All that it uses: for a new command, or a tile dispatch.
     void makeAllResident(NullResources nulls);
-    void bindBufferResource(uint32_t index, bool written, NullResources nulls);
+    void bindBufferResource(uint32_t slot, bool written, NullResources nulls);
     bool writesCompressedTexture() const {
         const ArgumentMask compressed = readsOwnTable_  ? compressedTextures_
                                         : configurable_ ? configurable_->compressedTextures()
@@ -161,7 +161,7 @@ public:
     bool hasUserTable() const { return encoding_ == CommandEncoding::Classic || configurable_; }
     std::span<const GpuAddress> userBuffers() const;
     std::span<const uint32_t> attributeStrides() const;
-    const NYQResource* resourceAt(uint32_t index) const { return resources_[index]; }
+    const NYQResource* resourceAt(uint32_t slot) const { return resources_[slot]; }
     Pool recordPool() const { return rules_.recordPool; }
 
     ResidencyObserver* observer = nullptr;
@@ -183,37 +183,37 @@ private:
         explicit OwnBindings(const Device& device) : table(device) {}
 
         FixedArgumentTable table;
-        std::array<BufferBase, kRenderBufferIndexCount> bases{};                 ///< What a later offset is added to.
+        std::array<BufferBase, kRenderSlotCount> bases{};                        ///< What a later offset is added to.
         std::array<const NYQResource*, FixedArgumentTable::kTextures> textures;  ///< Of the bound slots only.
     };
 
     StageBindings(ContextCommon& context, CommandEncoding encoding, const StageBindingRules& rules, StageMarks marks,
                   void* driverTable, std::span<GpuAddress> driverAddresses, std::span<const void*> driverCpuAddresses);
 
-    void setEntry(uint32_t index, GpuAddress gpu, const void* cpu) {
-        if (index < kUserBufferSlots) {
-            own_->table.buffers[index] = gpu;
-            own_->table.cpuAddresses[index] = cpu;
+    void setEntry(uint32_t slot, GpuAddress gpu, const void* cpu) {
+        if (slot < kUserBufferSlots) {
+            own_->table.buffers[slot] = gpu;
+            own_->table.cpuAddresses[slot] = cpu;
         } else {
-            driverAddresses_[index - kUserBufferSlots] = gpu;
-            driverCpuAddresses_[index - kUserBufferSlots] = cpu;
+            driverAddresses_[slot - kUserBufferSlots] = gpu;
+            driverCpuAddresses_[slot - kUserBufferSlots] = cpu;
         }
     }
-    void markArgument(uint32_t index) {
-        marks_.slots.arguments.buffers.set(index);
+    void markArgument(uint32_t slot) {
+        marks_.slots.arguments.buffers.set(slot);
         marks_.summary |= marks_.argumentsChanged;
     }
-    void markBuffer(uint32_t index) {
-        marks_.slots.arguments.buffers.set(index);
-        marks_.slots.residencyBuffers.set(index);
+    void markBuffer(uint32_t slot) {
+        marks_.slots.arguments.buffers.set(slot);
+        marks_.slots.residencyBuffers.set(slot);
         marks_.summary |= marks_.argumentsChanged | marks_.buffersNeedResidency;
     }
     void markArgumentTable();
     FixedArgumentTable& createOwnTable();
-    /// `memory` gives the base, the length and the resource. Null empties the index.
-    void bindMemory(uint32_t index, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0,
+    /// `memory` gives the base, the length and the resource. Null empties the slot.
+    void bindMemory(uint32_t slot, const NYQResource* memory, GpuAddress entry, uint64_t cpuOffset = 0,
                     uint32_t stride = 0);
-    void bindNullResource(uint32_t index, ResourceUsage usage);
+    void bindNullResource(uint32_t slot, ResourceUsage usage);
     void bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage);
     void bindTextureResources(uint32_t slot, bool written);
     void list(const NYQResource& resource, ResourceUsage usage) {
@@ -243,21 +243,21 @@ private:
     Ref<NYQ4ArgumentTable> argumentTable_;
     const ConfigurableLayoutUserArgumentTable* configurable_ = nullptr;
     uint64_t argumentTableVersion_ = ConfigurableLayoutUserArgumentTable::kAlwaysChanged;
-    std::array<const NYQResource*, kRenderBufferIndexCount> resources_{};
+    std::array<const NYQResource*, kRenderSlotCount> resources_{};
     std::optional<OwnBindings> own_;
 };
 
-inline void StageBindings::bindBufferResource(uint32_t index, bool written, NullResources nulls) {
+inline void StageBindings::bindBufferResource(uint32_t slot, bool written, NullResources nulls) {
     const ResourceUsage usage = usageFor(written);
-    const NYQResource* resource = resources_[index];
+    const NYQResource* resource = resources_[slot];
     if (!resource) {
         if (nulls == NullResources::Bind) {
-            bindNullResource(index, usage);
+            bindNullResource(slot, usage);
         }
-    } else if (rules_.driverOwned.test(index)) {
+    } else if (rules_.driverOwned.test(slot)) {
         context_.addToKernelList(resource->res().info, kUsageDriver);
     } else {
-        context_.resourceGroupUsage.bindResource(resource->res(), rules_.bufferType, index, usage);
+        context_.resourceGroupUsage.bindResource(resource->res(), rules_.bufferType, slot, usage);
         list(*resource, usage);
         if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) [[unlikely]] {
             bindFunctionTable(*table, usage);
@@ -266,8 +266,8 @@ inline void StageBindings::bindBufferResource(uint32_t index, bool written, Null
 }
 
 inline void StageBindings::makeMarkedBuffersResident() {
-    for (const uint32_t index : marks_.slots.residencyBuffers & use_.buffers) {
-        bindBufferResource(index, use_.writtenBuffers.test(index), NullResources::Skip);
+    for (const uint32_t slot : marks_.slots.residencyBuffers & use_.buffers) {
+        bindBufferResource(slot, use_.writtenBuffers.test(slot), NullResources::Skip);
     }
 }
 

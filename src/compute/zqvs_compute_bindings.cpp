@@ -20,17 +20,17 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
     const ArgumentMask used = pipeline.variant().esl_state.bufferUnion();
     rayPayload_.merge(state.ray_payload_size_align);
 
-    bindHeapBlock(kSlotScsConfigTable, &pipeline.scs_per_shader_config_table);
-    if (used.test(kSlotFastDivide)) {
+    bindHeapBlock(kComputeSlotScsConfigTable, &pipeline.scs_per_shader_config_table);
+    if (used.test(kComputeSlotFastDivide)) {
         bindFastDivideBuffer();
     }
-    if (used.test(kSlotEmulationTable) && state.ray_payload_size_align.hasPayloads() &&
+    if (used.test(kComputeSlotEmulationTable) && state.ray_payload_size_align.hasPayloads() &&
         state.ray_ifb_payload_variants != 0) {
         bindEmulationTable();
     }
     if (pipeline.requires_binary_linking_bindings) {
-        bindHeapBlock(kSlotGlobalOffsetTable, state.got.get());
-        bindHeapBlock(kSlotConstructorTable, state.global_constructors.get());
+        bindHeapBlock(kComputeSlotGlobalOffsetTable, state.got.get());
+        bindHeapBlock(kComputeSlotConstructorTable, state.global_constructors.get());
     }
 }
 
@@ -41,14 +41,14 @@ void ComputeContext::bindHeapBlock(uint32_t slot, const HeapAllocation* block) {
 }
 
 void ComputeContext::bindFastDivideBuffer() {
-    bindings_.setBuffer(fastIntegerDivideBuffer(device), 0, kSlotFastDivide);
+    bindings_.setBuffer(fastIntegerDivideBuffer(device), 0, kComputeSlotFastDivide);
 }
 
 void ComputeContext::bindEmulationTable() {
     if (const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).current()) {
         emulationTable_ = table;
         bindings_.setHandle(intersectionTableHandle(table->buffer->gpuAddress()), table->buffer.get(),
-                            kSlotEmulationTable);
+                            kComputeSlotEmulationTable);
         addToKernelList(table->buffer->res().info, kUsageDriver);
     }
 }
@@ -97,7 +97,7 @@ void ComputeContext::setStageInRegion(const NYQRegion& region) {
     const NYQSize origin{region.origin.x, region.origin.y, region.origin.z};
     arguments_.stageInOrigin = toExtent(origin);
     arguments_.stageInSize = toExtent(region.size);
-    bindRecord(kSlotStageInRegion, StageInRegionRecord{arguments_.stageInOrigin, arguments_.stageInSize, {}});
+    bindRecord(kComputeSlotStageInRegion, StageInRegionRecord{arguments_.stageInOrigin, arguments_.stageInSize, {}});
 }
 
 void ComputeContext::encodeIndirectComputeParameters(const NYQBuffer& buffer, uint64_t offset, uint32_t slot) {
@@ -130,11 +130,12 @@ void ComputeContext::declareHeap(const NYQHeap& heap) {
 
 void ComputeContext::prepareForEnqueue(bool force) {
     pass_.isEmpty = false;
-    if (!force && pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation)) [[unlikely]] {
-        bindRecord(kSlotDispatchInformation, DispatchInformationRecord{arguments_.buffers.gpu(kSlotIndirectCommand),
-                                                                       arguments_.buffers.gpu(kSlotGrid),
-                                                                       arguments_.buffers.gpu(kSlotThreadgroupSize),
-                                                                       arguments_.buffers.gpu(kSlotStageInRegion)});
+    if (!force && pipeline_->variant().esl_state.bufferUnion().test(kComputeSlotDispatchInformation)) [[unlikely]] {
+        bindRecord(kComputeSlotDispatchInformation,
+                   DispatchInformationRecord{arguments_.buffers.gpu(kComputeSlotIndirectCommand),
+                                             arguments_.buffers.gpu(kComputeSlotGrid),
+                                             arguments_.buffers.gpu(kComputeSlotThreadgroupSize),
+                                             arguments_.buffers.gpu(kComputeSlotStageInRegion)});
     }
     if (devicePools_.isCurrent()) [[likely]] {
         return;
@@ -155,15 +156,15 @@ void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& c
     const auto bindTo = [&](ComputeSlot slot) { bindAddress(slot, chunk.gpuAddress, chunk.resource); };
     switch (pool) {
         using enum DevicePool;
-        case TextureReadDescriptors: return bindTo(kSlotTextureReadDescriptors);
-        case TextureWriteDescriptors: return bindTo(kSlotTextureWriteDescriptors);
-        case TextureExtraWords: return bindTo(kSlotTextureExtraWords);
-        case AccelerationStructures: return bindTo(kSlotAccelerationStructures);
-        case IntersectionPipelineSets: return bindTo(kSlotIntersectionPipelineSets);
-        case Tensors: return bindTo(kSlotTensors);
-        case IntersectionFunctionTables: return bindTo(kSlotIntersectionFunctionTables);
-        case VisibleFunctionTables: return bindTo(kSlotVisibleFunctionTables);
-        case Samplers: return bindTo(kSlotSamplerHeap);
+        case TextureReadDescriptors: return bindTo(kComputeSlotTextureReadDescriptors);
+        case TextureWriteDescriptors: return bindTo(kComputeSlotTextureWriteDescriptors);
+        case TextureExtraWords: return bindTo(kComputeSlotTextureExtraWords);
+        case AccelerationStructures: return bindTo(kComputeSlotAccelerationStructures);
+        case IntersectionPipelineSets: return bindTo(kComputeSlotIntersectionPipelineSets);
+        case Tensors: return bindTo(kComputeSlotTensors);
+        case IntersectionFunctionTables: return bindTo(kComputeSlotIntersectionFunctionTables);
+        case VisibleFunctionTables: return bindTo(kComputeSlotVisibleFunctionTables);
+        case Samplers: return bindTo(kComputeSlotSamplerHeap);
         case Pipelines: pass_.deviceTables->pipelines = chunk.gpuAddress; break;
         case IndirectCommandBuffers: pass_.deviceTables->indirectCommandBuffers = chunk.gpuAddress; break;
         case Count: break;

@@ -102,7 +102,7 @@ public:
 
     /// The resource, if there is one, is listed by the dispatches that use the slot.
     void bindAddress(uint32_t slot, GpuAddress address, const TravikNyxelResource* resource) {
-        if (slot < kSlotFirstDriver) {
+        if (slot < kComputeSlotFirstDriver) {
             bindings_.ownTable();
         }
         bindings_.placeDriverBuffer(slot, address, resource);

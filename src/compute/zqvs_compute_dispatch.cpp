@@ -47,7 +47,7 @@ bool ComputeContext::fitsPipeline(const NYQSize& size) const {
 
 bool ComputeContext::cutsGridIntoSlices() const {
     return device.options.has(DeviceOption::computeSplitDispatch) &&
-           !pipeline_->variant().esl_state.bufferUnion().test(kSlotDispatchInformation);
+           !pipeline_->variant().esl_state.bufferUnion().test(kComputeSlotDispatchInformation);
 }
 
 bool ComputeContext::canDispatch(const NYQSize& threadsPerThreadgroup) const {
@@ -66,7 +66,7 @@ bool ComputeContext::beginUserDispatch(const NYQSize& threadsPerThreadgroup) {
         return false;
     }
     if (cutsGridIntoSlices()) [[unlikely]] {
-        bindRecord(kSlotDispatchOrigin, DispatchOriginRecord{}, alignof(DispatchOriginRecord));
+        bindRecord(kComputeSlotDispatchOrigin, DispatchOriginRecord{}, alignof(DispatchOriginRecord));
     }
     barriers.stages.work |= kStageDispatch;
     return true;
@@ -97,7 +97,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
     const CDM::Extent group = toExtent(threadsPerThreadgroup);
     for (uint64_t row = 0; row < grid[1]; row += kRowsPerSlice) {
         const CDM::Extent first{0, static_cast<uint32_t>(row), 0};
-        bindRecord(kSlotDispatchOrigin,
+        bindRecord(kComputeSlotDispatchOrigin,
                    DispatchOriginRecord{first, grid, threadsOf(first, group), threadsOf(grid, group), 1},
                    alignof(DispatchOriginRecord));
         const NYQSize slice{grid[0], std::min<uint64_t>(grid[1] - row, kRowsPerSlice), grid[2]};
@@ -138,7 +138,7 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     commandBuffer.progressMarkers.push_back({marker.cpu, markerID, traceID});
 
     setPipelineCommon(createComputeProgressMarkerDriverShaderIfNeeded(device));
-    bindAddress(kSlotProgressMarker, marker.gpu, pools[Pool::ProgressMarkers].resource);
+    bindAddress(kComputeSlotProgressMarker, marker.gpu, pools[Pool::ProgressMarkers].resource);
     if (isConcurrent()) {
         encodeBarrier();
     }
@@ -231,14 +231,14 @@ void ComputeContext::bindDispatchSizes(const Dispatch& dispatch, const CDM::Laun
         dispatch.kind == DispatchKind::Threadgroups || dispatch.kind == DispatchKind::IndirectThreadgroups;
     DataBuffer& records = pools.reserve(Pool::Arguments, 2 * sizeof(CDM::Extent));
     if (isIndirect(dispatch.kind)) {
-        bindAddress(kSlotGrid, dispatch.indirect.address, dispatch.indirect.resource);
+        bindAddress(kComputeSlotGrid, dispatch.indirect.address, dispatch.indirect.resource);
         listIndirectArguments(dispatch.indirect);
     } else {
-        bindAddress(kSlotGrid, putExtent(records, dispatch.grid), records.resource);
+        bindAddress(kComputeSlotGrid, putExtent(records, dispatch.grid), records.resource);
     }
     const GpuAddress threadgroup =
         inThreadgroups ? putExtent(records, dispatch.threadsPerThreadgroup) : putExtent(records, kOneThread);
-    bindAddress(kSlotThreadgroupSize, threadgroup, records.resource);
+    bindAddress(kComputeSlotThreadgroupSize, threadgroup, records.resource);
 
     arguments_.dispatch.threadgroupsPerGrid = inThreadgroups ? dispatch.grid : CDM::Extent{};
     arguments_.dispatch.threadsPerGrid = launch.threadsPerGrid;

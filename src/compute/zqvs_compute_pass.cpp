@@ -109,11 +109,11 @@ void ComputeContext::bindPassRecords(bool restart) {
 
     const ScsParameters scs = createScsParameters(Pool::Arguments);
     pass_.scsParameters = scs.cpu;
-    bindAddress(kSlotScsParameters, scs.gpu, scs.resource);
+    bindAddress(kComputeSlotScsParameters, scs.gpu, scs.resource);
 
     const auto tables = allocateDataBuffer<PassDeviceTables>();
     pass_.deviceTables = new (tables.cpu) PassDeviceTables{};
-    bindAddress(kSlotDeviceTables, tables.gpu, dataBufferResource());
+    bindAddress(kComputeSlotDeviceTables, tables.gpu, dataBufferResource());
     if (const NYQBuffer* privateData = storage.privateData) {
         pass_.deviceTables->privateData = privateData->gpuAddress() + storage.privateDataOffset;
         addToKernelList(privateData->res().info, kUsageDriver);

@@ -110,21 +110,21 @@ void ComputeContext::insertIndirectTGOptKernel() {
     const std::string_view label = capture_ ? std::exchange(capture_->label, "driver-tg-opt") : std::string_view();
 
     // The launch may restart the pass, which inserts a run of its own: that one must leave the slots to this one.
-    const IndirectArguments outerEntries{arguments_.buffers.gpu(kSlotOptimizerEntries),
-                                         bindings_.resourceAt(kSlotOptimizerEntries)};
-    const IndirectArguments outerCount{arguments_.buffers.gpu(kSlotOptimizerCount),
-                                       bindings_.resourceAt(kSlotOptimizerCount)};
+    const IndirectArguments outerEntries{arguments_.buffers.gpu(kComputeSlotOptimizerEntries),
+                                         bindings_.resourceAt(kComputeSlotOptimizerEntries)};
+    const IndirectArguments outerCount{arguments_.buffers.gpu(kComputeSlotOptimizerCount),
+                                       bindings_.resourceAt(kComputeSlotOptimizerCount)};
 
     const OptimizerTables tables = optimizerTables();
-    bindAddress(kSlotOptimizerEntries, tables.entries.gpu, tables.entriesResource);
-    bindAddress(kSlotOptimizerCount, tables.count.gpu, tables.countResource);
+    bindAddress(kComputeSlotOptimizerEntries, tables.entries.gpu, tables.entriesResource);
+    bindAddress(kComputeSlotOptimizerCount, tables.count.gpu, tables.countResource);
 
     uint32_t* launch = executeKernelThreadsInternal({indirectTGOptParams::kMaxEntries, 1, 1}, {kSimdWidth, 1, 1});
     retireThreadgroupOptimizer();
     optimizer_ = {tables, launch, isConcurrent() ? encodeBarrier() : nullptr};
 
-    bindAddress(kSlotOptimizerEntries, outerEntries.address, outerEntries.resource);
-    bindAddress(kSlotOptimizerCount, outerCount.address, outerCount.resource);
+    bindAddress(kComputeSlotOptimizerEntries, outerEntries.address, outerEntries.resource);
+    bindAddress(kComputeSlotOptimizerCount, outerCount.address, outerCount.resource);
     if (capture_) {
         capture_->label = label;
     }

@@ -15,11 +15,11 @@ constexpr size_t kInheritedRecordAlignment = 32;
 constexpr size_t kInheritedStateLoadBytes = 112;
 
 /// Every slot that the application can bind.
-using InheritedBuffers = std::array<GpuAddress, kSlotGrid>;
+using InheritedBuffers = std::array<GpuAddress, kComputeSlotGrid>;
 static_assert(sizeof(InheritedBuffers) == 280);
 
 struct InheritedDriverArguments {
-    std::array<GpuAddress, kComputeSlotCount - kSlotGrid> buffers;
+    std::array<GpuAddress, kComputeSlotCount - kComputeSlotGrid> buffers;
     ComputeDriverArgumentTable table;
 };
 static_assert(sizeof(InheritedDriverArguments) == 2448);
@@ -197,8 +197,8 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     record->inheritsPipeline = inheritsPipeline;
     record->pipelineState = inheritsPipeline ? pipeline_->pipeline_state_gpu_address : 0;
     record->maxRangeKernelThreads = static_cast<uint16_t>(maxThreads);
-    bindAddress(kSlotExecutionRecord, record.gpu, dataBufferResource());
-    bindAddress(kSlotIndirectCommands, buffer.programAddress(), &buffer);
+    bindAddress(kComputeSlotExecutionRecord, record.gpu, dataBufferResource());
+    bindAddress(kComputeSlotIndirectCommands, buffer.programAddress(), &buffer);
 
     const auto run = [this](const ComputePipeline& kernel, uint32_t threads, uint32_t width, Pool stream) {
         const DriverKernelScope scope(*this, kernel);
@@ -232,15 +232,15 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
 GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer) {
     const auto put = [this](const auto& value) { return pools.put(Pool::Arguments, value, kInheritedRecordAlignment); };
     const auto driverBuffers = bindings_.driverBuffers();
-    constexpr size_t kInheritedDriverSlots = kSlotGrid - kSlotFirstDriver;
+    constexpr size_t kInheritedDriverSlots = kComputeSlotGrid - kComputeSlotFirstDriver;
 
     ABIBufferAddresses addresses;
     if (buffer.flags().inheritsBuffers() && bindings_.hasUserTable()) {
         const std::span<const GpuAddress> bound = bindings_.userBuffers();
         const std::span<const uint32_t> strides = bindings_.attributeStrides();
         InheritedBuffers buffers{};
-        std::copy_n(bound.begin(), std::min<size_t>(bound.size(), kSlotFirstDriver), buffers.begin());
-        std::copy_n(driverBuffers.begin(), kInheritedDriverSlots, buffers.begin() + kSlotFirstDriver);
+        std::copy_n(bound.begin(), std::min<size_t>(bound.size(), kComputeSlotFirstDriver), buffers.begin());
+        std::copy_n(driverBuffers.begin(), kInheritedDriverSlots, buffers.begin() + kComputeSlotFirstDriver);
         addresses.bufferTable = put(buffers);
         if (!strides.empty()) {
             const auto copy = pools.allocate<uint32_t>(Pool::Arguments, strides.size_bytes());
@@ -252,9 +252,9 @@ GpuAddress ComputeContext::emitInheritedState(const ZQVQ7TFamilyIndirectCommandB
     GpuAddress continuation = kNoContinuation;
     if (buffer.flags().inheritsPipeline()) {
         continuation = pipeline_->variant().esl_state.indirectProgramAddress();
-        addresses.pipelineResources = put(IndirectPipelineResources{arguments_.buffers.gpu(kSlotGlobalOffsetTable),
-                                                                    arguments_.buffers.gpu(kSlotConstructorTable),
-                                                                    arguments_.buffers.gpu(kSlotScsConfigTable)});
+        addresses.pipelineResources = put(IndirectPipelineResources{
+            arguments_.buffers.gpu(kComputeSlotGlobalOffsetTable), arguments_.buffers.gpu(kComputeSlotConstructorTable),
+            arguments_.buffers.gpu(kComputeSlotScsConfigTable)});
     }
 
     const auto snapshot = pools.allocate<InheritedDriverArguments>(Pool::Arguments, sizeof(InheritedDriverArguments),

@@ -16,13 +16,13 @@ struct Row {
 
 // A bind point without a name is one that only an indirect command fills.
 constexpr Row kEveryRenderStage[] = {
-    {kBufferGlobalOffsetTable, {0, PerPipeline}}, {kBufferConstructorTable, {1, PerPipeline}},
-    {kBufferGlobalBindings, {0, GlobalBindings}}, {kBufferToolsRecord, {7, PerCommand}},
-    {kBufferScsConfigTable, {2, PerPipeline}},    {kBufferToolsDispatch, {0, PerCommand}},
+    {kRenderSlotGlobalOffsetTable, {0, PerPipeline}}, {kRenderSlotConstructorTable, {1, PerPipeline}},
+    {kRenderSlotGlobalBindings, {0, GlobalBindings}}, {kRenderSlotToolsRecord, {7, PerCommand}},
+    {kRenderSlotScsConfigTable, {2, PerPipeline}},    {kRenderSlotToolsDispatch, {0, PerCommand}},
 };
 constexpr Row kObject[] = {
-    {kBufferMeshGrid, {9, PerCommand}},
-    {kBufferMeshGridScale, {10, PerCommand}},
+    {kRenderSlotMeshGrid, {9, PerCommand}},
+    {kRenderSlotMeshGridScale, {10, PerCommand}},
     {37, {13, PerCommand}},
     {38, {14, PerCommand}},
     {39, {4, PerPipeline}},
@@ -31,20 +31,20 @@ constexpr Row kObject[] = {
 };
 constexpr Row kMesh[] = {{36, {5, PerCommand}}, {37, {4, PerCommand}}, {38, {3, PerPipeline}}};
 constexpr Row kOtherRenderStages[] = {
-    {kBufferPatchIndices, {4, PerCommand}},      {kBufferControlPointIndices, {5, PerCommand}},
-    {kBufferBaseVertex, {1, PerCommand}},        {kBufferBaseInstance, {2, PerCommand}},
-    {kBufferBaseInstanceValue, {3, PerCommand}},
+    {kRenderSlotPatchIndices, {4, PerCommand}},      {kRenderSlotControlPointIndices, {5, PerCommand}},
+    {kRenderSlotBaseVertex, {1, PerCommand}},        {kRenderSlotBaseInstance, {2, PerCommand}},
+    {kRenderSlotBaseInstanceValue, {3, PerCommand}},
 };
 constexpr Row kCompute[] = {
-    {kSlotGrid, {1, PerCommand}},
-    {kSlotThreadgroupSize, {2, PerCommand}},
-    {kSlotStageInRegion, {3, PerCommand}},
-    {kSlotGlobalOffsetTable, {0, PerPipeline}},
-    {kSlotConstructorTable, {1, PerPipeline}},
-    {kSlotScsConfigTable, {2, PerPipeline}},
-    {kSlotGlobalBindings, {0, GlobalBindings}},
-    {kSlotDispatchInformation, {4, PerCommand}},
-    {kSlotIndirectCommand, {0, PerCommand}},
+    {kComputeSlotGrid, {1, PerCommand}},
+    {kComputeSlotThreadgroupSize, {2, PerCommand}},
+    {kComputeSlotStageInRegion, {3, PerCommand}},
+    {kComputeSlotGlobalOffsetTable, {0, PerPipeline}},
+    {kComputeSlotConstructorTable, {1, PerPipeline}},
+    {kComputeSlotScsConfigTable, {2, PerPipeline}},
+    {kComputeSlotGlobalBindings, {0, GlobalBindings}},
+    {kComputeSlotDispatchInformation, {4, PerCommand}},
+    {kComputeSlotIndirectCommand, {0, PerCommand}},
 };
 
 std::span<const Row> rowsOf(ProgramType type) {

@@ -29,10 +29,10 @@ struct SpecialBindPoints {
     uint32_t firstInheritedConstant;
 
     static constexpr SpecialBindPoints of(bool compute) {
-        return compute ? SpecialBindPoints{kSlotBlockTextures, kSlotBlockWritableTextures, kSlotBlockSamplers,
-                                           kSlotGlobalBindings, 68}
-                       : SpecialBindPoints{kBufferBlockTextures, kBufferBlockWritableTextures, kBufferBlockSamplers,
-                                           kBufferGlobalBindings, 70};
+        return compute ? SpecialBindPoints{kComputeSlotBlockTextures, kComputeSlotBlockWritableTextures,
+                                           kComputeSlotBlockSamplers, kComputeSlotGlobalBindings, 68}
+                       : SpecialBindPoints{kRenderSlotBlockTextures, kRenderSlotBlockWritableTextures,
+                                           kRenderSlotBlockSamplers, kRenderSlotGlobalBindings, 70};
     }
 };
 

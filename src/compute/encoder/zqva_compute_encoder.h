@@ -88,7 +88,7 @@ public:
     }
     void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) final {
         if (isEncoding() && checkObject(buffer, "buffer")) {
-            _impl->encodeIndirectComputeParameters(*buffer, offset, kSlotStageInRegion);
+            _impl->encodeIndirectComputeParameters(*buffer, offset, kComputeSlotStageInRegion);
         }
     }
     void setThreadgroupDistributionMode(NYQThreadgroupDistributionMode mode) final;

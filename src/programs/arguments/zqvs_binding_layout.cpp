@@ -138,10 +138,10 @@ private:
     /// The end-of-tile table has its descriptors and the block's own addresses at fixed words.
     uint32_t endOfTileBuffer(uint32_t slot) const {
         constexpr uint32_t kBlocks = offsetof(EndOfTileDriverArgumentTable, blockAddresses) / sizeof(uint64_t);
-        return slot == kBufferBlockTextures           ? kBlocks + 1
-               : slot == kBufferBlockWritableTextures ? kBlocks
-               : slot == kBufferBlockSamplers         ? kBlocks + 2
-                                                      : 0;
+        return slot == kRenderSlotBlockTextures           ? kBlocks + 1
+               : slot == kRenderSlotBlockWritableTextures ? kBlocks
+               : slot == kRenderSlotBlockSamplers         ? kBlocks + 2
+                                                          : 0;
     }
 
     Entries endOfTileEntries() const {

@@ -244,14 +244,14 @@ constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bu
     return {
         .type = type,
         .sectionSizes = sizes,
-        .impliedByTextures =
-            isCompute
-                ? bit(kSlotTextureReadDescriptors) | bit(kSlotTextureWriteDescriptors) | bit(kSlotSamplerHeap)
-                : bit(kBufferTextureReadDescriptors) | bit(kBufferTextureWriteDescriptors) | bit(kBufferSamplerHeap),
-        .impliedBySamplers = isCompute ? bit(kSlotSamplerHeap) : bit(kBufferSamplerHeap),
+        .impliedByTextures = isCompute ? bit(kComputeSlotTextureReadDescriptors) |
+                                             bit(kComputeSlotTextureWriteDescriptors) | bit(kComputeSlotSamplerHeap)
+                                       : bit(kRenderSlotTextureReadDescriptors) |
+                                             bit(kRenderSlotTextureWriteDescriptors) | bit(kRenderSlotSamplerHeap),
+        .impliedBySamplers = isCompute ? bit(kComputeSlotSamplerHeap) : bit(kRenderSlotSamplerHeap),
         .blockBindPoints = blockBindPointsOf(isCompute),
-        .deferralBits = isCompute ? bit(kSlotGlobalOffsetTable) | bit(kSlotConstructorTable)
-                                  : bit(kBufferGlobalOffsetTable) | bit(kBufferConstructorTable),
+        .deferralBits = isCompute ? bit(kComputeSlotGlobalOffsetTable) | bit(kComputeSlotConstructorTable)
+                                  : bit(kRenderSlotGlobalOffsetTable) | bit(kRenderSlotConstructorTable),
         .textureEntry = userTexture,
         .samplerEntries = userSampler,
         .bufferEntry = bufferEntry,
@@ -379,8 +379,8 @@ constexpr DriverConstant kSoftwareEndOfTileConstants[] = {
     {63, WORD(EndOfTileDriverArgumentTable, softwareStoreMask)},
 };
 
-constexpr ProgramRow::BlockBindPoints kRenderBlockSlots{kBufferBlockTextures, kBufferBlockWritableTextures,
-                                                        kBufferBlockSamplers};
+constexpr ProgramRow::BlockBindPoints kRenderBlockSlots{kRenderSlotBlockTextures, kRenderSlotBlockWritableTextures,
+                                                        kRenderSlotBlockSamplers};
 
 constexpr uint32_t noTexture(uint32_t, bool) {
     return entry(Textures, kNone);
@@ -467,8 +467,8 @@ constinit const ProgramRow kIntersectionRow{
 constinit const ProgramRow kBackgroundObjectRow{
     .type = Type::Background,
     .sectionSizes = sizesOf(kBackgroundObjectTables),
-    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
-    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .impliedByTextures = bit(0) | bit(kRenderSlotSamplerHeap),
+    .impliedBySamplers = bit(kRenderSlotSamplerHeap),
     .blockBindPoints = kRenderBlockSlots,
     .textureEntry = [](uint32_t slot,
                        bool writable) { return entry(Textures, writable ? 0 : metadata::kTextureEntries * slot); },
@@ -476,9 +476,10 @@ constinit const ProgramRow kBackgroundObjectRow{
         [](uint32_t slot) { return driverSampler(ENTRY(BackgroundObjectArgumentTable, samplers) + slot); },
     .bufferEntry =
         [](uint32_t slot) {
-            return slot == kBufferToolsRecord ? entry(Driver, ENTRY(BackgroundObjectDriverArgumentTable, privateData))
-                                              : entry(Buffers, ENTRY(BackgroundObjectArgumentTable, blockAddresses) +
-                                                                   (slot != kBufferBlockTextures));
+            return slot == kRenderSlotToolsRecord
+                       ? entry(Driver, ENTRY(BackgroundObjectDriverArgumentTable, privateData))
+                       : entry(Buffers, ENTRY(BackgroundObjectArgumentTable, blockAddresses) +
+                                            (slot != kRenderSlotBlockTextures));
         },
     .constants = kBackgroundObjectConstants,
 };
@@ -486,8 +487,8 @@ constinit const ProgramRow kBackgroundObjectRow{
 constinit const ProgramRow kBlitFragmentRow{
     .type = Type::BlitFragment,
     .sectionSizes = sizesOf(kBlitFragmentTables),
-    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
-    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .impliedByTextures = bit(0) | bit(kRenderSlotSamplerHeap),
+    .impliedBySamplers = bit(kRenderSlotSamplerHeap),
     .blockBindPoints = kRenderBlockSlots,
     .textureEntry =
         [](uint32_t, bool writable) {
@@ -498,10 +499,10 @@ constinit const ProgramRow kBlitFragmentRow{
     .bufferEntry =
         [](uint32_t slot) {
             constexpr uint32_t kBlock = ENTRY(BlitFragmentArgumentTable, blockAddresses);
-            return entry(Buffers, slot == kBufferBlockTextures           ? kBlock
-                                  : slot == kBufferBlockWritableTextures ? kBlock + 1
-                                  : slot == kBufferBlockSamplers         ? kBlock + 2
-                                                                         : ENTRY(BlitFragmentArgumentTable, buffer));
+            return entry(Buffers, slot == kRenderSlotBlockTextures           ? kBlock
+                                  : slot == kRenderSlotBlockWritableTextures ? kBlock + 1
+                                  : slot == kRenderSlotBlockSamplers         ? kBlock + 2
+                                                                     : ENTRY(BlitFragmentArgumentTable, buffer));
         },
     .constants = kBlitFragmentConstants,
 };
@@ -509,17 +510,17 @@ constinit const ProgramRow kBlitFragmentRow{
 constinit const ProgramRow kBlitVertexRow{
     .type = Type::BlitVertex,
     .sectionSizes = sizesOf(kBlitVertexTables),
-    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
-    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .impliedByTextures = bit(0) | bit(kRenderSlotSamplerHeap),
+    .impliedBySamplers = bit(kRenderSlotSamplerHeap),
     .blockBindPoints = kRenderBlockSlots,
     .textureEntry = [](uint32_t, bool) { return entry(Textures, ENTRY(BlitVertexArgumentTable, source)); },
     .samplerEntries = oneSampler<ENTRY(BlitVertexArgumentTable, sampler)>,
     .bufferEntry =
         [](uint32_t slot) {
             constexpr uint32_t kBlock = ENTRY(BlitVertexArgumentTable, blockAddresses);
-            return slot == kBufferBlockTextures   ? entry(Buffers, kBlock)
-                   : slot == kBufferBlockSamplers ? entry(Buffers, kBlock + 1)
-                                                  : entry(Driver, kNone);
+            return slot == kRenderSlotBlockTextures   ? entry(Buffers, kBlock)
+                   : slot == kRenderSlotBlockSamplers ? entry(Buffers, kBlock + 1)
+                                                      : entry(Driver, kNone);
         },
     .constants = kBlitVertexConstants,
 };
@@ -527,9 +528,9 @@ constinit const ProgramRow kBlitVertexRow{
 constinit const ProgramRow kBlitComputeRow{
     .type = Type::BlitCompute,
     .sectionSizes = sizesOf(kBlitComputeTables),
-    .impliedByTextures = bit(0) | bit(kSlotSamplerHeap),
-    .impliedBySamplers = bit(kSlotSamplerHeap),
-    .blockBindPoints = {kSlotBlockTextures, kSlotBlockWritableTextures, kSlotBlockSamplers},
+    .impliedByTextures = bit(0) | bit(kComputeSlotSamplerHeap),
+    .impliedBySamplers = bit(kComputeSlotSamplerHeap),
+    .blockBindPoints = {kComputeSlotBlockTextures, kComputeSlotBlockWritableTextures, kComputeSlotBlockSamplers},
     .textureEntry =
         [](uint32_t slot, bool writable) {
             return entry(Textures, writable    ? ENTRY(BlitComputeArgumentTable, destination)
@@ -540,10 +541,11 @@ constinit const ProgramRow kBlitComputeRow{
     .bufferEntry =
         [](uint32_t slot) {
             constexpr uint32_t kBlock = ENTRY(BlitComputeArgumentTable, blockAddresses);
-            return entry(Buffers, slot == kSlotBlockTextures           ? kBlock
-                                  : slot == kSlotBlockWritableTextures ? kBlock + 1
-                                  : slot == kSlotBlockSamplers         ? kBlock + 2
-                                                               : ENTRY(BlitComputeArgumentTable, buffers) + slot);
+            return entry(Buffers, slot == kComputeSlotBlockTextures           ? kBlock
+                                  : slot == kComputeSlotBlockWritableTextures ? kBlock + 1
+                                  : slot == kComputeSlotBlockSamplers
+                                      ? kBlock + 2
+                                      : ENTRY(BlitComputeArgumentTable, buffers) + slot);
         },
     .constants = kBlitComputeConstants,
 };
@@ -551,8 +553,8 @@ constinit const ProgramRow kBlitComputeRow{
 constinit const ProgramRow kBlitFastClearVertexRow{
     .type = Type::BlitFastClearVertex,
     .sectionSizes = sizesOf(kBlitFastClearVertexTables),
-    .impliedByTextures = bit(0) | bit(kBufferSamplerHeap),
-    .impliedBySamplers = bit(kBufferSamplerHeap),
+    .impliedByTextures = bit(0) | bit(kRenderSlotSamplerHeap),
+    .impliedBySamplers = bit(kRenderSlotSamplerHeap),
     .textureEntry = noTexture,
     .samplerEntries = oneSampler<kNone>,
     .bufferEntry = [](uint32_t slot) { return entry(Buffers, slot); },

@@ -44,7 +44,7 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();
     // A kernel that says it writes these is never held to it.
-    writtenBuffers.clear(kSlotOptimizerEntries);
+    writtenBuffers.clear(kComputeSlotOptimizerEntries);
 }
 
 void ComputeProgramVariant::readImageblockProperties(const ZQKDeserializedReply& reply) {

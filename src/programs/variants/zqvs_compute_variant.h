@@ -40,7 +40,7 @@ public:
     /// Takes the two values that only an application's kernels and the uber blit use.
     void readImageblockProperties(const ZQKDeserializedReply& reply);
 
-    bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kSlotFastDivide); }
+    bool usesFastIntegerDivide() const { return esl_state.bufferUnion().test(kComputeSlotFastDivide); }
 
     /// Serves the execute-indirect program too.
     CDM::CDMLaunchTemplate launchTemplate;

@@ -55,7 +55,7 @@ void HWGeometryPipelineContext::setAmplificationCount(uint32_t count,
                                                       const NYQVertexAmplificationViewMapping* mappings) {
     static constexpr decltype(context_.viewMappings_) kNoOffsets{};
     const std::span views(mappings ? mappings : kNoOffsets.data(), std::min<size_t>(count, kNoOffsets.size()));
-    context_.setBytes(RenderStage::Mesh, std::as_bytes(views), kBufferViewMappings);
+    context_.setBytes(RenderStage::Mesh, std::as_bytes(views), kRenderSlotViewMappings);
     objectTable_.amplificationCount = meshTable_.amplificationCount = count;
     context_.dirty.markValue(RenderStage::Object, RenderStateValue::Amplification);
     context_.dirty.markValue(RenderStage::Mesh, RenderStateValue::Amplification);
@@ -69,7 +69,7 @@ bool HWGeometryPipelineContext::accepts(NYQSize objectGroup, NYQSize meshGroup) 
            (!hasObjectStage() || fits(objectGroup, objectVariant()->max_threads));
 }
 
-bool HWGeometryPipelineContext::bindExtent(RenderBufferIndex index, const Extent& extent) {
+bool HWGeometryPipelineContext::bindExtent(RenderSlot index, const Extent& extent) {
     const auto record = context_.allocateBetweenDraws<Extent>(Pool::Arguments);
     if (record) {
         *record.cpu = extent;
@@ -87,8 +87,8 @@ void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid) {
 }
 
 void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
-    if (accepts(objectGroup, meshGroup) && bindExtent(kBufferMeshGrid, toExtent(grid)) &&
-        bindExtent(kBufferMeshGridScale, toExtentOrZeros(objectGroup))) {
+    if (accepts(objectGroup, meshGroup) && bindExtent(kRenderSlotMeshGrid, toExtent(grid)) &&
+        bindExtent(kRenderSlotMeshGridScale, toExtentOrZeros(objectGroup))) {
         const NYQSize threads{grid.width * objectGroup.width, grid.height * objectGroup.height,
                               grid.depth * objectGroup.depth};
         drawDirect(toExtent(threads), toExtentOrZeros(objectGroup), toExtent(meshGroup));
@@ -107,7 +107,7 @@ void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGrou
         }
         std::ranges::transform(record, meshThreads, record.begin(), std::divides());
     }
-    if (bindExtent(kBufferMeshGrid, record) && bindExtent(kBufferMeshGridScale, {1, 1, 1})) {
+    if (bindExtent(kRenderSlotMeshGrid, record) && bindExtent(kRenderSlotMeshGridScale, {1, 1, 1})) {
         drawDirect(toExtent(grid), toExtentOrZeros(objectGroup), meshThreads);
     }
 }
@@ -118,12 +118,13 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferAdd
         return;
     }
     if (indirect.buffer) {
-        object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().programAddress, kBufferMeshGrid);
+        object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().programAddress,
+                          kRenderSlotMeshGrid);
         context_.addToKernelList(indirect.buffer->res().info, kUsageRead);
     } else {
-        object_.setDriverBuffer(kBufferMeshGrid, indirect.address, nullptr);
+        object_.setDriverBuffer(kRenderSlotMeshGrid, indirect.address, nullptr);
     }
-    if (!bindExtent(kBufferMeshGridScale, toExtentOrZeros(objectGroup))) {
+    if (!bindExtent(kRenderSlotMeshGridScale, toExtentOrZeros(objectGroup))) {
         return;
     }
     if (!hasObjectStage()) {

@@ -59,7 +59,7 @@ private:
     NYQPrimitiveType topology() const { return NYQPrimitiveType{meshVariant()->isp_primitive_type}; }
 
     bool accepts(NYQSize objectGroup, NYQSize meshGroup) const;
-    bool bindExtent(RenderBufferIndex index, const Extent& extent);
+    bool bindExtent(RenderSlot index, const Extent& extent);
     /// `threads` and `objectGroup` count only with an object stage.
     void drawDirect(const Extent& threads, Extent objectGroup, const Extent& meshGroup);
     bool beginDraw(const Extent& objectGroup, const Extent& meshGroup);

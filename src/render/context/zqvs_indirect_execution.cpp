@@ -44,7 +44,7 @@ private:
     enum class Outcome { Ready, PassRestarted, NoRoom };
 
     static constexpr size_t kBlockAlignment = 32;
-    static constexpr size_t kPassBufferBytes = (kRenderBufferIndexCount - kFirstDriverBindPoint) * sizeof(GpuAddress);
+    static constexpr size_t kPassBufferBytes = (kRenderSlotCount - kFirstDriverBindPoint) * sizeof(GpuAddress);
     static constexpr size_t kPipelineResourceBytes = 40;
 
     bool inheritsPipeline() const { return commands_.flags().inheritsPipeline(); }
@@ -163,7 +163,7 @@ void IndirectRenderExecution::listCommands() {
     }
     for (const RenderStage which : stages_) {
         // An earlier hardware pass may have bound these.
-        for (const uint32_t index : {kBufferViewMappings, kBufferPipelineMetadata, kBufferEmulationTable}) {
+        for (const uint32_t index : {kRenderSlotViewMappings, kRenderSlotPipelineMetadata, kRenderSlotEmulationTable}) {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }
         if (inheritsBuffers() && context_.encoding == CommandEncoding::Classic) {
@@ -366,9 +366,9 @@ ABIBufferAddresses IndirectRenderExecution::copyArguments(RenderStage which) {
         }
     }
     if (inheritsPipeline() && (isFragmentSide(which) || (which != RenderStage::Vertex) == inheritsMeshPipeline())) {
-        const IndirectPipelineResources resources{bindings.driverBuffer(kBufferGlobalOffsetTable),
-                                                  bindings.driverBuffer(kBufferConstructorTable),
-                                                  bindings.driverBuffer(kBufferScsConfigTable)};
+        const IndirectPipelineResources resources{bindings.driverBuffer(kRenderSlotGlobalOffsetTable),
+                                                  bindings.driverBuffer(kRenderSlotConstructorTable),
+                                                  bindings.driverBuffer(kRenderSlotScsConfigTable)};
         addresses.pipelineResources =
             copy(std::as_bytes(std::span(&resources, 1)), kPipelineResourceBytes, kBlockAlignment);
     }

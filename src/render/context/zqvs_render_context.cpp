@@ -206,7 +206,7 @@ void RenderContext::setThreadgroupMemoryOffset(uint32_t offset, uint32_t index) 
 
 void RenderContext::setToolsDispatchBuffer(GpuAddress address, uint32_t which, NYQRenderStages stages) {
     // A tool reaches the application's indices with a negative number.
-    const uint32_t index = kBufferToolsDispatch + which;
+    const uint32_t index = kRenderSlotToolsDispatch + which;
     for (const RenderStage target : kRenderStages) {
         if (testBit(stages, target)) {
             stage(target).setAddress(index, address);

@@ -377,8 +377,7 @@ private:
     bool prepareVertexDraw(PendingDraw& draw, const ProgramView* vertex);
     bool prepareSharedArguments(PendingDraw& draw);
     [[gnu::noinline]] void bindDevicePools();
-    [[gnu::noinline]] bool emitSmallRecord(StageBindings& bindings, RenderBufferIndex index,
-                                           std::span<const std::byte> bytes);
+    [[gnu::noinline]] bool emitSmallRecord(StageBindings& bindings, RenderSlot index, std::span<const std::byte> bytes);
     [[gnu::noinline]] bool emitDepthRanges();
     bool prepareStage(RenderStage which, const PendingDraw& draw);
     void acquireDepthBounceBuffer();
@@ -400,7 +399,7 @@ private:
     void encodeISPPrimitiveType(NYQPrimitiveType type);
     bool readsDrawArguments() const {
         return vertex_.usedBuffers().low &
-               (bit(kBufferBaseVertex) | bit(kBufferBaseInstance) | bit(kBufferBaseInstanceValue));
+               (bit(kRenderSlotBaseVertex) | bit(kRenderSlotBaseInstance) | bit(kRenderSlotBaseInstanceValue));
     }
     bool bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance);
     /// The offsets are those of the two values in the indirect arguments. Without the first, the base vertex is 0.

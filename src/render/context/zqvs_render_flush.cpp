@@ -11,18 +11,18 @@ constexpr size_t kDrawStateBytes = 636;
 constexpr size_t kSmallRecordAlignment = 16;
 
 /// The index through which programs reach each of the device's pools. Two are in the pass's indirection table instead.
-constexpr std::optional<RenderBufferIndex> bufferIndexOf(DevicePool pool) {
+constexpr std::optional<RenderSlot> bufferIndexOf(DevicePool pool) {
     switch (pool) {
         using enum DevicePool;
-        case TextureReadDescriptors: return kBufferTextureReadDescriptors;
-        case TextureWriteDescriptors: return kBufferTextureWriteDescriptors;
-        case TextureExtraWords: return kBufferTextureExtraWords;
-        case AccelerationStructures: return kBufferAccelerationStructures;
-        case IntersectionPipelineSets: return kBufferIntersectionPipelineSets;
-        case Tensors: return kBufferTensors;
-        case IntersectionFunctionTables: return kBufferIntersectionFunctionTables;
-        case VisibleFunctionTables: return kBufferVisibleFunctionTables;
-        case Samplers: return kBufferSamplerHeap;
+        case TextureReadDescriptors: return kRenderSlotTextureReadDescriptors;
+        case TextureWriteDescriptors: return kRenderSlotTextureWriteDescriptors;
+        case TextureExtraWords: return kRenderSlotTextureExtraWords;
+        case AccelerationStructures: return kRenderSlotAccelerationStructures;
+        case IntersectionPipelineSets: return kRenderSlotIntersectionPipelineSets;
+        case Tensors: return kRenderSlotTensors;
+        case IntersectionFunctionTables: return kRenderSlotIntersectionFunctionTables;
+        case VisibleFunctionTables: return kRenderSlotVisibleFunctionTables;
+        case Samplers: return kRenderSlotSamplerHeap;
         default: return std::nullopt;
     }
 }
@@ -89,7 +89,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
         bindDevicePools();
     }
     if (metadataPending_) [[unlikely]] {
-        if (!emitSmallRecord(fragment_, kBufferPipelineMetadata, std::as_bytes(std::span(&*metadata_, 1)))) {
+        if (!emitSmallRecord(fragment_, kRenderSlotPipelineMetadata, std::as_bytes(std::span(&*metadata_, 1)))) {
             return false;
         }
         metadataPending_ = false;
@@ -114,7 +114,7 @@ bool RenderContext::prepareSharedArguments(PendingDraw& draw) {
 
 void RenderContext::bindDevicePools() {
     devicePools.update(storage.objectList, [this](DevicePool pool, const Mempool::ChunkInfo& chunk) {
-        const std::optional<RenderBufferIndex> index = bufferIndexOf(pool);
+        const std::optional<RenderSlot> index = bufferIndexOf(pool);
         // The record names the sampler heap for all of the pass's programs, also those before it moved.
         if (!index || pass_.executesIndirectCommands || pool == DevicePool::Samplers) {
             listDriverResource(chunk.resource);
@@ -132,8 +132,7 @@ void RenderContext::bindDevicePools() {
     devicePools.listIndirectHeaps(storage);
 }
 
-bool RenderContext::emitSmallRecord(StageBindings& bindings, RenderBufferIndex index,
-                                    std::span<const std::byte> bytes) {
+bool RenderContext::emitSmallRecord(StageBindings& bindings, RenderSlot index, std::span<const std::byte> bytes) {
     const auto record = pools.tryAllocate<std::byte>(bindings.recordPool(), bytes.size(), kSmallRecordAlignment);
     if (record) {
         std::ranges::copy(bytes, record.cpu);
@@ -150,7 +149,7 @@ bool RenderContext::emitDepthRanges() {
                                    ? std::bit_cast<DepthRange>(UINT64_MAX)
                                    : DepthRange{std::min(first, second), std::max(first, second)};
     }
-    return hasDepthRanges_ = emitSmallRecord(fragment_, kBufferDepthRanges, std::as_bytes(std::span(&record, 1)));
+    return hasDepthRanges_ = emitSmallRecord(fragment_, kRenderSlotDepthRanges, std::as_bytes(std::span(&record, 1)));
 }
 
 bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
@@ -159,10 +158,11 @@ bool RenderContext::prepareStage(RenderStage which, const PendingDraw& draw) {
     if (!variants_[which]) {
         return true;
     }
-    if (toolsRecordPending_[which] && !draw.indirectExecution && bindings.usesBuffer(kBufferToolsRecord)) [[unlikely]] {
-        const std::array<GpuAddress, 4> record{bindings.driverBuffer(kBufferToolsDispatch)};
+    if (toolsRecordPending_[which] && !draw.indirectExecution && bindings.usesBuffer(kRenderSlotToolsRecord))
+        [[unlikely]] {
+        const std::array<GpuAddress, 4> record{bindings.driverBuffer(kRenderSlotToolsDispatch)};
         const size_t words = which == RenderStage::Object || which == RenderStage::Mesh ? 4 : 2;
-        if (!emitSmallRecord(bindings, kBufferToolsRecord, std::as_bytes(std::span(record).first(words)))) {
+        if (!emitSmallRecord(bindings, kRenderSlotToolsRecord, std::as_bytes(std::span(record).first(words)))) {
             return false;
         }
         toolsRecordPending_[which] = false;

@@ -225,22 +225,22 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     const RenderPipeline& pipeline = *pipeline_;
     const LinkedStage& linked = pipeline.stage(which);
     const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
-    const auto bind = [&](RenderBufferIndex index, const HeapBuffer* buffer) {
+    const auto bind = [&](RenderSlot index, const HeapBuffer* buffer) {
         if (buffer && *buffer) {
             stages_[which]->setResidentDriverBuffer(index, buffer->gpuAddress(), buffer->resource());
         }
     };
     if (pipeline.requires_binary_linking_bindings) {
-        bind(kBufferGlobalOffsetTable, state.got.get());
-        bind(kBufferConstructorTable, state.global_constructors.get());
+        bind(kRenderSlotGlobalOffsetTable, state.got.get());
+        bind(kRenderSlotConstructorTable, state.global_constructors.get());
     }
     if (pipeline.scs_per_shader_config_table_mask != 0) {
         totals_.geometry.rayPayload.merge(pipeline.max_gtp_ray_payload_size_align);
         totals_.fragment.rayPayload.merge(pipeline.max_frg_ray_payload_size_align);
-        bind(kBufferScsConfigTable, &linked.scs_per_shader_config_table);
+        bind(kRenderSlotScsConfigTable, &linked.scs_per_shader_config_table);
     }
     if (state.ray_ifb_payload_variants != 0 && state.ray_payload_size_align.hasPayloads() &&
-        stages_[which]->usesBuffer(kBufferEmulationTable)) {
+        stages_[which]->usesBuffer(kRenderSlotEmulationTable)) {
         bindEmulationTable(which);
     }
 }
@@ -257,8 +257,8 @@ void RenderContext::bindEmulationTable(RenderStage which) {
         pass_.writeSpill(side);
     }
     const uint64_t handle = intersectionTableHandle(table->buffer->gpuAddress());
-    if (bindings.driverBuffer(kBufferEmulationTable) != handle) {
-        bindings.setResidentDriverBuffer(kBufferEmulationTable, handle, table->buffer.get());
+    if (bindings.driverBuffer(kRenderSlotEmulationTable) != handle) {
+        bindings.setResidentDriverBuffer(kRenderSlotEmulationTable, handle, table->buffer.get());
         addResource(*table->buffer, kUsageDriver);
     }
 }
@@ -272,7 +272,7 @@ void RenderContext::setVertexAmplificationCount(uint32_t count, const NYQVertexA
     } else {
         viewMappings_ = {};
     }
-    setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(count)), kBufferViewMappings);
+    setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(count)), kRenderSlotViewMappings);
     dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
     setViewCount(count, viewMappings_.data());
 }

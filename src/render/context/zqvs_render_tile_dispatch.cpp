@@ -109,22 +109,22 @@ bool RenderContext::bindTilePipelineResources() {
     if (!devicePools.isCurrent()) {
         bindDevicePools();
     }
-    for (const RenderBufferIndex pool :
-         {kBufferTextureReadDescriptors, kBufferTextureWriteDescriptors, kBufferTextureExtraWords, kBufferSamplerHeap,
-          kBufferAccelerationStructures, kBufferVisibleFunctionTables, kBufferIntersectionFunctionTables,
-          kBufferTensors, kBufferIntersectionPipelineSets}) {
+    for (const RenderSlot pool :
+         {kRenderSlotTextureReadDescriptors, kRenderSlotTextureWriteDescriptors, kRenderSlotTextureExtraWords,
+          kRenderSlotSamplerHeap, kRenderSlotAccelerationStructures, kRenderSlotVisibleFunctionTables,
+          kRenderSlotIntersectionFunctionTables, kRenderSlotTensors, kRenderSlotIntersectionPipelineSets}) {
         listDriverResource(tile_.resourceAt(pool));
     }
     if (!tileVariant()) {
         return true;
     }
-    if (tile_.usesBuffer(kBufferToolsRecord)) {
+    if (tile_.usesBuffer(kRenderSlotToolsRecord)) {
         const auto parameters = pools.tryAllocate<TileDispatchParameters>(Pool::FragmentState);
         if (!parameters) {
             return false;
         }
         *parameters.cpu = tileTable_.dispatch;
-        tile_.setDriverBuffer(kBufferToolsRecord, parameters.gpu, pools[Pool::FragmentState].resource);
+        tile_.setDriverBuffer(kRenderSlotToolsRecord, parameters.gpu, pools[Pool::FragmentState].resource);
     }
     tile_.pollArgumentTable();
     tile_.makeAllResident(NullResources::Skip);

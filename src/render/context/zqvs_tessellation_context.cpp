@@ -12,7 +12,7 @@ void HWTessellationContext::setTessellationFactorBuffer(const NYQBuffer* buffer,
     }
     factors_ = {address, buffer ? static_cast<uint32_t>((buffer->res().length + 3) / 4) : 0, instanceStride};
     factorBuffer_ = buffer;
-    context_.vertex_.setBuffer(buffer, offset, kBufferTessellationFactors);
+    context_.vertex_.setBuffer(buffer, offset, kRenderSlotTessellationFactors);
 }
 
 void HWTessellationContext::setRenderPipelineState(const RenderPipeline& pipeline) {
@@ -38,10 +38,10 @@ void HWTessellationContext::bindSource(const PatchSource& source) {
     context_.dirty.markValue(RenderStage::Vertex, RenderStateValue::DrawValues);
 
     context_.vertex_.setBuffer(source.controlPointIndexBuffer, source.controlPointIndexOffset,
-                               kBufferControlPointIndices);
+                               kRenderSlotControlPointIndices);
     // The program may read the index before it tests whether there is one, so some memory must be there.
     context_.vertex_.setBuffer(source.patchIndexBuffer ? source.patchIndexBuffer : factorBuffer_,
-                               source.patchIndexBuffer ? source.patchIndexOffset : 0, kBufferPatchIndices);
+                               source.patchIndexBuffer ? source.patchIndexOffset : 0, kRenderSlotPatchIndices);
 
     enum StepFunction { kConstant, kPerPatch, kPerInstance, kPerPatchAndInstance };
     const int32_t step = variant_ ? variant_->tessellation.factorStepFunction : kConstant;

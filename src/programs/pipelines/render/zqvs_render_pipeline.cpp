@@ -249,8 +249,8 @@ void RenderPipeline::completeLinks(Device& device) {
         if (linked.stageVariant()) {
             linked.completeProgram();
             const ProgramVariant* const program = linked.stageVariant();
-            requires_binary_linking_bindings |= usesDriverBuffer(program, kBufferGlobalOffsetTable) ||
-                                                usesDriverBuffer(program, kBufferConstructorTable);
+            requires_binary_linking_bindings |= usesDriverBuffer(program, kRenderSlotGlobalOffsetTable) ||
+                                                usesDriverBuffer(program, kRenderSlotConstructorTable);
             linked.constructSpillParamsForIntersection(device);
         }
     }
@@ -274,7 +274,7 @@ void RenderPipeline::computeMaximumRayPayloadSizes() {
 
 void RenderPipeline::createScsPerShaderConfigTables(Device& device) {
     for (const RenderStage which : kRenderStages) {
-        if (usesDriverBuffer(variant(which), kBufferScsConfigTable)) {
+        if (usesDriverBuffer(variant(which), kRenderSlotScsConfigTable)) {
             scs_per_shader_config_table_mask |= static_cast<uint32_t>(bit(which));
             stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
         }
