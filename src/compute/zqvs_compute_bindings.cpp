@@ -1,4 +1,4 @@
-// Binding only records what is in a slot and marks it dirty. The dispatch that uses a dirty slot lists its resource.
+// What the context itself binds for its kernels, and the way from all that is bound to the open command.
 #include "compute/zqvs_compute_context.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "programs/driver/zqvs_emulation_table.h"
