@@ -515,7 +515,7 @@ TEST_F(Framebuffers, GenericProgramsStandInUntilThePassesOwnArrive) {
     sys::ManualClock clock;
     CompilerProbe probe;
     const auto newPass = [&](Format format) { return passWith(0, {format}, Load::Clear, Action::DontCare); };
-    framebufferOf(newPass(Format::R8));  // Loads the generic programs, for which a pass does wait.
+    framebufferOf(newPass(Format::R8));  // Loads the uber programs, for which a pass does wait.
     sys::waitUntilIdle();
 
     probe.hold();
@@ -553,7 +553,7 @@ TEST_F(Framebuffers, GenericProgramsStayUntilTheGPUIsDoneWithThem) {
         newer->endCommandBuffer();
         newerQueue->commit(std::array{newer.get()});
     };
-    submitPass(Format::R8);  // Waits for the generic programs, and others.
+    submitPass(Format::R8);  // Waits for the uber programs, and others.
     sys::waitUntilIdle();
     EXPECT_EQ(uses(), 0);
 
