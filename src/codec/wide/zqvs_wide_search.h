@@ -119,6 +119,17 @@ HWY_INLINE WideSubblock<LaneOf<kClass>> planeOf(unsigned slopes) {
     return plane;
 }
 
+/// The sum over each sample's lanes, at the bottom of two samples or one. Each two samples are the same.
+template <class T>
+HWY_INLINE Wide<T> sumOfComponents(Wide<T> samples) {
+    if constexpr (sizeof(T) == 1) {
+        return as<T>(hn::ShiftRight<1>(hn::SumsOf8(samples)));
+    } else {
+        const Wide<uint32_t> pairs = sumOfPairs(samples);
+        return as<T>(pairs + hn::Shuffle2301(pairs));
+    }
+}
+
 template <class T>
 unsigned sumOfLanes(SampleWord<T> sample) {
     constexpr uint64_t kLowBytes = 0x00FF00FF00FF00FF, kOnes = 0x0001000100010001;
@@ -211,7 +222,7 @@ public:
         offsets.storeFrom(first, takeLanes(offset, chosen));
         offsetMasks.storeFrom(first, hn::IfThenElseZero(hn::TestBit(chosenMode, splat<T>(Mode::kHasOffset)),
                                                         fieldMask<kClass>(chosenWidth)));
-        costs_.storeFrom(first, hn::Min(lower, costs[2]));
+        bitCounts_.storeFrom(first, sumOfComponents(hn::Min(lower, costs[2])));
         ZQV_UNROLL
         for (Wide<T>& perRegion : reduction) {
             perRegion = chosenWidth - takeLanes(perRegion, chosen);
@@ -231,7 +242,7 @@ public:
     uint64_t packedBase(unsigned subblock) const { return _pext_u64(bases[subblock], kValueBits<kClass>); }
 
     /// The bits of the stream behind its head.
-    unsigned bitCount(unsigned subblock) const { return sumOfLanes<T>(costs_[subblock]); }
+    unsigned bitCount(unsigned subblock) const { return static_cast<uint32_t>(bitCounts_[subblock]); }
 
     /// Each region's, in its quarter.
     HWY_INLINE Wide<T> regionWidths(unsigned subblock) const { return regionWidths_[subblock * sizeof(T)]; }
@@ -317,7 +328,7 @@ private:
     Wide<std::make_signed_t<T>> highest_[kGroupSubblocks * sizeof(T)];
     Wide<std::make_signed_t<T>> lowest_[kGroupSubblocks * sizeof(T)];
     GroupValues<T> trialBases_;
-    GroupValues<T> costs_;
+    GroupValues<T> bitCounts_;  ///< At the bottom of each word
     Wide<T> regionWidths_[kGroupSubblocks * sizeof(T)];
 };
 
