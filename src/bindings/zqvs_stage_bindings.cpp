@@ -161,6 +161,8 @@ void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQ
     if (slot < kUserBufferSlots) {
         own_->table.attributeStrides[slot] = stride;
         own_->table.setBounds(slot, address, length);
+    }
+    if (own_) {
         own_->bases[slot] = {address, nullptr};
     }
 }

@@ -323,7 +323,6 @@ private:
     bool isListNearlyFull() const { return resourceList.remaining() < entriesForPools_; }
 
     // zqvs_compute_bindings.cpp
-    bool readsOwnTable() const { return encoding_ == CommandEncoding::Classic || driverScopeDepth_ != 0; }
     void bindHeapBlock(uint32_t slot, const HeapAllocation* block);
     void bindFastDivideBuffer();
     void bindEmulationTable();
@@ -344,7 +343,9 @@ private:
     void noteResident(const TravikNyxelResource& resource, ResourceUsage usage) override;
     void unbindAll();
     /// Of textures that a kernel names by a handle in memory. Only the classic generation's applications declare them.
-    bool mayWriteCompressedHandles() const { return !readsOwnTable() || writesCompressedTexture; }
+    bool mayWriteCompressedHandles() const {
+        return (encoding_ == CommandEncoding::Newer && driverScopeDepth_ == 0) || writesCompressedTexture;
+    }
     bool writesCompressedTextures() const;
     void requireFlush();
 

@@ -115,13 +115,17 @@ TEST_F(Dispatch, KernelsSeeTheirSizesThreadgroupMemoryAndDriverBuffers) {
 TEST_F(Dispatch, AnOffsetCountsFromTheBytesThatReplacedABuffer) {
     const uint32_t values[] = {7, 8};
     const auto command = encode([&](Encoder& encoder) {
-        encoder.setComputePipelineState(kernel("buffers: [0]"));
-        encoder.setBuffer(newBuffer(), 0, 0);
-        encoder.setBytes(values, sizeof values, 0);
-        encoder.setBufferOffset(4, 0);
+        encoder.setComputePipelineState(kernel("buffers: [0, 34]"));
+        for (const uint32_t slot : {0, 34}) {
+            encoder.setBuffer(newBuffer(), 0, slot);
+            encoder.setBytes(values, sizeof values, slot);
+            encoder.setBufferOffset(4, slot);
+        }
         encoder.dispatchThreads(kOne, kOne);
     })[0];
-    EXPECT_EQ(command.read<uint32_t>(registersOf(command, launchesIn(command)[0]).pointer(0)), 8u);
+    const auto registers = registersOf(command, launchesIn(command)[0]);
+    EXPECT_EQ(command.read<uint32_t>(registers.pointer(0)), 8u);
+    EXPECT_EQ(command.read<uint32_t>(registers.pointer(2)), 8u);
 }
 
 TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {

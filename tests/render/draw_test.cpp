@@ -166,14 +166,17 @@ TEST_F(RenderDraws, ProgramsGetWhatIsBoundAndOnlyThatIsListed) {
 TEST_F(RenderDraws, AnOffsetCountsFromTheBytesThatReplacedABuffer) {
     const auto buffer = newBuffer();
     const uint32_t values[] = {7, 8};
-    const KernelCommand command = encode(pipeline("buffers: [0]", ""), [&](Encoder& encoder) {
-        encoder.setVertexBuffer(buffer.get(), 0, 0);
-        encoder.setVertexBytes(std::as_bytes(std::span(values)), 0);
-        encoder.setVertexBufferOffset(4, 0);
+    const KernelCommand command = encode(pipeline("buffers: [0, 34]", ""), [&](Encoder& encoder) {
+        for (const uint32_t index : {0, 34}) {
+            encoder.setVertexBuffer(buffer.get(), 0, index);
+            encoder.setVertexBytes(std::as_bytes(std::span(values)), index);
+            encoder.setVertexBufferOffset(4, index);
+        }
         drawTriangle(encoder);
     })[0];
     const auto vertex = registersAt(command, drawsOf(command)[0].state->vertexProgram());
     EXPECT_EQ(command.read<uint32_t>(vertex.pointer(0)), 8u);
+    EXPECT_EQ(command.read<uint32_t>(vertex.pointer(2)), 8u);
 }
 
 TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {

@@ -58,7 +58,7 @@ public:
         whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, index); });
     }
     void enableNullBufferBinds(bool) final {
-        isEncoding();  // An empty slot reads as address 0 in any case.
+        isEncoding();  // Reports a call after the end. An empty slot reads as address 0 in any case.
     }
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t bufferIndex) final;
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t bufferIndex) final;
