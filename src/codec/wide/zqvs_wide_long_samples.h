@@ -175,9 +175,14 @@ private:
 
     /// False if the stream is damaged, or has something that no encoder here writes.
     static HWY_INLINE bool readOne(Front& front, const uint8_t* data, unsigned size, uint8_t header) {
-        alignas(kWideBytes) uint8_t start[kWideBytes];  // which holds all that comes before the residuals
-        hn::Store(loadFirst(data, size), kWide<uint8_t>, start);
-        FieldReader reader{start};
+        // Whole words are read, which may reach beyond a short stream.
+        constexpr unsigned kReach = (kInfo.headBits + kMaxComponents * 8 + 2 * sumOf(kInfo.compBits)) / 8 + 9;
+        alignas(kWideBytes) uint8_t copy[kWideBytes];
+        if (size < kReach) {
+            hn::Store(loadFirst(data, size), kWide<uint8_t>, copy);
+            data = copy;
+        }
+        FieldReader reader{data};
         const uint64_t modeBits = reader.take(lowBits(sumOf(kInfo.modeBits) - kInfo.headerModeBits));
         const uint64_t modes = _pdep_u64(modeBits << kInfo.headerModeBits | header >> (8 - kInfo.headerModeBits),
                                          laneFieldBits(kInfo.modeBits)) |
