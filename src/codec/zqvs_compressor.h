@@ -1,5 +1,5 @@
 // The entry point of the texture codec: turns a macroblock of pixels into the header bytes and the data slot that the
-// GPU reads, and back. The format is shared with the GPU, so every byte is fixed. Nothing here allocates or locks.
+// GPU reads, and back. The GPU fixes every byte. Nothing here allocates, or locks once the lossy layouts are found.
 #pragma once
 
 #include <cstddef>

@@ -21,7 +21,7 @@ namespace {
 
 #if HWY_TARGET == HWY_AVX3_DL
 
-/// Empty for short floating-point numbers, which no format has.
+/// Empty at the lossless footprint, and for short floating-point numbers, which no format has.
 template <CodecClass kClass>
 std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
     const bool isFloat = format.componentType == eZQVTextureFormatComponentType::Float;

@@ -430,7 +430,7 @@ private:
     DQuadLayouts layouts_;
     const DQuadLayout* firstLayout_;
     bool isFloat_, isSnorm_, isSigned_;
-    T unstoredIfShort_, unstoredAroundZeroIfShort_, unstoredAroundZero_;  ///< The low bits of a minimum
+    T unstoredIfShort_, unstoredAroundZeroIfShort_ = 0, unstoredAroundZero_ = 0;  ///< The low bits of a minimum
     SampleWord<T> droppedBits_;
 };
 

@@ -1,0 +1,80 @@
+#include "tests/codec/every_target.h"
+#include "tests/support/process.h"
+
+#include <sys/mman.h>
+
+namespace ZQV::VantorCompressionGen2 {
+namespace {
+
+ON_EVERY_TARGET(CodecMemory);
+
+/// Up to a macroblock's bytes, between two pages that no one may touch.
+class GuardedBytes {
+public:
+    GuardedBytes()
+        : pages_(static_cast<uint8_t*>(
+              mmap(nullptr, 3 * kMaxMacroblockBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {
+        EXPECT_EQ(mprotect(pages_ + kMaxMacroblockBytes, kMaxMacroblockBytes, PROT_READ | PROT_WRITE), 0);
+    }
+    ~GuardedBytes() { munmap(pages_, 3 * kMaxMacroblockBytes); }
+    GuardedBytes(const GuardedBytes&) = delete;
+
+    /// Right behind the first page, or right before the last.
+    std::span<uint8_t> place(std::span<const uint8_t> content, bool atEnd) const {
+        uint8_t* start = pages_ + kMaxMacroblockBytes + (atEnd ? kMaxMacroblockBytes - content.size() : 0);
+        std::ranges::copy(content, start);
+        return {start, content.size()};
+    }
+
+private:
+    uint8_t* pages_;
+};
+
+struct GuardedMacroblock {
+    GuardedBytes rows, headers, slot;
+};
+
+void codeBetweenGuards(const GuardedMacroblock& memory, const CompressorConfig& config, bool isWhole, bool atEnd,
+                       std::mt19937& random) {
+    const Compressor codec = *Compressor::find(config);
+    const unsigned width = codec.macroblockWidth(), height = codec.macroblockHeight();
+    const Extent valid =
+        isWhole ? Extent{width, height} : Extent{unsigned(random() % width + 1), unsigned(random() % height + 1)};
+    const auto type = static_cast<ComponentType>(random() % 7);
+    const Pixels pixels(config, valid, randomContent(config.pixelClass, random));
+    const auto headers = memory.headers.place(Bytes(codec.headerBytes()), atEnd);
+    const auto slot = memory.slot.place(Bytes(codec.slotBytes()), atEnd);
+    const size_t used = codec.compressMacroblock(memory.rows.place(pixels.bytes, atEnd).data(), pixels.stride,
+                                                 valid.width, valid.height, headers, slot, type);
+
+    // A slot may end with its last subblock, or have lost that end.
+    const Bytes stored(slot.begin(), slot.begin() + used);
+    const Pixels expected = decompress(config, {headers.begin(), headers.end()}, stored, type);
+    const auto rows = memory.rows.place(Bytes(expected.bytes.size()), atEnd);
+    const auto decode = [&](size_t bytes) {
+        codec.decompressMacroblock(rows.data(), expected.stride, headers,
+                                   memory.slot.place(std::span(stored).first(bytes), atEnd), type);
+    };
+    decode(used);
+    EXPECT_TRUE(std::ranges::equal(rows, expected.bytes)) << describe(config);
+    decode(used - std::min<size_t>(used, random() % 64));
+    for (uint8_t& header : headers) {
+        header ^= random() % 4 == 0 ? random() : 0;
+    }
+    decode(used);
+}
+
+TEST_P(CodecMemory, NothingBesideTheCallersBuffersIsTouched) {
+    std::mt19937 random(7);
+    const GuardedMacroblock memory;
+    test::captureStandardError([&] {  // damaged quarters are reported there
+        for (const CompressorConfig& config : allConfigs()) {
+            for (unsigned round = 0; round < 12; ++round) {
+                codeBetweenGuards(memory, config, round % 3 != 0, round % 2 != 0, random);
+            }
+        }
+    });
+}
+
+}  // namespace
+}  // namespace ZQV::VantorCompressionGen2
