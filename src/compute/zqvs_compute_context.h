@@ -48,7 +48,7 @@ struct IndirectArguments {
     }
 };
 
-class ComputeContext : public ContextCommon, private ResidencyObserver {
+class ComputeContext final : public ContextCommon, private ResidencyObserver {
 public:
     ComputeContext(const EncoderLinks& links, const DataBufferConfigs& poolConfigs, const ComputeContextConfig& config);
     ~ComputeContext();

@@ -180,8 +180,9 @@ private:
         return encodeValues<true>(values);
     }
 
-    HWY_NOINLINE WideSubblock<T> decodeSigned(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
-                                              WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
+    /// By value, so that what the caller holds need not lie in memory for the others.
+    HWY_NOINLINE WideSubblock<T> decodeSigned(WideLayouts<T> layout, Wide<T> base, Wide<T> anchor,
+                                              WideMask<uint32_t> isFallback, WideSubblock<T> fields) const {
         WideSubblock<T> samples = decodeValues<true>(layout, base, anchor, isFallback, fields);
         ZQV_UNROLL
         for (Wide<T>& vector : samples.vectors) {
