@@ -239,7 +239,10 @@ public:
         return modes[subblock] == static_cast<Word>(Mode::Flat * (~Word{0} / lowOnes(kLaneBits<T>)));
     }
     /// The chosen bases without gaps between them.
-    uint64_t packedBase(unsigned subblock) const { return _pext_u64(bases[subblock], kValueBits<kClass>); }
+    uint64_t packedBase(unsigned subblock) const {
+        constexpr bool kHasGaps = kValueBits<kClass> != static_cast<Word>(~Word{0});
+        return kHasGaps ? _pext_u64(bases[subblock], kValueBits<kClass>) : bases[subblock];
+    }
 
     /// The bits of the stream behind its head.
     unsigned bitCount(unsigned subblock) const { return static_cast<uint32_t>(bitCounts_[subblock]); }
@@ -297,7 +300,8 @@ private:
                 trials[i] = fold(trials[i], fold(residuals[2], residuals[3]));
             }
         }
-        const Wide<S> firsts = foldHalves(trials[0], trials[1]), last = foldHalves(trials[2], trials[2]);
+        const Wide<S> firsts = foldHalves(trials[0], trials[1]);
+        const Wide<S> last = fold(trials[2], as<S>(hn::Shuffle1032(as<uint32_t>(trials[2]))));
         if constexpr (sizeof(T) == 1) {
             const auto a = as<uint32_t>(firsts), b = as<uint32_t>(last);
             folded[subblock] = fold(as<S>(evenWords(a, b)), as<S>(oddWords(a, b)));
