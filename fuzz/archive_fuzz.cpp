@@ -25,9 +25,9 @@ enum class Form : uint8_t { ArchiveFile, ArchiveImage, LibraryFile, LibraryImage
 enum class Use : uint8_t { Compute, Render, Mesh, Tile, VisibleFunction, IntersectionFunction, kCount };
 
 struct Choices {
-    uint8_t form;
-    uint8_t use;
-    uint8_t image;
+    uint8_t form = 0;
+    uint8_t use = 0;
+    uint8_t image = 0;
 };
 
 constexpr char kFunctions[] = R"({functions: [

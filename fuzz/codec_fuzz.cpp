@@ -11,10 +11,10 @@ using namespace ZQV::VantorCompressionGen2;
 namespace {
 
 struct Choices {
-    uint16_t config;
-    uint8_t componentType;
-    uint8_t width, height;
-    uint8_t unused;
+    uint16_t config = 0;
+    uint8_t componentType = 0;
+    uint8_t width = 0, height = 0;
+    uint8_t unused = 0;
 };
 
 const std::vector<CompressorConfig> kConfigs = allConfigs();

@@ -11,10 +11,10 @@ using namespace ZQV::VantorCompressionGen2;
 namespace {
 
 struct Choices {
-    uint8_t config;
-    uint8_t width, height;
-    uint8_t x, y, regionWidth, regionHeight;
-    uint8_t componentType;
+    uint8_t config = 0;
+    uint8_t width = 0, height = 0;
+    uint8_t x = 0, y = 0, regionWidth = 0, regionHeight = 0;
+    uint8_t componentType = 0;
 };
 
 Bytes mergeAndRead(const Choices& choices, std::span<const uint8_t> stored, bool isStaged) {

@@ -29,44 +29,44 @@ constexpr uint64_t kMostBytes = 1 * MiB;
 // The input is a Shape, a Memory, and then Steps. Counts are stored less one, so that zeros ask for something valid.
 
 struct Shape {
-    uint16_t format;
-    uint16_t width, height;
-    uint8_t type;
-    uint8_t depth, levels, samplesLog2, arrayLength;
-    uint8_t usage;  ///< The top bit stands for compressed writes.
-    uint8_t compressionType, footprint;
-    uint8_t storageMode, sparsePageSize;
+    uint16_t format = 0;
+    uint16_t width = 0, height = 0;
+    uint8_t type = 0;
+    uint8_t depth = 0, levels = 0, samplesLog2 = 0, arrayLength = 0;
+    uint8_t usage = 0;  ///< The top bit stands for compressed writes.
+    uint8_t compressionType = 0, footprint = 0;
+    uint8_t storageMode = 0, sparsePageSize = 0;
 };
 
 enum class Source : uint8_t { Device, Heap, SparseHeap, Buffer, SurfaceBuffer, Surface, SharedMemory, Client, kCount };
 
 /// The signed values are differences from what would fit the texture.
 struct Plane {
-    uint8_t addressFormat, compressionType, footprint, headerGap;
-    int8_t width, height, rowUnits, tileWidth, tileHeight, tileUnits;
+    uint8_t addressFormat = 0, compressionType = 0, footprint = 0, headerGap = 0;
+    int8_t width = 0, height = 0, rowUnits = 0, tileWidth = 0, tileHeight = 0, tileUnits = 0;
 };
 
 struct Memory {
-    uint8_t source;
-    uint8_t offsetUnits, rowUnits;  ///< Of a buffer. Without row units the driver lays the texture out.
-    uint8_t planeCount, sliceCount, plane, slice, cacheMode;
-    uint8_t fill;
-    Plane planes[2];
-    uint8_t unused;
+    uint8_t source = 0;
+    uint8_t offsetUnits = 0, rowUnits = 0;  ///< Of a buffer. Without row units the driver lays the texture out.
+    uint8_t planeCount = 0, sliceCount = 0, plane = 0, slice = 0, cacheMode = 0;
+    uint8_t fill = 0;
+    Plane planes[2]{};
+    uint8_t unused = 0;
 };
 
 enum class Action : uint8_t { WriteLevel, WriteRegion, View, BlockView, GenerateLevel, kCount };
 
 struct Step {
-    uint8_t action;
-    uint8_t level, slice;
-    uint8_t otherLevel, otherSlice;  ///< The image that must not change; for a view, its counts.
-    uint8_t padding;
-    uint8_t z, depth;
-    uint16_t x, y, width, height;
-    uint16_t viewFormat;  ///< 0 keeps the format.
-    uint8_t viewType;
-    uint8_t unused;
+    uint8_t action = 0;
+    uint8_t level = 0, slice = 0;
+    uint8_t otherLevel = 0, otherSlice = 0;  ///< The image that must not change; for a view, its counts.
+    uint8_t padding = 0;
+    uint8_t z = 0, depth = 0;
+    uint16_t x = 0, y = 0, width = 0, height = 0;
+    uint16_t viewFormat = 0;  ///< 0 keeps the format.
+    uint8_t viewType = 0;
+    uint8_t unused = 0;
 };
 
 template <class Enumeration>

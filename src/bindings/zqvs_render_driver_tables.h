@@ -197,7 +197,7 @@ struct TileRegionBlock {
 struct TileDispatchVertexDriverTable {
     float tileWidth = 0;
     float tileHeight = 0;
-    TileRegionBlock regions;  ///< For an indirect dispatch, it starts with the address of the real block.
+    TileRegionBlock regions{};  ///< For an indirect dispatch, it starts with the address of the real block.
     uint32_t layer = 0;
     uint32_t reserved15 = 0;
     GpuAddress driverConstants = 0;  ///< Set by assembly.

@@ -38,7 +38,7 @@ struct LossyFormat {
     size_t subblockBytes() const { return kRegions * quarterBytes; }
 
     size_t quarterBytes = 0;
-    std::optional<LayoutTable> layoutTable;
+    std::optional<LayoutTable> layoutTable{};
     uint8_t componentCount = 0;
     PerComponent<uint8_t> compBits{};
     PerComponent<DQuadFmtId> family{};

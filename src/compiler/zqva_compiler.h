@@ -21,11 +21,11 @@ inline constexpr char kInternalCompilationError[] = "Internal error during funct
 
 /// What comes with a reply. The reply itself is empty unless there is no error.
 struct CompileFunctionReplyMetadata {
-    NYQData compileTimeStatistics;
-    NYQData compilerServiceStatistics;
-    NYQData reflectionData;
-    NYQData debugInstrumentationData;
-    NYQData archiverId;
+    NYQData compileTimeStatistics{};
+    NYQData compilerServiceStatistics{};
+    NYQData reflectionData{};
+    NYQData debugInstrumentationData{};
+    NYQData archiverId{};
     NYQCompilerError error = NYQCompilerError::NoError;
     std::string message;
     uint64_t compileTime = 0;  ///< In nanoseconds; 0 for the driver's own programs.

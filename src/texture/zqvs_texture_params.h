@@ -29,7 +29,7 @@ struct TextureParams {
     ZQVTextureCompressionSettings settings = ZQVTextureCompressionSettings::uncompressed();
     eZQVColorSpaceConversion colorSpaceConversion = eZQVColorSpaceConversion::None;
     eZQVTextureRotation rotation = eZQVTextureRotation::None;
-    NYQTextureSwizzleChannels swizzle;
+    NYQTextureSwizzleChannels swizzle{};
 
     // These describe the storage, so a view has its parent's extents and level count.
     uint32_t width = 1;

@@ -119,7 +119,7 @@ struct Kernel {
 
 /// What a pass and its pipelines must agree on.
 struct Attachments {
-    std::vector<NYQPixelFormat> colors;
+    std::vector<NYQPixelFormat> colors{};
     NYQPixelFormat depth{};
     NYQPixelFormat stencil{};
     uint32_t samples = 1;

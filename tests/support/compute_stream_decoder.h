@@ -13,7 +13,7 @@ struct ComputeStep {
 
     Kind kind = Kind::End;
     ZQV::GpuAddress address = 0;
-    std::vector<uint32_t> words;
+    std::vector<uint32_t> words{};
     /// Of both kinds of launch. Every direct launch has the dispatch kind `Threads`, since their words are the same.
     ZQV::CDM::Launch launch;
     /// Of jumps and calls.

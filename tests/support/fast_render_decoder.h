@@ -8,8 +8,8 @@ namespace nyxel::test {
 
 struct FastRenderPrimitive {
     ZQV::GpuAddress stateLoadProgram = 0;
-    ZQV::GpuAddress stateStart = 0;                 ///< The varyings lie right in front of it.
-    std::vector<std::array<uint32_t, 2>> vertices;  ///< In pixels.
+    ZQV::GpuAddress stateStart = 0;                   ///< The varyings lie right in front of it.
+    std::vector<std::array<uint32_t, 2>> vertices{};  ///< In pixels.
 };
 
 /// Nothing for a command that only loads and stores its tiles.

@@ -12,7 +12,7 @@ namespace nyxel::test {
 
 struct MemoryAccess {
     /// Plain memory. Of an image, all the bytes that it may lie in.
-    ZQV::GPUVirtualAddressRange range;
+    ZQV::GPUVirtualAddressRange range{};
     bool writes = false;
 
     /// One level of an image, with the texels that are touched: in a compressed one, whole macroblocks.

@@ -219,7 +219,7 @@ void BlitContext::fillHeaders(const BlitImage& headers, uint32_t z, uint32_t wor
 // Ordering
 
 BlitContext::Footprint BlitContext::footprintOf(const BlitImage& image, uint32_t z) const {
-    return image.view.isSparse() ? Footprint{.isSparse = true} : Footprint{image.footprint(z)};
+    return image.view.isSparse() ? Footprint{{}, true} : Footprint{image.footprint(z)};
 }
 
 BlitContext::Footprint BlitContext::footprintOf(GPUVirtualAddressRange memory) const {

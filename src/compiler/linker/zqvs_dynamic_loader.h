@@ -49,12 +49,12 @@ using SymbolAliases = std::map<std::string, std::string, std::less<>>;
 
 struct LoadRequest {
     /// Every image whose symbols are visible. Of two that export one name, the first supplies it.
-    std::span<const ModuleInfo> modules;
+    std::span<const ModuleInfo> modules{};
     /// Those of them whose references this link patches.
-    std::span<const ModuleInfo> modulesToLink;
+    std::span<const ModuleInfo> modulesToLink{};
     /// At least one. The first gets the merged bindings, and the tables that all share. Only a table to which the link
     /// adds nothing is that of the base.
-    std::span<const EntryPointInfo> entryPoints;
+    std::span<const EntryPointInfo> entryPoints{};
     /// The entry program's own thread-local storage.
     uint32_t extraDataAreaBytes = 0;
     DynamicLibraryFilter* filter = nullptr;

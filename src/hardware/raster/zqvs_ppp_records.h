@@ -195,11 +195,11 @@ static_assert(sizeof(PipelineRasterRecord) == 12 && sizeof(WindingRecord) == 8 &
 struct DriverDrawRecords {
     static constexpr size_t kPointerBytes = 5 * sizeof(uint64_t);
 
-    ISPFragmentRecord fragment;
-    ISPMainRecord main;
+    ISPFragmentRecord fragment{};
+    ISPMainRecord main{};
     VertexOutputRecord outputs;
-    PipelineRasterRecord raster;
-    WindingRecord winding;
+    PipelineRasterRecord raster{};
+    WindingRecord winding{};
 
     static constexpr DriverDrawRecords make(uint64_t outputState, ISPObjectType objects, uint32_t depthDirection) {
         DriverDrawRecords records{.outputs = VertexOutputRecord::of(outputState)};

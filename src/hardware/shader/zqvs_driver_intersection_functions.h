@@ -12,13 +12,13 @@ namespace ZQV::RaytracingConstantsCommon {
 enum class DriverIntersectionFunction : uint8_t {};
 
 struct DriverIntersectionShaderInfo {
-    DriverIntersectionFunction function;
-    uint8_t entry;   ///< Within the record.
-    uint8_t column;  ///< The record within the function's row.
-    uint8_t firstEntryField;
-    uint8_t secondEntryField;
-    bool isDefault;  ///< It fills the table's default entry, and no indexed one.
-    bool entryFlag;
+    DriverIntersectionFunction function{};
+    uint8_t entry = 0;   ///< Within the record.
+    uint8_t column = 0;  ///< The record within the function's row.
+    uint8_t firstEntryField = 0;
+    uint8_t secondEntryField = 0;
+    bool isDefault = false;  ///< It fills the table's default entry, and no indexed one.
+    bool entryFlag = false;
     uint32_t repeatCount = 0;  ///< How many entries after the first it fills too.
 
     /// The configuration word of its program's key.

@@ -45,7 +45,7 @@ struct alignas(8) ScsLayoutGen1 {
 struct RayPayloadSizeAlignImpl {
     uint32_t user_payload_align = 1;  ///< a power of two
     uint32_t max_traversal_depth = UINT32_MAX;
-    ScsLayoutGen1 scs_layout;
+    ScsLayoutGen1 scs_layout{};
 
     /// Makes this description serve `other` as well, within this one's depth limit.
     void merge(const RayPayloadSizeAlignImpl& other);

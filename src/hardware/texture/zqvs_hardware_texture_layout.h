@@ -76,7 +76,7 @@ struct ZQVHardwareTextureLayout {
     ZQVHardwareTextureMemoryOrder order = ZQVHardwareTextureMemoryOrder::Linear;
     TextureDimension dimension = TextureDimension::Two;
     uint8_t layerKind = kPlain;
-    ZQVTextureCompressionSettings settings;
+    ZQVTextureCompressionSettings settings{};
 
     constexpr bool isLinear() const { return order == ZQVHardwareTextureMemoryOrder::Linear; }
     constexpr bool isTwiddled() const { return order == ZQVHardwareTextureMemoryOrder::Twiddled; }

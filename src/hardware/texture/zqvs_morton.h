@@ -114,7 +114,7 @@ constexpr TileShape reshapeTile(TileShape tile, TileShape level) {
 
 /// A level as rows of equal tiles, with Morton order inside each.
 struct TileGrid {
-    TileShape tile;
+    TileShape tile{};
     uint32_t tilesPerRow = 1;
     uint32_t tileRows = 1;
     uint64_t tileBytes = 0;
@@ -128,8 +128,8 @@ struct zqvsTwiddledBlockInfo {
     uint32_t pageSize = 0;
     uint32_t levelCount = 0;
     uint32_t pagesPerTile = 0;
-    TileShape padded;  ///< Level 0, in elements.
-    TileShape tile;
+    TileShape padded{};  ///< Level 0, in elements.
+    TileShape tile{};
     uint32_t bytesPerPixel = 0;     ///< Of an element with all its samples.
     uint32_t widthAlignLog2 = 0;    ///< A level at least this large both ways is rounded up to a multiple of it.
     bool paddedAddressing = false;  ///< A level's Morton extent is `padded` halved, not its own extent padded.

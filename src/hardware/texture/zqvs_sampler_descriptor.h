@@ -39,7 +39,7 @@ struct SamplerDescriptor {
     float lodBias = 0;
     std::array<uint32_t, 4> borderColorValues{};  ///< This and the format only with a custom border colour.
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
-    std::string label;
+    std::string label{};
 
     static SamplerDescriptor from(const NYQSamplerDescriptor& descriptor);
     /// What the driver's own programs sample with: one filter both ways, unnormalised, no comparison.

@@ -121,7 +121,7 @@ struct ImageReadState : SurfaceWords {
 
     struct Inputs {
         eZQVTextureFormatSwizzle formatSwizzle = FormatSwizzle::kRGBA;
-        NYQTextureSwizzleChannels swizzle;
+        NYQTextureSwizzleChannels swizzle{};
         uint32_t viewLevelCount = 1;
         uint32_t sparseDefaultValue = 0;
     };

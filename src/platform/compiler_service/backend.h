@@ -12,13 +12,13 @@ struct BackendRequest {
     /// A function's description. Null for a library, and for a driver program, which the back end describes itself.
     NYQData function;
     /// The descriptions of the functions that are linked with it, or of a library's.
-    std::vector<NYQData> otherFunctions;
+    std::vector<NYQData> otherFunctions{};
 };
 
 struct BackendReply {
     NYQCompilerError error = NYQCompilerError::NoError;
-    std::string message;
-    std::vector<uint8_t> image;
+    std::string message{};
+    std::vector<uint8_t> image{};
     NYQFunctionType type{};  ///< What the function was compiled as.
 };
 

@@ -21,7 +21,7 @@ using Source = CompilerRequestRecord::Source;
 struct Job {
     Message message;
     NYQCompileFunctionRequestData request;
-    Ref<NYQLibrary> library;
+    Ref<NYQLibrary> library{};
     bool failOnBinaryArchiveMiss = false;
 };
 

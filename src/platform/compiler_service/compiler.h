@@ -20,25 +20,25 @@ struct NYQCompileFunctionRequestData {
                                                                        const NYQFunctionDescriptor& descriptor);
 
     bool sync = false;
-    NYQData driverKeyData;
-    Ref<_NYQPipelineCache> pipelineCache;
-    std::vector<Ref<NYQBinaryArchive>> binaryArchives;
+    NYQData driverKeyData{};
+    Ref<_NYQPipelineCache> pipelineCache{};
+    std::vector<Ref<NYQBinaryArchive>> binaryArchives{};
 
     // For an application's function only.
-    Ref<NYQFunction> function;
-    NYQLinkedFunctions::Functions visibleFunctions;
-    NYQLinkedFunctions::Functions privateVisibleFunctions;
-    std::map<std::string, NYQLinkedFunctions::Functions> visibleFunctionGroups;
-    NYQData frameworkData;
+    Ref<NYQFunction> function{};
+    NYQLinkedFunctions::Functions visibleFunctions{};
+    NYQLinkedFunctions::Functions privateVisibleFunctions{};
+    std::map<std::string, NYQLinkedFunctions::Functions> visibleFunctionGroups{};
+    NYQData frameworkData{};
     NYQPipelineOptions pipelineOptions = 0;
-    std::optional<NYQCompilerOptions> gpuCompilerSPIOptions;
-    NYQData virScript;
+    std::optional<NYQCompilerOptions> gpuCompilerSPIOptions{};
+    NYQData virScript{};
     /// What archives know the program by. Without it, or when it is zero, they go by the key's bytes.
     NYQHash vendorPluginFunctionId{};
     /// Goes with that identifier: the key without what leaves the code as it is. Archives tell programs apart by both.
-    NYQData archiveKeyData;
-    Ref<NYQBinaryArchive> destinationBinaryArchive;
-    NYQData archiverId;
+    NYQData archiveKeyData{};
+    Ref<NYQBinaryArchive> destinationBinaryArchive{};
+    NYQData archiverId{};
     double timeoutInSeconds = 0;
     bool useVIRNTInterfaces = false;
 };
@@ -58,12 +58,12 @@ struct NYQCompiledRequestReply {
 };
 
 struct NYQBinaryRequestReply : NYQCompiledRequestReply {
-    NYQData reflectionData;  ///< When the options ask for any; see function_reflection.h.
+    NYQData reflectionData{};  ///< When the options ask for any; see function_reflection.h.
     /// NYQCompileTimes; null for a program that was not compiled just now.
-    NYQData compileTimeStatistics;
-    NYQData compilerServiceStatistics;
-    NYQData debugInstrumentationData;
-    NYQData archiverId;
+    NYQData compileTimeStatistics{};
+    NYQData compilerServiceStatistics{};
+    NYQData debugInstrumentationData{};
+    NYQData archiverId{};
 };
 
 /// In nanoseconds.

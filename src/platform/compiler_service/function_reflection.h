@@ -18,7 +18,7 @@ struct NYQFunctionReflectionInternal {
         uint32_t index;
         bool written = false;
         /// For a buffer that is an argument buffer.
-        std::optional<std::vector<Member>> members;
+        std::optional<std::vector<Member>> members{};
     };
 
     /// The data that answers the reflection bits among the options; null when there are none.

@@ -67,9 +67,9 @@ public:
     struct Rule {
         Selector requests;
         NYQCompilerError error = NYQCompilerError::NoError;
-        std::string message;
-        NYQData image;
-        NYQData description;
+        std::string message{};
+        NYQData image{};
+        NYQData description{};
     };
     /// For the service: records the request, waits while it is held, and returns the rule for it.
     static std::optional<Rule> intercept(const CompilerRequestRecord& request);

@@ -18,10 +18,10 @@ ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctio
 
 struct NYQArchiveReply {
     bool isError = false;
-    std::string errorMessage;
+    std::string errorMessage{};
     NYQFunctionType type{};
-    NYQData binary;
-    NYQData reflectionBlock;
+    NYQData binary{};
+    NYQData reflectionBlock{};
 };
 
 NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId,

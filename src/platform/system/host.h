@@ -21,8 +21,8 @@ constexpr uint32_t makeVersion(uint32_t major, uint32_t minor = 0, uint32_t patc
 struct MainBundle {
     std::string path = "/opt/program";
     std::optional<std::string> identifier;
-    std::optional<std::string> version;
-    Dictionary info;
+    std::optional<std::string> version{};
+    Dictionary info{};
 };
 
 struct Host {

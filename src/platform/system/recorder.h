@@ -42,10 +42,10 @@ public:
     struct Records {
         std::set<LogLevel> disabledLevels;
         std::set<std::string> disabledCategories;
-        std::map<LogLevel, std::vector<std::string>> messages;
-        std::vector<SignpostEvent> signposts;
-        std::vector<AnalyticsEvent> analyticsEvents;
-        std::vector<std::string> failures;
+        std::map<LogLevel, std::vector<std::string>> messages{};
+        std::vector<SignpostEvent> signposts{};
+        std::vector<AnalyticsEvent> analyticsEvents{};
+        std::vector<std::string> failures{};
     };
 
 private:

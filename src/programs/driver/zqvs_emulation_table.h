@@ -15,11 +15,11 @@ namespace ZQV {
 /// needs more, there is a new one.
 struct EmulationTable {
     /// None while no linked code needs the table, whose entries are then zeros.
-    std::optional<IntersectionEslData> programs;
+    std::optional<IntersectionEslData> programs{};
     /// Programs name the table by intersectionTableHandle() of its address.
     Ref<ZQVBuffer> buffer;
     /// What a command that binds the table must allow for.
-    SpillConfig spill;
+    SpillConfig spill{};
 };
 
 class IntersectionFunctionBuffersEmulationTableGen1 {

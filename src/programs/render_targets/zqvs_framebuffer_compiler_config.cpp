@@ -11,7 +11,7 @@ namespace {
 
 /// One render target's share of a pixel.
 struct TargetStorage {
-    ZQKDrawBuffer word;
+    ZQKDrawBuffer word{};
     uint32_t bytes = 0;
     uint32_t alignment = 1;
 

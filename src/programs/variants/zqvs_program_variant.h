@@ -13,8 +13,8 @@ namespace ZQV {
 struct ProgramNeeds {
     uint32_t spill_and_tls_bytes = 0;
     uint32_t ipr_buffer_bytes = 0;
-    GlobalBindingBlock global_binding_table_layout;
-    ArgumentMask writtenTextures;
+    GlobalBindingBlock global_binding_table_layout{};
+    ArgumentMask writtenTextures{};
 
     ShaderAllocation allocation() const { return {spill_and_tls_bytes, ipr_buffer_bytes}; }
     bool operator==(const ProgramNeeds&) const = default;
@@ -22,11 +22,11 @@ struct ProgramNeeds {
 
 /// All that follows from a program's needs and that a draw or dispatch reads.
 struct ProgramView {
-    ProgramNeeds needs;
+    ProgramNeeds needs{};
     ESLStateLoadEncoderGen2 encoder;
-    ArgumentLayout arguments;
-    std::vector<uint32_t> threadgroupBuffers;
-    LoadShader indirectLoadShader;
+    ArgumentLayout arguments{};
+    std::vector<uint32_t> threadgroupBuffers{};
+    LoadShader indirectLoadShader{};
 
     uint32_t argumentBytes() const { return arguments.size; }
     uint32_t programBytes() const { return encoder.size(); }

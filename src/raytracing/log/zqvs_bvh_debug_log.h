@@ -11,13 +11,13 @@ namespace ZQV {
 struct BVHDebugLogEntry {
     static constexpr unsigned kLaneCount = 32;
 
-    uint32_t dispatch;
-    std::array<uint32_t, 3> threadgroup;
-    uint32_t wave;
-    uint32_t logID;
-    uint32_t mask;  ///< The lanes that hold a value.
-    uint32_t padding;
-    std::array<uint64_t, kLaneCount> values;
+    uint32_t dispatch = 0;
+    std::array<uint32_t, 3> threadgroup{};
+    uint32_t wave = 0;
+    uint32_t logID = 0;
+    uint32_t mask = 0;  ///< The lanes that hold a value.
+    uint32_t padding = 0;
+    std::array<uint64_t, kLaneCount> values{};
 };
 static_assert(offsetof(BVHDebugLogEntry, wave) == 16 && offsetof(BVHDebugLogEntry, values) == 32);
 static_assert(sizeof(BVHDebugLogEntry) == 288);

@@ -17,9 +17,10 @@ struct CompressedLevel {
     uint32_t width;
     uint32_t height;
     MacroblockAddressing addressing;
-    bool stagesDataSlots;  ///< The codec works on a copy of each slot, because small accesses to the memory are slow.
+    bool stagesDataSlots =
+        false;  ///< The codec works on a copy of each slot, because small accesses to the memory are slow.
     /// Serial. Two callers with disjoint rectangles can share a macroblock, so those that are cut take turns here.
-    sys::WorkQueue* partialMacroblockAccessQueue;
+    sys::WorkQueue* partialMacroblockAccessQueue = nullptr;
 };
 
 /// Where one image of a level starts.

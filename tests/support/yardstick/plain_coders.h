@@ -14,7 +14,7 @@ struct ClassRow {
     int modeBitsInHeader = 0;
     int padding = 0;
     int reference = 1;
-    std::vector<int> decorrelated;
+    std::vector<int> decorrelated{};
     bool triesPlane = false;
     bool triesNeighbor = true;
     int sizeUnit = 1;

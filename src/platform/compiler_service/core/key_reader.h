@@ -15,7 +15,7 @@ using Token = ZQV::_ZQKStreamToken;
 
 /// What a key says that shapes a reply.
 struct KeySettings {
-    ZQV::_ZQKCommonContextStateZQP common;
+    ZQV::_ZQKCommonContextStateZQP common{};
     bool customBorderColor = false;
     uint32_t maxThreads = 0;
     uint32_t payloadBytes = 0;
