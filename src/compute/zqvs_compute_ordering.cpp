@@ -192,9 +192,10 @@ void ComputeContext::insertBarrierForCoalescingImpl() {
 }
 
 bool ComputeContext::canBeContinued() const {
-    // A command that will be skipped must not take the next encoder's work with it.
+    // A command that will be skipped must not take the next encoder's work with it, and its kernels find one private
+    // data.
     return !hasUpdatedFence() && !usesSubstreams() && !isPassDropped() && !controlFlow.hasOpenBlock() &&
-           !section_.isOpen();
+           !section_.isOpen() && pass_.deviceTables->privateData == privateDataAddress();
 }
 
 void ComputeContext::continueWith(const ComputeContextConfig& next) {

@@ -24,9 +24,11 @@ const CoalescingPreferences& coalescingPreferences() {
     return preferences;
 }
 
+/// `nextIsSkipped` is what the command buffer asks of its passes by now.
 Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
-                                     const EncoderCounterSamplingContext& nextSamples) {
-    if (!parked->canBeContinued() || !parked->counterSampling().canBeContinuedBy(nextSamples)) {
+                                     const EncoderCounterSamplingContext& nextSamples, bool nextIsSkipped) {
+    if (!parked->canBeContinued() || !parked->counterSampling().canBeContinuedBy(nextSamples) ||
+        parked.object()->skipRender() != nextIsSkipped) {
         return nullptr;
     }
     parked->counterSampling().continueWith(nextSamples);
@@ -163,7 +165,7 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousComputeCo
         core().settings.disableEncoderCoalescing) {
         return nullptr;
     }
-    return tryContinuing(previousCompute_, nextSamples);
+    return tryContinuing(previousCompute_, nextSamples, skipRender());
 }
 
 Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
@@ -173,7 +175,7 @@ Ref<NYQCommandEncoder> ZQVQ7TFamilyCommandBuffer::tryCoalescingPreviousBlitComma
         core().settings.disableEncoderCoalescing || reportsEncoderStatus()) {
         return nullptr;
     }
-    return tryContinuing(previousBlit_, nextSamples);
+    return tryContinuing(previousBlit_, nextSamples, skipRender());
 }
 
 bool ZQVQ7TFamilyCommandBuffer::checkCanBeginSampledEncoder(const char* encoderKind) const {

@@ -3,6 +3,7 @@
 #include "platform/system/recorder.h"
 #include "tests/support/compute_fixture.h"
 
+#include <nyxel/blit_encoder.h>
 #include <nyxel/heap.h>
 #include <nyxel/resource_group.h>
 #include <nyxel/texture.h>
@@ -151,6 +152,39 @@ TEST_F(Ordering, AContinuingEncoderReadsIndirectSizesBehindTheSeam) {
         });
         EXPECT_EQ(outlineOf(commit()[0]), before + "LBI");
     }
+}
+
+TEST_F(Ordering, WhatTheCommandBufferIsToldBetweenTwoEncodersHoldsForTheSecond) {
+    NYQBuffer* data = newBuffer();
+    const auto dispatch = [&] {
+        addEncoder({}, [&](Encoder& encoder) {
+            encoder.setComputePipelineState(kernel("buffers: [49]"));
+            mark(encoder, 1);
+        });
+    };
+    const auto blit = [&] {
+        const auto encoder = commandBuffer->blitCommandEncoder();
+        encoder->fillBuffer(buffer, {0, 64}, 1);
+        encoder->endEncoding();
+    };
+    for (const std::function<void()>& encode : {std::function<void()>(dispatch), std::function<void()>(blit)}) {
+        encode();
+        commandBuffer->setSkipRender(true);
+        encode();
+        const auto commands = commit();
+        ASSERT_EQ(commands.size(), 2u);
+        EXPECT_FALSE(commands[0].head().skip);
+        EXPECT_TRUE(commands[1].head().skip);
+    }
+
+    dispatch();
+    commandBuffer->setPrivateData(data, 128);
+    dispatch();
+    std::vector<GpuAddress> found;
+    for (const test::KernelCommand& command : commit()) {
+        found.push_back(command.read<uint64_t>(registersOf(command, launchesIn(command)[0]).pointer(0) + 80));
+    }
+    EXPECT_THAT(found, ElementsAre(0, data->gpuAddress() + 128));
 }
 
 TEST_F(Ordering, ALongResourceListOrTheCommandBufferEndsThePassAtOnce) {
