@@ -69,13 +69,13 @@ Compressor::Compressor(const CompressorConfig& config) : config_(config) {
 
 size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
                                       std::span<uint8_t> headers, std::span<uint8_t> slot,
-                                      eZQVTextureFormatComponentType componentType, const uint8_t* nextSlot) const {
+                                      eZQVTextureFormatComponentType componentType, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
     const Macroblock macroblock(config_, componentType);
     if (config_.storeUncompressed) {
         return SubblockWalk(macroblock, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
     }
-    announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
+    announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
         announceRowsAhead<false>(rows, stride, height);
         return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers.data(), slot.data());
@@ -85,11 +85,11 @@ size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsign
 
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
                                         std::span<const uint8_t> slot, eZQVTextureFormatComponentType componentType,
-                                        const uint8_t* nextSlot) const {
+                                        uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes());
     const Macroblock macroblock(config_, componentType);
     announceRowsAhead<true>(rows, stride, height_);
-    announceSlot(reinterpret_cast<uintptr_t>(nextSlot ? nextSlot : slot.data() + slotBytes()), slotBytes());
+    announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
         return wide->decompressMacroblock(macroblock, rows, stride, headers.data(), slot);
     }

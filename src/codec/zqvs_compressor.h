@@ -48,16 +48,17 @@ public:
     /// Stores the `width` by `height` pixels at the macroblock's top left corner, and reads no others. Writes every
     /// header; the slot's bytes behind the last subblock have no meaning. Returns the bytes of the slot in use.
     ///
-    /// `nextSlot` is where the caller will go on, which the processor does not foresee: by default behind this slot.
+    /// `slotAhead` is the address of a slot that the caller will come to soon, which the processor does not foresee: by
+    /// default the one behind this. It is only a hint, and may point anywhere.
     size_t compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
                               std::span<uint8_t> headers, std::span<uint8_t> slot,
-                              eZQVTextureFormatComponentType componentType, const uint8_t* nextSlot = nullptr) const;
+                              eZQVTextureFormatComponentType componentType, uintptr_t slotAhead = 0) const;
 
     /// Writes every pixel of the macroblock. Any stored bytes are safe: a subblock that is damaged, or that does not
     /// fit what is left of the slot, gets the error colour and takes no bytes. Returns the bytes of the slot in use.
     size_t decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
                                 std::span<const uint8_t> slot, eZQVTextureFormatComponentType componentType,
-                                const uint8_t* nextSlot = nullptr) const;
+                                uintptr_t slotAhead = 0) const;
 
 private:
     explicit Compressor(const CompressorConfig& config);

@@ -28,9 +28,10 @@ PlainLevel::PlainLevel(const CompressorConfig& config, Extent extent, bool isTil
     : level(describeLevel(Compressor::find(config).value(), extent, isTiled)),
       macroblocks{divideRoundingUp(extent.width, level.codec.macroblockWidth()),
                   divideRoundingUp(extent.height, level.codec.macroblockHeight())},
-      metadata(level.addressing.getHeaderOffset(macroblocks.width - 1, macroblocks.height - 1) +
+      metadata(level.addressing.at(macroblocks.width - 1, macroblocks.height - 1).headerOffset() +
                level.codec.headerBytes()),
-      data(level.addressing.getDataSlotOffset(macroblocks.width - 1, macroblocks.height - 1) + level.codec.slotBytes()),
+      data(level.addressing.at(macroblocks.width - 1, macroblocks.height - 1).dataSlotOffset() +
+           level.codec.slotBytes()),
       image{data.data(), metadata.data()} {
     level.stagesDataSlots = isStaged;
     level.partialMacroblockAccessQueue = queue.get();
@@ -48,12 +49,12 @@ Pixels PlainLevel::read(Rect region) const {
 }
 
 Bytes PlainLevel::headersOf(unsigned column, unsigned row) const {
-    const uint8_t* first = &metadata[level.addressing.getHeaderOffset(column, row)];
+    const uint8_t* first = &metadata[level.addressing.at(column, row).headerOffset()];
     return {first, first + level.codec.headerBytes()};
 }
 
 Bytes PlainLevel::slotOf(unsigned column, unsigned row) const {
-    const uint8_t* first = &data[level.addressing.getDataSlotOffset(column, row)];
+    const uint8_t* first = &data[level.addressing.at(column, row).dataSlotOffset()];
     return {first, first + level.codec.slotBytes()};
 }
 

@@ -51,9 +51,13 @@ void expectMacroblocksFit(const TextureLayout& layout) {
         SCOPED_TRACE("level " + std::to_string(index));
         std::vector<uint64_t> headers, slots;
         for (uint32_t row = 0; row * level->codec.macroblockHeight() < level->height; ++row) {
+            MacroblockAddressing::Place place = level->addressing.at(0, row);
             for (uint32_t column = 0; column * level->codec.macroblockWidth() < level->width; ++column) {
-                headers.push_back(level->addressing.getHeaderOffset(column, row));
-                slots.push_back(level->addressing.getDataSlotOffset(column, row));
+                ASSERT_EQ(place.headerOffset(), level->addressing.at(column, row).headerOffset());
+                ASSERT_EQ(place.dataSlotOffset(), level->addressing.at(column, row).dataSlotOffset());
+                headers.push_back(place.headerOffset());
+                slots.push_back(place.dataSlotOffset());
+                place.moveRight();
             }
         }
         ASSERT_NO_FATAL_FAILURE(
@@ -121,8 +125,8 @@ TEST(CompressedLevel, TilesOfEveryShapePlaceTheirSlots) {
         params.height = known.size.height;
         params.mipmapLevelCount = known.level + 1;
         const MacroblockAddressing addressing = describe(TextureLayout(params), known.level).value().addressing;
-        EXPECT_EQ(addressing.getHeaderOffset(known.column, known.row), known.headers);
-        EXPECT_EQ(addressing.getDataSlotOffset(known.column, known.row), known.slot);
+        EXPECT_EQ(addressing.at(known.column, known.row).headerOffset(), known.headers);
+        EXPECT_EQ(addressing.at(known.column, known.row).dataSlotOffset(), known.slot);
     }
 }
 

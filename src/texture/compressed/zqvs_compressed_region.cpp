@@ -36,8 +36,8 @@ struct MacroblockJob {
     MacroblockCut rows;
     std::span<uint8_t> headerBytes;
     std::span<uint8_t> dataSlot;
-    const uint8_t* nextDataSlot;
-    Byte* clientPixels;  ///< The first covered pixel.
+    uintptr_t dataSlotAhead;  ///< That of a macroblock soon to come.
+    Byte* clientPixels;       ///< The first covered pixel.
     size_t clientBytesPerRow;
 };
 
@@ -59,7 +59,7 @@ public:
           coveredBytes(job.columns.covered * level.codec.bytesPerPixel()),
           firstCovered(pixels + job.rows.inMacroblock * pitch +
                        job.columns.inMacroblock * level.codec.bytesPerPixel()) {
-        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, level.componentType, job.nextDataSlot);
+        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, level.componentType, job.dataSlotAhead);
     }
     ScratchMacroblock(const ScratchMacroblock&) = delete;
 
@@ -104,7 +104,7 @@ void processMacroblock(const CompressedLevel& level, const WriteJob& job, SlotSt
         job.isWhole(level.codec) ? staging.toOverwrite(job.dataSlot) : staging.copyIn(job.dataSlot);
     const auto encode = [&](const uint8_t* pixels, size_t pitch) {
         level.codec.compressMacroblock(pixels, pitch, job.columns.valid, job.rows.valid, job.headerBytes, slot,
-                                       level.componentType, job.nextDataSlot);
+                                       level.componentType, job.dataSlotAhead);
     };
     if (job.isCutByRegion()) {
         ScratchMacroblock scratch(level, job, slot);
@@ -121,23 +121,13 @@ void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotSta
     const std::span<const uint8_t> slot = staging.copyIn(job.dataSlot);
     if (job.isWhole(level.codec)) {
         level.codec.decompressMacroblock(job.clientPixels, job.clientBytesPerRow, job.headerBytes, slot,
-                                         level.componentType, job.nextDataSlot);
+                                         level.componentType, job.dataSlotAhead);
         return;
     }
     const ScratchMacroblock scratch(level, job, slot);
     copyRows(job.clientPixels, job.clientBytesPerRow, scratch.firstCovered, scratch.pitch, scratch.coveredBytes,
              job.rows.covered);
 }
-
-/// Where a macroblock is stored.
-struct MacroblockPlace {
-    MacroblockPlace(const CompressedLevel& level, CompressedImage image, uint32_t column, uint32_t row)
-        : headers(image.metadata + level.addressing.getHeaderOffset(column, row)),
-          slot(image.data + level.addressing.getDataSlotOffset(column, row)) {}
-
-    uint8_t* headers;
-    uint8_t* slot;
-};
 
 template <class Byte>
 void processCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, Byte* pixels,
@@ -155,20 +145,18 @@ void processCompressedRegion2D(const CompressedLevel& level, CompressedImage ima
     const uint32_t firstColumn = region.x / width;
     for (uint32_t row = region.y / height; row < endRow; ++row) {
         const MacroblockCut rows(row, height, region.y, region.height, level.height);
-        MacroblockPlace next(level, image, firstColumn, row);
-        for (uint32_t column = firstColumn; column < endColumn; ++column) {
-            const MacroblockPlace place = next;
-            if (column + 1 < endColumn) {
-                next = MacroblockPlace(level, image, column + 1, row);
-                __builtin_prefetch(next.headers);
-            }
+        // So far ahead that a slot has arrived when its turn comes.
+        MacroblockAddressing::Place place = level.addressing.at(firstColumn, row), ahead = place;
+        ahead.moveRight();
+        ahead.moveRight();
+        for (uint32_t column = firstColumn; column < endColumn; ++column, place.moveRight(), ahead.moveRight()) {
             const MacroblockCut columns(column, width, region.x, region.width, level.width);
             const MacroblockJob<Byte> job{
                 .columns = columns,
                 .rows = rows,
-                .headerBytes = {place.headers, codec.headerBytes()},
-                .dataSlot = {place.slot, codec.slotBytes()},
-                .nextDataSlot = next.slot,
+                .headerBytes = {image.metadata + place.headerOffset(), codec.headerBytes()},
+                .dataSlot = {image.data + place.dataSlotOffset(), codec.slotBytes()},
+                .dataSlotAhead = reinterpret_cast<uintptr_t>(image.data) + ahead.dataSlotOffset(),
                 .clientPixels = pixels + rows.inRegion * bytesPerRow + columns.inRegion * codec.bytesPerPixel(),
                 .clientBytesPerRow = bytesPerRow,
             };

@@ -21,14 +21,35 @@ public:
     static std::optional<MacroblockAddressing> interchange(const Compressor& codec, uint32_t width, uint32_t height,
                                                            uint64_t stride);
 
-    uint64_t getHeaderOffset(uint32_t column, uint32_t row) const {
-        return headerOrder_.index(column, row) * headerBytes_;
-    }
+    /// Of one macroblock. The one to the right of it takes far fewer steps to find than any other.
+    class Place {
+    public:
+        Place(const MacroblockAddressing& addressing, uint32_t column, uint32_t row)
+            : addressing_(addressing),
+              headerX_(addressing.headerOrder_.spreadX(column)),
+              headerY_(addressing.headerOrder_.spreadY(row)),
+              slotX_(addressing.slotOrder_.spreadX(column)),
+              slotY_(addressing.slotOrder_.spreadY(row)),
+              group_((row >> addressing.group_.heightLog2) * addressing.groupRowBytes_ +
+                     (column >> addressing.group_.widthLog2) * addressing.groupBytes_) {}
 
-    uint64_t getDataSlotOffset(uint32_t column, uint32_t row) const {
-        return (row >> group_.heightLog2) * groupRowBytes_ + (column >> group_.widthLog2) * groupBytes_ +
-               slotOrder_.index(column, row) * slotBytes_;
-    }
+        uint64_t headerOffset() const { return (headerX_ | headerY_) * addressing_.headerBytes_; }
+        uint64_t dataSlotOffset() const { return group_ + (slotX_ | slotY_) * addressing_.slotBytes_; }
+
+        void moveRight() {
+            headerX_ = MortonOrder::next(headerX_, addressing_.headerOrder_.xMask());
+            slotX_ = MortonOrder::next(slotX_, addressing_.slotOrder_.xMask());
+            group_ += slotX_ == 0 ? addressing_.groupBytes_ : 0;
+        }
+
+    private:
+        const MacroblockAddressing& addressing_;
+        uint64_t headerX_, headerY_;  ///< The column's and the row's share of the Morton order.
+        uint64_t slotX_, slotY_;
+        uint64_t group_;  ///< Where it starts.
+    };
+
+    Place at(uint32_t column, uint32_t row) const { return {*this, column, row}; }
 
 private:
     MacroblockAddressing(const Compressor& codec, TileShape level, TileShape group, uint64_t groupBytes,
