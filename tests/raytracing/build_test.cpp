@@ -40,6 +40,13 @@ TEST_F(Builds, OfFewTrianglesPairThemAndUseOneThreadgroup) {
     EXPECT_EQ(pass.pointerAt(geometry + 32), pass.pointerAt(pairing + 40));
     EXPECT_EQ(pass.pointerAt(geometry + 40), input.gpuAddress() + 256);
     EXPECT_EQ(pass.at<uint8_t>(geometry + 67), 0x44);
+
+    // In the newer generation, the offset is part of the address.
+    const Pass newer = decode(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        encoder.buildAccelerationStructure(structure, triangles<NYQ4Memory>(100),
+                                           {scratch.gpuAddress() + 100, scratch.length() - 100});
+    }));
+    EXPECT_EQ(newer.pointerAt(newer.first(135).buffers[5] + 24), scratch.gpuAddress() + 128);
 }
 
 TEST_F(Builds, ThatAreSmallAndIndependentShareALaunch) {

@@ -8,7 +8,7 @@ namespace ZQV {
 ScratchAddresses::ScratchAddresses(const ScratchAllocator& allocator, GpuAddress structure, GpuAddress scratchBuffer,
                                    uint64_t scratchOffset)
     : structure_(structure),
-      temporaries_(scratchBuffer + alignUp(scratchOffset, ScratchAllocator::kAlignment)),
+      temporaries_(alignUp(scratchBuffer + scratchOffset, ScratchAllocator::kAlignment)),
       persistent_(temporaries_ + allocator.temporaryBytes()) {}
 
 GpuAddress ScratchAddresses::address(const ScratchEntry& entry) const {
