@@ -53,7 +53,6 @@ TEST_F(FunctionTables, AVisibleTableHoldsFunctionsBehindItsBuffers) {
     const auto table = pipeline->newVisibleFunctionTableWithDescriptor({{4}});
     const auto large = pipeline->newVisibleFunctionTableWithDescriptor({{4000, 50}});
     EXPECT_EQ(core.visibleFunctionTables.read<uint64_t>(50), large->uniqueIdentifier());
-    EXPECT_FALSE(pipeline->newVisibleFunctionTableWithDescriptor({{UINT64_MAX / 8}}));
 
     table->setValue(7, NYQRange{0, 3});
     table->setFunctions(std::array<const NYQFunctionHandle*, 2>{handle("second").get(), nullptr}, 1);
@@ -62,6 +61,13 @@ TEST_F(FunctionTables, AVisibleTableHoldsFunctionsBehindItsBuffers) {
     EXPECT_THAT(wordsOf(*table).first(5), ElementsAre(4, buffer->gpuAddress() + 16, 50, 0x1166BB00, 0x1166BB00));
     EXPECT_THAT(wordsOf(*table).subspan(32), ElementsAre(7, valueOf("second"), 0, 0));
     EXPECT_EQ(table->bufferAddressAtIndex(30), 0u);
+}
+
+TEST_F(FunctionTables, CannotHoldMoreFunctionsThanTheirCountCanSay) {
+    for (const uint64_t count : {uint64_t{1} << 32, UINT64_MAX / 8, UINT64_MAX}) {
+        EXPECT_FALSE(pipeline->newVisibleFunctionTableWithDescriptor({{count}}));
+        EXPECT_FALSE(pipeline->newIntersectionFunctionTableWithDescriptor({{count}}));
+    }
 }
 
 TEST_F(FunctionTables, AVisibleCloneReplacesTheFunctionsThatMoved) {

@@ -45,9 +45,13 @@ ZQVQ7TFamilyUserIntersectionFunctionTable::~ZQVQ7TFamilyUserIntersectionFunction
 }
 
 auto ZQVQ7TFamilyUserIntersectionFunctionTable::create(
-    NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint32_t slotCount,
+    NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t slotCount,
     std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets, uint32_t resourceIndex,
     FunctionTableStage stage) -> Ref<Table> {
+    if (slotCount > kMostSlots) {
+        ZQV_ERROR("An intersection function table cannot hold %lu functions", slotCount);
+        return nullptr;
+    }
     constexpr uint32_t kBlockBytes = sizeof(TableBufferSlots);
     Device& device = Device::of(*pipeline.device());
     Ref<ZQVBuffer> bufferBlock =
@@ -57,7 +61,7 @@ auto ZQVQ7TFamilyUserIntersectionFunctionTable::create(
         return nullptr;
     }
     auto table = makeRef<Table>();
-    if (!table->initWithBufferBlock(device, std::move(bufferBlock), slotCount, stage) ||
+    if (!table->initWithBufferBlock(device, std::move(bufferBlock), static_cast<uint32_t>(slotCount), stage) ||
         !table->publishIn(device.intersectionFunctionTables, resourceIndex)) {
         return nullptr;
     }

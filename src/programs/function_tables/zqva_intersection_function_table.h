@@ -29,7 +29,10 @@ public:
     using Table = ZQVQ7TFamilyUserIntersectionFunctionTable;
     using Slot = std::array<IntersectionDispatchEntry, RaytracingConstantsCommon::kDriverTableEntriesPerRecord>;
 
-    static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint32_t slotCount,
+    /// Programs name a slot by the low half of its address, which is as far as a table can reach.
+    static constexpr uint64_t kMostSlots = UINT32_MAX / sizeof(Slot);
+
+    static Ref<Table> create(NYQDeviceObject& pipeline, FunctionTableSet<Table>& set, uint64_t slotCount,
                              std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets,
                              uint32_t resourceIndex, FunctionTableStage stage);
     /// The copy has this table's index in `pool` and shares its buffer slots, but runs state-load programs of its own.

@@ -46,7 +46,7 @@ auto ZQVQ7TFamilyVisibleFunctionTable::clone(Mempool& pool, const CloneHandleMap
 bool ZQVQ7TFamilyVisibleFunctionTable::initWithDevice(Device& device, uint64_t functionCount,
                                                       FunctionTableStage stage) {
     const auto length = (CheckedSize(functionCount) * sizeof(uint64_t) + sizeof(VisibleFunctionTableHeader)).value();
-    if (!length || !allocateMemory(device, *length)) {
+    if (functionCount > UINT32_MAX || !length || !allocateMemory(device, *length)) {
         return false;
     }
     _res.programAddress = _res.hardwareAddress;

@@ -48,8 +48,8 @@ Ref<NYQIntersectionFunctionTable> PipelineFunctionTables::newIntersectionTable(
     NYQDeviceObject& pipeline, const NYQIntersectionFunctionTableDescriptor& descriptor,
     std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets, FunctionTableStage stage) {
     const auto index = static_cast<uint32_t>(descriptor.forceResourceIndex ? descriptor.resourceIndex : 0);
-    return ZQVQ7TFamilyUserIntersectionFunctionTable::create(
-        pipeline, ift_set, static_cast<uint32_t>(descriptor.functionCount), pipelineSets, index, stage);
+    return ZQVQ7TFamilyUserIntersectionFunctionTable::create(pipeline, ift_set, descriptor.functionCount, pipelineSets,
+                                                             index, stage);
 }
 
 Ref<ClonedFunctionTables> PipelineFunctionTables::cloneVisibleTablesOf(Device& device,
