@@ -26,6 +26,15 @@ static_assert(sizeof(InheritedDriverArguments) == 2448);
 
 }  // namespace
 
+bool PreparedCommands::excludes(const PreparedCommands& other) const {
+    if (commands != other.commands || *this == other) {
+        return false;
+    }
+    const auto* own = std::get_if<CommandIndexRange>(&range);
+    const auto* others = std::get_if<CommandIndexRange>(&other.range);
+    return !own || !others || (own->first <= others->last && others->first <= own->last);
+}
+
 // The side streams
 
 void ComputeIndirectExecutionContextGen4::openRangeStream() {
@@ -61,7 +70,7 @@ void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t ba
     }
     closeSideStream(Pool::IndirectRangeStream, CDM::BarrierWord::kAfterCommandListWrites, returnPoint_);
     rangeEntry_ = patchEntry_ = {};
-    executionCount_ = 0;
+    executions_.clear();
 }
 
 // The context's part
@@ -95,6 +104,11 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
     }
     if (inheritsPipeline && !pipeline_) {
         return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
+    }
+
+    if (indirectExecution_.excludes({&buffer, range, inheritsPipeline ? pipeline_ : nullptr})) {
+        finishIndirectExecution();
+        writeStreamWord(CDM::BarrierWord::kPlain);  // The GPU must have read the commands as they are.
     }
 
     // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.
@@ -132,6 +146,7 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
         devicePools_.forgetPools();
     }
     addResource(buffer, kUsageReadWrite);
+    trackForSeam(buffer, kUsageReadWrite);
 
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
     if (inheritsPipeline) {
@@ -189,7 +204,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     const uint32_t maxThreads = rangeKernel.variant().max_total_threads_per_threadgroup;
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
     indirectExecution_.openRangeStream();
-    indirectExecution_.countExecution();
+    indirectExecution_.addExecution({&buffer, range, inheritsPipeline ? pipeline_ : nullptr});
 
     const auto record = pools.allocate<ComputeExecutionRecord>(Pool::Arguments, sizeof(ComputeExecutionRecord),
                                                                ComputeExecutionRecord::kAlignment);

@@ -1,21 +1,41 @@
 // Running a range of an indirect command buffer. Before the pass calls into the buffer's commands, a kernel of the
 // driver's must cut the list to the range; and when the range lies in GPU memory, another must read it first. Those
 // kernels go into two side streams, which all executions between two barriers enter through one jump.
+//
+// The kernels rewrite the commands in place: the last of the range returns, and all take the inherited pipeline.
 #pragma once
 
 #include "submission/zqvs_data_buffer_allocator.h"
 
+#include <algorithm>
 #include <variant>
+#include <vector>
 
 namespace ZQV {
+
+class ComputePipeline;
+class ZQVQ7TFamilyIndirectCommandBuffer;
 
 struct CommandIndexRange {
     uint32_t first;
     uint32_t last;
+
+    bool operator==(const CommandIndexRange&) const = default;
 };
 
 /// On the CPU, or the address of a NYQIndirectCommandBufferExecutionRange.
 using ExecutionRange = std::variant<CommandIndexRange, GpuAddress>;
+
+/// For what a range of commands is made ready.
+struct PreparedCommands {
+    const ZQVQ7TFamilyIndirectCommandBuffer* commands;
+    ExecutionRange range;
+    const ComputePipeline* inheritedPipeline;  ///< Null if the commands have their own.
+
+    bool operator==(const PreparedCommands&) const = default;
+    /// Whether the same commands cannot be ready for both.
+    bool excludes(const PreparedCommands& other) const;
+};
 
 /// What both kernels are told of one execution.
 struct ComputeExecutionRecord {
@@ -42,14 +62,18 @@ public:
     /// Each does nothing when it is open already. The first leaves room for the jump in the pass's stream.
     void openRangeStream();
     void openPatchStream();
-    void countExecution() { ++executionCount_; }
+    void addExecution(const PreparedCommands& prepared) { executions_.push_back(prepared); }
+    /// Whether it must not share the jump with the executions since the last barrier.
+    bool excludes(const PreparedCommands& next) const {
+        return std::ranges::any_of(executions_, [&](const PreparedCommands& each) { return each.excludes(next); });
+    }
 
     /// Links the pass's stream through the patch stream and the range stream, and back.
     void patchCDMControlStreamAndReset();
 
     // For the command's record.
     GpuAddress rangeEntry() const { return rangeEntry_.gpu; }
-    uint32_t executionCount() const { return executionCount_; }
+    uint32_t executionCount() const { return static_cast<uint32_t>(executions_.size()); }
 
 private:
     PoolRecord<> positionOf(Pool stream) const { return {pools_[stream].cursor, pools_[stream].gpuAddress()}; }
@@ -58,7 +82,7 @@ private:
     DataBufferAllocator& pools_;
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
-    uint32_t executionCount_ = 0;
+    std::vector<PreparedCommands> executions_;  ///< Since the streams were opened.
 };
 
 }  // namespace ZQV

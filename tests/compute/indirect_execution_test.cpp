@@ -97,11 +97,56 @@ TEST_F(IndirectExecution, ExecutionsBetweenTwoBarriersShareTheSideStreams) {
     NYQBuffer* range = newBuffer();
     const auto command = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
         encoder.executeCommandsInBuffer(commands, NYQRange{0, 1});
-        encoder.executeCommandsInBuffer(commands, range->gpuAddress());
+        encoder.executeCommandsInBuffer(newCommands(), range->gpuAddress());
         encoder.barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, NYQ4VisibilityOptionDevice);
         encoder.executeCommandsInBuffer(commands, NYQRange{0, 1});
     })[0];
     EXPECT_EQ(passOutline(command), kBlankOptimizer + "LBLIBScScB" + kBlankOptimizer + "LBSc");
+}
+
+// The kernels of all executions between two barriers run before the first call, and rewrite the commands in place.
+TEST_F(IndirectExecution, TheSameCommandsAreNotMadeReadyForTwoExecutionsAtOnce) {
+    NYQIndirectCommandBuffer* inheriting = newCommands(true);
+    NYQComputePipelineState* pipelines[] = {kernel("", true), kernel("buffers: [1]", true)};
+    NYQBuffer* range = newBuffer();
+    const auto execute = [&](NYQRange commandRange) {
+        return [=, this](Encoder& encoder) { encoder.executeCommandsInBuffer(commands, commandRange); };
+    };
+    const auto executeWith = [&](NYQComputePipelineState* pipeline) {
+        return [=](Encoder& encoder) {
+            encoder.setComputePipelineState(pipeline);
+            encoder.executeCommandsInBuffer(inheriting, {0, 10});
+        };
+    };
+    const auto executeFrom = [&](uint64_t offset) {
+        return [=, this](Encoder& encoder) { encoder.executeCommandsInBuffer(commands, range, offset); };
+    };
+    const struct {
+        std::function<void(Encoder&)> first, second;
+        std::string outline;
+    } cases[] = {
+        {execute({0, 10}), execute({0, 10}), "LLBScSc"},
+        {execute({0, 5}), execute({5, 5}), "LLBScSc"},
+        {execute({0, 10}), execute({0, 5}), "LBScBLBSc"},
+        {execute({0, 10}), executeFrom(0), "LBScBLBIBSc"},
+        {executeFrom(8), executeFrom(8), "LLBIIBScSc"},
+        {executeFrom(8), executeFrom(16), "LBIBScBLBIBSc"},
+        {executeWith(pipelines[0]), executeWith(pipelines[0]), "LLBScSc"},
+        {executeWith(pipelines[0]), executeWith(pipelines[1]), "LBScBLBSc"},
+    };
+    const NYQComputePassDescriptor concurrent{NYQDispatchType::Concurrent};
+    for (const auto& [first, second, outline] : cases) {
+        const auto command = encode([&](Encoder& encoder) { first(encoder), second(encoder); }, concurrent)[0];
+        EXPECT_EQ(passOutline(command), kBlankOptimizer + outline);
+    }
+
+    // Nor for two encoders that share a pass.
+    for (const uint64_t count : {10, 5}) {
+        const auto encoder = commandBuffer->computeCommandEncoderWithDescriptor(concurrent);
+        execute({0, count})(*encoder);
+        encoder->endEncoding();
+    }
+    EXPECT_EQ(passOutline(commit()[0]), kBlankOptimizer + "LBScBLBSc");
 }
 
 TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGenerations) {
