@@ -99,7 +99,8 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
                                                    const ExecutionRange& range,
                                                    const TravikNyxelResource* rangeResource) {
     const bool inheritsPipeline = buffer.flags().inheritsPipeline();
-    if (!buffer.isInAperture() || buffer.type() != ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute) {
+    if (!checkCommandType(buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute, "executeCommandsInBuffer") ||
+        !buffer.isInAperture()) {
         return;
     }
     if (inheritsPipeline && !pipeline_) {

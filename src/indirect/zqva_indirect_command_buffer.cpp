@@ -16,6 +16,10 @@ using PrologueABI = IndirectExecutionCommonGen4::ABI;
 
 constexpr char kCommands[] = "commands";
 
+constexpr const char* commandTypeName(ZQVQ7TFamilyIndirectCommandBuffer::Type type) {
+    return type == ZQVQ7TFamilyIndirectCommandBuffer::Type::Compute ? "compute" : "render";
+}
+
 /// Attribute strides, dispatch arguments, flags and programs stay as they are.
 void resetCommand(const ComputeIndirectLayout& layout, const IndirectCommandView& command) {
     command.clear(layout.buffers);
@@ -200,8 +204,7 @@ template <class Command, class Layout>
 Ref<Command> ZQVQ7TFamilyIndirectCommandBuffer::commandAt(uint32_t index, const char* call) const {
     const Layout* layout = std::get_if<Layout>(&layout_);
     if (!layout) {
-        sys::reportFailure("%s gives nothing: the buffer holds %s commands", call,
-                           type() == Type::Compute ? "compute" : "render");
+        sys::reportFailure("%s gives nothing: the buffer holds %s commands", call, commandTypeName(type()));
         return nullptr;
     }
     return checkIndex(index, commandCount(), kCommands, call) ? makeRef<Command>(*this, *layout, index) : nullptr;
@@ -219,6 +222,15 @@ bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const
     return checkObject(buffer, "command buffer", call) &&
            checkRange(range.location, range.length, ZQVQ7TFamilyIndirectCommandBuffer::of(*buffer).commandCount(),
                       kCommands, call);
+}
+
+bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
+                      const char* call) {
+    const auto own = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer).type();
+    if (own != type) {
+        sys::reportFailure("%s has no effect: the buffer holds %s commands", call, commandTypeName(own));
+    }
+    return own == type;
 }
 
 }  // namespace ZQV

@@ -72,5 +72,8 @@ private:
 
 /// Whether the buffer exists and has these commands, which is reported otherwise.
 bool checkCommands(const NYQIndirectCommandBuffer* buffer, NYQRange range, const char* call = __builtin_FUNCTION());
+/// Whether its commands are of this type, which is reported otherwise.
+bool checkCommandType(const NYQIndirectCommandBuffer& buffer, ZQVQ7TFamilyIndirectCommandBuffer::Type type,
+                      const char* call = __builtin_FUNCTION());
 
 }  // namespace ZQV

@@ -48,6 +48,8 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.copyFromTexture(texture, 0, 0, {}, {64, 64, 1}, buffer, 0, 256, 0);
     encoder.copyFromTexture(texture, 1, 0, texture, 0, 0, 1, 1);
     encoder.copyIndirectCommandBuffer(commands.get(), {0, 2}, commands.get(), 1);
+    encoder.copyIndirectCommandBuffer(commands.get(), {0, 1},
+                                      newCommands(app, NYQIndirectCommandTypeConcurrentDispatch).get(), 0);
 
     encoder.copyFromTexture(texture, 0, 0, {60, 60, 0}, {4, 4, 1}, buffer, 4096 - 64, 16, 0);
 }
@@ -68,6 +70,7 @@ const Reports kWrongBlits{
     outside("copyFromTexture", "destination", "16384 bytes from offset 0 of 4096"),
     outside("copyFromTexture", "source", "up to slice 1 and level 0, but there are 1 and 1"),
     "copyIndirectCommandBuffer of 2 from index 1 has no effect: there are 2 commands",
+    "copyIndirectCommandBuffer has no effect: the buffer holds compute commands",
 };
 
 constexpr uint64_t kMostBytes = 32'752;
@@ -152,6 +155,7 @@ const Mistake kArgumentMistakes[] = {
          compute->waitForFence(nullptr);
          compute->executeCommandsInBuffer(nullptr, {0, 1});
          compute->executeCommandsInBuffer(newCommands(app, NYQIndirectCommandTypeConcurrentDispatch).get(), {1, 2});
+         compute->executeCommandsInBuffer(newCommands(app, NYQIndirectCommandTypeDraw).get(), {0, 1});
          compute->dispatchThreadgroupsWithIndirectBuffer(nullptr, 0, {32, 1, 1});
          app.dispatch(*compute);
          compute->endEncoding();
@@ -162,6 +166,7 @@ const Mistake kArgumentMistakes[] = {
          const auto render = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
          render->updateFence(nullptr, NYQRenderStageVertex);
          render->waitForFence(nullptr, NYQRenderStageFragment);
+         render->executeCommandsInBuffer(*newCommands(app, NYQIndirectCommandTypeConcurrentDispatch), {0, 1});
          app.draw(*render);
          render->endEncoding();
          app.commandBuffer->commit();
@@ -183,14 +188,26 @@ const Mistake kArgumentMistakes[] = {
          app.commandBuffer4->resolveCounterHeap(nullptr, {0, 1}, app.buffer.get(), 0, nullptr, nullptr);
          app.commit4();
      },
-     {null("updateFence", "fence"), null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
+     {null("updateFence", "fence"),
+      null("waitForFence", "fence"),
+      null("executeCommandsInBuffer", "command buffer"),
       "executeCommandsInBuffer of 2 from index 1 has no effect: there are 2 commands",
-      null("dispatchThreadgroupsWithIndirectBuffer", "buffer"), null("updateFence", "fence"),
-      null("resolveCounters", "sample buffer"), null("updateFence", "fence"), null("waitForFence", "fence"),
-      null("updateFence", "fence"), null("waitForFence", "fence"), null("updateFence", "fence"),
-      null("waitForFence", "fence"), null("executeCommandsInBuffer", "command buffer"),
-      null("writeTimestampWithGranularity", "heap"), null("copyFromTexture", "source"),
-      null("fillTextureWithColor", "texture"), null("writeTimestampIntoHeap", "heap"),
+      "executeCommandsInBuffer has no effect: the buffer holds render commands",
+      null("dispatchThreadgroupsWithIndirectBuffer", "buffer"),
+      null("updateFence", "fence"),
+      null("resolveCounters", "sample buffer"),
+      null("updateFence", "fence"),
+      null("waitForFence", "fence"),
+      "executeCommandsInBuffer has no effect: the buffer holds compute commands",
+      null("updateFence", "fence"),
+      null("waitForFence", "fence"),
+      null("updateFence", "fence"),
+      null("waitForFence", "fence"),
+      null("executeCommandsInBuffer", "command buffer"),
+      null("writeTimestampWithGranularity", "heap"),
+      null("copyFromTexture", "source"),
+      null("fillTextureWithColor", "texture"),
+      null("writeTimestampIntoHeap", "heap"),
       null("resolveCounterHeap", "heap")},
      2,
      2},

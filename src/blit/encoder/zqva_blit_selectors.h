@@ -156,7 +156,8 @@ public:
     }
     void copyIndirectCommandBuffer(NYQIndirectCommandBuffer* source, NYQRange sourceRange,
                                    NYQIndirectCommandBuffer* destination, uint64_t destinationIndex) final {
-        if (checkCommands(source, sourceRange) && checkCommands(destination, {destinationIndex, sourceRange.length})) {
+        if (checkCommands(source, sourceRange) && checkCommands(destination, {destinationIndex, sourceRange.length}) &&
+            checkCommandType(*destination, ZQVQ7TFamilyIndirectCommandBuffer::of(*source).type())) {
             blitCommands(BlitOperation::CopyCommands, *destination, destinationIndex, source, sourceRange);
         }
     }

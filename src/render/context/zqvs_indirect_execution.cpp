@@ -90,13 +90,14 @@ private:
 void RenderContext::executeCommandsInBufferCommon(const NYQIndirectCommandBuffer& buffer,
                                                   const IndirectExecutionRange& range) {
     const auto& commands = ZQVQ7TFamilyIndirectCommandBuffer::of(buffer);
-    const bool runsInPass =
-        commands.isInAperture() && commands.type() == ZQVQ7TFamilyIndirectCommandBuffer::Type::Render;
+    if (!checkCommandType(commands, ZQVQ7TFamilyIndirectCommandBuffer::Type::Render, "executeCommandsInBuffer")) {
+        return;
+    }
     if (commands.flags().inheritsPipeline() && !vertexVariant() && !(pipeline_ && pipeline_->mesh_variant())) {
         return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
     }
     drawTokens.beginUserCommand();
-    if (runsInPass && (range.inBuffer || range.count != 0)) {
+    if (commands.isInAperture() && (range.inBuffer || range.count != 0)) {
         IndirectRenderExecution(*this, commands, range).run();
     }
     drawTokens.endUserCommand();
