@@ -46,6 +46,7 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.fillBuffer(buffer, {UINT64_MAX, 2}, 0);
     encoder.copyFromBuffer(buffer, 0, 256, 0, {128, 128, 1}, texture, 0, 0, {32, 32, 0});
     encoder.copyFromTexture(texture, 0, 0, {}, {64, 64, 1}, buffer, 0, 256, 0);
+    encoder.copyFromTexture(texture, 0, 0, {}, {8, 8, 1}, buffer, 0, 0, 0);
     encoder.copyFromTexture(texture, 1, 0, texture, 0, 0, 1, 1);
     encoder.copyIndirectCommandBuffer(commands.get(), {0, 2}, commands.get(), 1);
     encoder.copyIndirectCommandBuffer(commands.get(), {0, 1},
@@ -68,6 +69,7 @@ const Reports kWrongBlits{
     outside("fillBuffer", "buffer", "2 bytes from offset 18446744073709551615 of 4096"),
     outside("copyFromBuffer", "destination", "128 x 128 x 1 at (32, 32, 0) of 64 x 64 x 1"),
     outside("copyFromTexture", "destination", "16384 bytes from offset 0 of 4096"),
+    "copyFromTexture has no effect: only a single row can do without bytesPerRow",
     outside("copyFromTexture", "source", "up to slice 1 and level 0, but there are 1 and 1"),
     "copyIndirectCommandBuffer of 2 from index 1 has no effect: there are 2 commands",
     "copyIndirectCommandBuffer has no effect: the buffer holds compute commands",

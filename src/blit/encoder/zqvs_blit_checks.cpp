@@ -32,6 +32,11 @@ namespace {
     return false;
 }
 
+[[gnu::cold]] bool refuseRowsWithoutPitch(const BlitArgument& argument) {
+    sys::reportFailure("%s has no effect: only a single row can do without bytesPerRow", argument.call);
+    return false;
+}
+
 /// Whether the pixels lie in a level. A partly covered block counts, on both sides.
 bool fitsInBlocks(uint64_t origin, uint64_t length, uint32_t unit, uint64_t levelLength, uint32_t block) {
     return rangeFits(origin / unit, divideRoundingUp(length, unit), divideRoundingUp(levelLength, block));
@@ -85,6 +90,13 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     const uint64_t rows = impl.isTextureBuffer() ? 1 : divideRoundingUp(size.height, impl.block.height);
     const uint64_t images = impl.isTextureBuffer() ? 1 : size.depth;
     const uint64_t rowBytes = divideRoundingUp(size.width, impl.block.width) * impl.elementBytes(subresource.plane);
+    if (bytesPerRow == 0) {
+        // Blocks of PVRTC lie one behind the other.
+        if (rows > 1 && !impl.format->has(TextureFormat::kPVRTC)) {
+            return refuseRowsWithoutPitch(argument);
+        }
+        bytesPerRow = rowBytes;
+    }
     const CheckedSize bytes = CheckedSize(images - 1) * bytesPerImage + CheckedSize(rows - 1) * bytesPerRow + rowBytes;
     return (bytes + offset).fitsIn(buffer->length()) ||
            refuseBufferRange(argument, offset, bytes.value().value_or(UINT64_MAX), buffer->length());
