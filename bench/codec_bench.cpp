@@ -45,8 +45,7 @@ Pixels pictureFor(const Case& test) {
 class StoredPicture {
 public:
     StoredPicture(const Pixels& pixels, ComponentType type)
-        : codec_(*Compressor::find(pixels.config)),
-          type_(type),
+        : codec_(*Compressor::find(withType(pixels.config, type))),
           count_(pixels.extent.width / codec_.macroblockWidth() * (pixels.extent.height / codec_.macroblockHeight())),
           headers_(count_ * codec_.headerBytes()),
           slots_(count_ * codec_.slotBytes()) {}
@@ -54,13 +53,13 @@ public:
     size_t encode(const Pixels& pixels) {
         return sumOverMacroblocks(pixels, [&](size_t offset, std::span<uint8_t> headers, std::span<uint8_t> slot) {
             return codec_.compressMacroblock(&pixels.bytes[offset], pixels.stride, codec_.macroblockWidth(),
-                                             codec_.macroblockHeight(), headers, slot, type_);
+                                             codec_.macroblockHeight(), headers, slot);
         });
     }
 
     size_t decode(Pixels& pixels) {
         return sumOverMacroblocks(pixels, [&](size_t offset, std::span<uint8_t> headers, std::span<uint8_t> slot) {
-            return codec_.decompressMacroblock(&pixels.bytes[offset], pixels.stride, headers, slot, type_);
+            return codec_.decompressMacroblock(&pixels.bytes[offset], pixels.stride, headers, slot);
         });
     }
 
@@ -83,7 +82,6 @@ private:
     }
 
     Compressor codec_;
-    ComponentType type_;
     size_t count_;
     Bytes headers_;
     Bytes slots_;

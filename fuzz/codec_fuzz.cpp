@@ -20,25 +20,25 @@ struct Choices {
 const std::vector<CompressorConfig> kConfigs = allConfigs();
 const std::vector<int64_t> kTargets = codecTargets();
 
-void decode(const Compressor& codec, ComponentType type, std::span<const uint8_t> input) {
+void decode(const Compressor& codec, std::span<const uint8_t> input) {
     const Bytes headers = take(input, codec.headerBytes());
     const Bytes slot = take(input, codec.slotBytes());
-    const Pixels expected = yardstick::decompress(codec.config(), headers, slot, type);
+    const Pixels expected = yardstick::decompress(codec.config(), headers, slot, codec.config().componentType);
     for (const int64_t target : kTargets) {
         const CodecTarget chosen(target);
         Bytes rows(expected.bytes.size(), 0xA5);
-        codec.decompressMacroblock(rows.data(), expected.stride, headers, slot, type);
+        codec.decompressMacroblock(rows.data(), expected.stride, headers, slot);
         require(rows == expected.bytes);
     }
 }
 
-void encode(const Compressor& codec, ComponentType type, Extent extent, std::span<const uint8_t> input) {
+void encode(const Compressor& codec, Extent extent, std::span<const uint8_t> input) {
     Pixels pixels(codec.config(), extent);
     pixels.bytes = take(input, pixels.bytes.size());
-    const StoredMacroblock expected = yardstick::compress(pixels, type);
+    const StoredMacroblock expected = yardstick::compress(pixels, codec.config().componentType);
     for (const int64_t target : kTargets) {
         const CodecTarget chosen(target);
-        const StoredMacroblock stored = compress(pixels, type);
+        const StoredMacroblock stored = compress(pixels, codec.config().componentType);
         require(stored.headers == expected.headers && stored.data() == expected.data());
     }
 }
@@ -63,10 +63,9 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::span input(data, size);
     const auto choices = take<Choices>(input);
-    const Compressor codec = *Compressor::find(kConfigs[choices.config % kConfigs.size()]);
-    const auto type = static_cast<ComponentType>(choices.componentType % 7);
-    decode(codec, type, input);
-    encode(codec, type, {choices.width % codec.macroblockWidth() + 1, choices.height % codec.macroblockHeight() + 1},
-           input);
+    const Compressor codec = *Compressor::find(
+        withType(kConfigs[choices.config % kConfigs.size()], static_cast<ComponentType>(choices.componentType % 7)));
+    decode(codec, input);
+    encode(codec, {choices.width % codec.macroblockWidth() + 1, choices.height % codec.macroblockHeight() + 1}, input);
     return 0;
 }

@@ -19,10 +19,10 @@ struct Choices {
 
 Bytes mergeAndRead(const Choices& choices, std::span<const uint8_t> stored, bool isStaged) {
     static const std::vector<CompressorConfig> configs = allConfigs();
-    const CompressorConfig& config = configs[choices.config % configs.size()];
+    const CompressorConfig config =
+        withType(configs[choices.config % configs.size()], static_cast<ComponentType>(choices.componentType % 7));
     const Extent extent{choices.width % 40u + 1, choices.height % 40u + 1};
     PlainLevel plain(config, extent, false, isStaged);
-    plain.level.componentType = static_cast<ComponentType>(choices.componentType % 7);
     size_t next = 0;
     for (Bytes* plane : {&plain.metadata, &plain.data}) {
         std::ranges::generate(*plane, [&] { return stored[next++ % stored.size()]; });

@@ -57,43 +57,38 @@ std::optional<Compressor> Compressor::find(const CompressorConfig& config) {
     return Compressor(config);
 }
 
-Compressor::Compressor(const CompressorConfig& config) : config_(config) {
-    const Macroblock macroblock(config, {});
-    width_ = (macroblock.positions.back().x + 1) * macroblock.subblock.width;
-    height_ = (macroblock.positions.back().y + 1) * macroblock.subblock.height;
-    bytesPerPixel_ = macroblock.pixelBytes;
-    headerBytes_ = macroblock.positions.size();
-    const LossyFormat* lossy = macroblock.format.lossy;
-    slotBytes_ = headerBytes_ * (lossy ? lossy->subblockBytes() : macroblock.info.verbatimBytes());
+Compressor::Compressor(const CompressorConfig& config) : config_(config), macroblock_(config) {
+    width_ = (macroblock_.positions.back().x + 1) * macroblock_.subblock.width;
+    height_ = (macroblock_.positions.back().y + 1) * macroblock_.subblock.height;
+    bytesPerPixel_ = macroblock_.pixelBytes;
+    headerBytes_ = macroblock_.positions.size();
+    const LossyFormat* lossy = macroblock_.format.lossy;
+    slotBytes_ = headerBytes_ * (lossy ? lossy->subblockBytes() : pixelFormatInfo(config.pixelClass).verbatimBytes());
 }
 
 size_t Compressor::compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
-                                      std::span<uint8_t> headers, std::span<uint8_t> slot,
-                                      eZQVTextureFormatComponentType componentType, uintptr_t slotAhead) const {
+                                      std::span<uint8_t> headers, std::span<uint8_t> slot, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes() && slot.size() >= slotBytes());
-    const Macroblock macroblock(config_, componentType);
     if (config_.storeUncompressed) {
-        return SubblockWalk(macroblock, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
+        return SubblockWalk(macroblock_, stride).storeUncompressed(rows, {width, height}, headers.data(), slot.data());
     }
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
         announceRowsAhead<false>(rows, stride, height);
-        return wide->compressMacroblock(macroblock, rows, stride, {width, height}, headers.data(), slot.data());
+        return wide->compressMacroblock(macroblock_, rows, stride, {width, height}, headers.data(), slot.data());
     }
-    return SubblockWalk(macroblock, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
+    return SubblockWalk(macroblock_, stride).compressAll(rows, {width, height}, headers.data(), slot.data());
 }
 
 size_t Compressor::decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
-                                        std::span<const uint8_t> slot, eZQVTextureFormatComponentType componentType,
-                                        uintptr_t slotAhead) const {
+                                        std::span<const uint8_t> slot, uintptr_t slotAhead) const {
     ZQV_ASSERT(headers.size() >= headerBytes());
-    const Macroblock macroblock(config_, componentType);
     announceRowsAhead<true>(rows, stride, height_);
     announceSlot(slotAhead != 0 ? slotAhead : reinterpret_cast<uintptr_t>(slot.data()) + slotBytes(), slotBytes());
     if (const WideCoder* wide = WideCoder::find(config_.pixelClass)) {
-        return wide->decompressMacroblock(macroblock, rows, stride, headers.data(), slot);
+        return wide->decompressMacroblock(macroblock_, rows, stride, headers.data(), slot);
     }
-    return SubblockWalk(macroblock, stride).decompressFrom(0, headers.data(), slot, 0, rows);
+    return SubblockWalk(macroblock_, stride).decompressFrom(0, headers.data(), slot, 0, rows);
 }
 
 }  // namespace ZQV::VantorCompressionGen2

@@ -2,36 +2,9 @@
 // GPU reads, and back. The GPU fixes every byte. Nothing here allocates, or locks once the lossy layouts are found.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-#include <optional>
-#include <span>
-
-#include "hardware/texture/zqvs_hardware_texture_layout.h"
-#include "hardware/texture/zqvs_texture_format.h"
+#include "codec/zqvs_macroblock.h"
 
 namespace ZQV::VantorCompressionGen2 {
-
-inline constexpr size_t kPixelClassCount = toUnderlying(CodecClass::None);
-
-enum class SubblockOrder : uint8_t {
-    ZOrder,  ///< 8 subblocks in two groups of 2 by 2
-    Raster,  ///< 8 subblocks, row by row
-    Tile,    ///< 32 subblocks of a macroblock of 32 by 32 pixels, row by row
-};
-
-struct CompressorConfig {
-    CodecClass pixelClass = CodecClass::RGBA8;
-    unsigned samples = 1;
-    bool storeUncompressed = false;  ///< Write every subblock raw; decoding is the same either way
-    SubblockOrder order = SubblockOrder::ZOrder;
-    ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless;
-
-    bool operator==(const CompressorConfig&) const = default;
-};
-
-/// Bounds both the slot and the pixels of any macroblock.
-inline constexpr size_t kMaxMacroblockBytes = 4096;
 
 class Compressor {
 public:
@@ -51,19 +24,18 @@ public:
     /// `slotAhead` is the address of a slot that the caller will come to soon, which the processor does not foresee: by
     /// default the one behind this. It is only a hint, and may point anywhere.
     size_t compressMacroblock(const uint8_t* rows, size_t stride, unsigned width, unsigned height,
-                              std::span<uint8_t> headers, std::span<uint8_t> slot,
-                              eZQVTextureFormatComponentType componentType, uintptr_t slotAhead = 0) const;
+                              std::span<uint8_t> headers, std::span<uint8_t> slot, uintptr_t slotAhead = 0) const;
 
     /// Writes every pixel of the macroblock. Any stored bytes are safe: a subblock that is damaged, or that does not
     /// fit what is left of the slot, gets the error colour and takes no bytes. Returns the bytes of the slot in use.
     size_t decompressMacroblock(uint8_t* rows, size_t stride, std::span<const uint8_t> headers,
-                                std::span<const uint8_t> slot, eZQVTextureFormatComponentType componentType,
-                                uintptr_t slotAhead = 0) const;
+                                std::span<const uint8_t> slot, uintptr_t slotAhead = 0) const;
 
 private:
     explicit Compressor(const CompressorConfig& config);
 
     CompressorConfig config_;
+    Macroblock macroblock_;  ///< Kept, because to build it anew takes a twentieth of the time of a macroblock
     uint8_t width_;
     uint8_t height_;
     uint8_t bytesPerPixel_;

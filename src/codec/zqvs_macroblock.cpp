@@ -26,13 +26,12 @@ std::span<const Position> subblockPositions(const CompressorConfig& config) {
 
 }  // namespace
 
-Macroblock::Macroblock(const CompressorConfig& config, eZQVTextureFormatComponentType componentType)
-    : config(config),
-      info(pixelFormatInfo(config.pixelClass)),
-      format{config.pixelClass, LossyFormat::find(config.pixelClass, config.footprint), componentType},
+Macroblock::Macroblock(const CompressorConfig& config)
+    : format{config.pixelClass, LossyFormat::find(config.pixelClass, config.footprint), config.componentType},
+      samples(config.samples),
       positions(subblockPositions(config)),
       subblock(SubblockShape::sizeInPixels(config.samples)),
-      pixelBytes(info.sampleBytes * config.samples) {}
+      pixelBytes(pixelFormatInfo(config.pixelClass).sampleBytes * samples) {}
 
 StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const {
     const Position position = macroblock_.positions[index];
@@ -59,7 +58,7 @@ StoredSubblock SubblockWalk::compress(size_t index, const uint8_t* rows, Extent 
 }
 
 size_t SubblockWalk::storeUncompressed(const uint8_t* rows, Extent valid, uint8_t* headers, uint8_t* slot) const {
-    const PixelFormatInfo& info = macroblock_.info;
+    const PixelFormatInfo& info = pixelFormatInfo(macroblock_.format.pixelClass);
     uint8_t* data = slot;
     for (const Position position : macroblock_.positions) {
         const Extent part = macroblock_.validPartOf(position, valid);

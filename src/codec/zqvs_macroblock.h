@@ -16,8 +16,11 @@ template <bool kForWriting>
     }
 }
 
+/// Bounds both the slot and the pixels of any macroblock.
+inline constexpr size_t kMaxMacroblockBytes = 4096;
+
 struct Macroblock {
-    Macroblock(const CompressorConfig& config, eZQVTextureFormatComponentType componentType);
+    explicit Macroblock(const CompressorConfig& config);
 
     /// Where the subblocks' pixels start in the caller's rows.
     struct Grid {
@@ -37,9 +40,8 @@ struct Macroblock {
         return {std::min(valid.width - x, subblock.width), std::min(valid.height - y, subblock.height)};
     }
 
-    const CompressorConfig& config;
-    const PixelFormatInfo& info;
     SubblockFormat format;
+    unsigned samples;
     std::span<const Position> positions;  ///< Of each subblock, counted in subblocks, in the order of the headers
     Extent subblock;                      ///< In pixels
     size_t pixelBytes;
@@ -52,8 +54,8 @@ public:
         : macroblock_(macroblock),
           stride_(stride),
           grid_(macroblock.grid(stride)),
-          shape_(macroblock.info.sampleBytes, macroblock.config.samples),
-          coder_(SubblockCoder::find(macroblock.config.pixelClass)) {}
+          shape_(macroblock.pixelBytes / macroblock.samples, macroblock.samples),
+          coder_(SubblockCoder::find(macroblock.format.pixelClass)) {}
 
     /// `valid` is that part of the macroblock.
     StoredSubblock compress(size_t index, const uint8_t* rows, Extent valid, uint8_t* data) const;

@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
+#include <span>
 
-#include "codec/zqvs_compressor.h"
+#include "codec/zqvs_compressor_config.h"
 #include "support/zqvs_math.h"
 
 namespace ZQV::VantorCompressionGen2 {

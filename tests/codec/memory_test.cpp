@@ -36,16 +36,16 @@ struct GuardedMacroblock {
 
 void codeBetweenGuards(const GuardedMacroblock& memory, const CompressorConfig& config, bool isWhole, bool atEnd,
                        std::mt19937& random) {
-    const Compressor codec = *Compressor::find(config);
+    const auto type = static_cast<ComponentType>(random() % 7);
+    const Compressor codec = *Compressor::find(withType(config, type));
     const unsigned width = codec.macroblockWidth(), height = codec.macroblockHeight();
     const Extent valid =
         isWhole ? Extent{width, height} : Extent{unsigned(random() % width + 1), unsigned(random() % height + 1)};
-    const auto type = static_cast<ComponentType>(random() % 7);
     const Pixels pixels(config, valid, randomContent(config.pixelClass, random));
     const auto headers = memory.headers.place(Bytes(codec.headerBytes()), atEnd);
     const auto slot = memory.slot.place(Bytes(codec.slotBytes()), atEnd);
     const size_t used = codec.compressMacroblock(memory.rows.place(pixels.bytes, atEnd).data(), pixels.stride,
-                                                 valid.width, valid.height, headers, slot, type);
+                                                 valid.width, valid.height, headers, slot);
 
     // A slot may end with its last subblock, or have lost that end.
     const Bytes stored(slot.begin(), slot.begin() + used);
@@ -53,7 +53,7 @@ void codeBetweenGuards(const GuardedMacroblock& memory, const CompressorConfig& 
     const auto rows = memory.rows.place(Bytes(expected.bytes.size()), atEnd);
     const auto decode = [&](size_t bytes) {
         codec.decompressMacroblock(rows.data(), expected.stride, headers,
-                                   memory.slot.place(std::span(stored).first(bytes), atEnd), type);
+                                   memory.slot.place(std::span(stored).first(bytes), atEnd));
     };
     decode(used);
     EXPECT_TRUE(std::ranges::equal(rows, expected.bytes)) << describe(config);

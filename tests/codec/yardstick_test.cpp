@@ -96,7 +96,7 @@ TEST(CodecYardstick, RandomValidStreamsDecodeAlike) {
                                ? 0
                                : header;
                 });
-                if (codec.decompressMacroblock(scratch.bytes.data(), scratch.stride, headers, slot, {}) != 0) {
+                if (codec.decompressMacroblock(scratch.bytes.data(), scratch.stride, headers, slot) != 0) {
                     expectSameDecoding(config, headers, slot, {});
                     ++accepted;
                 }

@@ -129,21 +129,26 @@ Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random) {
     };
 }
 
+CompressorConfig withType(CompressorConfig config, ComponentType type) {
+    config.componentType = type;
+    return config;
+}
+
 StoredMacroblock compress(const Pixels& pixels, ComponentType type) {
-    const Compressor codec = Compressor::find(pixels.config).value();
+    const Compressor codec = Compressor::find(withType(pixels.config, type)).value();
     StoredMacroblock stored{Bytes(codec.headerBytes(), 0xCD), Bytes(codec.slotBytes(), 0xCD)};
     stored.used = codec.compressMacroblock(pixels.bytes.data(), pixels.stride, pixels.extent.width,
-                                           pixels.extent.height, stored.headers, stored.slot, type);
+                                           pixels.extent.height, stored.headers, stored.slot);
     return stored;
 }
 
 Pixels decompress(const CompressorConfig& config, Bytes headers, Bytes slot, ComponentType type, size_t* used) {
-    const Compressor codec = Compressor::find(config).value();
+    const Compressor codec = Compressor::find(withType(config, type)).value();
     headers.resize(codec.headerBytes());
     slot.resize(codec.slotBytes());
     slot.shrink_to_fit();
     Pixels pixels(config, {codec.macroblockWidth(), codec.macroblockHeight()});
-    const size_t taken = codec.decompressMacroblock(pixels.bytes.data(), pixels.stride, headers, slot, type);
+    const size_t taken = codec.decompressMacroblock(pixels.bytes.data(), pixels.stride, headers, slot);
     if (used) {
         *used = taken;
     }

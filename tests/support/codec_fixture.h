@@ -1,7 +1,7 @@
 // Pixels and stored macroblocks for the tests of the texture codec and of compressed textures.
 #pragma once
 
-#include "codec/zqvs_subblock.h"
+#include "codec/zqvs_compressor.h"
 
 #include <functional>
 #include <random>
@@ -20,6 +20,8 @@ std::string describe(const CompressorConfig& config);
 
 /// The first configuration of one sample that has the class at the footprint.
 CompressorConfig configOf(CodecClass pixelClass, ZQVTextureFootprint footprint = ZQVTextureFootprint::Lossless);
+
+CompressorConfig withType(CompressorConfig config, ComponentType type);
 
 /// A sample as it lies in the caller's rows. Components are cut to their widths.
 Bytes packSample(CodecClass pixelClass, const Components& components);

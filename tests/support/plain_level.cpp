@@ -19,7 +19,7 @@ MacroblockAddressing addressingOf(const Compressor& codec, Extent extent, bool i
 }
 
 CompressedLevel describeLevel(const Compressor& codec, Extent extent, bool isTiled) {
-    return {codec, ComponentType::Sint, extent.width, extent.height, addressingOf(codec, extent, isTiled)};
+    return {codec, extent.width, extent.height, addressingOf(codec, extent, isTiled)};
 }
 
 }  // namespace

@@ -29,12 +29,14 @@ void expectStoredByCodec(const PlainLevel& plain, Rect written, Pixels& model) {
     for (unsigned y = alignDown(written.y, height); y < written.y + written.height; y += height) {
         for (unsigned x = alignDown(written.x, width); x < written.x + written.width; x += width) {
             const Extent valid{std::min(width, model.extent.width - x), std::min(height, model.extent.height - y)};
-            const StoredMacroblock stored = compress(model.cropped(valid, x, y), plain.level.componentType);
+            const StoredMacroblock stored =
+                compress(model.cropped(valid, x, y), plain.level.codec.config().componentType);
             ASSERT_EQ(plain.headersOf(x / width, y / height), stored.headers);
             ASSERT_EQ((StoredMacroblock{{}, plain.slotOf(x / width, y / height), stored.used}.data()), stored.data());
             if (codec.config().footprint != ZQVTextureFootprint::Lossless) {
                 model.overlay(
-                    decompress(codec.config(), stored.headers, stored.slot, plain.level.componentType).cropped(valid),
+                    decompress(codec.config(), stored.headers, stored.slot, plain.level.codec.config().componentType)
+                        .cropped(valid),
                     x, y);
             }
         }
@@ -74,7 +76,9 @@ TEST(CompressedRegion, EveryKeyStoresWhatTheCodecMakesOfThePixels) {
             if (isTiled ||
                 (config.order == SubblockOrder::ZOrder && config.footprint == ZQVTextureFootprint::Lossless)) {
                 ++keys;
-                ASSERT_NO_FATAL_FAILURE(expectRegionsBehaveLikeAnArray(config, isTiled, random)) << describe(config);
+                ASSERT_NO_FATAL_FAILURE(
+                    expectRegionsBehaveLikeAnArray(withType(config, ComponentType::Sint), isTiled, random))
+                    << describe(config);
             }
         }
     }

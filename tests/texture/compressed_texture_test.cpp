@@ -131,8 +131,7 @@ TEST_F(CompressedTexture, AMacroblockChangesOnlyItsHeadersAndItsSlot) {
         const size_t headers = impl.getMetadataCPUPtr(0, known.level) - impl.cpuAddress() + known.headers;
         const size_t slot = impl.getCPUPtr(0, known.level) - impl.cpuAddress() + known.slot;
         codec.compressMacroblock(pixels.data(), rowBytes(*texture, region), region.size.width, region.size.height,
-                                 std::span(expected).subspan(headers), std::span(expected).subspan(slot),
-                                 impl.format->compressionComponentType);
+                                 std::span(expected).subspan(headers), std::span(expected).subspan(slot));
         EXPECT_TRUE(memoryOf(*texture) == expected);
     }
 }
@@ -177,7 +176,7 @@ TEST_F(CompressedTexture, EveryKeyIsReachedAndActsAsOnPlainMemory) {
                                                                  .bytesPerTileData = plain.level.codec.slotBytes()});
         ASSERT_TRUE(texture);
         const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
-        plain.level.componentType = impl.format->compressionComponentType;
+        plain.level.codec = *codec::Compressor::find(codec::withType(config, impl.format->compressionComponentType));
         for (const Rect r : {Rect{0, 0, 37, 35}, Rect{5, 3, 13, 7}}) {
             const codec::Pixels pixels(config, {r.width, r.height}, codec::randomContent(config.pixelClass, random));
             plain.write(pixels, r.x, r.y);

@@ -88,7 +88,7 @@ template <CodecClass kClass>
 size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
                           uint8_t* headers, uint8_t* slot) {
     using T = LaneOf<kClass>;
-    const SampleMover<kClass> mover(stride, macroblock.config.samples);
+    const SampleMover<kClass> mover(stride, macroblock.samples);
     // Subblocks that the valid part cuts are the other coder's.
     const unsigned wholeColumns = valid.width / macroblock.subblock.width;
     const unsigned wholeRows = valid.height / macroblock.subblock.height;
@@ -193,7 +193,7 @@ private:
 template <CodecClass kClass>
 size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                             std::span<const uint8_t> slot) {
-    const SampleMover<kClass> mover(stride, macroblock.config.samples);
+    const SampleMover<kClass> mover(stride, macroblock.samples);
     const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {

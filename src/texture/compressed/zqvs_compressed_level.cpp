@@ -17,6 +17,7 @@ CompressorConfig getCompressionCodecConfig(const TextureLayout& layout) {
         .storeUncompressed =
             !settings.isLossy() && !ZQVTextureCompressionSettings::kCompressCPUWrites.get(settings.word),
         .footprint = settings.footprint(),
+        .componentType = layout.format->compressionComponentType,
     };
     if (layout.hardware.isInterchange()) {
         const bool largeTiles = layout.interchangeTile().width == InterchangeTiledMemory::kLargeTileExtent;
@@ -82,7 +83,6 @@ std::optional<CompressedLevel> describeCompressedLevel(const TextureLayout& layo
     }
     return CompressedLevel{
         .codec = *codec,
-        .componentType = layout.format->compressionComponentType,
         .width = layout.levelWidth(level),
         .height = layout.levelHeight(level),
         .addressing = *addressing,

@@ -59,7 +59,7 @@ public:
           coveredBytes(job.columns.covered * level.codec.bytesPerPixel()),
           firstCovered(pixels + job.rows.inMacroblock * pitch +
                        job.columns.inMacroblock * level.codec.bytesPerPixel()) {
-        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, level.componentType, job.dataSlotAhead);
+        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, job.dataSlotAhead);
     }
     ScratchMacroblock(const ScratchMacroblock&) = delete;
 
@@ -104,7 +104,7 @@ void processMacroblock(const CompressedLevel& level, const WriteJob& job, SlotSt
         job.isWhole(level.codec) ? staging.toOverwrite(job.dataSlot) : staging.copyIn(job.dataSlot);
     const auto encode = [&](const uint8_t* pixels, size_t pitch) {
         level.codec.compressMacroblock(pixels, pitch, job.columns.valid, job.rows.valid, job.headerBytes, slot,
-                                       level.componentType, job.dataSlotAhead);
+                                       job.dataSlotAhead);
     };
     if (job.isCutByRegion()) {
         ScratchMacroblock scratch(level, job, slot);
@@ -121,7 +121,7 @@ void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotSta
     const std::span<const uint8_t> slot = staging.copyIn(job.dataSlot);
     if (job.isWhole(level.codec)) {
         level.codec.decompressMacroblock(job.clientPixels, job.clientBytesPerRow, job.headerBytes, slot,
-                                         level.componentType, job.dataSlotAhead);
+                                         job.dataSlotAhead);
         return;
     }
     const ScratchMacroblock scratch(level, job, slot);

@@ -13,7 +13,6 @@ namespace ZQV {
 /// One level, whichever its slice.
 struct CompressedLevel {
     VantorCompressionGen2::Compressor codec;
-    eZQVTextureFormatComponentType componentType;
     uint32_t width;
     uint32_t height;
     MacroblockAddressing addressing;
