@@ -33,7 +33,8 @@ std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
 
 /// Empty if the subblock needs a form that is left to the other coder.
 template <CodecClass kClass>
-HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>& search, unsigned subblock,
+HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>& search,
+                                                       const StreamWriter<kClass>& writer, unsigned subblock,
                                                        const SubblockFormat& format, size_t budget,
                                                        const std::optional<WideQuarters<kClass>>& quarters,
                                                        uint8_t* data) {
@@ -55,7 +56,7 @@ HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>&
         SampleMover<kClass>::writeRaw(search.samples[subblock], data);
         return StoredSubblock{kInfo.rawCode, kInfo.rawBytes};
     }
-    const uint8_t modeInHeader = writeLosslessStream(search, subblock, budget, data);
+    const uint8_t modeInHeader = writer.write(search, subblock, budget, data);
     return StoredSubblock{static_cast<uint8_t>(modeInHeader | kInfo.sizeCode(bytes)), bytes};
 }
 
@@ -83,6 +84,16 @@ private:
     alignas(kWideBytes) uint64_t offsets_[kGroupSubblocks];
 };
 
+/// The next macroblock starts in the next cache lines. Rows that lie far apart share few places in the nearest cache,
+/// so only the first of them are called there.
+HWY_INLINE void announceNextRows(const uint8_t* rows, size_t stride) {
+    constexpr unsigned kRows = 8;
+    constexpr uintptr_t kLineBytes = 64;
+    for (unsigned y = 0; y < kRows; ++y) {
+        __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(rows) + y * stride + kLineBytes));
+    }
+}
+
 /// The trials and the choice take all subblocks of a group before any is stored, so that the steps of each overlap.
 template <CodecClass kClass>
 size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, size_t stride, Extent valid,
@@ -107,14 +118,16 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
             }
             search.runTrials(i, samples);
         }
+        StreamWriter<kClass> writer;
         for (unsigned i = 0; i < kGroupSubblocks; i += kSharingSubblocks<T>) {
-            search.choose(i);
+            writer.plan(i, search.choose(i));
         }
+        announceNextRows(rows, stride);
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             uint8_t* data = slot + used;
             std::optional<StoredSubblock> stored;
             if (isWhole >> i & 1) {
-                stored = storeSubblock(search, i, format, budget, quarters, data);
+                stored = storeSubblock(search, writer, i, format, budget, quarters, data);
             }
             if (!stored) {
                 stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);

@@ -11,6 +11,10 @@ namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 /// One in each of a sample's lanes.
 inline constexpr uint64_t kEachLane = 0x0001000100010001;
 
+constexpr unsigned sumOfLanes(uint64_t sample) {
+    return sample * kEachLane >> 48;
+}
+
 /// The low bits of each lane, as many as its component's field has.
 constexpr uint64_t laneFieldBits(const PerComponent<uint8_t>& widths) {
     uint64_t bits = 0;
@@ -24,55 +28,93 @@ inline constexpr size_t kMostStreamBytes = 256;
 
 template <CodecClass kClass>
     requires(sizeof(LaneOf<kClass>) == 2)
-HWY_INLINE uint8_t writeLosslessStream(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
-                                       uint8_t* data) {
-    constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
-    for (size_t i = 0; i < sizeof stream; i += kWideBytes) {
-        hn::Store(hn::Zero(kWide<uint8_t>), kWide<uint8_t>, stream + i);
-    }
-    WordWriter writer(stream);
-    const uint64_t modes = search.modes[subblock];
-    const uint64_t modeFields = _pext_u64(modes, laneFieldBits(kInfo.modeBits));
-    writer.put(modeFields >> kInfo.headerModeBits, sumOf(kInfo.modeBits) - kInfo.headerModeBits);
-    writer.put(_pext_u64(search.widthCodes[subblock], laneFieldBits(kInfo.widthCodeBits)), sumOf(kInfo.widthCodeBits));
-    writer.put(0, kInfo.paddingBits);
-    writer.put(search.packedBase(subblock), sumOf(kInfo.compBits));
-    const uint64_t reductionMask = (modes / Mode::kHasReductions & kEachLane) * 0xFF;
-    writer.put(_pext_u64(search.reductions[subblock], reductionMask), std::popcount(reductionMask));
-    const uint64_t offsetMask = search.offsetMasks[subblock];
-    writer.put(_pext_u64(search.offsets[subblock], offsetMask), std::popcount(offsetMask));
-    if constexpr (kInfo.triesPlane) {
-        const bool isPlane = (modes & Mode::kTypeMask) == Mode::Plane;
-        writer.put(isPlane ? search.slopes[subblock] : 0, isPlane ? kInfo.compBits[0] : 0);
+class StreamWriter<kClass> {
+public:
+    HWY_INLINE void plan(unsigned first, const WideChoice<uint16_t>& choice) {
+        takesSecond_.storeFrom(first, choice.takesSecond);
+        takesThird_.storeFrom(first, choice.takesThird);
+        widths_.storeFrom(first, choice.width);
+        reductions_.storeFrom(first, choice.reductions);
+        offsets_.storeFrom(first, choice.offset);
     }
 
-    const Wide<uint16_t> width = search.regionWidths(subblock);
-    const WideSubblock<uint16_t> fields = residualFields(search, subblock, width);
-    alignas(kWideBytes) uint64_t samples[kRegions][kRegions][2];  // by vector and region
-    ZQV_UNROLL
-    for (unsigned i = 0; i < kSubblockVectors<uint16_t>; ++i) {
-        hn::Store(joinComponents(fields[i], width), kWide<uint64_t>, samples[i][0]);
+    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
+                             uint8_t* data) const {
+        alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
+        for (size_t i = 0; i < sizeof stream; i += kWideBytes) {
+            hn::Store(hn::Zero(kWide<uint8_t>), kWide<uint8_t>, stream + i);
+        }
+        WordWriter writer(stream);
+        const uint64_t modes = search.modes[subblock];
+        const uint64_t modeFields = _pext_u64(modes, laneFieldBits(kInfo.modeBits));
+        writer.put(modeFields >> kInfo.headerModeBits, sumOf(kInfo.modeBits) - kInfo.headerModeBits);
+        const Wide<uint16_t> width = widths_.repeat(subblock);
+        const uint64_t widthCodes = firstWord(hn::SaturatedSub(width, splat<uint16_t>(1)));
+        writer.put(_pext_u64(widthCodes, laneFieldBits(kInfo.widthCodeBits)), sumOf(kInfo.widthCodeBits));
+        writer.put(0, kInfo.paddingBits);
+        writer.put(search.packedBase(subblock), sumOf(kInfo.compBits));
+        const uint64_t reductionMask = (modes / Mode::kHasReductions & kEachLane) * 0xFF;
+        writer.put(_pext_u64(reductions_[subblock], reductionMask), std::popcount(reductionMask));
+        const uint64_t offsetMask =
+            firstWord(fieldMask<kClass>(width)) & (modes / Mode::kHasOffset & kEachLane) * 0xFFFF;
+        writer.put(_pext_u64(offsets_[subblock], offsetMask), std::popcount(offsetMask));
+        if constexpr (kInfo.triesPlane) {
+            const bool isPlane = (modes & Mode::kTypeMask) == Mode::Plane;
+            writer.put(isPlane ? search.slopes[subblock] : 0, isPlane ? kInfo.compBits[0] : 0);
+        }
+        putResiduals(writer, search, subblock);
+        writer.finish();
+        for (size_t done = 0; done < budget; done += kWideBytes) {
+            storeFirst(hn::Load(kWide<uint8_t>, stream + done), std::min<size_t>(budget - done, kWideBytes),
+                       data + done);
+        }
+        return static_cast<uint8_t>(modeFields << (8 - kInfo.headerModeBits));
     }
-    for (unsigned region = 0; region < kRegions; ++region) {
-        const unsigned bits = search.regionSampleBits(subblock, region);
-        for (unsigned i = 0; i < kRegions; ++i) {
-            const auto [first, second] = samples[i][region];
-            const unsigned firstBits = region == 0 && i == 0 ? 0 : bits;  // the anchor has no residual
-            if (bits <= 32) {
-                writer.put(first | second << firstBits, firstBits + bits);
-            } else {
-                writer.put(first, firstBits);
-                writer.put(second, bits);
+
+private:
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+
+    static HWY_INLINE uint64_t firstWord(Wide<uint16_t> lanes) { return hn::GetLane(as<uint64_t>(lanes)); }
+
+    HWY_INLINE void putResiduals(WordWriter& writer, const WideSearch<kClass>& search, unsigned subblock) const {
+        const WideSubblock<uint16_t> residuals =
+            chosenResiduals(search.residuals[subblock], takesSecond_.repeat(subblock), takesThird_.repeat(subblock));
+        static constexpr auto kReductionAt =
+            makeTable<uint64_t>([](unsigned i) { return i * kRegions / kWideLanes<uint64_t> * 2; });
+        const auto reduction =
+            as<uint16_t>(splat<uint64_t>(reductions_[subblock]) >> load(kReductionAt)) & splat<uint16_t>(kMaxReduction);
+        const Wide<uint16_t> width = widths_.repeat(subblock) - reduction, mask = fieldMask<kClass>(width);
+        // A reduced region fits without the offset, and is stored without it.
+        const Wide<uint16_t> offset = hn::IfThenElseZero(isZero(reduction), offsets_.repeat(subblock));
+        alignas(kWideBytes) uint64_t regionWidths[kRegions][2];
+        hn::Store(as<uint64_t>(width), kWide<uint64_t>, regionWidths[0]);
+        alignas(kWideBytes) uint64_t samples[kRegions][kRegions][2];  // by vector and region
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kSubblockVectors<uint16_t>; ++i) {
+            Wide<uint16_t> fields = (residuals[i] + offset) & mask;
+            if constexpr (!kFillsLanes<kClass>) {
+                fields = fields >> load(kUnusedBits<kClass>);
+            }
+            hn::Store(joinComponents(i == 0 ? withoutFirst(fields) : fields, width), kWide<uint64_t>, samples[i][0]);
+        }
+        for (unsigned region = 0; region < kRegions; ++region) {
+            const unsigned bits = sumOfLanes(regionWidths[region][0]);
+            for (unsigned i = 0; i < kRegions; ++i) {
+                const auto [first, second] = samples[i][region];
+                const unsigned firstBits = region == 0 && i == 0 ? 0 : bits;  // the anchor has no residual
+                if (bits <= 32) {
+                    writer.put(first | second << firstBits, firstBits + bits);
+                } else {
+                    writer.put(first, firstBits);
+                    writer.put(second, bits);
+                }
             }
         }
     }
-    writer.finish();
-    for (size_t done = 0; done < budget; done += kWideBytes) {
-        storeFirst(hn::Load(kWide<uint8_t>, stream + done), std::min<size_t>(budget - done, kWideBytes), data + done);
-    }
-    return static_cast<uint8_t>(modeFields << (8 - kInfo.headerModeBits));
-}
+
+    GroupValues<uint16_t> takesSecond_, takesThird_;
+    GroupValues<uint16_t> widths_, reductions_, offsets_;
+};
 
 /// Eight samples of `sampleBits` each from a bit on, a lane for each component. `fieldsAt` says where in a sample their
 /// fields start; above a field there is what follows it.
@@ -115,8 +157,8 @@ public:
             const uint64_t fieldsAt =
                 widths * (kEachLane & ~uint64_t{1});  // the sums of the widths before each component
             const unsigned start = front.starts[i];
-            regions[i] = takeSamples(loadFirst(stream + start / 8, size - start / 8), start % 8,
-                                     sumOfLanes<uint16_t>(widths), fieldsAt);
+            regions[i] =
+                takeSamples(loadFirst(stream + start / 8, size - start / 8), start % 8, sumOfLanes(widths), fieldsAt);
         }
         // Each quarter of a region's vector belongs into the region's quarter of another.
         const auto bySlot = transposeQuarters(regions.data());
@@ -211,7 +253,7 @@ private:
             const uint64_t regionWidth = (width | kTopBits) - (reductions >> 2 * i & 3 * kEachLane);
             isPositive &= regionWidth;
             front.regionWidths[i] = regionWidth & ~kTopBits;
-            const unsigned sampleBits = sumOfLanes<uint16_t>(front.regionWidths[i]);
+            const unsigned sampleBits = sumOfLanes(front.regionWidths[i]);
             position -= i == 0 ? sampleBits : 0;  // the anchor has no residual, but would come first
             front.starts[i] = position;
             position += kRegionSamples * sampleBits;

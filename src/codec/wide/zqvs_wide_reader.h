@@ -265,16 +265,8 @@ private:
         return residuals;
     }
 
-    /// By mode, all ones or zero. A lookup takes a fraction of the time that a comparison and its mask do.
-    template <class Predicate>
-    static constexpr Table<uint8_t> makeModeMasks(Predicate predicate) {
-        return makeTable<uint8_t>([=](unsigned i) { return predicate(i % 16) ? 0xFF : 0; });
-    }
     static constexpr auto kHasResiduals =
         makeModeMasks([](unsigned mode) { return (mode & Mode::kTypeMask) != Mode::Flat; });
-    static constexpr auto kHasReductions =
-        makeModeMasks([](unsigned mode) { return (mode & Mode::kHasReductions) != 0; });
-    static constexpr auto kHasOffset = makeModeMasks([](unsigned mode) { return (mode & Mode::kHasOffset) != 0; });
 
     static constexpr auto kModesAt = startsOf(kInfo.modeBits, 0);
     static constexpr auto kWidthCodesAt = startsOf(kInfo.widthCodeBits, sumOf(kInfo.modeBits));

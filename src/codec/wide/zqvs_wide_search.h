@@ -21,6 +21,9 @@ inline constexpr unsigned kTrialLanes = kTrialSamples * kMaxComponents;
 template <class T>
 inline constexpr unsigned kSharingSubblocks = kWideLanes<T> / kTrialLanes;
 
+/// By how many bits a region's residuals can be narrower than the component's.
+inline constexpr unsigned kMaxReduction = 3;
+
 constexpr unsigned trialOfLane(unsigned lane) {
     return lane % kTrialLanes / kMaxComponents;
 }
@@ -56,6 +59,10 @@ public:
     using Word = SampleWord<T>;
 
     Word operator[](unsigned subblock) const { return words_[subblock][0]; }
+    /// The first two of its samples.
+    uint64_t firstTwo(unsigned subblock) const {
+        return loadUnaligned<uint64_t>(reinterpret_cast<const uint8_t*>(&words_[subblock]));
+    }
     /// The first `kTrialSamples` of them.
     HWY_INLINE void storeOne(unsigned subblock, Wide<Word> samples) {
         if constexpr (sizeof(T) == 1) {
@@ -68,10 +75,10 @@ public:
     HWY_INLINE Wide<T> repeat(unsigned subblock) const { return as<T>(splat<Word>(words_[subblock][0])); }
     /// Each sample throughout a quarter.
     HWY_INLINE Wide<T> spread(unsigned subblock) const {
-        static constexpr auto kQuarters =
-            makeTable<Word>([](unsigned i) { return i * kTrialSamples / kWideLanes<Word>; });
-        const hn::Vec128<Word> samples = hn::Load(hn::Full128<Word>(), words_[subblock].data());
-        return as<T>(permute(Wide<Word>{_mm512_castsi128_si512(samples.raw)}, load(kQuarters)));
+        static_assert(sizeof(T) == 1);
+        static constexpr auto kBytes =
+            makeTable<uint8_t>([](unsigned i) { return i / kWideQuarterBytes * sizeof(Word) + i % sizeof(Word); });
+        return lookUp(as<uint8_t>(hn::LoadDup128(kWide<Word>, words_[subblock].data())), load(kBytes));
     }
     HWY_INLINE Wide<T> loadFrom(unsigned first) const { return as<T>(hn::Load(kWide<Word>, words_[first].data())); }
     HWY_INLINE void storeFrom(unsigned first, Wide<T> values) {
@@ -130,11 +137,29 @@ HWY_INLINE Wide<T> sumOfComponents(Wide<T> samples) {
     }
 }
 
+/// The residuals of the trials that were taken.
 template <class T>
-unsigned sumOfLanes(SampleWord<T> sample) {
-    constexpr uint64_t kLowBytes = 0x00FF00FF00FF00FF, kOnes = 0x0001000100010001;
-    return (sizeof(T) == 1 ? _pdep_u64(sample, kLowBytes) : sample) * kOnes >> 48;
+HWY_INLINE WideSubblock<T> chosenResiduals(const std::array<WideSubblock<T>, kTrials>& residuals, Wide<T> takesSecond,
+                                           Wide<T> takesThird) {
+    WideSubblock<T> chosen;
+    ZQV_UNROLL
+    for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+        chosen[i] = hn::IfVecThenElse(takesThird, residuals[2][i],
+                                      hn::IfVecThenElse(takesSecond, residuals[1][i], residuals[0][i]));
+    }
+    return chosen;
 }
+
+/// What the choice finds for the components of `kSharingSubblocks`, throughout the lanes of each subblock.
+template <class T>
+struct WideChoice {
+    Wide<T> takesSecond, takesThird;  ///< All ones where a trial is taken. The third goes first
+    Wide<T> mode;
+    Wide<T> width;
+    Wide<T> base;
+    Wide<T> reductions;  ///< Those of all regions
+    Wide<T> offset;
+};
 
 template <CodecClass kClass>
 class WideSearch {
@@ -166,8 +191,8 @@ public:
         trialBases_.storeOne(subblock, take(as<Word>(pixels), kBasePlaces)[0]);
     }
 
-    /// Keeps the first of the cheapest trials, for each component of `kSharingSubblocks` from `first` on.
-    HWY_INLINE void choose(unsigned first) {
+    /// Takes the first of the cheapest trials, for each component of `kSharingSubblocks` from `first` on.
+    HWY_INLINE WideChoice<T> choose(unsigned first) {
         const auto highest = transposeQuarters(&highest_[first * sizeof(T)]);
         const auto lowest = transposeQuarters(&lowest_[first * sizeof(T)]);
         const auto top = hn::Max(hn::Max(highest[0], highest[1]), hn::Max(highest[2], highest[3]));
@@ -209,29 +234,23 @@ public:
         const Wide<T> lanesOf[] = {load(kLanesOfTrial<T, 0>), load(kLanesOfTrial<T, 1>), load(kLanesOfTrial<T, 2>)};
         const Wide<T> costs[] = {takeLanes(cost, lanesOf[0]), takeLanes(cost, lanesOf[1]), takeLanes(cost, lanesOf[2])};
         const Wide<T> lower = hn::Min(costs[0], costs[1]);
+        const auto isSecondLower = costs[0] > costs[1], isThirdLowest = lower > costs[2];
         const Wide<T> chosen =
-            hn::IfThenElse(lower > costs[2], lanesOf[2], hn::IfThenElse(costs[0] > costs[1], lanesOf[1], lanesOf[0]));
-        const Wide<T> chosenWidth = takeLanes(width, chosen), chosenMode = takeLanes(mode, chosen);
+            hn::IfThenElse(isThirdLowest, lanesOf[2], hn::IfThenElse(isSecondLower, lanesOf[1], lanesOf[0]));
         const Wide<T> trialBase = trialBases_.loadFrom(first);
-        chosenTrials.storeFrom(first, chosen);
-        modes.storeFrom(first, chosenMode);
-        widths.storeFrom(first, chosenWidth);
-        widthCodes.storeFrom(first, hn::SaturatedSub(chosenWidth, splat<T>(1)));
-        bases.storeFrom(first, takeLanes(trialBase - (referenceOf<kClass>(trialBase) & load(kIsLastTrial)), chosen));
-        reductions.storeFrom(first, takeLanes(allReductions, chosen));
-        offsets.storeFrom(first, takeLanes(offset, chosen));
-        offsetMasks.storeFrom(first, hn::IfThenElseZero(hn::TestBit(chosenMode, splat<T>(Mode::kHasOffset)),
-                                                        fieldMask<kClass>(chosenWidth)));
+        const WideChoice<T> choice{
+            .takesSecond = hn::VecFromMask(kWide<T>, isSecondLower),
+            .takesThird = hn::VecFromMask(kWide<T>, isThirdLowest),
+            .mode = takeLanes(mode, chosen),
+            .width = takeLanes(width, chosen),
+            .base = takeLanes(trialBase - (referenceOf<kClass>(trialBase) & load(kIsLastTrial)), chosen),
+            .reductions = takeLanes(allReductions, chosen),
+            .offset = takeLanes(offset, chosen),
+        };
+        modes.storeFrom(first, choice.mode);
+        bases.storeFrom(first, choice.base);
         bitCounts_.storeFrom(first, sumOfComponents(hn::Min(lower, costs[2])));
-        ZQV_UNROLL
-        for (Wide<T>& perRegion : reduction) {
-            perRegion = chosenWidth - takeLanes(perRegion, chosen);
-        }
-        const auto regionWidths = transposeQuarters(reduction.data());
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kRegions; ++i) {
-            regionWidths_[first * sizeof(T) + i] = regionWidths[i];
-        }
+        return choice;
     }
 
     /// Only a flat component has no residuals, and only a decorrelated one can be flat and yet vary.
@@ -247,32 +266,18 @@ public:
     /// The bits of the stream behind its head.
     unsigned bitCount(unsigned subblock) const { return static_cast<uint32_t>(bitCounts_[subblock]); }
 
-    /// Each region's, in its quarter.
-    HWY_INLINE Wide<T> regionWidths(unsigned subblock) const { return regionWidths_[subblock * sizeof(T)]; }
-    unsigned regionSampleBits(unsigned subblock, unsigned region) const {
-        const auto* quarters = reinterpret_cast<const uint8_t*>(&regionWidths_[subblock * sizeof(T)]);
-        return sumOfLanes<T>(loadUnaligned<Word>(quarters + region * kWideQuarterBytes));
-    }
-
     // Known after the trials.
     WideSubblock<T> samples[kGroupSubblocks];
     std::array<WideSubblock<T>, kTrials> residuals[kGroupSubblocks];
     uint16_t slopes[kGroupSubblocks];  ///< As a stream holds them
 
     // Known after the choice.
-    GroupValues<T> chosenTrials;  ///< As lanes of `kLanesOfTrial`
     GroupValues<T> modes;
-    GroupValues<T> widths;
-    GroupValues<T> widthCodes;
     GroupValues<T> bases;
-    GroupValues<T> reductions;  ///< Those of all regions
-    GroupValues<T> offsets;
-    GroupValues<T> offsetMasks;  ///< The bits of the offsets that the stream holds
 
 private:
     using Word = SampleWord<T>;
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    static constexpr unsigned kMaxReduction = 3;
 
     static constexpr auto kModes = makeTable<T>([](unsigned i) {
         constexpr unsigned kLast = kInfo.triesPlane ? Mode::Plane : Mode::Base | Mode::kDecorrelated;
@@ -333,7 +338,6 @@ private:
     Wide<std::make_signed_t<T>> lowest_[kGroupSubblocks * sizeof(T)];
     GroupValues<T> trialBases_;
     GroupValues<T> bitCounts_;  ///< At the bottom of each word
-    Wide<T> regionWidths_[kGroupSubblocks * sizeof(T)];
 };
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE

@@ -10,10 +10,25 @@ constexpr unsigned sumOf(const PerComponent<uint8_t>& values) {
     return values[0] + values[1] + values[2] + values[3];
 }
 
-/// The low bits of each byte, as many as its component's field has.
-constexpr uint32_t fieldBits(const PerComponent<uint8_t>& widths) {
-    return lowOnes(widths[0]) | lowOnes(widths[1]) << 8 | lowOnes(widths[2]) << 16 | lowOnes(widths[3]) << 24;
+/// Fields whose widths never change, as one number for each sample. One without a width may have any value.
+template <class Widths>
+HWY_INLINE Wide<uint32_t> joinFields(Wide<uint8_t> fields, Widths) {
+    static constexpr PerComponent<uint8_t> kWidths = Widths()();
+    static constexpr auto kByteWeights = makePerComponent<uint8_t>([](unsigned c) {
+        return kWidths[c] == 0 ? 0 : c % 2 == 0 ? 1 : 1u << kWidths[c - 1];
+    });
+    static constexpr auto kPairWeights =
+        makeTable<uint16_t>([](unsigned i) { return i % 2 == 0 ? 1 : 1u << (kWidths[0] + kWidths[1]); });
+    return weigh(weigh(fields, load(kByteWeights)), load(kPairWeights));
 }
+
+/// By mode, all ones or zero. A lookup takes a fraction of the time that a comparison and its mask do.
+template <class Predicate>
+constexpr Table<uint8_t> makeModeMasks(Predicate predicate) {
+    return makeTable<uint8_t>([=](unsigned i) { return predicate(i % 16) ? 0xFF : 0; });
+}
+inline constexpr auto kHasReductions = makeModeMasks([](unsigned mode) { return (mode & Mode::kHasReductions) != 0; });
+inline constexpr auto kHasOffset = makeModeMasks([](unsigned mode) { return (mode & Mode::kHasOffset) != 0; });
 
 /// The two words of each quarter as one of 128 bits. `bits` are those of a word.
 HWY_INLINE Wide<uint64_t> joinQuarters(Wide<uint64_t> words, Wide<uint64_t> bits) {
@@ -21,57 +36,7 @@ HWY_INLINE Wide<uint64_t> joinQuarters(Wide<uint64_t> words, Wide<uint64_t> bits
     return hn::IfThenElse(lanes<uint64_t>(0x55), words | second << bits, second >> (splat<uint64_t>(64) - bits));
 }
 
-/// What a stream holds before its residuals. A subblock's fields come from the choice.
-template <CodecClass kClass>
-struct StreamFront {
-    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-
-    HWY_INLINE StreamFront(const WideSearch<kClass>& search, unsigned subblock) {
-        constexpr unsigned kWidthCodesAt = sumOf(kInfo.modeBits);
-        constexpr unsigned kBasesAt = kWidthCodesAt + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
-        const uint32_t modes = search.modes[subblock];
-        const uint64_t head = _pext_u32(modes, fieldBits(kInfo.modeBits)) |
-                              _pext_u32(search.widthCodes[subblock], fieldBits(kInfo.widthCodeBits)) << kWidthCodesAt |
-                              search.packedBase(subblock) << kBasesAt;
-        header = static_cast<uint8_t>(head << (8 - kInfo.headerModeBits));
-
-        constexpr uint32_t kEachByte = 0x01010101;
-        const uint32_t reductionMask = (modes / Mode::kHasReductions & kEachByte) * 0xFF;
-        const uint32_t offsetMask = search.offsetMasks[subblock];
-        uint64_t side = _pext_u32(search.reductions[subblock], reductionMask);
-        unsigned sideBits = std::popcount(reductionMask);
-        side |= uint64_t{_pext_u32(search.offsets[subblock], offsetMask)} << sideBits;
-        sideBits += std::popcount(offsetMask);
-        if constexpr (kInfo.triesPlane) {
-            const bool isPlane = (modes & Mode::kTypeMask) == Mode::Plane;
-            side |= uint64_t{isPlane ? search.slopes[subblock] : 0u} << sideBits;
-            sideBits += isPlane ? kInfo.compBits[0] : 0;
-        }
-
-        constexpr unsigned kHeadBits = kInfo.headBits;
-        low = head >> kInfo.headerModeBits | (kHeadBits < 64 ? side << kHeadBits % 64 : 0);
-        high = side >> (64 - kHeadBits);
-        bitCount = kHeadBits + sideBits;
-    }
-
-    uint64_t low;
-    uint64_t high;
-    unsigned bitCount;
-    uint8_t header;  ///< The mode bits in it
-};
-
 inline constexpr auto kByteOfQuarter = makeTable<uint8_t>([](unsigned i) { return i % kWideQuarterBytes; });
-
-/// Writes the bytes before the residuals. Returns those that they share with them, at the start of a vector.
-template <CodecClass kClass>
-HWY_INLINE Wide<uint8_t> writeFront(const StreamFront<kClass>& front, unsigned sharedFrom, uint8_t* data) {
-    constexpr unsigned kZeroByte = 0x80;
-    const __m128i bytes = _mm_set_epi64x(static_cast<int64_t>(front.high), static_cast<int64_t>(front.low));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(data), bytes);
-    const __m128i from = _mm_set1_epi8(static_cast<char>(sharedFrom + kZeroByte - kWideQuarterBytes));
-    const __m128i indices = _mm_add_epi8(_mm512_castsi512_si128(load(kByteOfQuarter).raw), from);
-    return {_mm512_zextsi128_si512(_mm_shuffle_epi8(bytes, indices))};
-}
 
 /// Clears the anchor's slot in the first vector of a subblock.
 template <class T>
@@ -80,47 +45,8 @@ HWY_INLINE Wide<T> withoutFirst(Wide<T> samples) {
     return samples & load(kAllButFirst);
 }
 
-/// The chosen trials' residuals as the stream holds them, but for the anchor's, which is zero.
-template <CodecClass kClass, class T = LaneOf<kClass>>
-HWY_INLINE WideSubblock<T> residualFields(const WideSearch<kClass>& search, unsigned subblock, Wide<T> width) {
-    const Wide<T> chosen = search.chosenTrials.repeat(subblock);
-    const auto takesSecond = hn::TestBit(chosen, splat<T>(kMaxComponents));
-    const auto takesThird = hn::TestBit(chosen, splat<T>(2 * kMaxComponents));
-    // A reduced region fits without the offset, and is stored without it.
-    const Wide<T> offset = hn::IfThenElseZero(width == search.widths.repeat(subblock), search.offsets.repeat(subblock));
-    const Wide<T> mask = fieldMask<kClass>(width);
-    const auto& residuals = search.residuals[subblock];
-    WideSubblock<T> fields;
-    ZQV_UNROLL
-    for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-        const Wide<T> chosenResiduals =
-            hn::IfThenElse(takesThird, residuals[2][i], hn::IfThenElse(takesSecond, residuals[1][i], residuals[0][i]));
-        fields[i] = (chosenResiduals + offset) & mask;
-        if constexpr (!kFillsLanes<kClass>) {
-            fields[i] = fields[i] >> load(kUnusedBits<kClass>);
-        }
-    }
-    fields[0] = withoutFirst(fields[0]);
-    return fields;
-}
-
 /// The bytes of all regions behind each other.
 using PackedResiduals = WideArray<uint8_t, 2>;
-
-/// For up to 15 bits a sample. Multiplying shifts both fields of a pair at once, and a region fits its quarter.
-HWY_INLINE PackedResiduals packNarrow(const WideSubblock<uint8_t>& fields, Wide<uint8_t> width, Wide<uint16_t> pairBits,
-                                      Wide<uint32_t> sampleBits) {
-    static constexpr auto kPowers = makeTable<uint8_t>([](unsigned i) { return 1u << i % 16; });
-    const auto byteWeights = lookUp(load(kPowers), as<uint8_t>(hn::ShiftLeft<8>(as<uint16_t>(width))));
-    const auto pairWeights = splat<uint16_t>(1) << as<uint16_t>(hn::ShiftLeft<16>(as<uint32_t>(pairBits)));
-    const Wide<uint16_t> samples = joinLowHalves(weigh(weigh(fields[0], byteWeights), pairWeights),
-                                                 weigh(weigh(fields[1], byteWeights), pairWeights));
-    const Wide<uint64_t> bits = as<uint64_t>(sampleBits) & splat<uint64_t>(UINT32_MAX);
-    const Wide<uint64_t> words = joinPairs(joinPairs(samples, sampleBits), bits + bits);
-    const Wide<uint64_t> regions = joinQuarters(words, hn::ShiftLeft<2>(bits));
-    const Wide<uint8_t> regionBytes = lookUp(as<uint8_t>(sampleBits), hn::Zero(kWide<uint8_t>));
-    return {closeGaps(as<uint8_t>(regions), regionBytes > load(kByteOfQuarter)), hn::Zero(kWide<uint8_t>)};
-}
 
 /// The eight samples of each region, joined for any width. The halves are whole bytes of one quarter each.
 struct JoinedRegions {
@@ -159,35 +85,147 @@ HWY_INLINE PackedResiduals packAny(const WideSubblock<uint8_t>& fields, Wide<uin
                   closeGaps(as<uint8_t>(regions[1]), isUsed(1)));
 }
 
-/// Writes `budget` bytes: the stream, and zeros behind it. Returns the mode bits that travel in the header.
+/// Writes the streams of a group. What they hold is found for `kSharingSubblocks` at once, as far as that goes.
 template <CodecClass kClass>
-    requires(sizeof(LaneOf<kClass>) == 1)
-HWY_INLINE uint8_t writeLosslessStream(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
-                                       uint8_t* data) {
-    const StreamFront<kClass> front(search, subblock);
-    const Wide<uint8_t> width = search.regionWidths(subblock);
-    const WideSubblock<uint8_t> fields = residualFields(search, subblock, width);
-    const Wide<uint16_t> pairBits = sumOfPairs(width);
-    const Wide<uint32_t> sampleBits = sumOfPairs(pairBits);
-    constexpr unsigned kMostFieldBits = 6, kMostSampleBits = 15;
-    const bool isNarrow = hn::AllFalse(kWide<uint8_t>, width > splat<uint8_t>(kMostFieldBits)) &&
-                          hn::AllFalse(kWide<uint32_t>, sampleBits > splat<uint32_t>(kMostSampleBits));
-    const PackedResiduals packed =
-        isNarrow ? packNarrow(fields, width, pairBits, sampleBits) : packAny(fields, width, sampleBits);
+class StreamWriter {
+public:
+    /// From subblock `first` on.
+    HWY_INLINE void plan(unsigned first, const WideChoice<uint8_t>& choice) {
+        static constexpr auto kReductionAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
+        const auto reduction =
+            as<uint8_t>(as<uint32_t>(choice.reductions) >> load(kReductionAt)) & splat<uint8_t>(kMaxReduction);
+        const Wide<uint8_t> widths = choice.width - reduction, masks = lowLaneBits(widths);
+        takesSecond_.storeFrom(first, choice.takesSecond);
+        takesThird_.storeFrom(first, choice.takesThird);
+        widths_.storeFrom(first, widths);
+        masks_.storeFrom(first, masks);
+        // A reduced region fits without the offset, and is stored without it.
+        offsets_.storeFrom(first, hn::IfThenElseZero(isZero(reduction), choice.offset));
 
-    // Eight samples are whole bytes, so every region starts at the same bit. The anchor's residual would come first.
-    const unsigned start = front.bitCount - hn::GetLane(sampleBits);
-    const auto low = as<uint64_t>(packed[0]), high = as<uint64_t>(packed[1]), shift = splat<uint64_t>(start % 8);
-    const auto shared = as<uint64_t>(writeFront(front, start / 8, data));
-    const unsigned left = budget - start / 8;
-    storeFirst(as<uint8_t>(shared | shiftIn(low, wordsBefore(low, hn::Zero(kWide<uint64_t>)), shift)), left,
-               data + start / 8);
-    if (left > kWideBytes) {
-        storeFirst(as<uint8_t>(shiftIn(high, wordsBefore(high, low), shift)), left - kWideBytes,
-                   data + start / 8 + kWideBytes);
+        // To move each field, or pair of them, behind the one before it is to multiply it.
+        const Wide<uint16_t> pairBits = sumOfPairs(widths);
+        const Wide<uint32_t> sampleBits = sumOfPairs(pairBits);
+        byteWeights_.storeFrom(first, as<uint8_t>(hn::ShiftLeft<8>(as<uint16_t>(masks))) + splat<uint8_t>(1));
+        pairWeights_.storeFrom(
+            first, as<uint8_t>(splat<uint16_t>(1) << as<uint16_t>(hn::ShiftLeft<16>(as<uint32_t>(pairBits)))));
+        sampleBits_.storeFrom(first, as<uint8_t>(sampleBits));
+        const Wide<uint32_t> usedBytes = (splat<uint32_t>(1) << sampleBits) - splat<uint32_t>(1);
+        hn::Store(hn::TruncateTo(hn::Full256<uint16_t>(), usedBytes), hn::Full256<uint16_t>(), usedBytes_[first]);
+
+        static constexpr auto kMostWeighedBits =
+            makePerComponent<uint8_t>([](unsigned c) { return c % 2 == 0 ? 6 : 8; });
+        const Wide<uint8_t> excess = hn::SaturatedSub(widths, load(kMostWeighedBits)) |
+                                     hn::SaturatedSub(as<uint8_t>(sampleBits), splat<uint8_t>(kMostShortBits));
+        longRegions_ |= uint32_t{isNotZero(as<uint32_t>(excess)).raw} << first * kRegions;
+
+        constexpr auto kModeBits = [] { return kInfo.modeBits; };
+        constexpr auto kWidthCodeBits = [] { return kInfo.widthCodeBits; };
+        const Wide<uint8_t> widthCode = hn::SaturatedSub(choice.width, splat<uint8_t>(1));
+        heads_.storeFrom(first,
+                         as<uint8_t>(joinFields(choice.mode, kModeBits) |
+                                     hn::ShiftLeft<sumOf(kInfo.modeBits)>(joinFields(widthCode, kWidthCodeBits))));
+        const Wide<uint8_t> offsetMask = lookUp(load(kHasOffset), choice.mode) & lowLaneBits(choice.width);
+        sideFields_.storeFrom(first, interleave(choice.reductions, choice.offset));
+        sideMasks_.storeFrom(first, interleave(lookUp(load(kHasReductions), choice.mode), offsetMask));
     }
-    return front.header;
-}
+
+    /// Writes `budget` bytes: the stream, and zeros behind it. Returns the mode bits that travel in the header.
+    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
+                             uint8_t* data) const {
+        constexpr unsigned kHeadBits = kInfo.headBits;
+        constexpr unsigned kBasesAt = sumOf(kInfo.modeBits) + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
+        const uint64_t head = heads_[subblock] | uint64_t{search.bases[subblock]} << kBasesAt;
+        const uint64_t sideMask = sideMasks_.firstTwo(subblock);
+        uint64_t side = _pext_u64(sideFields_.firstTwo(subblock), sideMask);
+        unsigned frontBits = kHeadBits + std::popcount(sideMask);
+        if constexpr (kInfo.triesPlane) {
+            const bool isPlane = (search.modes[subblock] & Mode::kTypeMask) == Mode::Plane;
+            side |= uint64_t{isPlane ? search.slopes[subblock] : 0u} << (frontBits - kHeadBits);
+            frontBits += isPlane ? kInfo.compBits[0] : 0;
+        }
+        const uint64_t low = head >> kInfo.headerModeBits | (kHeadBits < 64 ? side << kHeadBits % 64 : 0);
+        const __m128i front = _mm_set_epi64x(static_cast<int64_t>(side >> (64 - kHeadBits)), static_cast<int64_t>(low));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(data), front);
+
+        // Eight samples are whole bytes, so every region starts at the same bit. The anchor's residual would come
+        // first.
+        const PackedResiduals packed = packResiduals(search, subblock);
+        const unsigned start = frontBits - sampleBits_[subblock];
+        const auto first = as<uint64_t>(packed[0]), second = as<uint64_t>(packed[1]);
+        const auto shift = splat<uint64_t>(start % 8);
+        const auto shared = as<uint64_t>(bytesFrom(front, start / 8));
+        const unsigned left = budget - start / 8;
+        storeFirst(as<uint8_t>(shared | shiftIn(first, wordsBefore(first, hn::Zero(kWide<uint64_t>)), shift)), left,
+                   data + start / 8);
+        if (left > kWideBytes) {
+            storeFirst(as<uint8_t>(shiftIn(second, wordsBefore(second, first), shift)), left - kWideBytes,
+                       data + start / 8 + kWideBytes);
+        }
+        return static_cast<uint8_t>(head << (8 - kInfo.headerModeBits));
+    }
+
+private:
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+    /// Of a sample in a region that fits its quarter.
+    static constexpr unsigned kMostShortBits = 16;
+
+    static HWY_INLINE Wide<uint8_t> interleave(Wide<uint8_t> first, Wide<uint8_t> second) {
+        return as<uint8_t>(hn::InterleaveLower(as<uint32_t>(first), as<uint32_t>(second)));
+    }
+
+    /// At the start of a vector, with zeros behind them.
+    static HWY_INLINE Wide<uint8_t> bytesFrom(__m128i front, unsigned index) {
+        constexpr uint8_t kZeroByte = 0x80;
+        static constexpr auto kBytes =
+            makeTable<uint8_t>([](unsigned i) { return i < kWideQuarterBytes ? i : kZeroByte; });
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(kBytes.data() + index));
+        return {_mm512_zextsi128_si512(_mm_shuffle_epi8(front, bytes))};
+    }
+
+    HWY_INLINE PackedResiduals packResiduals(const WideSearch<kClass>& search, unsigned subblock) const {
+        WideSubblock<uint8_t> fields =
+            chosenResiduals(search.residuals[subblock], takesSecond_.repeat(subblock), takesThird_.repeat(subblock));
+        const Wide<uint8_t> offset = offsets_.spread(subblock), mask = masks_.spread(subblock);
+        fields = {(fields[0] + offset) & mask, (fields[1] + offset) & mask};
+        fields[0] = withoutFirst(fields[0]);
+        const auto sampleBits = as<uint32_t>(sampleBits_.spread(subblock));
+        if (longRegions_ >> subblock * kRegions & lowOnes(kRegions)) {
+            return packAny(fields, widths_.spread(subblock), sampleBits);
+        }
+        const auto regions =
+            packShort(fields, byteWeights_.spread(subblock), as<uint16_t>(pairWeights_.spread(subblock)), sampleBits);
+        return {
+            closeGaps(regions,
+                      lanes<uint8_t>(loadUnaligned<uint64_t>(reinterpret_cast<const uint8_t*>(usedBytes_[subblock])))),
+            hn::Zero(kWide<uint8_t>)};
+    }
+
+    /// Each region at the start of its quarter. Two neighbours are joined at a time: the first moves to the top of its
+    /// place and the second to the bottom.
+    static HWY_INLINE Wide<uint8_t> packShort(const WideSubblock<uint8_t>& fields, Wide<uint8_t> byteWeights,
+                                              Wide<uint16_t> pairWeights, Wide<uint32_t> sampleBits) {
+        const Wide<uint16_t> samples = joinLowHalves(weigh(weigh(fields[0], byteWeights), pairWeights),
+                                                     weigh(weigh(fields[1], byteWeights), pairWeights));
+        const Wide<uint32_t> gap = splat<uint32_t>(kMostShortBits) - sampleBits, pairGap = gap + gap;
+        const auto pairs = rotateApart(as<uint32_t>(samples << as<uint16_t>(gap)), gap);
+        const auto words = rotateApart(as<uint64_t>(pairs), as<uint64_t>(pairGap));
+        const auto upperWords = hn::InterleaveUpper(kWide<uint64_t>, words, hn::Zero(kWide<uint64_t>));
+        return as<uint8_t>(shiftOut(words, upperWords, as<uint64_t>(pairGap + pairGap)));
+    }
+
+    // By component.
+    GroupValues<uint8_t> takesSecond_, takesThird_;
+    // By region and component.
+    GroupValues<uint8_t> widths_, masks_, offsets_;
+    GroupValues<uint8_t> byteWeights_, pairWeights_;
+    GroupValues<uint8_t> sampleBits_;                                    ///< By region
+    alignas(kWideBytes) uint16_t usedBytes_[kGroupSubblocks][kRegions];  ///< A bit for each of a region's
+    uint32_t longRegions_ = 0;
+
+    GroupValues<uint8_t> heads_;       ///< Without the bases
+    GroupValues<uint8_t> sideFields_;  ///< Reductions, and behind them offsets
+    GroupValues<uint8_t> sideMasks_;   ///< The bits of them that the stream holds
+};
 
 }  // namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();

@@ -164,6 +164,19 @@ HWY_INLINE Wide<uint64_t> shiftIn(Wide<uint64_t> high, Wide<uint64_t> low, Wide<
     return {_mm512_shldv_epi64(high.raw, low.raw, bits.raw)};
 }
 
+/// `low` shifted down by less than 64 bits, with the bottom of `high` above it.
+HWY_INLINE Wide<uint64_t> shiftOut(Wide<uint64_t> low, Wide<uint64_t> high, Wide<uint64_t> bits) {
+    return {_mm512_shrdv_epi64(low.raw, high.raw, bits.raw)};
+}
+
+/// Rotates the even lanes up and the odd ones down.
+HWY_INLINE Wide<uint32_t> rotateApart(Wide<uint32_t> lanes, Wide<uint32_t> bits) {
+    return {_mm512_rolv_epi32(lanes.raw, _mm512_mask_sub_epi32(bits.raw, 0xAAAA, _mm512_setzero_si512(), bits.raw))};
+}
+HWY_INLINE Wide<uint64_t> rotateApart(Wide<uint64_t> lanes, Wide<uint64_t> bits) {
+    return {_mm512_rolv_epi64(lanes.raw, _mm512_mask_sub_epi64(bits.raw, 0xAA, _mm512_setzero_si512(), bits.raw))};
+}
+
 /// The words of `high`, each behind the one before it. The first one is the last of `low`.
 HWY_INLINE Wide<uint64_t> wordsBefore(Wide<uint64_t> high, Wide<uint64_t> low) {
     return {_mm512_alignr_epi64(high.raw, low.raw, 7)};
