@@ -179,12 +179,13 @@ public:
             }
         }
         isLossless = hn::And(hn::And(isLossless, isOpen), fits);
+        ofForm_[toUnderlying(SubblockForm::Lossless)] = isLossless.raw;
         hn::Store(hn::PromoteTo(hn::Full256<uint32_t>(), hn::IfThenElseZero(isLossless, bytes)),
                   hn::Full256<uint32_t>(), losslessBytes);
     }
 
     /// Those of a form, as far as they lie inside the slot.
-    SetBits with(SubblockForm form) const { return SetBits(ofForm_[toUnderlying(form)] & fits_); }
+    unsigned with(SubblockForm form) const { return ofForm_[toUnderlying(form)] & fits_; }
     /// With eight-bit lanes the budget can be read from there on in whole vectors.
     const uint8_t* dataOf(unsigned i) const { return slot_ + offsets_[i]; }
     size_t offsetOf(unsigned i) const { return offsets_[i]; }
@@ -224,25 +225,22 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
             mover.writeRows(samples, rows + places.offsetOf(i));
             done |= 1u << i;
         };
-        for (unsigned i = 0; i < kGroupSubblocks; ++i) {
+        for (unsigned i : SetBits(group.with(SubblockForm::Lossless))) {
             if (isReadable >> i & 1) [[likely]] {
                 write(i, fields.decompress(i, group));
             }
         }
-        for (unsigned i : group.with(SubblockForm::Verbatim)) {
+        for (unsigned i : SetBits(group.with(SubblockForm::Verbatim))) {
             write(i, mover.readRaw(group.dataOf(i)));
         }
-        for (unsigned i : group.with(SubblockForm::Constant)) {
+        for (unsigned i : SetBits(group.with(SubblockForm::Constant))) {
             write(i, mover.readConstant(group.dataOf(i)));
         }
-        for (unsigned i : group.with(SubblockForm::Zero)) {
+        for (unsigned i : SetBits(group.with(SubblockForm::Zero))) {
             write(i, {});
         }
-        for (unsigned i : quarters ? group.with(SubblockForm::Lossy) : SetBits(0)) {
-            if (WideSubblock<LaneOf<kClass>> samples;
-                quarters->decompress(headers[first + i], group.dataOf(i), samples)) {
-                write(i, samples);
-            }
+        if (const unsigned lossy = quarters ? group.with(SubblockForm::Lossy) : 0) {
+            quarters->decompress(lossy, group, headers + first, write);
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~done)) {
             const SubblockWalk walk(macroblock, stride);

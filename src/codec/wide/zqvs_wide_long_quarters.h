@@ -97,7 +97,20 @@ public:
         return fallbacks;
     }
 
-    HWY_INLINE bool decompress(uint8_t header, const uint8_t* data, WideSubblock<uint16_t>& samples) const {
+    /// Those subblocks of a group that `which` has, unless they are left to the other coder.
+    template <class Group, class Write>
+    HWY_INLINE void decompress(uint32_t which, const Group& group, const uint8_t* headers, Write write) const {
+        for (unsigned i : SetBits(which)) {
+            if (WideSubblock<uint16_t> samples; decompressOne(headers[i], group.dataOf(i), samples)) {
+                write(i, samples);
+            }
+        }
+    }
+
+private:
+    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+
+    HWY_INLINE bool decompressOne(uint8_t header, const uint8_t* data, WideSubblock<uint16_t>& samples) const {
         const Starts starts(data, size_);
         const QuarterHeads<kClass> heads(quantiser_, starts);
         const unsigned fallbacks = header & ~kLossyHeader;
@@ -125,12 +138,10 @@ public:
         for (unsigned i = 0; i < kRegions; ++i) {
             regions[i] = (bySlot[i] & lowLaneBits(widths)) << shift;
         }
-        samples = moveUp(quantiser_.decode(heads.layout, heads.base, heads.anchor, isFallback, regions));
+        samples = moveUp(quantiser_.isSigned() ? decode<true>(heads, isFallback, regions)
+                                               : decode<false>(heads, isFallback, regions));
         return true;
     }
-
-private:
-    static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
 
     /// The slots of each quarter: how many bits one has, which also is the bytes of all, and how far into the quarter
     /// they start.
@@ -166,6 +177,13 @@ private:
 
         Wide<uint8_t> bytes;
     };
+
+    template <bool kIsSigned>
+    HWY_INLINE WideSubblock<uint16_t> decode(const QuarterHeads<kClass>& heads, WideMask<uint32_t> isFallback,
+                                             const WideSubblock<uint16_t>& fields) const {
+        const auto values = quantiser_.valuesOf(heads.layout, heads.base, heads.anchor);
+        return quantiser_.template decode<kIsSigned>(values, isFallback, fields);
+    }
 
     static HWY_INLINE WideSubblock<uint16_t> moveDown(WideSubblock<uint16_t> samples) {
         if constexpr (!kFillsLanes<kClass>) {

@@ -94,6 +94,18 @@ struct QuarterFields {
     Wide<T> sampleWidths;
 };
 
+/// What the codes of a quarter stand for. By component, like its layout.
+template <class T>
+struct CodeValues {
+    Wide<T> base;
+    Wide<T> hasBase;      ///< All ones, or zero
+    Wide<T> firstMiddle;  ///< The value of code 0, unless that is exactly 0
+    Wide<T> topCode;      ///< The one that stands for the highest value, as a field. All ones if there is none
+    Wide<T> codeOfZero;   ///< The one that stands for signed zero, if the base does not exceed that
+    Wide<T> anchor;       ///< Beyond the quarter for a component without codes
+    Wide<T> atAnchor;
+};
+
 template <CodecClass kClass>
 class WideQuantiser {
 public:
@@ -123,37 +135,84 @@ public:
     HWY_INLINE Wide<T> droppedBits() const { return as<T>(splat<SampleWord<T>>(droppedBits_)); }
     HWY_INLINE Wide<T> keptBits() const { return load(kCompBits<kClass>) - droppedBits(); }
 
-    HWY_INLINE WideLayouts<T> layoutsOf(Wide<T> modes) const {
-        constexpr uint64_t kModes = kFamily.maxMode < 10 ? 10 : 16;
-        alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
+    /// The layout's number for each sample.
+    static HWY_INLINE Wide<uint32_t> layoutIndicesOf(Wide<T> modes) {
         if constexpr (sizeof(T) == 1) {
             const auto pairs = weigh(modes, as<uint8_t>(splat<uint16_t>(1 | kModes << 8)));
-            hn::Store(weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | kModes * kModes << 16))), kWide<uint32_t>,
-                      indices[0]);
+            return weigh(pairs, as<uint16_t>(splat<uint32_t>(1 | kModes * kModes << 16)));
         } else {
             constexpr uint64_t kWeights = 1 | kModes << 16 | kModes * kModes << 32 | kModes * kModes * kModes << 48;
             const auto pairs = weigh(modes, as<uint16_t>(splat<uint64_t>(kWeights)));
-            hn::Store(pairs + hn::Shuffle2301(pairs), kWide<uint32_t>, indices[0]);
+            return pairs + hn::Shuffle2301(pairs);
         }
-        const auto layoutOf = [&](unsigned i) {
-            return kModes == 10 ? firstLayout_ + indices[i][0] : layouts_.at(indices[i][0]);
-        };
-        return WideLayouts<T>({layoutOf(0), layoutOf(1), layoutOf(2), layoutOf(3)});
+    }
+    const DQuadLayout* layoutAt(uint32_t index) const {
+        return kModes == 10 ? firstLayout_ + index : layouts_.at(index);
+    }
+
+    HWY_INLINE WideLayouts<T> layoutsOf(Wide<T> modes) const {
+        alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
+        hn::Store(layoutIndicesOf(modes), kWide<uint32_t>, indices[0]);
+        return WideLayouts<T>(
+            {layoutAt(indices[0][0]), layoutAt(indices[1][0]), layoutAt(indices[2][0]), layoutAt(indices[3][0])});
     }
 
     HWY_INLINE QuarterFields<T> encode(const WideSubblock<T>& samples) const {
         return isSigned_ ? encodeSigned(samples) : encodeValues<false>(samples);
     }
 
-    /// `fields` are the codes times their steps, or what a fallback kept in its place.
-    HWY_INLINE WideSubblock<T> decode(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
-                                      WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
-        return isSigned_ ? decodeSigned(layout, base, anchor, isFallback, fields)
-                         : decodeValues<false>(layout, base, anchor, isFallback, fields);
+    /// A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
+    HWY_INLINE CodeValues<T> valuesOf(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor) const {
+        const Wide<T> belowStep = lowLaneBits(layout.stepShift), none = splat<T>(~0u);
+        const Wide<T> topCode = hn::AndNot(belowStep, lowLaneBits(layout.codeBits + layout.stepShift));
+        const auto hasCodes = isNotZero(layout.codeBits), hasBase = isNotZero(base);
+        const Wide<T> halfStep = hn::IfThenElseZero(hasCodes, topBitOf(belowStep));
+        const Wide<T> halfBaseStep = topBitOf(lowLaneBits(layout.baseShift));
+        const auto staysBelowMaximum = (base ^ highestValue<kClass>()) > lowLaneBits(layout.rangeBits);
+        const auto isZero = hn::Not(hasBase), isExact = isSigned_ ? hn::Or(isZero, base == signedZero()) : isZero;
+        return {.base = base,
+                .hasBase = hn::IfThenElseZero(hasBase, none),
+                .firstMiddle = hn::SaturatedAdd(base, halfStep),
+                .topCode = hn::IfThenElse(hn::AndNot(staysBelowMaximum, hasCodes), topCode, none),
+                .codeOfZero = hn::AndNot(belowStep, signedZero() - base),
+                .anchor = anchor,
+                .atAnchor = base + hn::IfThenZeroElse(isExact, hn::Min(halfStep, halfBaseStep))};
     }
+
+    /// `fields` are the codes times their steps, or what a fallback kept in its place.
+    template <bool kIsSigned>
+    HWY_INLINE WideSubblock<T> decode(const CodeValues<T>& values, WideMask<uint32_t> isFallback,
+                                      const WideSubblock<T>& fields) const {
+        WideSubblock<T> samples = rebuild<kIsSigned>(values, withAnchors(fields, values.anchor));
+        if constexpr (kHasFloats) {
+            if (isFloat_) {
+                ZQV_UNROLL
+                for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+                    samples[i] = hn::IfThenElse(forLanes<T>(isFallback), fields[i], moveOffSpecialFloats(samples[i]));
+                }
+                return samples;
+            }
+        }
+        if (isFallback.raw != 0) {
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+                samples[i] = hn::IfThenElse(forLanes<T>(isFallback), middleOf<kIsSigned>(fields[i]), samples[i]);
+            }
+        }
+        if constexpr (kIsSigned) {
+            ZQV_UNROLL
+            for (Wide<T>& vector : samples.vectors) {
+                vector ^= signedZero();
+            }
+        }
+        return samples;
+    }
+
+    bool isSigned() const { return isSigned_; }
 
 private:
     static constexpr const DQuadFamily& kFamily = kFamilyOf<kClass>;
+    static constexpr uint64_t kModes = kFamily.maxMode < 10 ? 10 : 16;  ///< As the layouts are counted
     static constexpr size_t kSampleBytes = sizeof(SampleWord<T>);
     static constexpr bool kHasFloats = kFamily.componentBits == 16;
 
@@ -180,17 +239,6 @@ private:
         return encodeValues<true>(values);
     }
 
-    /// By value, so that what the caller holds need not lie in memory for the others.
-    HWY_NOINLINE WideSubblock<T> decodeSigned(WideLayouts<T> layout, Wide<T> base, Wide<T> anchor,
-                                              WideMask<uint32_t> isFallback, WideSubblock<T> fields) const {
-        WideSubblock<T> samples = decodeValues<true>(layout, base, anchor, isFallback, fields);
-        ZQV_UNROLL
-        for (Wide<T>& vector : samples.vectors) {
-            vector ^= signedZero();
-        }
-        return samples;
-    }
-
     template <bool kIsSigned>
     HWY_INLINE QuarterFields<T> encodeValues(const WideSubblock<T>& samples) const {
         QuarterFields<T> quarters;
@@ -215,28 +263,6 @@ private:
         }
         quarters.sampleWidths = hn::IfThenElse(isFallback, keptBits(), quarters.layout.codeBits);
         return quarters;
-    }
-
-    template <bool kIsSigned>
-    HWY_INLINE WideSubblock<T> decodeValues(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
-                                            WideMask<uint32_t> isFallback, const WideSubblock<T>& fields) const {
-        WideSubblock<T> samples = rebuild<kIsSigned>(layout, base, anchor, withAnchors(fields, anchor));
-        if constexpr (kHasFloats) {
-            if (isFloat_) {
-                ZQV_UNROLL
-                for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-                    samples[i] = hn::IfThenElse(forLanes<T>(isFallback), fields[i], moveOffSpecialFloats(samples[i]));
-                }
-                return samples;
-            }
-        }
-        if (isFallback.raw != 0) {
-            ZQV_UNROLL
-            for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-                samples[i] = hn::IfThenElse(forLanes<T>(isFallback), middleOf<kIsSigned>(fields[i]), samples[i]);
-            }
-        }
-        return samples;
     }
 
     template <class Fold>
@@ -359,32 +385,23 @@ private:
         return moved;
     }
 
-    /// A code, here times its step, stands for the middle of that step, but 0, the maximum and signed zero come back
-    /// exactly.
     template <bool kIsSigned>
-    static HWY_INLINE WideSubblock<T> rebuild(const WideLayouts<T>& layout, Wide<T> base, Wide<T> anchor,
-                                              const WideSubblock<T>& codes) {
-        const Wide<T> headroom = base ^ highestValue<kClass>(), belowStep = lowLaneBits(layout.stepShift);
-        const Wide<T> topCode = hn::AndNot(belowStep, lowLaneBits(layout.codeBits + layout.stepShift));
-        const auto hasCodes = isNotZero(layout.codeBits);
-        const Wide<T> halfStep = hn::IfThenElseZero(hasCodes, topBitOf(belowStep));
-        const Wide<T> halfBaseStep = topBitOf(lowLaneBits(layout.baseShift));
-        const Wide<T> aboveBaseAtAnchor = hn::IfThenElseZero(isNotZero(base), hn::Min(halfStep, halfBaseStep));
-        const auto reachesMaximum = hn::AndNot(headroom > lowLaneBits(layout.rangeBits), hasCodes);
+    static HWY_INLINE WideSubblock<T> rebuild(const CodeValues<T>& values, const WideSubblock<T>& codes) {
+        const Wide<T> highest = highestValue<kClass>();
         WideSubblock<T> samples;
         ZQV_UNROLL
         for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-            Wide<T> aboveBase = hn::IfThenElseZero(isNotZero(codes[i] | base), hn::Min(codes[i] + halfStep, headroom));
-            aboveBase = hn::IfThenElse(hn::And(reachesMaximum, codes[i] == topCode), headroom, aboveBase);
-            const auto isAnchor = anchor == load(kSampleIndex, i);
-            samples[i] = base + hn::IfThenElse(isAnchor, aboveBaseAtAnchor, aboveBase);
+            // Without a base, code 0 is exactly 0. Any other exceeds half a step.
+            samples[i] = hn::SaturatedAdd(codes[i], hn::Min(codes[i] | values.hasBase, values.firstMiddle));
+            if constexpr (!kFillsLanes<kClass>) {
+                samples[i] = hn::Min(samples[i], highest);
+            }
+            samples[i] = hn::IfThenElse(codes[i] == values.topCode, highest, samples[i]);
             if constexpr (kIsSigned) {
-                const Wide<T> toZero = signedZero() - base;
-                const auto hasCodeOfZero = hn::AndNot(base > signedZero(), codes[i] == hn::AndNot(belowStep, toZero));
-                const auto isSignedZero =
-                    hn::Or(hn::And(isAnchor, isZero(toZero)), hn::AndNot(isAnchor, hasCodeOfZero));
+                const auto isSignedZero = hn::AndNot(values.base > signedZero(), codes[i] == values.codeOfZero);
                 samples[i] = hn::IfThenElse(isSignedZero, signedZero(), samples[i]);
             }
+            samples[i] = hn::IfThenElse(values.anchor == load(kSampleIndex, i), values.atAnchor, samples[i]);
         }
         return samples;
     }

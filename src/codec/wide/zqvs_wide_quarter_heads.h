@@ -80,45 +80,34 @@ HWY_INLINE WideArray<uint64_t, 2> headsOf(const QuarterFields<T>& quarters) {
     }
 }
 
-/// Where fields start that follow each other in a word, and where the last one ends. No sum may exceed a byte.
-template <class T>
+/// Where fields start that follow each other in a word, and where the last one ends.
 struct FieldPositions {
-    HWY_INLINE explicit FieldPositions(Wide<T> widths) {
-        if constexpr (sizeof(T) == 1) {
-            ends = as<T>(multiply(as<uint32_t>(widths), splat<uint32_t>(0x01010101)));
-        } else {
-            const auto pairs = as<uint64_t>(widths) + hn::ShiftLeft<16>(as<uint64_t>(widths));
-            ends = as<T>(pairs + hn::ShiftLeft<32>(pairs));
-        }
+    HWY_INLINE explicit FieldPositions(Wide<uint16_t> widths) {
+        const auto pairs = as<uint64_t>(widths) + hn::ShiftLeft<16>(as<uint64_t>(widths));
+        ends = as<uint16_t>(pairs + hn::ShiftLeft<32>(pairs));
     }
 
-    HWY_INLINE Wide<T> starts() const { return as<T>(hn::ShiftLeft<kLaneBits<T>>(as<SampleWord<T>>(ends))); }
-    HWY_INLINE Wide<T> total() const {
-        static constexpr auto kLast = makeTable<uint8_t>([](unsigned i) {
-            return i % kWideQuarterBytes / sizeof(SampleWord<T>) * sizeof(SampleWord<T>) + 3 * sizeof(T) +
-                   i % sizeof(T);
-        });
-        return as<T>(lookUp(as<uint8_t>(ends), load(kLast)));
+    HWY_INLINE Wide<uint16_t> starts() const { return as<uint16_t>(hn::ShiftLeft<16>(as<uint64_t>(ends))); }
+    HWY_INLINE Wide<uint16_t> total() const {
+        static constexpr auto kLast =
+            makeTable<uint8_t>([](unsigned i) { return i % kWideQuarterBytes / 8 * 8 + 6 + i % 2; });
+        return as<uint16_t>(lookUp(as<uint8_t>(ends), load(kLast)));
     }
 
-    Wide<T> ends;
+    Wide<uint16_t> ends;
 };
 
-/// As many bits as a lane has, from a position on. Positions wrap.
-template <class T>
-HWY_INLINE Wide<T> fieldsFrom(Wide<T> positions, Wide<uint64_t> words) {
-    if constexpr (sizeof(T) == 1) {
-        return bitsAt(positions, words);
-    } else {
-        static constexpr auto kLowBytes = makeTable<uint8_t>([](unsigned i) { return i % kWideQuarterBytes & ~1u; });
-        const auto upperBytes = as<uint8_t>(splat<uint16_t>(8 << 8));
-        return as<T>(bitsAt(lookUp(as<uint8_t>(positions), load(kLowBytes)) + upperBytes, words));
-    }
+/// 16 bits from a position on. Positions wrap.
+HWY_INLINE Wide<uint16_t> fieldsFrom(Wide<uint16_t> positions, Wide<uint64_t> words) {
+    static constexpr auto kLowBytes = makeTable<uint8_t>([](unsigned i) { return i % kWideQuarterBytes & ~1u; });
+    const auto upperBytes = as<uint8_t>(splat<uint16_t>(8 << 8));
+    return as<uint16_t>(bitsAt(lookUp(as<uint8_t>(positions), load(kLowBytes)) + upperBytes, words));
 }
 
+/// Those of one subblock of a class with sixteen-bit lanes.
 template <CodecClass kClass>
 struct QuarterHeads {
-    using T = LaneOf<kClass>;
+    using T = uint16_t;
 
     /// `wordsFrom` yields the eight bytes of each quarter from one on, twice.
     template <class Words>

@@ -1,8 +1,7 @@
 // The lossy form of classes with eight-bit lanes.
 #pragma once
 
-#include "codec/wide/zqvs_wide_quarter_heads.h"
-#include "codec/wide/zqvs_wide_reader.h"
+#include "codec/wide/zqvs_wide_quarter_codes.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
@@ -47,31 +46,30 @@ public:
         return static_cast<uint8_t>(_pext_u32(quarters.isFallback.raw, 0x1111));
     }
 
-    /// False if the quarters are left to the other coder.
-    HWY_INLINE bool decompress(uint8_t header, const uint8_t* data, WideSubblock<uint8_t>& samples) const {
-        const StoredBytes<kInfo.rawBytes> bytes(data, kRegions * size_);
-        const auto firstWords = as<uint64_t>(bytes.at(load(bytes_.firstWords)));
-        const QuarterHeads<kClass> heads(quantiser_, [&](unsigned) { return firstWords; });
-        const auto isFallback = quartersIn(header & ~kLossyHeader);
-
-        // Taken from so much further down, a field is already in its place.
-        const auto forFallback = forLanes<uint8_t>(isFallback);
-        const Wide<uint8_t> widths = hn::IfThenElse(forFallback, quantiser_.keptBits(), heads.layout.codeBits);
-        const Wide<uint8_t> shift = hn::IfThenElse(forFallback, quantiser_.droppedBits(), heads.layout.stepShift);
-        const Wide<uint8_t> mask = hn::AndNot(lowLaneBits(shift), lowLaneBits(widths + shift));
-        const Wide<uint8_t> fieldsAt = FieldPositions(widths).starts() - shift;
-        const auto sampleBits = sampleBitsOf(heads.layout, isFallback);
-        const auto start = load(kRegionOfWord) * splat<uint32_t>(size_) + gapsOf(sampleBits, isFallback);
-        const auto regions = sampleBits | hn::ShiftLeft<16 + 3>(start);
-        const auto fields = bytes.template takeFields<true>(regions, fieldsAt);
-        samples =
-            quantiser_.decode(heads.layout, heads.base, heads.anchor, isFallback, {fields[0] & mask, fields[1] & mask});
-        return true;
+    /// Those subblocks of a group that `which` has.
+    template <class Group, class Write>
+    HWY_INLINE void decompress(uint32_t which, const Group& group, const uint8_t* headers, Write write) const {
+        const uint64_t mask = _pdep_u64(which, 0x0101010101010101) * 0xFF;
+        const uint64_t numbers = _pext_u64(0x0706050403020100, mask);
+        const uint64_t fallbacks = _pext_u64(_pext_u64(loadUnaligned<uint64_t>(headers), mask), 0x0F0F0F0F0F0F0F0F);
+        const auto numberOf = [=](unsigned i) { return numbers >> 8 * i & 0xFF; };
+        const unsigned count = std::popcount(which);
+        QuarterCodes<kClass> codes;
+        for (unsigned first = 0; first < count; first += kReadTogether) {
+            codes.read(first, quantiser_, size_, fallbackBits_, lanes<uint32_t>(fallbacks >> kRegions * first),
+                       [&](unsigned i) { return group.dataOf(numberOf(first + i)); });
+        }
+        for (unsigned i = 0; i < count; ++i) {
+            const StoredBytes<kInfo.rawBytes> stream(group.dataOf(numberOf(i)), kRegions * size_);
+            const auto isFallback = quartersIn(fallbacks >> kRegions * i & 0xF);
+            write(numberOf(i), quantiser_.isSigned()
+                                   ? codes.template decompress<true>(i, quantiser_, isFallback, stream)
+                                   : codes.template decompress<false>(i, quantiser_, isFallback, stream));
+        }
     }
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    static constexpr auto kRegionOfWord = makeTable<uint32_t>([](unsigned i) { return i / kRegions; });
 
     HWY_INLINE Wide<uint32_t> sampleBitsOf(const WideLayouts<uint8_t>& layout, WideMask<uint32_t> isFallback) const {
         return hn::IfThenElse(isFallback, splat<uint32_t>(fallbackBits_), layout.slotBits);

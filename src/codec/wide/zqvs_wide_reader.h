@@ -112,13 +112,13 @@ public:
         WideSubblock<uint8_t> fields;
         ZQV_UNROLL
         for (unsigned i = 0; i < kSubblockVectors<uint8_t>; ++i) {
-            const Wide<uint32_t> sample = weigh(as<uint16_t>(regions), as<uint16_t>(load(kFactors, i)));
-            const Wide<uint8_t> bytes = as<uint8_t>(hn::ShiftRight<3>(sample));
-            const Wide<uint8_t> bits = (repeatLowBytes(sample) & splat<uint8_t>(7)) + component;
-            fields[i] = HWY_NAMESPACE::bitsAt(bits, wordsFrom<0>(bytes));
+            const Wide<uint32_t> positions = weigh(as<uint16_t>(regions), as<uint16_t>(load(kFactors, i)));
+            const Wide<uint8_t> lowBytes = bitsAt(hn::Zero(kWide<uint8_t>), positions);
+            const Wide<uint8_t> bits = (lowBytes & splat<uint8_t>(7)) + component;
+            fields[i] = bitsAt(bits, wordsFrom<0>(positions));
             if constexpr (!kShortSamples) {
-                fields[i] = hn::IfThenElse(lanes<uint8_t>(0xF0F0F0F0F0F0F0F0),
-                                           HWY_NAMESPACE::bitsAt(bits, wordsFrom<4>(bytes)), fields[i]);
+                fields[i] = hn::IfThenElse(lanes<uint8_t>(0xF0F0F0F0F0F0F0F0), bitsAt(bits, wordsFrom<32>(positions)),
+                                           fields[i]);
             }
         }
         return fields;
@@ -127,13 +127,11 @@ public:
 private:
     static constexpr size_t kVectors = std::max(kCapacity / kWideBytes, size_t{1});
 
-    /// For each word, the eight bytes from the one on whose index lies in the word's byte `kByte`.
-    template <unsigned kByte>
-    HWY_INLINE Wide<uint64_t> wordsFrom(Wide<uint8_t> indices) const {
-        static constexpr auto kIndexByte = makeTable<uint8_t>([](unsigned i) { return (i & 8) + kByte; });
+    /// For each word, the eight bytes from that one on in which the position at bit `kAt` of the word lies.
+    template <unsigned kAt>
+    HWY_INLINE Wide<uint64_t> wordsFrom(Wide<uint32_t> positions) const {
         static constexpr auto kByteOfWord = makeTable<uint8_t>([](unsigned i) { return i % 8; });
-        const Wide<uint8_t> bytes = lookUp(indices, load(kIndexByte)) + load(kByteOfWord);
-        return as<uint64_t>(at(bytes));
+        return as<uint64_t>(at(bitsAt(splat<uint8_t>(kAt + 3), as<uint64_t>(positions)) + load(kByteOfWord)));
     }
 
     WideArray<uint8_t, kVectors> vectors_;

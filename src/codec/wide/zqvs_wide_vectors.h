@@ -159,6 +159,12 @@ HWY_INLINE Wide<uint8_t> bitsAt(Wide<uint8_t> positions, Wide<uint64_t> words) {
     return {_mm512_multishift_epi64_epi8(positions.raw, words.raw)};
 }
 
+/// The same for words of 32 bits, as long as no byte reaches beyond its word.
+HWY_INLINE Wide<uint8_t> bitsAt(Wide<uint8_t> positions, Wide<uint32_t> words) {
+    static constexpr auto kWordsAt = makeTable<uint8_t>([](unsigned i) { return i / 4 % 2 * 32; });
+    return bitsAt(positions + load(kWordsAt), as<uint64_t>(words));
+}
+
 /// `high` shifted up by less than 64 bits, with the top of `low` behind it.
 HWY_INLINE Wide<uint64_t> shiftIn(Wide<uint64_t> high, Wide<uint64_t> low, Wide<uint64_t> bits) {
     return {_mm512_shldv_epi64(high.raw, low.raw, bits.raw)};
