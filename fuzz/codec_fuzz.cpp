@@ -26,8 +26,9 @@ void decode(const Compressor& codec, std::span<const uint8_t> input) {
     const Pixels expected = yardstick::decompress(codec.config(), headers, slot, codec.config().componentType);
     for (const int64_t target : kTargets) {
         const CodecTarget chosen(target);
+        const Compressor codecOfTarget = *Compressor::find(codec.config());
         Bytes rows(expected.bytes.size(), 0xA5);
-        codec.decompressMacroblock(rows.data(), expected.stride, headers, slot);
+        codecOfTarget.decompressMacroblock(rows.data(), expected.stride, headers, slot);
         require(rows == expected.bytes);
     }
 }

@@ -6,6 +6,8 @@
 
 namespace ZQV::VantorCompressionGen2 {
 
+struct WideCoder;
+
 class Compressor {
 public:
     /// Empty for a configuration that the format does not have.
@@ -35,7 +37,9 @@ private:
     explicit Compressor(const CompressorConfig& config);
 
     CompressorConfig config_;
-    Macroblock macroblock_;  ///< Kept, because to build it anew takes a twentieth of the time of a macroblock
+    // To find these two anew would add a tenth to the time of a macroblock.
+    Macroblock macroblock_;
+    const WideCoder* wide_;  ///< Null if the processor or the class has none
     uint8_t width_;
     uint8_t height_;
     uint8_t bytesPerPixel_;

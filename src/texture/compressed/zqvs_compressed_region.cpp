@@ -5,6 +5,7 @@
 namespace ZQV {
 namespace {
 
+using VantorCompressionGen2::Compressor;
 using VantorCompressionGen2::kMaxMacroblockBytes;
 
 /// One axis of a macroblock, in pixels.
@@ -24,25 +25,33 @@ struct MacroblockCut {
     uint32_t valid;    ///< Inside the level.
 };
 
-/// `Byte` is that of the client's rows: constant for a write.
+/// Where a macroblock is stored.
+struct StoredMacroblock {
+    StoredMacroblock(const CompressedLevel& level, CompressedImage image, const MacroblockAddressing::Place& place)
+        : headers(image.metadata + place.headerOffset(), level.codec.headerBytes()),
+          slot(image.data + place.dataSlotOffset(), level.codec.slotBytes()) {}
+
+    std::span<uint8_t> headers;
+    std::span<uint8_t> slot;
+};
+
+/// The client's rows, from the first pixel on that matters. `Byte` is constant for a write.
 template <class Byte>
-struct MacroblockJob {
+struct ClientRows {
+    Byte* pixels;
+    size_t bytesPerRow;
+};
+
+using SourceRows = ClientRows<const uint8_t>;
+using TargetRows = ClientRows<uint8_t>;
+
+/// What the region and the level leave of a macroblock.
+struct MacroblockPart {
     bool isCutByRegion() const { return columns.covered != columns.valid || rows.covered != rows.valid; }
-    bool isWhole(const VantorCompressionGen2::Compressor& codec) const {
-        return columns.covered == codec.macroblockWidth() && rows.covered == codec.macroblockHeight();
-    }
 
     MacroblockCut columns;
     MacroblockCut rows;
-    std::span<uint8_t> headerBytes;
-    std::span<uint8_t> dataSlot;
-    uintptr_t dataSlotAhead;  ///< That of a macroblock soon to come.
-    Byte* clientPixels;       ///< The first covered pixel.
-    size_t clientBytesPerRow;
 };
-
-using WriteJob = MacroblockJob<const uint8_t>;
-using ReadJob = MacroblockJob<uint8_t>;
 
 void copyRows(uint8_t* to, size_t toPitch, const uint8_t* from, size_t fromPitch, size_t bytes, uint32_t rows) {
     for (uint32_t row = 0; row < rows; ++row) {
@@ -53,13 +62,12 @@ void copyRows(uint8_t* to, size_t toPitch, const uint8_t* from, size_t fromPitch
 /// A macroblock decoded on the stack.
 class ScratchMacroblock {
 public:
-    template <class Byte>
-    ScratchMacroblock(const CompressedLevel& level, const MacroblockJob<Byte>& job, std::span<const uint8_t> slot)
-        : pitch(level.codec.macroblockWidth() * level.codec.bytesPerPixel()),
-          coveredBytes(job.columns.covered * level.codec.bytesPerPixel()),
-          firstCovered(pixels + job.rows.inMacroblock * pitch +
-                       job.columns.inMacroblock * level.codec.bytesPerPixel()) {
-        level.codec.decompressMacroblock(pixels, pitch, job.headerBytes, slot, job.dataSlotAhead);
+    ScratchMacroblock(const Compressor& codec, const MacroblockPart& part, std::span<const uint8_t> headers,
+                      std::span<const uint8_t> slot)
+        : pitch(codec.macroblockWidth() * codec.bytesPerPixel()),
+          coveredBytes(part.columns.covered * codec.bytesPerPixel()),
+          firstCovered(pixels + part.rows.inMacroblock * pitch + part.columns.inMacroblock * codec.bytesPerPixel()) {
+        codec.decompressMacroblock(pixels, pitch, headers, slot);
     }
     ScratchMacroblock(const ScratchMacroblock&) = delete;
 
@@ -99,72 +107,86 @@ private:
     uint8_t copy_[kMaxMacroblockBytes];
 };
 
-void processMacroblock(const CompressedLevel& level, const WriteJob& job, SlotStaging& staging) {
-    const std::span<uint8_t> slot =
-        job.isWhole(level.codec) ? staging.toOverwrite(job.dataSlot) : staging.copyIn(job.dataSlot);
+void processPart(const Compressor& codec, const StoredMacroblock& stored, const MacroblockPart& part, SourceRows client,
+                 SlotStaging& staging) {
+    const std::span<uint8_t> slot = staging.copyIn(stored.slot);
     const auto encode = [&](const uint8_t* pixels, size_t pitch) {
-        level.codec.compressMacroblock(pixels, pitch, job.columns.valid, job.rows.valid, job.headerBytes, slot,
-                                       job.dataSlotAhead);
+        codec.compressMacroblock(pixels, pitch, part.columns.valid, part.rows.valid, stored.headers, slot);
     };
-    if (job.isCutByRegion()) {
-        ScratchMacroblock scratch(level, job, slot);
-        copyRows(scratch.firstCovered, scratch.pitch, job.clientPixels, job.clientBytesPerRow, scratch.coveredBytes,
-                 job.rows.covered);
+    if (part.isCutByRegion()) {
+        ScratchMacroblock scratch(codec, part, stored.headers, slot);
+        copyRows(scratch.firstCovered, scratch.pitch, client.pixels, client.bytesPerRow, scratch.coveredBytes,
+                 part.rows.covered);
         encode(scratch.pixels, scratch.pitch);
     } else {
-        encode(job.clientPixels, job.clientBytesPerRow);
+        encode(client.pixels, client.bytesPerRow);
     }
-    staging.copyBack(job.dataSlot);
+    staging.copyBack(stored.slot);
 }
 
-void processMacroblock(const CompressedLevel& level, const ReadJob& job, SlotStaging& staging) {
-    const std::span<const uint8_t> slot = staging.copyIn(job.dataSlot);
-    if (job.isWhole(level.codec)) {
-        level.codec.decompressMacroblock(job.clientPixels, job.clientBytesPerRow, job.headerBytes, slot,
-                                         job.dataSlotAhead);
-        return;
+void processPart(const Compressor& codec, const StoredMacroblock& stored, const MacroblockPart& part, TargetRows client,
+                 SlotStaging& staging) {
+    const ScratchMacroblock scratch(codec, part, stored.headers, staging.copyIn(stored.slot));
+    copyRows(client.pixels, client.bytesPerRow, scratch.firstCovered, scratch.pitch, scratch.coveredBytes,
+             part.rows.covered);
+}
+
+void processWhole(const Compressor& codec, const StoredMacroblock& stored, uintptr_t slotAhead, SourceRows client,
+                  SlotStaging& staging) {
+    codec.compressMacroblock(client.pixels, client.bytesPerRow, codec.macroblockWidth(), codec.macroblockHeight(),
+                             stored.headers, staging.toOverwrite(stored.slot), slotAhead);
+    staging.copyBack(stored.slot);
+}
+
+void processWhole(const Compressor& codec, const StoredMacroblock& stored, uintptr_t slotAhead, TargetRows client,
+                  SlotStaging& staging) {
+    codec.decompressMacroblock(client.pixels, client.bytesPerRow, stored.headers, staging.copyIn(stored.slot),
+                               slotAhead);
+}
+
+/// The client's rows are those of the region.
+template <class Byte>
+[[gnu::noinline]] void processCutMacroblock(const CompressedLevel& level, CompressedImage image, Rect region,
+                                            uint32_t column, uint32_t row, ClientRows<Byte> client,
+                                            SlotStaging& staging) {
+    const Compressor& codec = level.codec;
+    const StoredMacroblock stored(level, image, level.addressing.at(column, row));
+    const MacroblockPart part{{column, codec.macroblockWidth(), region.x, region.width, level.width},
+                              {row, codec.macroblockHeight(), region.y, region.height, level.height}};
+    client.pixels += part.rows.inRegion * client.bytesPerRow + part.columns.inRegion * codec.bytesPerPixel();
+    // The staging copies belong to the turn too: headers and slot must change, and be read, together.
+    if (part.isCutByRegion()) {
+        level.partialMacroblockAccessQueue->sync([&] { processPart(codec, stored, part, client, staging); });
+    } else {
+        processPart(codec, stored, part, client, staging);
     }
-    const ScratchMacroblock scratch(level, job, slot);
-    copyRows(job.clientPixels, job.clientBytesPerRow, scratch.firstCovered, scratch.pitch, scratch.coveredBytes,
-             job.rows.covered);
 }
 
 template <class Byte>
-void processCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, Byte* pixels,
-                               size_t bytesPerRow) {
+void processCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region,
+                               ClientRows<Byte> client) {
     if (region.width == 0 || region.height == 0) {
         return;
     }
-    const VantorCompressionGen2::Compressor& codec = level.codec;
-    const uint32_t width = codec.macroblockWidth();
-    const uint32_t height = codec.macroblockHeight();
-    const uint32_t endColumn = divideRoundingUp(region.x + region.width, width);
-    const uint32_t endRow = divideRoundingUp(region.y + region.height, height);
+    const Compressor& codec = level.codec;
+    const uint32_t width = codec.macroblockWidth(), height = codec.macroblockHeight();
+    const uint32_t endX = region.x + region.width, endY = region.y + region.height;
     SlotStaging staging(level);
-
-    const uint32_t firstColumn = region.x / width;
-    for (uint32_t row = region.y / height; row < endRow; ++row) {
-        const MacroblockCut rows(row, height, region.y, region.height, level.height);
+    for (uint32_t y = alignDown(region.y, height); y < endY; y += height) {
         // So far ahead that a slot has arrived when its turn comes.
-        MacroblockAddressing::Place place = level.addressing.at(firstColumn, row), ahead = place;
+        MacroblockAddressing::Place place = level.addressing.at(region.x / width, y / height), ahead = place;
         ahead.moveRight();
         ahead.moveRight();
-        for (uint32_t column = firstColumn; column < endColumn; ++column, place.moveRight(), ahead.moveRight()) {
-            const MacroblockCut columns(column, width, region.x, region.width, level.width);
-            const MacroblockJob<Byte> job{
-                .columns = columns,
-                .rows = rows,
-                .headerBytes = {image.metadata + place.headerOffset(), codec.headerBytes()},
-                .dataSlot = {image.data + place.dataSlotOffset(), codec.slotBytes()},
-                .dataSlotAhead = reinterpret_cast<uintptr_t>(image.data) + ahead.dataSlotOffset(),
-                .clientPixels = pixels + rows.inRegion * bytesPerRow + columns.inRegion * codec.bytesPerPixel(),
-                .clientBytesPerRow = bytesPerRow,
-            };
-            // The staging copies belong to the turn too: headers and slot must change, and be read, together.
-            if (job.isCutByRegion()) {
-                level.partialMacroblockAccessQueue->sync([&] { processMacroblock(level, job, staging); });
+        for (uint32_t x = alignDown(region.x, width); x < endX; x += width, place.moveRight(), ahead.moveRight()) {
+            // Nearly all are whole, and the walk takes a tenth of their time if it treats them like the others.
+            if (x >= region.x && x + width <= endX && y >= region.y && y + height <= endY) [[likely]] {
+                Byte* pixels =
+                    client.pixels + (y - region.y) * client.bytesPerRow + (x - region.x) * codec.bytesPerPixel();
+                processWhole(codec, StoredMacroblock(level, image, place),
+                             reinterpret_cast<uintptr_t>(image.data) + ahead.dataSlotOffset(),
+                             ClientRows<Byte>{pixels, client.bytesPerRow}, staging);
             } else {
-                processMacroblock(level, job, staging);
+                processCutMacroblock(level, image, region, x / width, y / height, client, staging);
             }
         }
     }
@@ -174,12 +196,12 @@ void processCompressedRegion2D(const CompressedLevel& level, CompressedImage ima
 
 void writeCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, const uint8_t* pixels,
                              size_t bytesPerRow) {
-    processCompressedRegion2D(level, image, region, pixels, bytesPerRow);
+    processCompressedRegion2D(level, image, region, SourceRows{pixels, bytesPerRow});
 }
 
 void readCompressedRegion2D(const CompressedLevel& level, CompressedImage image, Rect region, uint8_t* pixels,
                             size_t bytesPerRow) {
-    processCompressedRegion2D(level, image, region, pixels, bytesPerRow);
+    processCompressedRegion2D(level, image, region, TargetRows{pixels, bytesPerRow});
 }
 
 }  // namespace ZQV
