@@ -5,6 +5,8 @@
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/function_tables/zqvs_function_table_set.h"
 
+#include <cinttypes>
+
 namespace ZQV {
 namespace {
 
@@ -17,6 +19,24 @@ constexpr CDM::Extent kOneThread{1, 1, 1};
 
 constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Extent& threadgroup) {
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
+}
+
+/// The GPU counts the threads of each axis in 32 bits.
+[[gnu::noinline]] bool checkLargeGrid(const NYQSize& grid, const NYQSize& threadgroup) {
+    const uint64_t units = grid.width | grid.height | grid.depth;
+    const uint64_t threads =
+        (grid.width * threadgroup.width) | (grid.height * threadgroup.height) | (grid.depth * threadgroup.depth);
+    const bool fits = (units | threads) >> 32 == 0;
+    if (!fits) {
+        sys::reportFailure("A dispatch of more than 4294967295 threads along an axis has no effect");
+    }
+    return fits;
+}
+
+/// Of threadgroups that fit a pipeline, which are never so large that a small grid of them does not fit.
+bool checkGrid(const NYQSize& grid, const NYQSize& threadgroup) {
+    constexpr uint64_t kSmall = 1 << 20;
+    return (grid.width | grid.height | grid.depth) < kSmall || checkLargeGrid(grid, threadgroup);
 }
 
 /// Word by word: a wider load from an extent that has just been worked out would stall.
@@ -54,7 +74,12 @@ bool ComputeContext::canDispatch(const NYQSize& threadsPerThreadgroup) const {
     if (fitsPipeline(threadsPerThreadgroup)) [[likely]] {
         return true;
     }
-    if (!pipeline_) {
+    if (pipeline_) {
+        sys::reportFailure("A dispatch with threadgroups of %" PRIu64 " x %" PRIu64 " x %" PRIu64
+                           " threads has no effect: the pipeline allows 1 to %u",
+                           threadsPerThreadgroup.width, threadsPerThreadgroup.height, threadsPerThreadgroup.depth,
+                           pipeline_->max_wg_size);
+    } else {
         sys::reportFailure("A dispatch without a pipeline has no effect");
     }
     return false;
@@ -81,7 +106,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
 
 [[gnu::flatten]] bool ComputeContext::dispatchThreadgroups(const NYQSize& threadgroups,
                                                            const NYQSize& threadsPerThreadgroup) {
-    if (!beginUserDispatch(threadsPerThreadgroup)) {
+    if (!beginUserDispatch(threadsPerThreadgroup) || !checkGrid(threadgroups, threadsPerThreadgroup)) {
         return false;
     }
     if (cutsGridIntoSlices()) [[unlikely]] {
@@ -109,7 +134,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
 }
 
 [[gnu::flatten]] bool ComputeContext::dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup) {
-    return beginUserDispatch(threadsPerThreadgroup) &&
+    return beginUserDispatch(threadsPerThreadgroup) && checkGrid(threads, {1, 1, 1}) &&
            endUserDispatch(executeKernelThreadsInternal(threads, threadsPerThreadgroup) != nullptr);
 }
 
@@ -154,6 +179,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     const ProgramView& view = variant.view();
     CDM::Launch launch = planLaunch(dispatch, view);
     if (!canRun(variant, launch)) [[unlikely]] {
+        sys::reportFailure(
+            "A dispatch of this kernel has no effect unless its threadgroups are multiples of %u threads", kSimdWidth);
         return nullptr;
     }
 

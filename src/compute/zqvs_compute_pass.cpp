@@ -152,9 +152,13 @@ void ComputeContext::endComputePass(bool restart) {
     const StageBarrier owed = barriers.foldAliasBarriers();
     const bool ordersOthers = !waitFences_.empty() || !updateFences_.empty() || !barriers.backFacing.empty() ||
                               !barriers.frontFacing.empty() || !owed.empty();
+    const bool hasBrokenBlock = pass_.hasBrokenControlFlow || controlFlow.hasOpenBlock();
+    if (hasBrokenBlock) {
+        sys::reportFailure("A compute pass has no effect: a control-flow block lacks its start, end or condition");
+    }
     if (pass_.listOverflowed && !pass_.isEmpty) {
         dropCommandWithoutRoom();
-    } else if (skipRender() || isPassDropped() || controlFlow.hasOpenBlock() || (pass_.isEmpty && !ordersOthers)) {
+    } else if (skipRender() || pass_.listOverflowed || hasBrokenBlock || (pass_.isEmpty && !ordersOthers)) {
         skipCommand();
     } else if (pass_.isEmpty) {
         encodeBarrier();

@@ -213,6 +213,26 @@ const Mistake kArgumentMistakes[] = {
       null("resolveCounterHeap", "heap")},
      2,
      2},
+    {"SizesThatAKernelCannotRun",
+     [](Application& app) {
+         const auto encoder = app.commandBuffer->computeCommandEncoder();
+         encoder->setComputePipelineState(app.kernel.get());
+         encoder->dispatchThreadgroups({1, 1, 1}, {1025, 1, 1});
+         encoder->dispatchThreads({64, 1, 1}, {32, 0, 1});
+         encoder->dispatchThreads({1, uint64_t{1} << 32, 1}, {1, 32, 1});
+         encoder->dispatchThreadgroups({1 << 26, 1, 1}, {64, 1, 1});
+         encoder->dispatchThreadgroups({(1 << 26) - 1, 1, 1}, {64, 1, 1});
+         encoder->setComputePipelineState(app.newKernel("compute: {any_threadgroup_size: false}").get());
+         encoder->dispatchThreads({64, 1, 1}, {48, 1, 1});
+         encoder->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {"A dispatch with threadgroups of 1025 x 1 x 1 threads has no effect: the pipeline allows 1 to 1024",
+      "A dispatch with threadgroups of 32 x 0 x 1 threads has no effect: the pipeline allows 1 to 1024",
+      "A dispatch of more than 4294967295 threads along an axis has no effect",
+      "A dispatch of more than 4294967295 threads along an axis has no effect",
+      "A dispatch of this kernel has no effect unless its threadgroups are multiples of 32 threads"},
+     1},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {
          const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});

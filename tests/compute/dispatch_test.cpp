@@ -274,6 +274,7 @@ TEST_F(Dispatch, WritingACompressedTextureAsksForTheFlushingBarrier) {
 }
 
 TEST_F(Dispatch, ThreadgroupsThatTheKernelCannotRunAreDropped) {
+    const sys::Recorder reports;
     auto* strict = kernel("compute: {any_threadgroup_size: false, max_threads_per_threadgroup: 64}");
     const auto command = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(strict);
@@ -285,6 +286,7 @@ TEST_F(Dispatch, ThreadgroupsThatTheKernelCannotRunAreDropped) {
         uint32_t first = 0, last = 0;
         EXPECT_FALSE(encoder.commandBatchIdRangeMin(&first, &last));
     })[0];
+    EXPECT_THAT(reports.failures(), testing::SizeIs(12));
     EXPECT_TRUE(command.head().skip);
     EXPECT_THAT(wordsIn(command), ElementsAre(0x40000000));
 }
@@ -606,7 +608,11 @@ TEST_F(Dispatch, ASampledEncoderFillsItsRingAndCapturesEachDispatch) {
     std::array<std::array<uint32_t, 6>, 3> ring{};
     const auto encoder = commandBuffer->sampledComputeCommandEncoderWithProgramInfoBuffer(ring.data(), 3);
     encoder->setComputePipelineState(pipeline);
-    encoder->dispatchThreads(kOne, {2048, 1, 1});
+    {
+        const sys::Recorder reports;
+        encoder->dispatchThreads(kOne, {2048, 1, 1});
+        EXPECT_THAT(reports.failures(), testing::SizeIs(1));
+    }
     encoder->dispatchThreads(kOne, kOne);
     encoder->dispatchThreadgroups(kOne, kOne);
     encoder->dispatchThreads(kOne, kOne);

@@ -519,6 +519,7 @@ TEST_F(Ordering, BrokenControlFlowAnswersNoAndSkipsItsCommand) {
     };
     for (const auto& broken : cases) {
         SCOPED_TRACE(&broken - cases);
+        const sys::Recorder reports;
         addEncoder({}, [&](Encoder& encoder) {
             encoder.barrierAfterQueueStages(NYQStageAll, NYQStageAll);
             EXPECT_FALSE(broken(encoder));
@@ -527,6 +528,9 @@ TEST_F(Ordering, BrokenControlFlowAnswersNoAndSkipsItsCommand) {
             next.setComputePipelineState(reader);
             mark(next, 1);
         });
+        EXPECT_THAT(
+            reports.failures(),
+            ElementsAre("A compute pass has no effect: a control-flow block lacks its start, end or condition"));
         EXPECT_TRUE(commands.front().head().skip);
         EXPECT_FALSE(commands.back().head().skip);
     }

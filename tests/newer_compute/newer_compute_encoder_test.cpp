@@ -1,6 +1,7 @@
 // The newer interface's compute encoder as far as it dispatches and orders, and the machine-learning encoder.
 #include "newer_compute/zqva_machine_learning_encoder.h"
 #include "newer_compute/zqva_newer_compute_encoder.h"
+#include "platform/system/recorder.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/compute_fixture.h"
 
@@ -153,6 +154,7 @@ TEST_F(NewerCompute, ATextureBlitLeavesTheApplicationsImageBlockAlone) {
 }
 
 TEST_F(NewerCompute, ASampledEncoderGivesOneRecordForEachCall) {
+    const sys::Recorder reports;
     submit4([&](NYQ4CommandBuffer& newer) {
         const auto encoder = newer.sampledComputeCommandEncoder();
         encoder->setComputePipelineState(kernel());
@@ -162,6 +164,7 @@ TEST_F(NewerCompute, ASampledEncoderGivesOneRecordForEachCall) {
         EXPECT_THAT(table->perInvocationMappings, ElementsAre(testing::SizeIs(2), testing::IsEmpty()));
         EXPECT_EQ(table->encoderMappings.back().type, "driver-tg-opt-sl");
     });
+    EXPECT_THAT(reports.failures(), testing::SizeIs(1));
 }
 
 TEST_F(NewerCompute, ASampledEncoderGivesEachOperationOfTheDriverOneRecordUnderItsLabel) {
