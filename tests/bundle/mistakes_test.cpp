@@ -328,6 +328,13 @@ const Mistake kLifeMistakes[] = {
          EXPECT_THAT(log.failures(), testing::ElementsAre("waitUntilCompleted is called before commit"));
      },
      {}},
+    {"HandlerAfterTheCommit",
+     [](Application& app) {
+         app.commandBuffer->commit();
+         app.commandBuffer->addCompletedHandler([](NYQCommandBuffer&) { ADD_FAILURE(); });
+         app.commandBuffer->waitUntilCompleted();
+     },
+     {"The command buffer has already been committed"}},
     {"WaitInAHandler",
      [](Application& app) {
          const auto other = app.queue->commandBuffer();

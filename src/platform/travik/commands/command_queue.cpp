@@ -127,6 +127,12 @@ bool TravikNyxelCommandBuffer::checkIsOpen() const {
     return isOpen;
 }
 
+void TravikNyxelCommandBuffer::addCompletedHandler(Handler handler) {
+    if (checkIsOpen()) {
+        completedHandlers_.push_back(std::move(handler));
+    }
+}
+
 void TravikNyxelCommandBuffer::commit() {
     status_.store(NYQCommandBufferStatus::Committed, std::memory_order_release);
     TravikCommandBufferArgs args;

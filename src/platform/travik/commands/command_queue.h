@@ -78,7 +78,7 @@ public:
     /// The kernel stand-in passes the time-out on in the command, and itself waits without limit.
     void encodeWaitForEvent(NYQEvent* event, uint64_t value, uint32_t timeout) override;
 
-    void addCompletedHandler(Handler handler) final { completedHandlers_.push_back(std::move(handler)); }
+    void addCompletedHandler(Handler handler) final;
     void commit() override;
     /// Returns at once, with a report, in a completion handler that would keep this command buffer from completing.
     void waitUntilCompleted() final;
