@@ -56,7 +56,7 @@ HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>&
         SampleMover<kClass>::writeRaw(search.samples[subblock], data);
         return StoredSubblock{kInfo.rawCode, kInfo.rawBytes};
     }
-    const uint8_t modeInHeader = writer.write(search, subblock, budget, data);
+    const uint8_t modeInHeader = writer.write(search, subblock, bytes, budget, data);
     return StoredSubblock{static_cast<uint8_t>(modeInHeader | kInfo.sizeCode(bytes)), bytes};
 }
 
@@ -119,8 +119,13 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
             search.runTrials(i, samples);
         }
         StreamWriter<kClass> writer;
-        for (unsigned i = 0; i < kGroupSubblocks; i += kSharingSubblocks<T>) {
-            writer.plan(i, search.choose(i));
+        // Two vectors at a time, because the steps for one depend on each other.
+        for (unsigned i = 0; i < kGroupSubblocks; i += 2 * kSharingSubblocks<T>) {
+            const unsigned next = i + kSharingSubblocks<T>;
+            const TrialResults<T> trials[] = {search.compareTrials(i), search.compareTrials(next)};
+            const WideChoice<T> choices[] = {search.choose(i, trials[0]), search.choose(next, trials[1])};
+            writer.plan(i, choices[0]);
+            writer.plan(next, choices[1]);
         }
         announceNextRows(rows, stride);
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {

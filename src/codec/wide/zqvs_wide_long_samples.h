@@ -38,7 +38,7 @@ public:
         offsets_.storeFrom(first, choice.offset);
     }
 
-    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
+    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned, unsigned budget,
                              uint8_t* data) const {
         alignas(kWideBytes) uint8_t stream[kMostStreamBytes + kWideBytes];
         for (size_t i = 0; i < sizeof stream; i += kWideBytes) {

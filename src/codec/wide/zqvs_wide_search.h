@@ -150,6 +150,16 @@ HWY_INLINE WideSubblock<T> chosenResiduals(const std::array<WideSubblock<T>, kTr
     return chosen;
 }
 
+/// What every trial of `kSharingSubblocks` comes to, in its lanes.
+template <class T>
+struct TrialResults {
+    Wide<T> cost;
+    Wide<T> mode;
+    Wide<T> width;
+    Wide<T> reductions;  ///< Those of all regions
+    Wide<T> offset;
+};
+
 /// What the choice finds for the components of `kSharingSubblocks`, throughout the lanes of each subblock.
 template <class T>
 struct WideChoice {
@@ -191,8 +201,8 @@ public:
         trialBases_.storeOne(subblock, take(as<Word>(pixels), kBasePlaces)[0]);
     }
 
-    /// Takes the first of the cheapest trials, for each component of `kSharingSubblocks` from `first` on.
-    HWY_INLINE WideChoice<T> choose(unsigned first) {
+    /// For `kSharingSubblocks` from `first` on.
+    HWY_INLINE TrialResults<T> compareTrials(unsigned first) const {
         const auto highest = transposeQuarters(&highest_[first * sizeof(T)]);
         const auto lowest = transposeQuarters(&lowest_[first * sizeof(T)]);
         const auto top = hn::Max(hn::Max(highest[0], highest[1]), hn::Max(highest[2], highest[3]));
@@ -231,6 +241,12 @@ public:
                              hn::IfThenElseZero(isReduced, splat<T>(Mode::kHasReductions)) |
                              hn::IfThenElseZero(hasOffset, splat<T>(Mode::kHasOffset));
 
+        return {.cost = cost, .mode = mode, .width = width, .reductions = allReductions, .offset = offset};
+    }
+
+    /// Takes the first of the cheapest trials, for each component.
+    HWY_INLINE WideChoice<T> choose(unsigned first, const TrialResults<T>& trials) {
+        const Wide<T> cost = trials.cost;
         const Wide<T> lanesOf[] = {load(kLanesOfTrial<T, 0>), load(kLanesOfTrial<T, 1>), load(kLanesOfTrial<T, 2>)};
         const Wide<T> costs[] = {takeLanes(cost, lanesOf[0]), takeLanes(cost, lanesOf[1]), takeLanes(cost, lanesOf[2])};
         const Wide<T> lower = hn::Min(costs[0], costs[1]);
@@ -241,11 +257,11 @@ public:
         const WideChoice<T> choice{
             .takesSecond = hn::VecFromMask(kWide<T>, isSecondLower),
             .takesThird = hn::VecFromMask(kWide<T>, isThirdLowest),
-            .mode = takeLanes(mode, chosen),
-            .width = takeLanes(width, chosen),
+            .mode = takeLanes(trials.mode, chosen),
+            .width = takeLanes(trials.width, chosen),
             .base = takeLanes(trialBase - (referenceOf<kClass>(trialBase) & load(kIsLastTrial)), chosen),
-            .reductions = takeLanes(allReductions, chosen),
-            .offset = takeLanes(offset, chosen),
+            .reductions = takeLanes(trials.reductions, chosen),
+            .offset = takeLanes(trials.offset, chosen),
         };
         modes.storeFrom(first, choice.mode);
         bases.storeFrom(first, choice.base);

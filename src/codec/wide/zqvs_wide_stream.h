@@ -108,7 +108,7 @@ public:
         byteWeights_.storeFrom(first, as<uint8_t>(hn::ShiftLeft<8>(as<uint16_t>(masks))) + splat<uint8_t>(1));
         pairWeights_.storeFrom(
             first, as<uint8_t>(splat<uint16_t>(1) << as<uint16_t>(hn::ShiftLeft<16>(as<uint32_t>(pairBits)))));
-        sampleBits_.storeFrom(first, as<uint8_t>(sampleBits));
+        gaps_.storeFrom(first, as<uint8_t>(splat<uint32_t>(kMostShortBits) - sampleBits));
         const Wide<uint32_t> usedBytes = (splat<uint32_t>(1) << sampleBits) - splat<uint32_t>(1);
         hn::Store(hn::TruncateTo(hn::Full256<uint16_t>(), usedBytes), hn::Full256<uint16_t>(), usedBytes_[first]);
 
@@ -121,21 +121,23 @@ public:
         constexpr auto kModeBits = [] { return kInfo.modeBits; };
         constexpr auto kWidthCodeBits = [] { return kInfo.widthCodeBits; };
         const Wide<uint8_t> widthCode = hn::SaturatedSub(choice.width, splat<uint8_t>(1));
-        heads_.storeFrom(first,
-                         as<uint8_t>(joinFields(choice.mode, kModeBits) |
-                                     hn::ShiftLeft<sumOf(kInfo.modeBits)>(joinFields(widthCode, kWidthCodeBits))));
+        constexpr unsigned kBasesAt = sumOf(kInfo.modeBits) + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
+        const auto modesAndWidths = joinFields(choice.mode, kModeBits) |
+                                    hn::ShiftLeft<sumOf(kInfo.modeBits)>(joinFields(widthCode, kWidthCodeBits));
+        const Wide<uint8_t> zero = hn::Zero(kWide<uint8_t>);
+        heads_.storeFrom(first, interleave(as<uint8_t>(modesAndWidths), zero) |
+                                    as<uint8_t>(hn::ShiftLeft<kBasesAt>(as<uint64_t>(interleave(choice.base, zero)))));
         const Wide<uint8_t> offsetMask = lookUp(load(kHasOffset), choice.mode) & lowLaneBits(choice.width);
         sideFields_.storeFrom(first, interleave(choice.reductions, choice.offset));
         sideMasks_.storeFrom(first, interleave(lookUp(load(kHasReductions), choice.mode), offsetMask));
     }
 
-    /// Writes `budget` bytes: the stream, and zeros behind it. Returns the mode bits that travel in the header.
-    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned budget,
+    /// Writes `budget` bytes: the stream, which has `size`, and zeros behind it. Returns the mode bits that travel in
+    /// the header.
+    HWY_INLINE uint8_t write(const WideSearch<kClass>& search, unsigned subblock, unsigned size, unsigned budget,
                              uint8_t* data) const {
         constexpr unsigned kHeadBits = kInfo.headBits;
-        constexpr unsigned kBasesAt = sumOf(kInfo.modeBits) + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
-        const uint64_t head = heads_[subblock] | uint64_t{search.bases[subblock]} << kBasesAt;
-        const uint64_t sideMask = sideMasks_.firstTwo(subblock);
+        const uint64_t head = heads_.firstTwo(subblock), sideMask = sideMasks_.firstTwo(subblock);
         uint64_t side = _pext_u64(sideFields_.firstTwo(subblock), sideMask);
         unsigned frontBits = kHeadBits + std::popcount(sideMask);
         if constexpr (kInfo.triesPlane) {
@@ -145,21 +147,30 @@ public:
         }
         const uint64_t low = head >> kInfo.headerModeBits | (kHeadBits < 64 ? side << kHeadBits % 64 : 0);
         const __m128i front = _mm_set_epi64x(static_cast<int64_t>(side >> (64 - kHeadBits)), static_cast<int64_t>(low));
+        if (budget > kWideBytes) {
+            hn::StoreU(hn::Zero(kWide<uint8_t>), kWide<uint8_t>, data + budget - kWideBytes);
+        }
         _mm_storeu_si128(reinterpret_cast<__m128i*>(data), front);
 
         // Eight samples are whole bytes, so every region starts at the same bit. The anchor's residual would come
         // first.
+        const unsigned start = frontBits - (kMostShortBits - gaps_[subblock]);
         const PackedResiduals packed = packResiduals(search, subblock);
-        const unsigned start = frontBits - sampleBits_[subblock];
         const auto first = as<uint64_t>(packed[0]), second = as<uint64_t>(packed[1]);
-        const auto shift = splat<uint64_t>(start % 8);
+        static constexpr auto kShifts = makeTable<uint64_t, 8 * kWideLanes<uint64_t>>([](unsigned i) { return i / 8; });
+        const auto shift = load(kShifts, start % 8);
         const auto shared = as<uint64_t>(bytesFrom(front, start / 8));
+        const auto bytes = as<uint8_t>(shared | shiftIn(first, wordsBefore(first, hn::Zero(kWide<uint64_t>)), shift));
+        data += start / 8;
         const unsigned left = budget - start / 8;
-        storeFirst(as<uint8_t>(shared | shiftIn(first, wordsBefore(first, hn::Zero(kWide<uint64_t>)), shift)), left,
-                   data + start / 8);
-        if (left > kWideBytes) {
-            storeFirst(as<uint8_t>(shiftIn(second, wordsBefore(second, first), shift)), left - kWideBytes,
-                       data + start / 8 + kWideBytes);
+        if (left < kWideBytes) {
+            storeFirst(bytes, left, data);
+        } else {
+            hn::StoreU(bytes, kWide<uint8_t>, data);
+            if (size - start / 8 > kWideBytes) [[unlikely]] {
+                storeFirst(as<uint8_t>(shiftIn(second, wordsBefore(second, first), shift)), left - kWideBytes,
+                           data + kWideBytes);
+            }
         }
         return static_cast<uint8_t>(head << (8 - kInfo.headerModeBits));
     }
@@ -188,12 +199,12 @@ private:
         const Wide<uint8_t> offset = offsets_.spread(subblock), mask = masks_.spread(subblock);
         fields = {(fields[0] + offset) & mask, (fields[1] + offset) & mask};
         fields[0] = withoutFirst(fields[0]);
-        const auto sampleBits = as<uint32_t>(sampleBits_.spread(subblock));
+        const auto gap = as<uint32_t>(gaps_.spread(subblock));
         if (longRegions_ >> subblock * kRegions & lowOnes(kRegions)) {
-            return packAny(fields, widths_.spread(subblock), sampleBits);
+            return packAny(fields, widths_.spread(subblock), splat<uint32_t>(kMostShortBits) - gap);
         }
         const auto regions =
-            packShort(fields, byteWeights_.spread(subblock), as<uint16_t>(pairWeights_.spread(subblock)), sampleBits);
+            packShort(fields, byteWeights_.spread(subblock), as<uint16_t>(pairWeights_.spread(subblock)), gap);
         return {
             closeGaps(regions,
                       lanes<uint8_t>(loadUnaligned<uint64_t>(reinterpret_cast<const uint8_t*>(usedBytes_[subblock])))),
@@ -203,10 +214,10 @@ private:
     /// Each region at the start of its quarter. Two neighbours are joined at a time: the first moves to the top of its
     /// place and the second to the bottom.
     static HWY_INLINE Wide<uint8_t> packShort(const WideSubblock<uint8_t>& fields, Wide<uint8_t> byteWeights,
-                                              Wide<uint16_t> pairWeights, Wide<uint32_t> sampleBits) {
+                                              Wide<uint16_t> pairWeights, Wide<uint32_t> gap) {
         const Wide<uint16_t> samples = joinLowHalves(weigh(weigh(fields[0], byteWeights), pairWeights),
                                                      weigh(weigh(fields[1], byteWeights), pairWeights));
-        const Wide<uint32_t> gap = splat<uint32_t>(kMostShortBits) - sampleBits, pairGap = gap + gap;
+        const Wide<uint32_t> pairGap = gap + gap;
         const auto pairs = rotateApart(as<uint32_t>(samples << as<uint16_t>(gap)), gap);
         const auto words = rotateApart(as<uint64_t>(pairs), as<uint64_t>(pairGap));
         const auto upperWords = hn::InterleaveUpper(kWide<uint64_t>, words, hn::Zero(kWide<uint64_t>));
@@ -218,11 +229,11 @@ private:
     // By region and component.
     GroupValues<uint8_t> widths_, masks_, offsets_;
     GroupValues<uint8_t> byteWeights_, pairWeights_;
-    GroupValues<uint8_t> sampleBits_;                                    ///< By region
+    GroupValues<uint8_t> gaps_;                                          ///< By region
     alignas(kWideBytes) uint16_t usedBytes_[kGroupSubblocks][kRegions];  ///< A bit for each of a region's
     uint32_t longRegions_ = 0;
 
-    GroupValues<uint8_t> heads_;       ///< Without the bases
+    GroupValues<uint8_t> heads_;
     GroupValues<uint8_t> sideFields_;  ///< Reductions, and behind them offsets
     GroupValues<uint8_t> sideMasks_;   ///< The bits of them that the stream holds
 };

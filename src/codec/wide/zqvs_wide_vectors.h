@@ -176,11 +176,15 @@ HWY_INLINE Wide<uint64_t> shiftOut(Wide<uint64_t> low, Wide<uint64_t> high, Wide
 }
 
 /// Rotates the even lanes up and the odd ones down.
-HWY_INLINE Wide<uint32_t> rotateApart(Wide<uint32_t> lanes, Wide<uint32_t> bits) {
-    return {_mm512_rolv_epi32(lanes.raw, _mm512_mask_sub_epi32(bits.raw, 0xAAAA, _mm512_setzero_si512(), bits.raw))};
-}
-HWY_INLINE Wide<uint64_t> rotateApart(Wide<uint64_t> lanes, Wide<uint64_t> bits) {
-    return {_mm512_rolv_epi64(lanes.raw, _mm512_mask_sub_epi64(bits.raw, 0xAA, _mm512_setzero_si512(), bits.raw))};
+template <class T>
+HWY_INLINE Wide<T> rotateApart(Wide<T> lanes, Wide<T> bits) {
+    static constexpr auto kIsOdd = makeTable<T>([](unsigned i) { return i % 2 == 0 ? 0 : ~T{0}; });
+    const Wide<T> counts = (bits ^ load(kIsOdd)) - load(kIsOdd);
+    if constexpr (sizeof(T) == 4) {
+        return {_mm512_rolv_epi32(lanes.raw, counts.raw)};
+    } else {
+        return {_mm512_rolv_epi64(lanes.raw, counts.raw)};
+    }
 }
 
 /// The words of `high`, each behind the one before it. The first one is the last of `low`.
