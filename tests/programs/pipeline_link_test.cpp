@@ -231,6 +231,24 @@ TEST_F(PipelineLink, ThreadsLinkOneVariantAndOneLibrary) {
     EXPECT_EQ(useCount(clamp), 0u);
 }
 
+TEST_F(PipelineLink, AFunctionThatAnotherThreadCompilesAgainKeepsItsHandle) {
+    const auto callee = binary("callee", kVisible);
+    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"callee\"]");
+    descriptor.linkedFunctions.binaryFunctions = {callee};
+    test::runOnThreads(4, [&](unsigned thread) {
+        for (int i = 0; i < 200; ++i) {
+            if (thread % 2 != 0) {
+                device->compileVisibleFunction(*callee, {}, nullptr);
+                continue;
+            }
+            const Pipeline pipeline = device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+            ASSERT_TRUE(pipeline);
+            ASSERT_TRUE(pipeline->functionHandleWithFunction(callee.get()));
+            ASSERT_TRUE(pipeline->newComputePipelineStateWithAdditionalBinaryFunctions({&callee, 1}, nullptr));
+        }
+    });
+}
+
 TEST_F(PipelineLink, OnlyAnIntersectionFunctionWithAHandleGetsOneFromTheDevice) {
     const auto callable = binary("f", kCallableIntersection);
     EXPECT_EQ(device->functionHandleWithFunction(*callable)->functionType(), NYQFunctionType::Intersection);
@@ -250,6 +268,9 @@ TEST_F(PipelineLink, OnlyAPipelinesHandleReachesAFunctionThatCallsOthers) {
         NYQComputePipelineDescriptor descriptor = kernel();
         descriptor.linkedFunctions.binaryFunctions = {caller, binary("g", kVisible)};
         EXPECT_NE(handleValue(create(descriptor), caller), kNoHandle) << outcome();
+
+        const std::string own = "constant_data: [1], data_symbols: [{name: \"t\"}], address_references: [\"t\"], ";
+        EXPECT_TRUE(device->functionHandleWithFunction(*binary("f", "type: Intersection, " + own + fields)));
     }
 }
 

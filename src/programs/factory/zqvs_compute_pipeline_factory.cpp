@@ -142,7 +142,6 @@ private:
         DynamicLoader::RuntimeState& state = pipeline.loader_runtime_state;
         limitTraversalDepth(state.ray_payload_size_align, descriptor_.maxAccelerationStructureTraversalDepth);
         pipeline.finalize(device_);
-        pipeline.constructFunctionHandles(device_, descriptor_.linkedFunctions);
         if (descriptor_.supportIndirectCommandBuffers) {
             pipeline.createExecuteIndirectState(device_);
         }

@@ -136,7 +136,8 @@ bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& funct
     return true;
 }
 
-void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked) {
+void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked,
+                                           const FunctionLibraries& binaryFunctionLibraries) {
     // Every listing of an intersection function has a set, whether or not it gets a handle.
     size_t nextSet = 0;
     for (const Ref<NYQFunction>& function : linked.functions) {
@@ -151,11 +152,11 @@ void LinkedStage::constructFunctionHandles(Device& device, const NYQLinkedFuncti
         }
     }
     nextSet += static_cast<size_t>(std::ranges::count_if(linked.privateFunctions, isIntersectionFunction));
-    for (const Ref<NYQFunction>& function : linked.binaryFunctions) {
-        if (isIntersectionFunction(function)) {
-            addIntersectionHandle(device, function, nextSet++);
-        } else if (const auto library = libraryOf(*function)) {
-            addLibraryHandle(device, function, *library);
+    for (size_t i = 0; i < linked.binaryFunctions.size(); ++i) {
+        if (const Ref<NYQDynamicLibrary>& library = binaryFunctionLibraries[i]) {
+            addLibraryHandle(device, linked.binaryFunctions[i], *library);
+        } else {
+            addIntersectionHandle(device, linked.binaryFunctions[i], nextSet++);
         }
     }
 }

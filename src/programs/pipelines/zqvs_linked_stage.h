@@ -45,10 +45,9 @@ public:
     const std::shared_ptr<const LinkedProgramVariant>& sharedVariant() const { return program_; }
 
     /// The first link: makes the stage's intersection sets and, if it has anything to link, links it with them, with
-    /// `libraries` and with its binary functions.
+    /// `libraries` and with its binary functions. The functions get handles.
     bool link(Device& device, const NYQStageView& stage, std::span<const Ref<NYQDynamicLibrary>> libraries,
               const StageLinkOptions& options);
-    void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked);
 
     /// After the link, and before anything binds the stage: gives its program the sizes that the link has found.
     void completeProgram();
@@ -107,6 +106,9 @@ public:
 
 private:
     class LinkPlan;
+    /// The code of functions that have been compiled on their own, beside them; empty for an intersection function. It
+    /// is read once for a link: another thread may compile a function again.
+    using FunctionLibraries = std::vector<Ref<NYQDynamicLibrary>>;
 
     struct FunctionHandleEntry {
         Ref<NYQFunction> function;
@@ -122,6 +124,10 @@ private:
     /// The stage's own form of a library that has been linked to it.
     const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
+    /// Nothing when there is a function without code.
+    static std::optional<FunctionLibraries> librariesOf(std::span<const Ref<NYQFunction>> functions);
+    void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked,
+                                  const FunctionLibraries& binaryFunctionLibraries);
     void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
     bool addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library);

@@ -61,6 +61,13 @@ public:
         }
         addModule(shared->moduleInfo(), kToLink, [this, &image] { return stage_.copyLibrary(image); });
     }
+    void addFunctions(std::span<const Ref<NYQFunction>> functions, const FunctionLibraries& libraries) {
+        for (size_t i = 0; i < functions.size(); ++i) {
+            if (libraries[i]) {
+                addLibrary(*libraries[i], functions[i]->relocations());
+            }
+        }
+    }
     void addLibraryLinkedBefore(const DynamicLibrary::Use& library) {
         addModule(library->moduleInfo(), kLinkedBefore, {});
     }
@@ -129,6 +136,17 @@ DynamicLoader::ImageSections LinkedStage::copyLibrary(const LinkInfo& image) {
     return library->moduleInfo().sections;
 }
 
+std::optional<LinkedStage::FunctionLibraries> LinkedStage::librariesOf(std::span<const Ref<NYQFunction>> functions) {
+    FunctionLibraries libraries;
+    for (const Ref<NYQFunction>& function : functions) {
+        const bool hasLibrary = !isIntersectionFunction(function);
+        if (!libraries.emplace_back(hasLibrary ? libraryOf(*function) : nullptr) && hasLibrary) {
+            return std::nullopt;
+        }
+    }
+    return libraries;
+}
+
 void LinkedStage::finishParts() {
     isLinked_ = true;
     for (const auto& set : intersection_pipeline_sets) {
@@ -189,6 +207,11 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
         // The caller has its own words for a stack that is too large.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }
+    const NYQLinkedFunctions& linked = stage.linkedFunctions;
+    const auto functionLibraries = librariesOf(linked.binaryFunctions);
+    if (!functionLibraries) {
+        return false;
+    }
     const auto relocations = stage.function ? stage.function->relocations() : std::vector<NYQRelocation>();
     if (program_->link_info->isChangedBy(relocations, program_->imageSections())) {
         program_->link_info->applySPIRelocations(relocations, copyProgram());
@@ -202,14 +225,12 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
     for (const Ref<NYQDynamicLibrary>& library : libraries) {
         plan.addLibrary(*library, library->relocations());
     }
-    for (const Ref<NYQFunction>& function : stage.linkedFunctions.binaryFunctions) {
-        if (const auto library = libraryOf(*function)) {
-            plan.addLibrary(*library, function->relocations());
-        } else if (!isIntersectionFunction(function)) {
-            return false;
-        }
+    plan.addFunctions(linked.binaryFunctions, *functionLibraries);
+    if (!plan.load(device, options)) {
+        return false;
     }
-    return plan.load(device, options);
+    constructFunctionHandles(device, linked, *functionLibraries);
+    return true;
 }
 
 bool LinkedStage::linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options) {
@@ -254,6 +275,10 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
     if (!mergeAndInsertAdditionalBinaryLinkedFunctions(device, functions, resourceIndices)) {
         return false;
     }
+    const auto libraries = librariesOf(functions);
+    if (!libraries) {
+        return false;
+    }
 
     LinkPlan plan(*this, &source);
     const size_t inheritedSets = source.intersection_pipeline_sets.size();
@@ -267,27 +292,18 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
         plan.addSet(*set, nullptr);
     }
     plan.addDriverModules(options.extraModules);
-    for (const Ref<NYQFunction>& function : functions) {
-        if (isIntersectionFunction(function)) {
-            continue;
-        }
-        const auto library = libraryOf(*function);
-        if (!library) {
-            return false;
-        }
-        plan.addLibrary(*library, function->relocations());
-    }
+    plan.addFunctions(functions, *libraries);
     if (!plan.load(device, options)) {
         return false;
     }
     size_t nextSet = inheritedSets;
-    for (const Ref<NYQFunction>& function : functions) {
-        if (isIntersectionFunction(function)) {
-            addIntersectionHandle(device, function, nextSet++);
+    for (size_t i = 0; i < functions.size(); ++i) {
+        if (!(*libraries)[i]) {
+            addIntersectionHandle(device, functions[i], nextSet++);
             continue;
         }
-        function_handle_map.erase(function.get());
-        if (!addLibraryHandle(device, function, *libraryOf(*function))) {
+        function_handle_map.erase(functions[i].get());
+        if (!addLibraryHandle(device, functions[i], *(*libraries)[i])) {
             return false;
         }
     }

@@ -82,7 +82,7 @@ public:
             result.reflection = info_.request.wantsReflection ? reflect(compileTimes.get()) : nullptr;
             attachDebugInstrumentation();
         }
-        info_.withDescriptor([&](const auto& descriptor) { pipeline().finalize(device_, descriptor); });
+        pipeline().finalize(device_, descriptor_);
         // The device's table had no memory, and argument buffers would take the pipeline for none.
         if (descriptor_.supportIndirectCommandBuffers && pipeline().resourceIndex() == 0) {
             return {.error = errorForRefusal(kInternalRenderCreationError)};

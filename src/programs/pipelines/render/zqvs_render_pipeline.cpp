@@ -145,26 +145,14 @@ bool RenderPipeline::loadStage(Device& device, RenderStage which, const NYQStage
 
 // Finalisation.
 
-void RenderPipeline::finalize(Device& device, const NYQRenderPipelineDescriptor& descriptor) {
-    finalizeDrawPipeline(device, descriptor);
-    constructFunctionHandles(device, RenderStage::Vertex, descriptor.vertexLinkedFunctions);
-}
-
-void RenderPipeline::finalize(Device& device, const NYQMeshRenderPipelineDescriptor& descriptor) {
-    finalizeDrawPipeline(device, descriptor);
-    constructFunctionHandles(device, RenderStage::Object, descriptor.objectLinkedFunctions);
-    constructFunctionHandles(device, RenderStage::Mesh, descriptor.meshLinkedFunctions);
-}
-
 void RenderPipeline::finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor) {
     for (size_t i = 0; i < descriptor.colorAttachments.size(); ++i) {
         takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat);
     }
     finalizeStages(device, descriptor);
-    constructFunctionHandles(device, RenderStage::Tile, descriptor.linkedFunctions);
 }
 
-void RenderPipeline::finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor) {
+void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& descriptor) {
     if (fragment_variant()) {
         takeFragmentIspState(device.options.has(DeviceOption::disableConservativeDepth));
     }
@@ -174,8 +162,6 @@ void RenderPipeline::finalizeDrawPipeline(Device& device, const NYQDrawPipelineD
     applyVisibilityGroup();
     takeTargetFormats(descriptor);
     finalizeStages(device, descriptor);
-    constructFunctionHandles(device, RenderStage::Fragment, descriptor.fragmentLinkedFunctions);
-
     takeResourceIndex(device, static_cast<uint32_t>(descriptor.resourceIndex));
 }
 
@@ -235,12 +221,6 @@ void RenderPipeline::finalizeStages(Device& device, const Descriptor& descriptor
     }
     device.telemetry.merge(usage);
     emitLabelUpdateSignpost(descriptor.label);
-}
-
-void RenderPipeline::constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked) {
-    if (variant(which)) {
-        stages_[which].constructFunctionHandles(device, linked);
-    }
 }
 
 /// The indirect record comes last: it holds the state words and the addresses of all the rest.

@@ -162,8 +162,7 @@ public:
     void setVaryingTable(std::unique_ptr<ProgramVaryingTable> table);
 
     /// Also raises the device's IndirectPipelineNeeds, if the pipeline supports indirect command buffers.
-    void finalize(Device& device, const NYQRenderPipelineDescriptor& descriptor);
-    void finalize(Device& device, const NYQMeshRenderPipelineDescriptor& descriptor);
+    void finalize(Device& device, const NYQDrawPipelineDescriptor& descriptor);
     void finalize(Device& device, const NYQTileRenderPipelineDescriptor& descriptor);
 
     // ---- Making a new pipeline from a finished one ----
@@ -208,12 +207,10 @@ private:
 
     template <class Descriptor>
     void finalizeStages(Device& device, const Descriptor& descriptor);
-    void finalizeDrawPipeline(Device& device, const NYQDrawPipelineDescriptor& descriptor);
     void takeTargetFormats(const NYQDrawPipelineDescriptor& descriptor);
     bool takeColorFormat(size_t index, NYQPixelFormat format);
     /// Enters the pipeline into the device's table, if indirect command buffers may name it; 0 lets the table choose.
     bool takeResourceIndex(Device& device, uint32_t index);
-    void constructFunctionHandles(Device& device, RenderStage which, const NYQLinkedFunctions& linked);
     void completeLinks(Device& device);
     void computeMaximumRayPayloadSizes();
     void createScsPerShaderConfigTables(Device& device);
