@@ -186,6 +186,32 @@ TEST_F(Linker, EachReferenceReachesTheFirstExporter) {
     EXPECT_TRUE(filter.contains(a.linkInfo) && filter.contains(b.linkInfo) && !filter.contains(c.linkInfo));
 }
 
+TEST_F(Linker, AnImageHasItsOwnSymbolsOnceItIsPlaced) {
+    TestImage image, first;
+    image.function("f");
+    const uint32_t call = image.call("f"), slot = image.load(GotAddress, "f");
+    image.load(AddressHigh, "f.NYQ_VISIBLE_FN_REF");
+    image.setSection(Section::Data, Bytes(16)).addSymbol("variable", Section::Data, 4);
+    image.addRelocation(Section::Data, 8, Address, "variable");
+    const PlacedImage& placed = place(image);
+    std::vector<size_t> copied;
+    const ImageCopier copy = [&](size_t module) {
+        copied.push_back(module);
+        return modules[module].sections;
+    };
+    ASSERT_EQ(link({.copyImage = copy}), "");
+    EXPECT_THAT(copied, ElementsAre()) << "the link changes nothing";
+    EXPECT_EQ(slotsOf(*state.got)[placed.immediate(slot) / 2], placed.sections.code.gpuAddress + 4);
+
+    const uint32_t f = first.function("f");
+    const GpuAddress other = place(first).sections.code.gpuAddress + f;
+    std::swap(modules[0], modules[1]);
+    ASSERT_EQ(link({.copyImage = copy}), "");
+    EXPECT_THAT(copied, ElementsAre(1));
+    using BL = ZQVUvraInstruction_BL_0;
+    EXPECT_EQ(BL::decode(placed.sections.code.data + call, BL::kSize)->target, other);
+}
+
 TEST_F(Linker, MetadataRelocationsPatchTheConstantsAndStayInsideTheirView) {
     TestImage image("constants: [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]");
     const uint32_t f = image.function("f"), start = image.constantsOffset();
@@ -201,7 +227,7 @@ TEST_F(Linker, MetadataRelocationsPatchTheConstantsAndStayInsideTheirView) {
 
 TEST_F(Linker, UndefinedSymbolsAreListedAndNothingIsPatched) {
     TestImage kernel, library;
-    kernel.function("f");
+    library.function("f");
     for (const char* callee : {"f", "a", "zqk.main"}) {
         kernel.call(callee);
     }
@@ -309,6 +335,20 @@ TEST_F(Linker, LaterLinksShareOrExtendTheTablesOfTheirBase) {
     const RuntimeState grown = linkLast(false);
     EXPECT_THAT(std::span(grown.got->cpuAddress<uint64_t>() + 19, 2), ElementsAre(code + 4, code + 4));
     EXPECT_THAT(slotsOf(*grown.global_constructors), ElementsAre(16, code + constructor, addedCode + 4, 0));
+}
+
+TEST_F(Linker, AddedConstructorsFollowThoseThatExist) {
+    TestImage first, silent("", "constructor_bytes: 8"), added;
+    const uint32_t constructor = first.function("zqk.global_constructor", "", kPrivate);
+    added.function("zqk.global_constructor", "", kPrivate);
+    const GpuAddress code = place(first).sections.code.gpuAddress + constructor;
+    place(silent);
+    ASSERT_EQ(link(), "");
+    const GpuAddress addedCode = place(added).sections.code.gpuAddress + constructor;
+    RuntimeState next;
+    const EntryPointInfo entry{&next, &state};
+    ASSERT_TRUE(load(core, {modules, {&modules.back(), 1}, {&entry, 1}}));
+    EXPECT_THAT(slotsOf(*next.global_constructors), ElementsAre(0, code, addedCode, 0, 0));
 }
 
 TEST_F(Linker, ApplicationValuesGoOnlyWhereTheyFit) {

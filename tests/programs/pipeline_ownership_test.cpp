@@ -188,6 +188,17 @@ TEST_F(PipelineOwnership, PipelinesFromOneFunctionLeaveEachOtherAlone) {
     }
 }
 
+TEST_F(PipelineOwnership, ImagesThatReferOnlyToThemselvesAreNotCopied) {
+    const StageInputs inputs{
+        function("main", "constant_data: [1], data_symbols: [{name: \"table\"}], address_references: [\"table\"]")};
+    const Made first = makeKernel(inputs), second = makeKernel(inputs);
+    EXPECT_EQ(first.stage->stageVariant()->program_address(), second.stage->stageVariant()->program_address());
+
+    const Ref<NYQDynamicLibrary> recursive = library("tint", "address_references: [\"tint\"]");
+    const Made third = makeKernel({function("main", "calls: [\"tint\"]"), {}, {recursive}});
+    EXPECT_EQ(third.stage->dylib_resources.at(0).shared(), DynamicLibrary::of(*recursive));
+}
+
 TEST_F(PipelineOwnership, PipelinesThatAreGoneLeaveNoMemory) {
     NYQComputePipelineDescriptor descriptor = kernel("calls: [\"helper\"]");
     descriptor.linkedFunctions.functions = {function("helper", "type: Visible")};

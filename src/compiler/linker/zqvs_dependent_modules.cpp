@@ -7,7 +7,6 @@ namespace {
 
 using SectionClass = ExternalSymbolInfo::SectionClass;
 
-constexpr std::string_view kVisibleFunctionReference = ".NYQ_VISIBLE_FN_REF";
 constexpr uint32_t kDataAreaAlignment = 16;
 
 struct BindingKind {
@@ -46,16 +45,10 @@ uint64_t offsetOfBinding(const GlobalBindingTableLayout& own, const GlobalBindin
     return found ? offset : 0;
 }
 
-uint64_t addressOf(const DependentModuleDetails::Definition& definition, uint64_t value) {
-    const ImageSections& sections = definition.module->sections;
-    switch (definition.symbol->sectionClass) {
-        case SectionClass::Code: return sections.code.gpuAddress + value;
-        case SectionClass::Constants: return sections.constants.gpuAddress + value;
-        case SectionClass::Data: return sections.data.gpuAddress + value;
-        case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
-        case SectionClass::DataArea: return definition.dataAreaOffset + value;
-        default: return value;
-    }
+GpuAddress addressOf(const DependentModuleDetails::Definition& definition, uint64_t value) {
+    const SectionClass section = definition.symbol->sectionClass;
+    return section == SectionClass::DataArea ? definition.dataAreaOffset + value
+                                             : definition.module->sections.addressOf(section, value);
 }
 
 }  // namespace
@@ -116,10 +109,8 @@ const DependentModuleDetails::References& DependentModuleDetails::referencesOf(c
     if (isNew) {
         References& references = entry->second;
         references.reserve(image.referencedNames.size());
-        definitions_.forEachName(
-            image.referencedNames,
-            [](std::string_view name) { return name.substr(0, name.find(kVisibleFunctionReference)); },
-            [&](std::string_view, HashedName name) { references.push_back(resolve(name)); });
+        definitions_.forEachName(image.referencedNames, symbolNameOf,
+                                 [&](std::string_view, HashedName name) { references.push_back(resolve(name)); });
     }
     return entry->second;
 }

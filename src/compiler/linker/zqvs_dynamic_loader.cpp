@@ -1,9 +1,8 @@
 #include "compiler/linker/zqvs_dynamic_loader.h"
 
 #include "compiler/linker/zqvs_dependent_modules.h"
+#include "compiler/linker/zqvs_image_patch.h"
 #include "device/zqvs_device.h"
-#include "hardware/isa/zqvs_flow_instructions.h"
-#include "hardware/isa/zqvs_move_instructions.h"
 
 #include <algorithm>
 
@@ -71,56 +70,6 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
     state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
     state.max_lm_spill_size = plusLevels(state.max_lm_spill_size, depth, callees.lmSpillBytes);
     state.max_sgpr_lm_size = plusLevels(state.max_sgpr_lm_size, depth, callees.sgprLmBytes);
-}
-
-enum class Patch { Test, Write };
-
-bool patchLoad(uint8_t* load, uint32_t immediate, Patch patch) {
-    if (!load || readImmediate(load) == immediate) {
-        return false;
-    }
-    if (patch == Patch::Write) {
-        patchImmediate(load, immediate);
-    }
-    return true;
-}
-
-bool patchCall(uint8_t* bytes, GpuAddress target, Patch patch) {
-    using BL = ZQVUvraInstruction_BL_0;
-    std::optional<BL> call = bytes ? BL::decode(bytes, BL::kSize) : std::nullopt;
-    if (!call || (call->absolute && call->target == target)) {
-        return false;
-    }
-    if (patch == Patch::Write) {
-        call->target = target;
-        call->absolute = true;
-        call->emit(bytes);
-    }
-    return true;
-}
-
-bool patchWord(uint8_t* word, uint64_t value, Patch patch) {
-    if (!word || loadUnaligned<uint64_t>(word) == value) {
-        return false;
-    }
-    if (patch == Patch::Write) {
-        storeUnaligned(word, value);
-    }
-    return true;
-}
-
-/// Whether the value differs from what the image has.
-bool patchImage(const ImageSections& sections, RelocationRule::Place place, uint32_t offset, uint64_t value,
-                Patch patch) {
-    using LDIMM = ZQVUvraInstruction_LDIMM;
-    using BL = ZQVUvraInstruction_BL_0;
-    switch (place) {
-        case RelocationRule::Place::Immediate:
-            return patchLoad(sections.code.at(offset, LDIMM::kPatchableSize), static_cast<uint32_t>(value), patch);
-        case RelocationRule::Place::Call: return patchCall(sections.code.at(offset, BL::kSize), value, patch);
-        case RelocationRule::Place::DataWord: return patchWord(sections.data.at(offset, sizeof value), value, patch);
-        default: return false;
-    }
 }
 
 class Link {
@@ -303,8 +252,7 @@ private:
         return std::ranges::any_of(image.externalRelocations, [&](const LinkInfo::Relocation& relocation) {
             const RelocationRule& rule = ruleOf(relocation.kind);
             const DependentModuleDetails::Target& target = targets[relocation.symbol];
-            const uint64_t value = rule.source == RelocationRule::Source::SymbolValue ? target.value : target.address;
-            return visit(relocation, rule, rule.part == RelocationRule::Part::High ? value >> 32 : value);
+            return visit(relocation, rule, referenceTo(rule, target.value, target.address));
         });
     }
 
@@ -345,8 +293,15 @@ private:
     /// The constructors of the modules that are linked now follow those of the ones linked before.
     void appendConstructors() {
         const BufferView table = viewOf(first_.global_constructors);
-        uint64_t slot = 1 + first_.global_constructor_count -
-                        std::min(first_.global_constructor_count, constructorCount(request_.modulesToLink));
+        const auto isTaken = [&](uint64_t slot) {
+            const uint8_t* entry = table.at(slot * sizeof(uint64_t), sizeof(uint64_t));
+            return entry && loadUnaligned<uint64_t>(entry) != 0;
+        };
+        // Not every image that counts as one with a constructor has one, and a 0 ends the list.
+        uint64_t slot = 1;
+        while (isTaken(slot)) {
+            ++slot;
+        }
         for (const ModuleInfo& module : toLink_) {
             if (!module.linkInfo->globalConstructor) {
                 continue;

@@ -1,5 +1,5 @@
 // What is written into an image once its own sections have their places.
-#include "compiler/linker/zqvs_link_info.h"
+#include "compiler/linker/zqvs_image_patch.h"
 #include "hardware/isa/zqvs_move_instructions.h"
 
 #include <nyxel/buffer.h>
@@ -94,6 +94,15 @@ void LinkInfo::relocate(const ImageSections& sections) const {
                                 relocated(readImmediate(instruction), addressOf(sections, rule.section), rule.part));
              }
          });
+    // A link that gives the image another's symbol of the same name has to change it. Most leave it as it is.
+    for (const Relocation& relocation : externalRelocations) {
+        if (const ExternalSymbolInfo* symbol = ownSymbol(relocation)) {
+            const RelocationRule& rule = ruleOf(relocation.kind);
+            const GpuAddress address = sections.addressOf(symbol->sectionClass, symbol->value);
+            patchImage(sections, rule.place, relocation.offset, referenceTo(rule, symbol->value, address),
+                       Patch::Write);
+        }
+    }
 }
 
 void LinkInfo::revertInternalRelocations(const ImageSections& sections) const {

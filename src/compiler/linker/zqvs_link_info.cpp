@@ -19,6 +19,7 @@ using SectionClass = ExternalSymbolInfo::SectionClass;
 constexpr std::string_view kEntryPrefixes[] = {"zqk.main", "zqk.intersection", "zqk.cliqueS",
                                                "zqk.ifb_emulation_wrapper"};
 constexpr std::string_view kGlobalConstructor = "zqk.global_constructor";
+constexpr std::string_view kVisibleFunctionReference = ".NYQ_VISIBLE_FN_REF";
 
 bool isEntryFunction(std::string_view name) {
     return std::ranges::any_of(kEntryPrefixes, [&](std::string_view prefix) { return name.starts_with(prefix); });
@@ -169,6 +170,20 @@ void FunctionRequirements::merge(const FunctionRequirements& other) {
     hasTextureStores |= other.hasTextureStores;
 }
 
+GpuAddress ImageSections::addressOf(SectionClass section, uint64_t value) const {
+    switch (section) {
+        case SectionClass::Code: return code.gpuAddress + value;
+        case SectionClass::Constants: return constants.gpuAddress + value;
+        case SectionClass::Data: return data.gpuAddress + value;
+        case SectionClass::Common: return 0;  // Common data cannot be reached from another image.
+        default: return value;
+    }
+}
+
+std::string_view symbolNameOf(std::string_view reference) {
+    return reference.substr(0, reference.find(kVisibleFunctionReference));
+}
+
 void GOTEntryLayout::insert(uint32_t name, uint32_t entrySize) {
     offsets_.resize(std::max<size_t>(offsets_.size(), name + 1));
     if (!offsets_[name]) {
@@ -194,6 +209,7 @@ void LinkInfo::initialize(const ZQKDeserializedReply& reply, Device& device, std
     readRelocations(reply);
     readFunctionMaxima(reply);
     defineConstantSamplers(linker, device);
+    findOwnSymbols();
 }
 
 void LinkInfo::readSymbols(const ZQKDeserializedReply& reply) {
@@ -280,6 +296,30 @@ void LinkInfo::defineConstantSamplers(const LinkerInfo& linker, Device& device) 
         exportedSymbols.emplace(sys::format("_zqv_const_ss.%016llx", key), heapIndex);
         exportedSymbols.emplace(sys::format("zqk.const_sampler_heap_index_%016llx_%016llx", key, keyHigh), heapIndex);
     }
+}
+
+void LinkInfo::findOwnSymbols() {
+    ownSymbols.reserve(referencedNames.size());
+    exportedSymbols.forEachName(referencedNames, symbolNameOf, [this](const std::string&, HashedName name) {
+        const auto found = exportedSymbols.find(name);
+        const bool isFixed = found != exportedSymbols.end() && found->second.sectionClass != SectionClass::Binding;
+        ownSymbols.push_back(isFixed ? static_cast<uint32_t>(found - exportedSymbols.begin()) : kNoSymbol);
+    });
+}
+
+const ExternalSymbolInfo* LinkInfo::ownSymbol(const Relocation& relocation) const {
+    const uint32_t position = ownSymbols[relocation.symbol];
+    return position == kNoSymbol ? nullptr : &exportedSymbols.begin()[position].second;
+}
+
+std::string_view LinkInfo::nameToLink() const {
+    const auto needsLink = [this](const Relocation& relocation) {
+        const ExternalSymbolInfo* symbol = ownSymbol(relocation);
+        return !symbol || symbol->requirements.takesMemory() ||
+               ruleOf(relocation.kind).place == RelocationRule::Place::GotSlot;
+    };
+    const auto found = std::ranges::find_if(externalRelocations, needsLink);
+    return found == externalRelocations.end() ? "" : symbolOf(*found);
 }
 
 std::string_view LinkInfo::symbolOf(const Relocation& relocation) const {

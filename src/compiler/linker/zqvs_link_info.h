@@ -38,15 +38,6 @@ struct BufferView {
 
 namespace DynamicLoader {
 
-/// Where an image's sections have been placed. A program's `data` is its constants, a library's its data section.
-struct ImageSections {
-    BufferView code{};
-    BufferView constants{};
-    BufferView strings{};
-    BufferView data{};
-    BufferView common{};
-};
-
 /// What a function needs of its caller's program.
 struct FunctionRequirements {
     uint32_t temporaryRegisters = 0;
@@ -60,6 +51,8 @@ struct FunctionRequirements {
     bool hasTextureStores = false;
 
     void merge(const FunctionRequirements& other);
+    /// Its caller must allow for more than registers.
+    bool takesMemory() const { return (spillBytes | iprBytes | lmSpillBytes | sgprLmBytes) != 0 || usesBuiltinState; }
 };
 
 struct ExternalSymbolInfo {
@@ -70,6 +63,21 @@ struct ExternalSymbolInfo {
     FunctionRequirements requirements{};
     GlobalBindingTableLayout bindings{};
 };
+
+/// Where an image's sections have been placed. A program's `data` is its constants, a library's its data section.
+struct ImageSections {
+    BufferView code{};
+    BufferView constants{};
+    BufferView strings{};
+    BufferView data{};
+    BufferView common{};
+
+    /// Of a symbol with that value, as other images refer to it. One in the data area is placed by the link.
+    GpuAddress addressOf(ExternalSymbolInfo::SectionClass section, uint64_t value) const;
+};
+
+/// The symbol's name in a reference to it, which may be marked as one through a table of visible functions.
+std::string_view symbolNameOf(std::string_view reference);
 
 /// Hands out the images' parts of the GOT, so that any images can be linked together. It never takes one back.
 class GOTOffsetCounter {
@@ -118,7 +126,7 @@ public:
     void initialize(const ZQKDeserializedReply& reply, Device& device, std::string_view imageName,
                     bool isDynamicLibrary);
 
-    /// Writes the sections' addresses and the GOT slots' indices into the placed image.
+    /// Writes the sections' addresses, the GOT slots' indices and the image's own symbols into the placed image.
     void applyInternalRelocations(const ImageSections& sections,
                                   GOTOffsetCounter& counter = GOTOffsetCounter::shared());
     /// The same for a copy of the image.
@@ -136,6 +144,9 @@ public:
     /// `base` plus the offset of an exported symbol, or `kNoAddress`.
     uint64_t addressForSymbol(std::string_view symbol, uint64_t base) const;
 
+    /// The first name for which the image needs a link, be it only for the memory that the function of that name needs.
+    /// Empty for an image that can run as it is placed.
+    std::string_view nameToLink() const;
     /// The name that a relocation refers to, or the label of its section.
     std::string_view symbolOf(const Relocation& relocation) const;
     bool usesGOT() const { return gotLayout.size() != 0 || usesBuiltinState; }
@@ -152,6 +163,8 @@ public:
 
     /// The names that the external relocations use, each once, so that a link resolves each once.
     std::vector<std::string> referencedNames;
+    /// Beside them: the position in `exportedSymbols` of what the image itself supplies, or `kNoSymbol`.
+    std::vector<uint32_t> ownSymbols;
     std::vector<Relocation> externalRelocations;
     std::vector<Relocation> internalRelocations;
     GOTEntryLayout gotLayout;
@@ -177,8 +190,11 @@ private:
     void defineSymbol(const ZQKDeserializedReply& reply, const ZQKDeserializedReply::Symbol& symbol, HashedName hashed);
     void defineBindingSymbols();
     void readRelocations(const ZQKDeserializedReply& reply);
+    void findOwnSymbols();
     void readFunctionMaxima(const ZQKDeserializedReply& reply);
     void defineConstantSamplers(const metadata::LinkerInfo& linker, Device& device);
+    /// Null for a name that the image lacks, and for a binding, whose value depends on the link.
+    const ExternalSymbolInfo* ownSymbol(const Relocation& relocation) const;
     /// Where an application's value belongs. Empty when the image has no such place, or one that is too small.
     std::span<uint8_t> placeOf(std::string_view symbol, size_t bytes, const ImageSections& sections) const;
 };

@@ -33,9 +33,9 @@ std::string_view IntersectionProgramVariantSet::nameToLink() const {
     for (const auto& library : emulationLibraries) {
         images.push_back(&library->linkInfo());
     }
-    const auto referring =
-        std::ranges::find_if(images, [](const auto* image) { return !image->externalRelocations.empty(); });
-    return referring == images.end() ? "" : (*referring)->symbolOf((*referring)->externalRelocations.front());
+    const auto incomplete =
+        std::ranges::find_if(images, [](const auto* image) { return !image->nameToLink().empty(); });
+    return incomplete == images.end() ? "" : (*incomplete)->nameToLink();
 }
 
 }  // namespace ZQV
