@@ -77,7 +77,6 @@ bool SparseHeap::setupDeferred() {
     }
     buffer_ = std::move(buffer);
     residencySet_->addAllocation(buffer_.get());
-    queue_.setResidencySet(*residencySet_);
     return true;
 }
 
@@ -108,7 +107,11 @@ bool SparseHeap::mapPagesForTiles(uint32_t first, uint32_t count) {
         mapTiles(backing);
         residencyCommitted_ = false;
     }
-    residencyCommitted_ = residencyCommitted_ || residencySet_->commit();
+    if (!residencyCommitted_ && residencySet_->commit()) {
+        residencyCommitted_ = true;
+        // From now on every command buffer uses the set. A heap that never gets here is discarded with it.
+        queue_.setResidencySet(*residencySet_);
+    }
     return residencyCommitted_;
 }
 

@@ -97,6 +97,7 @@ TEST_F(SparseHeapTest, AFailureAnywhereLeavesThePoolUsable) {
     for (const uint64_t nth : {1, 2}) {
         resources.failNth(nth);
         EXPECT_FALSE(switchToSparse() || pool.isSparse());
+        device->newCommandQueue()->commandBuffer()->commit();
     }
     ASSERT_TRUE(switchToSparse());
     for (sys::FaultTrigger* fault : {&resources, &travikControl().fault(TravikFailure::GroupUpdate)}) {
