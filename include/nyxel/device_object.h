@@ -13,9 +13,10 @@ class NYQDeviceObject : public NYQObject {
 public:
     NYQDevice* device() const { return device_; }
 
-    /// Empty when the object has no label.
-    virtual const std::string& label() const { return label_; }
-    virtual void setLabel(std::string_view label) { label_ = label; }
+    /// Empty when the object has no label. A trace that starts reads the labels of all live objects on a thread of its
+    /// own, so any thread may call these two at any time.
+    virtual std::string label() const;
+    virtual void setLabel(std::string_view label);
 
     // For the framework and the driver.
 

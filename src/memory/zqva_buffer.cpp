@@ -38,11 +38,7 @@ Ref<ZQVBuffer> ZQVBuffer::newMarkedInternalBuffer(TravikDevice& device, const Bu
                                                   uint64_t driverFlags, InternalBufferType type) {
     auto buffer = makeRef<ZQVBuffer>();
     buffer->bufferResourceInfo_ = BufferResourceInfo::kInternal(true) | BufferResourceInfo::kInternalType(type);
-    if (!buffer->initWithDevice(device, request, {.driverFlags = driverFlags})) {
-        return nullptr;
-    }
-    buffer->_res.isDriverInternal = true;
-    return buffer;
+    return buffer->initWithDevice(device, request, {.driverFlags = driverFlags}) ? buffer : nullptr;
 }
 
 Ref<ZQVBuffer> ZQVBuffer::newInternalBuffer(TravikDevice& device, uint64_t length, NYQResourceOptions options,
@@ -72,6 +68,7 @@ bool ZQVBuffer::initWithArguments(TravikDevice& device, NYQResourceOptions optio
         return false;
     }
     publishRecord();
+    answerTraces();
     return true;
 }
 
@@ -145,6 +142,8 @@ bool ZQVBuffer::finishCreation(bool succeeded) {
     if (succeeded) {
         publishRecord();
         emitBufferResourceInfoSignpost("Create");
+        _res.isDriverInternal = BufferResourceInfo::kInternal.get<bool>(bufferResourceInfo_);
+        answerTraces();
     }
     return succeeded;
 }
@@ -156,9 +155,8 @@ void ZQVBuffer::publishRecord() {
     _res.cpuAddress = _res.virtualAddress;
 }
 
-void ZQVBuffer::emitResourceInfoTraceEvent() {
-    emitBufferResourceInfoSignpost("Echo");
-    TravikNyxelBuffer::emitResourceInfoTraceEvent();
+void ZQVBuffer::answerTraces() {
+    _res.setAttachedResourceInfoTraceEmitter([this] { emitBufferResourceInfoSignpost("Echo"); });
 }
 
 void ZQVBuffer::emitBufferResourceInfoSignpost(const char* action) const {

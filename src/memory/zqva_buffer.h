@@ -63,7 +63,6 @@ public:
 
     GpuAddress parentGPUAddress() const override { return primaryBuffer() ? primaryBuffer()->gpuAddress() : 0; }
     uint64_t parentGPUSize() const override { return primaryBuffer() ? primaryBuffer()->length() : 0; }
-    void emitResourceInfoTraceEvent() override;
 
 protected:
     ~ZQVBuffer() override;
@@ -75,6 +74,8 @@ private:
     static Ref<ZQVBuffer> newMarkedInternalBuffer(TravikDevice& device, const BufferRequest& request,
                                                   uint64_t driverFlags, InternalBufferType type);
     void publishRecord();
+    /// Last of all: from now on, a trace that starts on another thread tells of the buffer.
+    void answerTraces();
     void emitBufferResourceInfoSignpost(const char* action) const;
 
     uint32_t bufferResourceInfo_ = 0;

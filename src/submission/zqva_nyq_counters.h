@@ -34,7 +34,7 @@ public:
     static Ref<ZQVTimestampCounterHeap> create(TravikDevice& device, const NYQ4CounterHeapDescriptor& descriptor,
                                                Ref<NYQError>* error);
 
-    const std::string& label() const override { return buffer_->label(); }
+    std::string label() const override { return buffer_->label(); }
     void setLabel(std::string_view label) override { buffer_->setLabel(label); }
 
     uint64_t count() const override { return buffer_->length() / kCounterSampleBytes; }

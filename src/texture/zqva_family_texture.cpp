@@ -152,6 +152,8 @@ void ZQVQ7TFamilyTexture::publishRecord(uint64_t length) {
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
     _res.programAddress = _impl->gpuAddress();
     _res.length = length;
+    // Last of all, as a trace may start on another thread at any time.
+    _res.setAttachedResourceInfoTraceEmitter([this] { emitTextureResourceInfoSignpost("Echo"); });
 }
 
 bool ZQVQ7TFamilyTexture::validateBufferTextureWithSize(uint64_t size) const {
@@ -206,11 +208,6 @@ Ref<NYQTexture> ZQVQ7TFamilyTexture::newTextureViewWithDescriptor(const NYQTextu
 Ref<NYQTexture> ZQVQ7TFamilyTexture::newCompressedTextureViewWithPixelFormat(NYQPixelFormat format, NYQTextureType type,
                                                                              uint64_t level, uint64_t slice) {
     return create(&ZQVTexture::initWithCompressedTexture, *this, format, type, level, slice);
-}
-
-void ZQVQ7TFamilyTexture::emitResourceInfoTraceEvent() {
-    emitTextureResourceInfoSignpost("Echo");
-    ZQVTexture::emitResourceInfoTraceEvent();
 }
 
 void ZQVQ7TFamilyTexture::emitTextureResourceInfoSignpost(const char* action) const {

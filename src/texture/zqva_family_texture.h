@@ -85,8 +85,6 @@ public:
         return ZQVTextureCompressionSettings::kWriteAccessPattern.get(_impl->settings.word);
     }
 
-    void emitResourceInfoTraceEvent() override;
-
 private:
     ~ZQVQ7TFamilyTexture() override;
 

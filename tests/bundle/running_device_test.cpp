@@ -6,6 +6,8 @@
 #include "tests/support/signpost_switch.h"
 
 #include <nyxel/command_queue.h>
+#include <nyxel/heap.h>
+#include <nyxel/texture.h>
 
 #include <gmock/gmock.h>
 
@@ -166,6 +168,30 @@ TEST_F(RunningDeviceTest, ALateTraceLearnsOfLabelledPipelinesAndLiveResources) {
     EXPECT_THAT(recorder.signposts("Label"), ElementsAre(withMessage("kept")));
     EXPECT_THAT(recorder.signposts("Nyxel Buffer Resource"),
                 Contains(withMessage(AllOf(HasSubstr("Label=vertices"), HasSubstr("Action=Echo")))));
+}
+
+TEST_F(RunningDeviceTest, ATraceMayStartWhileResourcesComeAndGo) {
+    const SignpostRecorder recorder;
+    std::atomic<bool> done = false;
+    test::runOnThreads(2, [&](unsigned thread) {
+        for (uint32_t round = 0; thread == 0 && round < 300; ++round) {
+            const auto heap = device->newHeapWithDescriptor({.size = 65536});
+            const auto texture = heap->newTextureWithDescriptor({.width = 16, .height = 16});
+            const auto view = texture->newTextureViewWithPixelFormat(texture->pixelFormat());
+            for (NYQDeviceObject* object : std::initializer_list<NYQDeviceObject*>{&*heap, &*texture, &*view}) {
+                object->setLabel(std::string(round, 'a'));
+            }
+        }
+        if (thread == 0) {
+            done = true;
+        }
+        while (!done) {
+            sys::postNotification(kSignpostEnablementNotification, 1);
+        }
+    });
+    sys::waitUntilIdle();
+    const auto textures = recorder.signposts("Nyxel Texture Resource");
+    EXPECT_THAT(textures, testing::Each(testing::Field(&sys::SignpostEvent::message, HasSubstr("Dimension=983055 "))));
 }
 
 TEST(DeviceTeardown, RacesWithNotificationsPressureAndTraces) {

@@ -154,7 +154,13 @@ NYQPurgeableState TravikResourceRecord::exchangePurgeableState(NYQPurgeableState
     return state == NYQPurgeableState::KeepCurrent ? purgeableState_ : std::exchange(purgeableState_, state);
 }
 
+void TravikResourceRecord::setAttachedResourceInfoTraceEmitter(std::function<void()> emitter) {
+    const std::lock_guard guard(traceLock_);
+    traceEmitter_.swap(emitter);
+}
+
 void TravikResourceRecord::emitAttachedResourceInfo() const {
+    const std::lock_guard guard(traceLock_);
     if (traceEmitter_) {
         traceEmitter_();
     }

@@ -2,6 +2,8 @@
 // comes by its memory. Resources are built in two steps: constructed empty, then given one init...() call.
 #pragma once
 
+#include "platform/system/lock.h"
+
 #include <nyxel/buffer.h>
 
 #include <algorithm>
@@ -174,8 +176,8 @@ public:
     void registerWithDevice() const;
 
     NYQPurgeableState exchangePurgeableState(NYQPurgeableState state);
-    /// The emitter is called whenever the resource announces itself again.
-    void setAttachedResourceInfoTraceEmitter(std::function<void()> emitter) { traceEmitter_ = std::move(emitter); }
+    /// The emitter is called whenever the resource announces itself again, and not any more once it has been replaced.
+    void setAttachedResourceInfoTraceEmitter(std::function<void()> emitter);
     void emitAttachedResourceInfo() const;
 
 private:
@@ -186,6 +188,7 @@ private:
     Ref<TravikSubResource> subResource_;
     Ref<TravikNyxelResource> viewed_;
     Ref<TravikMemory> metadata_;
+    mutable sys::UnfairLock traceLock_;
     std::function<void()> traceEmitter_;
     NYQPurgeableState purgeableState_ = NYQPurgeableState::NonVolatile;
 };
