@@ -87,8 +87,8 @@ protected:
     PaneoSurface() = default;
 };
 
-/// A surface takes its whole geometry from its creator. Empty without a slice, and for a tile of fewer than 4 or more
-/// than 255 pixels either way.
+/// A surface takes its whole geometry from its creator. Empty without a slice, for a tile of fewer than 4 or more than
+/// 255 pixels either way, and when there is not enough memory.
 Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor);
 
 uint64_t PaneoGetAllocSize(const PaneoSurface& surface);

@@ -230,6 +230,8 @@ TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
         EXPECT_FALSE(over({{64, 64, 64}, chroma}, F::YCBCR8_420_2PLANE));
     }
     EXPECT_FALSE(PaneoCreate({{{.tileWidth = 256}}}));
+    EXPECT_FALSE(PaneoCreate({{{.width = 4, .height = 4, .dataBytes = bit(63), .headerGap = bit(63)}}}));
+    EXPECT_FALSE(PaneoCreate({.planes = {{.width = 4, .height = 4, .dataBytes = bit(60)}}, .sliceCount = 17}));
 
     // These headers would lie among the pixels.
     PaneoPlaneDescriptor twiddled = fewTiles;

@@ -10,16 +10,19 @@
 namespace nyxel {
 namespace {
 
+using ZQV::CheckedSize;
+
 constexpr std::align_val_t kMemoryAlignment{sys::kPageSize};
 
 /// The users of a surface keep a tile's extent in a byte, and divide it by up to four.
 constexpr uint32_t kSmallestTileExtent = 4;
 constexpr uint32_t kLargestTileExtent = UINT8_MAX;
 
-uint64_t naturalDataBytes(const PaneoPlaneDescriptor& plane) {
+CheckedSize naturalDataBytes(const PaneoPlaneDescriptor& plane) {
     const uint64_t tiles = uint64_t{ZQV::divideRoundingUp(plane.width, plane.tileWidth)} *
                            ZQV::divideRoundingUp(plane.height, plane.tileHeight);
-    return plane.bytesPerTileData != 0 ? tiles * plane.bytesPerTileData : plane.height * plane.bytesPerRow;
+    return plane.bytesPerTileData != 0 ? CheckedSize(tiles) * plane.bytesPerTileData
+                                       : CheckedSize(plane.height) * plane.bytesPerRow;
 }
 
 }  // namespace
@@ -30,16 +33,25 @@ PaneoImage::PaneoImage(PaneoDescriptor descriptor) : descriptor_(std::move(descr
     if (descriptor_.planes.empty()) {
         descriptor_.planes.push_back({.height = 1, .bytesPerRow = leastSize});
     }
-    uint64_t end = 0;
+    CheckedSize end;
+    CheckedSize sliceBytes;
     for (PaneoPlaneDescriptor& plane : descriptor_.planes) {
-        plane.dataBytes = plane.dataBytes != 0 ? plane.dataBytes : naturalDataBytes(plane);
-        planeOffsets_.push_back(sliceBytes_);
-        end = sliceBytes_ + plane.dataBytes + plane.headerGap + plane.headerBytes;
-        sliceBytes_ = PaneoAlignProperty(kPaneoOffset, end);
+        const CheckedSize dataBytes = plane.dataBytes != 0 ? plane.dataBytes : naturalDataBytes(plane);
+        plane.dataBytes = dataBytes.value().value_or(0);
+        planeOffsets_.push_back(sliceBytes.value().value_or(0));
+        end = sliceBytes + dataBytes + plane.headerGap + plane.headerBytes;
+        sliceBytes = end.alignedUp(PaneoAlignProperty(kPaneoOffset, 1));
     }
-    allocSize_ = std::max(leastSize, (descriptor_.sliceCount - 1) * sliceBytes_ + end);
-    memory_.reset(static_cast<std::byte*>(::operator new(allocSize_, kMemoryAlignment)));
-    std::memset(memory_.get(), 0, allocSize_);
+    const std::optional<uint64_t> size = (sliceBytes * (descriptor_.sliceCount - 1) + end).value();
+    if (!size) {
+        return;
+    }
+    sliceBytes_ = sliceBytes.value().value_or(0);
+    allocSize_ = std::max(leastSize, *size);
+    memory_.reset(static_cast<std::byte*>(::operator new(allocSize_, kMemoryAlignment, std::nothrow)));
+    if (memory_) {
+        std::memset(memory_.get(), 0, allocSize_);
+    }
     lockCounts_.resize(descriptor_.planes.size() + 1);
 }
 
@@ -97,7 +109,8 @@ Ref<PaneoSurface> PaneoCreate(PaneoDescriptor descriptor) {
     if (descriptor.sliceCount == 0 || std::ranges::any_of(descriptor.planes, lacksTile)) {
         return nullptr;
     }
-    return makeRef<PaneoImage>(std::move(descriptor));
+    auto image = makeRef<PaneoImage>(std::move(descriptor));
+    return image->hasMemory() ? image : nullptr;
 }
 
 uint64_t PaneoAlignProperty(std::string_view property, uint64_t value) {

@@ -24,6 +24,8 @@ public:
 
     explicit PaneoImage(PaneoDescriptor descriptor);
 
+    /// False when its size has no number, or there is not that much memory. Nothing else may then be asked of it.
+    bool hasMemory() const { return memory_ != nullptr; }
     const PaneoDescriptor& descriptor() const { return descriptor_; }
     const PaneoPlaneDescriptor& plane(uint32_t index) const { return descriptor_.planes[checkedPlane(index)]; }
     uint64_t allocSize() const { return allocSize_; }
