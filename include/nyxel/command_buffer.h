@@ -98,6 +98,7 @@ public:
 
     // Running.
 
+    /// The handler may run before commit() has returned, on the same thread. So hold no lock there that it takes.
     virtual void addCompletedHandler(Handler handler) = 0;
     virtual void commit() = 0;
     /// Returns after the completed handlers have run; at once, with a report, in a handler that would never end.
