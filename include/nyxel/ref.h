@@ -23,8 +23,9 @@ public:
     NYQObject(const NYQObject&) = delete;
     NYQObject& operator=(const NYQObject&) = delete;
 
-    /// For diagnostics and tests: another thread may change the count at any time.
-    uint32_t retainCount() const { return references_.load(std::memory_order_relaxed); }
+    /// Another thread may change the count at any time, unless it is 1 and that reference is the caller's. What the
+    /// earlier owners did can then be seen.
+    uint32_t retainCount() const { return references_.load(std::memory_order_acquire); }
 
 protected:
     NYQObject() = default;

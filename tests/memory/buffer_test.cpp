@@ -59,6 +59,10 @@ TEST_F(BufferTest, APinnedBufferLiesInItsParentOrOnItsOwn) {
     EXPECT_EQ(buffer->parentGPUAddress(), kPinnedBase);
     EXPECT_FALSE(pinnedAt(kPinnedBase - 256));
     EXPECT_FALSE(pinnedAt(kPinnedBase + 32768 - 256));
+
+    // With the last of its buffers the parent has gone too.
+    buffer.reset();
+    EXPECT_TRUE(device->newBufferWithDescriptor({.length = 32768, .pinnedGPUAddress = kPinnedBase}));
 }
 
 TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
@@ -69,7 +73,11 @@ TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
     const auto copy = device->newBufferWithBytes(bytes);
     EXPECT_EQ(*static_cast<std::byte*>(copy->contents()), std::byte{42});
     EXPECT_TRUE(device->newBufferWithDescriptor({.length = 16384, .addressRanges = {{copy->gpuAddress(), 16384}}}));
-    EXPECT_EQ(device->newBufferWithLength(GiB, 0, NYQSparsePageSize::Size64K)->contents(), nullptr);
+    const auto sparse = device->newBufferWithLength(GiB, 0, NYQSparsePageSize::Size16K);
+    EXPECT_EQ(sparse->contents(), nullptr);
+    EXPECT_EQ(sparse->allocatedSize(), GiB);
+    // Its residency map, 16 bytes for each page, has the addresses behind it.
+    EXPECT_GE(device->newBufferWithLength(16384)->gpuAddress(), sparse->gpuAddress() + GiB + MiB);
     borrowed.reset();
     EXPECT_TRUE(released);
 }

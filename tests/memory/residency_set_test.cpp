@@ -67,6 +67,20 @@ TEST_F(ResidencySetTest, ACommitThatFailedCanBeRepeated) {
     EXPECT_THAT(resident(), ElementsAre(shared->resourceID()));
 }
 
+TEST_F(ResidencySetTest, WhoeverIsCalledAtTheEndOfABufferMayUseTheSet) {
+    std::array<std::byte, 16> bytes;
+    std::optional<uint64_t> left;
+    auto buffer = makeRef<ZQVBuffer>();
+    ASSERT_TRUE(buffer->initWithBytes(device, bytes.data(), {.length = bytes.size()},
+                                      [&](void*, uint64_t) { left = set->allocationCount(); }));
+    set->addAllocation(buffer.get());
+    ASSERT_TRUE(set->commit());
+    set->removeAllocation(buffer.get());
+    buffer.reset();
+    ASSERT_TRUE(set->commit());
+    EXPECT_EQ(left, 0u);
+}
+
 TEST_F(ResidencySetTest, TakesMoreResourcesThanItsInlineRoomButNoMemorylessTexture) {
     for (int i = 0; i < 300; ++i) {
         set->addAllocation(newBuffer().get());

@@ -243,6 +243,23 @@ TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
     EXPECT_TRUE(done->waitUntilSignaledValue(1, 0));
 }
 
+TEST_F(TravikSubmissionTest, AStorageTellsItsSizeWhileItCompletesOnAnotherThread) {
+    const Ref<Storage> storage = newStorage();
+    const uint64_t idle = storage->allocatedSize();
+    for (int round = 0; round < 100; ++round) {
+        storage->allocResourceAtIndex(3);
+        EXPECT_EQ(storage->allocatedSize(), idle + 4096);
+        test::runOnThreads(2, [&](unsigned thread) {
+            if (thread == 0) {
+                storage->releaseResources();
+            } else {
+                EXPECT_LE(storage->allocatedSize(), idle + 4096);
+            }
+        });
+        EXPECT_EQ(storage->allocatedSize(), idle);
+    }
+}
+
 TEST_F(TravikSubmissionTest, ThreadsSubmitAndSignalWithoutLosingWork) {
     const auto event = makeRef<TravikNyxelEvent>(device);
     test::runOnThreads(8, [&](unsigned thread) {

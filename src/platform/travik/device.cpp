@@ -38,30 +38,31 @@ TravikDevice::~TravikDevice() {
     }
 }
 
-Ref<TravikArena> TravikDevice::addPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress) {
+Ref<TravikArena> TravikDevice::newPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress) {
     auto buffer = makeRef<TravikNyxelBuffer>();
     if (!buffer->initWithDevice(*this, length, {.size = length, .options = options, .gpuAddress = pinnedAddress}, {})) {
         return nullptr;
     }
-    return (pinnedAddress != 0 ? pinnedPrimaries_ : primaries_).emplace_back(makeRef<TravikArena>(std::move(buffer)));
+    return makeRef<TravikArena>(std::move(buffer));
 }
 
 Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                                       const TravikParentPlacement& placement) {
-    const auto found = std::ranges::find(pinnedPrimaries_, placement.parentAddress,
-                                         [](const auto& arena) { return arena->backing().gpuAddress(); });
-    const Ref<TravikArena> parent = found != pinnedPrimaries_.end()
-                                        ? *found
-                                        : addPrimaryBuffer(placement.parentLength, options, placement.parentAddress);
-    Ref<TravikSubResource> piece;
-    if (parent && parent->backing().resourceOptions() == options) {
-        piece = parent->allocateAt(placement.offset, length, alignment);
+    Ref<TravikArena> parent;
+    std::erase_if(pinnedPrimaries_, [&](const WeakRef<TravikArena>& arena) {
+        Ref<TravikArena> live = arena.lock();
+        const bool isDead = !live;
+        if (live && live->backing().gpuAddress() == placement.parentAddress) {
+            parent = std::move(live);
+        }
+        return isDead;
+    });
+    if (!parent && (parent = newPrimaryBuffer(placement.parentLength, options, placement.parentAddress))) {
+        pinnedPrimaries_.emplace_back(parent);
     }
-    if (parent && parent->usedSize() == 0) {
-        // An unused parent must not stand in the way of a buffer that is pinned on its own.
-        std::erase(pinnedPrimaries_, parent);
-    }
-    return piece;
+    return parent && parent->backing().resourceOptions() == options
+               ? parent->allocateAt(placement.offset, length, alignment)
+               : nullptr;
 }
 
 Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment) {
@@ -75,8 +76,8 @@ Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResour
     if (length > kPrimaryBufferSize || alignment > kTravikPageSize) {
         return nullptr;
     }
-    const Ref<TravikArena> arena = addPrimaryBuffer(kPrimaryBufferSize, options, 0);
-    return arena ? arena->allocate(length, alignment) : nullptr;
+    const Ref<TravikArena> arena = newPrimaryBuffer(kPrimaryBufferSize, options, 0);
+    return arena ? primaries_.emplace_back(arena)->allocate(length, alignment) : nullptr;
 }
 
 Ref<TravikSubResource> TravikDevice::allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
@@ -119,9 +120,7 @@ void TravikDevice::purge() {
     {
         const std::scoped_lock guard(storagesLock_, primariesLock_);
         idleStorages_.clear();
-        for (auto* arenas : {&primaries_, &pinnedPrimaries_}) {
-            std::erase_if(*arenas, [](const Ref<TravikArena>& arena) { return arena->usedSize() == 0; });
-        }
+        std::erase_if(primaries_, [](const Ref<TravikArena>& arena) { return arena->usedSize() == 0; });
     }
     for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
         if (pool) {

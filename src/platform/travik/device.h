@@ -55,7 +55,7 @@ public:
     void purge();
 
 private:
-    Ref<TravikArena> addPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress);
+    Ref<TravikArena> newPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress);
     Ref<TravikSubResource> allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                             const TravikParentPlacement& placement);
     Ref<TravikSubResource> allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment);
@@ -70,7 +70,8 @@ private:
 
     std::mutex primariesLock_;
     std::vector<Ref<TravikArena>> primaries_;
-    std::vector<Ref<TravikArena>> pinnedPrimaries_;
+    /// Each goes with the last of its pieces, so that its addresses can be pinned again.
+    std::vector<WeakRef<TravikArena>> pinnedPrimaries_;
 
     std::mutex storagesLock_;
     std::vector<Ref<TravikNyxelCommandBufferStorage>> idleStorages_;

@@ -17,8 +17,9 @@ void TravikChannel::addResidencySet(NYQResidencySet* set) {
 }
 
 void TravikChannel::removeResidencySet(const NYQResidencySet* set) {
+    Ref<TravikNyxelResidencySet> removed;
     const std::lock_guard guard(lock_);
-    residencySets_.remove(set);
+    removed = residencySets_.remove(set);
 }
 
 void TravikChannel::inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args) {

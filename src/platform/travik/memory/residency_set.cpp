@@ -78,6 +78,8 @@ uint64_t TravikNyxelResidencySet::allocationCount() const {
 }
 
 bool TravikNyxelResidencySet::commit() {
+    // They go after the lock: a buffer over the application's bytes calls it back at its end.
+    std::vector<Ref<NYQAllocation>> released;
     const std::lock_guard guard(lock_);
     std::unordered_set<NYQAllocation*> seen;
     std::erase_if(changed_, [&](NYQAllocation* allocation) { return !seen.insert(allocation).second; });
@@ -96,6 +98,7 @@ bool TravikNyxelResidencySet::commit() {
         Member& member = members_[allocation];
         member.committed = member.wanted;
         if (!member.wanted) {
+            released.push_back(std::move(member.allocation));
             members_.erase(allocation);
         }
     }
@@ -115,8 +118,14 @@ void TravikNyxelResidencySetList::add(const TravikNyxelResidencySetList& other) 
     }
 }
 
-void TravikNyxelResidencySetList::remove(const NYQResidencySet* set) {
-    std::erase_if(sets_, [&](const Ref<TravikNyxelResidencySet>& held) { return held.get() == set; });
+Ref<TravikNyxelResidencySet> TravikNyxelResidencySetList::remove(const NYQResidencySet* set) {
+    const auto held = std::ranges::find(sets_, set, &Ref<TravikNyxelResidencySet>::get);
+    if (held == sets_.end()) {
+        return nullptr;
+    }
+    Ref<TravikNyxelResidencySet> removed = std::move(*held);
+    sets_.erase(held);
+    return removed;
 }
 
 }  // namespace nyxel

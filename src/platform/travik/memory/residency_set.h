@@ -66,7 +66,8 @@ class TravikNyxelResidencySetList {
 public:
     void add(NYQResidencySet* set);
     void add(const TravikNyxelResidencySetList& other);
-    void remove(const NYQResidencySet* set);
+    /// Gives the set, for the caller to let go of where it holds no lock: the last user of memory may call back.
+    Ref<TravikNyxelResidencySet> remove(const NYQResidencySet* set);
     void clear() { sets_.clear(); }
     std::span<const Ref<TravikNyxelResidencySet>> sets() const { return sets_; }
 

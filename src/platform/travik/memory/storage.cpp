@@ -64,6 +64,7 @@ void TravikNyxelCommandBufferStorage::releaseResources() {
             }
         }
         poolBuffers_.clear();
+        poolBytes_.store(0, std::memory_order_relaxed);
         resourceInfo = {};
     }
     objectList.clear();
@@ -74,11 +75,8 @@ void TravikNyxelCommandBufferStorage::releaseResources() {
 }
 
 uint64_t TravikNyxelCommandBufferStorage::allocatedSize() const {
-    uint64_t size = kernelCommands.heldBytes() + sideband.heldBytes() + debugBuffer.heldBytes();
-    for (const PoolBuffer& used : poolBuffers_) {
-        size += used.buffer->length();
-    }
-    return size;
+    return kernelCommands.heldBytes() + sideband.heldBytes() + debugBuffer.heldBytes() +
+           poolBytes_.load(std::memory_order_relaxed);
 }
 
 void TravikNyxelCommandBufferStorage::beginBracket(const void* start, bool isEncoderSegment) {
@@ -127,6 +125,7 @@ void TravikNyxelCommandBufferStorage::allocResourceAtIndex(uint32_t index) {
     if (buffer) {
         auto* start = static_cast<uint8_t*>(buffer->contents());
         resourceInfo[index] = {buffer->gpuAddress(), start, start + buffer->length(), start, buffer.get()};
+        poolBytes_.fetch_add(buffer->length(), std::memory_order_relaxed);
         poolBuffers_.push_back({source, std::move(buffer)});
     }
 }

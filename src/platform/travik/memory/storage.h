@@ -74,6 +74,7 @@ public:
     void releaseResources();
 
     TravikDevice& device() const { return device_; }
+    /// Any thread may ask, even while the storage completes.
     uint64_t allocatedSize() const;
 
     // Kernel commands.
@@ -124,6 +125,7 @@ private:
     TravikDevice& device_;
     const TravikResourcePools* pools_ = nullptr;
     std::vector<PoolBuffer> poolBuffers_;
+    std::atomic<uint64_t> poolBytes_ = 0;
     std::vector<Ref<TravikNyxelCommandBufferStorage>> absorbed_;
     std::vector<TravikSegmentInfo> segments_;
     uint32_t encoderSegmentCount_ = 0;

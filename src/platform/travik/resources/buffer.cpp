@@ -1,6 +1,8 @@
 #include "platform/travik/resources/buffer.h"
 
+#include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
+#include "support/zqvs_math.h"
 
 namespace nyxel {
 
@@ -24,7 +26,13 @@ bool TravikNyxelBuffer::initPlacementSparse(TravikDevice& device, const TravikMe
                                             NYQSparsePageSize pageSize, uint64_t residencyBytes,
                                             const TravikResourceArgs& args) {
     sparsePageSize_ = pageSize;
-    return finishBuffer(_res.initPlacementSparse(device, request, residencyBytes, args), request.size, args);
+    const std::optional<uint64_t> size =
+        (ZQV::CheckedSize(request.size).alignedUp(kTravikPageSize) + residencyBytes).value();
+    TravikMemoryRequest withMap = request;
+    withMap.size = size.value_or(0);
+    const bool succeeded = size && _res.initPlacementSparse(device, withMap, residencyBytes, args);
+    _res.allocatedSize = request.size;
+    return finishBuffer(succeeded, request.size, args);
 }
 
 bool TravikNyxelBuffer::initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,

@@ -12,6 +12,7 @@ public:
     /// An allocation of its own, of new memory or over the caller's bytes. It may be larger than `length`.
     bool initWithDevice(TravikDevice& device, uint64_t length, const TravikMemoryRequest& request,
                         const TravikResourceArgs& args);
+    /// The residency map has its addresses behind the buffer's, from the next page on.
     bool initPlacementSparse(TravikDevice& device, const TravikMemoryRequest& request, NYQSparsePageSize pageSize,
                              uint64_t residencyBytes, const TravikResourceArgs& args);
     bool initWithAddressRanges(TravikDevice& device, std::span<const NYQAddressRange> ranges,
