@@ -27,7 +27,7 @@ SurfaceFields surfaceOf(NYQPixelFormat pixelFormat, Layout layout) {
 TEST(TextureWords, RenderTargetsOfEveryShape) {
     using enum TextureDimension;
     constexpr TextureWords kPlain{0x10DC77FE40A12, 0x12340000, 0, 0};
-    constexpr uint64_t kLayered = 2 ^ 3;
+    constexpr uint64_t kLayered = 0x2 ^ 0x3;
     struct Case {
         Layout layout;
         PBE::Inputs inputs;
@@ -45,8 +45,8 @@ TEST(TextureWords, RenderTargetsOfEveryShape) {
          [](auto& s) { s.arrayLength = 6; },
          {kLayered, bit(60) | 3ull << 44}},
         {{Order::Twiddled, Cube}, {.renderTargetArrayLength = 6}, same, {kLayered, bit(60) | 5ull << 44}},
-        {{Order::Twiddled, Three}, {.depthPlane = 2}, [](auto& s) { s.depth = 8; }, {2 ^ 5, bit(60) | 5ull << 44}},
-        {{Order::Twiddled, Two, Layout::kMultisample}, {}, [](auto& s) { s.sampleCount = 4; }, {bit(56) | (2 ^ 4)}},
+        {{Order::Twiddled, Three}, {.depthPlane = 2}, [](auto& s) { s.depth = 8; }, {0x2 ^ 0x5, bit(60) | 5ull << 44}},
+        {{Order::Twiddled, Two, Layout::kMultisample}, {}, [](auto& s) { s.sampleCount = 4; }, {bit(56) | (0x2 ^ 0x4)}},
         {{Order::Twiddled}, {}, [](auto& s) { s.mipmapLevelCount = 11; }, {bit(58), bit(63), 10ull << 48}},
         {{Order::Twiddled}, {}, [](auto& s) { s.sparsePageSize = 256 * KiB; }, {7ull << 60}},
         {{Order::Twiddled}, {}, [](auto& s) { s.metadataAddress = 0x60000; }, {bit(59), bit(63), 0x6000}},
