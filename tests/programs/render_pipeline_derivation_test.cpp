@@ -228,7 +228,8 @@ TEST_F(RenderPipelineDerivation, AddingNothingGivesTheSamePipeline) {
         const State copy = add(state, {});
         ASSERT_EQ(outcome(), "none");
         const RenderPipeline &derived = impl(copy), &source = impl(state);
-        EXPECT_EQ(typeid(*copy), typeid(*state));
+        const NYQRenderPipelineState &copyObject = *copy, &stateObject = *state;
+        EXPECT_EQ(typeid(copyObject), typeid(stateObject));
         EXPECT_EQ(derived.isp_state, source.isp_state);
         EXPECT_EQ(derived.cull_state, source.cull_state);
         EXPECT_EQ(derived.fragment_tile_spill_params, source.fragment_tile_spill_params);

@@ -1,6 +1,7 @@
 #include "blit/encoder/zqvs_blit_checks.h"
 
 #include "blit/operations/zqvs_blit_back_end.h"
+#include "platform/system/log.h"
 
 #include <cinttypes>
 

@@ -2,6 +2,8 @@
 
 #include "platform/nyxel/pipeline_script.h"
 
+#include <nyxel/device.h>
+
 #include <algorithm>
 
 namespace nyxel {

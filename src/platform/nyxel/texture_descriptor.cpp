@@ -2,6 +2,7 @@
 #include "hardware/texture/zqvs_texture_format.h"
 #include "support/zqvs_math.h"
 
+#include <nyxel/device.h>
 #include <nyxel/heap.h>
 #include <nyxel/texture.h>
 
