@@ -256,12 +256,16 @@ private:
                 quarters.isFallback = hn::Or(quarters.isFallback, hasSpecialFloats(samples));
             }
         }
-        const auto isFallback = forLanes<T>(quarters.isFallback);
-        ZQV_UNROLL
-        for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
-            quarters.samples[i] = hn::IfThenElse(isFallback, shiftDown(samples[i], droppedBits()), codes[i]);
+        quarters.samples = codes;
+        quarters.sampleWidths = quarters.layout.codeBits;
+        if (quarters.isFallback.raw != 0) {
+            const auto isFallback = forLanes<T>(quarters.isFallback);
+            ZQV_UNROLL
+            for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
+                quarters.samples[i] = hn::IfThenElse(isFallback, shiftDown(samples[i], droppedBits()), codes[i]);
+            }
+            quarters.sampleWidths = hn::IfThenElse(isFallback, keptBits(), quarters.sampleWidths);
         }
-        quarters.sampleWidths = hn::IfThenElse(isFallback, keptBits(), quarters.layout.codeBits);
         return quarters;
     }
 

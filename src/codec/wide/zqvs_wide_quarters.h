@@ -40,9 +40,14 @@ public:
         // an empty one came first.
         const QuarterFields<uint8_t> quarters = quantiser_.encode(samples);
         const auto sampleBits = sampleBitsOf(quarters.layout, quarters.isFallback);
-        const JoinedRegions regions(quarters.samples, quarters.sampleWidths, sampleBits);
-        const auto heads = hn::IfThenZeroElse(quarters.isFallback, as<uint32_t>(headsOf<kClass>(quarters)[0]));
-        writeQuarters(regions, sampleBits, gapsOf(sampleBits, quarters.isFallback), as<uint8_t>(heads), data);
+        const auto heads =
+            as<uint8_t>(hn::IfThenZeroElse(quarters.isFallback, as<uint32_t>(headsOf<kClass>(quarters)[0])));
+        if (size_ == kWideQuarterBytes) {
+            writeShortQuarters(quarters, sampleBits, heads, data);
+        } else {
+            const JoinedRegions regions(quarters.samples, quarters.sampleWidths, sampleBits);
+            writeQuarters(regions, sampleBits, gapsOf(sampleBits, quarters.isFallback), heads, data);
+        }
         return static_cast<uint8_t>(_pext_u32(quarters.isFallback.raw, 0x1111));
     }
 
@@ -77,6 +82,20 @@ private:
     /// How far into their quarters the regions start, which are as many bytes long as a sample has bits.
     HWY_INLINE Wide<uint32_t> gapsOf(Wide<uint32_t> sampleBits, WideMask<uint32_t> isFallback) const {
         return hn::IfThenZeroElse(isFallback, splat<uint32_t>(size_) - sampleBits);
+    }
+
+    /// Those that are as long as the quarter of a vector. Their samples are short enough for `ShortRegions`.
+    static HWY_INLINE void writeShortQuarters(const QuarterFields<uint8_t>& quarters, Wide<uint32_t> sampleBits,
+                                              Wide<uint8_t> heads, uint8_t* data) {
+        const Wide<uint8_t> widths = quarters.sampleWidths;
+        const auto firstWidths = as<uint16_t>(widths) & splat<uint16_t>(0xFF);
+        const auto pairBits = as<uint32_t>(sumOfPairs(widths));
+        const ShortRegions regions(
+            {joinPairs(quarters.samples[0], firstWidths), joinPairs(quarters.samples[1], firstWidths)},
+            splat<uint16_t>(1) << as<uint16_t>(hn::ShiftLeft<16>(pairBits)),
+            splat<uint32_t>(kMostShortBits) - sampleBits);
+        const auto firstWords = hn::IfThenElseZero(lanes<uint64_t>(0x55), as<uint64_t>(heads));
+        hn::StoreU(regions.atEnd() | as<uint8_t>(firstWords), kWide<uint8_t>, data);
     }
 
     HWY_INLINE void writeQuarters(const JoinedRegions& regions, Wide<uint32_t> sampleBits, Wide<uint32_t> gap,

@@ -85,6 +85,39 @@ HWY_INLINE PackedResiduals packAny(const WideSubblock<uint8_t>& fields, Wide<uin
                   closeGaps(as<uint8_t>(regions[1]), isUsed(1)));
 }
 
+/// Of a sample in a region that fits its quarter.
+inline constexpr unsigned kMostShortBits = 16;
+
+/// Regions that fit their quarters. Two neighbours are joined at a time: the first moves to the top of its place and
+/// the second to the bottom.
+class ShortRegions {
+public:
+    /// Takes the components joined by twos, and factors that move one pair behind the other. `gap` is what a sample
+    /// lacks of `kMostShortBits`.
+    HWY_INLINE ShortRegions(const WideArray<uint16_t, 2>& pairs, Wide<uint16_t> weights, Wide<uint32_t> gap)
+        : gap_(gap + gap) {
+        const Wide<uint16_t> samples = joinLowHalves(weigh(pairs[0], weights), weigh(pairs[1], weights));
+        words_ =
+            rotateApart(as<uint64_t>(rotateApart(as<uint32_t>(samples << as<uint16_t>(gap)), gap)), as<uint64_t>(gap_));
+        gap_ += gap_;
+    }
+
+    /// From the start of each quarter on.
+    HWY_INLINE Wide<uint8_t> atStart() const {
+        const auto upperWords = hn::InterleaveUpper(kWide<uint64_t>, words_, hn::Zero(kWide<uint64_t>));
+        return as<uint8_t>(shiftOut(words_, upperWords, as<uint64_t>(gap_)));
+    }
+    /// Up to the end of each quarter.
+    HWY_INLINE Wide<uint8_t> atEnd() const {
+        const auto lowerWords = hn::InterleaveLower(hn::Zero(kWide<uint64_t>), words_);
+        return as<uint8_t>(shiftIn(words_, lowerWords, as<uint64_t>(gap_)));
+    }
+
+private:
+    Wide<uint64_t> words_;
+    Wide<uint32_t> gap_;  ///< Of four samples
+};
+
 /// Writes the streams of a group. What they hold is found for `kSharingSubblocks` at once, as far as that goes.
 template <CodecClass kClass>
 class StreamWriter {
@@ -177,9 +210,6 @@ public:
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
-    /// Of a sample in a region that fits its quarter.
-    static constexpr unsigned kMostShortBits = 16;
-
     static HWY_INLINE Wide<uint8_t> interleave(Wide<uint8_t> first, Wide<uint8_t> second) {
         return as<uint8_t>(hn::InterleaveLower(as<uint32_t>(first), as<uint32_t>(second)));
     }
@@ -203,25 +233,13 @@ private:
         if (longRegions_ >> subblock * kRegions & lowOnes(kRegions)) {
             return packAny(fields, widths_.spread(subblock), splat<uint32_t>(kMostShortBits) - gap);
         }
-        const auto regions =
-            packShort(fields, byteWeights_.spread(subblock), as<uint16_t>(pairWeights_.spread(subblock)), gap);
+        const Wide<uint8_t> byteWeights = byteWeights_.spread(subblock);
+        const ShortRegions regions({weigh(fields[0], byteWeights), weigh(fields[1], byteWeights)},
+                                   as<uint16_t>(pairWeights_.spread(subblock)), gap);
         return {
-            closeGaps(regions,
+            closeGaps(regions.atStart(),
                       lanes<uint8_t>(loadUnaligned<uint64_t>(reinterpret_cast<const uint8_t*>(usedBytes_[subblock])))),
             hn::Zero(kWide<uint8_t>)};
-    }
-
-    /// Each region at the start of its quarter. Two neighbours are joined at a time: the first moves to the top of its
-    /// place and the second to the bottom.
-    static HWY_INLINE Wide<uint8_t> packShort(const WideSubblock<uint8_t>& fields, Wide<uint8_t> byteWeights,
-                                              Wide<uint16_t> pairWeights, Wide<uint32_t> gap) {
-        const Wide<uint16_t> samples = joinLowHalves(weigh(weigh(fields[0], byteWeights), pairWeights),
-                                                     weigh(weigh(fields[1], byteWeights), pairWeights));
-        const Wide<uint32_t> pairGap = gap + gap;
-        const auto pairs = rotateApart(as<uint32_t>(samples << as<uint16_t>(gap)), gap);
-        const auto words = rotateApart(as<uint64_t>(pairs), as<uint64_t>(pairGap));
-        const auto upperWords = hn::InterleaveUpper(kWide<uint64_t>, words, hn::Zero(kWide<uint64_t>));
-        return as<uint8_t>(shiftOut(words, upperWords, as<uint64_t>(pairGap + pairGap)));
     }
 
     // By component.
