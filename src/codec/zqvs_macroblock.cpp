@@ -67,7 +67,6 @@ size_t SubblockWalk::storeUncompressed(const uint8_t* rows, Extent valid, uint8_
             continue;
         }
         const uint8_t* pixels = rows + grid_.offsetOf(position);
-        announceRowsAhead<false>(pixels, stride_, part.height);
         if (info.heldInWords) {
             SubblockSamples samples;
             shape_.gather(pixels, stride_, part, samples.bytes);
