@@ -124,45 +124,8 @@ class StreamWriter {
 public:
     /// From subblock `first` on.
     HWY_INLINE void plan(unsigned first, const WideChoice<uint8_t>& choice) {
-        static constexpr auto kReductionAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
-        const auto reduction =
-            as<uint8_t>(as<uint32_t>(choice.reductions) >> load(kReductionAt)) & splat<uint8_t>(kMaxReduction);
-        const Wide<uint8_t> widths = choice.width - reduction, masks = lowLaneBits(widths);
-        takesSecond_.storeFrom(first, choice.takesSecond);
-        takesThird_.storeFrom(first, choice.takesThird);
-        widths_.storeFrom(first, widths);
-        masks_.storeFrom(first, masks);
-        // A reduced region fits without the offset, and is stored without it.
-        offsets_.storeFrom(first, hn::IfThenElseZero(isZero(reduction), choice.offset));
-
-        // To move each field, or pair of them, behind the one before it is to multiply it.
-        const Wide<uint16_t> pairBits = sumOfPairs(widths);
-        const Wide<uint32_t> sampleBits = sumOfPairs(pairBits);
-        byteWeights_.storeFrom(first, as<uint8_t>(hn::ShiftLeft<8>(as<uint16_t>(masks))) + splat<uint8_t>(1));
-        pairWeights_.storeFrom(
-            first, as<uint8_t>(splat<uint16_t>(1) << as<uint16_t>(hn::ShiftLeft<16>(as<uint32_t>(pairBits)))));
-        gaps_.storeFrom(first, as<uint8_t>(splat<uint32_t>(kMostShortBits) - sampleBits));
-        const Wide<uint32_t> usedBytes = (splat<uint32_t>(1) << sampleBits) - splat<uint32_t>(1);
-        hn::Store(hn::TruncateTo(hn::Full256<uint16_t>(), usedBytes), hn::Full256<uint16_t>(), usedBytes_[first]);
-
-        static constexpr auto kMostWeighedBits =
-            makePerComponent<uint8_t>([](unsigned c) { return c % 2 == 0 ? 6 : 8; });
-        const Wide<uint8_t> excess = hn::SaturatedSub(widths, load(kMostWeighedBits)) |
-                                     hn::SaturatedSub(as<uint8_t>(sampleBits), splat<uint8_t>(kMostShortBits));
-        longRegions_ |= uint32_t{isNotZero(as<uint32_t>(excess)).raw} << first * kRegions;
-
-        constexpr auto kModeBits = [] { return kInfo.modeBits; };
-        constexpr auto kWidthCodeBits = [] { return kInfo.widthCodeBits; };
-        const Wide<uint8_t> widthCode = hn::SaturatedSub(choice.width, splat<uint8_t>(1));
-        constexpr unsigned kBasesAt = sumOf(kInfo.modeBits) + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
-        const auto modesAndWidths = joinFields(choice.mode, kModeBits) |
-                                    hn::ShiftLeft<sumOf(kInfo.modeBits)>(joinFields(widthCode, kWidthCodeBits));
-        const Wide<uint8_t> zero = hn::Zero(kWide<uint8_t>);
-        heads_.storeFrom(first, interleave(as<uint8_t>(modesAndWidths), zero) |
-                                    as<uint8_t>(hn::ShiftLeft<kBasesAt>(as<uint64_t>(interleave(choice.base, zero)))));
-        const Wide<uint8_t> offsetMask = lookUp(load(kHasOffset), choice.mode) & lowLaneBits(choice.width);
-        sideFields_.storeFrom(first, interleave(choice.reductions, choice.offset));
-        sideMasks_.storeFrom(first, interleave(lookUp(load(kHasReductions), choice.mode), offsetMask));
+        planResiduals(first, choice);
+        planFronts(first, choice);
     }
 
     /// Writes `budget` bytes: the stream, which has `size`, and zeros behind it. Returns the mode bits that travel in
@@ -210,8 +173,53 @@ public:
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
+
     static HWY_INLINE Wide<uint8_t> interleave(Wide<uint8_t> first, Wide<uint8_t> second) {
         return as<uint8_t>(hn::InterleaveLower(as<uint32_t>(first), as<uint32_t>(second)));
+    }
+
+    HWY_INLINE void planFronts(unsigned first, const WideChoice<uint8_t>& choice) {
+        constexpr auto kModeBits = [] { return kInfo.modeBits; };
+        constexpr auto kWidthCodeBits = [] { return kInfo.widthCodeBits; };
+        const Wide<uint8_t> widthCode = hn::SaturatedSub(choice.width, splat<uint8_t>(1));
+        constexpr unsigned kBasesAt = sumOf(kInfo.modeBits) + sumOf(kInfo.widthCodeBits) + kInfo.paddingBits;
+        const auto modesAndWidths = joinFields(choice.mode, kModeBits) |
+                                    hn::ShiftLeft<sumOf(kInfo.modeBits)>(joinFields(widthCode, kWidthCodeBits));
+        const Wide<uint8_t> zero = hn::Zero(kWide<uint8_t>);
+        heads_.storeFrom(first, interleave(as<uint8_t>(modesAndWidths), zero) |
+                                    as<uint8_t>(hn::ShiftLeft<kBasesAt>(as<uint64_t>(interleave(choice.base, zero)))));
+        const Wide<uint8_t> offsetMask = lookUp(load(kHasOffset), choice.mode) & lowLaneBits(choice.width);
+        sideFields_.storeFrom(first, interleave(choice.reductions, choice.offset));
+        sideMasks_.storeFrom(first, interleave(lookUp(load(kHasReductions), choice.mode), offsetMask));
+    }
+
+    HWY_INLINE void planResiduals(unsigned first, const WideChoice<uint8_t>& choice) {
+        static constexpr auto kReductionAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
+        const auto reduction =
+            as<uint8_t>(as<uint32_t>(choice.reductions) >> load(kReductionAt)) & splat<uint8_t>(kMaxReduction);
+        const Wide<uint8_t> widths = choice.width - reduction, masks = lowLaneBits(widths);
+        takesSecond_.storeFrom(first, choice.takesSecond);
+        takesThird_.storeFrom(first, choice.takesThird);
+        widths_.storeFrom(first, widths);
+        masks_.storeFrom(first, masks);
+        // A reduced region fits without the offset, and is stored without it.
+        offsets_.storeFrom(first, hn::IfThenElseZero(isZero(reduction), choice.offset));
+
+        // To move each field, or pair of them, behind the one before it is to multiply it.
+        const Wide<uint16_t> pairBits = sumOfPairs(widths);
+        const Wide<uint32_t> sampleBits = sumOfPairs(pairBits);
+        byteWeights_.storeFrom(first, as<uint8_t>(hn::ShiftLeft<8>(as<uint16_t>(masks))) + splat<uint8_t>(1));
+        pairWeights_.storeFrom(
+            first, as<uint8_t>(splat<uint16_t>(1) << as<uint16_t>(hn::ShiftLeft<16>(as<uint32_t>(pairBits)))));
+        gaps_.storeFrom(first, as<uint8_t>(splat<uint32_t>(kMostShortBits) - sampleBits));
+        const Wide<uint32_t> usedBytes = (splat<uint32_t>(1) << sampleBits) - splat<uint32_t>(1);
+        hn::Store(hn::TruncateTo(hn::Full256<uint16_t>(), usedBytes), hn::Full256<uint16_t>(), usedBytes_[first]);
+
+        static constexpr auto kMostWeighedBits =
+            makePerComponent<uint8_t>([](unsigned c) { return c % 2 == 0 ? 6 : 8; });
+        const Wide<uint8_t> excess = hn::SaturatedSub(widths, load(kMostWeighedBits)) |
+                                     hn::SaturatedSub(as<uint8_t>(sampleBits), splat<uint8_t>(kMostShortBits));
+        longRegions_ |= uint32_t{isNotZero(as<uint32_t>(excess)).raw} << first * kRegions;
     }
 
     /// At the start of a vector, with zeros behind them.
