@@ -23,7 +23,7 @@ namespace {
 
 /// Empty at the lossless footprint, and for short floating-point numbers, which no format has.
 template <CodecClass kClass>
-std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
+HWY_INLINE std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
     const bool isFloat = format.componentType == eZQVTextureFormatComponentType::Float;
     if (format.lossy && (!isFloat || kInfoOf<kClass>.compBits[0] == 16)) {
         return WideQuarters<kClass>(*format.lossy, format.componentType);

@@ -41,19 +41,17 @@ HWY_INLINE Wide<uint8_t> repeatLowBytes(Wide<uint32_t> words) {
 template <CodecClass kClass, class T = LaneOf<kClass>>
 HWY_INLINE WideSubblock<T> rebuildSamples(const WideSubblock<T>& residuals, Wide<T> mode, Wide<T> base,
                                           unsigned slopes) {
-    // The first sample's residual lies in the slot of the root, which adds nothing to a sum.
-    using Word = SampleWord<T>;
-    constexpr unsigned kVector = kRootPlace<T> / kWideLanes<Word>, kLane = kRootPlace<T> % kWideLanes<Word>;
-    static_assert(kVector != 0);
-    static constexpr auto kFirstFromRoot =
-        makeTable<Word>([](unsigned i) { return i == 0 ? kWideLanes<Word> + kLane : i; });
-    static constexpr auto kAllButRoot = makeTable<Word>([](unsigned i) { return i == kLane ? 0 : ~Word{0}; });
-    auto slots = as<Word>(residuals);
-    slots[0] = permute(slots[0], slots[kVector], load(kFirstFromRoot));
-    slots[kVector] &= load(kAllButRoot);
+    // The root and the first sample trade slots. So the root finds the first slot's zero, and adds nothing to a sum.
     // Two rounds, with parents and with grandparents, sum the four levels of the tree.
-    WideSubblock<T> sums = as<T>(slots);
-    sums = sums + as<T>(take(as<Word>(sums), kParentPlaces<T>));
+    using Word = SampleWord<T>;
+    static constexpr auto slotOf = [](unsigned sample) {
+        const unsigned root = kNeighborRoot.storedIndex();
+        return sample == 0 ? root : sample == root ? 0 : sample;
+    };
+    static constexpr auto kSlots = makePlaces<T>(slotOf);
+    static constexpr auto kParentSlots = makePlaces<T>([](unsigned sample) { return slotOf(parentOf(sample)); });
+    const auto slots = as<Word>(residuals);
+    WideSubblock<T> sums = as<T>(take(slots, kSlots)) + as<T>(take(slots, kParentSlots));
     sums = sums + as<T>(take(as<Word>(sums), kGrandparentPlaces<T>));
 
     const auto isSum = hn::TestBit(mode, splat<T>(Mode::Neighbor));  // or `Flat`, with nothing to sum
@@ -259,7 +257,7 @@ private:
         for (Wide<uint8_t>& vector : residuals.vectors) {
             vector = ((vector & mask) ^ sign) - excess;
         }
-        residuals[0] = withoutFirst(residuals[0]);
+        residuals[0] = hn::IfThenElseZero(lanes<uint8_t>(~uint64_t{0xF}), residuals[0]);
         return residuals;
     }
 
