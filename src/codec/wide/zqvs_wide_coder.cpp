@@ -213,7 +213,6 @@ template <CodecClass kClass>
 size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t stride, const uint8_t* headers,
                             std::span<const uint8_t> slot) {
     const SampleMover<kClass> mover(stride, macroblock.samples);
-    const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format);
     size_t used = 0;
     for (size_t first = 0; first < macroblock.positions.size(); first += kGroupSubblocks) {
         const GroupLayout<kClass> group(macroblock.format, headers + first, slot, used);
@@ -244,8 +243,10 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         for (unsigned i : SetBits(group.with(SubblockForm::Zero))) {
             write(i, {});
         }
-        if (const unsigned lossy = quarters ? group.with(SubblockForm::Lossy) : 0) {
-            quarters->decompress(lossy, group, headers + first, write);
+        if (const unsigned lossy = group.with(SubblockForm::Lossy)) {
+            if (const std::optional<WideQuarters<kClass>> quarters = findQuarters<kClass>(macroblock.format)) {
+                quarters->decompress(lossy, group, headers + first, write);
+            }
         }
         for (unsigned i : SetBits(lowOnes(kGroupSubblocks) & ~done)) {
             const SubblockWalk walk(macroblock, stride);
