@@ -229,16 +229,15 @@ public:
         const Wide<T> offset = hn::IfThenElseZero(hasOffset, centred);
         const Wide<T> allReductions =
             reduction[0] | shiftLow<2>(reduction[1]) | shiftLow<4>(reduction[2]) | shiftLow<6>(reduction[3]);
-        const auto isReduced = isNotZero(allReductions);
 
         const Wide<T> saved = (reduction[0] + reduction[1]) + (reduction[2] + reduction[3]);
-        Wide<T> cost = hn::ShiftLeft<5>(width) - width - (shiftLow<3>(saved) - reduction[0]) +
-                       hn::IfThenElseZero(isReduced, splat<T>(8)) + hn::IfThenElseZero(hasOffset, width);
+        Wide<T> cost = hn::ShiftLeft<5>(width) - width + hn::IfThenElseZero(hasOffset, width) -
+                       (as<T>(lookUp(load(kSavedBits), as<uint8_t>(saved))) - reduction[0]);
         if constexpr (kInfo.triesPlane) {
             cost = hn::SaturatedAdd(cost, load(kSlopeBits));
         }
         const Wide<T> mode = load(kModes) | hn::IfThenElseZero(isZero(width), splat<T>(Mode::Flat)) |
-                             hn::IfThenElseZero(isReduced, splat<T>(Mode::kHasReductions)) |
+                             as<T>(lookUp(load(kReducedMode), as<uint8_t>(saved))) |
                              hn::IfThenElseZero(hasOffset, splat<T>(Mode::kHasOffset));
 
         return {.cost = cost, .mode = mode, .width = width, .reductions = allReductions, .offset = offset};
@@ -303,6 +302,14 @@ private:
     static constexpr auto kLeastWidth = makeTable<T>([](unsigned i) { return trialOfLane(i) == 2; });
     static constexpr auto kSlopeBits =
         makeTable<T>([](unsigned i) { return trialOfLane(i) == 2 ? kInfo.compBits[i % kMaxComponents] : 0; });
+
+    // By the sum of a component's reductions.
+    static constexpr auto kReducedMode =
+        makeTable<uint8_t>([](unsigned i) { return i % 16 == 0 ? 0 : Mode::kHasReductions; });
+    static constexpr auto kSavedBits = makeTable<uint8_t>([](unsigned i) {
+        constexpr unsigned kFieldBits = 2 * kRegions;
+        return i % 16 == 0 ? 0 : i % 16 * kRegionSamples - kFieldBits;
+    });
 
     /// Folds the samples of each quarter.
     template <class Fold>
