@@ -47,6 +47,8 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.copyFromBuffer(buffer, 0, 256, 0, {128, 128, 1}, texture, 0, 0, {32, 32, 0});
     encoder.copyFromTexture(texture, 0, 0, {}, {64, 64, 1}, buffer, 0, 256, 0);
     encoder.copyFromTexture(texture, 0, 0, {}, {8, 8, 1}, buffer, 0, 0, 0);
+    encoder.copyFromTexture(texture, 0, 0, {}, {8, 8, 1}, buffer, 0, 28, 0);
+    encoder.copyFromBuffer(buffer, 0, 34, 0, {8, 8, 1}, texture, 0, 0, {});
     encoder.copyFromTexture(texture, 1, 0, texture, 0, 0, 1, 1);
     encoder.copyIndirectCommandBuffer(commands.get(), {0, 2}, commands.get(), 1);
     encoder.copyIndirectCommandBuffer(commands.get(), {0, 1},
@@ -69,7 +71,9 @@ const Reports kWrongBlits{
     outside("fillBuffer", "buffer", "2 bytes from offset 18446744073709551615 of 4096"),
     outside("copyFromBuffer", "destination", "128 x 128 x 1 at (32, 32, 0) of 64 x 64 x 1"),
     outside("copyFromTexture", "destination", "16384 bytes from offset 0 of 4096"),
-    "copyFromTexture has no effect: only a single row can do without bytesPerRow",
+    "copyFromTexture has no effect: bytesPerRow is 0 for rows of 8 x 4 bytes",
+    "copyFromTexture has no effect: bytesPerRow is 28 for rows of 8 x 4 bytes",
+    "copyFromBuffer has no effect: bytesPerRow is 34 for rows of 8 x 4 bytes",
     outside("copyFromTexture", "source", "up to slice 1 and level 0, but there are 1 and 1"),
     "copyIndirectCommandBuffer of 2 from index 1 has no effect: there are 2 commands",
     "copyIndirectCommandBuffer has no effect: the buffer holds compute commands",

@@ -33,8 +33,10 @@ namespace {
     return false;
 }
 
-[[gnu::cold]] bool refuseRowsWithoutPitch(const BlitArgument& argument) {
-    sys::reportFailure("%s has no effect: only a single row can do without bytesPerRow", argument.call);
+[[gnu::cold]] bool refusePitch(const BlitArgument& argument, uint64_t bytesPerRow, uint64_t elements,
+                               uint32_t elementBytes) {
+    sys::reportFailure("%s has no effect: bytesPerRow is %" PRIu64 " for rows of %" PRIu64 " x %u bytes", argument.call,
+                       bytesPerRow, elements, elementBytes);
     return false;
 }
 
@@ -90,12 +92,15 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     }
     const uint64_t rows = impl.isTextureBuffer() ? 1 : divideRoundingUp(size.height, impl.block.height);
     const uint64_t images = impl.isTextureBuffer() ? 1 : size.depth;
-    const uint64_t rowBytes = divideRoundingUp(size.width, impl.block.width) * impl.elementBytes(subresource.plane);
+    const uint64_t rowElements = divideRoundingUp(size.width, impl.block.width);
+    const uint32_t elementBytes = impl.elementBytes(subresource.plane);
+    const uint64_t rowBytes = rowElements * elementBytes;
+    // Blocks of PVRTC lie one behind the other.
+    if (rows > 1 && !impl.format->has(TextureFormat::kPVRTC) &&
+        (bytesPerRow < rowBytes || bytesPerRow % elementBytes != 0)) {
+        return refusePitch(argument, bytesPerRow, rowElements, elementBytes);
+    }
     if (bytesPerRow == 0) {
-        // Blocks of PVRTC lie one behind the other.
-        if (rows > 1 && !impl.format->has(TextureFormat::kPVRTC)) {
-            return refuseRowsWithoutPitch(argument);
-        }
         bytesPerRow = rowBytes;
     }
     const CheckedSize bytes = CheckedSize(images - 1) * bytesPerImage + CheckedSize(rows - 1) * bytesPerRow + rowBytes;
