@@ -53,7 +53,7 @@ SparseMappingEncoder* ZQVQ7TCommandBuffer_nyqnext::allocateInternalSparseMapping
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      const NYQ4BufferRange& destination, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    if (checkObject(heap, "heap")) {
+    if (checkCanUseHeap(heap)) {
         encodeCounterResolve(*heap, range, {nullptr, destination.bufferAddress}, waitFence, updateFence);
     }
 }
@@ -61,7 +61,8 @@ void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      NYQBuffer* destination, uint64_t offset, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    if (checkObject(heap, "heap") && checkObject(destination, "destination")) {
+    if (checkCanUseHeap(heap) &&
+        checkBlitBuffer("destination", destination, offset, range.length * kCounterSampleBytes)) {
         encodeCounterResolve(*heap, range, BufferPosition::in(*destination, offset), waitFence, updateFence);
     }
 }
@@ -69,7 +70,7 @@ void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap
 void ZQVQ7TCommandBuffer_nyqnext::encodeCounterResolve(const NYQ4CounterHeap& heap, NYQRange range,
                                                        const BufferPosition& destination, NYQFence* waitFence,
                                                        NYQFence* updateFence) {
-    const auto encoder = mergeableRender() ? nullptr : newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>();
+    const auto encoder = newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>();
     if (!encoder) {
         return;
     }

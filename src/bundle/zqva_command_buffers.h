@@ -89,6 +89,8 @@ public:
     SparseMappingEncoder* allocateInternalSparseMappingEncoder();
 
     // zqva_compute_encoder_factories.cpp
+    /// False, with a report, where it would cut a render pass that may go on in the next command buffer.
+    bool checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call = __builtin_FUNCTION()) const;
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
     Ref<NYQ4MachineLearningCommandEncoder> machineLearningCommandEncoder() override;

@@ -99,8 +99,16 @@ void ZQVQ7TCommandBuffer_nyqnext::encodeSyncCompute(StageBarrier backFacing, Sta
     ZQVQ7TFamilyComputeContext_nyqnext::encodeSyncCompute(*this, backFacing, frontFacing);
 }
 
+bool ZQVQ7TCommandBuffer_nyqnext::checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call) const {
+    if (mergeableRender()) {
+        sys::reportFailure("%s has no effect behind an encoder that suspends or resumes a render pass", call);
+        return false;
+    }
+    return checkObject(heap, "heap", call);
+}
+
 void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* heap, uint64_t index) {
-    if (!checkObject(heap, "heap") || index >= heap->count() || mergeableRender()) {
+    if (!checkCanUseHeap(heap) || !checkIndex(index, heap->count(), "timestamps in the heap")) {
         return;
     }
     if (const auto encoder = newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>()) {

@@ -247,10 +247,7 @@ NYQStages ZQVQ7TFamilyComputeContext_nyqnext::stages() {
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity granularity,
                                                                        const NYQ4CounterHeap* heap, uint64_t index) {
-    if (!isEncoding() || !checkObject(heap, "heap")) {
-        return;
-    }
-    if (index >= heap->count()) {
+    if (!isEncoding() || !checkObject(heap, "heap") || !checkIndex(index, heap->count(), "timestamps in the heap")) {
         return;
     }
     const bool splits = hasWork_ && granularity == NYQ4TimestampGranularity::Precise;

@@ -217,6 +217,43 @@ const Mistake kArgumentMistakes[] = {
       null("resolveCounterHeap", "heap")},
      2,
      2},
+    {"PlacesOfTimestamps",
+     [](Application& app) {
+         using enum NYQ4TimestampGranularity;
+         NYQBuffer* const buffer = app.buffer.get();
+         const auto heap = app.device->newCounterHeapWithDescriptor({.entryCount = 8});
+         NYQ4CommandBuffer& commandBuffer = *app.commandBuffer4;
+         commandBuffer.writeTimestampIntoHeap(heap.get(), 8);
+         commandBuffer.resolveCounterHeap(heap.get(), {0, 8}, buffer, 4096 - 56, nullptr, nullptr);
+         const auto compute = commandBuffer.computeCommandEncoder();
+         compute->writeTimestampWithGranularity(Relaxed, heap.get(), 8);
+         app.dispatch(*compute);
+         compute->endEncoding();
+         const auto render =
+             commandBuffer.renderCommandEncoderWithDescriptor(app.pass, NYQ4RenderEncoderOptionSuspending);
+         render->writeTimestampWithGranularity(Relaxed, NYQRenderStageVertex, *heap, 8);
+         app.draw(*render);
+         render->endEncoding();
+         commandBuffer.writeTimestampIntoHeap(heap.get(), 0);
+         commandBuffer.resolveCounterHeap(heap.get(), {0, 8}, buffer, 0, nullptr, nullptr);
+         app.commit4();
+
+         const auto samples = app.device->newCounterSampleBufferWithDescriptor(
+             {.counterSet = app.device->counterSets()[0], .sampleCount = 8});
+         const auto blit = app.commandBuffer->blitCommandEncoder();
+         blit->resolveCounters(samples.get(), {0, 8}, buffer, 4096 - 56);
+         blit->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {noSuch("writeTimestampIntoHeap", 8, 8, "timestamps in the heap"),
+      outside("resolveCounterHeap", "destination", "64 bytes from offset 4040 of 4096"),
+      noSuch("writeTimestampWithGranularity", 8, 8, "timestamps in the heap"),
+      noSuch("writeTimestampWithGranularity", 8, 8, "timestamps in the heap"),
+      "writeTimestampIntoHeap has no effect behind an encoder that suspends or resumes a render pass",
+      "resolveCounterHeap has no effect behind an encoder that suspends or resumes a render pass",
+      outside("resolveCounters", "destination", "64 bytes from offset 4040 of 4096")},
+     1,
+     1},
     {"SizesThatAKernelCannotRun",
      [](Application& app) {
          const auto encoder = app.commandBuffer->computeCommandEncoder();

@@ -113,7 +113,6 @@ TEST_F(NewerCompute, TimestampsLieAtTheEndsOfPassesAndPreciseOnesSplitThem) {
         encoder->setComputePipelineState(kernel());
         encoder->dispatchThreads(kOne, kOne);
         encoder->writeTimestampWithGranularity(Precise, heap, 1);
-        encoder->writeTimestampWithGranularity(Precise, heap, 8);
         encoder->writeTimestampWithGranularity(Relaxed, heap, 2);
         encoder->endEncoding();
         newer.writeTimestampIntoHeap(heap, 3);

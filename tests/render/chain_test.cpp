@@ -687,7 +687,7 @@ TEST_F(NewerEncoder, TheMergeTakesTheLastStoreActionsAndEachTimestampOnce) {
     const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 4});
     const Commands commands = encodeMerged(3, [&](NYQ4RenderCommandEncoder& encoder, uint32_t member) {
         drawNumber(encoder, member);
-        for (const uint32_t index : {0u, member + 1, 4u}) {
+        for (const uint32_t index : {0u, member + 1}) {
             encoder.writeTimestampWithGranularity({}, NYQRenderStageFragment, *heap, index);
         }
         if (member == 0) {

@@ -253,6 +253,9 @@ void ZQVQ7TFamilyBlitContext::resolveCounters(NYQCounterSampleBuffer* sampleBuff
     if (!rangeFits(range.location, range.length, sampleBuffer->sampleCount())) {
         return ZQV_ERROR("Cannot resolve NYQCounter data: out of bounds access");
     }
+    if (!checkBlitBuffer("destination", destination, destinationOffset, range.length * kCounterSampleBytes)) {
+        return;
+    }
     const ZQVBuffer& samples = *static_cast<ZQVNYQCounterSampleBuffer*>(sampleBuffer)->buffer();
     const EncoderCounterSamplingContext& own = legacy.commands.counterSampling;
     if (own.storage.get() == &samples && own.startIndex - range.location < range.length) {

@@ -102,10 +102,7 @@ void ZQVQ7TFamilyRenderContext_nyqnext::drawMeshThreadgroupsWithIndirectBuffer(u
 void ZQVQ7TFamilyRenderContext_nyqnext::writeTimestampWithGranularity(NYQ4TimestampGranularity,
                                                                       NYQRenderStages afterStage, NYQ4CounterHeap& heap,
                                                                       uint64_t index) {
-    if (!isEncoding()) {
-        return;
-    }
-    if (index <= UINT32_MAX && index < heap.count()) {
+    if (isEncoding() && checkIndex(index, heap.count(), "timestamps in the heap")) {
         _impl->writeTimestamp(afterStage, ZQVTimestampEntry::in(heap, index));
     }
 }
