@@ -77,6 +77,8 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
                                     *texture, runs);
             }
         }
+    } else {
+        sys::reportFailure("updateTextureMappings has no effect: the texture is not sparse");
     }
 }
 
@@ -89,20 +91,22 @@ void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
     ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
     const Texture& from = ZQVQ7TFamilyTexture::implOf(*source);
     const Texture& to = ZQVQ7TFamilyTexture::implOf(*destination);
-    if (!commandBuffer || from.sparseTier != to.sparseTier) {
+    if (!commandBuffer) {
         return;
     }
-    if (from.sparseTier == NYQTextureSparseTier::Tier2) {
+    if (from.sparseTier == NYQTextureSparseTier::Tier2 && to.sparseTier == from.sparseTier) {
         if (SparseMappingEncoder* encoder = beginGPUMapping(*commandBuffer)) {
             encoder->copyTextureMappings(*source, *destination, operations);
         }
-    } else if (from.sparseTier == NYQTextureSparseTier::Tier1 &&
+    } else if (from.sparseTier == NYQTextureSparseTier::Tier1 && to.sparseTier == from.sparseTier &&
                from.requestedSparsePageSize == to.requestedSparsePageSize) {
         commandBuffer->commitEncoder();
         for (const NYQ4CopySparseTextureMappingOperation& operation : operations) {
             writeMappingCommand(KernelCommandType::CopySparseMappings, source, *destination,
                                 pageRunsOfCopy(from, to, operation));
         }
+    } else {
+        sys::reportFailure("copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way");
     }
 }
 

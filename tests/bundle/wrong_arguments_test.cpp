@@ -274,6 +274,19 @@ const Mistake kArgumentMistakes[] = {
       "A dispatch of more than 4294967295 threads along an axis has no effect",
       "A dispatch of this kernel has no effect unless its threadgroups are multiples of 32 threads"},
      1},
+    {"NullObjectsInCommandBuffersAndQueues",
+     [](Application& app) {
+         app.queue->addResidencySet(nullptr);
+         app.commandBuffer->useResidencySet(nullptr);
+         app.commandBuffer->addCompletedHandler(nullptr);
+         app.commandBuffer->commit();
+         app.queue4->addResidencySet(nullptr);
+         app.commandBuffer4->useResidencySet(nullptr);
+         const NYQ4CommitOptions options{{nullptr}};
+         app.queue4->commit({}, &options);
+     },
+     {null("addResidencySet", "set"), null("useResidencySet", "set"), null("addResidencySet", "set"),
+      null("useResidencySet", "set")}},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {
          const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});
@@ -332,6 +345,28 @@ const Mistake kArgumentMistakes[] = {
       noSuch("A texture mapping", uint64_t{1} << 32, 4, "pages in the heap"),
       "A texture mapping of 3 from index 2 has no effect: there are 4 pages in the heap"},
      1},
+    {"MappingsOfOtherTextures",
+     [](Application& app) {
+         NYQTextureDescriptor descriptor{.pixelFormat = NYQPixelFormat::RGBA8,
+                                         .width = 256,
+                                         .height = 256,
+                                         .resourceOptions = NYQResourceStorageModePrivate,
+                                         .usage = NYQTextureUsageShaderRead,
+                                         .placementSparsePageSize = NYQSparsePageSize::Size16K};
+         const auto read = app.device->newTextureWithDescriptor(descriptor);
+         descriptor.usage = NYQTextureUsageShaderWrite;
+         const auto written = app.device->newTextureWithDescriptor(descriptor);
+         NYQTexture* const plain = app.pass.colorAttachments[0].texture.get();
+         const NYQRegion region{{}, {1, 1, 1}};
+         const NYQ4UpdateSparseTextureMappingOperation unmap{NYQSparseMappingMode::Unmap, region};
+         const NYQ4CopySparseTextureMappingOperation copy{region};
+         app.queue4->updateTextureMappings(plain, nullptr, {&unmap, 1});
+         app.queue4->copyTextureMappingsFromTexture(plain, plain, {&copy, 1});
+         app.queue4->copyTextureMappingsFromTexture(read.get(), written.get(), {&copy, 1});
+     },
+     {"updateTextureMappings has no effect: the texture is not sparse",
+      "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way",
+      "copyTextureMappingsFromTexture has no effect: the textures are not sparse in the same way"}},
     {"MappingsOutsideABufferOrAHeap",
      [](Application& app) {
          using Operation = NYQ4UpdateSparseBufferMappingOperation;

@@ -1,3 +1,4 @@
+#include "platform/system/recorder.h"
 #include "tests/submission/submission_fixture.h"
 
 #include <nyxel/command_queue4.h>
@@ -47,9 +48,13 @@ TEST_F(QueueMappingsTest, Tier1MappingsReachTheKernelBeforeTheQueuesNextWork) {
     newerQueue->updateTextureMappings(texture.get(), heap.get(), updates);
     newerQueue->updateTextureMappings(texture.get(), nullptr, unmap);
     newerQueue->copyTextureMappingsFromTexture(texture.get(), twin.get(), copy);
-    newerQueue->copyTextureMappingsFromTexture(texture.get(), newTexture(NYQSparsePageSize::Size64K).get(), copy);
-    newerQueue->copyTextureMappingsFromTexture(
-        texture.get(), newTexture(NYQSparsePageSize::Size16K, NYQTextureUsageShaderRead).get(), copy);
+    {
+        const sys::Recorder reports;
+        newerQueue->copyTextureMappingsFromTexture(texture.get(), newTexture(NYQSparsePageSize::Size64K).get(), copy);
+        newerQueue->copyTextureMappingsFromTexture(
+            texture.get(), newTexture(NYQSparsePageSize::Size16K, NYQTextureUsageShaderRead).get(), copy);
+        EXPECT_THAT(reports.failures(), testing::SizeIs(2));
+    }
     EXPECT_TRUE(recorder.all().empty());
     flush();
 

@@ -3,6 +3,7 @@
 
 #include "platform/system/log.h"
 #include "platform/travik/commands/submission.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/command_encoder.h>
 
@@ -41,7 +42,7 @@ public:
     }
 
     void useResidencySet(NYQResidencySet* set) final {
-        if (checkIsOpen()) {
+        if (checkIsOpen() && ZQV::checkObject(set, "set")) {
             storage_->residencySets.add(set);
         }
     }

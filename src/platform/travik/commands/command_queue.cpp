@@ -147,7 +147,9 @@ void TravikNyxelCommandBuffer::complete() {
     }
     status_.store(NYQCommandBufferStatus::Completed, std::memory_order_release);
     for (const Handler& handler : std::exchange(completedHandlers_, {})) {
-        handler(*this);
+        if (handler) {
+            handler(*this);
+        }
     }
     storage_->releaseResources();
     handlersDone_ = true;

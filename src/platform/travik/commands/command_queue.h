@@ -5,6 +5,7 @@
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/commands/command_buffer_base.h"
 #include "platform/travik/device.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/command_queue.h>
 
@@ -17,7 +18,11 @@ public:
     TravikDevice& deviceRef() const { return *deviceRef_; }
     TravikChannel& channel() const { return *channel_; }
 
-    void addResidencySet(NYQResidencySet* set) final { channel_->addResidencySet(set); }
+    void addResidencySet(NYQResidencySet* set) final {
+        if (ZQV::checkObject(set, "set")) {
+            channel_->addResidencySet(set);
+        }
+    }
     void removeResidencySet(NYQResidencySet* set) final { channel_->removeResidencySet(set); }
     void addInternalResidencySet(NYQResidencySet* set) { channel_->addResidencySet(set); }
 

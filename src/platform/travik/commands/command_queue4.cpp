@@ -117,7 +117,9 @@ void TravikNyxel4CommandBuffer::submitTo(TravikChannel& channel) {
 
 void TravikCommitFeedback::deliver() const {
     for (const auto& handler : options_.feedbackHandlers) {
-        handler();
+        if (handler) {
+            handler();
+        }
     }
 }
 
