@@ -7,6 +7,8 @@
 
 #include <nyxel/command_queue.h>
 #include <nyxel/heap.h>
+#include <nyxel/render_encoder.h>
+#include <nyxel/render_pass.h>
 #include <nyxel/texture.h>
 
 #include <gmock/gmock.h>
@@ -101,6 +103,32 @@ TEST_F(RunningDeviceTest, AnIdleDeviceGivesItsMemoryBackStepByStep) {
     alive.reset();
     clock.advance(15s);
     EXPECT_EQ(core.depthBounceBuffer.size(), 0u);
+}
+
+TEST_F(RunningDeviceTest, ABurstOfCommandBuffersLeavesNoMemoryBehind) {
+    NYQRenderPassDescriptor pass;
+    pass.colorAttachments[0].texture =
+        device->newTextureWithDescriptor({.width = 32, .height = 32, .usage = NYQTextureUsageRenderTarget});
+    const auto encodeTogether = [&](size_t count) {
+        std::vector<Ref<NYQCommandBuffer>> inFlight(count);
+        for (Ref<NYQCommandBuffer>& commandBuffer : inFlight) {
+            commandBuffer = queue->commandBuffer();
+            commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+        }
+    };
+    encodeTogether(1);
+    const uint64_t steady = device->currentAllocatedSize();
+    encodeTogether(50);
+    EXPECT_GT(device->currentAllocatedSize(), 10 * steady);
+    for (int second = 0; second < 30; ++second) {
+        encodeTogether(1);
+        clock.advance(1s);
+    }
+    EXPECT_LE(device->currentAllocatedSize(), steady);
+
+    encodeTogether(50);
+    sys::postMemoryPressure(sys::MemoryPressure::Critical);
+    EXPECT_LE(device->currentAllocatedSize(), steady);
 }
 
 TEST_F(RunningDeviceTest, OnlyCriticalMemoryPressurePurgesTheHeaps) {

@@ -2,8 +2,8 @@
 
 #include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
+#include "platform/system/event_source.h"
 #include "platform/system/host.h"
-#include "platform/system/work_queue.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
@@ -21,8 +21,24 @@ namespace {
 constexpr uint64_t kPrimaryBufferSize = 16 * kTravikPageSize;
 constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 constexpr size_t kMaxIdleStorages = 64;
+constexpr std::chrono::seconds kTrimInterval{10};
 
 }  // namespace
+
+struct TravikDevice::Upkeep {
+    Upkeep(TravikDevice& device, const Ref<sys::WorkQueue>& queue)
+        : timer(queue, [&device] { device.giveBack(&TravikNyxelResourcePool::trim); }),
+          pressure(queue, [&device](sys::MemoryPressure level) {
+              if (level == sys::MemoryPressure::Critical) {
+                  device.purge();
+              }
+          }) {
+        timer.schedule(kTrimInterval, kTrimInterval);
+    }
+
+    sys::Timer timer;
+    sys::MemoryPressureSource pressure;
+};
 
 TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
     : object_(object),
@@ -32,6 +48,7 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
       fenceIndices_(makeRef<TravikFenceIndices>()) {}
 
 TravikDevice::~TravikDevice() {
+    upkeep_.reset();
     purge();
     if (const size_t left = addressSpace_->allocationCount(); left != 0 && travikControl().checkSubmissions) {
         travikControl().reportViolation("%zu resources are left when their device goes", left);
@@ -116,7 +133,14 @@ void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) 
     }
 }
 
-void TravikDevice::purge() {
+void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
+    pools_ = pools;
+    if (const Ref<sys::WorkQueue> queue = sys::WorkQueue::serial("travik.upkeep", sys::QualityOfService::Utility)) {
+        upkeep_ = std::make_unique<Upkeep>(*this, queue);
+    }
+}
+
+void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
     {
         const std::scoped_lock guard(storagesLock_, primariesLock_);
         idleStorages_.clear();
@@ -124,7 +148,7 @@ void TravikDevice::purge() {
     }
     for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
         if (pool) {
-            pool->purge();
+            (*pool.*shrinkPool)();
         }
     }
 }

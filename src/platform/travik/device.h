@@ -43,18 +43,22 @@ public:
     Ref<TravikSubResource> allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                               const TravikParentPlacement* placement = nullptr);
 
-    /// Empty pointers until they are set, which happens once, before any command buffer is made.
+    /// Empty pointers until they are set, which happens once, before any command buffer is made. From then on the
+    /// device gives back what it caches: with time whatever is not used, and all of it under critical memory pressure.
     const TravikResourcePools& hwResourcePools() const { return pools_; }
-    void setHwResourcePool(const TravikResourcePools& pools) { pools_ = pools; }
+    void setHwResourcePool(const TravikResourcePools& pools);
 
     /// The storage of classic command buffers, which is kept for the next one.
     Ref<TravikNyxelCommandBufferStorage> takeStorage();
     void recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage);
 
     /// Gives back whatever is only cached.
-    void purge();
+    void purge() { giveBack(&TravikNyxelResourcePool::purge); }
 
 private:
+    struct Upkeep;
+
+    void giveBack(void (TravikNyxelResourcePool::*shrinkPool)());
     Ref<TravikArena> newPrimaryBuffer(uint64_t length, NYQResourceOptions options, uint64_t pinnedAddress);
     Ref<TravikSubResource> allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                             const TravikParentPlacement& placement);
@@ -75,6 +79,8 @@ private:
 
     std::mutex storagesLock_;
     std::vector<Ref<TravikNyxelCommandBufferStorage>> idleStorages_;
+
+    std::unique_ptr<Upkeep> upkeep_;
 };
 
 /// Null when the device is not connected.

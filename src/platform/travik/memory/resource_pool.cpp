@@ -26,6 +26,7 @@ Ref<TravikNyxelBuffer> TravikNyxelResourcePool::takeBuffer(uint64_t size) {
         buffer = std::move(idle_.back().buffer);
         idle_.pop_back();
     }
+    leastIdle_ = std::min(leastIdle_, idle_.size());
     guard.unlock();
 
     if (!buffer) {
@@ -46,9 +47,19 @@ void TravikNyxelResourcePool::recycle(Ref<TravikNyxelBuffer> buffer) {
     idle_.push_back(std::move(idle));
 }
 
+void TravikNyxelResourcePool::trim() {
+    std::vector<IdleBuffer> unused;  // They go after the lock.
+    const std::lock_guard guard(lock_);
+    const auto firstUsed = idle_.begin() + static_cast<ptrdiff_t>(leastIdle_);
+    unused.assign(std::move_iterator(idle_.begin()), std::move_iterator(firstUsed));
+    idle_.erase(idle_.begin(), firstUsed);
+    leastIdle_ = idle_.size();
+}
+
 void TravikNyxelResourcePool::purge() {
     const std::lock_guard guard(lock_);
     idle_.clear();
+    leastIdle_ = 0;
 }
 
 }  // namespace nyxel

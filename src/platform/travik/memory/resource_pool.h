@@ -22,6 +22,8 @@ public:
     /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made.
     Ref<TravikNyxelBuffer> takeBuffer(uint64_t size = 0);
     void recycle(Ref<TravikNyxelBuffer> buffer);
+    /// Lets go of the idle buffers that nobody has needed since the last call.
+    void trim();
     void purge();
 
 private:
@@ -34,7 +36,8 @@ private:
     const NYQResourceOptions options_;
     mutable sys::UnfairLock lock_;  ///< Encoders on several threads meet here, and this lock spins before it sleeps.
     TravikResourceArgs args_;
-    std::vector<IdleBuffer> idle_;
+    std::vector<IdleBuffer> idle_;  ///< The one that came back last is taken first.
+    size_t leastIdle_ = 0;          ///< Since the last trim().
 };
 
 using TravikResourcePools = std::array<Ref<TravikNyxelResourcePool>, kTravikResourcePoolCount>;
