@@ -218,10 +218,7 @@ size_t decompressMacroblock(const Macroblock& macroblock, uint8_t* rows, size_t 
         const GroupLayout<kClass> group(macroblock.format, headers + first, slot, used);
         const GroupPlaces places(macroblock, first, stride);
         StreamFields<kClass> fields;
-        unsigned isReadable = 0;
-        for (unsigned i = 0; i < kGroupSubblocks; i += kReadTogether) {
-            isReadable |= fields.read(i, group, headers + first) << i;
-        }
+        const unsigned isReadable = fields.read(group, headers + first);
 
         // Form by form, so that the processor seldom guesses wrong. What it need not guess, it would have to wait for.
         unsigned done = 0;

@@ -136,11 +136,11 @@ template <CodecClass kClass>
 class StreamFields<kClass> {
 public:
     template <class Layout>
-    HWY_INLINE unsigned read(unsigned first, const Layout& group, const uint8_t* headers) {
+    HWY_INLINE unsigned read(const Layout& group, const uint8_t* headers) {
         unsigned valid = 0;
-        for (unsigned i = first; i < first + kReadTogether; ++i) {
+        for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             const unsigned size = group.losslessBytes[i];
-            valid |= (size != 0 && readOne(front_[i], group.dataOf(i), size, headers[i])) << (i - first);
+            valid |= (size != 0 && readOne(front_[i], group.dataOf(i), size, headers[i])) << i;
         }
         return valid;
     }

@@ -8,6 +8,9 @@
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
+/// Lossy subblocks whose heads are read together.
+inline constexpr unsigned kReadTogether = 4;
+
 /// Eight bytes for each quarter of `kReadTogether` subblocks. In both vectors each subblock has a quarter.
 struct QuarterWords {
     /// `dataOf` gives where they lie.
@@ -40,8 +43,8 @@ struct QuarterWords {
     Wide<uint32_t> first, second;
 };
 
-/// Where the codes of lossy subblocks lie, and what they stand for. As in `StreamFields`, each subblock has a quarter
-/// of every vector, in which there is a sample for each of its own quarters.
+/// Where the codes of lossy subblocks lie, and what they stand for. Each subblock has a quarter of every vector, in
+/// which there is a sample for each of its own quarters.
 template <CodecClass kClass>
 class QuarterCodes {
 public:

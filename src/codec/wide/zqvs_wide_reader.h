@@ -1,13 +1,11 @@
-// Reads the lossless streams of classes with eight-bit lanes. What comes before the residuals is read for four
-// subblocks at once, a quarter each; the residuals for one.
+// Reads the lossless streams of classes with eight-bit lanes. What comes before the residuals is read for all subblocks
+// of a group at once; the residuals for one.
 #pragma once
 
 #include "codec/wide/zqvs_wide_stream.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
-
-inline constexpr unsigned kReadTogether = 4;
 
 /// By component, where its field starts if the first one's starts at `first`.
 constexpr Table<uint8_t> startsOf(const PerComponent<uint8_t>& widths, unsigned first) {
@@ -135,77 +133,49 @@ private:
     WideArray<uint8_t, kVectors> vectors_;
 };
 
-/// What streams hold before their residuals, for the subblocks of a group. In the quarter of each subblock there is a
-/// sample for every region.
+/// What streams hold before their residuals, for the subblocks of a group.
 template <CodecClass kClass>
 class StreamFields {
 public:
-    /// Reads `kReadTogether` streams from subblock `first` on. Returns a bit for each that has the length it should,
-    /// and in which everything is as an encoder here would have it.
+    /// Returns a bit for each stream that has the length it should, and in which everything is as an encoder here would
+    /// have it.
     template <class Layout>
-    HWY_INLINE unsigned read(unsigned first, const Layout& group, const uint8_t* headers) {
-        const uint32_t* sizes = group.losslessBytes + first;
-        const auto front = as<uint64_t>(loadQuarters([&](unsigned i) { return group.dataOf(first + i); }));
-        Wide<uint64_t> head = hn::InterleaveLower(front, front);
-        Wide<uint64_t> side = hn::InterleaveUpper(kWide<uint64_t>, front, front);
+    HWY_INLINE unsigned read(const Layout& group, const uint8_t* headers) {
+        const auto loadFronts = [&](unsigned first) HWY_ATTR {
+            return as<uint64_t>(loadQuarters([&](unsigned i) { return group.dataOf(first + i); }));
+        };
+        const Wide<uint64_t> fronts = loadFronts(0), lastFronts = loadFronts(kGroupSubblocks / 2);
+        Wide<uint64_t> head = hn::InterleaveLower(fronts, lastFronts);
+        Wide<uint64_t> side = hn::InterleaveUpper(kWide<uint64_t>, fronts, lastFronts);
         if constexpr (kInfo.headBits < 64) {
             side = hn::ShiftRight<kInfo.headBits>(head) | hn::ShiftLeft<64 - kInfo.headBits>(side);
-            head = hn::ShiftLeft<kInfo.headerModeBits>(head) | modeBitsOf(headers + first);
+            head = hn::ShiftLeft<kInfo.headerModeBits>(head) | modeBitsOf(headers);
         }
         const Wide<uint8_t> mode = (bitsAt(load(kModesAt), head) & load(kModeMask)) | load(kAbsentModes);
-        const Wide<uint8_t> type = mode & splat<uint8_t>(Mode::kTypeMask);
         const Wide<uint8_t> widthCode = bitsAt(load(kWidthCodesAt), head) & load(kWidthCodeMask);
         const Wide<uint8_t> width = (widthCode + splat<uint8_t>(1)) & lookUp(load(kHasResiduals), mode);
 
         const Wide<uint8_t> reductionMask = lookUp(load(kHasReductions), mode);
         const Widths reductionBits(reductionMask & splat<uint8_t>(8));
-        const Wide<uint8_t> reductions = bitsAt(reductionBits.starts(), side) & reductionMask;
-        static constexpr auto kReductionsAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
-        const Wide<uint8_t> reduction =
-            as<uint8_t>(as<uint32_t>(reductions) >> load(kReductionsAt)) & splat<uint8_t>(3);
-        const Wide<uint8_t> regionWidth = width - reduction;
-        const Widths widths(regionWidth);
-        const Wide<uint32_t> sampleBits = widths.total();
-        Wide<uint32_t> upToRegion = sampleBits + hn::ShiftLeftLanes<1>(sampleBits);
-        upToRegion += hn::ShiftLeftLanes<2>(upToRegion);
-
         const Wide<uint8_t> offsetWidth = width & lookUp(load(kHasOffset), mode);
         const Widths offsetBits(offsetWidth);
         const Wide<uint8_t> offsetsAt = offsetBits.starts() + repeatLowBytes(reductionBits.total());
         const Wide<uint8_t> offsetMask = lowLaneBits(offsetWidth), offsetSign = topBitOf(offsetMask);
-        const Wide<uint8_t> offset = ((bitsAt(offsetsAt, side) & offsetMask) ^ offsetSign) - offsetSign;
         Wide<uint32_t> frontBits = reductionBits.total() + offsetBits.total() + splat<uint32_t>(kInfo.headBits);
         if constexpr (kInfo.triesPlane) {
-            const auto isPlane = type == splat<uint8_t>(Mode::Plane);
-            slopes_.storeFrom(first, hn::IfThenElseZero(isPlane, bitsAt(offsetsAt + offsetWidth, side)));
+            const auto isPlane = (mode & splat<uint8_t>(Mode::kTypeMask)) == splat<uint8_t>(Mode::Plane);
+            slopes_.store(hn::IfThenElseZero(isPlane, bitsAt(offsetsAt + offsetWidth, side)));
             frontBits += as<uint32_t>(hn::IfThenElseZero(isPlane, splat<uint8_t>(kInfo.compBits[0])));
         }
+        modes_.store(mode);
+        bases_.store(bitsAt(load(kBasesAt), head) & load(kValueMask<kClass>));
 
-        // The anchor has no residual, but would come first.
-        frontBits -= hn::Broadcast<0>(sampleBits);
-        const Wide<uint32_t> upToRegionBits = hn::ShiftLeft<3>(upToRegion);
-        const Wide<uint32_t> end = frontBits + upToRegionBits;
-        const Wide<uint32_t> start = frontBits - hn::ShiftLeft<3>(sampleBits);
-        const Wide<uint32_t> regions = hn::ShiftLeft<16>(upToRegionBits) + (sampleBits + hn::ShiftLeft<16>(start));
-
-        const Wide<uint8_t> mask = lowLaneBits(regionWidth), sign = topBitOf(mask);
-        regions_.storeFrom(first, as<uint8_t>(regions));
-        fieldsAt_.storeFrom(first, widths.starts());
-        masks_.storeFrom(first, mask);
-        excess_.storeFrom(first, sign + hn::IfThenElseZero(isZero(reduction), offset));
-        modes_.storeFrom(first, mode);
-        bases_.storeFrom(first, bitsAt(load(kBasesAt), head) & load(kValueMask<kClass>));
-
-        // A subblock's length is in the last word of its quarter. No stream has the size 0.
-        static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
-        static constexpr auto kLastWord = makeTable<uint32_t>([](unsigned i) { return i % 4 == 3 ? ~0u : 0; });
-        const Wide<uint32_t> expected{_mm512_castsi128_si512(_mm_load_si128(reinterpret_cast<const __m128i*>(sizes)))};
-        const auto sizeError =
-            (permute(expected, load(kQuarterOfWord)) ^ hn::ShiftRight<3>(end + splat<uint32_t>(7))) & load(kLastWord);
-        const Wide<uint8_t> wrong = as<uint8_t>(sizeError) | rareBits(mode) | hn::SaturatedSub(reduction, width);
-        const unsigned wrongHalves = isNotZero(as<uint64_t>(wrong)).raw;
-        hasLongSamples_ |= !hn::AllFalse(kWide<uint32_t>, sampleBits > splat<uint32_t>(kMostShortSampleBits));
-        return _pext_u32(~(wrongHalves | wrongHalves >> 1), 0x55);
+        const SharedFields shared{.width = width,
+                                  .reductions = bitsAt(reductionBits.starts(), side) & reductionMask,
+                                  .offset = ((bitsAt(offsetsAt, side) & offsetMask) ^ offsetSign) - offsetSign,
+                                  .rare = rareBits(mode),
+                                  .frontBits = frontBits};
+        return findRegions<0>(shared, group.losslessBytes) | findRegions<1>(shared, group.losslessBytes);
     }
 
     /// Reads the residuals, and rebuilds the samples.
@@ -216,21 +186,85 @@ public:
         const WideSubblock<uint8_t> residuals = kAlwaysShort || !hasLongSamples_
                                                     ? readResiduals<true>(subblock, stream)
                                                     : readResiduals<false>(subblock, stream);
-        return rebuildSamples<kClass>(residuals, modes_.repeat(subblock), bases_.repeat(subblock),
+        return rebuildSamples<kClass>(residuals, as<uint8_t>(splat<uint32_t>(modes_[subblock])),
+                                      as<uint8_t>(splat<uint32_t>(bases_[subblock])),
                                       kInfo.triesPlane ? slopes_[subblock] & 0xFF : 0);
     }
 
 private:
     static constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
 
-    /// The mode bits that travel in headers, each at the bottom of its subblock's words.
+    /// What all regions of a subblock share. Subblocks 0 and 4 have a word each in the first quarter of a vector, 1 and
+    /// 5 in the second, and so on. Both halves of a word are the same.
+    struct SharedFields {
+        Wide<uint8_t> width;
+        Wide<uint8_t> reductions;
+        Wide<uint8_t> offset;
+        Wide<uint8_t> rare;
+        Wide<uint32_t> frontBits;
+    };
+
+    /// Such fields in memory.
+    class SharedValues {
+    public:
+        HWY_INLINE void store(Wide<uint8_t> values) { hn::Store(as<uint32_t>(values), kWide<uint32_t>, words_); }
+        uint32_t operator[](unsigned subblock) const { return words_[subblock % 4 * 4 + subblock / 4 * 2]; }
+
+    private:
+        alignas(kWideBytes) uint32_t words_[kWideLanes<uint32_t>];
+    };
+
+    /// For the first or the last four subblocks, which have a quarter of a vector each, and in it a sample for every
+    /// region. Returns the bits of `read`.
+    template <unsigned kHalf>
+    HWY_INLINE unsigned findRegions(const SharedFields& shared, const uint32_t* sizes) {
+        constexpr unsigned kFirst = kHalf * kGroupSubblocks / 2;
+        const auto repeat = [](auto fields) HWY_ATTR { return hn::Broadcast<2 * kHalf>(as<uint32_t>(fields)); };
+        static constexpr auto kReductionsAt = makeTable<uint32_t>([](unsigned i) { return i % kRegions * 2; });
+        const auto reduction = as<uint8_t>(repeat(shared.reductions) >> load(kReductionsAt)) & splat<uint8_t>(3);
+        const auto width = as<uint8_t>(repeat(shared.width));
+        const Wide<uint8_t> regionWidth = width - reduction;
+        const Widths widths(regionWidth);
+        const Wide<uint32_t> sampleBits = widths.total();
+        Wide<uint32_t> upToRegion = sampleBits + hn::ShiftLeftLanes<1>(sampleBits);
+        upToRegion += hn::ShiftLeftLanes<2>(upToRegion);
+
+        // The anchor has no residual, but would come first.
+        const Wide<uint32_t> frontBits = repeat(shared.frontBits) - hn::Broadcast<0>(sampleBits);
+        const Wide<uint32_t> upToRegionBits = hn::ShiftLeft<3>(upToRegion);
+        const Wide<uint32_t> end = frontBits + upToRegionBits;
+        const Wide<uint32_t> start = frontBits - hn::ShiftLeft<3>(sampleBits);
+        const Wide<uint32_t> regions = hn::ShiftLeft<16>(upToRegionBits) + (sampleBits + hn::ShiftLeft<16>(start));
+
+        const Wide<uint8_t> mask = lowLaneBits(regionWidth), sign = topBitOf(mask);
+        const auto offset = as<uint8_t>(repeat(shared.offset));
+        regions_.storeFrom(kFirst, as<uint8_t>(regions));
+        fieldsAt_.storeFrom(kFirst, widths.starts());
+        masks_.storeFrom(kFirst, mask);
+        excess_.storeFrom(kFirst, sign + hn::IfThenElseZero(isZero(reduction), offset));
+
+        // A subblock's length is in the last word of its quarter. No stream has the size 0.
+        static constexpr auto kQuarterOfWord = makeTable<uint32_t>([](unsigned i) { return i / 4; });
+        static constexpr auto kLastWord = makeTable<uint32_t>([](unsigned i) { return i % 4 == 3 ? ~0u : 0; });
+        const __m128i expected = _mm_load_si128(reinterpret_cast<const __m128i*>(sizes + kFirst));
+        const Wide<uint32_t> sizeError =
+            permute(Wide<uint32_t>{_mm512_castsi128_si512(expected)}, load(kQuarterOfWord)) ^
+            hn::ShiftRight<3>(end + splat<uint32_t>(7));
+        const Wide<uint8_t> wrong =
+            as<uint8_t>((sizeError & load(kLastWord)) | repeat(shared.rare)) | hn::SaturatedSub(reduction, width);
+        const unsigned wrongHalves = isNotZero(as<uint64_t>(wrong)).raw;
+        hasLongSamples_ |= !hn::AllFalse(kWide<uint32_t>, sampleBits > splat<uint32_t>(kMostShortSampleBits));
+        return _pext_u32(~(wrongHalves | wrongHalves >> 1), 0x55) << kFirst;
+    }
+
+    /// The mode bits that travel in headers, each at the bottom of its subblock's word.
     static HWY_INLINE Wide<uint64_t> modeBitsOf(const uint8_t* headers) {
-        static constexpr auto kWordOfHeader = makeTable<uint8_t>([](unsigned i) {
+        static constexpr auto kHeaderOfWord = makeTable<uint8_t>([](unsigned i) {
             constexpr unsigned kZeroByte = 0x80;
-            return i % sizeof(uint64_t) == 0 ? i / kWideQuarterBytes : kZeroByte;
+            return i % 8 == 0 ? i / kWideQuarterBytes + i / 8 % 2 * kGroupSubblocks / 2 : kZeroByte;
         });
-        const auto all = as<uint8_t>(splat<uint32_t>(loadUnaligned<uint32_t>(headers)));
-        return hn::ShiftRight<8 - kInfo.headerModeBits>(as<uint64_t>(lookUp(all, load(kWordOfHeader))));
+        const auto all = as<uint8_t>(splat<uint64_t>(loadUnaligned<uint64_t>(headers)));
+        return hn::ShiftRight<8 - kInfo.headerModeBits>(as<uint64_t>(lookUp(all, load(kHeaderOfWord))));
     }
 
     /// Not zero where a mode is one of the rare ones, which the decoder takes in every class, but elsewhere.
@@ -278,9 +312,7 @@ private:
     GroupValues<uint8_t> fieldsAt_;  ///< In the sample
     GroupValues<uint8_t> masks_;
     GroupValues<uint8_t> excess_;  ///< Of a field over its residual, once its sign bit is flipped
-    GroupValues<uint8_t> modes_;   ///< Not by region, and neither are the bases
-    GroupValues<uint8_t> bases_;
-    GroupValues<uint8_t> slopes_;
+    SharedValues modes_, bases_, slopes_;
     bool hasLongSamples_ = false;
 };
 
