@@ -31,33 +31,38 @@ HWY_INLINE std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat
     return std::nullopt;
 }
 
-/// Empty if the subblock needs a form that is left to the other coder.
 template <CodecClass kClass>
-HWY_INLINE std::optional<StoredSubblock> storeSubblock(const WideSearch<kClass>& search,
-                                                       const StreamWriter<kClass>& writer, unsigned subblock,
-                                                       const SubblockFormat& format, size_t budget,
-                                                       const std::optional<WideQuarters<kClass>>& quarters,
-                                                       uint8_t* data) {
+HWY_INLINE size_t streamBytes(const WideSearch<kClass>& search, unsigned subblock) {
+    return kInfoOf<kClass>.bytesForBits(kInfoOf<kClass>.headBits + search.bitCount(subblock));
+}
+
+/// A bit for each subblock whose stream would exceed the budget.
+template <CodecClass kClass>
+HWY_INLINE unsigned longerThan(size_t budget, const WideSearch<kClass>& search) {
+    unsigned longer = 0;
+    for (unsigned i = 0; i < kGroupSubblocks; ++i) {
+        longer |= unsigned{streamBytes(search, i) > budget} << i;
+    }
+    return longer;
+}
+
+/// Any form but the lossy one.
+template <CodecClass kClass>
+HWY_INLINE StoredSubblock storeSubblock(const WideSearch<kClass>& search, const StreamWriter<kClass>& writer,
+                                        unsigned subblock, size_t budget, uint8_t* data) {
     constexpr const PixelFormatInfo& kInfo = kInfoOf<kClass>;
     if (search.isConstant(subblock)) {
         const auto base = search.packedBase(subblock);
         std::memcpy(data, &base, kInfo.constantBytes);
-        return StoredSubblock{kInfo.constantCode, kInfo.constantBytes};
+        return {kInfo.constantCode, kInfo.constantBytes};
     }
-    const size_t bytes = kInfo.bytesForBits(kInfo.headBits + search.bitCount(subblock));
-    if (format.lossy && bytes > budget) {
-        if (quarters) {
-            const uint8_t fallbacks = quarters->compress(search.samples[subblock], data);
-            return StoredSubblock{static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
-        }
-        return std::nullopt;
-    }
+    const size_t bytes = streamBytes(search, subblock);
     if (bytes >= kInfo.rawBytes) {
         SampleMover<kClass>::writeRaw(search.samples[subblock], data);
-        return StoredSubblock{kInfo.rawCode, kInfo.rawBytes};
+        return {kInfo.rawCode, kInfo.rawBytes};
     }
     const uint8_t modeInHeader = writer.write(search, subblock, bytes, budget, data);
-    return StoredSubblock{static_cast<uint8_t>(modeInHeader | kInfo.sizeCode(bytes)), bytes};
+    return {static_cast<uint8_t>(modeInHeader | kInfo.sizeCode(bytes)), bytes};
 }
 
 /// Where the subblocks of a group start in the caller's rows.
@@ -128,17 +133,26 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
             writer.plan(next, choices[1]);
         }
         announceNextRows(rows, stride);
+
+        // The lossy form waits longest for its layouts, so those of all subblocks are found first.
+        const unsigned isLossy = format.lossy ? longerThan(budget, search) : 0;
+        std::array<QuarterRanges<T>, kGroupSubblocks> ranges;
+        for (unsigned i : SetBits(quarters ? isLossy : 0)) {
+            ranges[i] = quarters->measure(search.samples[i]);
+        }
         for (unsigned i = 0; i < kGroupSubblocks; ++i) {
             uint8_t* data = slot + used;
-            std::optional<StoredSubblock> stored;
-            if (isWhole >> i & 1) {
-                stored = storeSubblock(search, writer, i, format, budget, quarters, data);
-            }
-            if (!stored) {
+            StoredSubblock stored;
+            if ((isWhole & ~isLossy) >> i & 1) [[likely]] {
+                stored = storeSubblock(search, writer, i, budget, data);
+            } else if (quarters && isWhole >> i & 1) {
+                const uint8_t fallbacks = quarters->compress(search.samples[i], ranges[i], data);
+                stored = {static_cast<uint8_t>(kLossyHeader | fallbacks), budget};
+            } else {
                 stored = SubblockWalk(macroblock, stride).compress(first + i, rows, valid, data);
             }
-            headers[first + i] = stored->header;
-            used += stored->bytes;
+            headers[first + i] = stored.header;
+            used += stored.bytes;
         }
     }
     return used;

@@ -69,9 +69,13 @@ public:
         }
     }
 
+    HWY_INLINE QuarterRanges<uint16_t> measure(const WideSubblock<uint16_t>& samples) const {
+        return quantiser_.measure(moveDown(samples));
+    }
     /// Writes the whole footprint. Returns a bit for each quarter that took the fallback.
-    HWY_INLINE uint8_t compress(const WideSubblock<uint16_t>& samples, uint8_t* data) const {
-        const QuarterFields<uint16_t> quarters = quantiser_.encode(moveDown(samples));
+    HWY_INLINE uint8_t compress(const WideSubblock<uint16_t>& samples, const QuarterRanges<uint16_t>& ranges,
+                                uint8_t* data) const {
+        const QuarterFields<uint16_t> quarters = quantiser_.encode(moveDown(samples), ranges);
         WideArray<uint64_t, kRegions> slots;
         ZQV_UNROLL
         for (unsigned i = 0; i < kRegions; ++i) {

@@ -82,6 +82,16 @@ private:
     }
 };
 
+/// What the modes of a subblock's quarters follow from, and where their layouts are. By component, throughout each
+/// quarter.
+template <class T>
+struct QuarterRanges {
+    Wide<T> minimum;
+    Wide<T> anchor;
+    Wide<T> mode;
+    alignas(kWideBytes) uint32_t layouts[kRegions][kRegions];  ///< Each number four times
+};
+
 /// What an encoded quarter stores. By component, throughout each quarter.
 template <class T>
 struct QuarterFields {
@@ -153,12 +163,18 @@ public:
     HWY_INLINE WideLayouts<T> layoutsOf(Wide<T> modes) const {
         alignas(kWideBytes) uint32_t indices[kRegions][kRegions];
         hn::Store(layoutIndicesOf(modes), kWide<uint32_t>, indices[0]);
+        return layoutsAt(indices);
+    }
+    HWY_INLINE WideLayouts<T> layoutsAt(const uint32_t (&indices)[kRegions][kRegions]) const {
         return WideLayouts<T>(
             {layoutAt(indices[0][0]), layoutAt(indices[1][0]), layoutAt(indices[2][0]), layoutAt(indices[3][0])});
     }
 
-    HWY_INLINE QuarterFields<T> encode(const WideSubblock<T>& samples) const {
-        return isSigned_ ? encodeSigned(samples) : encodeValues<false>(samples);
+    HWY_INLINE QuarterRanges<T> measure(const WideSubblock<T>& samples) const {
+        return isSigned_ ? measureSigned(samples) : measureValues<false>(samples);
+    }
+    HWY_INLINE QuarterFields<T> encode(const WideSubblock<T>& samples, const QuarterRanges<T>& ranges) const {
+        return isSigned_ ? encodeSigned(samples, ranges) : encodeValues<false>(samples, ranges);
     }
 
     /// A code stands for the middle of its step, but 0, the maximum and signed zero come back exactly.
@@ -227,7 +243,8 @@ private:
         return load(kTopBits);
     }
 
-    HWY_NOINLINE QuarterFields<T> encodeSigned(const WideSubblock<T>& samples) const {
+    /// Signed samples so.
+    HWY_INLINE WideSubblock<T> inOrder(const WideSubblock<T>& samples) const {
         WideSubblock<T> values;
         ZQV_UNROLL
         for (unsigned i = 0; i < kSubblockVectors<T>; ++i) {
@@ -236,17 +253,33 @@ private:
             const auto isSecondLowest = values[i] == splat<T>(1);
             values[i] = isSnorm_ ? hn::IfThenZeroElse(isSecondLowest, values[i]) : values[i];
         }
-        return encodeValues<true>(values);
+        return values;
+    }
+    HWY_NOINLINE QuarterRanges<T> measureSigned(const WideSubblock<T>& samples) const {
+        return measureValues<true>(inOrder(samples));
+    }
+    HWY_NOINLINE QuarterFields<T> encodeSigned(const WideSubblock<T>& samples, const QuarterRanges<T>& ranges) const {
+        return encodeValues<true>(inOrder(samples), ranges);
     }
 
     template <bool kIsSigned>
-    HWY_INLINE QuarterFields<T> encodeValues(const WideSubblock<T>& samples) const {
-        QuarterFields<T> quarters;
-        quarters.minimum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
+    HWY_INLINE QuarterRanges<T> measureValues(const WideSubblock<T>& samples) const {
+        QuarterRanges<T> ranges;
+        ranges.minimum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Min(a, b); });
         const auto maximum = foldRegions(samples, [](auto a, auto b) HWY_ATTR { return hn::Max(a, b); });
-        quarters.mode = chooseModes<kIsSigned>(quarters.minimum, maximum);
-        quarters.layout = layoutsOf(quarters.mode);
-        quarters.anchor = firstIndexOf(quarters.minimum, samples);
+        ranges.anchor = firstIndexOf(ranges.minimum, samples);
+        ranges.mode = chooseModes<kIsSigned>(ranges.minimum, maximum);
+        hn::Store(layoutIndicesOf(ranges.mode), kWide<uint32_t>, ranges.layouts[0]);
+        return ranges;
+    }
+
+    template <bool kIsSigned>
+    HWY_INLINE QuarterFields<T> encodeValues(const WideSubblock<T>& samples, const QuarterRanges<T>& ranges) const {
+        QuarterFields<T> quarters;
+        quarters.minimum = ranges.minimum;
+        quarters.anchor = ranges.anchor;
+        quarters.mode = ranges.mode;
+        quarters.layout = layoutsAt(ranges.layouts);
         const auto codes =
             withoutAnchors(quantise<kIsSigned>(samples, quarters.minimum, quarters.layout), quarters.anchor);
 

@@ -34,11 +34,15 @@ public:
           quantiser_(format, type),
           bytes_(QuarterBytes::ofSize(size_)) {}
 
+    HWY_INLINE QuarterRanges<uint8_t> measure(const WideSubblock<uint8_t>& samples) const {
+        return quantiser_.measure(samples);
+    }
     /// Writes the whole footprint. Returns a bit for each quarter that took the fallback.
-    HWY_INLINE uint8_t compress(const WideSubblock<uint8_t>& samples, uint8_t* data) const {
+    HWY_INLINE uint8_t compress(const WideSubblock<uint8_t>& samples, const QuarterRanges<uint8_t>& ranges,
+                                uint8_t* data) const {
         // The fallback is eight fields from the quarter's start on. The seven slots end where the quarter ends, as if
         // an empty one came first.
-        const QuarterFields<uint8_t> quarters = quantiser_.encode(samples);
+        const QuarterFields<uint8_t> quarters = quantiser_.encode(samples, ranges);
         const auto sampleBits = sampleBitsOf(quarters.layout, quarters.isFallback);
         const auto heads =
             as<uint8_t>(hn::IfThenZeroElse(quarters.isFallback, as<uint32_t>(headsOf<kClass>(quarters)[0])));
