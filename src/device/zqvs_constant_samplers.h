@@ -4,12 +4,19 @@
 
 #include "device/objects/zqva_sampler.h"
 
+#include <algorithm>
 #include <list>
 #include <map>
+#include <span>
 
 namespace ZQV {
 
 class SamplerTables;
+
+/// Whether one of them has no place in the sampler heap, for want of memory. A program would find none there.
+inline bool lackPlaces(std::span<const std::shared_ptr<SamplerGen3>> samplers) {
+    return std::ranges::any_of(samplers, [](const auto& sampler) { return sampler->index() == 0; });
+}
 
 /// While it lives, the device keeps the listed words in step with the kernel's notification.
 class ConstantSamplerList {

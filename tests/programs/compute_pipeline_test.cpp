@@ -89,6 +89,31 @@ TEST_F(ComputePipelines, AKernelThatDividesGetsTheDivideTable) {
     EXPECT_TRUE(fastIntegerDivideBuffer(core));
 }
 
+TEST_F(ComputePipelines, WithoutMemoryThereIsNoPipelineUntilThereIsSome) {
+    for (const char* fields : {"buffers: [37]", "constant_samplers: [{}], bindless_constant_samplers: true"}) {
+        SCOPED_TRACE(fields);
+        const Ref<NYQDevice> fresh = newTestDevice();
+        const auto make = [&](const Ref<NYQFunction>& function) {
+            NYQComputePipelineDescriptor descriptor;
+            descriptor.computeFunction = function;
+            error = nullptr;
+            return fresh->newComputePipelineStateWithDescriptor(descriptor, &error);
+        };
+        // The heaps then have memory for the program itself.
+        ASSERT_TRUE(make(test::newFunction("{name: \"first\", constant_data: [1]}", fresh.get())));
+        const auto needy = test::newFunction("{name: \"needy\", " + std::string(fields) + "}", fresh.get());
+        sys::FaultTrigger& pieces = travikControl().fault(TravikFailure::SubAllocation);
+        sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
+        pieces.failAlways();
+        resources.failAlways();
+        EXPECT_FALSE(make(needy));
+        EXPECT_EQ(outcome(), "3 Resource allocation failure");
+        pieces.disarm();
+        resources.disarm();
+        EXPECT_TRUE(make(needy)) << outcome();
+    }
+}
+
 TEST_F(ComputePipelines, ARefusedCallDepthLeavesOtherPipelinesAlone) {
     NYQComputePipelineDescriptor descriptor =
         kernel("program: {base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48}");

@@ -41,7 +41,11 @@ struct DynamicLibrary::Placement {
 std::shared_ptr<DynamicLibrary> DynamicLibrary::initialize(Device& device, std::span<const uint8_t> binaryData,
                                                            std::string name) {
     ZQKDeserializedReply reply;
-    return reply.deserialize(binaryData) ? std::make_shared<DynamicLibrary>(device, reply, std::move(name)) : nullptr;
+    if (!reply.deserialize(binaryData)) {
+        return nullptr;
+    }
+    auto library = std::make_shared<DynamicLibrary>(device, reply, std::move(name));
+    return lackPlaces(library->linkInfo().constantSamplers) ? nullptr : library;
 }
 
 DynamicLibrary::DynamicLibrary(Device& device, const ZQKDeserializedReply& reply, std::string name)

@@ -12,7 +12,7 @@ class DynamicLibrary {
 public:
     class Use;
 
-    /// Null when the data is no usable image.
+    /// Null when the data is no usable image, or there is no memory for its samplers.
     static std::shared_ptr<DynamicLibrary> initialize(Device& device, std::span<const uint8_t> binaryData,
                                                       std::string name);
     /// The implementation behind one of this driver's library objects.

@@ -86,6 +86,9 @@ BuiltVariant UserShaderFactory::acceptVariant(const StageTraits& traits, std::un
     if (stackTooLarge || refusal) {
         return {.failure = stackTooLarge ? traits.stackMessage : refusal};
     }
+    if (variant->lacksSamplers()) {
+        return BuiltVariant::withoutMemory();
+    }
     usage.set(traits.compileUsage);
     device.telemetry.merge(usage);
     return {std::move(variant)};

@@ -58,8 +58,12 @@ struct CompileFailure {
 
 /// What a stage makes of a good reply: a variant, or the message of a compilation error.
 struct BuiltVariant {
+    static BuiltVariant withoutMemory() { return {.failure = "Resource allocation failure", .mayPass = true}; }
+
     std::unique_ptr<LinkedProgramVariant> variant{};
     const char* failure = nullptr;
+    /// The next request for the same key is to try again.
+    bool mayPass = false;
 };
 
 /// The outcome of a stage's request.

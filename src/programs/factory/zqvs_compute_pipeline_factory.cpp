@@ -112,7 +112,7 @@ private:
         auto variant = std::make_unique<ComputeProgramVariant>(device_, reply, remap, options);
         variant->readImageblockProperties(reply);
         if (variant->usesFastIntegerDivide() && !createFastIntegerDivideBufferIfNeeded(device_)) {
-            return {.failure = "Resource allocation failure"};
+            return BuiltVariant::withoutMemory();
         }
         const UsageWords usage = usageOf(
             {{Usage::SimdgroupMatrix, variant->telemetry_flag}, {Usage::RenderImageWrite, variant->writesTextures()}});

@@ -216,8 +216,10 @@ private:
         const char* finalFailure = metadata.error == NYQCompilerError::NoError ? refusalOf(reply) : nullptr;
         storeOutcome(entry, {.failure = finalFailure});
         recordReflection(entry.error, metadata.reflectionData);
+        bool mayPass = failsOnMiss();
         if (entry.error == NYQCompilerError::NoError) {
             BuiltVariant built = buildVariant(reply, metadata);
+            mayPass |= built.mayPass;
             if (built.variant) {
                 built.variant->intersectionVariantSets = std::move(intersectionSets_);
             }
@@ -226,7 +228,7 @@ private:
         if (entry.variant) {
             entry.pipeline_archiver_id = metadata.archiverId;
         } else {
-            entry.needsReattempt = !finalFailure && failsOnMiss();
+            entry.needsReattempt = !finalFailure && mayPass;
         }
         group->leave();
     }

@@ -25,6 +25,8 @@ public:
     /// The same allocation. This one must outlive the borrower.
     ProgramData borrow() const;
 
+    bool lacksSamplers() const { return lackPlaces(bindlessConstantSamplers_); }
+
     const ProgramBlock& block() const { return block_; }
     /// Empty, with address 0, for a program without constants.
     GpuAddress constantsAddress() const { return constantsSize_ ? block_.address() : 0; }

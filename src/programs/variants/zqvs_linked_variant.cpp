@@ -1,5 +1,7 @@
 #include "programs/variants/zqvs_linked_variant.h"
 
+#include "device/zqvs_constant_samplers.h"
+
 namespace ZQV {
 namespace {
 
@@ -111,6 +113,10 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     state.reads_tgsrs = reads_tgsrs || callee.readsTgsrs;
     state.has_texture_stores = has_texture_stores || callee.hasTextureStores;
     state.global_binding_table_layout = {layout_.ownGlobalBindings};
+}
+
+bool LinkedProgramVariant::lacksSamplers() const {
+    return esl_state.data().lacksSamplers() || lackPlaces(link_info->constantSamplers);
 }
 
 DynamicLoader::ImageSections LinkedProgramVariant::imageSections() const {

@@ -21,6 +21,9 @@ public:
     /// What a launch of the program must allow for after a link with that outcome.
     ProgramNeeds needsAfter(const DynamicLoader::RuntimeState& state) const;
 
+    /// There was no memory for a sampler that the program declares, so it must not run.
+    bool lacksSamplers() const;
+
     /// The variant's image, as the loader takes it.
     DynamicLoader::ModuleInfo moduleInfo() const { return {link_info.get(), imageSections()}; }
     /// Where the image lies. Its data is the program's constants.

@@ -9,6 +9,7 @@ namespace {
 
 constexpr char kInternalError[] = "Internal error during function compilation.";
 constexpr char kStackError[] = "Intersection function exceeds available stack space";
+constexpr char kAllocationError[] = "Resource allocation failure";
 
 class VariantSetBuilder {
 public:
@@ -60,6 +61,10 @@ private:
         auto variant = std::make_shared<IntersectionProgramVariant>(device_, reply, remap, debugData_);
         if (exceedsStackLimit(variant->total_spill_buffer_bytes, variant->allowsLargeStack)) {
             failure = kStackError;
+            return false;
+        }
+        if (variant->lacksSamplers()) {
+            failure = kAllocationError;
             return false;
         }
         device_.telemetry.mark(variant->telemetry_flag ? Usage::SimdgroupMatrix : Usage::Unreported);
