@@ -58,6 +58,9 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     holder->_impl.makeGlobal();
     const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
                                                           static_cast<uint32_t>(resourceIndex), function.relocations());
+    if (!set) {
+        return nullptr;
+    }
     _telemetry.mark(Usage::IntersectionFunctionBuffer);
     return ZQVQ7TFamilyFunctionHandle::initWithHandleType(FunctionHandleType::GlobalIntersection, function.name(),
                                                           *this, set->emulationSlot());

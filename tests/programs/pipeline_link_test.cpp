@@ -274,6 +274,27 @@ TEST_F(PipelineLink, OnlyAPipelinesHandleReachesAFunctionThatCallsOthers) {
     }
 }
 
+TEST_F(PipelineLink, WithoutMemoryForItsRecordAFunctionGetsNoHandle) {
+    const std::string fields = "type: Intersection, emulation: {group: 2}";
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.linkedFunctions.binaryFunctions = {binary("f", fields)};
+    const auto other = binary("g", fields);
+    IntersectionEmulationPrograms::of(core)->variant(2, 0);
+    sys::FaultTrigger& pieces = travikControl().fault(TravikFailure::SubAllocation);
+    sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
+    pieces.failAlways();
+    resources.failAlways();
+    std::vector<Mempool::RangeAllocation> taken;
+    while (taken.emplace_back(core.intersectionPipelineSetTable)) {
+    }
+    EXPECT_FALSE(device->functionHandleWithFunction(*other));
+    EXPECT_FALSE(create(descriptor));
+    pieces.disarm();
+    resources.disarm();
+    EXPECT_NE(device->functionHandleWithFunction(*other)->resourceIndex(), 0u);
+    EXPECT_GT(handleValue(create(descriptor), descriptor.linkedFunctions.binaryFunctions[0]), 0) << outcome();
+}
+
 TEST_F(PipelineLink, AFunctionWithoutADeviceHandleStillReadsItsPipelinesOffsetTable) {
     const auto caller = binary("f",
                                "type: Intersection, buffers: [35], table_references: [\"g\"], "

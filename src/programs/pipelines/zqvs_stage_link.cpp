@@ -97,7 +97,8 @@ public:
         if (linked) {
             stage_.finishParts();
         }
-        return linked;
+        return linked && std::ranges::none_of(stage_.intersection_pipeline_sets,
+                                              [](const auto& set) { return set->lacksEmulationRecord(); });
     }
 
 private:

@@ -65,6 +65,8 @@ public:
     /// The set is called through a function handle, whose value is `emulationSlot`, instead of a table's entries.
     bool hasFunctionHandle() const { return hasFunctionHandle_; }
     uint32_t emulationSlot() const { return emulationSlot_ ? emulationSlot_->first() : 0; }
+    /// There was no memory for the record through which an emulation set is called.
+    bool lacksEmulationRecord() const { return emulationSlot_ && !*emulationSlot_; }
 
     std::span<const IntersectionPipeline> pipelines() const { return pipelines_; }
 

@@ -164,6 +164,9 @@ std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePip
     if (!m_globalPipelineSet) {
         const bool isGlobal = m_isGlobal && variants->hasFunctionHandle();
         set = std::make_shared<IntersectionPipelineSet>(*variants, device, maxCallStackDepth, emulationSlot, isGlobal);
+        if (set->lacksEmulationRecord()) {
+            return nullptr;
+        }
         set->applySPIRelocations(relocations);
         if (!isGlobal) {
             return set;

@@ -53,7 +53,8 @@ public:
 
     /// Of the first key, in their order, whose compilation has succeeded; null while there is none.
     std::shared_ptr<const IntersectionProgramVariantSet> firstVariantSet();
-    /// Made from that one, null without it: a set of the caller's own, with the application's values in its data.
+    /// Made from that one: a set of the caller's own, with the application's values in its data. Null without it, or
+    /// when there is no memory for the set's record.
     std::shared_ptr<IntersectionPipelineSet> getOrCreatePipelineSet(Device& device, uint32_t maxCallStackDepth,
                                                                     uint32_t emulationSlot,
                                                                     const std::vector<NYQRelocation>& relocations = {});
