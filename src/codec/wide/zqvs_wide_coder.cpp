@@ -21,12 +21,13 @@ namespace {
 
 #if HWY_TARGET == HWY_AVX3_DL
 
-/// Empty at the lossless footprint, and for short floating-point numbers, which no format has.
+/// Empty at the lossless footprint, and for short floating-point numbers, which no format has. Built in its place: a
+/// processor waits before it can copy what was just written in parts.
 template <CodecClass kClass>
 HWY_INLINE std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat& format) {
     const bool isFloat = format.componentType == eZQVTextureFormatComponentType::Float;
     if (format.lossy && (!isFloat || kInfoOf<kClass>.compBits[0] == 16)) {
-        return WideQuarters<kClass>(*format.lossy, format.componentType);
+        return std::optional<WideQuarters<kClass>>(std::in_place, *format.lossy, format.componentType);
     }
     return std::nullopt;
 }
@@ -34,16 +35,6 @@ HWY_INLINE std::optional<WideQuarters<kClass>> findQuarters(const SubblockFormat
 template <CodecClass kClass>
 HWY_INLINE size_t streamBytes(const WideSearch<kClass>& search, unsigned subblock) {
     return kInfoOf<kClass>.bytesForBits(kInfoOf<kClass>.headBits + search.bitCount(subblock));
-}
-
-/// A bit for each subblock whose stream would exceed the budget.
-template <CodecClass kClass>
-HWY_INLINE unsigned longerThan(size_t budget, const WideSearch<kClass>& search) {
-    unsigned longer = 0;
-    for (unsigned i = 0; i < kGroupSubblocks; ++i) {
-        longer |= unsigned{streamBytes(search, i) > budget} << i;
-    }
-    return longer;
 }
 
 /// Any form but the lossy one.
@@ -135,7 +126,7 @@ size_t compressMacroblock(const Macroblock& macroblock, const uint8_t* rows, siz
         announceNextRows(rows, stride);
 
         // The lossy form waits longest for its layouts, so those of all subblocks are found first.
-        const unsigned isLossy = format.lossy ? longerThan(budget, search) : 0;
+        const unsigned isLossy = format.lossy ? search.longerThan(8 * budget - kInfoOf<kClass>.headBits) : 0;
         std::array<QuarterRanges<T>, kGroupSubblocks> ranges;
         for (unsigned i : SetBits(quarters ? isLossy : 0)) {
             ranges[i] = quarters->measure(search.samples[i]);

@@ -280,6 +280,17 @@ public:
 
     /// The bits of the stream behind its head.
     unsigned bitCount(unsigned subblock) const { return static_cast<uint32_t>(bitCounts_[subblock]); }
+    /// A bit for each subblock that has more of them.
+    HWY_INLINE unsigned longerThan(unsigned bits) const {
+        constexpr unsigned kFirstOfEach = sizeof(T) == 1 ? 0x1111 : 0x0101;
+        unsigned longer = 0;
+        ZQV_UNROLL
+        for (unsigned i = 0; i < kGroupSubblocks; i += kSharingSubblocks<T>) {
+            const auto isLonger = as<uint32_t>(bitCounts_.loadFrom(i)) > splat<uint32_t>(bits);
+            longer |= _pext_u32(isLonger.raw, kFirstOfEach) << i;
+        }
+        return longer;
+    }
 
     // Known after the trials.
     WideSubblock<T> samples[kGroupSubblocks];
