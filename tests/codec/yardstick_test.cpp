@@ -76,6 +76,48 @@ TEST(CodecYardstick, EveryHeaderDecodesAlikeOverRandomPayloads) {
     }
 }
 
+/// What all processors make of the same input.
+template <class Code>
+auto agreedByEveryTarget(Code code) {
+    std::optional<decltype(code())> agreed;
+    onEveryTarget([&] {
+        auto result = code();
+        EXPECT_TRUE(!agreed || result == *agreed);
+        agreed = std::move(result);
+    });
+    return std::move(*agreed);
+}
+
+void expectAgreement(const Pixels& pixels, ComponentType type, std::mt19937& random) {
+    auto [headers, data] = agreedByEveryTarget([&] {
+        const StoredMacroblock stored = compress(pixels, type);
+        return std::pair(stored.headers, stored.data());
+    });
+    const auto decode = [&] { return decompress(pixels.config, headers, data, type).bytes; };
+    agreedByEveryTarget(decode);
+    if (!data.empty()) {
+        data[random() % data.size()] ^= 1u << random() % 8;
+        agreedByEveryTarget(decode);
+    }
+}
+
+/// Rare mixes of modes and widths need more macroblocks than the yardstick has time for. But every processor can be
+/// held against the others.
+TEST(CodecTargets, ManyMacroblocksAreCodedAlike) {
+    std::mt19937 random(4);
+    test::captureStandardError([&] {  // damaged quarters are reported there
+        for (const CompressorConfig& config : allConfigs()) {
+            SCOPED_TRACE(describe(config));
+            const Compressor codec = *Compressor::find(config);
+            const Extent extent{codec.macroblockWidth(), codec.macroblockHeight()};
+            for (unsigned round = 0; round < 40 && !config.storeUncompressed && !HasFailure(); ++round) {
+                const Pixels pixels(config, extent, randomContent(config.pixelClass, random));
+                expectAgreement(pixels, static_cast<ComponentType>(round % kComponentTypes), random);
+            }
+        }
+    });
+}
+
 /// Mixes of the forms that no encoder here writes need many payloads, so the faster coder finds each one's header.
 TEST(CodecYardstick, RandomValidStreamsDecodeAlike) {
     std::mt19937 random(3);

@@ -100,6 +100,7 @@ void Pixels::overlay(const Pixels& part, unsigned x, unsigned y) {
 Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random) {
     struct Component {
         uint32_t lowest = 0, noiseMask = 0, slopeX = 0, slopeY = 0;
+        unsigned quietAreas = 0, quietBits = 0;
         bool addsFirst = false;
     };
     PerComponent<Component> shapes;
@@ -117,13 +118,16 @@ Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random) {
             shape.slopeY = random() % 7 - 3;
         }
         shape.addsFirst = c != 0 && random() % 3 == 0;
+        shape.quietAreas = random() % 2 ? random() : 0;
+        shape.quietBits = random() % 5;
     }
     return [shapes, &random](unsigned x, unsigned y, unsigned) {
         Components values{};
         for (unsigned c = 0; c < kMaxComponents; ++c) {
             const Component& shape = shapes[c];
-            values[c] = shape.lowest + (random() & shape.noiseMask) + shape.slopeX * x + shape.slopeY * y +
-                        (shape.addsFirst ? values[0] : 0);
+            const bool isQuiet = shape.quietAreas >> (x / 4 % 4 + y / 2 % 4 * 4) & 1;
+            const uint32_t noise = random() & shape.noiseMask >> (isQuiet ? shape.quietBits : 0);
+            values[c] = shape.lowest + noise + shape.slopeX * x + shape.slopeY * y + (shape.addsFirst ? values[0] : 0);
         }
         return values;
     };

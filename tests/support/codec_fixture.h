@@ -44,7 +44,8 @@ struct Pixels {
     Bytes bytes;
 };
 
-/// Flat, sloping, correlated or noisy components of any amplitude, placed at random or at the edges of their range.
+/// Flat, sloping, correlated or noisy components of any amplitude, placed at random or at the edges of their range. In
+/// some areas the noise is weaker.
 Pixels::Content randomContent(CodecClass pixelClass, std::mt19937& random);
 
 struct StoredMacroblock {
