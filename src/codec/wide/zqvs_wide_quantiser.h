@@ -82,14 +82,14 @@ private:
     }
 };
 
-/// What the modes of a subblock's quarters follow from, and where their layouts are. By component, throughout each
+/// What is known of a subblock's quarters before their layouts arrive from memory. By component, throughout each
 /// quarter.
 template <class T>
 struct QuarterRanges {
     Wide<T> minimum;
     Wide<T> anchor;
     Wide<T> mode;
-    alignas(kWideBytes) uint32_t layouts[kRegions][kRegions];  ///< Each number four times
+    alignas(kWideBytes) uint32_t layouts[kRegions][kRegions];  ///< The number of each, four times
 };
 
 /// What an encoded quarter stores. By component, throughout each quarter.
@@ -243,7 +243,7 @@ private:
         return load(kTopBits);
     }
 
-    /// Signed samples so.
+    /// Signed samples with that done to them.
     HWY_INLINE WideSubblock<T> inOrder(const WideSubblock<T>& samples) const {
         WideSubblock<T> values;
         ZQV_UNROLL

@@ -71,6 +71,7 @@ public:
         WideLayouts<uint8_t> layout;
         layout.baseShift = as<uint8_t>(layouts.lowerHalves());
         layout.codeBits = as<uint8_t>(layouts.upperHalves());
+        // Quicker than to load the rest of the layout.
         layout.rangeBits = lookUp(load(kRangeBits), mode);
         layout.stepShift = hn::SaturatedSub(layout.rangeBits, layout.codeBits);
 

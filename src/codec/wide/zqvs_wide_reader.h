@@ -67,7 +67,7 @@ HWY_INLINE WideSubblock<T> rebuildSamples(const WideSubblock<T>& residuals, Wide
 }
 
 /// Any 64 bits from a whole byte on hold two samples of so many bits.
-inline constexpr unsigned kMostShortSampleBits = 28;
+inline constexpr unsigned kMostShortSampleBits = (64 - 7) / 2;
 
 /// The bytes of a stored subblock, to take fields from. It takes `budget` bytes at most, but whole vectors are read.
 template <size_t kCapacity>

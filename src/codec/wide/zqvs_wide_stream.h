@@ -153,6 +153,7 @@ public:
         const unsigned start = frontBits - (kMostShortBits - gaps_[subblock]);
         const PackedResiduals packed = packResiduals(search, subblock);
         const auto first = as<uint64_t>(packed[0]), second = as<uint64_t>(packed[1]);
+        // Loaded, because a number comes late from an ordinary register into a vector.
         static constexpr auto kShifts = makeTable<uint64_t, 8 * kWideLanes<uint64_t>>([](unsigned i) { return i / 8; });
         const auto shift = load(kShifts, start % 8);
         const auto shared = as<uint64_t>(bytesFrom(front, start / 8));
