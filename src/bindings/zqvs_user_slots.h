@@ -7,6 +7,9 @@
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "support/zqvs_misuse.h"
 
+#include <algorithm>
+#include <span>
+
 namespace ZQV {
 
 struct UserSlots {
@@ -29,8 +32,21 @@ inline bool checkSlots(const UserSlots& slots, uint64_t first, uint64_t count,
                        const char* call = __builtin_FUNCTION()) {
     return checkRange(first, count, slots.count, slots.things, call);
 }
-inline bool checkSlotBytes(uint64_t index, uint64_t bytes, const char* call = __builtin_FUNCTION()) {
-    return checkSlot(kBufferSlots, index, call) && checkByteCount(bytes, kMostBytesOfASlot, call);
+inline bool checkSlotBytes(uint64_t index, std::span<const std::byte> bytes, const char* call = __builtin_FUNCTION()) {
+    return checkSlot(kBufferSlots, index, call) && checkByteCount(bytes.size(), kMostBytesOfASlot, call) &&
+           (bytes.empty() || checkObject(bytes.data(), "source", call));
+}
+
+// Lists that go with a list of objects need a number for each.
+
+inline bool checkBufferLists(uint64_t buffers, std::span<const uint64_t> offsets, std::span<const uint64_t> strides,
+                             const char* call = __builtin_FUNCTION()) {
+    return checkRange(0, buffers, offsets.size(), "offsets", call) &&
+           (strides.empty() || checkRange(0, buffers, strides.size(), "attribute strides", call));
+}
+inline bool checkClamps(uint64_t samplers, std::span<const float> lodMinClamps, std::span<const float> lodMaxClamps,
+                        const char* call = __builtin_FUNCTION()) {
+    return checkRange(0, samplers, std::min(lodMinClamps.size(), lodMaxClamps.size()), "pairs of clamps", call);
 }
 
 }  // namespace ZQV

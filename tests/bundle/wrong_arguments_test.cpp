@@ -287,6 +287,57 @@ const Mistake kArgumentMistakes[] = {
      },
      {null("addResidencySet", "set"), null("useResidencySet", "set"), null("addResidencySet", "set"),
       null("useResidencySet", "set")}},
+    {"ListsThatEndTooSoon",
+     [](Application& app) {
+         NYQBuffer* const buffers[]{app.buffer.get(), app.buffer.get()};
+         const Ref sampler = app.device->newSamplerStateWithDescriptor({});
+         NYQSamplerState* const samplers[]{sampler.get(), sampler.get()};
+         const uint64_t numbers[2]{};
+         const float clamps[2]{};
+         const std::span one(numbers, 1);
+         const std::span oneClamp(clamps, 1);
+
+         const auto compute = app.commandBuffer->computeCommandEncoder();
+         compute->setBytes(nullptr, 4, 0);
+         compute->setBuffers(buffers, one, 0);
+         compute->setBuffers(buffers, numbers, one, 0);
+         compute->setSamplerStates(samplers, clamps, oneClamp, 0);
+         compute->setBytes(nullptr, 0, 1);
+         compute->setBuffers(buffers, numbers, 0);
+         app.dispatch(*compute);
+         compute->endEncoding();
+
+         const auto render = app.commandBuffer->renderCommandEncoderWithDescriptor(app.pass);
+         render->setVertexBytes({static_cast<const std::byte*>(nullptr), 4}, 0);
+         render->setFragmentBuffers(buffers, {}, 0);
+         render->setVertexBuffers(buffers, numbers, one, 0);
+         render->setTileSamplerStates(samplers, oneClamp, clamps, 0);
+         render->setFragmentSamplerStates(samplers, clamps, clamps, 0);
+         app.draw(*render);
+         render->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {null("setBytes", "source"), "setBuffers of 2 from index 0 has no effect: there are 1 offsets",
+      "setBuffers of 2 from index 0 has no effect: there are 1 attribute strides",
+      "setSamplerStates of 2 from index 0 has no effect: there are 1 pairs of clamps", null("setBytes", "source"),
+      "setBuffers of 2 from index 0 has no effect: there are 0 offsets",
+      "setBuffers of 2 from index 0 has no effect: there are 1 attribute strides",
+      "setSamplerStates of 2 from index 0 has no effect: there are 1 pairs of clamps"},
+     1,
+     1},
+    {"BlitsOfPackedPixels",
+     [](Application& app) {
+         const auto texture = app.device->newTextureWithDescriptor(
+             {.pixelFormat = NYQPixelFormat::RGBA10UI_PACKED, .width = 64, .height = 64},
+             *PaneoCreate({{{64, 64, 320}}}), 0);
+         const auto blit = app.commandBuffer->blitCommandEncoder();
+         blit->copyFromTexture(texture.get(), 0, 0, {}, {8, 8, 1}, app.buffer.get(), 0, 64, 0);
+         blit->copyFromBuffer(app.buffer.get(), 0, 64, 0, {8, 8, 1}, texture.get(), 0, 0, {});
+         blit->endEncoding();
+         app.commandBuffer->commit();
+     },
+     {},
+     2},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {
          const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});

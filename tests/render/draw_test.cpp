@@ -618,16 +618,23 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
     descriptor.maxTotalThreadsPerObjectThreadgroup = descriptor.maxTotalThreadsPerMeshThreadgroup = 64;
     const auto arguments = newBuffer();
     const auto buffer = newBuffer();
+    const sys::Recorder log;
     const KernelCommand command =
         encode(meshPipeline("buffers: [35, 36]", "buffers: [0]", descriptor), [&](Encoder& encoder) {
             encoder.setMeshBuffer(buffer.get(), 8, 0);
             encoder.drawMeshThreadgroups({2, 3, 1}, {8, 8, 1}, {32, 1, 1});
             encoder.drawMeshThreadgroups({1, 1, 1}, {65, 1, 1}, {32, 1, 1});
-            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {65, 1, 1});
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {uint64_t{1} << 32, uint64_t{1} << 32, 1});
             encoder.drawMeshThreads({100, 1, 1}, {4, 1, 1}, {16, 2, 1});
             encoder.drawMeshThreadgroupsWithIndirectBuffer(*arguments, 16, {4, 1, 1}, {16, 2, 1});
         })[0];
 
+    EXPECT_THAT(
+        log.failures(),
+        testing::ElementsAre("A mesh draw with object threadgroups of 65 x 1 x 1 threads has no effect: the pipeline "
+                             "allows up to 64",
+                             "A mesh draw with mesh threadgroups of 4294967296 x 4294967296 x 1 threads has no effect: "
+                             "the pipeline allows up to 64"));
     const auto draws = drawsOf(command);
     ASSERT_EQ(draws.size(), 3u);
     const uint32_t primitive = draws[0].words[0] & 0xF00;

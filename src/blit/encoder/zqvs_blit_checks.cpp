@@ -95,8 +95,8 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     const uint64_t rowElements = divideRoundingUp(size.width, impl.block.width);
     const uint32_t elementBytes = impl.elementBytes(subresource.plane);
     const uint64_t rowBytes = rowElements * elementBytes;
-    // Blocks of PVRTC lie one behind the other.
-    if (rows > 1 && !impl.format->has(TextureFormat::kPVRTC) &&
+    // Blocks of PVRTC lie one behind the other, and packed elements of 10 or 12 bits are no whole bytes.
+    if (rows > 1 && elementBytes != 0 && !impl.format->has(TextureFormat::kPVRTC) &&
         (bytesPerRow < rowBytes || bytesPerRow % elementBytes != 0)) {
         return refusePitch(argument, bytesPerRow, rowElements, elementBytes);
     }

@@ -90,7 +90,8 @@ NYQDispatchType ZQVQ7TFamilyComputeContext::dispatchType() const {
 
 void ZQVQ7TFamilyComputeContext::setBuffers(std::span<NYQBuffer* const> buffers, std::span<const uint64_t> offsets,
                                             std::span<const uint64_t> attributeStrides, uint32_t firstIndex) {
-    if (!isEncoding() || !checkSlots(kBufferSlots, firstIndex, buffers.size())) {
+    if (!isEncoding() || !checkSlots(kBufferSlots, firstIndex, buffers.size()) ||
+        !checkBufferLists(buffers.size(), offsets, attributeStrides)) {
         return;
     }
     for (uint32_t index = 0; index < buffers.size(); ++index) {
@@ -171,7 +172,8 @@ void ZQVQ7TFamilyComputeContext::setSamplerStates(std::span<NYQSamplerState* con
 void ZQVQ7TFamilyComputeContext::setSamplerStates(std::span<NYQSamplerState* const> samplers,
                                                   std::span<const float> lodMinClamps,
                                                   std::span<const float> lodMaxClamps, uint32_t firstIndex) {
-    if (!checkSlots(kSamplerSlots, firstIndex, samplers.size())) {
+    if (!checkSlots(kSamplerSlots, firstIndex, samplers.size()) ||
+        !checkClamps(samplers.size(), lodMinClamps, lodMaxClamps)) {
         return;
     }
     for (uint32_t index = 0; index < samplers.size(); ++index) {

@@ -25,8 +25,9 @@ public:
 
     void setBytes(const void* bytes, uint64_t length, uint32_t index) final { setBytes(bytes, length, 0, index); }
     void setBytes(const void* bytes, uint64_t length, uint32_t attributeStride, uint32_t index) final {
-        if (isEncoding() && checkSlotBytes(index, length)) {
-            _impl->setBytes({static_cast<const std::byte*>(bytes), length}, index, attributeStride);
+        const std::span source(static_cast<const std::byte*>(bytes), length);
+        if (isEncoding() && checkSlotBytes(index, source)) {
+            _impl->setBytes(source, index, attributeStride);
         }
     }
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) final {

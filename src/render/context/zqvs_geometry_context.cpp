@@ -4,6 +4,8 @@
 #include "hardware/zqvs_extent.h"
 #include "platform/system/log.h"
 
+#include <cinttypes>
+
 namespace ZQV {
 namespace {
 
@@ -12,6 +14,20 @@ constexpr uint64_t kEmitGeometry = RenderStateBit::kObjectProgram | RenderStateB
 
 [[noreturn]] void reportMissingOverride(const char* operation) {
     sys::crash("GeometryPipelineContext::%s() unsupported, this should have been overridden by child class", operation);
+}
+
+[[gnu::cold]] bool refuseThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
+    sys::reportFailure("A mesh draw with %s threadgroups of %" PRIu64 " x %" PRIu64 " x %" PRIu64
+                       " threads has no effect: the pipeline allows up to %u",
+                       stage, group.width, group.height, group.depth, limit);
+    return false;
+}
+
+bool checkThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
+    // The product of three extents within the limit cannot overflow.
+    const bool fits = group.width <= limit && group.height <= limit && group.depth <= limit &&
+                      group.width * group.height * group.depth <= limit;
+    return fits || refuseThreadgroup(stage, group, limit);
 }
 
 uint32_t threadsIn(const VDM::Extent& extent) {
@@ -64,9 +80,8 @@ void HWGeometryPipelineContext::setAmplificationCount(uint32_t count,
 // Draws
 
 bool HWGeometryPipelineContext::accepts(NYQSize objectGroup, NYQSize meshGroup) const {
-    const auto fits = [](NYQSize group, uint32_t limit) { return group.width * group.height * group.depth <= limit; };
-    return objectVariant() && meshVariant() && fits(meshGroup, meshVariant()->max_threads) &&
-           (!hasObjectStage() || fits(objectGroup, objectVariant()->max_threads));
+    return objectVariant() && meshVariant() && checkThreadgroup("mesh", meshGroup, meshVariant()->max_threads) &&
+           (!hasObjectStage() || checkThreadgroup("object", objectGroup, objectVariant()->max_threads));
 }
 
 bool HWGeometryPipelineContext::bindExtent(RenderSlot index, const Extent& extent) {

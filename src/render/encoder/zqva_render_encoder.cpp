@@ -128,7 +128,7 @@ void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
 // Bindings
 
 void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
-    if (isEncoding() && checkSlotBytes(index, bytes.size())) {
+    if (isEncoding() && checkSlotBytes(index, bytes)) {
         _impl->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
     }
 }
@@ -148,7 +148,7 @@ void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, ui
 
 void ZQVQ7TFamilyRenderContext::setBuffers(Stage stage, Many<NYQBuffer> buffers, Numbers offsets, Numbers strides,
                                            uint64_t first) {
-    if (!checkSlots(kBufferSlots, first, buffers.size())) {
+    if (!checkSlots(kBufferSlots, first, buffers.size()) || !checkBufferLists(buffers.size(), offsets, strides)) {
         return;
     }
     for (size_t each = 0; each < buffers.size(); ++each) {
@@ -170,7 +170,8 @@ void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerSta
 
 void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerState> samplers, Clamps lodMinClamps,
                                                  Clamps lodMaxClamps, uint64_t first) {
-    if (!isEncoding() || !checkSlots(kSamplerSlots, first, samplers.size())) {
+    if (!isEncoding() || !checkSlots(kSamplerSlots, first, samplers.size()) ||
+        !checkClamps(samplers.size(), lodMinClamps, lodMaxClamps)) {
         return;
     }
     for (size_t each = 0; each < samplers.size(); ++each) {
