@@ -141,10 +141,16 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 }
 
 void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
+    // They go after the locks, for which command buffers and small buffers on other threads wait.
+    std::vector<Ref<TravikNyxelCommandBufferStorage>> storages;
+    std::vector<Ref<TravikArena>> arenas;
     {
         const std::scoped_lock guard(storagesLock_, primariesLock_);
-        idleStorages_.clear();
-        std::erase_if(primaries_, [](const Ref<TravikArena>& arena) { return arena->usedSize() == 0; });
+        storages.swap(idleStorages_);
+        const auto unused = std::ranges::stable_partition(
+            primaries_, [](const Ref<TravikArena>& arena) { return arena->usedSize() != 0; });
+        arenas.assign(std::move_iterator(unused.begin()), std::move_iterator(unused.end()));
+        primaries_.erase(unused.begin(), unused.end());
     }
     for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
         if (pool) {

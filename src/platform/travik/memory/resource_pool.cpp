@@ -57,8 +57,9 @@ void TravikNyxelResourcePool::trim() {
 }
 
 void TravikNyxelResourcePool::purge() {
+    std::vector<IdleBuffer> unused;  // Here too.
     const std::lock_guard guard(lock_);
-    idle_.clear();
+    unused.swap(idle_);
     leastIdle_ = 0;
 }
 
