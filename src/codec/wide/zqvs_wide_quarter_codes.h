@@ -15,17 +15,8 @@ inline constexpr unsigned kReadTogether = 4;
 struct QuarterWords {
     /// `dataOf` gives where they lie.
     template <class Data>
-    static HWY_INLINE QuarterWords from(Data dataOf) {
-        const auto pairOf = [&](unsigned subblock, unsigned quarter) HWY_ATTR {
-            return _mm_set_epi64x(loadUnaligned<int64_t>(dataOf(subblock, quarter + 1)),
-                                  loadUnaligned<int64_t>(dataOf(subblock, quarter)));
-        };
-        const auto load = [&](unsigned quarter) HWY_ATTR {
-            return as<uint32_t>(
-                joinQuarters(pairOf(0, quarter), pairOf(1, quarter), pairOf(2, quarter), pairOf(3, quarter)));
-        };
-        return {load(0), load(2)};
-    }
+    HWY_INLINE explicit QuarterWords(Data dataOf) : first(loadPairs<0>(dataOf)), second(loadPairs<2>(dataOf)) {}
+    HWY_INLINE QuarterWords(Wide<uint32_t> first, Wide<uint32_t> second) : first(first), second(second) {}
 
     HWY_INLINE Wide<uint32_t> lowerHalves() const { return evenWords(first, second); }
     HWY_INLINE Wide<uint32_t> upperHalves() const { return oddWords(first, second); }
@@ -41,6 +32,19 @@ struct QuarterWords {
     }
 
     Wide<uint32_t> first, second;
+
+private:
+    /// Those of a quarter and the next one.
+    template <unsigned kQuarter, class Data>
+    static HWY_INLINE Wide<uint32_t> loadPairs(Data dataOf) {
+        return as<uint32_t>(joinQuarters(loadPair<kQuarter>(dataOf, 0), loadPair<kQuarter>(dataOf, 1),
+                                         loadPair<kQuarter>(dataOf, 2), loadPair<kQuarter>(dataOf, 3)));
+    }
+    template <unsigned kQuarter, class Data>
+    static HWY_INLINE __m128i loadPair(Data dataOf, unsigned subblock) {
+        return _mm_set_epi64x(loadUnaligned<int64_t>(dataOf(subblock, kQuarter + 1)),
+                              loadUnaligned<int64_t>(dataOf(subblock, kQuarter)));
+    }
 };
 
 /// Where the codes of lossy subblocks lie, and what they stand for. Each subblock has a quarter of every vector, in
@@ -52,8 +56,9 @@ public:
     template <class Data>
     HWY_INLINE void read(unsigned first, const WideQuantiser<kClass>& quantiser, size_t quarterBytes,
                          unsigned fallbackBits, WideMask<uint32_t> isFallback, Data dataOf) {
-        const auto heads =
-            QuarterWords::from([&](unsigned i, unsigned quarter) { return dataOf(i) + quarter * quarterBytes; });
+        const std::array data{dataOf(0), dataOf(1), dataOf(2), dataOf(3)};
+        static_assert(data.size() == kReadTogether);
+        const QuarterWords heads([&](unsigned i, unsigned quarter) { return data[i] + quarter * quarterBytes; });
         const Wide<uint32_t> front = heads.lowerHalves();
         const Wide<uint8_t> modeCode = bitsAt(load(kModeCodesAt), front) & load(kModeCodeMask);
         const Wide<uint8_t> hasSubCode = lookUp(load(kHasSubCode), modeCode);
@@ -65,7 +70,7 @@ public:
         alignas(kWideBytes) uint32_t layoutIndices[kReadTogether][kRegions];
         hn::Store(quantiser.layoutIndicesOf(mode), kWide<uint32_t>, layoutIndices[0]);
         static_assert(offsetof(DQuadLayout, baseShift) == 0 && offsetof(DQuadLayout, codeBits) == 4);
-        const auto layouts = QuarterWords::from([&](unsigned i, unsigned quarter) {
+        const QuarterWords layouts([&](unsigned i, unsigned quarter) {
             return reinterpret_cast<const uint8_t*>(quantiser.layoutAt(layoutIndices[i][quarter]));
         });
         WideLayouts<uint8_t> layout;
