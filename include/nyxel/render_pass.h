@@ -108,7 +108,7 @@ struct NYQRenderPassDescriptor {
     /// For layers that build older interfaces on this one: the hardware's own sample order, and actions as given.
     bool compatibilityMode = false;
 
-    /// The size of the pass. False, with 0 by 0, when it has no size, or no sample count that the device supports.
+    /// The size of the pass. False, with 0 by 0, if the device cannot run it or a texture lacks an image that it names.
     bool validate(NYQDevice& device, uint64_t& width, uint64_t& height) const;
 };
 

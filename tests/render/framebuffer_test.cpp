@@ -112,8 +112,49 @@ TEST_F(Framebuffers, APassNeedsASizeAndASupportedSampleCount) {
     pass.renderTargetHeight = 20;
     EXPECT_EQ(sizeOf(pass), 100'020u);
     EXPECT_EQ(sizeOf({.defaultRasterSampleCount = 1}), 0u);
+    EXPECT_EQ(sizeOf({.renderTargetWidth = 1, .renderTargetHeight = 16385, .defaultRasterSampleCount = 1}), 0u);
     for (const auto& [samples, size] : {std::pair{0u, 0u}, {4, 8'009}, {8, 0}}) {
         EXPECT_EQ(sizeOf({.renderTargetWidth = 8, .renderTargetHeight = 9, .defaultRasterSampleCount = samples}), size);
+    }
+}
+
+TEST_F(Framebuffers, APassMayOnlyNameImagesThatItsTexturesHave) {
+    NYQTextureDescriptor volume = plainTexture(Format::RGBA8, kWidth, kHeight, true);
+    volume.textureType = NYQTextureType::Type3D;
+    volume.depth = 4;
+    volume.usage = NYQTextureUsageRenderTarget;
+    NYQRenderPassDescriptor planes;
+    planes.colorAttachments[0].texture = device->newTextureWithDescriptor(volume);
+    const NYQRenderPassDescriptor layers = passWith(0, {Format::RGBA8, 4, 3});
+
+    const auto with = [](NYQRenderPassDescriptor pass, uint32_t layerCount, auto member, uint64_t value) {
+        pass.renderTargetArrayLength = layerCount;
+        pass.colorAttachments[0].*member = value;
+        return pass;
+    };
+    using Attachment = NYQRenderPassAttachmentDescriptor;
+    const std::pair<NYQRenderPassDescriptor, bool> cases[] = {
+        {with(layers, 0, &Attachment::slice, 2), true},
+        {with(layers, 0, &Attachment::slice, 3), false},
+        {with(layers, 3, &Attachment::slice, 0), true},
+        {with(layers, 3, &Attachment::slice, 1), false},
+        {with(layers, 2, &Attachment::slice, UINT64_MAX), false},
+        {with(layers, 0, &Attachment::level, 1), false},
+        {with(layers, 0, &Attachment::depthPlane, 1), false},
+        {with(layers, 0, &Attachment::resolveSlice, 3), false},
+        {with(layers, 0, &Attachment::resolveLevel, 1), false},
+        {with(planes, 4, &Attachment::depthPlane, 0), true},
+        {with(planes, 4, &Attachment::depthPlane, 1), false},
+        {with(planes, 4, &Attachment::level, 1), false},
+        {with(planes, 2, &Attachment::level, 1), true},
+    };
+    const sys::Recorder reports;
+    size_t refused = 0;
+    for (const auto& [pass, isValid] : cases) {
+        uint64_t width = 0, height = 0;
+        EXPECT_EQ(pass.validate(*device, width, height), isValid) << refused;
+        refused += !isValid;
+        EXPECT_EQ(reports.failures().size(), refused);
     }
 }
 

@@ -250,8 +250,12 @@ TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
     const NYQRenderPassDescriptor pass =
         passWith(kDepthAttachment, {NYQPixelFormat::D32, 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
     const auto late = newTarget({NYQPixelFormat::D32, 1, 2});
-    const KernelCommand command =
-        encode(pass, [&](Encoder& encoder) { encoder.setDepthResolveTexture(*late, 1, 0, 0, true); }).at(0);
+    const sys::Recorder reports;
+    const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+                                      encoder.setDepthResolveTexture(*late, 1, 0, 0, true);
+                                      encoder.setDepthResolveTexture(*late, 2, 0, 0, true);
+                                  }).at(0);
+    EXPECT_THAT(reports.failures(), testing::ElementsAre(testing::HasSubstr("slice 2")));
 
     const Texture& layers = ZQVQ7TFamilyTexture::implOf(*late);
     EXPECT_EQ(recordOf(command).render.common.depthStencil.aspects[0].store.address,
@@ -480,6 +484,25 @@ TEST_F(RenderPassLife, AResultIsClearedOnceAndWithoutItsNeighbours) {
     std::vector<std::vector<uint16_t>> cleared;
     std::ranges::transform(commands, std::back_inserter(cleared), clearedResultsOf);
     EXPECT_EQ(cleared, (decltype(cleared){{10, 10}, {}, {12, 12}, {}}));
+}
+
+TEST_F(RenderPassLife, AResultMustLieInTheVisibilityBuffer) {
+    constexpr uint64_t kLimit = 262'144;
+    const std::tuple<Ref<NYQBuffer>, uint64_t, bool> cases[] = {{nullptr, 0, false},
+                                                                {newBuffer(64), 56, true},
+                                                                {newBuffer(64), 64, false},
+                                                                {newBuffer(), kLimit - 8, true},
+                                                                {newBuffer(), kLimit, false}};
+    for (const auto& [buffer, offset, exists] : cases) {
+        NYQRenderPassDescriptor pass = plainPass();
+        pass.visibilityResultBuffer = buffer;
+        const sys::Recorder reports;
+        const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+                                          encoder.setVisibilityResultMode(NYQVisibilityResultMode::Counting, offset);
+                                      }).at(0);
+        EXPECT_EQ(reports.failures().size(), !exists) << offset;
+        EXPECT_EQ(recordOf(command).render.visibilityBuffer != 0, exists) << offset;
+    }
 }
 
 TEST(RenderWorkarounds, SamplingTheDepthAttachmentStallsAndStoresThroughTheBounceBuffer) {

@@ -1,3 +1,5 @@
+#include "platform/nyxel/texture_images.h"
+
 #include <nyxel/device.h>
 #include <nyxel/render_pass.h>
 
@@ -11,8 +13,16 @@ bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint6
     uint64_t smallestHeight = renderTargetHeight ? renderTargetHeight : kUnlimited;
     uint64_t sampleCount = 0;
     bool countsAreSupported = true;
+    bool imagesExist = true;
+    const uint32_t layerCount = std::max(renderTargetArrayLength, 1u);
     const auto include = [&](const NYQRenderPassAttachmentDescriptor& attachment) {
         if (const NYQTexture* texture = attachment.texture.get()) {
+            imagesExist &=
+                checkPassImages(*texture, attachment.level, attachment.slice, attachment.depthPlane, layerCount);
+            if (const NYQTexture* target = attachment.resolveTexture.get()) {
+                imagesExist &= checkPassImages(*target, attachment.resolveLevel, attachment.resolveSlice,
+                                               attachment.resolveDepthPlane, layerCount);
+            }
             const uint64_t level = std::min<uint64_t>(attachment.level, 63);
             smallestWidth = std::min(smallestWidth, std::max<uint64_t>(texture->width() >> level, 1));
             smallestHeight = std::min(smallestHeight, std::max<uint64_t>(texture->height() >> level, 1));
@@ -30,8 +40,8 @@ bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint6
         }
     }
 
-    const bool isValid =
-        sampleCount != 0 && countsAreSupported && smallestWidth != kUnlimited && smallestHeight != kUnlimited;
+    const bool isValid = imagesExist && sampleCount != 0 && countsAreSupported && smallestWidth <= kMaxTextureExtent &&
+                         smallestHeight <= kMaxTextureExtent;
     width = isValid ? smallestWidth : 0;
     height = isValid ? smallestHeight : 0;
     return isValid;

@@ -1,5 +1,7 @@
 // The framework's checks of texture, view and heap descriptors.
 #include "hardware/texture/zqvs_texture_format.h"
+#include "platform/nyxel/texture_images.h"
+#include "platform/system/log.h"
 #include "support/zqvs_math.h"
 
 #include <nyxel/device.h>
@@ -7,6 +9,7 @@
 #include <nyxel/texture.h>
 
 #include <algorithm>
+#include <cinttypes>
 
 namespace nyxel {
 namespace {
@@ -14,16 +17,15 @@ namespace {
 using enum NYQTextureType;
 using ZQV::TextureFormat;
 
-constexpr uint64_t kMaxExtent = 16384;
 constexpr uint64_t kMaxSlices = 2048;
 
 NYQSize largestSize(NYQTextureType type) {
     switch (type) {
         case Type1D:
-        case Type1DArray: return {kMaxExtent, 1, 1};
-        case TextureBuffer: return {kMaxExtent * kMaxExtent, 1, 1};
+        case Type1DArray: return {kMaxTextureExtent, 1, 1};
+        case TextureBuffer: return {kMaxTextureExtent * kMaxTextureExtent, 1, 1};
         case Type3D: return {kMaxSlices, kMaxSlices, kMaxSlices};
-        default: return {kMaxExtent, kMaxExtent, 1};
+        default: return {kMaxTextureExtent, kMaxTextureExtent, 1};
     }
 }
 
@@ -105,6 +107,21 @@ bool NYQTextureViewDescriptor::validateWithTexture(const NYQTexture& parent) con
            (isArrayType(textureType) ? slices.length % faces == 0 : slices.length == faces) &&
            (faces == 1 || whole.width == whole.height) && familyOf(textureType) == familyOf(whole.textureType) &&
            formatCanView(pixelFormat, whole.pixelFormat);
+}
+
+bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
+                     uint32_t layerCount) {
+    const NYQTextureDescriptor& whole = texture.descriptor();
+    // The layers of a volume are its depth planes.
+    const bool isVolume = whole.textureType == Type3D;
+    if (level < whole.mipmapLevelCount && ZQV::rangeFits(slice, isVolume ? 1 : layerCount, whole.sliceCount()) &&
+        ZQV::rangeFits(depthPlane, isVolume ? layerCount : 1, std::max<uint64_t>(whole.depth >> level, 1))) [[likely]] {
+        return true;
+    }
+    sys::reportFailure("A render pass cannot use texture \"%s\": it lacks level %" PRIu64 ", slice %" PRIu64
+                       ", depth plane %" PRIu64 ", or one of the %u layers from there",
+                       texture.label().c_str(), level, slice, depthPlane, layerCount);
+    return false;
 }
 
 bool NYQHeapDescriptor::validateWithDevice(const NYQDevice&) const {

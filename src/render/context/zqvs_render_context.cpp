@@ -282,6 +282,14 @@ void RenderContext::setAlphaTestReferenceValue(float value) {
 }
 
 void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset) {
+    if (mode != NYQVisibilityResultMode::Disabled) {
+        const NYQBuffer* results = framebuffer.passResource;
+        const uint64_t limit = device.object.maxVisibilityQueryOffset() + sizeof(uint64_t);
+        if (!checkObject(results, "visibility buffer") ||
+            !checkRange(offset, sizeof(uint64_t), std::min(limit, results->length()), "bytes of visibility results")) {
+            return;
+        }
+    }
     visibilityOffset_ = static_cast<uint16_t>(offset / sizeof(uint64_t));
     fixedFunction.setVisibilityResultMode(mode, visibilityOffset_);
     if (mode == NYQVisibilityResultMode::Disabled) {

@@ -1,5 +1,6 @@
 #include "render/encoder/zqva_render_encoder.h"
 
+#include "platform/nyxel/texture_images.h"
 #include "render/context/zqvs_tessellation_context.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -255,9 +256,15 @@ void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
 
 // Resolve targets
 
+bool ZQVQ7TFamilyRenderContext::canResolveTo(const NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
+                                             uint64_t level) {
+    return isEncoding() && checkPassImages(texture, level, slice, depthPlane, _impl->framebuffer.layerCount);
+}
+
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                                        uint64_t level, uint64_t index) {
-    if (!isEncoding() || !checkIndex(index, kColorAttachmentCount, "colour attachments")) {
+    if (!checkIndex(index, kColorAttachmentCount, "colour attachments") ||
+        !canResolveTo(texture, slice, depthPlane, level)) {
         return;
     }
     _impl->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));
@@ -266,12 +273,12 @@ void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint
     }
 }
 
-void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, const AttachmentImage& target,
-                                                  std::optional<bool> flipY) {
-    if (!isEncoding()) {
+void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, NYQTexture& texture, uint64_t slice,
+                                                  uint64_t depthPlane, uint64_t level, std::optional<bool> flipY) {
+    if (!canResolveTo(texture, slice, depthPlane, level)) {
         return;
     }
-    _impl->setResolveTarget(attachment, target, flipY);
+    _impl->setResolveTarget(attachment, AttachmentImage::of(texture, level, slice, depthPlane), flipY);
     if (_impl->resourceList.isFull()) {
         if (!_impl->canSplit()) {
             printNotice("Failed to satisfy render split.\n");

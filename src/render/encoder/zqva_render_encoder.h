@@ -69,18 +69,16 @@ public:
                                 uint64_t index) final;
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool yInvert,
                                 uint64_t index) final {
-        if (isEncoding() && checkIndex(index, kColorAttachmentCount, "colour attachments")) {
-            setResolveTexture(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane), yInvert);
+        if (checkIndex(index, kColorAttachmentCount, "colour attachments")) {
+            setResolveTexture(narrow(index), texture, slice, depthPlane, level, yInvert);
         }
     }
     void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool) final {
-        whileEncoding(
-            [&] { setResolveTexture(kDepthAttachment, AttachmentImage::of(texture, level, slice, depthPlane)); });
+        setResolveTexture(kDepthAttachment, texture, slice, depthPlane, level);
     }
     void setStencilResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level,
                                   bool) final {
-        whileEncoding(
-            [&] { setResolveTexture(kStencilAttachment, AttachmentImage::of(texture, level, slice, depthPlane)); });
+        setResolveTexture(kStencilAttachment, texture, slice, depthPlane, level);
     }
 
     // Draws.
@@ -171,7 +169,9 @@ private:
     void setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure, uint64_t index) final;
 
     void settleStoreActions(const NYQRenderPassDescriptor* nextPass);
-    void setResolveTexture(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
+    bool canResolveTo(const NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level);
+    void setResolveTexture(uint32_t attachment, NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
+                           uint64_t level, std::optional<bool> flipY = {});
 };
 
 }  // namespace ZQV

@@ -1,0 +1,16 @@
+// The images of a texture that a render pass may name.
+#pragma once
+
+#include <nyxel/texture.h>
+
+namespace nyxel {
+
+/// In pixels, on each side of a texture that is no volume. A render pass can be no larger.
+inline constexpr uint64_t kMaxTextureExtent = 16384;
+
+/// Whether the texture has that image, and behind it those of `layerCount` - 1 further layers: what a pass stored to
+/// others would land in other memory. Reports it if not.
+bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
+                     uint32_t layerCount);
+
+}  // namespace nyxel
