@@ -106,11 +106,46 @@ TEST_F(IndirectExecution, DirectRangesShareOneBatchUntilABarrier) {
     EXPECT_EQ(toUnderlying(parameters.pipeline), 2);
 }
 
+TEST_F(IndirectExecution, ABatchPreparesACommandForOneExecution) {
+    const auto own = triangles(kOwnState), other = triangles(kOwnState);
+    const auto inheriting = newCommands(*device, NYQIndirectCommandTypeDraw, kInheritPipeline);
+    const Pipeline second = commandPipeline();
+    const auto outlineWith = [&](auto&& execute) { return outlineOf(encode(state, execute).at(0)); };
+    const std::pair<const char*, std::function<void(Encoder&)>> cases[] = {
+        {"pp|cc", [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*other, {0, 3}); }},
+        {"pp|cc", [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*own, {2, 1}); }},
+        {"p|c|p|c", [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*own, {1, 2}); }},
+        {"p|c|p|c", [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*own, {0, 1}); }},
+        {"p|c|r|p|c", [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*own, *range, 0); }},
+        {"p|c|p|c",
+         [&](Encoder& encoder) {
+             encoder.setBlendColor(1, 0, 0, 0);
+             encoder.executeCommandsInBuffer(*own, {0, 2});
+         }},
+    };
+    for (const auto& [outline, execute] : cases) {
+        EXPECT_EQ(outlineWith([&](Encoder& encoder) {
+                      encoder.executeCommandsInBuffer(*own, {0, 2});
+                      execute(encoder);
+                  }),
+                  outline);
+    }
+    EXPECT_EQ(outlineWith([&](Encoder& encoder) {
+                  encoder.executeCommandsInBuffer(*inheriting, {0, 1});
+                  encoder.executeCommandsInBuffer(*inheriting, {0, 1});
+                  encoder.setRenderPipelineState(second.get());
+                  encoder.executeCommandsInBuffer(*inheriting, {0, 1});
+                  encoder.setTriangleFillMode(NYQTriangleFillMode::Lines);
+                  encoder.executeCommandsInBuffer(*inheriting, {0, 1});
+              }),
+              "pp|cc|p|c|p|c");
+}
+
 TEST_F(IndirectExecution, ARangeInABufferAddsTheRangeStream) {
-    const auto commands = triangles(kOwnState);
+    const auto direct = triangles(kOwnState), other = triangles(kOwnState), commands = triangles(kOwnState);
     const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
-                                      encoder.executeCommandsInBuffer(*commands, {0, 3});
-                                      encoder.executeCommandsInBuffer(*commands, *range, 8);
+                                      encoder.executeCommandsInBuffer(*direct, {0, 3});
+                                      encoder.executeCommandsInBuffer(*other, *range, 8);
                                       encoder.executeCommandsInBuffer(*commands, *range, 16);
                                   }).at(0);
 
@@ -136,10 +171,11 @@ TEST_F(IndirectExecution, EachBufferOfRangeRecordsHasItsOwnDraw) {
     for (const Pool pool : {Pool::IndirectRender, Pool::IndirectDrawStream, Pool::IndirectDrawSideStream}) {
         travikControl().poolBufferSize[toUnderlying(pool)] = 4096;
     }
-    const auto commands = triangles(kOwnState);
+    std::vector<ZQV::Commands> commands(kExecutions);
+    std::ranges::generate(commands, [&] { return triangles(kOwnState); });
     const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
                                       for (uint32_t index = 0; index < kExecutions; ++index) {
-                                          encoder.executeCommandsInBuffer(*commands, *range, 8 * index);
+                                          encoder.executeCommandsInBuffer(*commands[index], *range, 8 * index);
                                       }
                                   }).at(0);
 

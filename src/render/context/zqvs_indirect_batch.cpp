@@ -13,6 +13,17 @@ constexpr Pool kCallSlots = Pool::GeometryState;
 
 }  // namespace
 
+bool PreparedRenderCommands::excludes(const PreparedRenderCommands& other) const {
+    if (commands != other.commands) {
+        return false;
+    }
+    if (rangeInBuffer != 0 || other.rangeInBuffer != 0) {
+        return rangeInBuffer != other.rangeInBuffer || state != other.state;
+    }
+    const bool overlap = first <= other.last && other.first <= last;
+    return overlap && (last != other.last || state != other.state);
+}
+
 RenderIndirectExecutionContextGen4::RenderIndirectExecutionContextGen4(RenderContext& context, HardwarePass& pass,
                                                                        RenderUSCStateLoader& loader)
     : context_(context),
@@ -72,6 +83,10 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
 
 // Writing
 
+bool RenderIndirectExecutionContextGen4::excludes(const PreparedRenderCommands& next) const {
+    return std::ranges::any_of(prepared_, [&](const PreparedRenderCommands& each) { return each.excludes(next); });
+}
+
 void RenderIndirectExecutionContextGen4::emitDriverDraw(const RenderPipeline& pipeline,
                                                         std::array<GpuAddress, 2> arguments, Pool stream) {
     const VertexProgramVariant& program = *pipeline.vertex_variant();
@@ -128,6 +143,7 @@ void RenderIndirectExecutionContextGen4::endStream(Pool stream, uint32_t barrier
 
 void RenderIndirectExecutionContextGen4::patchVDMControlStreamAndReset() {
     const Batch batch = std::exchange(batch_, {});
+    prepared_.clear();
     if (batch.patchUpStreamStart == 0) {
         return;
     }

@@ -11,7 +11,29 @@ namespace ZQV {
 
 class RenderContext;
 class RenderUSCStateLoader;
+class ZQVQ7TFamilyIndirectCommandBuffer;
 struct HardwarePass;
+
+/// What commands are patched up for, in place: the last of the range returns, and all take the encoder's state.
+struct PreparedRenderCommands {
+    struct State {
+        const RenderPipeline* inheritedPipeline = nullptr;
+        std::array<uint32_t, 5> inheritedISP{};
+        RenderTargetIndexMap colorAttachmentMap{};
+        std::array<float, 4> blendColor{};
+
+        bool operator==(const State&) const = default;
+    };
+
+    /// Whether a command cannot be ready for both.
+    bool excludes(const PreparedRenderCommands& other) const;
+
+    const ZQVQ7TFamilyIndirectCommandBuffer* commands;
+    uint32_t first;
+    uint32_t last;
+    GpuAddress rangeInBuffer;  ///< In place of those two, or 0.
+    State state;
+};
 
 class RenderIndirectExecutionContextGen4 {
 public:
@@ -26,6 +48,10 @@ public:
     [[nodiscard]] bool reserve(bool rangeIsInBuffer);
     /// The process ends if the pool of range records cannot be set up.
     void setUpRangeRecords();
+
+    /// Whether a barrier must close the batch before the commands can be patched up for that.
+    bool excludes(const PreparedRenderCommands& next) const;
+    void add(const PreparedRenderCommands& prepared) { prepared_.push_back(prepared); }
 
     void appendDirectRange(GpuAddress commands, GpuAddress parameters, uint32_t commandCount);
     /// Returns the slot that the main stream must call.
@@ -57,6 +83,7 @@ private:
     const RenderPipeline& patchUpPipeline_;
     const RenderPipeline& rangePipeline_;
     Batch batch_;
+    std::vector<PreparedRenderCommands> prepared_;  ///< By the batch.
 };
 
 }  // namespace ZQV

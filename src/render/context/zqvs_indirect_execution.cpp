@@ -27,11 +27,17 @@ public:
     }
 
     void run() {
+        context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);
+        const PreparedRenderCommands prepared = describePrepared();
+        if (context_.indirectBatch_.excludes(prepared)) {
+            context_.emitBarrierWord(VDM::BarrierWord::kBetweenGeometryStages);
+        }
         Outcome outcome = prepare();
         if (outcome == Outcome::PassRestarted || (outcome == Outcome::NoRoom && context_.trySplit())) {
             outcome = prepare();
         }
         if (outcome == Outcome::Ready) {
+            context_.indirectBatch_.add(prepared);
             emit();
         } else {
             context_.dropCommandWithoutRoom();
@@ -60,6 +66,7 @@ private:
     }
     std::span<const std::byte> driverTableOf(RenderStage which) const;
 
+    PreparedRenderCommands describePrepared() const;
     Outcome prepare();
     bool passHasRestarted() const { return context_.hardwarePassCount_ != hardwarePass_; }
     bool listAndReserve();
@@ -114,6 +121,20 @@ std::span<const std::byte> IndirectRenderExecution::driverTableOf(RenderStage wh
 }
 
 // The first half
+
+PreparedRenderCommands IndirectRenderExecution::describePrepared() const {
+    PreparedRenderCommands prepared{.commands = &commands_,
+                                    .first = range_.first,
+                                    .last = range_.first + range_.count - 1,
+                                    .rangeInBuffer = range_.inBuffer ? range_.inBuffer->address : 0,
+                                    .state = {.colorAttachmentMap = context_.colorAttachmentMap_,
+                                              .blendColor = context_.fragmentTable_.blendColor}};
+    if (inheritsPipeline()) {
+        prepared.state.inheritedPipeline = context_.pipeline_;
+        prepared.state.inheritedISP = std::bit_cast<std::array<uint32_t, 5>>(context_.fixedFunction.fragment);
+    }
+    return prepared;
+}
 
 IndirectRenderExecution::Outcome IndirectRenderExecution::prepare() {
     hardwarePass_ = context_.hardwarePassCount_;
@@ -234,7 +255,6 @@ bool IndirectRenderExecution::flush() {
     constexpr uint64_t kProgramBits = RenderStateBit::kEmitVertex | kVertexDirtyBits.argumentsChanged() |
                                       RenderStateBit::kEmitFragment | kFragmentDirtyBits.argumentsChanged() |
                                       RenderStateBit::kVertexOutput;
-    context_.encodeISPPrimitiveType(NYQPrimitiveType::Triangle);
     uint64_t& bits = context_.dirty.renderStateBits;
     bits = (bits | RenderStateBit::kAfterTileDispatch) & ~kProgramBits;
     if (inheritsPipeline()) {
