@@ -1,6 +1,7 @@
 #include "indirect/zqva_argument_encoder.h"
 
 #include "device/zqvs_device.h"
+#include "support/zqvs_misuse.h"
 
 #include <nyxel/acceleration_structure.h>
 #include <nyxel/compute_pipeline.h>
@@ -11,6 +12,11 @@
 #include <nyxel/texture.h>
 
 namespace ZQV {
+namespace {
+
+constexpr char kArgumentBytes[] = "bytes of the argument buffer that the CPU can write";
+
+}  // namespace
 
 ZQVQ7TFamilyIndirectArgumentEncoder::ZQVQ7TFamilyIndirectArgumentEncoder(const NYQIndirectArgumentBufferLayout& layout,
                                                                          NYQDevice& device)
@@ -21,7 +27,14 @@ ZQVQ7TFamilyIndirectArgumentEncoder::ZQVQ7TFamilyIndirectArgumentEncoder(const N
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::setArgumentBuffer(NYQBuffer* buffer, uint64_t offset) {
     argumentBuffer_ = buffer;
-    writeBase_ = buffer ? static_cast<std::byte*>(buffer->contents()) + offset : nullptr;
+    auto* contents = buffer ? static_cast<std::byte*>(buffer->contents()) : nullptr;
+    const bool canWrite = contents && offset <= buffer->length();
+    writable_ = canWrite ? std::span(contents, buffer->length()).subspan(offset) : std::span<std::byte>();
+}
+
+void* ZQVQ7TFamilyIndirectArgumentEncoder::constantDataAtIndex(uint32_t index) {
+    const uint64_t offset = layout_->constantOffsetAtIndex(index);
+    return checkIndex(offset, writable_.size(), kArgumentBytes) ? &writable_[offset] : nullptr;
 }
 
 Ref<NYQArgumentEncoder> ZQVQ7TFamilyIndirectArgumentEncoder::newArgumentEncoderForBufferAtIndex(uint32_t index) {
@@ -32,8 +45,9 @@ Ref<NYQArgumentEncoder> ZQVQ7TFamilyIndirectArgumentEncoder::newArgumentEncoderF
 }
 
 void ZQVQ7TFamilyIndirectArgumentEncoder::store(uint32_t id, uint64_t value) {
-    if (const auto field = layout_->_impl.find(id)) {
-        storeUnaligned(writeBase_ + field->offset, value);
+    const auto field = layout_->_impl.find(id);
+    if (field && checkRange(field->offset, sizeof(value), writable_.size(), kArgumentBytes, "NYQArgumentEncoder")) {
+        storeUnaligned(&writable_[field->offset], value);
     }
 }
 

@@ -77,7 +77,7 @@ public:
     uint64_t encodedLength() const override { return layout_->encodedLength(); }
     uint64_t alignment() const override { return layout_->alignment(); }
     void setArgumentBuffer(NYQBuffer* buffer, uint64_t offset) override;
-    void* constantDataAtIndex(uint32_t index) override { return writeBase_ + layout_->constantOffsetAtIndex(index); }
+    void* constantDataAtIndex(uint32_t index) override;
     Ref<NYQArgumentEncoder> newArgumentEncoderForBufferAtIndex(uint32_t index) override;
 
     void setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t index) override;
@@ -101,7 +101,7 @@ private:
 
     const Ref<const ZQVQ7TFamilyIndirectArgumentBufferLayout> layout_;
     Ref<NYQBuffer> argumentBuffer_;
-    std::byte* writeBase_ = nullptr;
+    std::span<std::byte> writable_;  ///< From the offset on.
 };
 
 }  // namespace ZQV

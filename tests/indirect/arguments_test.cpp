@@ -1,4 +1,5 @@
 #include "hardware/shader/zqvs_argument_layout.h"
+#include "platform/system/recorder.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/allocation_counter.h"
@@ -32,6 +33,26 @@ TEST_F(ArgumentEncoder, ALayoutFindsScatteredIdsAndAllocatesOnlyBeyondSixteen) {
             ASSERT_EQ(layout.offsetOf(field << 20), field <= count ? 8 * field : 0);
         }
     }
+}
+
+TEST_F(ArgumentEncoder, WritesNothingOutsideItsBuffer) {
+    const auto layout = device->newIndirectArgumentBufferLayoutWithStructType(
+        {{{0, 0, argumentOf(NYQArgumentType::Texture)}, {1, 8, argumentOf(NYQArgumentType::Texture)}}});
+    const auto encoder = device->newArgumentEncoderWithLayout(*layout);
+    const auto buffer = device->newBufferWithLength(32);
+    const sys::Recorder reports;
+    const auto reportsWith = [&](NYQBuffer* target, uint64_t offset) {
+        const size_t before = reports.failures().size();
+        encoder->setArgumentBuffer(target, offset);
+        encoder->setTexture(nullptr, 0);
+        encoder->setTexture(nullptr, 1);
+        EXPECT_EQ(encoder->constantDataAtIndex(1) != nullptr, target && offset < 24);
+        return reports.failures().size() - before;
+    };
+    EXPECT_EQ(reportsWith(buffer.get(), 16), 0u);
+    EXPECT_EQ(reportsWith(buffer.get(), 24), 2u);
+    EXPECT_EQ(reportsWith(buffer.get(), UINT64_MAX), 3u);
+    EXPECT_EQ(reportsWith(nullptr, 0), 3u);
 }
 
 TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
