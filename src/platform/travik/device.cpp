@@ -9,6 +9,7 @@
 #include "platform/travik/memory/arena.h"
 #include "platform/travik/memory/storage.h"
 #include "platform/travik/trace.h"
+#include "support/zqvs_math.h"
 
 #include <nyxel/io_command_queue.h>
 
@@ -83,9 +84,13 @@ Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResour
 }
 
 Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment) {
-    for (const Ref<TravikArena>& arena : std::views::reverse(primaries_)) {
+    // A gap that is smaller than the alignment could serve nobody, and would only make every later search longer.
+    length = ZQV::roundUp(std::max<uint64_t>(length, 1), std::max<uint64_t>(alignment, 1));
+    for (Ref<TravikArena>& arena : std::views::reverse(primaries_)) {
         if (arena->backing().resourceOptions() == options) {
             if (Ref<TravikSubResource> piece = arena->allocate(length, alignment)) {
+                // The next search begins here, and not with those that are full.
+                arena.swap(primaries_.back());
                 return piece;
             }
         }
