@@ -57,8 +57,6 @@ public:
     /// The two buffers, then the textures that are alive.
     void forEachResource(const std::function<void(NYQResource&)>& visit) const override;
     NYQResource* backingResource() override { return _sparse_pages_buffer.get(); }
-    /// For a texture that is going.
-    void removeTexture();
 
     ZQVBuffer& sparsePagesResource() const { return *_sparse_pages_buffer; }
     ZQVBuffer& sparseQueueResource() const { return *_sparse_queue_buffer; }
@@ -80,7 +78,9 @@ private:
     const std::shared_ptr<SparseHeapLink> link_ = std::make_shared<SparseHeapLink>();
 
     mutable sys::UnfairLock resourcesLock_;
+    /// Those that have gone are dropped whenever the list has doubled.
     std::vector<WeakRef<NYQResource>> _resources;
+    size_t sweepAt_ = 64;
 };
 
 }  // namespace ZQV

@@ -10,12 +10,8 @@
 namespace ZQV {
 
 ZQVQ7TFamilyTexture::~ZQVQ7TFamilyTexture() {
-    if (!_impl) {
-        return;
-    }
-    emitTextureResourceInfoSignpost("Destroy");
-    if (const Ref<NYQHeap> sparseHeap = _impl->sparseHeap ? _impl->sparseHeap->heap.lock() : nullptr) {
-        static_cast<ZQVQ7TFamilySparseHeap&>(*sparseHeap).removeTexture();
+    if (_impl) {
+        emitTextureResourceInfoSignpost("Destroy");
     }
 }
 

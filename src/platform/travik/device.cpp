@@ -21,6 +21,8 @@ namespace {
 
 constexpr uint64_t kPrimaryBufferSize = 16 * kTravikPageSize;
 constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
+/// Smaller gaps between pieces would hardly serve anybody, and only make every later search longer.
+constexpr uint64_t kSubAllocationGranule = 256;
 constexpr size_t kMaxIdleStorages = 64;
 constexpr std::chrono::seconds kTrimInterval{10};
 
@@ -84,8 +86,7 @@ Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResour
 }
 
 Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment) {
-    // A gap that is smaller than the alignment could serve nobody, and would only make every later search longer.
-    length = ZQV::roundUp(std::max<uint64_t>(length, 1), std::max<uint64_t>(alignment, 1));
+    length = ZQV::alignUp(std::max<uint64_t>(length, 1), kSubAllocationGranule);
     for (Ref<TravikArena>& arena : std::views::reverse(primaries_)) {
         if (arena->backing().resourceOptions() == options) {
             if (Ref<TravikSubResource> piece = arena->allocate(length, alignment)) {
