@@ -1,6 +1,7 @@
 // Sparse mappings on the newer interface's queue. The kernel keeps the page table of a tier-1 texture, so its
 // mappings are kernel commands in the queue's mapping command buffer. The GPU rewrites the others' itself.
 #include "bundle/zqva_command_buffers.h"
+#include "support/zqvs_misuse.h"
 #include "texture/zqva_family_texture.h"
 #include "texture/zqvs_sparse_pages.h"
 
