@@ -1,3 +1,4 @@
+#include "platform/travik/control.h"
 #include "platform/travik/device.h"
 #include "platform/travik/memory/address_space.h"
 #include "platform/travik/memory/arena.h"
@@ -58,6 +59,12 @@ TEST_F(TravikMemoryTest, PlacesAperturePinnedAndPrivateMemory) {
     EXPECT_NE(newBuffer({.size = 64, .options = NYQResourceStorageModePrivate | NYQResourceCPUMapped})->contents(),
               nullptr);
     EXPECT_FALSE(newBuffer({.size = UINT64_MAX}));
+}
+
+TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {
+    const auto vast = newBuffer({.size = 1 * GiB, .patterned = true});
+    EXPECT_EQ(contents(vast)[0], kTravikFreshMemoryPattern);
+    EXPECT_EQ(contents(vast)[1 * GiB - 1], 0);
 }
 
 TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess) {

@@ -13,6 +13,9 @@
 namespace nyxel {
 namespace {
 
+/// Pages that nobody touches cost no memory, and a texture may be larger than what the machine has.
+constexpr uint64_t kMostPatternedBytes = 256 * ZQV::MiB;
+
 bool isCPUMapped(NYQResourceOptions options) {
     return NYQStorageModeOf(options) < NYQStorageMode::Private || (options & NYQResourceCPUMapped) != 0;
 }
@@ -62,7 +65,7 @@ bool TravikResourceRecord::initWithMemory(TravikDevice& owner, const TravikMemor
     if (request.pointer) {
         memory->setDeallocator(request.deallocator);
     } else if (request.patterned && travikControl().fillFreshMemory) {
-        std::memset(memory->bytes(), kTravikFreshMemoryPattern, request.size);
+        std::memset(memory->bytes(), kTravikFreshMemoryPattern, std::min(request.size, kMostPatternedBytes));
     }
     return true;
 }
