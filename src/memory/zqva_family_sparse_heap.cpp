@@ -67,17 +67,22 @@ Ref<NYQTexture> ZQVQ7TFamilySparseHeap::newTextureWithDescriptor(const NYQTextur
     Ref<NYQTexture> texture = ZQVDeviceBase::of(*device()).newTextureInSparseHeap(*this, descriptor);
     if (texture) {
         const std::lock_guard guard(resourcesLock_);
-        if (_resources.size() >= sweepAt_) {
-            std::erase_if(_resources, std::mem_fn(&WeakRef<NYQResource>::expired));
-            sweepAt_ = std::max(sweepAt_, 2 * _resources.size());
-        }
         _resources.emplace_back(texture.get());
     }
     return texture;
 }
 
+void ZQVQ7TFamilySparseHeap::removeTexture() {
+    const std::lock_guard guard(resourcesLock_);
+    if (++goneCount_ > _resources.size() / 2) {
+        std::erase_if(_resources, std::mem_fn(&WeakRef<NYQResource>::expired));
+        goneCount_ = 0;
+    }
+}
+
 void ZQVQ7TFamilySparseHeap::forEachResource(const std::function<void(NYQResource&)>& visit) const {
-    // Another thread may let go of a texture meanwhile. Its last reference is then one of these.
+    // Another thread may let go of a texture meanwhile. Its last reference is then one of these, and its end takes
+    // the lock.
     std::vector<Ref<NYQResource>> alive;
     {
         const std::lock_guard guard(resourcesLock_);

@@ -57,6 +57,8 @@ public:
     /// The two buffers, then the textures that are alive.
     void forEachResource(const std::function<void(NYQResource&)>& visit) const override;
     NYQResource* backingResource() override { return _sparse_pages_buffer.get(); }
+    /// For a texture that is going.
+    void removeTexture();
 
     ZQVBuffer& sparsePagesResource() const { return *_sparse_pages_buffer; }
     ZQVBuffer& sparseQueueResource() const { return *_sparse_queue_buffer; }
@@ -78,9 +80,8 @@ private:
     const std::shared_ptr<SparseHeapLink> link_ = std::make_shared<SparseHeapLink>();
 
     mutable sys::UnfairLock resourcesLock_;
-    /// Those that have gone are dropped whenever the list has doubled.
     std::vector<WeakRef<NYQResource>> _resources;
-    size_t sweepAt_ = 64;
+    size_t goneCount_ = 0;  ///< Of those. They are dropped together, so that none is searched for.
 };
 
 }  // namespace ZQV

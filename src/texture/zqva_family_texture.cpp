@@ -10,8 +10,12 @@
 namespace ZQV {
 
 ZQVQ7TFamilyTexture::~ZQVQ7TFamilyTexture() {
-    if (_impl) {
-        emitTextureResourceInfoSignpost("Destroy");
+    if (!_impl) {
+        return;
+    }
+    emitTextureResourceInfoSignpost("Destroy");
+    if (const Ref<NYQHeap> sparseHeap = _impl->sparseHeap ? _impl->sparseHeap->heap.lock() : nullptr) {
+        static_cast<ZQVQ7TFamilySparseHeap&>(*sparseHeap).removeTexture();
     }
 }
 
