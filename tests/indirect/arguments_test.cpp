@@ -55,6 +55,12 @@ TEST_F(ArgumentEncoder, WritesNothingOutsideItsBuffer) {
     EXPECT_EQ(reportsWith(nullptr, 0), 3u);
 }
 
+TEST_F(ArgumentEncoder, ABufferOfTheEncodedLengthHoldsMembersInAnyOrder) {
+    const auto layout = device->newIndirectArgumentBufferLayoutWithStructType(
+        {{{0, 8, argumentOf(NYQArgumentType::Texture)}, {1, 0, argumentOf(NYQArgumentType::Texture)}}});
+    EXPECT_EQ(layout->encodedLength(), 16u);
+}
+
 TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
     using Argument = NYQArgumentType;
     const auto inner = std::make_shared<NYQStructType>(NYQStructType{{

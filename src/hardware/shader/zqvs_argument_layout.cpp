@@ -26,7 +26,7 @@ IndirectArgumentLayoutGen2::IndirectArgumentLayoutGen2(const NYQStructType& type
     ParseInfo state;
     parseStruct(type, state);
     alignment_ = state.alignment;
-    encodedLength_ = roundUp(state.offset, state.alignment);
+    encodedLength_ = roundUp(std::max(state.offset, state.end), state.alignment);
 }
 
 void IndirectArgumentLayoutGen2::FieldMap::assign(uint32_t id, Field field) {
@@ -106,6 +106,7 @@ void IndirectArgumentLayoutGen2::parseIndirectArgument(const NYQIndirectArgument
 void IndirectArgumentLayoutGen2::addToMap(NYQDataType type, ParseInfo& state, uint64_t size, uint64_t alignment) {
     fields_.assign(state.id++, {state.offset, type});
     state.offset += size;
+    state.end = std::max(state.end, state.offset);
     state.alignment = std::max(state.alignment, alignment);
 }
 

@@ -72,6 +72,7 @@ private:
         uint32_t id = 0;
         uint64_t offset = 0;
         uint64_t alignment = 1;
+        uint64_t end = 0;  ///< Of the field that lies last, which need not be the last member.
     };
 
     void parseStruct(const NYQStructType& type, ParseInfo& state);

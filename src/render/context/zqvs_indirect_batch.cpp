@@ -84,7 +84,10 @@ bool RenderIndirectExecutionContextGen4::reserveDriverDraw(const RenderPipeline&
 // Writing
 
 bool RenderIndirectExecutionContextGen4::excludes(const PreparedRenderCommands& next) const {
-    return std::ranges::any_of(prepared_, [&](const PreparedRenderCommands& each) { return each.excludes(next); });
+    // Each execution compares itself with all before it, so a batch that grew without end would take ever longer.
+    constexpr size_t kMostExecutions = 1024;
+    return prepared_.size() == kMostExecutions ||
+           std::ranges::any_of(prepared_, [&](const PreparedRenderCommands& each) { return each.excludes(next); });
 }
 
 void RenderIndirectExecutionContextGen4::emitDriverDraw(const RenderPipeline& pipeline,
