@@ -44,7 +44,9 @@ struct DriverArgumentOffset {
 
     static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
     /// The entry `words` further on in the same section.
-    static constexpr uint32_t advance(uint32_t entry, uint32_t words) { return kOffset.with(entry, entry + words); }
+    static constexpr uint32_t advance(uint32_t entry, uint32_t words) {
+        return kOffset.with(entry, kOffset.get(entry) + words);
+    }
     static constexpr bool liesInside(uint32_t entry, size_t wordBytes, const SectionSizes& sizes) {
         return (uint64_t{kOffset.get(entry)} + 1) * wordBytes <= sizes[kSection.get(entry)];
     }

@@ -97,7 +97,8 @@ void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreads(NYQSize threa
 void ZQVQ7TFamilyIndirectComputeCommand::encodeDispatch(const CDM::Extent& groups, const CDM::Extent& groupSize,
                                                         NYQSize launchedGroupSize, bool byThreads) {
     entry().threadsPerGrid = threadsOf(groups, groupSize);
-    std::ranges::transform(toExtent(launchedGroupSize), entry().threadsPerThreadgroup.begin(), CDM::kThreadgroupExtent);
+    std::ranges::transform(toExtent(launchedGroupSize), entry().threadsPerThreadgroup.begin(),
+                           [](uint32_t extent) { return CDM::kThreadgroupExtent.low(extent); });
     IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     dispatch.threadgroupsPerGrid = groups;
     dispatch.threadsPerThreadgroup = groupSize;
@@ -143,7 +144,8 @@ NYQIndirectImageBlockArguments ZQVQ7TFamilyIndirectComputeCommand::getImageBlock
 
 NYQIndirectDispatchThreadsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatchThreadsArguments() const {
     CDM::Extent groupSize;
-    std::ranges::transform(entry().threadsPerThreadgroup, groupSize.begin(), CDM::kThreadgroupExtent);
+    std::ranges::transform(entry().threadsPerThreadgroup, groupSize.begin(),
+                           [](uint32_t extent) { return CDM::kThreadgroupExtent.low(extent); });
     return {sizeOf(entry().threadsPerGrid), sizeOf(groupSize)};
 }
 

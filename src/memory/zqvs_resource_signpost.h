@@ -12,7 +12,7 @@ inline unsigned long long packedResourceInfo(const _TravikNyxelResource& record)
     constexpr BitField<0, 32> kRegistryID{};
     constexpr BitField<32, 8> kStorageMode{};
     constexpr BitField<48, 8> kCacheMode{};
-    return kRegistryID(record.device->registryID()) | kStorageMode(record.storageModeByte()) |
+    return kRegistryID.low(record.device->registryID()) | kStorageMode(record.storageModeByte()) |
            kCacheMode(record.cacheModeByte());
 }
 

@@ -6,6 +6,7 @@
 #include <bit>
 #include <concepts>
 #include <cstring>
+#include <source_location>
 #include <type_traits>
 
 namespace ZQV {
@@ -38,7 +39,24 @@ constexpr std::underlying_type_t<Enum> toUnderlying(Enum value) {
     return static_cast<std::underlying_type_t<Enum>>(value);
 }
 
-/// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators, and are cut to fit.
+/// Whether `width` bits hold the value, as an unsigned number or as two's complement.
+template <class T>
+constexpr bool fitsBits(T value, unsigned width) {
+    if constexpr (std::is_enum_v<T>) {
+        return fitsBits(toUnderlying(value), width);
+    } else if constexpr (std::is_signed_v<T>) {
+        return value < 0 ? signExtend(static_cast<uint64_t>(value), width) == value
+                         : static_cast<uint64_t>(value) <= lowBits(width);
+    } else {
+        return static_cast<uint64_t>(value) <= lowBits(width);
+    }
+}
+
+/// Ends the process, and names the place that gave the field its value.
+[[noreturn, gnu::cold]] void reportCutField(uint64_t value, unsigned width, const std::source_location& place);
+
+/// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators that fit the field; builds
+/// with sanitizers check it. `low()` takes any value and drops its upper bits.
 ///
 ///     static constexpr BitField<22, 10> kAddressHigh{};
 ///     word = kTemplate(bits) | kAddressHigh(address >> 38);
@@ -59,7 +77,19 @@ struct BitField {
 
     /// The value in its place, with every other bit clear.
     template <class T>
-    constexpr Word operator()(T value) const {
+    constexpr Word operator()(T value,
+                              [[maybe_unused]] std::source_location place = std::source_location::current()) const {
+#ifdef NYXEL_SANITIZED
+        if (!fitsBits(value, Width)) {
+            reportCutField(static_cast<uint64_t>(value), Width, place);
+        }
+#endif
+        return low(value);
+    }
+
+    /// As much of the value as the field holds: the lower half of an address, or a number that wraps by intent.
+    template <class T>
+    static constexpr Word low(T value) {
         return static_cast<Word>((static_cast<uint64_t>(value) << Shift) & mask);
     }
 
@@ -72,14 +102,15 @@ struct BitField {
 
     /// The word with this field replaced.
     template <std::unsigned_integral W, class T>
-    [[nodiscard]] static constexpr W with(W word, T value) {
+    [[nodiscard]] static constexpr W with(W word, T value,
+                                          std::source_location place = std::source_location::current()) {
         static_assert(Shift + Width <= 8 * sizeof(W), "the field lies outside the word");
-        return static_cast<W>((word & ~mask) | BitField{}(value));
+        return static_cast<W>((word & ~mask) | BitField{}(value, place));
     }
 
     template <std::unsigned_integral W, class T>
-    static constexpr void set(W& word, T value) {
-        word = with(word, value);
+    static constexpr void set(W& word, T value, std::source_location place = std::source_location::current()) {
+        word = with(word, value, place);
     }
 
     static constexpr bool fits(uint64_t value) { return value <= max; }

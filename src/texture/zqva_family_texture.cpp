@@ -80,7 +80,7 @@ ZQVNewTextureDataStruc ZQVQ7TFamilyTexture::initNewTextureData() const {
     data.driverFlags =
         F::kPacked(t.packedNPOT) | F::kSampleCode(t.hardware.isMultisample() ? 2 * floorLog2(t.sampleCount) : 0) |
         F::kStorageClass(format.storageClass) | F::kStencilPlane(format.hasStencilPlane()) |
-        F::kFirstPlaneBytes(format.bytesPerBlock[0] - 1) | F::kSecondPlaneBytes(format.bytesPerBlock[1] - 1) |
+        F::kFirstPlaneBytes.low(format.bytesPerBlock[0] - 1) | F::kSecondPlaneBytes.low(format.bytesPerBlock[1] - 1) |
         F::kASTC(format.has(TextureFormat::kASTC)) | F::kCube(t.hardware.isCube()) | F::k3D(t.hardware.is3D()) |
         F::kBlockWidth(t.block.width) | F::kBlockHeight(t.block.height) | F::kLevelCount(t.layoutLevelCount) |
         F::kTextureMark.mask | F::kHasMetadata(t.hasMetadata()) | F::k1DArray(t.type == NYQTextureType::Type1DArray);

@@ -35,11 +35,12 @@ uint64_t firstPackedWord(const TextureLayout& t) {
     constexpr BitField<60> kBaseLevelHigh{};
     constexpr BitField<61> kViewLevelsHigh{};
     return kPixelFormat(t.pixelFormat) | kType(t.type) | kUsage(t.usage) | kStorageMode(t.storageMode) |
-           kCacheMode(t.cpuCacheMode) | kSettings(t.settings.word) | kSettingsHigh(t.settings.word >> kSettings.width) |
-           kLevels(t.mipmapLevelCount) | kLevelsHigh(t.mipmapLevelCount >> kLevels.width) |
-           kBaseLevel(t.viewBaseLevel) | kBaseLevelHigh(t.viewBaseLevel >> kBaseLevel.width) |
-           kViewLevels(t.viewLevelCount) | kViewLevelsHigh(t.viewLevelCount >> kViewLevels.width) |
-           kLastSample(t.sampleCount - 1) | kRotation(t.rotation) | kSurfacePlane(t.surfacePlane);
+           kCacheMode(t.cpuCacheMode) | kSettings.low(t.settings.word) |
+           kSettingsHigh(t.settings.word >> kSettings.width) | kLevels.low(t.mipmapLevelCount) |
+           kLevelsHigh(t.mipmapLevelCount >> kLevels.width) | kBaseLevel.low(t.viewBaseLevel) |
+           kBaseLevelHigh(t.viewBaseLevel >> kBaseLevel.width) | kViewLevels.low(t.viewLevelCount) |
+           kViewLevelsHigh(t.viewLevelCount >> kViewLevels.width) | kLastSample(t.sampleCount - 1) |
+           kRotation(t.rotation) | kSurfacePlane(t.surfacePlane);
 }
 
 uint64_t secondPackedWord(const TextureLayout& t, bool isView, bool isInHeap) {

@@ -6,15 +6,24 @@
 namespace ZQV {
 namespace {
 
-TEST(BitField, CutsValuesAndLeavesTheRestOfTheWordAlone) {
+TEST(BitField, TakesWhatFitsAndLeavesTheRestOfTheWordAlone) {
     constexpr BitField<22, 10> kLow{};
     constexpr BitField<40, 24> kHigh{};
-    EXPECT_EQ(kLow(0x7FF), 0xFFC00000u);
+    EXPECT_EQ(kLow.low(0x7FF), 0xFFC00000u);
     EXPECT_EQ(kLow.with(~uint64_t{0}, 1), 0xFFFFFFFF007FFFFFu);
     EXPECT_EQ(kHigh.get(kHigh(-2)), 0xFFFFFEu);
     EXPECT_EQ(kHigh.getSigned(kHigh(-2)), -2);
     EXPECT_EQ((BitField<0, 64>{}(~uint64_t{0})), ~uint64_t{0});
 }
+
+#ifdef NYXEL_SANITIZED
+TEST(BitFieldDeathTest, NamesThePlaceOfAValueThatDoesNotFit) {
+    constexpr BitField<22, 10> kField{};
+    uint32_t word = kField(0x3FF) | kField(-512);
+    EXPECT_DEATH(kField.set(word, 0x400), "bits_test.cpp:.*: 0x400 does not fit a field of 10 bits");
+    EXPECT_DEATH(kField.set(word, -513), "does not fit");
+}
+#endif
 
 TEST(SetBits, VisitsBitsLowestFirst) {
     std::vector<unsigned> visited;

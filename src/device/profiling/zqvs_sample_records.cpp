@@ -24,7 +24,7 @@ size_t generateLegacyFormatSample(uint32_t kickId, std::span<const std::byte> ra
 
     auto header = loadUnaligned<Header>(record.data());
     header.word = (header.word & Header::kClientBits.mask) | Header::kFormat.mask |
-                  Header::kPayloadWords(payload.size() / kWordBytes) | Header::kFill.mask |
+                  Header::kPayloadWords.low(payload.size() / kWordBytes) | Header::kFill.mask |
                   Header::kMagic(Header::kMagicValue);
     header.timestamp = sample.timestamp;
     header.gpuCycles = static_cast<uint32_t>(sample.gpuCycles);

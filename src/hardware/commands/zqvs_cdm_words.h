@@ -19,7 +19,7 @@ constexpr uint32_t kReturnWord = kBlock(Block::Return);        ///< ends a calle
 constexpr uint32_t kNoSubstream = UINT32_MAX;
 
 constexpr uint32_t selectSubstreamWord(uint32_t substream) {
-    return kBlock(Block::Substream) | BitField<0, 3>{}(substream + 1);
+    return kBlock(Block::Substream) | BitField<0, 3>::low(substream + 1);
 }
 
 constexpr uint32_t selectedSubstream(uint32_t word) {

@@ -43,7 +43,7 @@ struct Link {
     uint32_t targetLow = 0;
 
     static constexpr Link to(GpuAddress target) {
-        return {kBlock(Block::Link) | kAddressByte4(target >> 32), addressLow(target)};
+        return {kBlock(Block::Link) | kAddressByte4.low(target >> 32), addressLow(target)};
     }
     /// kReturnWord comes back behind it.
     static constexpr Link call(GpuAddress target) { return {to(target).header | kCall(1), addressLow(target)}; }
@@ -298,7 +298,7 @@ struct Indices {
     constexpr uint32_t header(uint32_t form, Primitive primitive) const {
         return form | DrawWord::kHasIndices(1) | DrawWord::kHasIndexBound(1) |
                DrawWord::kIndexSize(toUnderlying(type) + 1) | DrawWord::kRestartEnable(restartEnabled) |
-               DrawWord::kPrimitive(primitive) | kAddressByte4(address >> 32);
+               DrawWord::kPrimitive(primitive) | kAddressByte4.low(address >> 32);
     }
 };
 
@@ -412,7 +412,7 @@ struct PatchDraw {
     uint32_t factorsHigh;
 
     static constexpr PatchDraw make(const Factors& factors, const NYQDrawPatchIndirectArguments& patches) {
-        return {kForm | kAddressByte4(factors.address >> 32),
+        return {kForm | kAddressByte4.low(factors.address >> 32),
                 addressLow(factors.address),
                 patches.patchCount,
                 patches.instanceCount,
@@ -435,7 +435,7 @@ struct IndirectPatchDraw {
     uint32_t factorsHigh;
 
     static constexpr IndirectPatchDraw make(const Factors& factors, GpuAddress arguments) {
-        return {kForm | kAddressByte4(factors.address >> 32),
+        return {kForm | kAddressByte4.low(factors.address >> 32),
                 addressLow(factors.address),
                 IndirectAddress::of(arguments),
                 factors.strideWord(),

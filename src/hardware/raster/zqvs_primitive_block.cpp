@@ -52,8 +52,8 @@ IPFEncoderGen4::CSPrimitive PrimitiveBlock::emit(uint8_t* destination, GpuAddres
     const bool crossesPage = (address + start) >> kPageShift != endPage;
     return {
         (crossesPage ? CSPrimitive::kTwoPages : CSPrimitive::kOnePage) | CSPrimitive::kOptionalWords(optionalWords) |
-            lastVertexWord | CSPrimitive::kParity(std::popcount(lastVertexWord)),
-        CSPrimitive::kAddressDiv4((address + start) / 4) | CSPrimitive::kSecondPage(crossesPage ? endPage : 0),
+            lastVertexWord | CSPrimitive::kParity.low(std::popcount(lastVertexWord)),
+        CSPrimitive::kAddressDiv4((address + start) / 4) | CSPrimitive::kSecondPage.low(crossesPage ? endPage : 0),
     };
 }
 

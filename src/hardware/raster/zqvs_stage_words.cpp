@@ -53,8 +53,8 @@ std::array<uint32_t, 2> varyingWords(const metadata::VaryingCounts& counts) {
     constexpr BitField<0, 8> kLow{};
     constexpr BitField<8, 8> kMiddle{};
     constexpr BitField<16, 8> kHigh{};
-    return {kLow(counts.first_low()) | kMiddle(counts.first_middle()) | kHigh(counts.first_high()),
-            kLow(counts.second_low()) | kMiddle(counts.second_middle()) | kHigh(counts.second_high())};
+    return {kLow.low(counts.first_low()) | kMiddle.low(counts.first_middle()) | kHigh.low(counts.first_high()),
+            kLow.low(counts.second_low()) | kMiddle.low(counts.second_middle()) | kHigh.low(counts.second_high())};
 }
 
 }  // namespace
@@ -83,7 +83,7 @@ uint64_t OutputState::make(const VsStateConfig& config) {
         kFlag26.set(state, config.has(Config::kFlag4));
         kFlag27.set(state, config.has(Config::kFlag5));
     }
-    return state | kOutputWords(config.outputWords) | kAmplifiedOutputWords(config.amplifiedOutputWords);
+    return state | kOutputWords.low(config.outputWords) | kAmplifiedOutputWords.low(config.amplifiedOutputWords);
 }
 
 VaryingStateRecord VaryingStateRecord::make(const metadata::VaryingCounts* varyings,
@@ -122,8 +122,8 @@ MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes 
             kAlwaysSet(1) | kPrimitiveId(config.has(Config::kPrimitiveId)) | kHasPrimitiveData(primitiveWords != 0),
         .sizes = kIprWords(sizes.iprWords),
         .program = StageProgramWords::make(sizes),
-        .primitives = kMaxPrimitivesLessOne(maxPrimitives ? maxPrimitives - 1 : 0) |
-                      kPrimitiveGroupsLessOne((maxPrimitives - 1) / 16) | kFlag30(config.has(Config::kFlag9)) |
+        .primitives = kMaxPrimitivesLessOne.low(maxPrimitives ? maxPrimitives - 1 : 0) |
+                      kPrimitiveGroupsLessOne.low((maxPrimitives - 1) / 16) | kFlag30(config.has(Config::kFlag9)) |
                       kFlag31(config.has(Config::kFlag10)),
         .threads = threadsWord(threadgroupSize),
         .primitiveWords = primitiveWords,

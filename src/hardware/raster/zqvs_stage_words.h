@@ -50,7 +50,7 @@ struct StateRecordPointer {
     static constexpr BitField<34, 30> kAddressDiv4{};
 
     static constexpr uint64_t make(GpuAddress record, size_t recordBytes) {
-        return kAddressHigh(record >> 32) | kWordCount(recordBytes / 4) | kAddressDiv4(record >> 2);
+        return kAddressHigh(record >> 32) | kWordCount(recordBytes / 4) | kAddressDiv4.low(record >> 2);
     }
     static constexpr GpuAddress address(uint64_t word) {
         return GpuAddress{kAddressHigh.get(word)} << 32 | GpuAddress{kAddressDiv4.get(word)} << 2;
@@ -278,15 +278,19 @@ struct FragmentStateWords {
                                              uint32_t secondVaryings = 0) {
         const uint32_t counts = secondVaryings ? kLeadingCount(secondVaryings) | kTrailingCount(firstVaryings)
                                                : kLeadingCount(firstVaryings);
-        return {
-            kHeader, counts, 0, kIprWords(sizes.iprWords), StageProgramWords::make(sizes), kLaunchFlags(launchFlags)};
+        return {kHeader,
+                counts,
+                0,
+                kIprWords(sizes.iprWords),
+                StageProgramWords::make(sizes),
+                kLaunchFlags.low(launchFlags)};
     }
 
     /// The record of one draw.
     [[nodiscard]] constexpr FragmentStateWords withAddresses(GpuAddress varyingTable, GpuAddress stateLoad) const {
         FragmentStateWords words = *this;
         kVaryingAddressHigh.set(words.varyingCounts, varyingTable >> 32);
-        kVaryingAddressDiv4.set(words.varyingAddress, varyingTable >> 2);
+        words.varyingAddress = kVaryingAddressDiv4.low(varyingTable >> 2);
         words.program = program.withAddress(stateLoad);
         return words;
     }

@@ -30,7 +30,7 @@ struct IntersectionDispatchEntry {
     };
 
     static constexpr IntersectionDispatchEntry make(GpuAddress stateLoad, InvariantSizes sizes, const Fields& fields) {
-        return {kProgramDiv64(stateLoad / 64) | kSpillWordsLow(sizes.spillWords),
+        return {kProgramDiv64(stateLoad / 64) | kSpillWordsLow.low(sizes.spillWords),
                 uint64_t{kSpillWordsHigh(sizes.spillWords >> 16) | kIprWords(sizes.iprWords)} |
                     kFirstField(fields.first) | kSecondField(fields.second) | kHasSecondField(fields.second > 0) |
                     kFlag(fields.flag) | kAlwaysSet(true) | kValid(fields.valid)};

@@ -131,9 +131,9 @@ ZQVUMASpillConfigMinOverridesRec SpillInfoGen3::overridesFor(uint32_t minimalPag
     const uint32_t slack = minimalPages <= cores_.ptcMax
                                ? clusterPages - kGuardPages
                                : clusterPages - std::min(minimalPages + kGuardPages, clusterPages);
-    return {Rec::CR_PTC_MIN_COUNT(minCount) | Rec::CR_PTC_RELOAD_COUNT(reloadCount) | Rec::CR_PTC_MAX_COUNT(maxCount) |
-                Rec::CR_DUPM_MIN_COUNT(managerMin),
-            Rec::CR_DUPM_MAX_COUNT(managerMax) | Rec::DUPM_PAGE_COUNT(slack * cores_.clusterCount)};
+    return {Rec::CR_PTC_MIN_COUNT(asSigned(minCount)) | Rec::CR_PTC_RELOAD_COUNT(asSigned(reloadCount)) |
+                Rec::CR_PTC_MAX_COUNT(asSigned(maxCount)) | Rec::CR_DUPM_MIN_COUNT(asSigned(managerMin)),
+            Rec::CR_DUPM_MAX_COUNT(asSigned(managerMax)) | Rec::DUPM_PAGE_COUNT(slack * cores_.clusterCount)};
 }
 
 uint32_t SpillInfoGen3::idealPagesFor(const CoreSet& set, uint32_t typicalPages) const {

@@ -8,11 +8,11 @@ SamplerDescriptor samplerDescriptorFrom(const metadata::ConstantSampler& sampler
     using D = SamplerDescriptor;
     D descriptor;
     descriptor.flags =
-        D::kCompare(sampler.compare_code()) |
+        D::kCompare.low(sampler.compare_code()) |
         D::filterFlags(NYQSamplerMinMagFilter(sampler.min_filter()), NYQSamplerMinMagFilter(sampler.mag_filter()),
                        NYQSamplerMipFilter(sampler.mip_filter()));
-    descriptor.state = D::kMaxAnisotropy(sampler.max_anisotropy()) | D::kAddressS(sampler.s_address_mode()) |
-                       D::kAddressT(sampler.t_address_mode()) | D::kAddressR(sampler.r_address_mode()) |
+    descriptor.state = D::kMaxAnisotropy.low(sampler.max_anisotropy()) | D::kAddressS.low(sampler.s_address_mode()) |
+                       D::kAddressT.low(sampler.t_address_mode()) | D::kAddressR.low(sampler.r_address_mode()) |
                        D::kNormalized(sampler.normalized_coordinates()) | D::kMinFilter(sampler.min_filter()) |
                        D::kMagFilter(sampler.mag_filter()) | D::kBorderColor(sampler.border_color()) |
                        D::kReductionMode(sampler.reduction_mode());

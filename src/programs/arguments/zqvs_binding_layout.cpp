@@ -263,7 +263,7 @@ private:
 void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalBindingTableLayout& global) {
     const uint32_t firstBuffer = row.bufferEntry(0);
     for (uint32_t word = 0; word < 2 * std::bit_width(global.global_binding_buffers); ++word) {
-        entries.push_back(Entry::kOffset.with(firstBuffer, 2 * firstBuffer + word));
+        entries.push_back(Entry::kOffset.with(firstBuffer, 2 * Entry::kOffset.get(firstBuffer) + word));
     }
     const auto append = [&](ConstantKind kind, uint32_t words, ArgumentMask slots) {
         for (const uint32_t slot : slots) {

@@ -17,8 +17,9 @@ struct ProgramInfoRing {
         const auto [first, second] = device.shaderSampling.isEmptyMapping() ? std::pair(invocation, encoderIdentifier)
                                                                             : std::pair(encoderIdentifier, invocation);
         const ProgramBlock& code = program.code();
-        const ProgramInfoRecord record{ProgramInfoRecord::kTag(toUnderlying(tag)) | ProgramInfoRecord::kFirst(first),
-                                       second, code.address(), code.address() + code.size()};
+        const ProgramInfoRecord record{
+            ProgramInfoRecord::kTag(toUnderlying(tag)) | ProgramInfoRecord::kFirst.low(first), second, code.address(),
+            code.address() + code.size()};
         storeUnaligned(static_cast<std::byte*>(records) + index * sizeof record, record);
         index = (index + 1) % capacity;
     }

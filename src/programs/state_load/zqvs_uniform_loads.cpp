@@ -114,7 +114,8 @@ private:
             uint32_t length = 1;
             while (first + length < endEntry &&
                    (words[first + length] == kAnywhere ||
-                    words[first + length] == BindingWord::kIndex.with(words[first], words[first] + length))) {
+                    words[first + length] ==
+                        BindingWord::kIndex.with(words[first], BindingWord::kIndex.get(words[first]) + length))) {
                 ++length;
             }
             (this->*handle)(words[first], load.destination + done, length * registersPerEntry);

@@ -177,7 +177,7 @@ void Framebuffer::setupRenderTargetSpill() {
 }
 
 uint64_t Framebuffer::tileWord() const {
-    const uint64_t word = PassTileWord::kMemoryUnits(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}));
+    const uint64_t word = PassTileWord::kMemoryUnits.low(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}));
     const uint32_t blocks = divideRoundingUp(bytesPerPixel & ~3u, 32u) * (tileHeight / 4) * (tileWidth / 8);
     const uint32_t units = storageSampleCount == 4   ? blocks / 2
                            : storageSampleCount == 2 ? std::max(blocks, 8u) / 8

@@ -93,7 +93,7 @@ EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
     EndOfTileProgramKey key;
     for (const unsigned index : SetBits(colors)) {
         const ZQKDrawBuffer buffer = drawBufferState.encoded[index];
-        key.config.words[index] = Word::kDrawBuffer(buffer.word()) | Word::kIsConverted(buffer.packed) |
+        key.config.words[index] = Word::kDrawBuffer.low(buffer.word()) | Word::kIsConverted(buffer.packed) |
                                   (storageSampleCount > 1 ? _ZQKEndOfTileState::kMultisampled : 0);
         if (const AttachmentImage& target = attachments_[index].resolveTarget) {
             key.config.words[resolveSlot(index)] = Word::kResolveFormat(target.texture->pixelFormat);

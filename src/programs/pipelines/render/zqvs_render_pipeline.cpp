@@ -123,7 +123,8 @@ void RenderPipeline::applyVisibilityGroup() {
     if (!explicit_visibility_group_id) {
         return;
     }
-    ISPFragmentRecord::TagsortFlushData.set(isp_state.passMask, *explicit_visibility_group_id);
+    constexpr auto kGroup = ISPFragmentRecord::TagsortFlushData;
+    kGroup.set(isp_state.passMask, kGroup.get(*explicit_visibility_group_id));
     if (FragmentControlBits::kPasstype.get<PassType>(isp_state.control) == PassType::Translucent) {
         FragmentControlBits::kPasstype.set(isp_state.control, PassType::Opaque);
     }
