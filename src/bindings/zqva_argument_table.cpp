@@ -60,7 +60,14 @@ TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
         if (const Mempool::Entries heap = device.textureHeap.entries(); heap.contains(identifier)) {
             const auto slot = static_cast<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
-            return {bindStateOf(contents.read), slot, 0, identifier, contents.read, contents.write};
+            TextureBindState state = bindStateOf(contents.read);
+            // Only a texture buffer has this word in linear order. Its descriptor is that of an image of several rows.
+            if (const uint64_t width = contents.extra & UINT32_MAX;
+                width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
+                state.width = static_cast<uint32_t>(width);
+                state.height = 1;
+            }
+            return {state, slot, 0, identifier, contents.read, contents.write};
         }
     }
     return TextureArgument::none(device);

@@ -1,6 +1,14 @@
 #include "bindings/zqvs_argument_assembly.h"
 
 namespace ZQV {
+namespace {
+
+/// The device may be rewriting the word.
+uint64_t loadSamplerWord(const uint8_t& word) {
+    return __atomic_load_n(reinterpret_cast<const uint64_t*>(&word), __ATOMIC_RELAXED);
+}
+
+}  // namespace
 
 alignas(8) const uint8_t ArgumentSections::kZeros[] = {};
 
@@ -22,7 +30,7 @@ void ArgumentLayout::assemble(void* block, GpuAddress address, const ArgumentSec
 
     uint8_t* const samplers = out + argument_gatherer.byteSize();
     for (size_t offset = 0; offset < constantSamplers.size(); offset += kConstantSamplerStride) {
-        storeUnaligned(samplers + offset, loadUnaligned<uint64_t>(&constantSamplers[offset]));
+        storeUnaligned(samplers + offset, loadSamplerWord(constantSamplers[offset]));
     }
 
     buffer_gatherer.gatherArguments(out + driverConstantsOffset, sections);

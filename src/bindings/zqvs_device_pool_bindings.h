@@ -58,6 +58,12 @@ public:
 
     /// Programs find their intersection function tables in `pool` from now on.
     void substituteIntersectionTables(Mempool& pool);
+    /// Or in the device's own again, which hold those of every pipeline.
+    void restoreIntersectionTables() {
+        if (intersectionTables_ != &device_.intersectionFunctionTables) {
+            substituteIntersectionTables(device_.intersectionFunctionTables);
+        }
+    }
 
     /// For the command's record: one more than the highest index, or 0 for an empty heap.
     uint32_t samplerCount() const { return highestSampler_ != 0 ? highestSampler_ + 1 : 0; }

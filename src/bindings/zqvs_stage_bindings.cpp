@@ -343,7 +343,7 @@ void StageBindings::bindTextureResources(uint32_t slot, bool written) {
     if (const TextureResidency* residency = TextureResidency::of(texture)) {
         for (const NYQResource* companion : residency->auxiliaryResources) {
             if (companion) {
-                context_.addToKernelList(companion->res().info, rules_.readUsage);
+                context_.addResource(*companion, rules_.readUsage);
                 noteDepth(*companion);
             }
         }

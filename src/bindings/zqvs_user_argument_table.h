@@ -58,7 +58,7 @@ struct FixedArgumentTable {
     explicit FixedArgumentTable(const Device& device) { std::ranges::fill(textures, TextureArgument::none(device)); }
 
     void setBounds(uint32_t slot, GpuAddress base, uint64_t length) {
-        lengths[slot] = static_cast<uint32_t>(length);
+        lengths[slot] = static_cast<uint32_t>(std::min<uint64_t>(length, UINT32_MAX));
         bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};
     }
 

@@ -63,7 +63,7 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     }
     _telemetry.mark(Usage::IntersectionFunctionBuffer);
     return ZQVQ7TFamilyFunctionHandle::initWithHandleType(FunctionHandleType::GlobalIntersection, function.name(),
-                                                          *this, set->emulationSlot());
+                                                          *this, set->emulationSlot(), holder);
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) {

@@ -301,6 +301,8 @@ private:
         const bool wasBlocked_;
     };
 
+    static constexpr size_t kJoinBytes = (2 * SubstreamProgress::kSubstreams + 3) * sizeof(uint32_t);
+
     struct ProgressPoint {
         uint32_t substream = 0;
         uint32_t count = 0;
@@ -383,7 +385,7 @@ private:
                                        const TravikNyxelResource* rangeResource);
     void prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
     void allowForEveryIndirectPipeline(bool tracesRays);
-    void listInheritedBuffers();
+    void listInheritedBuffers(const ArgumentMask& written);
     GpuAddress encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range);
     GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
     void finishIndirectExecution();
@@ -393,6 +395,10 @@ private:
     void endRunOfDispatches();
     void reserveSection();
     void selectSubstream(uint32_t substream);
+    void joinSubstreams(DataBuffer& stream);
+    void settleOrder();
+    bool interruptSection();
+    void resumeSection();
     void handleControlFlowFailure() { pass_.hasBrokenControlFlow = true; }
     void handleFirstControlFlowPrologue();
     void handleLastControlFlowEpilogue();
@@ -446,7 +452,8 @@ private:
     VirtualSubstreamSection section_;
     GpuAddress sectionReturnPoint_ = 0;
     uint32_t savedSubstream_ = 0;
-    bool sectionSuspended_ = false;
+    bool sectionSuspended_ = false;    ///< By a restart of the pass.
+    bool sectionInterrupted_ = false;  ///< By a block or by indirect commands.
 
     std::optional<ComputeCoalescingResourceTracker> coalescingTracker_;
     NYQDispatchType previousDispatchType_ = NYQDispatchType::Serial;

@@ -361,7 +361,7 @@ uint32_t* ComputeContext::emitLaunch(Pool stream, const CDM::Launch& launch) {
     uint32_t* const words = out.words();
     out.advanceTo(CDM::writeLaunch(words, pipeline_->variant().launchTemplate, launch));
     if (section_.isOpen()) [[unlikely]] {
-        section_.addLaunch({words, out.words()});
+        section_.addLaunch({words, out.words()}, flushBeforeNextBarrier_);
     }
     ++drawTokens.running;
     ++pass_.dispatchesSinceBarrier;

@@ -58,6 +58,15 @@ void ComputeContext::setSubstream(uint32_t substream) {
     section_.isOpen() ? section_.setHardwareSubstream(substream) : selectSubstream(substream);
 }
 
+/// Every substream ends its work, and the counts start again. No substream is selected afterwards.
+void ComputeContext::joinSubstreams(DataBuffer& stream) {
+    for (uint32_t substream = 0; substream < SubstreamProgress::kSubstreams; ++substream) {
+        stream.put(CDM::selectSubstreamWord(substream));
+        stream.put(CDM::BarrierWord::make(flushBeforeNextBarrier_));
+    }
+    stream.advanceTo(substreams_.writeReset(stream.words()));
+}
+
 void ComputeContext::signalProgress(uint32_t value) {
     const auto signals = [this]() -> uint32_t& {
         return substreams_.signals[substreams_.current % SubstreamProgress::kSubstreams];
@@ -91,8 +100,8 @@ void ComputeContext::reserveSection() {
 }
 
 void ComputeContext::beginVirtualSubstream() {
-    constexpr size_t kPrologueBytes = 7 * sizeof(uint32_t) + CDM::kJumpBytes;
-    if (section_.isOpen()) {
+    constexpr size_t kPrologueBytes = kJoinBytes + CDM::kJumpBytes;
+    if (section_.isOpen() || sectionInterrupted_) {
         return;
     }
     withRoomInList([&] {
@@ -106,15 +115,10 @@ void ComputeContext::beginVirtualSubstream() {
 
     savedSubstream_ = substreams_.current;
     DataBuffer& stream = pools[Pool::ComputeStream];
-    const uint32_t barrier = CDM::BarrierWord::make(flushBeforeNextBarrier_);
     if (usesSubstreams()) {
-        for (uint32_t substream = 0; substream < SubstreamProgress::kSubstreams; ++substream) {
-            stream.put(CDM::selectSubstreamWord(substream));
-            stream.put(barrier);
-        }
-        stream.advanceTo(substreams_.writeReset(stream.words()));
+        joinSubstreams(stream);
     } else if (isConcurrent()) {
-        stream.put(barrier);
+        stream.put(CDM::BarrierWord::make(flushBeforeNextBarrier_));
     }
     flushBeforeNextBarrier_ = false;
 
@@ -126,7 +130,7 @@ void ComputeContext::beginVirtualSubstream() {
 
 uint32_t ComputeContext::nextVirtualSubstream() {
     if (!section_.isOpen()) {
-        return 0;
+        return sectionInterrupted_ ? section_.skipLane() : 0;
     }
     // A restart orders everything, so the lane that goes on behind it serves as the new one.
     if (!resourceList.isFull() || !tryRestart()) {
@@ -137,13 +141,21 @@ uint32_t ComputeContext::nextVirtualSubstream() {
 }
 
 void ComputeContext::waitForVirtualSubstream(uint32_t index) {
-    if (section_.isOpen() && (!resourceList.isFull() || !tryRestart())) {
+    if (sectionInterrupted_) {
+        settleOrder();
+    } else if (section_.isOpen() && (!resourceList.isFull() || !tryRestart())) {
         section_.waitForLane(index);
         reserveSection();
     }
 }
 
 void ComputeContext::endVirtualSubstream() {
+    if (std::exchange(sectionInterrupted_, false)) {
+        section_.forgetLane();
+        if (usesSubstreams()) {
+            selectSubstream(savedSubstream_);
+        }
+    }
     if (!section_.isOpen()) {
         return;
     }
@@ -152,6 +164,30 @@ void ComputeContext::endVirtualSubstream() {
         section_.close(schedule.words(), usesSubstreams() ? &substreams_ : nullptr, sectionReturnPoint_));
     if (usesSubstreams()) {
         selectSubstream(savedSubstream_);
+    }
+}
+
+/// Closes the section for what has its place in the pass's own stream: jumps, and the commands of other buffers. Until
+/// it is resumed, the current lane goes on there. False if no section is open.
+bool ComputeContext::interruptSection() {
+    if (!section_.isOpen()) {
+        return false;
+    }
+    section_.keepLane();
+    const uint32_t substream = section_.hardwareSubstream();
+    endVirtualSubstream();
+    if (usesSubstreams()) {
+        selectSubstream(substream);
+    }
+    return sectionInterrupted_ = true;
+}
+
+void ComputeContext::resumeSection() {
+    // The application may have ended it meanwhile.
+    if (std::exchange(sectionInterrupted_, false)) {
+        const uint32_t outer = savedSubstream_;
+        beginVirtualSubstream();
+        section_.setHardwareSubstream(std::exchange(savedSubstream_, outer));
     }
 }
 
@@ -173,7 +209,23 @@ void ComputeContext::handleControlFlowPrologue() {
     pass_.enqueuedPipeline = nullptr;
     // Driver kernels outside a block do not see its iterations, and those inside may be jumped over.
     retireThreadgroupOptimizer();
-    finishIndirectExecution();
+    // Nor do later barriers and waits know which way the GPU has come.
+    if (flushBeforeNextBarrier_ || indirectExecution_.isOpen() || std::ranges::max(substreams_.signals) != 0) {
+        settleOrder();
+    }
+}
+
+/// Leaves nothing to a later barrier or wait.
+void ComputeContext::settleOrder() {
+    if (usesSubstreams()) {
+        finishIndirectExecution();
+        const uint32_t substream = substreams_.current;
+        joinSubstreams(reserveStream(kJoinBytes));
+        selectSubstream(substream);
+    } else {
+        encodeBarrier();
+    }
+    flushBeforeNextBarrier_ = false;
 }
 
 void ComputeContext::handleControlFlowEpilogue() {
@@ -195,7 +247,7 @@ bool ComputeContext::canBeContinued() const {
     // A command that will be skipped must not take the next encoder's work with it, and its kernels find one private
     // data.
     return !hasUpdatedFence() && !usesSubstreams() && !isPassDropped() && !controlFlow.hasOpenBlock() &&
-           !section_.isOpen() && pass_.deviceTables->privateData == privateDataAddress();
+           !section_.isOpen() && pass_.deviceTables->privateData == privateDataAddress() && hasCurrentProtection();
 }
 
 void ComputeContext::continueWith(const ComputeContextConfig& next) {

@@ -253,6 +253,9 @@ void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     if (sectionSuspended_) {
         section_.keepLane();
     }
+    if (coalescingTracker_) {
+        coalescingTracker_->seamBarrier = nullptr;  // The barriers that speak for it end with this command.
+    }
     addToKernelList(proxy.res().info, kUsageReadWrite);
     endComputePass(/*restart=*/true);
 }

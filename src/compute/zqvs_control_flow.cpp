@@ -34,11 +34,13 @@ void PendingJump::setTarget(GpuAddress target) const {
 
 // Blocks
 
-void ControlFlowContext::runOpeningHooks() {
+bool ControlFlowContext::runOpeningHooks() {
+    const bool interruptsSection = context_.interruptSection();
     if (blocks_.empty()) {
         context_.handleFirstControlFlowPrologue();
     }
     context_.handleControlFlowPrologue();
+    return interruptsSection;
 }
 
 bool ControlFlowContext::expectBlock(BlockKind kind) {
@@ -51,11 +53,15 @@ bool ControlFlowContext::expectBlock(BlockKind kind) {
 
 bool ControlFlowContext::closeBlock() {
     reenterSubstream();
+    const bool resumesSection = blocks_.back().interruptsSection;
     blocks_.pop_back();
     context_.handleControlFlowEpilogue();
     const bool runs = !context_.isPassDropped();
     if (blocks_.empty()) {
         context_.handleLastControlFlowEpilogue();
+    }
+    if (resumesSection) {
+        context_.resumeSection();
     }
     return runs;
 }
@@ -64,12 +70,13 @@ void ControlFlowContext::openTested(BlockKind kind, const ControlFlowCondition& 
     if (!condition.buffer) {
         return context_.handleControlFlowFailure();
     }
-    runOpeningHooks();
+    const bool interruptsSection = runOpeningHooks();
     const GpuAddress start = context_.pools.getGPUAddress(Pool::ComputeStream);
     if (kind == BlockKind::While) {
         reenterSubstream();
     }
-    blocks_.push_back({kind, start, emitTest(toStreamCompareFunction(condition.comparison), condition)});
+    blocks_.push_back(
+        {kind, start, emitTest(toStreamCompareFunction(condition.comparison), condition), interruptsSection});
 }
 
 void ControlFlowContext::encodeStartElse() {
@@ -81,7 +88,7 @@ void ControlFlowContext::encodeStartElse() {
     const Link link = emitLink();
     Block& block = blocks_.back();
     block.exit.setTarget(link.behind);
-    block = {BlockKind::Else, link.behind, link.jump};
+    block = {BlockKind::Else, link.behind, link.jump, block.interruptsSection};
     reenterSubstream();
 }
 
@@ -98,6 +105,7 @@ bool ControlFlowContext::encodeEndWhile() {
     if (!expectBlock(BlockKind::While)) {
         return false;
     }
+    context_.handleControlFlowPrologue();
     const Link link = emitLink();
     link.jump.setTarget(blocks_.back().start);
     blocks_.back().exit.setTarget(link.behind);
@@ -105,8 +113,8 @@ bool ControlFlowContext::encodeEndWhile() {
 }
 
 void ControlFlowContext::encodeStartDoWhile() {
-    runOpeningHooks();
-    blocks_.push_back({BlockKind::DoWhile, context_.pools.getGPUAddress(Pool::ComputeStream)});
+    const bool interruptsSection = runOpeningHooks();
+    blocks_.push_back({BlockKind::DoWhile, context_.pools.getGPUAddress(Pool::ComputeStream), {}, interruptsSection});
     reenterSubstream();
 }
 
@@ -118,6 +126,7 @@ bool ControlFlowContext::encodeEndDoWhile(const ControlFlowCondition& condition)
     if (!expectBlock(BlockKind::DoWhile)) {
         return false;
     }
+    context_.handleControlFlowPrologue();
     emitTest(complementOf(toStreamCompareFunction(condition.comparison)), condition).setTarget(blocks_.back().start);
     return closeBlock();
 }

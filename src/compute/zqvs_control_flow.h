@@ -60,6 +60,7 @@ private:
         BlockKind kind;
         GpuAddress start;
         PendingJump exit{};
+        bool interruptsSection = false;
     };
 
     struct Link {
@@ -68,7 +69,8 @@ private:
     };
 
     void openTested(BlockKind kind, const ControlFlowCondition& condition);
-    void runOpeningHooks();
+    /// Returns whether the block interrupts a section of virtual substreams.
+    bool runOpeningHooks();
     bool expectBlock(BlockKind kind);
     bool closeBlock();
     PendingJump emitTest(CDM::eZQVCompareFunction function, const ControlFlowCondition& condition);

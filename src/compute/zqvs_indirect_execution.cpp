@@ -107,6 +107,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
         return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
     }
 
+    const bool interruptsSection = interruptSection();
     if (indirectExecution_.excludes({&buffer, range, inheritsPipeline ? pipeline_ : nullptr})) {
         finishIndirectExecution();
         writeStreamWord(CDM::BarrierWord::kPlain);  // The GPU must have read the commands as they are.
@@ -139,6 +140,9 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
         encodeBarrier();
         flushBeforeNextBarrier_ = false;
     }
+    if (interruptsSection) {
+        resumeSection();
+    }
 }
 
 /// The driver does not know what the commands use, so it provides for all that they may.
@@ -146,6 +150,7 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
     if (!std::exchange(pass_.listsDevicePools, true)) {
         devicePools_.forgetPools();
     }
+    devicePools_.restoreIntersectionTables();
     addResource(buffer, kUsageReadWrite);
     trackForSeam(buffer, kUsageReadWrite);
 
@@ -157,7 +162,7 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
         allowForEveryIndirectPipeline(buffer.supportsRayTracing());
     }
     if (buffer.flags().inheritsBuffers() && encoding_ == CommandEncoding::Classic) {
-        listInheritedBuffers();
+        listInheritedBuffers(inheritsPipeline ? pipeline_->variant().writtenBuffers : ArgumentMask::all());
     }
     if (const ZQVBuffer* divideBuffer = fastIntegerDivideBuffer(device);
         divideBuffer && (!inheritsPipeline || pipeline_->variant().usesFastIntegerDivide())) {
@@ -188,13 +193,9 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
     }
 }
 
-void ComputeContext::listInheritedBuffers() {
+void ComputeContext::listInheritedBuffers(const ArgumentMask& written) {
     for (uint32_t slot = 0; slot < std::tuple_size_v<InheritedBuffers>; ++slot) {
-        bindings_.bindBufferResource(slot, /*written=*/false, NullResources::Skip);
-        // Any of them may be written, which the seam to another encoder must allow for.
-        if (const TravikNyxelResource* resource = bindings_.resourceAt(slot)) {
-            trackForSeam(*resource, kUsageReadWrite);
-        }
+        bindings_.bindBufferResource(slot, written.test(slot), NullResources::Skip);
     }
 }
 
@@ -219,9 +220,6 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     const auto run = [this](const ComputePipeline& kernel, uint32_t threads, uint32_t width, Pool stream) {
         const DriverKernelScope scope(*this, kernel);
         executeKernelThreadsInternal({threads, 1, 1}, {width, 1, 1}, stream);
-        if (isConcurrent()) {
-            encodeBarrier(eZQVBarrierVisibility::Device, stream);  // It counts only inside a section.
-        }
     };
     if (const auto* commands = std::get_if<CommandIndexRange>(&range)) {
         record->commands = *commands;

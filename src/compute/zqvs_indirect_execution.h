@@ -65,7 +65,10 @@ public:
     void addExecution(const PreparedCommands& prepared) { executions_.push_back(prepared); }
     /// Whether it must not share the jump with the executions since the last barrier.
     bool excludes(const PreparedCommands& next) const {
-        return std::ranges::any_of(executions_, [&](const PreparedCommands& each) { return each.excludes(next); });
+        // Each compares itself with all before it, so a batch that grew without end would take ever longer.
+        constexpr size_t kMostExecutions = 1024;
+        return executions_.size() == kMostExecutions ||
+               std::ranges::any_of(executions_, [&](const PreparedCommands& each) { return each.excludes(next); });
     }
 
     /// Links the pass's stream through the patch stream and the range stream, and back.

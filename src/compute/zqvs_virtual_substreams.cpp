@@ -146,8 +146,8 @@ void VirtualSubstreamSection::setHardwareSubstream(uint32_t substream) {
     lanes_.back().hwSubstream = substream % SubstreamProgress::kSubstreams;
 }
 
-[[gnu::noinline]] void VirtualSubstreamSection::addLaunch(std::span<const uint32_t> words) {
-    launches_.push_back({words});
+[[gnu::noinline]] void VirtualSubstreamSection::addLaunch(std::span<const uint32_t> words, bool needsFlush) {
+    launches_.push_back({words, false, needsFlush});
     launchBytes_ += kSelectBytes + words.size_bytes();
     ++lanes_.back().entryCount;
 }

@@ -77,7 +77,9 @@ void SamplerTables::applyNotification(uint32_t value) {
 
 void SamplerTables::patch(std::span<uint64_t* const> words) const {
     for (uint64_t* word : words) {
-        *word = SamplerStateEncoderGen4::SamplerStateFields::withQosOverride(*word, notification_);
+        const std::atomic_ref shared(*word);  // Encoders copy it meanwhile.
+        shared.store(SamplerStateEncoderGen4::SamplerStateFields::withQosOverride(*word, notification_),
+                     std::memory_order_relaxed);
     }
 }
 

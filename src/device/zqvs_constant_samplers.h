@@ -3,10 +3,10 @@
 #pragma once
 
 #include "device/objects/zqva_sampler.h"
+#include "device/zqvs_weak_cache.h"
 
 #include <algorithm>
 #include <list>
-#include <map>
 #include <span>
 
 namespace ZQV {
@@ -67,26 +67,6 @@ private:
         WeakRef<NYQSamplerState> object;
         std::weak_ptr<SamplerGen3> record;
     };
-    /// Its size follows the samplers in use, not all that there ever were.
-    template <class Entry>
-    class Cache {
-    public:
-        Entry& operator[](const SamplerDescriptor& key) {
-            if (entries_.size() >= nextSweep_) {
-                std::erase_if(entries_, [](const auto& entry) { return entry.second.expired(); });
-                nextSweep_ = std::max(kFirstSweep, 2 * entries_.size());
-            }
-            return entries_[key];
-        }
-        auto begin() const { return entries_.begin(); }
-        auto end() const { return entries_.end(); }
-
-    private:
-        static constexpr size_t kFirstSweep = 256;
-
-        std::map<SamplerDescriptor, Entry> entries_;
-        size_t nextSweep_ = kFirstSweep;
-    };
 
     void patch(std::span<uint64_t* const> words) const;
 
@@ -94,8 +74,8 @@ private:
     Mempool& heap_;
 
     sys::UnfairLock lock_;
-    Cache<CachedSampler> samplers_;
-    Cache<std::weak_ptr<SamplerGen3>> bindless_;
+    WeakCache<SamplerDescriptor, CachedSampler> samplers_;
+    WeakCache<SamplerDescriptor, std::weak_ptr<SamplerGen3>> bindless_;
     ConstantSamplerList::Lists lists_;
     uint32_t notification_ = 0;
 };

@@ -4,6 +4,7 @@
 
 #include "hardware/shader/zqvs_argument_layout.h"
 #include "memory/zqvs_device_memory.h"
+#include "support/zqvs_math.h"
 
 #include <nyxel/argument_encoder.h>
 
@@ -62,7 +63,11 @@ private:
     static constexpr uint32_t kNoHash = 0xFFFFFFFF;
 
     uint64_t field(uint32_t id, const NYQBuffer& buffer, uint64_t offset) const {
-        return loadUnaligned<uint64_t>(static_cast<const std::byte*>(buffer.contents()) + offset + _impl.offsetOf(id));
+        const auto* contents = static_cast<const std::byte*>(buffer.contents());
+        const uint64_t inBuffer = _impl.offsetOf(id);
+        return contents && rangeFits(offset, inBuffer + sizeof(uint64_t), buffer.length())
+                   ? loadUnaligned<uint64_t>(contents + offset + inBuffer)
+                   : 0;
     }
     uint64_t tableEntry(Mempool DeviceMemory::* table, uint32_t id, const NYQBuffer& buffer, uint64_t offset) const {
         const auto index = static_cast<uint32_t>(field(id, buffer, offset));

@@ -29,7 +29,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::buildAccelerationStructure(
     NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor,
     NYQ4BufferRange scratchBuffer) {
     build(kBuildLabel, &descriptor, [&](RayTracingGPUBuilderGen1& builder) {
-        builder.encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.bufferAddress, 0);
+        builder.encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer, 0);
     });
 }
 

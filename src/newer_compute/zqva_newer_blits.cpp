@@ -63,8 +63,11 @@ void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork wo
         return;
     }
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
-    // Kernels see textures as plain numbers, of which no filter can take the average.
-    if (call.operation != BlitOperation::GenerateMipmaps &&
+    // Kernels see textures as plain numbers, of which no filter can take the average. Nor can they write samples, as
+    // the headers of large tiles are.
+    const bool marksSamples = call.operation == BlitOperation::Decompress && call.texture &&
+                              ZQVQ7TFamilyTexture::implOf(*call.texture).hasLargeTiles();
+    if (call.operation != BlitOperation::GenerateMipmaps && !marksSamples &&
         !BlitUtil::requireLegacyBlit(CommandEncoding::Newer, call.texture, call.otherTexture)) [[likely]] {
         return work(createBlitContextIfNeeded());
     }

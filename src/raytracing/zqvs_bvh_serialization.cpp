@@ -68,6 +68,9 @@ bool SerializedBVH::restorePrimitives(NYQAccelerationStructure& destination) con
     if (data_.size() > contents.size()) {
         return refuseStoredData("the destination is too small, or out of the CPU's reach");
     }
+    if (loadUnaligned<BVHHeader>(data_.data()).size > contents.size()) {
+        return refuseStoredData("it claims more bytes than the destination has");
+    }
     std::memcpy(contents.data(), data_.data(), data_.size());
     stampIdentifier(destination);
     return true;

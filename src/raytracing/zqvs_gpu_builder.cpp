@@ -2,6 +2,7 @@
 
 #include "compute/zqvs_compute_context.h"
 #include "raytracing/layout/zqvs_bvh_format.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
@@ -83,7 +84,9 @@ void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescrip
     const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
     // A new command would gain nothing over one that lists next to nothing.
     const bool needsNewCommand = list.remaining() < resourceCount + spare && list.capacity() - list.remaining() > spare;
-    if (needsNewCommand) {
+    // Each command is held against the batches before it, so they must not grow without end.
+    constexpr size_t kMostBatches = 256;
+    if (needsNewCommand || batches_.size() >= kMostBatches) {
         flush();
     }
     if (batches_.empty()) {
@@ -120,9 +123,21 @@ DeferredBatch& RayTracingGPUBuilderGen1::batchForBuild(const CommandAccess& acce
 
 void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
                                                           const NYQAccelerationStructureDescriptor& source,
-                                                          GpuAddress scratchBuffer, uint64_t scratchOffset) {
+                                                          NYQ4BufferRange scratchRange, uint64_t scratchOffset) {
+    constexpr const char* kCall = "buildAccelerationStructure";
+    if (!checkKeyframeCount(source, kCall)) {
+        return;
+    }
     const BVHDescriptor bvh(getSelectedRiaBvhGen(), source, false);
     const BVHLayout layout(bvh);
+    const GpuAddress scratchBuffer = scratchRange.bufferAddress;
+    const uint64_t firstScratchByte =
+        alignUp(scratchBuffer + scratchOffset, ScratchAllocator::kAlignment) - scratchBuffer;
+    const uint64_t scratchBytes = layout.allocator.temporaryBytes() + layout.allocator.persistentBytes();
+    if (!checkRange(0, layout.size.structureSize, structure.size(), "bytes in the structure", kCall) ||
+        !checkRange(firstScratchByte, scratchBytes, scratchRange.length, "bytes of scratch memory", kCall)) {
+        return;
+    }
     const CommandRange scratch{scratchBuffer, scratchOffset, layout.allocator.buildScratchSize()};
     DeferredBatch& batch =
         batchForBuild({.written = CommandRange::of(structure), .scratch = scratch}, bvh.isInstanceStructure());
@@ -155,6 +170,9 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
 
 void RayTracingGPUBuilderGen1::refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor,
                                      Structure* destination, NYQAccelerationStructureRefitOptions options) {
+    if (!checkKeyframeCount(descriptor, "refitAccelerationStructure")) {
+        return;
+    }
     Structure& target = destination ? *destination : source;
     Refit command(gpu_, source, target, descriptor, options);
     getBatchForCommand(copyAccess(source, target), command.descriptor.isInstanceStructure())

@@ -30,7 +30,7 @@ public:
     // These wait in a batch, which holds their structures. A null destination stands for the source.
 
     void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
-                                    GpuAddress scratchBuffer, uint64_t scratchOffset);
+                                    NYQ4BufferRange scratchBuffer, uint64_t scratchOffset);
     void refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor, Structure* destination,
                NYQAccelerationStructureRefitOptions options);
     void copy(Structure& source, Structure* destination);

@@ -7,7 +7,7 @@ namespace ZQV {
 
 void LentDeleter::operator()(const void*) {
     destroy(block);
-    cache->idle_.push_back({block, size});
+    cache->giveBack({block, size});
     allocator.reset();
 }
 
@@ -17,12 +17,18 @@ StateBlockCache::~StateBlockCache() {
     }
 }
 
+void StateBlockCache::giveBack(Block block) {
+    const std::lock_guard guard(lock_);
+    idle_.push_back(block);
+}
+
 void StateBlockCache::free(Block block) {
     operator delete(block.bytes, kAlignment);
     allocatedBytes_ -= block.size;
 }
 
 StateBlockCache::Block StateBlockCache::take(size_t size) {
+    const std::lock_guard guard(lock_);
     if (!idle_.empty()) {
         const Block block = idle_.back();
         idle_.pop_back();

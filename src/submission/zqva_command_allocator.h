@@ -2,6 +2,7 @@
 // encoders, and it counts as activity of the device from its first command buffer until its reset.
 #pragma once
 
+#include "platform/system/lock.h"
 #include "platform/travik/commands/command_queue4.h"
 #include "support/zqvs_base.h"
 
@@ -27,7 +28,8 @@ struct LentDeleter {
 template <class T>
 using Lent = std::unique_ptr<T, LentDeleter>;
 
-/// Blocks for one kind of state. Objects are constructed in place; a block is never cleared.
+/// Blocks for one kind of state. Objects are constructed in place; a block is never cleared. They come back on the
+/// thread that commits, while another may encode with the allocator.
 class StateBlockCache {
 public:
     static constexpr std::align_val_t kAlignment{64};
@@ -48,7 +50,10 @@ public:
                 {this, block.bytes, block.size, destroy, &allocator_}};
     }
 
-    uint64_t allocatedBytes() const { return allocatedBytes_; }
+    uint64_t allocatedBytes() const {
+        const std::lock_guard guard(lock_);
+        return allocatedBytes_;
+    }
 
 private:
     friend LentDeleter;
@@ -59,9 +64,11 @@ private:
     };
 
     Block take(size_t size);
+    void giveBack(Block block);
     void free(Block block);
 
     NYQObject& allocator_;
+    mutable sys::UnfairLock lock_;
     std::vector<Block> idle_;
     uint64_t allocatedBytes_ = 0;
 };

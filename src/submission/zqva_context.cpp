@@ -251,6 +251,10 @@ bool ContextCommon::skipRender() const {
     return encoder_ ? encoder_->skipRender() : detachedSkipRender_;
 }
 
+bool ContextCommon::hasCurrentProtection() const {
+    return !commandBuffer.classic || pools.protectionOptions() == commandBuffer.classic->protectionOptions();
+}
+
 void ContextCommon::detachFromEncoder() {
     if (encoder_) {
         detachedLabel_ = encoder_->label();

@@ -88,6 +88,9 @@ public:
 
     /// Keeps an object of the application's alive until completion, if the command buffer retains references.
     void retainObject(const NYQObject* object) { NYQResourceListAddResource(apiResourceList, object); }
+    /// The context goes back to a pipeline, and lists its memory, whether or not a command has used it. So it is kept
+    /// alive in any command buffer.
+    void retainPipeline(const NYQObject* pipeline) { storage.objectList.add(pipeline); }
     uint32_t addToKernelList(const TravikResourceInfo& info, ResourceUsage usage) {
         return TravikResourceListAddResource(&resourceList, info, usage);
     }
@@ -144,6 +147,8 @@ public:
 
     /// Whether the command buffer wants its work left out.
     bool skipRender() const;
+    /// Whether the command buffer still asks for the protection that the pools have had since this began.
+    bool hasCurrentProtection() const;
     /// For a context that outlives its encoder object: takes over what it would still ask of that.
     void detachFromEncoder();
 

@@ -28,6 +28,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
     }
     // What the last use left behind points into its storage.
     releaseMergeableRender();
+    continueEndedPart = nullptr;
     _impl->progressMarkers.clear();
     _impl->resourceGroupUsage.reset();
 

@@ -40,6 +40,8 @@ public:
     void keepMergeableRender(Lent<void> context, Lent<void> framebuffer);
     void releaseMergeableRender();
     void* mergeableRender() const { return _mergeable_render.get(); }
+    /// Of a resumed pass that had to end before the commit. It takes the visibility results of the parts before.
+    std::function<void(std::vector<bool>&)> continueEndedPart;
 
     /// A pass of its own that orders the work before it against the work after it, through aliases too.
     virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;

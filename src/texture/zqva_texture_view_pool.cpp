@@ -99,6 +99,14 @@ ZQVQ7TFamilyTextureViewPool::ZQVQ7TFamilyTextureViewPool(Device& device,
     : _NYQTextureViewPool(device.object, descriptor),
       _impl(device, descriptor.resourceViewCount, descriptor.forceBaseResourceID ? descriptor.baseResourceID : 0) {}
 
+bool ZQVQ7TFamilyTextureViewPool::checkDevice(const NYQDeviceObject& object) const {
+    if (object.device() != device()) {
+        sys::reportFailure("A texture view pool cannot hold views of another device's resources");
+        return false;
+    }
+    return true;
+}
+
 bool ZQVQ7TFamilyTextureViewPool::checkRange(NYQRange range) const {
     const bool inside = rangeFits(range.location, range.length, resourceViewCount());
     if (!inside) {
@@ -118,11 +126,17 @@ uint64_t ZQVQ7TFamilyTextureViewPool::set(uint64_t index, const Texture* texture
 }
 
 uint64_t ZQVQ7TFamilyTextureViewPool::setTextureView(NYQTexture* texture, uint64_t index) {
+    if (texture && !checkDevice(*texture)) {
+        return kNullTextureID;
+    }
     return set(index, texture ? &ZQVQ7TFamilyTexture::implOf(*texture) : nullptr);
 }
 
 uint64_t ZQVQ7TFamilyTextureViewPool::setTextureView(NYQTexture* texture, const NYQTextureViewDescriptor* descriptor,
                                                      uint64_t index) {
+    if (texture && !checkDevice(*texture)) {
+        return kNullTextureID;
+    }
     Texture::MetadataStorage storage;
     const std::optional<Texture> view =
         texture && descriptor ? transientView(*texture, *descriptor, storage) : std::nullopt;
@@ -132,6 +146,9 @@ uint64_t ZQVQ7TFamilyTextureViewPool::setTextureView(NYQTexture* texture, const 
 uint64_t ZQVQ7TFamilyTextureViewPool::setTextureViewFromBuffer(NYQBuffer* buffer,
                                                                const NYQTextureDescriptor& descriptor, uint64_t offset,
                                                                uint64_t bytesPerRow, uint64_t index) {
+    if (buffer && !checkDevice(*buffer)) {
+        return kNullTextureID;
+    }
     Texture::MetadataStorage storage;
     const std::optional<Texture> view =
         buffer ? transientOverBuffer(*buffer, descriptor, offset, bytesPerRow, storage) : std::nullopt;
@@ -141,11 +158,7 @@ uint64_t ZQVQ7TFamilyTextureViewPool::setTextureViewFromBuffer(NYQBuffer* buffer
 uint64_t ZQVQ7TFamilyTextureViewPool::copyResourceViewsFromPool(NYQTextureViewPool& source, NYQRange sourceRange,
                                                                 uint64_t destinationIndex) {
     const auto& from = static_cast<const ZQVQ7TFamilyTextureViewPool&>(source);
-    if (source.device() != device()) {
-        sys::reportFailure("Views cannot be copied between the pools of two devices");
-        return kNullTextureID;
-    }
-    if (!from.checkRange(sourceRange) || !checkRange({destinationIndex, sourceRange.length})) {
+    if (!checkDevice(source) || !from.checkRange(sourceRange) || !checkRange({destinationIndex, sourceRange.length})) {
         return kNullTextureID;
     }
     _impl.copy(from._impl, static_cast<uint32_t>(sourceRange.location), static_cast<uint32_t>(sourceRange.length),

@@ -49,6 +49,8 @@ public:
                                        uint64_t destinationIndex) override;
 
 private:
+    /// Reports what belongs to another device.
+    bool checkDevice(const NYQDeviceObject& object) const;
     /// Reports a range that is not inside the pool.
     bool checkRange(NYQRange range) const;
     uint64_t set(uint64_t index, const Texture* texture);

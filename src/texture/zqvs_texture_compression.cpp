@@ -127,8 +127,8 @@ uint64_t TextureLayout::surfaceHeaderOffset(uint32_t plane) const {
 }
 
 bool TextureLayout::surfacePlacesHeaders() const {
-    // An interchange array has no size of its own for the headers to follow.
-    return hasSurfaceSlices() || (surface && hardware.isInterchange() && hardware.isArray());
+    // The GPU sees a packed surface in a layout of its own, whose headers follow the pixels.
+    return hasSurfaceSlices() || (surface && !packedNPOT);
 }
 
 uint64_t TextureLayout::metadataOffset(View view) const {

@@ -336,8 +336,7 @@ const Mistake kArgumentMistakes[] = {
          blit->endEncoding();
          app.commandBuffer->commit();
      },
-     {},
-     2},
+     {}},
     {"SlotsOfAnArgumentTable",
      [](Application& app) {
          const auto table = app.device->newArgumentTableWithDescriptor({2, 1, 1, true});

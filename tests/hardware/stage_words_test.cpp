@@ -112,7 +112,7 @@ TEST(PassInfo, ControlBits) {
     EXPECT_EQ((FragmentPassProperties{.passKind = 1}.controlBits(state, 0, 1)), 0x0000000144000000u);
     EXPECT_EQ((FragmentPassProperties{.passKind = 2}.controlBits(state, 1, 1)), 0x0000000160000000u);
     EXPECT_EQ((FragmentPassProperties{.passKind = -1}.controlBits(state, 1, 1)), 0x0000000100000000u);
-    EXPECT_EQ((FragmentPassProperties{.has_explicit_lib_info = true}.controlBits(state, 0, 1, {5, true})),
+    EXPECT_EQ((FragmentPassProperties{.has_explicit_lib_info = true, .libMask = {5, true}}.controlBits(state, 0, 1)),
               0x0000010520000000u);
     state.state.sampleCountPOT = 1;
     EXPECT_EQ((FragmentPassProperties{.passKind = 2}.controlBits(state, 1, 1)), 0x0000000164000000u);

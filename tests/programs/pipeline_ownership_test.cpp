@@ -226,7 +226,9 @@ TEST_F(DerivedPipelines, OfOneSourceLeaveItAndEachOtherAlone) {
     };
     // An image gets its slots when it is first placed, so those of the source's library lie behind the caller's.
     const auto caller = compiled("caller", "type: Visible, table_references: [\"callee\"]");
-    ASSERT_TRUE(derive(create(kernel()), caller, "first")) << outcome();
+    NYQComputePipelineDescriptor plain = kernel();
+    plain.supportAddingBinaryFunctions = true;
+    ASSERT_TRUE(derive(create(plain), caller, "first")) << outcome();
     descriptor.preloadedLibraries = {library("late", "table_references: [\"late\"]")};
     const Pipeline source = create(descriptor);
     const std::vector<Bytes> sourceBefore = stateOf(implOf(source));

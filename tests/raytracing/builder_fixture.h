@@ -84,7 +84,7 @@ protected:
     }
 
     NYQAccelerationStructure& newStructure(uint32_t resourceIndex = 0) {
-        return *keep(device->newAccelerationStructureWithSize(32768, resourceIndex));
+        return *keep(device->newAccelerationStructureWithSize(32 * KiB, resourceIndex));
     }
     Pass build(const Descriptor& descriptor, uint64_t scratchOffset = 0) {
         return run([&](Encoder& encoder) {
@@ -158,7 +158,7 @@ protected:
     }
 
     // Large enough for every build here.
-    NYQAccelerationStructure& structure = *keep(device->newAccelerationStructureWithSize(64 << 20));
+    NYQAccelerationStructure& structure = *keep(device->newAccelerationStructureWithSize(96 * MiB));
     NYQBuffer& scratch = *keep(device->newBufferWithLength(32 << 20));
     NYQBuffer& input = *newBuffer();
 };

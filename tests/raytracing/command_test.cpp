@@ -181,7 +181,7 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
             auto mesh = triangles(100);
             std::get<0>(mesh.geometryDescriptors[0]).vertexBuffer = {Ref(newBuffer())};
             mesh.geometryDescriptors.resize(index % 8 == 0 ? 30 : 1, mesh.geometryDescriptors[0]);
-            NYQAccelerationStructure& built = newStructure();
+            NYQAccelerationStructure& built = *keep(device->newAccelerationStructureWithSize(320 * KiB));
             encoder->buildAccelerationStructure(built, mesh, *newBuffer(), 0);
             if (index == 5) {
                 encoder->serializePrimitiveAccelerationStructure(built, *newBuffer(), 0);
@@ -292,8 +292,8 @@ TEST_F(BuilderCommands, AreTraced) {
     EXPECT_EQ(trace.events, (BuilderTrace::Events{{0x300, 2, 20'000, 1, 1},
                                                   {0x301, 20'000},
                                                   {0x300, 1, 10, 0, 0},
-                                                  {0x302, 64 << 20, 32768},
-                                                  {0x302, 32768, 64 << 20}}));
+                                                  {0x302, 96 << 20, 32768},
+                                                  {0x302, 32768, 96 << 20}}));
 }
 
 TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
@@ -423,7 +423,7 @@ TEST_F(BuilderCommands, ScanInAsManyLevelsAsTheCountNeeds) {
 
 TEST_F(BuilderCommands, AreEncodedWhenTheirEncoderIsReleasedBeforeItsEnd) {
     commandBuffer = queue->commandBufferWithDescriptor({.retainedReferences = false});
-    auto doomed = device->newAccelerationStructureWithSize(1000);
+    auto doomed = device->newAccelerationStructureWithSize(4 * KiB);
     const WeakRef<NYQAccelerationStructure> watch(doomed.get());
     auto encoder = commandBuffer->accelerationStructureCommandEncoder();
     BuilderTrace trace;
@@ -470,7 +470,7 @@ TEST_F(BuilderCommands, OnManyThreadsShareOneSetOfTables) {
     std::array<Ref<NYQAccelerationStructure>, 4> structures;
     std::array<Ref<NYQCommandBuffer>, 4> buffers;
     test::runOnThreads(4, [&](unsigned thread) {
-        structures[thread] = device->newAccelerationStructureWithSize(1000);
+        structures[thread] = device->newAccelerationStructureWithSize(16 * KiB);
         buffers[thread] = queue->commandBuffer();
         const auto encoder = buffers[thread]->accelerationStructureCommandEncoder();
         encoder->buildAccelerationStructure(*structures[thread], triangles(100), scratch, 0);

@@ -76,7 +76,8 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
 }
 
 bool ZQVQ7TFamilyBlitContext::canBeContinued() const {
-    return _impl && !_impl->legacy.commands.hasUpdatedFence() && !_impl->context.hasUpdatedFence();
+    return _impl && !_impl->legacy.commands.hasUpdatedFence() && !_impl->context.hasUpdatedFence() &&
+           _impl->context.hasCurrentProtection();
 }
 
 /// The positions go with whichever back end is active.
@@ -190,6 +191,10 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                        uint64_t slice, bool resetCounters, NYQBuffer* countersBuffer,
                                                        uint64_t countersBufferOffset) {
     // With neither, the request would be taken for a map.
+    const uint64_t countersBytes = region.size.width * region.size.height * region.size.depth * sizeof(uint32_t);
+    if (countersBuffer && !checkBlitBuffer("counters buffer", countersBuffer, countersBufferOffset, countersBytes)) {
+        return;
+    }
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,

@@ -72,10 +72,14 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
     const uint32_t level = impl.viewBaseLevel + static_cast<uint32_t>(box.level);
     const NYQSize levelSize{impl.levelWidth(level), impl.levelHeight(level), impl.levelDepth(level)};
     const NYQSize size = normalizedSize(impl, box.size);
+    if (impl.isTextureBuffer()) {
+        // The rows of a region lie one behind the other.
+        const CheckedSize texels = CheckedSize(size.width) * size.height * size.depth + box.origin.x;
+        return texels.fitsIn(levelSize.width) || refuseBox(argument, box, levelSize);
+    }
     return (fitsInBlocks(box.origin.x, size.width, unitBlock.width, levelSize.width, impl.block.width) &&
-            (impl.isTextureBuffer() ||
-             fitsInBlocks(box.origin.y, size.height, unitBlock.height, levelSize.height, impl.block.height)) &&
-            (impl.isTextureBuffer() || rangeFits(box.origin.z, size.depth, levelSize.depth))) ||
+            fitsInBlocks(box.origin.y, size.height, unitBlock.height, levelSize.height, impl.block.height) &&
+            rangeFits(box.origin.z, size.depth, levelSize.depth)) ||
            refuseBox(argument, box, levelSize);
 }
 

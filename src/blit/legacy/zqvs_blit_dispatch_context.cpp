@@ -136,7 +136,7 @@ void BlitDispatchContext::bindResources(const BlitResources& destination, const 
 void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usage, ResourceUsage companionUsage) {
     for (const NYQResource* companion : side.companions) {
         if (companion) {
-            context.addToKernelList(companion->res().info, companionUsage);
+            context.addResource(*companion, companionUsage);
         }
     }
     context.resourceGroupUsage.setAndBindResource(*side.main, usage);

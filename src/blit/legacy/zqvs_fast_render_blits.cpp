@@ -152,7 +152,9 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
     const TextureBindState& extent = source.view.bindState;
     const auto share = [](uint32_t position, uint32_t length) { return float(position) / float(length); };
 
-    BlitPrimitive::Coordinates coordinates{.depth = (float(box.sourceZ) + 0.5f) / float(extent.depth)};
+    // The descriptor starts at the slice z, too, so a filter that halves the depth meets the border of two slices.
+    const float inSlice = flags.filter == BlitFilter::Linear && !region && source.view.hardware.is3D() ? 1.0f : 0.5f;
+    BlitPrimitive::Coordinates coordinates{.depth = (float(box.sourceZ) + inSlice) / float(extent.depth)};
     if (region) {
         command.limitTo(drawn);
         coordinates.left = share(box.sourceX, extent.width);

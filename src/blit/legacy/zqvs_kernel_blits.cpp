@@ -117,11 +117,16 @@ void LegacyBlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition
         commands.encodeBarrier();
     }
 
-    const GpuAddress value =
-        isFill ? FillValue(pattern).place(context().pools, Pool::Arguments, split.elementBytes) : 0;
+    // Each part begins with the pattern's byte that is due.
+    const auto valueFrom = [&](uint32_t offset) {
+        std::array<std::byte, ByteSplit::kWidestElement> turned{};
+        std::ranges::rotate_copy(pattern, pattern.begin() + offset % pattern.size(), turned.begin());
+        return FillValue(std::span(turned).first(pattern.size()))
+            .place(context().pools, Pool::Arguments, split.elementBytes);
+    };
     split.forEachPart([&](uint32_t offset, uint32_t count, uint32_t elementBytes) {
         const BlitComputeProgramVariant& program = elementBytes == split.elementBytes ? *elements : *bytes;
-        BlitKernelLaunch launch{.driver = {.sourceAddress = isFill ? value : source.address + offset,
+        BlitKernelLaunch launch{.driver = {.sourceAddress = isFill ? valueFrom(offset) : source.address + offset,
                                            .destinationAddress = destination.address + offset,
                                            .threadgroupMemoryBytes = program.threadgroupBytes()}};
         launch.setGrid({count, 1, 1}, {kThreadgroup, 1, 1});

@@ -82,7 +82,8 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
 
     const bool fits = foldRowsToFit(config, [&](BlockSize extent, uint64_t elementsPerRow) {
         const uint64_t pitch = toTexture ? elementsPerRow * elementBytes : elementsPerRow;
-        return fitsLinearTexture(extent.width, extent.height, copy.rows.first.address | pitch);
+        return fitsLinearTexture(extent.width, extent.height, elementsPerRow * elementBytes,
+                                 copy.rows.first.address | pitch);
     });
     if (!fits && toTexture) {
         config.mode = Blit3DMode::FromAddress;
@@ -102,7 +103,8 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
 
 void LegacyBlitContext::fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region,
                                   const BlitViewFormat& format, const FillValue& value, FillPart part) {
-    if (image.storedSamples == (part == FillPart::CompressedEdge ? 4 : 1)) {
+    const bool showsSamples = image.storedSamples == 4 && image.view.sampleCount == 1;
+    if (part == FillPart::CompressedEdge ? showsSamples : image.storedSamples == 1) {
         blitCDM({&image, &value, z, &region, format.legacyCode});
     } else {
         render3D(commands, image, {.value = &value},

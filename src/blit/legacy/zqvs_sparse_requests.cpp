@@ -2,6 +2,7 @@
 // the GPU.
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 #include "blit/operations/zqvs_blit_back_end.h"
+#include "platform/system/log.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/variants/zqvs_compute_variant.h"
 #include "support/zqvs_diagnostics.h"
@@ -45,6 +46,20 @@ bool hasPageTable(const NYQTexture& object) {
         ZQV_ERROR("Cannot change the mappings of a texture of sparse tier %u on the GPU", toUnderlying(tier));
     }
     return tier == NYQTextureSparseTier::Tier2;
+}
+
+bool checkSlices(const SparseRequest::Place& place, uint64_t depth) {
+    const Texture& texture = place.impl();
+    const bool is3D = texture.hardware.is3D();
+    const uint64_t first = is3D ? place.origin.z : place.slice;
+    const uint64_t count =
+        is3D ? texture.levelDepth(texture.viewBaseLevel + static_cast<uint32_t>(place.level)) : texture.sliceCount();
+    if (place.level < texture.mipmapLevelCount && rangeFits(first, is3D ? depth : 1, count)) {
+        return true;
+    }
+    sys::reportFailure("A sparse mapping outside its texture has no effect: slice %lu of %lu, level %lu", first, count,
+                       place.level);
+    return false;
 }
 
 /// The pages of a level, or of the whole tail at its first level.
@@ -141,6 +156,10 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
         (request.destination.texture && !hasPageTable(*request.destination.texture))) {
         return;
     }
+    if (!checkSlices(request.source, request.size.depth) ||
+        (request.destination.texture && !checkSlices(request.destination, request.size.depth))) {
+        return;
+    }
     const SparseGeometry geometry = texture.sparseGeometry();
     const uint64_t level = request.source.level;
     const bool isTail = level == geometry.firstTailLevelAlt;
@@ -182,7 +201,11 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
         piece.source.origin.z = piece.destination.origin.z = 0;
         piece.size.depth = texture.levelDepth(texture.viewBaseLevel + static_cast<uint32_t>(piece.source.level));
     }
-    for (; piece.depthIndex < piece.size.depth; ++piece.depthIndex) {
+    // A move onto later slices of its own texture begins with the last.
+    const bool backwards =
+        piece.destination.texture == piece.source.texture && piece.destination.origin.z > piece.source.origin.z;
+    for (uint64_t i = 0; i < piece.size.depth; ++i) {
+        piece.depthIndex = static_cast<uint32_t>(backwards ? piece.size.depth - 1 - i : i);
         piece.source.slice = piece.source.origin.z + piece.depthIndex;
         piece.destination.slice = piece.destination.origin.z + piece.depthIndex;
         issue();
@@ -341,12 +364,18 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request, const P
         };
         const MovedMacroblocks columns = across(fromLevel, from.origin), toColumns = across(toLevel, to.origin);
         const MovedMacroblocks rows = down(fromLevel, from.origin), toRows = down(toLevel, to.origin);
-        const SparseMetadataMoveRecord move{{columns.inLevel, rows.inLevel},
-                                            {toColumns.inLevel, toRows.inLevel},
-                                            {columns.first, rows.first},
-                                            {toColumns.first, toRows.first},
-                                            source.hasLargeTiles()};
-        const GpuAddress record = commands_.context.pools.put(Pool::Arguments, move, alignof(uint32_t));
+        // The threadgroups of one launch have no order, so a launch that moves headers within a level is no longer than
+        // the way that they go.
+        const bool isInPlace = fromLevel.headerAddress(from.origin.z) == toLevel.headerAddress(to.origin.z);
+        const auto distance = [&](const MovedMacroblocks& run, const MovedMacroblocks& target) {
+            const uint32_t way = std::max(run.first, target.first) - std::min(run.first, target.first);
+            return isInPlace && way != 0 ? std::min(way, run.count) : run.count;
+        };
+        const uint32_t rowStep = distance(rows, toRows);
+        const uint32_t threadsEach = hasWideMacroblocks(destination) ? 4 : 1;
+        const bool fitsThreadgroup = columns.count * threadsEach <= kSparseThreadgroupSide;
+        const uint32_t columnStep =
+            rows.first == toRows.first && !fitsThreadgroup ? distance(columns, toColumns) : columns.count;
 
         const uint64_t depth = movesWholeLevels ? fromLevel.extent().depth : piece.size.depth;
         for (uint64_t z = 0; z < depth && columns.count != 0 && rows.count != 0; ++z) {
@@ -354,17 +383,35 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request, const P
                 return GPUVirtualAddressRange{side.headerAddress(slice),
                                               levelByteSize(side.texture.metadata->plane(), side.storageLevel(), 0)};
             };
-            if (commands_.tracker.checkDependentBlits(headersOf(fromLevel, from.origin.z + z),
-                                                      headersOf(toLevel, to.origin.z + z))) {
-                commands_.encodeBarrier();
-            }
-            BlitKernelLaunch launch{
-                .arguments = {.buffers = {record, toLevel.headerAddress(to.origin.z + z),
-                                          fromLevel.headerAddress(from.origin.z + z)}},
-                .driver = {
-                    .threadsPerThreadgroup = {kSparseThreadgroupSide, 1, 1},
-                    .threadsPerGrid = {columns.count * (hasWideMacroblocks(destination) ? 4 : 1), rows.count, 1}}};
-            commands_.emitComputeProgramVariantArguments(program, launch);
+            const auto moveRun = [&](uint32_t column, uint32_t row) {
+                if (commands_.tracker.checkDependentBlits(headersOf(fromLevel, from.origin.z + z),
+                                                          headersOf(toLevel, to.origin.z + z))) {
+                    commands_.encodeBarrier();
+                }
+                const SparseMetadataMoveRecord move{{columns.inLevel, rows.inLevel},
+                                                    {toColumns.inLevel, toRows.inLevel},
+                                                    {columns.first + column, rows.first + row},
+                                                    {toColumns.first + column, toRows.first + row},
+                                                    source.hasLargeTiles()};
+                const uint32_t width = std::min(columnStep, columns.count - column);
+                BlitKernelLaunch launch{
+                    .arguments = {.buffers = {commands_.context.pools.put(Pool::Arguments, move, alignof(uint32_t)),
+                                              toLevel.headerAddress(to.origin.z + z),
+                                              fromLevel.headerAddress(from.origin.z + z)}},
+                    .driver = {.threadsPerThreadgroup = {kSparseThreadgroupSide, 1, 1},
+                               .threadsPerGrid = {width * threadsEach, std::min(rowStep, rows.count - row), 1}}};
+                commands_.emitComputeProgramVariantArguments(program, launch);
+            };
+            const auto forEachStep = [](uint32_t count, uint32_t step, bool backwards, auto visit) {
+                const uint32_t steps = divideRoundingUp(count, step);
+                for (uint32_t i = 0; i < steps; ++i) {
+                    visit((backwards ? steps - 1 - i : i) * step);
+                }
+            };
+            forEachStep(rows.count, rowStep, toRows.first > rows.first, [&](uint32_t row) {
+                forEachStep(columns.count, columnStep, toColumns.first > columns.first,
+                            [&](uint32_t column) { moveRun(column, row); });
+            });
         }
     }
 }

@@ -13,8 +13,11 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource) {
 
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide) {
     const Texture& texture = subresource.texture;
-    return getTextureViewFormat(texture.format->bytesPerBlock[subresource.plane], texture.sampleCount,
-                                texture.pixelFormat, subresource.plane, alias, wide);
+    // A chroma element has two components of the luma's size.
+    const bool isChroma = subresource.plane == 1 && texture.format->yuvType != eZQVTextureFormatYUVType::None;
+    const uint32_t bytes =
+        isChroma ? 2 * texture.format->bytesPerBlock[0] : texture.format->bytesPerBlock[subresource.plane];
+    return getTextureViewFormat(bytes, texture.sampleCount, texture.pixelFormat, subresource.plane, alias, wide);
 }
 
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {

@@ -90,6 +90,8 @@ public:
                            BlitFlags flags = {}) = 0;
 
 protected:
+    static constexpr uint64_t kBounceBytes = 32 * KiB;
+
     enum class Direction : bool { ToTexture, ToBuffer };
     enum class FillPart : bool { PlainLevel, CompressedEdge };
 
@@ -152,6 +154,9 @@ private:
 
     void copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
                                   const Subresource& source, NYQOrigin sourceOrigin, NYQSize size);
+    /// In strips, through the bounce area.
+    void copyThroughRows(const Subresource& destination, NYQOrigin to, const Subresource& source, NYQOrigin from,
+                         NYQSize size);
     void copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin, const Subresource& source,
                           NYQOrigin sourceOrigin, NYQSize size);
     void collectSourceRanges(const Subresource& source);

@@ -4,8 +4,6 @@
 namespace ZQV {
 namespace {
 
-constexpr uint64_t kBounceBytes = 32 * KiB;
-
 /// Thread counts and the programs' offsets have 32 bits. An empty range is one empty piece.
 void forEachAddressablePiece(uint64_t size, auto visit) {
     constexpr uint64_t kPieceBytes = uint64_t{1} << 31;

@@ -52,8 +52,21 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     const bool toTexture = direction == Direction::ToTexture;
     if (subresource.texture.isSparse()) {
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
-        const MiptailLocation plain{*buffer.first.resource, buffer.first.address};
-        return blitCDMSparseMiptail(toTexture ? tail : plain, toTexture ? plain : tail);
+        // The program always moves the widest element.
+        const uint64_t bytes = subresource.texture.elementBytes(subresource.plane);
+        const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first);
+        const BufferPosition bounce = bounces ? getBlitBounceBuffer() : buffer.first;
+        const MiptailLocation plain{*bounce.resource, bounce.address};
+        if (toTexture && bounces) {
+            copyBufferToBuffer(bounce, buffer.first, bytes);
+            orderAfterEarlierPieces();
+        }
+        blitCDMSparseMiptail(toTexture ? tail : plain, toTexture ? plain : tail);
+        if (!toTexture && bounces) {
+            orderAfterEarlierPieces();
+            copyBufferToBuffer(buffer.first, bounce, bytes);
+        }
+        return;
     }
     for (uint64_t i = 0; i < depth; ++i) {
         const BufferPosition block = subresource.position(firstZ + i);
@@ -72,7 +85,7 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
     // form of 24-bit depth.
     const uint64_t pitch = toTexture ? rowElements * elementBytes : rowElements;
     if (copy.format.sampleCount == 1 &&
-        fitsLinearTexture(region.width, region.height, copy.rows.first.address | pitch) &&
+        fitsLinearTexture(region.width, region.height, copy.rows.bytesPerRow, copy.rows.first.address | pitch) &&
         subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
         const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, region.width, region.height);
         return copyImage(toTexture ? copy.image : rows, copy.destinationZ, toTexture ? rows : copy.image, &region);

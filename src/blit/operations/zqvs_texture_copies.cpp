@@ -41,8 +41,24 @@ NYQSize commonSize(NYQSize a, NYQSize b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-NYQSize commonExtent(const Subresource& first, const Subresource& second) {
-    return commonSize(first.extent(), second.extent());
+/// In the destination's pixels. Either side may count in blocks.
+NYQSize commonExtent(const Subresource& destination, const Subresource& source) {
+    const BlockSize from = source.texture.block, to = destination.texture.block;
+    const NYQSize extent = source.extent();
+    return commonSize(destination.extent(),
+                      {divideRoundingUp<uint64_t>(extent.width, from.width) * to.width,
+                       divideRoundingUp<uint64_t>(extent.height, from.height) * to.height, extent.depth});
+}
+
+bool haveEqualExtents(const Subresource& first, const Subresource& second) {
+    const NYQSize a = first.extent(), b = second.extent();
+    return a.width == b.width && a.height == b.height && a.depth == b.depth;
+}
+
+/// Compressed pixels make sense only in a format with the same channels.
+bool mustBeUnpacked(const Subresource& destination, const Subresource& source) {
+    return destination.isCompressed() && source.isCompressed() &&
+           destination.texture.format->codecClass != source.texture.format->codecClass;
 }
 
 uint64_t dataBytesOf(const Subresource& subresource) {
@@ -108,7 +124,12 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
         return copyWithoutViews(destination, destinationOrigin, source, sourceOrigin, size);
     }
 
-    const BlitViewFormat format = viewFormatOf(destination, std::max(aliasTypeOf(source), aliasTypeOf(destination)));
+    if (mustBeUnpacked(destination, source)) {
+        return copyThroughRows(destination, destinationOrigin, source, sourceOrigin, size);
+    }
+    const BlitViewFormat format =
+        viewFormatOf(source.isCompressed() && !destination.isCompressed() ? source : destination,
+                     std::max(aliasTypeOf(source), aliasTypeOf(destination)));
     const BlitImage from(source, format);
     const BlitImage to(destination, format, {.colorSpaceOf = &source.texture});
     BlitRegion region = regionInBlocks(destination.texture.block, destinationOrigin, sourceOrigin, size);
@@ -121,11 +142,41 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
     }
 }
 
+void BlitBackEnd::copyThroughRows(const Subresource& destination, NYQOrigin to, const Subresource& source,
+                                  NYQOrigin from, NYQSize size) {
+    const uint64_t elementBytes = source.texture.elementBytes(source.plane);
+    const uint64_t width = std::min(size.width, kBounceBytes / elementBytes);
+    const uint64_t pitch = alignUp(width, ByteSplit::kWidestElement) * elementBytes;
+    const uint64_t height = std::max<uint64_t>(kBounceBytes / pitch, 1);
+    for (uint64_t z = 0; z < size.depth; ++z) {
+        for (uint64_t y = 0; y < size.height; y += height) {
+            for (uint64_t x = 0; x < size.width; x += width) {
+                const NYQSize part{std::min(width, size.width - x), std::min(height, size.height - y), 1};
+                const BufferImages rows{getBlitBounceBuffer(), pitch, 0};
+                orderAfterEarlierPieces();
+                copyBufferImages(Direction::ToBuffer, source, {from.x + x, from.y + y, from.z + z}, part, rows);
+                orderAfterEarlierPieces();
+                copyBufferImages(Direction::ToTexture, destination, {to.x + x, to.y + y, to.z + z}, part, rows);
+            }
+        }
+    }
+}
+
 void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin,
                                    const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
-    if (destination.texture.isSparse() || source.texture.isSparse()) {
+    const uint64_t bytes = source.texture.elementBytes(source.plane);
+    const bool isOnePlace = destination.texture.isSparse() != source.texture.isSparse() && !destination.allowsView() &&
+                            !source.allowsView();
+    if (isOnePlace && bytes == ByteSplit::kWidestElement) {
         blitCDMSparseMiptail(BlitUtil::CalcSparseBlockCompressedMiptailParams(destination),
                              BlitUtil::CalcSparseBlockCompressedMiptailParams(source));
+    } else if (destination.texture.isSparse() || source.texture.isSparse()) {
+        // The program for the smallest levels knows one place in a page, and no blocks but those of 16 bytes.
+        const BufferImages block{getBlitBounceBuffer(), bytes, bytes};
+        orderAfterEarlierPieces();
+        copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, 1}, block);
+        orderAfterEarlierPieces();
+        copyBufferImages(Direction::ToTexture, destination, destinationOrigin, {1, 1, 1}, block);
     } else if (isPastFirstBlock(destination, destinationOrigin)) {
         copyBufferImages(Direction::ToTexture, destination, destinationOrigin, {1, 1, size.depth},
                          onlyBlocksOf(source, sourceOrigin.z));
@@ -142,6 +193,18 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
 /// reads everything before it is overwritten.
 void BlitBackEnd::copyTextureToTexture(const Subresource& destination, const Subresource& source, uint32_t sliceCount,
                                        uint32_t levelCount) {
+    if (levelCount > 1 && destination.texture.gpuAddress() == source.texture.gpuAddress() &&
+        destination.storageLevel() != source.storageLevel()) {
+        // Each level is read before another one takes its place.
+        const bool backwards = destination.storageLevel() > source.storageLevel();
+        for (uint32_t i = 0; i < levelCount; ++i) {
+            const uint32_t level = backwards ? levelCount - 1 - i : i;
+            orderAfterEarlierPieces();
+            copyTextureToTexture({destination.object, destination.slice, destination.level + level},
+                                 {source.object, source.slice, source.level + level}, sliceCount, 1);
+        }
+        return;
+    }
     const auto forEach = [&](auto visit) { forEachPair(destination, source, sliceCount, levelCount, visit); };
     if (destination.texture.isSparse() || source.texture.isSparse() ||
         destination.texture.hardware.order != source.texture.hardware.order) {
@@ -181,7 +244,8 @@ void BlitBackEnd::copyOrDeferDepthSlices(const Subresource& destination, const S
     const uint64_t dataBytes = dataBytesOf(source);
     const uint64_t headerBytes = destination.isCompressed() ? headerBytesOf(destination) : 0;
     // The bytes of a compressed level mean nothing to one that is not, nor the other way round.
-    const bool movesAsBytes = destination.isCompressed() == source.isCompressed();
+    const bool movesAsBytes =
+        destination.isCompressed() == source.isCompressed() && haveEqualExtents(destination, source);
     for (uint64_t z = 0; z < extent.depth; ++z) {
         const GpuAddress data = destination.position(z).address;
         const GpuAddress headers = headerBytes != 0 ? destination.headerAddress(z) : 0;

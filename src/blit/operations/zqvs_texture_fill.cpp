@@ -62,7 +62,8 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
     region.size = normalizedSize(texture, region.size);
     const TextureRegion box = TextureRegion::from(region, target.slice, target.level);
     const BlitViewFormat format = viewFormatOf(target, aliasTypeOf(target), texture.sampleCount == 2);
-    if (!texture.isSparse() && target.isCompressed()) {
+    if (!texture.isSparse() && target.isCompressed() &&
+        BlitDispatchParametersGen2_2::hasProgramFor(texture.fastClearTarget(target.storageLevel(), 0))) {
         return fillCompressedLevel(target, box, format, value);
     }
     const BlitImage image(target, format);
@@ -84,7 +85,8 @@ void BlitBackEnd::fillCompressedLevel(const Subresource& target, const TextureRe
     const std::array<Rect, 4> strips = edgeStrips(box, across, down);
     const auto hasPixels = [](const Rect& strip) { return strip.width != 0 && strip.height != 0; };
     if (std::ranges::any_of(strips, hasPixels)) {
-        const bool samplesAsPixels = canDraw() && texture.sampleCount == 4;
+        const bool samplesAsPixels =
+            canDraw() && texture.sampleCount == 4 && 2 * std::max(texture.width, texture.height) <= kTextureBufferWidth;
         const uint32_t scale = samplesAsPixels ? 2 : 1;
         format.sampleCount = texture.sampleCount;
         const BlitImage image(target, format, {.samplesAsPixels = samplesAsPixels});

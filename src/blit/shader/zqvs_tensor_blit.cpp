@@ -34,17 +34,18 @@ uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& 
     record.ranks[side] = std::max<uint32_t>(static_cast<uint32_t>(rank), 1);
     record.unitsUpTo[side][0] = record.byteStrides[side][0] = 1;
 
-    uint64_t elements = 1;
+    uint64_t units = 1;
     for (size_t i = 0; i < rank; ++i) {
-        elements *= slice.dimensions[i];
+        // Each row begins a unit of its own.
+        units *= i == 0 ? divideRoundingUp<uint64_t>(slice.dimensions[i], unit.elements) : slice.dimensions[i];
         record.origins[side][i] = slice.origin[i];
-        record.unitsUpTo[side][i] = divideRoundingUp(elements, unit.elements);
+        record.unitsUpTo[side][i] = units;
         record.byteStrides[side][i] = tensor.strides[i] * unit.elementBits / 8;
     }
     if (isPacked) {
         record.byteStrides[side][0] = unit.bytes;
     }
-    return divideRoundingUp(elements, unit.elements);
+    return units;
 }
 
 /// The outermost dimension of a slice that can be cut.

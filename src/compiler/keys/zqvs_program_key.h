@@ -52,7 +52,11 @@ public:
     /// What a compile request tells the compiler.
     std::vector<uint32_t> serialize() const { return serialize(true); }
     /// The part of it that changes the machine code, by which archives tell programs apart.
-    std::vector<uint32_t> serializeForArchive() const { return serialize(false); }
+    std::vector<uint32_t> serializeForArchive() const {
+        std::vector<uint32_t> words = serialize(false);
+        addToArchiveKey(words);
+        return words;
+    }
 
     /// Feeds the state that identifies the program in a binary archive. Only the keys of user stages have any.
     virtual void addToDigest(sys::Sha256&) const {}
@@ -71,6 +75,7 @@ protected:
     ~ProgramKey() = default;
 
     virtual void addToSerializeStream(KeyStreamWriter&) const {}
+    virtual void addToArchiveKey(std::vector<uint32_t>&) const {}
 
 private:
     std::vector<uint32_t> serialize(bool withStatisticsSwitches) const;

@@ -47,6 +47,21 @@ void ReflectionKey::initGPUCompilerSPIOptionsHash(const std::optional<NYQCompile
     gpuCompilerSPIOptionsHash = digest.finish();
 }
 
+void StageProgramKey::takeUnserializedState(const NYQPipelineDescriptor& descriptor) {
+    compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
+    const NYQProfileControl profile = descriptor.profileControl.value_or(NYQProfileControl());
+    profileControl = {static_cast<uint8_t>(profile.uscCliqueTraceLevel), static_cast<uint8_t>(profile.uscEmitPosition),
+                      static_cast<uint8_t>(profile.uscEmitThreadControlFlow)};
+}
+
+/// Programs without compiler options keep the keys that they have in older files.
+void StageProgramKey::addToArchiveKey(std::vector<uint32_t>& words) const {
+    if (compilerOptionsHash != ReflectionKey()) {
+        const auto hash = std::bit_cast<std::array<uint32_t, 8>>(compilerOptionsHash.gpuCompilerSPIOptionsHash);
+        words.insert(words.end(), hash.begin(), hash.end());
+    }
+}
+
 ProgramKeyDynamicLibrariesImpl::ProgramKeyDynamicLibrariesImpl(DynamicLibraries libraries) {
     for (const Ref<NYQDynamicLibrary>& library : libraries) {
         dynamic_libraries_hash.push_back(library->libraryUUID());

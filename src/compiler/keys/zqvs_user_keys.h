@@ -73,7 +73,12 @@ public:
     }
     bool getSupportIndirectCommandBuffers() const final { return supportIndirectCommandBuffers; }
 
+    /// What shapes the program beside the state that the compiler gets with the key.
+    void takeUnserializedState(const NYQPipelineDescriptor& descriptor);
+
     bool supportIndirectCommandBuffers = false;
+    ReflectionKey compilerOptionsHash;
+    std::array<uint8_t, 3> profileControl{};
     ProgramKeyDynamicLibrariesImpl dynamic_libraries;
     ProgramKeyVisibleFunctionTableImpl visible_functions;
     NYQPipelineOptions non_reflection_pipeline_options = 0;
@@ -82,7 +87,11 @@ protected:
     StageProgramKey(_ZQKStreamToken stage, const NYQLinkedFunctions& linked, DynamicLibraries libraries)
         : ProgramKey(stage), dynamic_libraries(libraries), visible_functions(linked) {}
 
-    auto sharedState() const { return std::tie(supportIndirectCommandBuffers, non_reflection_pipeline_options); }
+    auto sharedState() const {
+        return std::tie(supportIndirectCommandBuffers, non_reflection_pipeline_options,
+                        compilerOptionsHash.gpuCompilerSPIOptionsHash, profileControl);
+    }
+    void addToArchiveKey(std::vector<uint32_t>& words) const override;
     static std::vector<uint8_t> copyOf(const NYQData& data) { return data ? *data : std::vector<uint8_t>(); }
 };
 

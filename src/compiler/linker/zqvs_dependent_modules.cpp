@@ -80,9 +80,15 @@ DependentModuleDetails::DependentModuleDetails(std::span<const ModuleInfo> modul
 }
 
 void DependentModuleDetails::moveModule(const ModuleInfo& module, const ImageSections& sections) {
-    for (ModuleInfo& known : modules_) {
-        if (known.linkInfo == module.linkInfo && known.sections.code.gpuAddress == module.sections.code.gpuAddress) {
-            known.sections = sections;
+    if (modulesOfImages_.empty()) {
+        for (ModuleInfo& known : modules_) {
+            modulesOfImages_.emplace(&*known.linkInfo, &known);
+        }
+    }
+    const auto [first, last] = modulesOfImages_.equal_range(&*module.linkInfo);
+    for (auto known = first; known != last; ++known) {
+        if (known->second->sections.code.gpuAddress == module.sections.code.gpuAddress) {
+            known->second->sections = sections;
         }
     }
 }

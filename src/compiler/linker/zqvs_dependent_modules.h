@@ -40,6 +40,7 @@ private:
     const Definition* resolve(HashedName name) const;
 
     std::vector<ModuleInfo> modules_;
+    std::unordered_multimap<const LinkInfo*, ModuleInfo*> modulesOfImages_;
     const SymbolAliases* aliases_;
     StringMap<Definition, std::string_view> definitions_;
     std::unordered_map<const LinkInfo*, References> references_;

@@ -68,8 +68,15 @@ void addCalleeFigures(const FunctionRequirements& callees, RuntimeState& state) 
         std::max(plusLevels(state.base_spill_buffer_bytes, depth, state.max_spill_per_function_bytes),
                  plusLevels(state.base_spill_buffer_bytes, 1, state.max_spill_per_builtin_function_bytes));
     state.total_ipr_buffer_bytes = plusLevels(state.base_ipr_buffer_bytes, depth, state.max_ipr_per_function_bytes);
-    state.max_lm_spill_size = plusLevels(state.max_lm_spill_size, depth, callees.lmSpillBytes);
-    state.max_sgpr_lm_size = plusLevels(state.max_sgpr_lm_size, depth, callees.sgprLmBytes);
+    // An earlier link has counted the largest function so far.
+    const auto raiseLevels = [depth](uint32_t& total, uint32_t& largest, uint32_t bytes) {
+        if (bytes > largest) {
+            total = plusLevels(total, depth, bytes - largest);
+            largest = bytes;
+        }
+    };
+    raiseLevels(state.max_lm_spill_size, state.max_lm_spill_per_function_bytes, callees.lmSpillBytes);
+    raiseLevels(state.max_sgpr_lm_size, state.max_sgpr_lm_per_function_bytes, callees.sgprLmBytes);
 }
 
 class Link {
@@ -107,7 +114,7 @@ public:
             patchReferences(module);
         }
         appendConstructors();
-        selectEmulation(first_);
+        selectEmulation(device_, first_);
         return true;
     }
 
@@ -173,7 +180,7 @@ private:
         if (!fitsLaunch(state, error_)) {
             return false;
         }
-        selectEmulation(state);
+        selectEmulation(device_, state);
         return true;
     }
 
@@ -183,14 +190,6 @@ private:
             first_.uses_dpg |= entry.state->uses_dpg;
             first_.has_texture_stores |= entry.state->has_texture_stores;
             first_.ray_ifb_payload_variants |= entry.state->ray_ifb_payload_variants;
-        }
-    }
-
-    void selectEmulation(const RuntimeState& state) {
-        auto* selector = state.ray_ifb_payload_variants != 0 ? device_.slots.find<EmulationTableSelector>() : nullptr;
-        if (selector) {
-            selector->select(
-                static_cast<uint8_t>(std::countr_zero(static_cast<uint8_t>(state.ray_ifb_payload_variants))));
         }
     }
 
@@ -262,19 +261,21 @@ private:
         });
     }
 
-    /// A copy lies elsewhere, which may in turn change the images that refer to it.
+    /// A copy lies elsewhere, which may in turn change the images that refer to it. So the rest are looked at again
+    /// after each round that has copied any.
     void copyChangedImages() {
         std::vector<bool> copied(toLink_.size());
-        for (size_t next = 0; next < toLink_.size();) {
-            if (copied[next] || !changes(toLink_[next])) {
-                ++next;
-                continue;
+        for (bool moved = true; moved;) {
+            moved = false;
+            for (size_t next = 0; next < toLink_.size(); ++next) {
+                if (copied[next] || !changes(toLink_[next])) {
+                    continue;
+                }
+                const ImageSections own = request_.copyImage(next);
+                details_.moveModule(toLink_[next], own);
+                toLink_[next].sections = own;
+                copied[next] = moved = true;
             }
-            const ImageSections own = request_.copyImage(next);
-            details_.moveModule(toLink_[next], own);
-            toLink_[next].sections = own;
-            copied[next] = true;
-            next = 0;
         }
     }
 
@@ -330,6 +331,15 @@ bool fitsLaunch(const RuntimeState& state, std::string* error) {
         *error = "Exceeds maximum interface register allocation";
     }
     return fits;
+}
+
+void selectEmulation(Device& device, const RuntimeState& state) {
+    const auto variants = static_cast<uint8_t>(state.ray_ifb_payload_variants);
+    auto* selector = variants != 0 ? device.slots.find<EmulationTableSelector>() : nullptr;
+    if (selector) {
+        selector->select(std::has_single_bit(variants) ? static_cast<uint8_t>(std::countr_zero(variants))
+                                                       : EmulationTableSelector::kAllVariants);
+    }
 }
 
 bool load(Device& device, const LoadRequest& request, std::string* error) {

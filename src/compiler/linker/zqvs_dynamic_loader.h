@@ -69,6 +69,9 @@ struct LoadRequest {
 /// Whether the totals fit the fields of a launch. Otherwise the message is that of a failed link.
 bool fitsLaunch(const RuntimeState& state, std::string* error);
 
+/// Has the table that emulates intersection-function buffers serve what the code needs. A link does so itself.
+void selectEmulation(Device& device, const RuntimeState& state);
+
 /// A failed link patches nothing and, if asked, says why.
 bool load(Device& device, const LoadRequest& request, std::string* error = nullptr);
 

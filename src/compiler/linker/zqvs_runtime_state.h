@@ -60,6 +60,8 @@ struct RuntimeState {
     uint32_t max_ipr_per_function_bytes = 0;
     uint32_t max_lm_spill_size = 0;
     uint32_t max_sgpr_lm_size = 0;
+    uint32_t max_lm_spill_per_function_bytes = 0;  ///< Of linked functions, and in the size above for each level.
+    uint32_t max_sgpr_lm_per_function_bytes = 0;
 
     uint32_t tls_alloc_size = 0;  ///< The data area of the linked images.
     uint32_t total_tls_size = 0;  ///< With the entry program's own.

@@ -18,7 +18,7 @@ public:
 
     void setComputePipelineState(const NYQComputePipelineState* pipeline) final {
         if (this->acceptsPipeline(pipeline)) {
-            _impl->retainObject(pipeline);
+            _impl->retainPipeline(pipeline);
             _impl->setPipelineCommon(ZQVQ7TFamilyComputePipeline::implOf(*pipeline));
         }
     }

@@ -9,10 +9,12 @@ Ref<ZQVQ7TFamilyDepthStencilState> DepthStencilStateCache::findOrCreate(NYQDevic
     const DepthStencilState state(descriptor);
     const std::lock_guard guard(lock_);
     auto& cached = states_[{state.desc.dword, descriptor.label}];
-    if (!cached) {
-        cached = makeRef<ZQVQ7TFamilyDepthStencilState>(device, state, descriptor.label);
+    Ref<ZQVQ7TFamilyDepthStencilState> live = cached.lock();
+    if (!live) {
+        live = holdingDevice(makeRef<ZQVQ7TFamilyDepthStencilState>(device, state, descriptor.label));
+        cached = live;
     }
-    return cached;
+    return live;
 }
 
 }  // namespace ZQV

@@ -2,10 +2,9 @@
 #pragma once
 
 #include "device/zqvs_device_slots.h"
+#include "device/zqvs_weak_cache.h"
 #include "hardware/raster/zqvs_depth_stencil_words.h"
 #include "platform/system/lock.h"
-
-#include <map>
 
 namespace ZQV {
 
@@ -25,7 +24,7 @@ public:
     const DepthStencilState _impl;
 };
 
-/// Entries stay for the life of the device.
+/// Its states live as long as somebody uses them.
 class DepthStencilStateCache {
 public:
     static constexpr auto kSlot = DeviceSlot::DepthStencilStates;
@@ -34,7 +33,7 @@ public:
 
 private:
     sys::UnfairLock lock_;
-    std::map<std::pair<uint64_t, std::string>, Ref<ZQVQ7TFamilyDepthStencilState>> states_;
+    WeakCache<std::pair<uint64_t, std::string>, WeakRef<ZQVQ7TFamilyDepthStencilState>> states_;
 };
 
 }  // namespace ZQV

@@ -131,7 +131,7 @@ std::optional<NYQTensorExtents> ZQVQ7TFamilyTensor::strides() const {
     return ownsStorage_ ? std::nullopt : std::optional(_impl.strides);
 }
 
-bool ZQVQ7TFamilyTensor::canCopy(const NYQTensorSlice& slice) const {
+bool ZQVQ7TFamilyTensor::canCopy(const NYQTensorSlice& slice, const void* bytes) const {
     if (!_impl.cpuAddress) {
         sys::reportFailure("The CPU cannot reach the memory of this tensor");
         return false;
@@ -140,11 +140,15 @@ bool ZQVQ7TFamilyTensor::canCopy(const NYQTensorSlice& slice) const {
         sys::reportFailure("The slice does not lie inside the tensor");
         return false;
     }
+    if (!bytes && std::ranges::count(_impl.boxOf(slice), 0) == 0) {
+        sys::reportFailure("A copy to or from a tensor needs memory of the caller's");
+        return false;
+    }
     return true;
 }
 
 void ZQVQ7TFamilyTensor::replaceSlice(const NYQTensorSlice& slice, const void* bytes, const NYQTensorExtents& strides) {
-    if (canCopy(slice)) {
+    if (canCopy(slice, bytes)) {
         copyStrided({_impl.cpuAddress, _impl.elementIndex(slice.origin), _impl.strides.tensorExtentsInternal()},
                     {static_cast<const std::byte*>(bytes), 0, strides.tensorExtentsInternal()}, _impl.boxOf(slice),
                     _impl.bitsPerElement());
@@ -152,7 +156,7 @@ void ZQVQ7TFamilyTensor::replaceSlice(const NYQTensorSlice& slice, const void* b
 }
 
 void ZQVQ7TFamilyTensor::getBytes(void* bytes, const NYQTensorExtents& strides, const NYQTensorSlice& slice) const {
-    if (canCopy(slice)) {
+    if (canCopy(slice, bytes)) {
         copyStrided({static_cast<std::byte*>(bytes), 0, strides.tensorExtentsInternal()},
                     {_impl.cpuAddress, _impl.elementIndex(slice.origin), _impl.strides.tensorExtentsInternal()},
                     _impl.boxOf(slice), _impl.bitsPerElement());

@@ -64,7 +64,7 @@ private:
 
     bool publish(Device& device, NYQBuffer& storage, uint32_t resourceIndex);
     /// Whether the CPU can copy the slice; reports why not.
-    bool canCopy(const NYQTensorSlice& slice) const;
+    bool canCopy(const NYQTensorSlice& slice, const void* bytes) const;
 
     Tensor _impl;
     const NYQTensorUsage _usage;

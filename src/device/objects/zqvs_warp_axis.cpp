@@ -113,6 +113,13 @@ void WarpAxis::cutAtSamples(std::span<const std::span<const float>> layers, uint
         covered += width;
     }
     factors_.back() += (screenSize - covered) / kWarpTileSize;
+    // Far from the origin, a function as steep as a very narrow tile needs has no room for its offset. The tile then
+    // reaches past the screen's edge.
+    const double start = covered - width;
+    constexpr double kLowestOffset = -0x800000 / GpuFunctionLutEntry::kOffsetUnit;
+    if (factors_.back() > 0 && kWarpTileSize * (tileCount() - 1) - start / factors_.back() < kLowestOffset) {
+        factors_.back() = 1;
+    }
     physicalSize_ = kWarpTileSize * tileCount();
 }
 

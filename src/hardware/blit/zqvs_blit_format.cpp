@@ -85,6 +85,14 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane) {
         case R16F:
         case R16BF:
         case D16: return {R16UI, Code::R16, LegacyCode::R16};
+        case R10X6F:
+        case sR10X6F:
+        case R10X6UI:
+        case pqR10X6U:
+        case hlgR10X6U: return {R10X6UI, Code::R16, LegacyCode::R16};
+        case R12X4U:
+        case pqR12X4U:
+        case hlgR12X4U: return {R12X4U, Code::R16, LegacyCode::R16};
         case RG8:
         case sRG8:
         case RG8_SNORM:
@@ -105,6 +113,10 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane) {
         case RG16I:
         case RG16F:
         case RG16BF: return {RG16UI, Code::RG16, LegacyCode::RG16};
+        case RG10X12F:
+        case sRG10X12F:
+        case RG10X12UI: return {RG10X12UI, Code::RG16, LegacyCode::RG16};
+        case RG12X8U: return {RG12X8U, Code::RG16, LegacyCode::RG16};
         case RGBA8:
         case sRGBA8:
         case RGBA8_SNORM:
@@ -126,6 +138,7 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane) {
         case XRSRGB10:
         case sRGB10_A2:
         case pqRGB10_A2:
+        case hlgRGB10_A2:
         case sBGR10_A2:
         case pqBGR10_A2: return {RGB10_A2UI, Code::RGB10A2, LegacyCode::RGB10A2};
         case R11FG11FB10F: return {R11FG11FB10F, Code::R11FG11FB10F, LegacyCode::R11FG11FB10F};

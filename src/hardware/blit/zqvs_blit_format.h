@@ -85,7 +85,8 @@ constexpr bool isIntegerElement(_BlitTextureFormat code) {
 }
 
 struct BlitViewFormat {
-    NYQPixelFormat pixelFormat = NYQPixelFormat::R8UI;
+    /// Invalid where nothing can stand for the elements.
+    NYQPixelFormat pixelFormat{};
     _BlitTextureFormat code = _BlitTextureFormat::None;
     _ZQKBlitTextureFormat legacyCode = _ZQKBlitTextureFormat::None;
     uint32_t sampleCount = 1;

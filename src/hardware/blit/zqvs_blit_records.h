@@ -2,15 +2,17 @@
 #pragma once
 
 #include "hardware/blit/zqvs_blit_format.h"
-#include "hardware/texture/zqvs_hardware_texture_layout.h"
+#include "hardware/texture/zqvs_texture_words.h"
 
 #include <array>
 
 namespace ZQV {
 
-/// Whether a linear texture can have this extent. `offsets` is its address, ORed with its row pitch.
-constexpr bool fitsLinearTexture(uint64_t width, uint64_t height, uint64_t offsets) {
-    return (width | height) < kTextureBufferWidth && offsets % kLinearStrideUnit == 0;
+/// Whether a linear texture can have this extent and row pitch. `offsets` is its address, ORed with what else must be a
+/// multiple of the pitch's unit.
+constexpr bool fitsLinearTexture(uint64_t width, uint64_t height, uint64_t bytesPerRow, uint64_t offsets) {
+    return (width | height) < kTextureBufferWidth && bytesPerRow <= kMaxLinearStride &&
+           offsets % kLinearStrideUnit == 0;
 }
 
 /// The word of the uber blit program's key.

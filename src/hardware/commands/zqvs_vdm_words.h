@@ -232,17 +232,17 @@ constexpr Primitive primitiveOf(NYQPrimitiveType type) {
     return type <= NYQPrimitiveType::QuadStrip ? kPrimitiveOfType[toUnderlying(type)] : Primitive::Point;
 }
 
-/// How many primitives this many vertices make. Too few for one strip wrap around.
+/// How many primitives this many vertices make.
 constexpr uint32_t primitiveCount(NYQPrimitiveType type, uint32_t vertices) {
     switch (type) {
         using enum NYQPrimitiveType;
         case Triangle: return vertices / 3;
         case Line: return vertices / 2;
-        case LineStrip: return vertices - 1;
+        case LineStrip: return std::max(vertices, 1u) - 1;
         case TriangleStrip:
-        case TriangleFan: return vertices - 2;
+        case TriangleFan: return std::max(vertices, 2u) - 2;
         case Quad: return vertices / 4;
-        case QuadStrip: return (vertices - 4) / 2 + 1;
+        case QuadStrip: return std::max(vertices, 2u) / 2 - 1;
         default: return vertices;
     }
 }
@@ -290,8 +290,12 @@ struct Indices {
     bool restartEnabled = false;
 
     static constexpr uint32_t boundOfLength(uint32_t bytes) { return ((bytes + 3) >> 2) - 1; }
-    static constexpr uint32_t boundInBuffer(uint64_t bufferLength, uint32_t offset) {
-        const uint64_t start = offset & ~3u;
+    /// The words count from the one that the address lies in.
+    static constexpr uint32_t boundAt(GpuAddress address, uint64_t bytes) {
+        return bytes == 0 ? UINT32_MAX : static_cast<uint32_t>((((address & 3) + bytes + 3) >> 2) - 1);
+    }
+    static constexpr uint32_t boundInBuffer(uint64_t bufferLength, uint64_t offset) {
+        const uint64_t start = offset & ~uint64_t{3};
         return bufferLength > start ? static_cast<uint32_t>(((bufferLength - start + 3) >> 2) - 1) : UINT32_MAX;
     }
 
@@ -396,6 +400,7 @@ struct Factors {
     uint32_t instanceStride = 0;
 
     constexpr uint32_t strideWord() const { return BitField<0, 19>{}(instanceStride >> 2); }
+    bool operator==(const Factors&) const = default;
 };
 
 struct PatchDraw {

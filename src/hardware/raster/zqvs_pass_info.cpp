@@ -134,7 +134,7 @@ PassMask passControlMask(unsigned lowBits, const _ZQKDrawBufferState& drawBuffer
 }
 
 uint64_t FragmentPassProperties::controlBits(const _ZQKDrawBufferState& drawBuffers, uint64_t sharedComponentMask,
-                                             uint64_t passComponentMask, PassMask libMask) const {
+                                             uint64_t passComponentMask) const {
     using Bits = FragmentControlBits;
     const PassMask mask = passControlMask(lowBits(), drawBuffers, sharedComponentMask, passComponentMask, libMask);
     const PassType type = passTypeOf(passKind, passFeedbackFlag, mask.mixed);

@@ -67,12 +67,13 @@ struct FragmentPassProperties {
     bool two_pass_fb_opa = false;
     bool sample_mask_select = false;
     bool triMergeDisableFlag = false;
+    PassMask libMask{};  ///< Of an explicit image block.
 
     constexpr unsigned lowBits() const { return has_explicit_lib_info ? kExplicitLIBBits : 0; }
 
     /// The FragmentControlBits for these render targets.
     uint64_t controlBits(const _ZQKDrawBufferState& drawBuffers, uint64_t sharedComponentMask,
-                         uint64_t passComponentMask, PassMask libMask = {}) const;
+                         uint64_t passComponentMask) const;
 };
 
 }  // namespace ZQV

@@ -44,11 +44,14 @@ void IndirectArgumentLayoutGen2::FieldMap::assign(uint32_t id, Field field) {
 
 void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInfo& state) {
     const ParseInfo start = state;
+    uint32_t nextId = start.id;
     for (const NYQStructMember& member : type.members) {
         state.id = start.id + member.indirectArgumentIndex;
         state.offset = start.offset + member.offset;
         parseMember(member.type, isCompleteAsMember(member.type.dataType), state);
+        nextId = std::max(nextId, state.id);
     }
+    state.id = nextId;  // The members need not be in the order of their ids.
 }
 
 void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {

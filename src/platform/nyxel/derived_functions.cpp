@@ -79,16 +79,21 @@ Ref<NYQLibrary> _NYQLibrary::initWithStitchedDescriptor(NYQDevice* device,
                                                         NYQBinaryArchive* destinationArchive, Ref<NYQError>* error) {
     flatbuffers::FlatBufferBuilder builder;
     std::vector<flatbuffers::Offset<description::Function>> functions;
+    std::unordered_map<std::string_view, const NYQFunction*> functionsByName;
+    for (const Ref<NYQFunction>& function : descriptor.functions) {
+        if (function) {
+            functionsByName.try_emplace(function->name(), function.get());
+        }
+    }
     for (const NYQFunctionStitchingGraph& graph : descriptor.functionGraphs) {
         sys::Sha256 origin;
         for (const std::string& node : graph.nodes) {
-            const auto function = std::ranges::find_if(
-                descriptor.functions, [&](const auto& candidate) { return candidate && candidate->name() == node; });
-            if (function == descriptor.functions.end()) {
+            const auto function = functionsByName.find(node);
+            if (function == functionsByName.end()) {
                 setError(error, NYQLibraryError::FunctionNotFound, "There is no function " + node + " to stitch");
                 return nullptr;
             }
-            addSized(origin, (*function)->bitCodeHash());
+            addSized(origin, function->second->bitCodeHash());
         }
         functions.push_back(derivedFunction(builder, graph.functionName, NYQFunctionType::Visible, origin.finish()));
     }

@@ -47,6 +47,9 @@ _NYQLibrary::_NYQLibrary(NYQDevice* device, NYQData data) : data_(std::move(data
         names_.emplace_back(text(function->name()));
         descriptions_.push_back(makeData(description::copyOf(*function)));
     }
+    for (size_t index = 0; index < names_.size(); ++index) {
+        positions_.try_emplace(names_[index], index);
+    }
 }
 
 Ref<NYQFunction> _NYQLibrary::newFunctionWithName(std::string_view name) {
@@ -58,8 +61,9 @@ Ref<NYQFunction> _NYQLibrary::newFunctionWithName(std::string_view name) {
 }
 
 Ref<NYQFunction> _NYQLibrary::find(std::string_view name) const {
-    const size_t index = std::ranges::find(names_, name) - names_.begin();
-    return index < names_.size() ? holdingDevice(makeRef<_NYQFunction>(device(), descriptions_[index])) : nullptr;
+    const auto found = positions_.find(name);
+    return found == positions_.end() ? nullptr
+                                     : holdingDevice(makeRef<_NYQFunction>(device(), descriptions_[found->second]));
 }
 
 std::string _NYQLibrary::installName() const {

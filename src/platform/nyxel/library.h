@@ -89,6 +89,7 @@ private:
 
     const NYQData data_;
     std::vector<std::string> names_;
+    std::unordered_map<std::string_view, size_t> positions_;  ///< Of functions that share a name, the first's.
     std::vector<NYQData> descriptions_;
 };
 

@@ -93,7 +93,7 @@ struct StageRequest {
 
     const StageTraits& traits;
     Ref<ProgramCache> program;
-    std::shared_ptr<const StageProgramKey> key;
+    std::shared_ptr<StageProgramKey> key;
     const NYQPipelineDescriptor& descriptor;
     NYQStageView stage;
     /// Asked only when there is a compile.

@@ -82,7 +82,7 @@ private:
         return {.error = errorForCompilerError(error, message.empty() ? kInternalCreationError : message)};
     }
 
-    std::shared_ptr<const ComputeProgramKey> makeKey() const {
+    std::shared_ptr<ComputeProgramKey> makeKey() const {
         const NYQCompilerOptions& compilerOptions = descriptor_.driverCompilerOptions;
         const bool mayLinkBinary = mayLinkBinaryFunctions(descriptor_.computeStage());
         auto key = std::make_shared<ComputeProgramKey>(computeData_, descriptor_.linkedFunctions, libraries_);

@@ -51,8 +51,9 @@ public:
     }
 
     void start() {
+        stage_.key->takeUnserializedState(stage_.descriptor);
         if (!isAnalysis()) {
-            reflectionKey_.initGPUCompilerSPIOptionsHash(stage_.descriptor.gpuCompilerSPIOptions);
+            reflectionKey_ = stage_.key->compilerOptionsHash;
             compileOptions_ =
                 reflections().getOrCreateCompileOptions(request_.options | kBasicReflection, reflectionKey_);
         }

@@ -86,8 +86,11 @@ auto ZQVQ7TFamilyUserIntersectionFunctionTable::clone(Mempool& pool, StateLoader
     if (tracker) {
         copy->recordPrograms(*tracker);
     }
-    copy->userFunctions_ = userFunctions_;
-    std::ranges::copy(slots_, copy->slots_.begin());
+    {
+        const std::lock_guard guard(functionsLock_);
+        copy->userFunctions_ = userFunctions_;
+        std::ranges::copy(slots_, copy->slots_.begin());
+    }
     copy->redirectUserEntries();
     return holdingDevice(std::move(copy));
 }
@@ -129,10 +132,13 @@ void ZQVQ7TFamilyUserIntersectionFunctionTable::setFunction(const NYQFunctionHan
     const bool namesSet = handle && handle->type == FunctionHandleType::Intersection &&
                           handle->value < pipelineSets_.size() && pipelineSets_[handle->value];
     if (!namesSet) {
+        const IntersectionDispatchEntry null = nullFunctionEntry(Device::of(*device()));
+        const std::lock_guard guard(functionsLock_);
         userFunctions_[index].reset();
-        slots_[index].fill(nullFunctionEntry(Device::of(*device())));
+        slots_[index].fill(null);
         return;
     }
+    const std::lock_guard guard(functionsLock_);
     userFunctions_[index] = handle->value;
     IntersectionPipelineSet& set = *pipelineSets_[handle->value];
     for (size_t entry = 0; entry < set.pipelines().size(); ++entry) {
@@ -160,6 +166,7 @@ void ZQVQ7TFamilyUserIntersectionFunctionTable::setOpaqueIntersectionFunction(
                             .entries()
                             .subspan(driverTableIndex(*driverTableRow(function), driverColumnOf(signature), 0),
                                      kDriverTableEntriesPerRecord);
+    const std::lock_guard guard(functionsLock_);
     for (uint64_t index = range.location; index < range.location + range.length; ++index) {
         userFunctions_[index].reset();
         std::ranges::copy(record, slots_[index].begin());

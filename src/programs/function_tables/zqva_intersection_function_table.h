@@ -7,6 +7,7 @@
 #include "memory/zqva_buffer.h"
 #include "memory/zqva_residency_set.h"
 #include "memory/zqvs_heap.h"
+#include "platform/system/lock.h"
 #include "programs/function_tables/zqva_function_table.h"
 #include "submission/zqvs_resource_usage.h"
 
@@ -69,6 +70,8 @@ private:
     void recordPrograms(StateLoaderProgramsTracker& tracker) const;
 
     HeapAllocation memory_;
+    /// Held by whoever changes functions, and by clone(), which may run on another thread.
+    mutable sys::UnfairLock functionsLock_;
     std::span<Slot> slots_;
     Ref<ZQVBuffer> bufferBlock_;
     /// By the value of a function's handle. Null for a function that is only called through buffers.

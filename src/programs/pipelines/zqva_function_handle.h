@@ -25,9 +25,11 @@ public:
     }
 
     static Ref<ZQVQ7TFamilyFunctionHandle> initWithHandleType(FunctionHandleType type, std::string name,
-                                                              NYQDevice& device, uint64_t value) {
+                                                              NYQDevice& device, uint64_t value,
+                                                              Ref<const NYQObject> program = nullptr) {
         auto handle =
             Ref<ZQVQ7TFamilyFunctionHandle>::adopt(new ZQVQ7TFamilyFunctionHandle(type, std::move(name), value));
+        handle->program_ = std::move(program);
         handle->setDevice(&device);
         return holdingDevice(std::move(handle));
     }
@@ -47,6 +49,7 @@ private:
         : type(type), value(value), name_(std::move(name)) {}
 
     const std::string name_;
+    Ref<const NYQObject> program_;  ///< Has the slot, unless a pipeline does.
 };
 
 }  // namespace ZQV

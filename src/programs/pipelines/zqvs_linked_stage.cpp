@@ -77,8 +77,9 @@ void LinkedStage::computeMaximumRayPayloadSizes() {
     }
 }
 
-void LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps) {
-    const ScsLayoutGen1 layout = loader_runtime_state.ray_payload_size_align.scs_layout;
+void LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth) {
+    ScsLayoutGen1 layout = loader_runtime_state.ray_payload_size_align.scs_layout;
+    layout.traversal_depth = static_cast<uint16_t>(std::min<uint32_t>(layout.traversal_depth, maxTraversalDepth));
     scs_per_shader_config_table = device.heaps.dataFor(useIndirectHeaps).allocateImpl(sizeof layout);
     storeUnaligned(scs_per_shader_config_table.cpuAddress(), layout);
 }
@@ -118,10 +119,17 @@ void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& 
     }
 }
 
+size_t LinkedStage::positionOf(const DynamicLoader::LinkInfo& image) const {
+    for (; indexedLibraries_ < dylib_resources.size(); ++indexedLibraries_) {
+        libraryPositions_.try_emplace(&dylib_resources[indexedLibraries_]->linkInfo(), indexedLibraries_);
+    }
+    const auto found = libraryPositions_.find(&image);
+    return found == libraryPositions_.end() ? dylib_resources.size() : found->second;
+}
+
 const DynamicLibrary* LinkedStage::linkedFormOf(const NYQDynamicLibrary& library) const {
-    const auto linked = std::ranges::find(dylib_resources, &DynamicLibrary::of(library)->linkInfo(),
-                                          [](const DynamicLibrary::Use& use) { return &use->linkInfo(); });
-    return linked == dylib_resources.end() ? nullptr : &**linked;
+    const size_t position = positionOf(DynamicLibrary::of(library)->linkInfo());
+    return position == dylib_resources.size() ? nullptr : &*dylib_resources[position];
 }
 
 bool LinkedStage::addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library) {

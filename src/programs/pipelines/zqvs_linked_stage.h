@@ -72,7 +72,7 @@ public:
     // The steps for ray tracing, in this order, after the link.
     void computeMaximumRayPayloadSizes();
     /// Writes the stage's layout word where its program reads it.
-    void createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps);
+    void createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth = UINT32_MAX);
     /// Sets `intersectionSpill` if the stage has intersection functions.
     void constructSpillParamsForIntersection(Device& device);
 
@@ -121,6 +121,8 @@ private:
     void finishParts();
     DynamicLoader::ImageSections copyProgram();
     DynamicLoader::ImageSections copyLibrary(const DynamicLoader::LinkInfo& image);
+    /// In `dylib_resources`; its size without such a library.
+    size_t positionOf(const DynamicLoader::LinkInfo& image) const;
     /// The stage's own form of a library that has been linked to it.
     const DynamicLibrary* linkedFormOf(const NYQDynamicLibrary& library) const;
     bool appendSetOfBinaryFunction(Device& device, const NYQFunction& function, uint32_t resourceIndex);
@@ -140,6 +142,9 @@ private:
     std::shared_ptr<LinkedProgramVariant> ownProgram_;
     /// The call depth of the descriptor. An object or a mesh stage's own is always 1.
     uint32_t intersectionDepth_ = 1;
+    /// Of the first `indexedLibraries_` members of `dylib_resources`, which only grows.
+    mutable std::unordered_map<const DynamicLoader::LinkInfo*, size_t> libraryPositions_;
+    mutable size_t indexedLibraries_ = 0;
     std::unordered_map<const NYQFunction*, FunctionHandleEntry> function_handle_map;
     std::map<std::string, Ref<NYQFunction>, std::less<>> name_to_function_map;
 };

@@ -131,8 +131,7 @@ DynamicLoader::ImageSections LinkedStage::copyProgram() {
 }
 
 DynamicLoader::ImageSections LinkedStage::copyLibrary(const LinkInfo& image) {
-    DynamicLibrary::Use& library =
-        *std::ranges::find(dylib_resources, &image, [](const DynamicLibrary::Use& use) { return &use->linkInfo(); });
+    DynamicLibrary::Use& library = dylib_resources[positionOf(image)];
     library = DynamicLibrary::Use(std::make_shared<DynamicLibrary>(*library));
     return library->moduleInfo().sections;
 }
@@ -205,6 +204,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
         return false;
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
+        DynamicLoader::selectEmulation(device, loader_runtime_state);
         // The caller has its own words for a stack that is too large.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }

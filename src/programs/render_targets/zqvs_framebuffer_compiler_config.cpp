@@ -135,7 +135,7 @@ void FramebufferCompilerConfig::buildDrawBufferState(uint32_t imageblockSampleLe
 
     constexpr uint32_t kPixelUnit = 8;
     const bool overflows = survey.overflows || spills;
-    const uint32_t wanted = overflows ? kMaxBytesPerPixel : imageblockSampleLength ? imageblockSampleLength : tileBytes;
+    const uint32_t wanted = overflows ? kMaxBytesPerPixel : std::max(imageblockSampleLength, tileBytes);
     bytesPerPixel = alignUp(std::clamp(wanted, kPixelUnit, kMaxBytesPerPixel), kPixelUnit);
 
     const bool spillingIsKnown = !overflows || modeFlag;

@@ -39,9 +39,9 @@ BlitFragmentProgramVariant::BlitFragmentProgramVariant(Device& device, const ZQK
     }
     // The slots of a local image block share their bits with the render targets here.
     const FragmentPassProperties pass{.passKind = shader->pass_kind(),
-                                      .passFeedbackFlag = orEmpty(reply.linkerRoot().fragment_link()).pass_feedback()};
-    pass_word = pass.controlBits(key.ds, components->shared_components(), components->pass_components(),
-                                 explicitLIBMask(reply, 0));
+                                      .passFeedbackFlag = orEmpty(reply.linkerRoot().fragment_link()).pass_feedback(),
+                                      .libMask = explicitLIBMask(reply, 0)};
+    pass_word = pass.controlBits(key.ds, components->shared_components(), components->pass_components());
 }
 
 DummyFeedbackFragmentProgramVariant::DummyFeedbackFragmentProgramVariant(Device& device,

@@ -150,6 +150,7 @@ void FragmentProgramVariant::readPassState(const ZQKDeserializedReply& reply, co
         .two_pass_fb_opa = hasSecondIterations,
         .sample_mask_select = arch.sample_mask_select(),
         .triMergeDisableFlag = info.disables_triangle_merge(),
+        .libMask = explicitLIBMask(reply, kExplicitLIBBits),
     };
     pass_depth_qualifier = info.depth_qualifier();
     depth_qualifier = pass.passKind == kDepthOutputPass ? pass_depth_qualifier : ISPFaceWord::kDepthUnchanged;
@@ -163,8 +164,7 @@ void FragmentProgramVariant::readPassState(const ZQKDeserializedReply& reply, co
     }
     logical_input_mrt_mask = static_cast<uint32_t>(info.shared_components());
     logical_output_mrt_mask = static_cast<uint32_t>(info.pass_components());
-    isp_control_bits = pass.controlBits(key.ds, logical_input_mrt_mask, logical_output_mrt_mask,
-                                        explicitLIBMask(reply, kExplicitLIBBits));
+    isp_control_bits = pass.controlBits(key.ds, logical_input_mrt_mask, logical_output_mrt_mask);
 }
 
 TileProgramVariant::TileProgramVariant(Device& device, const ZQKDeserializedReply& reply,

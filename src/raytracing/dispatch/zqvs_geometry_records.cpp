@@ -1,5 +1,7 @@
 #include "raytracing/dispatch/zqvs_geometry_records.h"
 
+#include "platform/system/log.h"
+
 namespace ZQV {
 namespace {
 
@@ -178,6 +180,23 @@ GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& b
     GeometryWriter writer(gpu, bvh);
     source.visit([&](const auto& descriptor) { writer.write(descriptor, instanceBounds); });
     return writer.records();
+}
+
+bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call) {
+    constexpr uint64_t kMostKeyframes = 1 << 26;  // Of all geometries together.
+    uint64_t keyframes = 1, geometries = 1;
+    source.visit([&](const auto& descriptor) {
+        if constexpr (requires { descriptor.geometryDescriptors; }) {
+            keyframes = descriptor.motionKeyframeCount;
+            geometries = std::max<size_t>(descriptor.geometryDescriptors.size(), 1);
+        }
+    });
+    if (keyframes > 1 && keyframes > kMostKeyframes / geometries) {
+        sys::reportFailure("%s has no effect: %lu geometries with %lu keyframes each are too many", call, geometries,
+                           keyframes);
+        return false;
+    }
+    return true;
 }
 
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source) {

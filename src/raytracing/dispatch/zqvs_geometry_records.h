@@ -57,6 +57,9 @@ using GeometryRecords = BuilderBuffer<GeometryRecord>;
 GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& bvh,
                                   const NYQAccelerationStructureDescriptor& source, GpuAddress instanceBounds = 0);
 
+/// Reports a count of keyframes that nobody can have meant. A build needs room for their addresses, given or not.
+bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call);
+
 /// An upper bound of the buffers and structures that a descriptor names. The newer generation's name addresses only.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 

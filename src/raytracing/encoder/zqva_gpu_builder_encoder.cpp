@@ -2,6 +2,7 @@
 
 #include "compute/encoder/zqva_compute_encoder.h"
 #include "platform/system/fault.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 
@@ -83,7 +84,8 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& str
     }
     useWithBuffer(structure, kUsageReadWrite);
     use(scratchBuffer, kUsageReadWrite);
-    _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer.gpuAddress(), scratchBufferOffset);
+    _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, {scratchBuffer.gpuAddress(), scratchBuffer.length()},
+                                      scratchBufferOffset);
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::refitAccelerationStructure(Structure& source, const Descriptor& descriptor,
@@ -123,12 +125,12 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
                                                                                uint64_t offset,
                                                                                NYQDataType sizeDataType) {
-    if (!beginCommand()) {
+    const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
+    if (!checkRange(offset, width, buffer.length(), "bytes in the buffer") || !beginCommand()) {
         return;
     }
     use(structure.buffer(), kUsageRead);
     use(buffer, kUsageReadWrite);
-    const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
     _impl->writeCompactedSize(structure, {buffer.gpuAddress(), offset, width});
 }
 

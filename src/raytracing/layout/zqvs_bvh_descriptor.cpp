@@ -16,11 +16,16 @@ constexpr uint64_t kBlockAlignment = 32;
 /// A paired triangle has four indices, and every triangle may stay a pair of its own.
 constexpr uint64_t kIndicesPerLeaf = 4;
 
+/// Too many must not look like a few.
+uint32_t saturated(uint64_t count) {
+    return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
+}
+
 template <class Memory>
 void readInstances(BVHDescriptor& bvh, const Instances<Memory>& source, uint64_t instances, uint64_t transforms) {
     bvh.allGeometriesIndexed = false;
     bvh.geometryCount = 1;
-    bvh.instanceCount = bvh.primitiveCount = bvh.maxGeometryPrimitiveCount = static_cast<uint32_t>(instances);
+    bvh.instanceCount = bvh.primitiveCount = bvh.maxGeometryPrimitiveCount = saturated(instances);
     bvh.instanceDescriptorBufferAddress = source.instanceDescriptorBuffer.address();
     bvh.instanceDescriptorType = source.instanceDescriptorType;
     bvh.instanceDescriptorStride = static_cast<uint32_t>(source.instanceDescriptorStride);
@@ -30,7 +35,7 @@ void readInstances(BVHDescriptor& bvh, const Instances<Memory>& source, uint64_t
     bvh.instanceTransformationMatrixLayout = source.instanceTransformationMatrixLayout;
 
     bvh.hasMotion = source.instanceDescriptorType == InstanceType::IndirectMotion;
-    bvh.motionTransformCount = static_cast<uint32_t>(transforms);
+    bvh.motionTransformCount = saturated(transforms);
     bvh.motionTransformBufferAddress = source.motionTransformBuffer.address();
     bvh.motionTransformType = source.motionTransformType;
     bvh.motionTransformStride = static_cast<uint32_t>(source.motionTransformStride);
@@ -111,8 +116,8 @@ void addIndices(BVHDescriptor& bvh, const Curves<Memory>& geometry) {
 template <class Kind, class Memory>
 void addGeometry(BVHDescriptor& bvh, const Kind& geometry, const Geometry<Memory>& first) {
     checkKeyframes(geometry, bvh.motionKeyframeCount);
-    const auto count = static_cast<uint32_t>(primitiveCountOf(geometry));
-    bvh.primitiveCount += count;
+    const uint32_t count = saturated(primitiveCountOf(geometry));
+    bvh.primitiveCount += std::min(count, UINT32_MAX - bvh.primitiveCount);
     bvh.maxGeometryPrimitiveCount = std::max(bvh.maxGeometryPrimitiveCount, count);
     bvh.primitiveDataBytes += primitiveDataBlockSize(count, geometry.primitiveDataElementSize);
     bvh.maxPrimitiveDataElementSize = std::max(bvh.maxPrimitiveDataElementSize, geometry.primitiveDataElementSize);

@@ -193,7 +193,8 @@ uint32_t BVHDescriptor::splitReferenceCount() const {
 }
 
 uint32_t BVHDescriptor::referenceCount() const {
-    return splitReferenceCount() * (hasKeyframes() ? motionKeyframeCount - 1 : 1);
+    const uint64_t count = uint64_t{splitReferenceCount()} * (hasKeyframes() ? motionKeyframeCount - 1 : 1);
+    return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
 }
 
 uint64_t BVHDescriptor::temporalReferenceCount() const {

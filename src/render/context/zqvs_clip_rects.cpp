@@ -131,7 +131,7 @@ ClipRect ClipRectContextGen3::scissorOf(uint32_t entry) const {
 bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
     allRegionsFullTarget_ = true;
     anyRegionPartial_ = false;
-    allRegionsTileAligned_ = hasDefaultDepthRanges();
+    allRegionsTileAligned_ = !rateMapMutable && hasDefaultDepthRanges();
     // The table has no entry for a further viewport, even if its region is what it once was.
     bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {

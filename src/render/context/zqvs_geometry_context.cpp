@@ -25,7 +25,8 @@ constexpr uint64_t kEmitGeometry = RenderStateBit::kObjectProgram | RenderStateB
 
 bool checkThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
     // The product of three extents within the limit cannot overflow.
-    const bool fits = group.width <= limit && group.height <= limit && group.depth <= limit &&
+    const uint64_t depthLimit = std::min(limit, MeshStageWords::kThreadsZ.max);
+    const bool fits = group.width <= limit && group.height <= limit && group.depth <= depthLimit &&
                       group.width * group.height * group.depth <= limit;
     return fits || refuseThreadgroup(stage, group, limit);
 }
@@ -206,10 +207,7 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
     if (changed & RenderStateBit::kVertexOutput) {
         context_.updateVertexOutputs();
     }
-    context_.emitFixedFunctionState(changed, draw, Pool::RenderState, false);
-    if (context_.clipRects_.rateMapMutable) {
-        bits |= changed & RenderStateBit::kRasterToken;  // The token of a vertex draw is also patched.
-    }
+    context_.emitFixedFunctionState(changed, draw, Pool::RenderState, context_.clipRects_.rateMapMutable);
     return true;
 }
 

@@ -71,7 +71,7 @@ private:
     bool passHasRestarted() const { return context_.hardwarePassCount_ != hardwarePass_; }
     bool listAndReserve();
     void listCommands();
-    void listInheritedBuffers(StageBindings& bindings);
+    void listInheritedBuffers(StageBindings& bindings, const ArgumentMask& written);
     void allowForAnyPipeline();
     void allowForRayTracing();
     bool flush();
@@ -173,6 +173,7 @@ void IndirectRenderExecution::listCommands() {
     if (!std::exchange(context_.pass_.executesIndirectCommands, true)) {
         context_.devicePools.forgetPools();
     }
+    context_.devicePools.restoreIntersectionTables();
     context_.pass_.mayBeLight = false;
     context_.retainObject(&commands_);
     context_.addToKernelList(commands_.buffer().res().info,
@@ -189,16 +190,18 @@ void IndirectRenderExecution::listCommands() {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }
         if (inheritsBuffers() && context_.encoding == CommandEncoding::Classic) {
-            listInheritedBuffers(bindingsOf(which));
+            const RenderPipeline* pipeline = inheritedPipeline();
+            const ProgramVariant* variant = pipeline ? pipeline->variant(which) : nullptr;
+            listInheritedBuffers(bindingsOf(which), variant ? variant->writtenBuffers : ArgumentMask{});
         }
     }
 }
 
-void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings) {
+void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings, const ArgumentMask& written) {
     constexpr ResourceUsage kUsage = kUsageRead | kUsageFragmentRead;
     for (uint32_t index = 0; index < kFirstDriverBindPoint; ++index) {
         if (const NYQResource* resource = bindings.resourceAt(index)) {
-            bindings.bindBufferResource(index, false, NullResources::Skip);
+            bindings.bindBufferResource(index, written.test(index), NullResources::Skip);
             context_.addToKernelList(resource->res().info, kUsage);
             if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
                 table->bindResources(context_.apiResourceList, &context_.resourceList, kUsage);
@@ -247,6 +250,10 @@ void IndirectRenderExecution::allowForRayTracing() {
     if (!inheritsPipeline() && context_.tracesRays() && needs.ifbEmulationInUse) {
         context_.bindEmulationTable(RenderStage::Vertex);
         context_.bindEmulationTable(RenderStage::Fragment);
+        if (hasMeshDraws()) {
+            context_.bindEmulationTable(RenderStage::Object);
+            context_.bindEmulationTable(RenderStage::Mesh);
+        }
     }
 }
 

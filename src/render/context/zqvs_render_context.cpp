@@ -35,7 +35,9 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
     tileSpillParams_ = framebuffer.tileSpillParams(pass_.fragment.spill);
     describeFramebufferToStages();
 
-    framebuffer.addAPIResources(apiResourceList, &storage.objectList);
+    // In the newer interface too, since the encoder reads them until it ends.
+    framebuffer.addAPIResources(encoding == CommandEncoding::Newer ? &storage.objectList : apiResourceList,
+                                &storage.objectList);
     framebuffer.updateResourceGroupUsage(resourceGroupUsage);
     retainObject(clipRects_.rateMap.get());
 
@@ -97,6 +99,10 @@ HWTessellationContext& RenderContext::tessellation() {
 // Splits
 
 void RenderContext::dropPass() {
+    if (callsSplitHandlers_) {
+        ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
+        return;
+    }
     if (command().skip || resourceList.isFull()) {
         return dropCommandWithoutRoom();
     }
@@ -120,11 +126,16 @@ NYQRenderSplitReasons RenderContext::pendingSplitReasons() const {
 }
 
 void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls) {
+    if (callsSplitHandlers_) {
+        return;
+    }
     reasons |= pendingSplitReasons();
+    callsSplitHandlers_ = true;
     for (size_t handler = splitHandlers_.size(); handler-- > 0;) {
         const SplitHandler copy = splitHandlers_[handler];  // It may add another.
         copy(reasons);
     }
+    callsSplitHandlers_ = false;
 
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
@@ -310,27 +321,46 @@ void RenderContext::listVisibilityBufferIfUsed() {
     }
 }
 
+void RenderContext::decide(std::function<void()> decision) {
+    if (sharesFramebuffer()) {
+        decisions_.push_back(std::move(decision));
+    } else {
+        decision();
+    }
+}
+
+void RenderContext::applyDecisions() {
+    for (const auto& decision : std::exchange(decisions_, {})) {
+        decision();
+    }
+}
+
+void RenderContext::setStoreAction(uint32_t attachment, NYQStoreAction action) {
+    decide([=, this] { setLateStoreAction(framebuffer, telemetryUsage, attachment, action); });
+}
+
 void RenderContext::setResolveTarget(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY) {
-    framebuffer.setResolveTarget(attachment, target, flipY);
+    decide([=, this] { framebuffer.setResolveTarget(attachment, target, flipY); });
     if (attachment >= kColorAttachmentCount) {
         resourceGroupUsage.setAndBindResource(*target.resource, kUsageFragmentReadWrite);
     }
     addResource(*target.resource, kUsageFragmentReadWrite);
     for (const NYQResource* companion : target.texture->companionResources()) {
         if (companion) {
-            addToKernelList(companion->res().info, kUsageFragmentRead);
+            addResource(*companion, kUsageFragmentRead);
         }
     }
 }
 
 void RenderContext::setCleared(uint32_t attachment) {
-    if (!(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
+    if (!sharesFramebuffer() && !(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
         framebuffer.setCleared(attachment);
     }
 }
 
-void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action) {
-    framebuffer.setStoreAction(attachment, action);
+void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action,
+                        bool discardAllowed) {
+    framebuffer.setStoreAction(attachment, action, discardAllowed);
     const bool stores = action == NYQStoreAction::Store;
     if (attachment == kDepthAttachment) {
         usage.set(stores || action == NYQStoreAction::CustomSampleDepthStore ? Usage::DepthStore : Usage::Unreported);

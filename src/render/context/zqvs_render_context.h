@@ -56,7 +56,7 @@ struct BufferAddress {
     const NYQBuffer* buffer = nullptr;
 
     static BufferAddress at(const NYQBuffer& buffer, uint64_t offset) {
-        return {buffer.res().programAddress + static_cast<uint32_t>(offset), &buffer};
+        return {buffer.res().programAddress + offset, &buffer};
     }
 };
 
@@ -65,11 +65,10 @@ struct IndexBuffer : BufferAddress {
     uint32_t bound;
 
     static IndexBuffer at(NYQIndexType type, const NYQBuffer& buffer, uint64_t offset) {
-        return {BufferAddress::at(buffer, offset), type,
-                VDM::Indices::boundInBuffer(buffer.res().length, static_cast<uint32_t>(offset))};
+        return {BufferAddress::at(buffer, offset), type, VDM::Indices::boundInBuffer(buffer.res().length, offset)};
     }
     static IndexBuffer at(NYQIndexType type, GpuAddress address, uint64_t length) {
-        return {{address}, type, VDM::Indices::boundOfLength(static_cast<uint32_t>(length))};
+        return {{address}, type, VDM::Indices::boundAt(address, length)};
     }
 };
 
@@ -137,9 +136,18 @@ public:
     void setBlendColor(const std::array<float, 4>& color);
     void setAlphaTestReferenceValue(float value);
     void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset);
+    void setStoreAction(uint32_t attachment, NYQStoreAction action);
     /// Lists the target. The caller must split if that has filled the resource list.
     void setResolveTarget(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
+    /// Nothing in a sub-encoder, since an earlier one may draw with the attachment.
     void setCleared(uint32_t attachment);
+    /// For a part that ends before the earlier ones are known. It may outlive the context.
+    VisibilityUse takeVisibilityUse() {
+        closeSequences();
+        return std::exchange(totals_.visibility, {});
+    }
+    /// What sub-encoders of one framebuffer decide about it waits until they have all ended.
+    void applyDecisions();
 
     // Draws.
 
@@ -276,6 +284,8 @@ private:
     }
 
     // zqvs_render_context.cpp
+    bool sharesFramebuffer() const { return encoding == CommandEncoding::Classic && role.isParallelSubEncoder; }
+    void decide(std::function<void()> decision);
     /// The open hardware pass has no room for its work, and is left out with a report.
     [[gnu::cold]] void dropPass();
     void describeFramebufferToStages();
@@ -308,9 +318,6 @@ private:
     void queueVisibilityClear();
     void appendVisibilitySlot(uint16_t slot);
     void finalizeVisibilityClear();
-    /// Clears none of the results that an earlier sub-encoder has begun to count. They are `counted`, and gain this
-    /// one's.
-    void keepVisibilityResults(std::vector<bool>& counted);
     [[gnu::noinline]] bool emitVRRPatchDraw();
     /// Nothing unless the rate map is mutable.
     bool reserveRatePatches(uint32_t count);
@@ -473,7 +480,9 @@ private:
     bool scissorTableEnabled_ = true;
 
     RenderCounterSamplingContextGen1 counterSampling_;
+    std::vector<std::function<void()>> decisions_;
     std::vector<SplitHandler> splitHandlers_;
+    bool callsSplitHandlers_ = false;
     std::function<void()> endHandler_;
     const std::unique_ptr<ProgramAddressCapture> capture_;
     RenderUSCStateLoader loader_;
@@ -492,6 +501,7 @@ private:
 };
 
 /// A store action that an encoder is given while the pass is open.
-void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action);
+void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action,
+                        bool discardAllowed = false);
 
 }  // namespace ZQV

@@ -6,11 +6,16 @@
 
 namespace ZQV {
 
-void RenderContext::skipIfUnused(SpeculativeDraw& draw) {
-    if (draw.start && *draw.count == 0) {
-        storeUnaligned(draw.start, VDM::Link::to(draw.end));
-        ++linkPatchCount_;
+bool SpeculativeDraw::skipIfUnused() const {
+    const bool isUnused = start && *count == 0;
+    if (isUnused) {
+        storeUnaligned(start, VDM::Link::to(end));
     }
+    return isUnused;
+}
+
+void RenderContext::skipIfUnused(SpeculativeDraw& draw) {
+    linkPatchCount_ += draw.skipIfUnused();
     draw = {};
 }
 
@@ -46,7 +51,7 @@ bool RenderContext::emitVisibilityClear() {
 }
 
 void RenderContext::queueVisibilityClear() {
-    std::vector<bool>& cleared = totals_.clearedVisibility;
+    std::vector<bool>& cleared = totals_.visibility.cleared;
     if (visibilityOffset_ < cleared.size() && cleared[visibilityOffset_]) {
         return;
     }
@@ -78,13 +83,14 @@ void RenderContext::finalizeVisibilityClear() {
         appendVisibilitySlot(pass_.visibilityClear.slots[0]);
     }
     if (pass_.visibilityClear.start && *pass_.visibilityClear.count != 0 && role.isParallelSubEncoder) {
-        totals_.visibilityClears.push_back(pass_.visibilityClear);
+        totals_.visibility.clears.push_back(pass_.visibilityClear);
     }
     skipIfUnused(pass_.visibilityClear);
 }
 
-void RenderContext::keepVisibilityResults(std::vector<bool>& counted) {
-    for (VisibilityClear& clear : totals_.visibilityClears) {
+uint32_t VisibilityUse::keepResults(std::vector<bool>& counted) {
+    uint32_t skipped = 0;
+    for (const VisibilityClear& clear : std::exchange(clears, {})) {
         const std::span slots(clear.slots, *clear.count);
         const auto repeated = std::ranges::remove_if(
             slots, [&](uint16_t slot) { return slot / 2u < counted.size() && counted[slot / 2u]; });
@@ -92,14 +98,13 @@ void RenderContext::keepVisibilityResults(std::vector<bool>& counted) {
         if (*clear.count == 1) {
             slots[(*clear.count)++] = slots[0];
         }
-        skipIfUnused(clear);
+        skipped += clear.skipIfUnused();
     }
-    totals_.visibilityClears.clear();
-    const std::vector<bool>& own = totals_.clearedVisibility;
-    counted.resize(std::max(counted.size(), own.size()));
-    for (size_t result = 0; result < own.size(); ++result) {
-        counted[result] = counted[result] || own[result];
+    counted.resize(std::max(counted.size(), cleared.size()));
+    for (size_t result = 0; result < cleared.size(); ++result) {
+        counted[result] = counted[result] || cleared[result];
     }
+    return skipped;
 }
 
 // Rate maps

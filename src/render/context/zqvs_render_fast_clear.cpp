@@ -13,10 +13,6 @@ FastClearTarget fastClearTargetOf(const FastClearConfig::Entry& entry, const Att
     return image.texture->fastClearTarget(image.storageLevel(), entry.getTexturePlane(image));
 }
 
-uint32_t texelSizeOf(const FastClearConfig::Entry& entry) {
-    return BlitDispatchParametersGen2_2::getFastClearShaderTexelSize(fastClearTargetOf(entry, entry.images[0]));
-}
-
 }  // namespace
 
 /// One image of an attachment or of its resolve target.
@@ -98,7 +94,7 @@ bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const 
     addToKernelList(image.resource->res().info, kUsageReadWrite);
     for (const NYQResource* companion : texture.companionResources()) {
         if (companion) {
-            addToKernelList(companion->res().info, kUsageReadWrite);
+            addResource(*companion, kUsageReadWrite);
         }
     }
     const auto arguments = pools.tryAllocate<FastClearArguments>(Pool::Arguments);
@@ -120,12 +116,12 @@ bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const 
 
     const uint32_t headers = alignUp(columns, 2u) * alignUp(rows, 2u) * (target.hasLargeTiles ? 4 : 1);
     prepared = {entry.attachment,
-                texelSizeOf(entry),
+                BlitDispatchParametersGen2_2::getFastClearShaderTexelSize(target),
                 arguments.gpu,
                 texture.getMetadataGPUAddress(image.slice, level, image.depthPlane, plane),
                 std::max(headers / 4, 1u),
                 texture.getGPUVirtualAddress(image.slice, level, image.depthPlane, plane),
-                std::max(columns * rows * threadsPerMacroblock / (threadsPerMacroblock == 3 ? 3 : 4), 1u)};
+                divideRoundingUp(columns * rows * threadsPerMacroblock, threadsPerMacroblock == 3 ? 3u : 4u)};
     return true;
 }
 

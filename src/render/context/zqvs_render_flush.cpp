@@ -212,7 +212,7 @@ uint64_t RenderContext::consumeDirtyState(const PendingDraw& draw, std::initiali
     if (totals_.depthBounce.state == DepthReadWriteWAState::Acquired) [[unlikely]] {
         totals_.depthBounce.state = DepthReadWriteWAState::InUse;
     }
-    if (rasterizes()) {
+    if (rasterizes() && fragmentVariant()) {
         dirty.renderPassBits &= ~RenderPassBit::kPassType;
     }
 

@@ -70,7 +70,6 @@ void RenderContext::writePassRecord() {
     if (framebuffer.passResource) {
         render.visibilityBuffer = framebuffer.passResource->gpuAddress() & ZQV3DCommandRec::kVisibilityAddressMask;
     }
-    tiling.hasUntrackedAttachments = framebuffer.untrackedAttachments;
     tiling.cannotSplit = render.cannotSplit = framebuffer.anyMemoryless();
     tiling.skipRender = render.common.skipRender = skipsRender();
     tiling.kickSlotFlags = render.kickSlotFlags = kKickSlotFlags;

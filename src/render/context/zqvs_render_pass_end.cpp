@@ -162,6 +162,7 @@ void RenderContext::writePassTail() {
         render.visibilityBuffer = 0;
     }
     tiling.barrierCount = pass_.barrierCount;
+    tiling.hasUntrackedAttachments = framebuffer.untrackedAttachments;
     tiling.counters = takeCounterSamples(counterSampling_.vertexStartIndex, counterSampling_.vertexEndIndex);
     render.common.counters = takeCounterSamples(counterSampling_.fragmentStartIndex, counterSampling_.fragmentEndIndex);
     if (totals_.geometry.hasTimestamps() || totals_.fragment.hasTimestamps()) {

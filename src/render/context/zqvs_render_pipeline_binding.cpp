@@ -134,8 +134,7 @@ void RenderContext::bindSampleCoverage() {
         fragmentTable_.sampleCoverage != pipeline.sample_coverage || fragmentTable_.sampleMask != pipeline.sample_mask;
     fragmentTable_.sampleCoverage = pipeline.sample_coverage;
     fragmentTable_.sampleMask = pipeline.sample_mask;
-    // No program that was compiled for the defaults reads them.
-    if (changed && (pipeline.sample_coverage != 1 || pipeline.sample_mask != UINT32_MAX)) {
+    if (changed) {
         dirty.markValue(RenderStage::Fragment, RenderStateValue::SampleCoverage);
     }
 }
@@ -280,7 +279,7 @@ void RenderContext::setVertexAmplificationCount(uint32_t count, const NYQVertexA
 void RenderContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint32_t value) {
     const bool isMask = mode == NYQVertexAmplificationMode::ViewMask;
     vertexTable_.viewMask = isMask ? value & UINT16_MAX : static_cast<uint32_t>(lowBits(value % 32));
-    setViewCount(isMask ? static_cast<uint32_t>(std::popcount(vertexTable_.viewMask)) : value, nullptr);
+    setVertexAmplificationCount(isMask ? static_cast<uint32_t>(std::popcount(vertexTable_.viewMask)) : value, nullptr);
 }
 
 void RenderContext::setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {

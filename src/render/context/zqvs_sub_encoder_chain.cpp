@@ -1,8 +1,11 @@
 #include "render/context/zqvs_sub_encoder_chain.h"
 
+#include "support/zqvs_diagnostics.h"
+
 namespace ZQV {
 
-void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain) {
+std::vector<bool> SubEncoderChainingContext::chain(std::span<RenderContext* const> members, bool endsPass,
+                                                   DidEndChain didEndChain) {
     if (endsPass && !members.empty()) {
         // First, since it may split the member or add to its list.
         members.back()->closeSequences();
@@ -11,7 +14,7 @@ void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, b
     std::vector<bool> countedVisibility;
     for (RenderContext* member : members) {
         member->closeSequences();
-        member->keepVisibilityResults(countedVisibility);
+        member->linkPatchCount_ += member->totals_.visibility.keepResults(countedVisibility);
     }
     for (size_t head = 0; head < members.size();) {
         SubEncoderChainingContext chain(*members[head]);
@@ -23,6 +26,7 @@ void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, b
         didEndChain(head, next - head);
         head = next;
     }
+    return countedVisibility;
 }
 
 bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& member) {
@@ -74,8 +78,19 @@ void SubEncoderChainingContext::end(bool endsPass) {
     for (RenderContext* member : members_) {
         member->finalizeScsParametersFrom(head_);
     }
-    // Memoryless attachments cannot be stored for the next chain anyway.
-    last.role.forceStoreActions = head_.role.forceStoreActions = endsPass || head_.framebuffer.anyMemoryless();
+    last.role.forceStoreActions = head_.role.forceStoreActions = endsPass;
+    if (endsPass) {
+        // Another chain's member may have set a resolve target.
+        const bool hadRoom = !head_.resourceList.isFull();
+        head_.framebuffer.addGPUResources(head_.resourceList, head_.resourceGroupUsage, Framebuffer::kAllAttachments);
+        if (hadRoom && head_.resourceList.isFull()) {
+            head_.dropCommandWithoutRoom();
+        }
+    }
+    if (head_.framebuffer.anyMemoryless() && !(endsPass && head_.role.passLoads())) {
+        ZQV_ERROR("A render pass with memoryless attachments would be cut in two, and will not run");
+        head_.skipCommand();
+    }
     if (head_.role.passStores()) {
         head_.framebuffer.finalizeStoreActions();
         head_.framebuffer.updateDepthStoreEnable(head_.totals_.programFlag);

@@ -11,8 +11,9 @@ public:
     using DidEndChain = sys::FunctionRef<void(size_t head, size_t count)>;
 
     /// Makes as few hardware passes of the members as their tables and lists allow. `didEndChain` may destroy the
-    /// chain's members. Unless `endsPass`, even the last chain leaves the store actions to a later one.
-    static void chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain);
+    /// chain's members. Unless `endsPass`, even the last chain leaves the store actions to a later one. Returns the
+    /// visibility results that the members have counted.
+    static std::vector<bool> chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain);
 
 private:
     explicit SubEncoderChainingContext(RenderContext& head) : head_(head) {}

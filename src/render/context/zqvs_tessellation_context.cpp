@@ -6,11 +6,12 @@ namespace ZQV {
 
 void HWTessellationContext::setTessellationFactorBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         uint32_t instanceStride) {
-    const GpuAddress address = buffer ? buffer->res().programAddress + offset : 0;
-    if (address == factors_.address && instanceStride == factors_.instanceStride) {
+    const VDM::Factors factors{buffer ? buffer->res().programAddress + offset : 0,
+                               buffer ? static_cast<uint32_t>((buffer->res().length + 3) / 4) : 0, instanceStride};
+    if (factorBuffer_ == buffer && factors == factors_) {
         return;
     }
-    factors_ = {address, buffer ? static_cast<uint32_t>((buffer->res().length + 3) / 4) : 0, instanceStride};
+    factors_ = factors;
     factorBuffer_ = buffer;
     context_.vertex_.setBuffer(buffer, offset, kRenderSlotTessellationFactors);
 }

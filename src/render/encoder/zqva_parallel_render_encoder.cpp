@@ -92,6 +92,9 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
     std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
     std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
                            [](const auto& encoder) { return encoder->getImpl(); });
+    for (RenderContext* member : subRenderCommandEncoders) {
+        member->applyDecisions();
+    }
     SubEncoderChainingContext::chain(subRenderCommandEncoders, /*endsPass=*/true, append);
 }
 

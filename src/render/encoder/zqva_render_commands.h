@@ -42,7 +42,7 @@ public:
             return;
         }
         if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != _impl->pipeline()) {
-            _impl->retainObject(pipeline);
+            _impl->retainPipeline(pipeline);
             _impl->setRenderPipelineStateCommon(impl);
         }
     }
@@ -254,9 +254,7 @@ private:
         encode();
         _sampled_impl->afterInvocation();
     }
-    void setStoreAction(uint32_t attachment, NYQStoreAction action) {
-        setLateStoreAction(_impl->framebuffer, _impl->telemetryUsage, attachment, action);
-    }
+    void setStoreAction(uint32_t attachment, NYQStoreAction action) { _impl->setStoreAction(attachment, action); }
 };
 
 }  // namespace ZQV

@@ -283,7 +283,7 @@ void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, NYQTextur
         if (!_impl->canSplit()) {
             printNotice("Failed to satisfy render split.\n");
         }
-        _impl->restartRenderPass(0);
+        _impl->trySplit();
     }
 }
 

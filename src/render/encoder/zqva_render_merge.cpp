@@ -28,20 +28,25 @@ std::vector<RenderContext*> leadingMembersOf(CommandBuffers commandBuffers) {
     return members;
 }
 
-/// Each attachment gets the last action that any member has set. Every member may come to store.
+/// Each attachment gets the last action that any member has set, with that one's resolve target. Every member may come
+/// to store.
 void settleStoreActions(std::span<RenderContext* const> members) {
     for (uint32_t attachment = 0; attachment < kAttachmentCount; ++attachment) {
-        const auto actionOf = [=](RenderContext* member) {
-            return member->framebuffer.attachment(attachment).storeAction;
-        };
         const auto last = std::find_if(members.rbegin(), members.rend(), [&](RenderContext* member) {
-            return actionOf(member) != NYQStoreAction::Unknown;
+            return member->framebuffer.attachment(attachment).storeAction != NYQStoreAction::Unknown;
         });
-        if (last != members.rend()) {
-            const NYQStoreAction action = actionOf(*last);
-            for (RenderContext* member : members) {
-                setLateStoreAction(member->framebuffer, member->telemetryUsage, attachment, action);
+        if (last == members.rend()) {
+            continue;
+        }
+        const Framebuffer& decided = (*last)->framebuffer;
+        const NYQStoreAction action = decided.attachment(attachment).storeAction;
+        const AttachmentImage target = decided.attachment(attachment).resolveTarget;
+        const bool discards = testBit(decided.masks().dontCareStoreMask, attachment);
+        for (RenderContext* member : members) {
+            if (target) {
+                member->framebuffer.setResolveTarget(attachment, target);
             }
+            setLateStoreAction(member->framebuffer, member->telemetryUsage, attachment, action, discards);
         }
     }
 }
@@ -73,17 +78,25 @@ void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
         }
         const bool endsPass = members.back()->role.passStores();
         settleStoreActions(members);
-        SubEncoderChainingContext::chain(members, endsPass, [&](size_t head, size_t count) {
+        std::vector<bool> counted = SubEncoderChainingContext::chain(members, endsPass, [&](size_t head, size_t count) {
             finishGroup(rest.subspan(head, count));
             post_merge_command_buffers.push_back(rest[head]);
         });
         rest = rest.subspan(members.size());
+        if (!endsPass && !rest.empty() && implOf(rest.front()).continueEndedPart) {
+            implOf(rest.front()).continueEndedPart(counted);
+        }
     }
     queue.noMergeCommit(post_merge_command_buffers, feedback);
 }
 
 void endMergeableRender(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer) {
     if (RenderContext* member = mergeableRenderOf(&commandBuffer)) {
+        if (!member->role.passLoads()) {
+            commandBuffer.continueEndedPart = [use = member->takeVisibilityUse()](std::vector<bool>& counted) mutable {
+                use.keepResults(counted);
+            };
+        }
         SubEncoderChainingContext::chain({&member, 1}, member->role.passStores(),
                                          [&](size_t, size_t) { commandBuffer.releaseMergeableRender(); });
     }

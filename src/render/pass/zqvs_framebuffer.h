@@ -190,8 +190,8 @@ public:
     const uint32_t rasterSampleCount;
     const uint32_t storageSampleCount;
     std::array<SamplePositionRec, kNYQMaxSamplePositions> samplePositions{};
-    const bool nativeSamplePositions;  ///< The compatibility mode.
-    const bool untrackedAttachments;
+    const bool nativeSamplePositions;     ///< The compatibility mode.
+    bool untrackedAttachments;            ///< A late resolve target may add one.
     const NYQBuffer* const passResource;  ///< The visibility buffer, or null.
     const WarpFunction* const rateMap;    ///< Null without one.
 
@@ -229,6 +229,7 @@ private:
     /// The key of a program that stores these slots.
     EndOfTileProgramKey endOfTileKeyOf(uint32_t storeMask) const;
 
+    static uint32_t resolveFormatWord(const AttachmentImage& target);
     void applyStoreAction(uint32_t index, NYQStoreAction action);
     void applyTileStores(uint32_t index, NYQStoreAction action);
     uint32_t storableSlots() const;

@@ -87,7 +87,9 @@ void Framebuffer::setResolveTarget(uint32_t index, const AttachmentImage& target
     }
     attachments_[index].resolveTarget = target;
     assignBits(masks_.resolveMask, attachmentBit(index), bool(target));
+    untrackedAttachments |= (target.resource->resourceOptions() & NYQResourceHazardTrackingModeUntracked) != 0;
     if (target && index < kColorAttachmentCount) {
+        endOfTileKey_.config.words[resolveSlot(index)] = resolveFormatWord(target);
         configurePBE(index, true, flipY.value_or(testBit(masks_.flipYMask, index)));
     }
 }
@@ -99,6 +101,12 @@ void Framebuffer::setCleared(uint32_t index) {
 }
 
 void Framebuffer::finalizeStoreActions() {
+    // A late "don't care" that nothing has asked to patch is a decision, too.
+    for (const unsigned index : SetBits(device.options.loadStorePatchMode() == 0 ? masks_.undecided() : 0)) {
+        if (attachments_[index].storeAction == NYQStoreAction::DontCare) {
+            applyStoreAction(index, NYQStoreAction::DontCare);
+        }
+    }
     masks_.unknownStoreMask = masks_.undecided();
     for (const unsigned index : SetBits(masks_.attachmentMask & ~kColorAttachmentMask)) {
         if (testBit(masks_.unknownStoreMask, index)) {

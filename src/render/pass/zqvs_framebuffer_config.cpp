@@ -1,6 +1,7 @@
 #include "render/pass/zqvs_framebuffer_config.h"
 
 #include "device/objects/zqva_rasterization_rate_map.h"
+#include "hardware/texture/zqvs_fast_clear.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
@@ -19,7 +20,8 @@ uint32_t AttachmentImage::plane(uint32_t attachment) const {
 }
 
 bool AttachmentImage::canFastClear() const {
-    return texture && !texture->isSparse() && texture->isLevelCompressed(storageLevel());
+    return texture && !texture->isSparse() && texture->isLevelCompressed(storageLevel()) &&
+           BlitDispatchParametersGen2_2::hasProgramFor(texture->fastClearTarget(storageLevel(), 0));
 }
 
 FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& pass, eZQVLoadStorePatchMode patchMode)

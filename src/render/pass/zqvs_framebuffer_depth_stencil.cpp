@@ -146,16 +146,18 @@ bool Framebuffer::clearsOrResolves() const {
             (cleared & masks_.mayStore())) != 0;
 }
 
+/// The pass's layers lie as far apart in the bounce buffer as in the texture.
 uint64_t Framebuffer::depthLevelBytes() const {
     const AttachmentImage& image = attachments_[kDepthAttachment].image;
     const Texture& texture = *image.texture;
+    const uint64_t otherLayers = (layerCount - 1) * layerBytesOf(texture, 0);
     if (texture.hardware.hasRowStride()) {
-        return texture.getPlaneSize(0, false);
+        return otherLayers + texture.getPlaneSize(0, false);
     }
     const uint32_t level = image.storageLevel();
     const uint64_t end =
         level + 1 < texture.mipmapLevelCount ? texture.getLevelOffset(level + 1) : texture.getMipmapSize();
-    return end - texture.getLevelOffset(level);
+    return otherLayers + end - texture.getLevelOffset(level);
 }
 
 uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
@@ -214,7 +216,7 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
 
     assignClearRegisters(render.common, firstSegment);
     assignRateMapRegisters(tiling, render);
-    render.common.layerMask = lastSegment ? layerMask_.address : 0;
+    render.common.layerMask = lastSegment && masks_.mayResolve() != 0 ? layerMask_.address : 0;
 }
 
 void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment,
@@ -255,6 +257,7 @@ void Framebuffer::assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) co
     }
     enableTransfers(record, transfers);
     assignClearRegisters(record, false);
+    record.layerMask = layerMask_.address;
 }
 
 void Framebuffer::assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& bounceBuffer) const {
@@ -263,6 +266,7 @@ void Framebuffer::assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, 
     DepthStencilWords::kSkipsCleanDepth.set(record.depthStencil.control, false);
     enableTransfers(record, Transfer::both(kDepthAttachment));
     assignClearRegisters(record, false);
+    record.layerMask = layerMask_.address;
 }
 
 }  // namespace ZQV

@@ -86,6 +86,10 @@ bool Framebuffer::findSpecialBackgroundPrograms() {
     return background_ && reloadBackground_;
 }
 
+uint32_t Framebuffer::resolveFormatWord(const AttachmentImage& target) {
+    return EndOfTileKeyWord::kResolveFormat(target.texture->pixelFormat);
+}
+
 EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
     using Word = EndOfTileKeyWord;
     const AttachmentMask colors = masks_.attachmentMask & kColorAttachmentMask;
@@ -96,7 +100,7 @@ EndOfTileProgramKey Framebuffer::endOfTileKeyOf(uint32_t storeMask) const {
         key.config.words[index] = Word::kDrawBuffer.low(buffer.word()) | Word::kIsConverted(buffer.packed) |
                                   (storageSampleCount > 1 ? _ZQKEndOfTileState::kMultisampled : 0);
         if (const AttachmentImage& target = attachments_[index].resolveTarget) {
-            key.config.words[resolveSlot(index)] = Word::kResolveFormat(target.texture->pixelFormat);
+            key.config.words[resolveSlot(index)] = resolveFormatWord(target);
         }
     }
     if (colors != 0) {

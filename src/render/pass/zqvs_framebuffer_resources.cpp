@@ -50,7 +50,7 @@ bool Framebuffer::allocateDatabufferResources(DataBufferAllocator& pools) {
             return false;
         }
     }
-    if (layerCount > 1 && masks_.mayResolve() != 0) {
+    if (layerCount > 1) {
         FramebufferDataBlock layers{};
         for (uint32_t first = 0; first < layerCount; first += 64) {
             layers[first / 64] = lowBits(layerCount - first);
@@ -63,6 +63,9 @@ bool Framebuffer::allocateDatabufferResources(DataBufferAllocator& pools) {
 void Framebuffer::addAPIResources(NYQResourceList* apiObjects, NYQResourceList* driverObjects) const {
     forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t) {
         NYQResourceListAddResource(apiObjects, image.resource);
+        for (const NYQResource* companion : image.texture->companionResources()) {
+            NYQResourceListAddResource(apiObjects, companion);
+        }
     });
     NYQResourceListAddResource(apiObjects, passResource);
     NYQResourceListAddResource(driverObjects, spillBuffer_.get());

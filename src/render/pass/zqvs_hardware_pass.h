@@ -18,11 +18,24 @@ struct SpeculativeDraw {
     void* start = nullptr;  ///< Of all its words. Null when there is none.
     GpuAddress end = 0;
     uint32_t* count = nullptr;
+
+    /// Makes the GPU jump over it if it has nothing to draw, and says so.
+    bool skipIfUnused() const;
 };
 
 /// The one that clears visibility results, as a list that can still shrink until the submission.
 struct VisibilityClear : SpeculativeDraw {
     uint16_t* slots = nullptr;
+};
+
+/// The visibility results of one part of a pass.
+struct VisibilityUse {
+    std::vector<bool> cleared;            ///< By the index of a result.
+    std::vector<VisibilityClear> clears;  ///< Those of a sub-encoder that are complete.
+
+    /// Clears none of the results that an earlier part has begun to count. They are `counted`, and gain this one's.
+    /// Returns the number of draws that are now skipped.
+    uint32_t keepResults(std::vector<bool>& counted);
 };
 
 /// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
@@ -105,8 +118,7 @@ struct PassTotals {
     bool fragmentWritesResources = false;
     bool hasVisibilityGroups = false;  ///< Such a pass cannot be split.
     bool usesVisibility = false;
-    std::vector<bool> clearedVisibility;            ///< By the index of a result.
-    std::vector<VisibilityClear> visibilityClears;  ///< Those of a sub-encoder that are complete.
+    VisibilityUse visibility;
     DepthReadWriteWAState depthBounce;
     Side geometry;
     Side fragment;

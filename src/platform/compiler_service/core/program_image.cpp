@@ -17,6 +17,8 @@ using ZQV::RelocationType;
 
 constexpr uint32_t kCodeAlignment = 64;
 constexpr uint32_t kDataAlignment = 16;
+/// Under this name the driver finds a function that is called through a buffer.
+constexpr char kEmulationEntry[] = "__ifb_emulation_main";
 constexpr uint64_t kCompileTicks = 24'000;
 /// In the order of description::DataSection.
 constexpr std::array kDataSections = {Section::Constants, Section::Strings, Section::Data, Section::Common};
@@ -53,10 +55,15 @@ public:
         emit(ZQV::kStopInstruction);
         uint32_t entryOffset = 0;
         if (program_.stage != Stage::Callable) {
-            entryOffset = addFunction(program_.function, ZQV::kStopInstruction);
+            entryOffset =
+                addFunction(program_.function, isEmulated() ? ZQV::kReturnInstruction : ZQV::kStopInstruction);
             image_.addSymbol(entryName(program_), Section::Text, entryOffset);
         }
         std::vector<PlacedFunction> visible;
+        if (isEmulated()) {
+            image_.addSymbol(kEmulationEntry, Section::Text, entryOffset, ImageBuilder::Visibility::Exported);
+            visible.push_back({kEmulationEntry, entryOffset});
+        }
         for (const Function* function : callable_) {
             addCallable(*function, visible);
         }
@@ -68,6 +75,9 @@ public:
     }
 
 private:
+    /// The driver's programs call it.
+    bool isEmulated() const { return program_.stage == Stage::Intersection && program_.function.emulation(); }
+
     static std::string symbolOf(const Function& function) {
         return function.is_constructor() ? "zqk.global_constructor" : cString(function.name());
     }
@@ -174,6 +184,10 @@ private:
         const Function& main = program_.function;
         image_.setSection(Section::Metadata, programMetadata(program_));
         Bytes linker = linkerMetadata(program_, entryOffset, visible);
+        if (isEmulated()) {
+            image_.addFunctionMetadata(
+                kEmulationEntry, programMetadata({main, Stage::Callable, program_.settings, program_.requestHash}));
+        }
         for (const Function* function : callable_) {
             image_.addFunctionMetadata(symbolOf(*function), programMetadata({*function, Stage::Callable,
                                                                              program_.settings, program_.requestHash}));

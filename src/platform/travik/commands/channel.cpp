@@ -1,5 +1,6 @@
 #include "platform/travik/commands/channel.h"
 
+#include "platform/system/work_queue.h"
 #include "platform/travik/commands/sync.h"
 
 namespace nyxel {
@@ -54,6 +55,7 @@ void TravikChannel::submit(TravikNyxelCommandBufferStorage& storage, const Travi
     }
     inspect(storage, args);
 
+    const Ref self(this);  // A completion may let go of the queue.
     std::unique_lock guard(lock_);
     for (const TravikEventOperation& operation : storage.eventOperations) {
         pending_.push_back({operation, {}});
@@ -63,12 +65,14 @@ void TravikChannel::submit(TravikNyxelCommandBufferStorage& storage, const Travi
 }
 
 void TravikChannel::enqueue(TravikEventOperation operation) {
+    const Ref self(this);
     std::unique_lock guard(lock_);
     pending_.push_back({std::move(operation), {}});
     run(std::move(guard));
 }
 
 void TravikChannel::enqueue(TravikCompletion completion) {
+    const Ref self(this);
     std::unique_lock guard(lock_);
     pending_.push_back({{}, std::move(completion)});
     run(std::move(guard));
@@ -84,25 +88,31 @@ bool TravikChannel::isCompletingOnThisThread() const {
     return each != nullptr;
 }
 
-bool TravikChannel::mustWait(const Work& work) {
-    const auto resume = [this] {
-        return [self = Ref(this)] {
-            std::unique_lock guard(self->lock_);
-            self->busy_ = false;
-            self->run(std::move(guard));
-        };
+std::function<void()> TravikChannel::resumption() {
+    return [self = Ref(this)] {
+        std::unique_lock guard(self->lock_);
+        self->busy_ = false;
+        self->run(std::move(guard));
     };
-    if (const TravikEventOperation& wait = work.operation; wait.isWait) {
-        return wait.event->signaledValue() < wait.value && wait.event->deferUnlessReached(wait.value, resume());
-    }
-    return work.completion.run && travikControl().holdsCompletions() && travikControl().deferUntilRelease(resume());
 }
 
-void TravikChannel::run(std::unique_lock<std::mutex> guard) {
+bool TravikChannel::mustWait(const Work& work) {
+    if (const TravikEventOperation& wait = work.operation; wait.isWait) {
+        return wait.event->signaledValue() < wait.value && wait.event->deferUnlessReached(wait.value, resumption());
+    }
+    return work.completion.run && travikControl().holdsCompletions() && travikControl().deferUntilRelease(resumption());
+}
+
+void TravikChannel::run(std::unique_lock<std::mutex> guard) noexcept {
     if (std::exchange(busy_, true)) {
         return;
     }
+    size_t due = pending_.size() - next_;
     while (next_ < pending_.size()) {
+        if (due-- == 0) {
+            // What has been added since could hold the caller for ever, within its locks.
+            return sys::WorkQueue::global().async(resumption());
+        }
         if (mustWait(pending_[next_])) {
             return;
         }
@@ -120,6 +130,10 @@ void TravikChannel::run(std::unique_lock<std::mutex> guard) {
             completing_ = self.outer;
         }
         guard.lock();
+        if (next_ >= 64 && next_ * 2 >= pending_.size()) {
+            pending_.erase(pending_.begin(), pending_.begin() + static_cast<ptrdiff_t>(next_));
+            next_ = 0;
+        }
     }
     pending_.clear();
     next_ = 0;

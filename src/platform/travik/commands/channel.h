@@ -59,8 +59,11 @@ private:
     explicit TravikChannel(uint64_t flags) : flags_(flags) {}
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
+    /// Goes on with the pending list, for the thread that had stopped.
+    std::function<void()> resumption();
     bool mustWait(const Work& work);
-    void run(std::unique_lock<std::mutex> guard);
+    /// An exception of an application's handler ends the process where it arises.
+    void run(std::unique_lock<std::mutex> guard) noexcept;
 
     const uint64_t flags_;
     std::mutex lock_;

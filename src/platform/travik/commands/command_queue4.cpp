@@ -131,6 +131,7 @@ bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4Co
 
 void TravikNyxel4CommandQueue::signalEvent(NYQEvent* event, uint64_t value) {
     if (ZQV::checkObject(event, "event")) {
+        const Ref self(this);  // A feedback handler may let go of it.
         submitMappings();
         channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, false});
     }
@@ -138,6 +139,7 @@ void TravikNyxel4CommandQueue::signalEvent(NYQEvent* event, uint64_t value) {
 
 void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
     if (ZQV::checkObject(event, "event")) {
+        const Ref self(this);  // A feedback handler may let go of it.
         submitMappings();
         channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, true});
     }
@@ -152,7 +154,7 @@ void TravikNyxel4CommandQueue::updateBufferMappings(
         heapMemory ? deviceRef().addressSpace().resolve(heapMemory->res().hardwareAddress) : std::nullopt;
 
     for (const auto& [mode, pages, heapPage] : operations) {
-        if (!ZQV::checkRange(pages.location, pages.length, pageCount, "sparse pages in the buffer")) {
+        if (!ZQV::checkRange(pages.location, pages.length, pageCount, "sparse pages in the buffer") || !pageSize) {
             continue;
         }
         if (mode != NYQSparseMappingMode::Map) {

@@ -164,6 +164,7 @@ void Conversion::convertDrawState(NYQDrawPipelineDescriptor& classic, const NYQ4
                                   const RenderLinking& linking) {
     convertIndirect(classic, descriptor);
     classic.rasterSampleCount = descriptor.rasterSampleCount;
+    classic.colorSampleCount = descriptor.colorSampleCount;
     classic.isAlphaToCoverageEnabled = descriptor.alphaToCoverageState == NYQ4State::Enabled;
     classic.isAlphaToOneEnabled = descriptor.alphaToOneState == NYQ4State::Enabled;
     classic.isRasterizationEnabled = descriptor.isRasterizationEnabled;
@@ -222,6 +223,7 @@ NYQMeshRenderPipelineDescriptor Conversion::convert(const NYQ4MeshRenderPipeline
     if (descriptor.maxTotalThreadgroupsPerMeshGrid != 0) {
         classic.maxThreadgroupsPerMeshGrid = {descriptor.maxTotalThreadgroupsPerMeshGrid, 1, 1};
     }
+    classic.maxTotalThreadgroupsPerMeshGrid = descriptor.maxTotalThreadgroupsPerMeshGrid;
     classic.maxTotalThreadsPerObjectThreadgroup = descriptor.maxTotalThreadsPerObjectThreadgroup;
     classic.maxTotalThreadsPerMeshThreadgroup = descriptor.maxTotalThreadsPerMeshThreadgroup;
     classic.requiredThreadsPerObjectThreadgroup = descriptor.requiredThreadsPerObjectThreadgroup;

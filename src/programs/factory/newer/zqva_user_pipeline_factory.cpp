@@ -12,6 +12,11 @@ Ref<NYQError> binaryFunctionError(const char* text) {
     return makeRef<NYQError>(kBundleName, 1, text);
 }
 
+NYQPipelineOptions optionsOf(const NYQ4BinaryFunctionDescriptor& descriptor) {
+    const bool validates = descriptor.pipelineOptions.shaderValidation == NYQShaderValidation::Enabled;
+    return validates ? NYQPipelineOption::kDebugInstrumentation : 0;
+}
+
 void runNowOrOn(sys::WorkQueue* queue, bool asynchronous, auto work) {
     if (asynchronous) {
         queue->async(std::move(work));
@@ -20,13 +25,25 @@ void runNowOrOn(sys::WorkQueue* queue, bool asynchronous, auto work) {
     }
 }
 
+/// A handler may wait for another request, which the serial queue could not serve while it runs there.
+template <class... Results>
+std::function<void(Results...)> offQueue(const sys::WorkQueue* queue, std::function<void(Results...)> handler) {
+    return [queue, handler = std::move(handler)](Results... results) {
+        if (queue && queue->isCurrent()) {
+            sys::WorkQueue::global().async([=] { handler(results...); });
+        } else {
+            handler(std::move(results)...);
+        }
+    };
+}
+
 }  // namespace
 
 template <class Descriptor, class Linking, class Pipeline>
 void UserPipelineFactory::create(const Descriptor& descriptor, const Linking* linking, BinaryArchiveList archives,
                                  PipelineRequest request, NYQ4CompletionHandler<Pipeline> done) const {
     Device& device = common_.device;
-    const auto deliver = [&device, done = std::move(done)](auto result) {
+    const auto deliver = [&device, done = offQueue(queue_.get(), std::move(done))](auto result) {
         if (result.pipeline) {
             result.pipeline->setReflection(std::move(result.reflection));
         }
@@ -81,10 +98,9 @@ void UserPipelineFactory::createRenderPipeline(const NYQ4PipelineDescriptor& des
 void UserBinaryFunctionFactory::createBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                      BinaryArchiveList archives, PipelineRequest request,
                                                      Handler done) const {
-    const bool validates = descriptor.pipelineOptions.shaderValidation == NYQShaderValidation::Enabled;
-    const NYQFunctionDescriptor classic{.pipelineOptions = validates ? NYQPipelineOption::kDebugInstrumentation : 0,
+    const NYQFunctionDescriptor classic{.pipelineOptions = optionsOf(descriptor),
                                         .binaryArchives = std::move(archives)};
-    runNowOrOn(queue_.get(), request.asynchronous, [=, this, done = std::move(done)] {
+    runNowOrOn(queue_.get(), request.asynchronous, [=, this, done = offQueue(queue_.get(), std::move(done))] {
         build(descriptor, classic, request, "Internal error creating binary function", done);
     });
 }
@@ -95,8 +111,11 @@ void UserBinaryFunctionFactory::lookupBinaryFunction(const NYQ4BinaryFunctionDes
     if (!archive) {
         return done(nullptr, binaryFunctionError(kInternalBinaryLookupError));
     }
-    build(descriptor, {.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss, .binaryArchives = {archive}}, {},
-          kInternalBinaryLookupError, std::move(done));
+    build(descriptor,
+          {.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss,
+           .pipelineOptions = optionsOf(descriptor),
+           .binaryArchives = {archive}},
+          {}, kInternalBinaryLookupError, std::move(done));
 }
 
 void UserBinaryFunctionFactory::build(const NYQ4BinaryFunctionDescriptor& descriptor, NYQFunctionDescriptor classic,

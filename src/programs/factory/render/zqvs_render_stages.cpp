@@ -324,8 +324,10 @@ void Info::createObjectProgramVariant(const Completion& done) {
         stageRequest(kObjectStage, object, descriptor().objectStage(), completeGeometryKey(std::move(key), *this));
     stage.archiverId = mesh.compiled.archiverId;
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, const VariantOptions& options) {
+        // An object function is never compiled for custom border colours.
         auto variant = std::make_unique<ObjectProgramVariant>(
-            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Object, remapOptions(options)), options);
+            factory.device, reply,
+            ProgramBindingRemap(reply, ProgramType::Object, {.layouts = options.argumentLayouts}), options);
         const UsageWords usage = threadgroupStageUsage(*variant);
         return factory.acceptVariant(kObjectStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
     };

@@ -57,7 +57,7 @@ public:
     NYQData vertexData;
 
 private:
-    using Key = std::shared_ptr<const StageProgramKey>;
+    using Key = std::shared_ptr<StageProgramKey>;
     using Step = void (RenderPipelineDescriptorInfo::*)(const Completion&);
 
     void createVertexProgramAnalysis(const Completion& done);

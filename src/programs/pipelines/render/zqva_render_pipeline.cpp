@@ -148,6 +148,8 @@ std::unique_ptr<NYQ4PipelineDescriptor> ZQVQ7TFamilyRenderPipeline::newRenderPip
     }
     if (_impl.specializableState && _impl.specializableState->hasAnyUnspecialized()) {
         _impl.specializableState->reconstructColorAttachments(descriptor->colorAttachments);
+        descriptor->rasterSampleCount = _impl.specializableState->rasterSampleCount;
+        descriptor->colorSampleCount = _impl.specializableState->storageSampleCount;
     }
     return descriptor;
 }

@@ -257,7 +257,10 @@ void RenderPipeline::createScsPerShaderConfigTables(Device& device) {
     for (const RenderStage which : kRenderStages) {
         if (usesDriverBuffer(variant(which), kRenderSlotScsConfigTable)) {
             scs_per_shader_config_table_mask |= static_cast<uint32_t>(bit(which));
-            stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers);
+            const auto& region =
+                isFragmentSide(which) ? max_frg_ray_payload_size_align : max_gtp_ray_payload_size_align;
+            stages_[which].createScsPerShaderConfigTable(device, supports_indirect_command_buffers,
+                                                         region.max_traversal_depth);
         }
     }
 }

@@ -35,8 +35,17 @@ bool RenderPipeline::incrementalLoad(Device& device, const RenderPipeline& sourc
     const LinkedStage& before = source.stage(added.stage);
     const StageLinkOptions options =
         linkOptions(added.stage, {.useIndirectHeaps = supports_indirect_command_buffers, .error = message});
-    return linked.addFunctions(device, before, added.functions, added.resourceIndices, options) &&
-           (linked.stackBytes() <= before.stackBytes() || !linked.exceedsStackLimit());
+    if (!linked.addFunctions(device, before, added.functions, added.resourceIndices, options)) {
+        return false;
+    }
+    const bool addsSlots = linked.loader_runtime_state.got_size > before.loader_runtime_state.got_size;
+    if (addsSlots && !variant(added.stage)->esl_state.bufferUnion().test(kRenderSlotGlobalOffsetTable)) {
+        if (message) {
+            *message = "The pipeline was made without support for adding such functions";
+        }
+        return false;
+    }
+    return linked.stackBytes() <= before.stackBytes() || !linked.exceedsStackLimit();
 }
 
 bool RenderPipeline::deriveWithFunctions(Device& device, const RenderPipeline& source,

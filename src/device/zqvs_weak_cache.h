@@ -1,0 +1,30 @@
+// A cache that doesn't keep what it holds.
+#pragma once
+
+#include <algorithm>
+#include <map>
+
+namespace ZQV {
+
+/// Its size follows the objects in use, not all that there ever were. An entry is a weak reference, or has expired().
+template <class Key, class Entry>
+class WeakCache {
+public:
+    Entry& operator[](const Key& key) {
+        if (entries_.size() >= nextSweep_) {
+            std::erase_if(entries_, [](const auto& entry) { return entry.second.expired(); });
+            nextSweep_ = std::max(kFirstSweep, 2 * entries_.size());
+        }
+        return entries_[key];
+    }
+    auto begin() const { return entries_.begin(); }
+    auto end() const { return entries_.end(); }
+
+private:
+    static constexpr size_t kFirstSweep = 256;
+
+    std::map<Key, Entry> entries_;
+    size_t nextSweep_ = kFirstSweep;
+};
+
+}  // namespace ZQV
