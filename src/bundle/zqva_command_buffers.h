@@ -67,7 +67,7 @@ public:
     /// Empty, with a report, while another encoder is encoding: that one would lose its state.
     template <class Encoder, class... Arguments>
     Ref<Encoder> newOnlyEncoder(const Arguments&... arguments) {
-        return checkCanBeginEncoder() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
+        return checkCanBeginEncoder() && setOpenPartAside() ? newEncoder<Encoder>(*this, arguments...) : nullptr;
     }
 
     // zqva_render_chain_factories.cpp
@@ -76,7 +76,6 @@ public:
     Ref<NYQ4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(const NYQRenderPassDescriptor& descriptor,
                                                                             void* programInfoBuffer,
                                                                             uint32_t capacity) override;
-    void commitEncoder() override;
 
     // zqva_blit_encoder_factories.cpp
     void resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range, const NYQ4BufferRange& destination,

@@ -43,11 +43,6 @@ Ref<NYQ4RenderCommandEncoder> ZQVQ7TCommandBuffer_nyqnext::sampledRenderCommandE
     return newOnlyEncoder<ZQVQ7TFamilySampledRenderContext_nyqnext>(descriptor, NYQ4RenderEncoderOptions{});
 }
 
-void ZQVQ7TCommandBuffer_nyqnext::commitEncoder() {
-    endMergeableRender(*this);
-    ZQVQ7TFamilyCommandBuffer_nyqnext::commitEncoder();
-}
-
 void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                         const NYQ4CommitOptions* options) {
     for (auto each = commandBuffers.begin(); each != commandBuffers.end(); ++each) {

@@ -28,7 +28,7 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::beginCommandBufferWithAllocator(NYQ4Comm
     }
     // What the last use left behind points into its storage.
     releaseMergeableRender();
-    continueEndedPart = nullptr;
+    partsSetAside_.clear();
     _impl->progressMarkers.clear();
     _impl->resourceGroupUsage.reset();
 
@@ -44,6 +44,10 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::endCommandBuffer() {
     if (commandAllocator()) {
         // The texture heap may have become sparse while this command buffer was being encoded.
         useDeviceResidencySet();
+    }
+    for (const auto& part : partsSetAside_) {
+        // A residency set counts for the whole command buffer, whenever it was named.
+        static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*part).storage_->residencySets.add(storage_->residencySets);
     }
     TravikNyxel4CommandBuffer::endCommandBuffer();
 }
@@ -68,6 +72,30 @@ void ZQVQ7TFamilyCommandBuffer_nyqnext::keepMergeableRender(Lent<void> context, 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::releaseMergeableRender() {
     _mergeable_render.reset();
     _mergeable_framebuffer.reset();
+}
+
+bool ZQVQ7TFamilyCommandBuffer_nyqnext::setOpenPartAside() {
+    if (!_mergeable_render) {
+        return true;
+    }
+    const Ref<NYQ4CommandBuffer> part = device()->newCommandBuffer();
+    if (!part) {
+        return false;
+    }
+    auto& other = static_cast<ZQVQ7TFamilyCommandBuffer_nyqnext&>(*part);
+    other.beginCommandBufferWithAllocator(commandAllocator(), {protectionOptions()});
+    std::swap(storage_, other.storage_);
+    std::swap(_impl, other._impl);
+    other.keepMergeableRender(std::move(_mergeable_render), std::move(_mergeable_framebuffer));
+    other.globalTraceObjectID_ = globalTraceObjectID_;
+    other.endCommandBuffer();
+
+    storage_->residencySets.add(other.storage_->residencySets);
+    storage_->privateData = other.storage_->privateData;
+    storage_->privateDataOffset = other.storage_->privateDataOffset;
+    storage_->objectList.add(storage_->privateData);
+    partsSetAside_.push_back(part);
+    return true;
 }
 
 void ZQVQ7TFamilyCommandBuffer_nyqnext::checkNoProgramInfoBuffer(const void* buffer, uint64_t capacity) {

@@ -26,7 +26,7 @@ public:
     void beginCommandBufferWithAllocator(NYQ4CommandAllocator* allocator,
                                          const NYQ4CommandBufferOptions& options = {}) final;
     void endCommandBuffer() final;
-    void commitEncoder() override;
+    void commitEncoder() final;
 
     ZQVQ7TFamilyCommandAllocator_nyqnext& allocator() const {
         return *static_cast<ZQVQ7TFamilyCommandAllocator_nyqnext*>(commandAllocator());
@@ -35,13 +35,16 @@ public:
     /// Brackets a command that was written into space from reserveKernelCommandBufferSpace().
     void closeKernelCommands(size_t size, const uint8_t* kernelCommand);
 
-    // A render encoder whose pass goes on in another command buffer leaves its state here until the commit.
+    // A render encoder that is one part of a pass leaves its state here. Its kernel command stays open until the commit,
+    // when the parts are joined.
 
     void keepMergeableRender(Lent<void> context, Lent<void> framebuffer);
     void releaseMergeableRender();
     void* mergeableRender() const { return _mergeable_render.get(); }
-    /// Of a resumed pass that had to end before the commit. It takes the visibility results of the parts before.
-    std::function<void(std::vector<bool>&)> continueEndedPart;
+    /// Before other work, which goes on in a storage of its own. False when there is no memory.
+    bool setOpenPartAside();
+    /// Command buffers of the driver's own, to be committed in front of this one.
+    std::vector<Ref<NYQ4CommandBuffer>> takePartsSetAside() { return std::exchange(partsSetAside_, {}); }
 
     /// A pass of its own that orders the work before it against the work after it, through aliases too.
     virtual void encodeSyncCompute(StageBarrier backFacing, StageBarrier frontFacing) = 0;
@@ -58,6 +61,7 @@ protected:
 private:
     Lent<void> _mergeable_render;
     Lent<void> _mergeable_framebuffer;
+    std::vector<Ref<NYQ4CommandBuffer>> partsSetAside_;
 };
 
 }  // namespace ZQV

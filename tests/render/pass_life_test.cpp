@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 #include <nyxel/blit_encoder.h>
+#include <nyxel/indirect_command.h>
 
 namespace ZQV {
 namespace {
@@ -24,6 +25,48 @@ bool storesDepth(const KernelCommand& command) {
 }
 
 // Splits
+
+TEST_F(RenderPassLife, ASplitHandlerDrawsWhereThereIsRoomAndNeverCostsTheApplicationsDraws) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.supportIndirectCommandBuffers = true;
+    const auto state = pipeline("buffers: [0]", "", descriptor);
+    const auto indirect = device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeDraw, .inheritPipelineState = true, .inheritBuffers = true}, 1);
+    travikControl().resourceListCapacity = 64;
+    for (const bool isFull : {false, true}) {
+        commandBuffer = queue->commandBuffer();
+        const sys::Recorder log;
+        int calls = 0;
+        const Commands commands = encode(state, [&](Encoder& encoder) {
+            encoder.addSplitHandler([&](Encoder& given, NYQRenderSplitReasons) {
+                ++calls;
+                given.setVertexBuffer(newBuffer().get(), 0, 0);
+                drawTriangle(given, 100);
+                given.insertSplit();
+                if (isFull) {
+                    given.executeCommandsInBuffer(*indirect, NYQRange{0, 1});
+                }
+            });
+            drawTriangle(encoder, 1);
+            for (int declared = 0; isFull && declared < 64; ++declared) {
+                encoder.useResource(newBuffer().get(), NYQResourceUsageRead);
+            }
+            isFull ? void() : encoder.insertSplit();
+            encoder.setVertexBuffer(newBuffer().get(), 0, 0);
+            drawTriangle(encoder, 2);
+        });
+        EXPECT_EQ(calls, 1);
+        std::vector<uint32_t> starts;
+        for (const KernelCommand& command : commands) {
+            EXPECT_FALSE(command.head().skip);
+            for (const RenderStep& draw : drawsOf(command)) {
+                starts.push_back(draw.as<VDM::Draw>().vertexStart);
+            }
+        }
+        EXPECT_EQ(starts, isFull ? (std::vector<uint32_t>{1, 2}) : (std::vector<uint32_t>{1, 100, 2}));
+        EXPECT_THAT(log.messages(), testing::SizeIs(isFull ? 2u : 0u));
+    }
+}
 
 TEST_F(RenderPassLife, AFullScissorTableSplitsThePass) {
     const auto state = pipeline();

@@ -33,14 +33,14 @@ public:
             context_.emitBarrierWord(VDM::BarrierWord::kBetweenGeometryStages);
         }
         Outcome outcome = prepare();
-        if (outcome == Outcome::PassRestarted || (outcome == Outcome::NoRoom && context_.trySplit())) {
+        if (outcome == Outcome::PassRestarted || (outcome == Outcome::NoRoom && context_.splitIfPossible())) {
             outcome = prepare();
         }
         if (outcome == Outcome::Ready) {
             context_.indirectBatch_.add(prepared);
             emit();
         } else {
-            context_.dropCommandWithoutRoom();
+            context_.dropPass();
         }
         restoreEncoderState();
     }

@@ -35,10 +35,7 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
     tileSpillParams_ = framebuffer.tileSpillParams(pass_.fragment.spill);
     describeFramebufferToStages();
 
-    // In the newer interface too, since the encoder reads them until it ends.
-    framebuffer.addAPIResources(encoding == CommandEncoding::Newer ? &storage.objectList : apiResourceList,
-                                &storage.objectList);
-    framebuffer.updateResourceGroupUsage(resourceGroupUsage);
+    retainAttachments();
     retainObject(clipRects_.rateMap.get());
 
     drawTokens.running = 1;
@@ -51,6 +48,13 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
 }
 
 RenderContext::~RenderContext() = default;
+
+void RenderContext::retainAttachments() {
+    // In the newer interface too, since the encoder reads them until it ends.
+    framebuffer.addAPIResources(encoding == CommandEncoding::Newer ? &storage.objectList : apiResourceList,
+                                &storage.objectList);
+    framebuffer.updateResourceGroupUsage(resourceGroupUsage);
+}
 
 void RenderContext::describeFramebufferToStages() {
     stages_ = {{&vertex_, &fragment_, &tile_}};
@@ -110,24 +114,15 @@ void RenderContext::dropPass() {
     skipCommand();
 }
 
-bool RenderContext::trySplit(NYQRenderSplitReasons reasons, NullResources nulls) {
-    if (!canSplit()) {
-        dropPass();
-        return false;
-    }
-    restartRenderPass(reasons, nulls);
-    return true;
-}
-
 NYQRenderSplitReasons RenderContext::pendingSplitReasons() const {
     return (resourceList.isFull() ? NYQRenderSplitResourceListFull : 0) |
            (tables_.canHoldScissors(std::max(clipRects_.viewportCount(), 1u)) ? 0 : NYQRenderSplitScissorTableFull) |
            (tables_.canHoldDepthBiases(1) ? 0 : NYQRenderSplitDepthBiasTableFull);
 }
 
-void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls) {
-    if (callsSplitHandlers_) {
-        return;
+bool RenderContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources nulls) {
+    if (!canSplit()) {
+        return false;
     }
     reasons |= pendingSplitReasons();
     callsSplitHandlers_ = true;
@@ -152,6 +147,7 @@ void RenderContext::restartRenderPass(NYQRenderSplitReasons reasons, NullResourc
     relistDeclarations();
     markAllStateDirty();
     dirty.renderStateBits |= RenderStateBit::kDepthRanges;
+    return true;
 }
 
 void RenderContext::storeAsPartialRender() {
@@ -321,31 +317,33 @@ void RenderContext::listVisibilityBufferIfUsed() {
     }
 }
 
-void RenderContext::decide(std::function<void()> decision) {
-    if (sharesFramebuffer()) {
-        decisions_.push_back(std::move(decision));
+void RenderContext::decide(const PassDecision& decision) {
+    if (role.isParallelSubEncoder) {
+        decisions_.push_back(decision);
     } else {
-        decision();
+        framebuffer.apply(decision);
     }
 }
 
-void RenderContext::applyDecisions() {
-    for (const auto& decision : std::exchange(decisions_, {})) {
-        decision();
+Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action) {
+    const bool stores = action == NYQStoreAction::Store;
+    if (attachment == kDepthAttachment && (stores || action == NYQStoreAction::CustomSampleDepthStore)) {
+        return Usage::DepthStore;
     }
+    return attachment == kStencilAttachment && stores ? Usage::StencilStore : Usage::Unreported;
 }
 
 void RenderContext::setStoreAction(uint32_t attachment, NYQStoreAction action) {
-    decide([=, this] { setLateStoreAction(framebuffer, telemetryUsage, attachment, action); });
+    decide({attachment, action});
+    telemetryUsage.set(usageOfStoreAction(attachment, action));
 }
 
-void RenderContext::setResolveTarget(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY) {
-    decide([=, this] { framebuffer.setResolveTarget(attachment, target, flipY); });
-    if (attachment >= kColorAttachmentCount) {
-        resourceGroupUsage.setAndBindResource(*target.resource, kUsageFragmentReadWrite);
-    }
-    addResource(*target.resource, kUsageFragmentReadWrite);
-    for (const NYQResource* companion : target.texture->companionResources()) {
+void RenderContext::setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target) {
+    decide({attachment, target});
+    const AttachmentImage& image = target.image;
+    image.track(resourceGroupUsage);
+    addResource(*image.resource, kUsageFragmentReadWrite);
+    for (const NYQResource* companion : image.texture->companionResources()) {
         if (companion) {
             addResource(*companion, kUsageFragmentRead);
         }
@@ -353,20 +351,22 @@ void RenderContext::setResolveTarget(uint32_t attachment, const AttachmentImage&
 }
 
 void RenderContext::setCleared(uint32_t attachment) {
-    if (!sharesFramebuffer() && !(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
-        framebuffer.setCleared(attachment);
+    if (!(pass_.depthStencilUse & DepthStencilTransfer::load(attachment))) {
+        decide({attachment, PassDecision::Cleared{}});
     }
 }
 
-void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action,
-                        bool discardAllowed) {
-    framebuffer.setStoreAction(attachment, action, discardAllowed);
-    const bool stores = action == NYQStoreAction::Store;
-    if (attachment == kDepthAttachment) {
-        usage.set(stores || action == NYQStoreAction::CustomSampleDepthStore ? Usage::DepthStore : Usage::Unreported);
-    } else if (attachment == kStencilAttachment) {
-        usage.set(stores ? Usage::StencilStore : Usage::Unreported);
+void RenderContext::joinTo(JoinedPass& pass) {
+    closeSequences();
+    linkPatchCount_ += totals_.visibility.keepResults(pass.countedVisibility);
+    for (const PassDecision& decision : std::exchange(decisions_, {})) {
+        // An earlier part may need what the attachment held.
+        if (!std::holds_alternative<PassDecision::Cleared>(decision.what) ||
+            !(pass.usedTransfers & DepthStencilTransfer::load(decision.attachment))) {
+            pass.decisions.push_back(decision);
+        }
     }
+    pass.usedTransfers |= hardwarePassCount_ > 1 ? DepthStencilTransfer::kLoads : pass_.depthStencilUse;
 }
 
 }  // namespace ZQV

@@ -92,18 +92,21 @@ public:
 
     /// Ends the last hardware pass and commits. For a context that is no sub-encoder's.
     void endRenderPass();
-    /// Ends the hardware pass and goes on in a new one, with all state as it is.
-    void restartRenderPass(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind);
-    bool canSplit() const { return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups; }
-    /// For what only asks for an order: a pass that cannot be split stays as it is.
-    void splitIfPossible(NYQRenderSplitReasons reasons, NullResources nulls = NullResources::Bind) {
-        if (canSplit()) {
-            restartRenderPass(reasons, nulls);
+    /// Ends the hardware pass and goes on in a new one, with all state as it is. A pass that cannot be split stays as it
+    /// is, and the result is false.
+    [[gnu::noinline]] bool splitIfPossible(NYQRenderSplitReasons reasons = 0,
+                                           NullResources nulls = NullResources::Bind);
+    /// For work that finds no room: a pass that cannot be split is skipped.
+    bool splitForRoom() {
+        const bool isSplit = splitIfPossible();
+        if (!isSplit) {
+            dropPass();
         }
+        return isSplit;
     }
-    /// A pass that cannot be split is skipped instead, and the result is false.
-    [[gnu::noinline]] bool trySplit(NYQRenderSplitReasons reasons = 0, NullResources nulls = NullResources::Bind);
     void addSplitHandler(SplitHandler handler) { splitHandlers_.push_back(std::move(handler)); }
+    /// Once the encoder has ended: they could do nothing more, but its pass may still be split.
+    void forgetSplitHandlers() { splitHandlers_.clear(); }
     /// Called once the whole pass has been written, which for a sub-encoder is after its own end.
     void setEndHandler(std::function<void()> handler) { endHandler_ = std::move(handler); }
 
@@ -136,18 +139,16 @@ public:
     void setBlendColor(const std::array<float, 4>& color);
     void setAlphaTestReferenceValue(float value);
     void setVisibilityResultMode(NYQVisibilityResultMode mode, uint64_t offset);
+
+    // What is decided about the attachments. One part of a pass only records it, for joinTo().
+
+    void decide(const PassDecision& decision);
     void setStoreAction(uint32_t attachment, NYQStoreAction action);
     /// Lists the target. The caller must split if that has filled the resource list.
-    void setResolveTarget(uint32_t attachment, const AttachmentImage& target, std::optional<bool> flipY = {});
-    /// Nothing in a sub-encoder, since an earlier one may draw with the attachment.
+    void setResolveTarget(uint32_t attachment, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t attachment);
-    /// For a part that ends before the earlier ones are known. It may outlive the context.
-    VisibilityUse takeVisibilityUse() {
-        closeSequences();
-        return std::exchange(totals_.visibility, {});
-    }
-    /// What sub-encoders of one framebuffer decide about it waits until they have all ended.
-    void applyDecisions();
+    /// Once the part's encoder has ended.
+    void joinTo(JoinedPass& pass);
 
     // Draws.
 
@@ -260,7 +261,7 @@ private:
     /// Calls `reserve`, and again after a split if it fails.
     template <class Reserve>
     bool withRoom(Reserve reserve) {
-        if (reserve() || (trySplit() && reserve())) [[likely]] {
+        if (reserve() || (splitIfPossible() && reserve())) [[likely]] {
             return true;
         }
         dropPass();
@@ -284,10 +285,14 @@ private:
     }
 
     // zqvs_render_context.cpp
-    bool sharesFramebuffer() const { return encoding == CommandEncoding::Classic && role.isParallelSubEncoder; }
-    void decide(std::function<void()> decision);
-    /// The open hardware pass has no room for its work, and is left out with a report.
+    bool canSplit() const {
+        return !framebuffer.anyMemoryless() && !totals_.hasVisibilityGroups && !callsSplitHandlers_;
+    }
+    /// The open hardware pass has no room for its work, and is left out with a report. A split handler's work is left
+    /// out alone.
     [[gnu::cold]] void dropPass();
+    /// And reports them to the resource-group tracker.
+    void retainAttachments();
     void describeFramebufferToStages();
     StageBindings& createStage(RenderStage which);
     template <class DriverTable>
@@ -480,7 +485,7 @@ private:
     bool scissorTableEnabled_ = true;
 
     RenderCounterSamplingContextGen1 counterSampling_;
-    std::vector<std::function<void()>> decisions_;
+    PassDecisions decisions_;
     std::vector<SplitHandler> splitHandlers_;
     bool callsSplitHandlers_ = false;
     std::function<void()> endHandler_;
@@ -500,8 +505,7 @@ private:
     StageBindings tile_ = newBindings(RenderStage::Tile, tileTable_);
 };
 
-/// A store action that an encoder is given while the pass is open.
-void setLateStoreAction(Framebuffer& framebuffer, UsageWords& usage, uint32_t attachment, NYQStoreAction action,
-                        bool discardAllowed = false);
+/// What a store action that is set while the pass is open counts as.
+Usage usageOfStoreAction(uint32_t attachment, NYQStoreAction action);
 
 }  // namespace ZQV

@@ -2,6 +2,7 @@
 #include "programs/driver/zqvs_driver_intersection_table.h"
 #include "render/context/zqvs_render_context.h"
 #include "render/context/zqvs_render_trace.h"
+#include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
 
@@ -13,6 +14,12 @@ void RenderContext::endRenderPass() {
 void RenderContext::endRenderPassCommon(PassEnd end) {
     closeSequences();
     const bool stores = end != PassEnd::Suspended && role.passStores();
+    const bool isWholePass = stores && role.passLoads();
+    if (!isWholePass && framebuffer.anyMemoryless()) {
+        // What its tiles hold cannot reach another command.
+        ZQV_ERROR("A render pass with memoryless attachments cannot be cut in two, and will not run");
+        skipCommand();
+    }
     const bool storesAlone = stores && end == PassEnd::Last && !command().skip;
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();

@@ -1,20 +1,14 @@
 #include "render/context/zqvs_sub_encoder_chain.h"
 
-#include "support/zqvs_diagnostics.h"
-
 namespace ZQV {
 
-std::vector<bool> SubEncoderChainingContext::chain(std::span<RenderContext* const> members, bool endsPass,
-                                                   DidEndChain didEndChain) {
-    if (endsPass && !members.empty()) {
-        // First, since it may split the member or add to its list.
-        members.back()->closeSequences();
-        members.back()->emitSWEndOfTileIfNeeded();
-    }
-    std::vector<bool> countedVisibility;
+void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, JoinedPass& pass, bool endsPass,
+                                      DidEndChain didEndChain) {
     for (RenderContext* member : members) {
-        member->closeSequences();
-        member->linkPatchCount_ += member->totals_.visibility.keepResults(countedVisibility);
+        member->joinTo(pass);
+    }
+    if (endsPass && !members.empty()) {
+        settleStores(members, pass.decisions);
     }
     for (size_t head = 0; head < members.size();) {
         SubEncoderChainingContext chain(*members[head]);
@@ -26,7 +20,23 @@ std::vector<bool> SubEncoderChainingContext::chain(std::span<RenderContext* cons
         didEndChain(head, next - head);
         head = next;
     }
-    return countedVisibility;
+}
+
+/// Any member may come to store, but the last one's list always goes to the command that does.
+void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> members, const PassDecisions& decisions) {
+    const Framebuffer* settled = nullptr;
+    for (RenderContext* member : members) {
+        if (std::exchange(settled, &member->framebuffer) != settled) {
+            std::ranges::for_each(decisions, [&](const auto& decision) { member->framebuffer.apply(decision); });
+        }
+    }
+    RenderContext& last = *members.back();
+    last.retainAttachments();
+    last.framebuffer.addGPUResources(last.resourceList, last.resourceGroupUsage, Framebuffer::kAllAttachments);
+    if (last.resourceList.isFull() && !last.command().skip) {
+        last.splitForRoom();
+    }
+    last.emitSWEndOfTileIfNeeded();
 }
 
 bool SubEncoderChainingContext::appendSubEncoderToChain(RenderContext& member) {
@@ -79,18 +89,6 @@ void SubEncoderChainingContext::end(bool endsPass) {
         member->finalizeScsParametersFrom(head_);
     }
     last.role.forceStoreActions = head_.role.forceStoreActions = endsPass;
-    if (endsPass) {
-        // Another chain's member may have set a resolve target.
-        const bool hadRoom = !head_.resourceList.isFull();
-        head_.framebuffer.addGPUResources(head_.resourceList, head_.resourceGroupUsage, Framebuffer::kAllAttachments);
-        if (hadRoom && head_.resourceList.isFull()) {
-            head_.dropCommandWithoutRoom();
-        }
-    }
-    if (head_.framebuffer.anyMemoryless() && !(endsPass && head_.role.passLoads())) {
-        ZQV_ERROR("A render pass with memoryless attachments would be cut in two, and will not run");
-        head_.skipCommand();
-    }
     if (head_.role.passStores()) {
         head_.framebuffer.finalizeStoreActions();
         head_.framebuffer.updateDepthStoreEnable(head_.totals_.programFlag);

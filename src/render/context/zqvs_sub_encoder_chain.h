@@ -11,12 +11,15 @@ public:
     using DidEndChain = sys::FunctionRef<void(size_t head, size_t count)>;
 
     /// Makes as few hardware passes of the members as their tables and lists allow. `didEndChain` may destroy the
-    /// chain's members. Unless `endsPass`, even the last chain leaves the store actions to a later one. Returns the
-    /// visibility results that the members have counted.
-    static std::vector<bool> chain(std::span<RenderContext* const> members, bool endsPass, DidEndChain didEndChain);
+    /// chain's members. `pass` has what earlier parts have decided, and gains what these have. Unless `endsPass`, even
+    /// the last chain leaves the store actions to a later one.
+    static void chain(std::span<RenderContext* const> members, JoinedPass& pass, bool endsPass,
+                      DidEndChain didEndChain);
 
 private:
     explicit SubEncoderChainingContext(RenderContext& head) : head_(head) {}
+
+    static void settleStores(std::span<RenderContext* const> members, const PassDecisions& decisions);
 
     /// False, with the member as it was, when it must begin a hardware pass of its own.
     bool appendSubEncoderToChain(RenderContext& member);

@@ -11,23 +11,6 @@ PassRole roleOf(NYQ4RenderEncoderOptions options) {
             .isLastSubEncoder = resumes && !suspends};
 }
 
-NYQRenderPassDescriptor withoutStoreActions(NYQRenderPassDescriptor pass) {
-    for (NYQRenderPassColorAttachmentDescriptor& color : pass.colorAttachments) {
-        color.storeAction = NYQStoreAction::Unknown;
-    }
-    pass.depthAttachment.storeAction = pass.stencilAttachment.storeAction = NYQStoreAction::Unknown;
-    return pass;
-}
-
-/// As if they were set late, so that a later part of the pass can still change them.
-void setStoreActions(Framebuffer& framebuffer, const NYQRenderPassDescriptor& pass) {
-    for (uint32_t index = 0; index < kColorAttachmentCount; ++index) {
-        framebuffer.setStoreAction(index, pass.colorAttachments[index].storeAction, true);
-    }
-    framebuffer.setStoreAction(kDepthAttachment, pass.depthAttachment.storeAction, true);
-    framebuffer.setStoreAction(kStencilAttachment, pass.stencilAttachment.storeAction, true);
-}
-
 }  // namespace
 
 bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer,
@@ -42,16 +25,11 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     _mergeable = role.isParallelSubEncoder;
 
     ZQVQ7TFamilyCommandAllocator_nyqnext& allocator = commandBuffer.allocator();
-    const auto makeFramebuffer = [&](const NYQRenderPassDescriptor& pass) {
-        return newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
-                              pass, commandBuffer.core().options.loadStorePatchMode());
-    };
-    const bool suspends = options & NYQ4RenderEncoderOptionSuspending;
-    _framebuffer = suspends ? makeFramebuffer(withoutStoreActions(descriptor)) : makeFramebuffer(descriptor);
+    PassDecisions storeActions;
+    _framebuffer = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
+                                  descriptor, commandBuffer.core().options.loadStorePatchMode(),
+                                  _mergeable ? &storeActions : nullptr);
     if (_framebuffer) {
-        if (suspends) {
-            setStoreActions(*_framebuffer, descriptor);
-        }
         const RenderContextConfig config{CommandEncoding::Newer, *_framebuffer, descriptor, role,
                                          captureProgramAddressTable};
         _impl = (_mergeable ? allocator.renderChunks : allocator.encoderBlock)
@@ -59,8 +37,10 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
     }
     if (!_impl) {
         endEncoding();
+        return false;
     }
-    return _impl != nullptr;
+    std::ranges::for_each(storeActions, [this](const PassDecision& decision) { _impl->decide(decision); });
+    return true;
 }
 
 void ZQVQ7TFamilyRenderContext_nyqnext::endEncoding() {

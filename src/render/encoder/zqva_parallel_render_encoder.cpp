@@ -92,10 +92,12 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
     std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
     std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
                            [](const auto& encoder) { return encoder->getImpl(); });
-    for (RenderContext* member : subRenderCommandEncoders) {
-        member->applyDecisions();
+    // What is said of the pass as a whole counts above what its sub-encoders say.
+    for (const PassDecision& decision : std::exchange(decisions_, {})) {
+        subRenderCommandEncoders.back()->decide(decision);
     }
-    SubEncoderChainingContext::chain(subRenderCommandEncoders, /*endsPass=*/true, append);
+    JoinedPass pass;
+    SubEncoderChainingContext::chain(subRenderCommandEncoders, pass, /*endsPass=*/true, append);
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
@@ -108,21 +110,23 @@ void ZQVQ7TFamilyThreadedRenderPass::destroyImpl() {
     framebuffer_.reset();
 }
 
+void ZQVQ7TFamilyThreadedRenderPass::setStoreAction(uint32_t attachment, NYQStoreAction action) {
+    decisions_.push_back({attachment, action});
+    usage_.set(usageOfStoreAction(attachment, action));
+}
+
 void ZQVQ7TFamilyThreadedRenderPass::setColorStoreAction(NYQStoreAction action, uint64_t index) {
-    if (!isEncoding()) {
-        return;
-    }
-    if (index < kColorAttachmentCount) {
-        setLateStoreAction(*framebuffer_, usage_, static_cast<uint32_t>(index), action);
+    if (isEncoding() && index < kColorAttachmentCount) {
+        setStoreAction(static_cast<uint32_t>(index), action);
     }
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::setDepthStoreAction(NYQStoreAction action) {
-    whileEncoding([&] { setLateStoreAction(*framebuffer_, usage_, kDepthAttachment, action); });
+    whileEncoding([&] { setStoreAction(kDepthAttachment, action); });
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::setStencilStoreAction(NYQStoreAction action) {
-    whileEncoding([&] { setLateStoreAction(*framebuffer_, usage_, kStencilAttachment, action); });
+    whileEncoding([&] { setStoreAction(kStencilAttachment, action); });
 }
 
 }  // namespace ZQV

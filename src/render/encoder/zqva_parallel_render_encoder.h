@@ -40,9 +40,12 @@ private:
     void endForgottenSubEncoders();
     void commit();
     void destroyImpl();
+    void setStoreAction(uint32_t attachment, NYQStoreAction action);
 
     Ref<sys::WorkQueue> dispatchQueue;
-    Pooled<Framebuffer> framebuffer_;  ///< Shared by the sub-encoders.
+    /// Shared by the sub-encoders, on whatever threads. So nothing changes it until they have all ended.
+    Pooled<Framebuffer> framebuffer_;
+    PassDecisions decisions_;
     UsageWords usage_{Usage::ParallelRender};
     /// It runs parallel to the sub command buffers, and changes only on the queue.
     std::vector<Ref<ZQVQ7TFamilyRenderContext>> _subRenderCommandEncoderObjects;

@@ -11,16 +11,23 @@
 
 namespace ZQV {
 
-/// In one of `blocks`. Null for a pass without a size, and when there is no memory.
+/// In one of `blocks`. Null for a pass without a size, and when there is no memory. With `storeActions`, those of the
+/// descriptor go there, and the framebuffer's stay open.
 template <class Blocks, class Owner>
 auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor,
-                    eZQVLoadStorePatchMode patchMode) {
+                    eZQVLoadStorePatchMode patchMode, PassDecisions* storeActions = nullptr) {
     Device& core = commandBuffer.core();
+    const auto makeConfig = [&] {
+        FramebufferDriverConfig config(descriptor, patchMode);
+        if (storeActions) {
+            *storeActions = config.takeStoreActions();
+        }
+        return config;
+    };
     uint64_t width = 0;
     uint64_t height = 0;
     return descriptor.validate(core.object, width, height)
-               ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList,
-                                                   FramebufferDriverConfig(descriptor, patchMode),
+               ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList, makeConfig(),
                                                    static_cast<uint32_t>(width), static_cast<uint32_t>(height))
                : nullptr;
 }

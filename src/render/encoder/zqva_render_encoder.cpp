@@ -86,6 +86,9 @@ bool ZQVQ7TFamilyRenderContext::initWithCommandBuffer(ZQVQ7TFamilyCommandBuffer&
 
 void ZQVQ7TFamilyRenderContext::endEncoding() {
     auto* owner = static_cast<ZQVQ7TFamilyCommandBuffer*>(commandBuffer());
+    if (_impl) {
+        _impl->forgetSplitHandlers();
+    }
     if (_impl && owner && !_impl->role.isParallelSubEncoder) {
         if (owner->disableDeferredEndEncoding() || owner->capturesProgramAddressTable()) {
             deferredEndEncoding(nullptr);
@@ -263,13 +266,8 @@ bool ZQVQ7TFamilyRenderContext::canResolveTo(const NYQTexture& texture, uint64_t
 
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                                        uint64_t level, uint64_t index) {
-    if (!checkIndex(index, kColorAttachmentCount, "colour attachments") ||
-        !canResolveTo(texture, slice, depthPlane, level)) {
-        return;
-    }
-    _impl->setResolveTarget(narrow(index), AttachmentImage::of(texture, level, slice, depthPlane));
-    if (_impl->resourceList.isFull()) {
-        _impl->trySplit();
+    if (checkIndex(index, kColorAttachmentCount, "colour attachments")) {
+        setResolveTexture(narrow(index), texture, slice, depthPlane, level);
     }
 }
 
@@ -278,12 +276,9 @@ void ZQVQ7TFamilyRenderContext::setResolveTexture(uint32_t attachment, NYQTextur
     if (!canResolveTo(texture, slice, depthPlane, level)) {
         return;
     }
-    _impl->setResolveTarget(attachment, AttachmentImage::of(texture, level, slice, depthPlane), flipY);
-    if (_impl->resourceList.isFull()) {
-        if (!_impl->canSplit()) {
-            printNotice("Failed to satisfy render split.\n");
-        }
-        _impl->trySplit();
+    _impl->setResolveTarget(attachment, {AttachmentImage::of(texture, level, slice, depthPlane), flipY});
+    if (_impl->resourceList.isFull() && !_impl->splitForRoom()) {
+        printNotice("Failed to satisfy render split.\n");
     }
 }
 

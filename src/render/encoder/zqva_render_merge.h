@@ -12,8 +12,4 @@ namespace ZQV {
 void mergeRenderEncoders(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue);
 
-/// Only a command buffer's last command can stay open. Before another, its part of a pass becomes a hardware pass of
-/// its own.
-void endMergeableRender(ZQVQ7TFamilyCommandBuffer_nyqnext& commandBuffer);
-
 }  // namespace ZQV

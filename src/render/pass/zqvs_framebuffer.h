@@ -12,8 +12,6 @@
 #include "submission/zqvs_resource_usage.h"
 #include "support/zqvs_static_vector.h"
 
-#include <optional>
-
 namespace ZQV {
 
 class BackgroundObjectProgramVariant;
@@ -106,17 +104,17 @@ public:
     bool needsSeparateResolve() const { return separateResolves() != 0; }
     UsageWords featureMask() const;
 
+    void apply(const PassDecision& decision);
     /// For any of the ten attachments, and only one that was undecided when the pass began. Unless `discardAllowed`,
-    /// don't care discards only a memoryless one.
+    /// don't care discards only a memoryless one at once.
     void setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed = false);
     void setColorStoreAction(NYQStoreAction action, uint32_t index, bool discardAllowed = false) {
         if (index < kColorAttachmentCount) {
             setStoreAction(index, action, discardAllowed);
         }
     }
-    /// The caller lists the texture. `flipY` counts for colour, and defaults to the attachment's own.
-    void setResolveTarget(uint32_t index, const AttachmentImage& target, std::optional<bool> flipY = {});
-    /// The pass overwrites all of depth or of stencil, which therefore need not be loaded.
+    /// The caller lists the texture.
+    void setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t index);
     void finalizeStoreActions();
     /// After finalizeStoreActions(). Depth tiles that no draw changed stay as they are, unless a program forbids it.

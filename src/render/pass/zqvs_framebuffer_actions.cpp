@@ -1,6 +1,7 @@
 // Store actions that are decided while a pass is encoded, and whether a pass without draws is only a clear.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "device/zqvs_device.h"
+#include "platform/system/log.h"
 #include "render/pass/zqvs_framebuffer.h"
 #include "texture/zqvs_texture.h"
 
@@ -40,6 +41,16 @@ bool canFastClearEntry(const FastClearConfig::Entry& entry, bool resolves) {
 }
 
 }  // namespace
+
+void Framebuffer::apply(const PassDecision& decision) {
+    if (const auto* action = std::get_if<NYQStoreAction>(&decision.what)) {
+        setStoreAction(decision.attachment, *action);
+    } else if (const auto* target = std::get_if<PassDecision::ResolveTarget>(&decision.what)) {
+        setResolveTarget(decision.attachment, *target);
+    } else {
+        setCleared(decision.attachment);
+    }
+}
 
 void Framebuffer::setStoreAction(uint32_t index, NYQStoreAction action, bool discardAllowed) {
     using enum NYQStoreAction;
@@ -81,30 +92,42 @@ void Framebuffer::applyTileStores(uint32_t index, NYQStoreAction action) {
     }
 }
 
-void Framebuffer::setResolveTarget(uint32_t index, const AttachmentImage& target, std::optional<bool> flipY) {
+/// Afterwards all is as if the descriptor had named the target.
+void Framebuffer::setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target) {
     if (!testBit(masks_.attachmentMask, index)) {
         return;
     }
-    attachments_[index].resolveTarget = target;
-    assignBits(masks_.resolveMask, attachmentBit(index), bool(target));
-    untrackedAttachments |= (target.resource->resourceOptions() & NYQResourceHazardTrackingModeUntracked) != 0;
-    if (target && index < kColorAttachmentCount) {
-        endOfTileKey_.config.words[resolveSlot(index)] = resolveFormatWord(target);
-        configurePBE(index, true, flipY.value_or(testBit(masks_.flipYMask, index)));
+    Attachment& attachment = attachments_[index];
+    attachment.resolveTarget = target.image;
+    attachment.resolveFilter = target.resolveFilter != 0 ? target.resolveFilter : attachment.resolveFilter;
+    masks_.resolveMask |= attachmentBit(index);
+    masks_.resolveStoreMask |= resolvesSamples(attachment.storeAction) ? attachmentBit(index) : 0;
+    untrackedAttachments = untrackedAttachments || target.image.isUntracked();
+    if (index < kColorAttachmentCount) {
+        endOfTileKey_.config.words[resolveSlot(index)] = resolveFormatWord(target.image);
+        configurePBE(index, true, target.flipY.value_or(testBit(masks_.flipYMask, index)));
+        if (testBit(masks_.undecided(), index)) {
+            applyTileStores(index, NYQStoreAction::StoreAndMultisampleResolve);
+        }
     }
 }
 
 void Framebuffer::setCleared(uint32_t index) {
     hasLateClears_ = true;
     masks_.loadMask &= ~attachmentBit(index);
-    masks_.unknownStoreMask = masks_.undecided();
 }
 
 void Framebuffer::finalizeStoreActions() {
-    // A late "don't care" that nothing has asked to patch is a decision, too.
-    for (const unsigned index : SetBits(device.options.loadStorePatchMode() == 0 ? masks_.undecided() : 0)) {
+    // A late "don't care" that nothing patches is a decision, too, and the last one counts.
+    const bool isPatched = !nativeSamplePositions && device.options.loadStorePatchMode() != 0;
+    for (const unsigned index : SetBits(isPatched ? 0 : masks_.unknownStoreMask)) {
         if (attachments_[index].storeAction == NYQStoreAction::DontCare) {
             applyStoreAction(index, NYQStoreAction::DontCare);
+        }
+    }
+    for (const unsigned index : SetBits(masks_.attachmentMask & ~masks_.resolveMask)) {
+        if (attachments_[index].storeAction == NYQStoreAction::MultisampleResolve) {
+            sys::reportFailure("A render pass resolves attachment %u, which has no resolve texture: it is lost", index);
         }
     }
     masks_.unknownStoreMask = masks_.undecided();

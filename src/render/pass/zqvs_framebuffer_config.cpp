@@ -24,6 +24,16 @@ bool AttachmentImage::canFastClear() const {
            BlitDispatchParametersGen2_2::hasProgramFor(texture->fastClearTarget(storageLevel(), 0));
 }
 
+bool AttachmentImage::isUntracked() const {
+    return resource && (resource->resourceOptions() & NYQResourceHazardTrackingModeUntracked);
+}
+
+void AttachmentImage::track(ResourceGroupUsage& tracker) const {
+    if (resource) {
+        texture->trackRenderTarget(tracker, *resource, slice, level, depthPlane);
+    }
+}
+
 FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& pass, eZQVLoadStorePatchMode patchMode)
     : nativeSamplePositions(pass.compatibilityMode),
       skipsUntouchedTiles(pass.skipsUntouchedTiles),
@@ -77,6 +87,24 @@ FramebufferDriverConfig::FramebufferDriverConfig(std::span<const AttachmentImage
         (clear ? masks.clearMask : masks.loadMask) = masks.attachmentMask;
     }
     compilerConfig.buildDrawBufferState();
+}
+
+PassDecisions FramebufferDriverConfig::takeStoreActions() {
+    PassDecisions decisions;
+    for (const unsigned index : SetBits(masks.attachmentMask)) {
+        Attachment& attachment = attachments[index];
+        if (attachment.resolveTarget) {
+            decisions.push_back({index, PassDecision::ResolveTarget{attachment.resolveTarget,
+                                                                    testBit(masks.flipYMask, index),
+                                                                    attachment.resolveFilter}});
+        }
+        if (attachment.storeAction != NYQStoreAction::Unknown) {
+            decisions.push_back({index, std::exchange(attachment.storeAction, NYQStoreAction::Unknown)});
+        }
+    }
+    masks.storeMask = masks.resolveStoreMask = masks.dontCareStoreMask = 0;
+    masks.unknownStoreMask = masks.attachmentMask;
+    return decisions;
 }
 
 void FramebufferDriverConfig::addAttachment(uint32_t index, const NYQRenderPassAttachmentDescriptor& descriptor,
@@ -161,9 +189,7 @@ void FramebufferDriverConfig::patchActions(eZQVLoadStorePatchMode patchMode) {
 }
 
 void FramebufferDriverConfig::noteTracking(const AttachmentImage& image) {
-    untrackedAttachments =
-        untrackedAttachments ||
-        (image.resource && (image.resource->resourceOptions() & NYQResourceHazardTrackingModeUntracked));
+    untrackedAttachments = untrackedAttachments || image.isUntracked();
 }
 
 }  // namespace ZQV

@@ -8,8 +8,13 @@
 
 #include <nyxel/render_pass.h>
 
+#include <optional>
+#include <variant>
+#include <vector>
+
 namespace ZQV {
 
+class ResourceGroupUsage;
 class Texture;
 class WarpFunction;
 
@@ -34,6 +39,9 @@ struct AttachmentImage {
     uint32_t plane(uint32_t attachment) const;
     /// Whether the fast-clear programs can write it.
     bool canFastClear() const;
+    bool isUntracked() const;
+    /// Tells the tracker that a pass writes it.
+    void track(ResourceGroupUsage& tracker) const;
 
     const NYQResource* resource = nullptr;  ///< Null for a texture of the driver's own.
     const Texture* texture = nullptr;
@@ -50,6 +58,22 @@ struct Attachment {
     uint32_t resolveFilter = 0;  ///< Of depth or stencil: the interface's filter plus one.
 };
 using Attachments = std::array<Attachment, kAttachmentCount>;
+
+/// What an encoder decides about one attachment while its pass is open.
+struct PassDecision {
+    struct ResolveTarget {
+        AttachmentImage image;
+        std::optional<bool> flipY{};  ///< It counts for colour, and defaults to the attachment's own.
+        uint32_t resolveFilter = 0;   ///< As in Attachment. The attachment's own if 0.
+    };
+    /// The pass overwrites all of depth or of stencil, which therefore need not be loaded.
+    struct Cleared {};
+
+    uint32_t attachment;
+    std::variant<NYQStoreAction, ResolveTarget, Cleared> what;
+};
+/// In the order in which they were made. The last one about a thing counts.
+using PassDecisions = std::vector<PassDecision>;
 
 struct AttachmentMasks {
     /// Those that still wait for a store action.
@@ -77,6 +101,10 @@ struct FramebufferDriverConfig {
     /// For the driver's own passes. `clearValue` goes into all four channels; a cleared attachment is not loaded.
     FramebufferDriverConfig(std::span<const AttachmentImage> colorImages, uint32_t clearValue, bool clear, bool load,
                             bool store);
+
+    /// For one part of a pass: what the descriptor says of stores becomes a decision like any other, so that a later
+    /// part can change it.
+    PassDecisions takeStoreActions();
 
     Attachments attachments{};
     AttachmentMasks masks;

@@ -99,9 +99,7 @@ void Framebuffer::addGPUResources(TravikResourceList& list, ResourceGroupUsage& 
 
 void Framebuffer::updateResourceGroupUsage(ResourceGroupUsage& tracker) const {
     forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t) {
-        if (image.resource) {
-            image.texture->trackRenderTarget(tracker, *image.resource, image.slice, image.level, image.depthPlane);
-        }
+        image.track(tracker);
     });
 }
 

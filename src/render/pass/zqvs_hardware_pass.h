@@ -38,6 +38,13 @@ struct VisibilityUse {
     uint32_t keepResults(std::vector<bool>& counted);
 };
 
+/// A pass whose parts are being joined. Each adds what it has decided and counted, in the order of their creation.
+struct JoinedPass {
+    PassDecisions decisions;
+    std::vector<bool> countedVisibility;  ///< By the index of a result.
+    uint16_t usedTransfers = 0;           ///< DepthStencilAccess bits.
+};
+
 /// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
 struct StallBlock {
     GpuAddress start = 0;
