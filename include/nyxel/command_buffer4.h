@@ -29,7 +29,9 @@ struct NYQ4CommandBufferOptions {
     uint32_t protectionOptions = 0;
 };
 
-/// One pass may run through several command buffers, each with one such encoder, that are committed in one call.
+/// One pass may run through several command buffers, each with one such encoder, that are committed in one call. Other
+/// work may come before the first and behind the last. Work in between cuts the pass, which memoryless attachments do
+/// not survive. What the last encoder to decide says of stores and resolve textures counts, in its descriptor or later.
 using NYQ4RenderEncoderOptions = uint64_t;
 inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionSuspending = 1;  ///< A later encoder continues it.
 inline constexpr NYQ4RenderEncoderOptions NYQ4RenderEncoderOptionResuming = 2;    ///< It continues an earlier one.

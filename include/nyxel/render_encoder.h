@@ -95,7 +95,8 @@ public:
 
     using SplitHandler = std::function<void(NYQRenderCommandEncoder&, NYQRenderSplitReasons)>;
     virtual void insertSplit() = 0;
-    /// Handlers run before each split, the newest first.
+    /// Handlers run before each split until the encoder ends, the newest first. They may draw, as far as the pass still
+    /// has room.
     virtual void addSplitHandler(SplitHandler handler) = 0;
 
     void useResidencySet(NYQResidencySet* set) { useResidencySets({&set, 1}); }
@@ -139,7 +140,8 @@ public:
 };
 
 /// The GPU runs the sub-encoders' commands in the order of their creation. Any thread may ask for one; all must have
-/// ended before this encoder does.
+/// ended before this encoder does. Of their store actions and resolve textures those of the latest sub-encoder count,
+/// and above them the store actions that are set here.
 class NYQParallelRenderCommandEncoder : public NYQStoreActionCommands<NYQCommandEncoder> {
 public:
     virtual Ref<NYQRenderCommandEncoder> renderCommandEncoder() = 0;

@@ -35,8 +35,8 @@ public:
     /// Brackets a command that was written into space from reserveKernelCommandBufferSpace().
     void closeKernelCommands(size_t size, const uint8_t* kernelCommand);
 
-    // A render encoder that is one part of a pass leaves its state here. Its kernel command stays open until the commit,
-    // when the parts are joined.
+    // A render encoder that is one part of a pass leaves its state here. Its kernel command stays open until the
+    // commit, when the parts are joined.
 
     void keepMergeableRender(Lent<void> context, Lent<void> framebuffer);
     void releaseMergeableRender();

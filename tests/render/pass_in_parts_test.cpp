@@ -293,7 +293,8 @@ TEST_F(PassInParts, ALateResolveTargetIsDescribedInFull) {
         attachmentOf(pass, attachment).resolveTexture = target;
         const auto expectedTable = framebufferOf(pass)->endOfTileArguments(Framebuffer::PassProgram::Main);
         // A parallel encoder stores and resolves what stays undecided.
-        const KernelCommand expected = encodeParallel(1, [&](Encoder& encoder, uint32_t) { drawNumber(encoder, 1); })[0];
+        const KernelCommand expected =
+            encodeParallel(1, [&](Encoder& encoder, uint32_t) { drawNumber(encoder, 1); })[0];
 
         attachmentOf(pass, attachment).resolveTexture = nullptr;
         const auto framebuffer = framebufferOf(pass);

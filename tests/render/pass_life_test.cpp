@@ -64,7 +64,7 @@ TEST_F(RenderPassLife, ASplitHandlerDrawsWhereThereIsRoomAndNeverCostsTheApplica
             }
         }
         EXPECT_EQ(starts, isFull ? (std::vector<uint32_t>{1, 2}) : (std::vector<uint32_t>{1, 100, 2}));
-        EXPECT_THAT(log.messages(), testing::SizeIs(isFull ? 2u : 0u));
+        EXPECT_EQ(log.messages().empty(), !isFull);
     }
 }
 

@@ -92,8 +92,8 @@ public:
 
     /// Ends the last hardware pass and commits. For a context that is no sub-encoder's.
     void endRenderPass();
-    /// Ends the hardware pass and goes on in a new one, with all state as it is. A pass that cannot be split stays as it
-    /// is, and the result is false.
+    /// Ends the hardware pass and goes on in a new one, with all state as it is. A pass that cannot be split stays as
+    /// it is, and the result is false.
     [[gnu::noinline]] bool splitIfPossible(NYQRenderSplitReasons reasons = 0,
                                            NullResources nulls = NullResources::Bind);
     /// For work that finds no room: a pass that cannot be split is skipped.

@@ -26,9 +26,9 @@ bool ZQVQ7TFamilyRenderContext_nyqnext::initWithCommandBuffer(ZQVQ7TFamilyComman
 
     ZQVQ7TFamilyCommandAllocator_nyqnext& allocator = commandBuffer.allocator();
     PassDecisions storeActions;
-    _framebuffer = newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer,
-                                  descriptor, commandBuffer.core().options.loadStorePatchMode(),
-                                  _mergeable ? &storeActions : nullptr);
+    _framebuffer =
+        newFramebuffer(_mergeable ? allocator.framebufferChunks : allocator.framebufferBlock, commandBuffer, descriptor,
+                       commandBuffer.core().options.loadStorePatchMode(), _mergeable ? &storeActions : nullptr);
     if (_framebuffer) {
         const RenderContextConfig config{CommandEncoding::Newer, *_framebuffer, descriptor, role,
                                          captureProgramAddressTable};

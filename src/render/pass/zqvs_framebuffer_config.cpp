@@ -94,9 +94,9 @@ PassDecisions FramebufferDriverConfig::takeStoreActions() {
     for (const unsigned index : SetBits(masks.attachmentMask)) {
         Attachment& attachment = attachments[index];
         if (attachment.resolveTarget) {
-            decisions.push_back({index, PassDecision::ResolveTarget{attachment.resolveTarget,
-                                                                    testBit(masks.flipYMask, index),
-                                                                    attachment.resolveFilter}});
+            decisions.push_back(
+                {index, PassDecision::ResolveTarget{attachment.resolveTarget, testBit(masks.flipYMask, index),
+                                                    attachment.resolveFilter}});
         }
         if (attachment.storeAction != NYQStoreAction::Unknown) {
             decisions.push_back({index, std::exchange(attachment.storeAction, NYQStoreAction::Unknown)});

@@ -98,9 +98,8 @@ void Framebuffer::addGPUResources(TravikResourceList& list, ResourceGroupUsage& 
 }
 
 void Framebuffer::updateResourceGroupUsage(ResourceGroupUsage& tracker) const {
-    forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t) {
-        image.track(tracker);
-    });
+    forEachImage(attachments_, masks_.attachmentMask,
+                 [&](const AttachmentImage& image, uint32_t) { image.track(tracker); });
 }
 
 RenderTargetRec Framebuffer::renderTargetRec() const {
