@@ -8,10 +8,9 @@
 
 namespace bench {
 
-/// Also switches off the platform's checks and patterns, so that the driver is what is measured.
+/// Also switches off the platform's checks, so that the driver is what is measured.
 inline nyxel::Ref<nyxel::NYQDevice> loadDevice() {
     nyxel::travikControl().checkSubmissions = false;
-    nyxel::travikControl().fillFreshMemory = false;
 
     nyxel::Ref<nyxel::NYQError> error;
     auto device = nyxel::NYQCreateSystemDefaultDevice(&error);

@@ -1,8 +1,9 @@
-// CPU writes and reads of a whole uncompressed level through the interface, on one thread, in bytes per second.
+// Through the interface, on one thread: CPU writes and reads of a whole uncompressed level, in bytes per second, and
+// the creation of a render target.
 #include "bench/loaded_device.h"
+#include "bench/yardstick.h"
 #include "platform/paneo/paneo.h"
 
-#include <benchmark/benchmark.h>
 #include <nyxel/texture.h>
 
 namespace {
@@ -43,6 +44,20 @@ void copyLevel(benchmark::State& state, MakeTexture make, NYQPixelFormat format,
     }
     state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(pixels.size()));
 }
+
+void createTarget(benchmark::State& state) {
+    const Ref<NYQDevice> device = bench::loadDevice();
+    const NYQTextureDescriptor descriptor{.width = 1920,
+                                          .height = 1080,
+                                          .resourceOptions = NYQResourceStorageModePrivate,
+                                          .usage = NYQTextureUsageRenderTarget};
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(device->newTextureWithDescriptor(descriptor));
+    }
+    bench::reportCostInMemcpyBytes(state);
+}
+
+BENCHMARK(createTarget)->Name("texture/create");
 
 [[maybe_unused]] const bool registered = [] {
     using enum NYQPixelFormat;

@@ -114,6 +114,8 @@ function(nyxel_folder name)
     target_link_libraries(${target} PUBLIC nyxel_headers ${lower} PRIVATE ${ARG_LINK})
     set_property(GLOBAL PROPERTY NYXEL_TOP_LAYER ${target})
 
+    # Numbers go from 64 to 32 bits through `narrow` or `saturate`.
+    target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:Clang>:-Wshorten-64-to-32>)
     if(ARG_ALWAYS_OPTIMIZE)
         target_compile_options(${target} PRIVATE $<$<CONFIG:Debug>:-O1>)
     else()

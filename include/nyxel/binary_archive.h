@@ -34,6 +34,7 @@ public:
         return addTileRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
     }
 
+    /// Takes the place of an earlier file as a whole, so that several programs can save and load one.
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 };
 

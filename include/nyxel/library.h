@@ -121,6 +121,7 @@ struct NYQStitchedLibraryDescriptor {
 class NYQDynamicLibrary : public NYQRelocatable {
 public:
     virtual const std::string& installName() const = 0;
+    /// Takes the place of an earlier file as a whole, so that several programs can save and load one.
     virtual bool serializeToURL(const std::string& path, Ref<NYQError>* error) const = 0;
 
     // For the framework and the driver.

@@ -92,7 +92,8 @@ struct NYQRenderPassDescriptor {
     uint32_t defaultRasterSampleCount = 0;  ///< For a pass without attachments.
     bool supportColorAttachmentMapping = false;
 
-    uint64_t tileWidth = 0;  ///< Unless both are given, the driver chooses.
+    /// The driver chooses unless both are given, and when a tile would have more than 1,024 pixels.
+    uint64_t tileWidth = 0;
     uint64_t tileHeight = 0;
     uint64_t imageblockSampleLength = 0;
     uint64_t threadgroupMemoryLength = 0;

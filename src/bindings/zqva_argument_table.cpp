@@ -12,7 +12,7 @@ std::span<Element> carveSection(std::byte*& cursor, size_t count, uint32_t& sect
     const std::span<Element> section(count != 0 ? reinterpret_cast<Element*>(cursor) : nullptr, count);
     cursor += section.size_bytes();
     if (count != 0) {
-        sectionBytes = static_cast<uint32_t>(section.size_bytes());
+        sectionBytes = narrow<uint32_t>(section.size_bytes());
     }
     return section;
 }
@@ -58,13 +58,13 @@ TextureBindState bindStateOf(const TextureWords& words) {
 TextureArgument lookUpTexture(Device& device, uint64_t identifier) {
     if (identifier != 0) {
         if (const Mempool::Entries heap = device.textureHeap.entries(); heap.contains(identifier)) {
-            const auto slot = static_cast<uint32_t>(identifier);
+            const auto slot = narrow<uint32_t>(identifier);
             const TextureSlotContents contents = TextureSlotContents::load(heap, slot);
             TextureBindState state = bindStateOf(contents.read);
             // Only a texture buffer has this word in linear order. Its descriptor is that of an image of several rows.
             if (const uint64_t width = contents.extra & UINT32_MAX;
                 width != 0 && ImageReadState::kOrder.get(contents.read[0]) == 0) {
-                state.width = static_cast<uint32_t>(width);
+                state.width = narrow<uint32_t>(width);
                 state.height = 1;
             }
             return {state, slot, 0, identifier, contents.read, contents.write};
@@ -109,14 +109,14 @@ bool ZQVQ7TFamilyArgumentTable_nyqnext::initWithDescriptor(const NYQ4ArgumentTab
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t index) {
-    if (checkIndex(index, usableSlots(_impl.buffers_, FixedArgumentTable::kBuffers), "buffer slots")) {
+    if (checkIndex(index, usableSlots(_impl.buffers_, kUserBufferSlots), "buffer slots")) {
         _impl.buffers_[index] = gpuAddress;
         _impl.noteChange();
     }
 }
 
 void ZQVQ7TFamilyArgumentTable_nyqnext::setAddress(uint64_t gpuAddress, uint32_t attributeStride, uint32_t index) {
-    if (index < usableSlots(_impl.attributeStrides_, FixedArgumentTable::kBuffers)) {
+    if (index < usableSlots(_impl.attributeStrides_, kUserBufferSlots)) {
         _impl.attributeStrides_[index] = attributeStride;
     }
     setAddress(gpuAddress, index);

@@ -21,9 +21,9 @@ public:
     void setTexture(uint64_t resourceID, uint32_t index) override;
     void setSamplerState(uint64_t resourceID, uint32_t index) override;
 
-    uint32_t bufferBindingCount() const override { return static_cast<uint32_t>(_impl.buffers().size()); }
-    uint32_t textureBindingCount() const override { return static_cast<uint32_t>(_impl.textures().size()); }
-    uint32_t samplerBindingCount() const override { return static_cast<uint32_t>(_impl.samplers().size()); }
+    uint32_t bufferBindingCount() const override { return narrow<uint32_t>(_impl.buffers().size()); }
+    uint32_t textureBindingCount() const override { return narrow<uint32_t>(_impl.textures().size()); }
+    uint32_t samplerBindingCount() const override { return narrow<uint32_t>(_impl.samplers().size()); }
     void getBufferBindings(std::span<uint64_t> addresses) const override;
     void getTextureBindings(std::span<uint64_t> resourceIDs) const override;
     const uint64_t* bufferBindings() const override { return nullptr; }

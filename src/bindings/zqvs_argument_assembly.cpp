@@ -3,7 +3,7 @@
 namespace ZQV {
 namespace {
 
-/// The device may be rewriting the word.
+/// The kernel may notify the device on another thread meanwhile, which rewrites the words.
 uint64_t loadSamplerWord(const uint8_t& word) {
     return __atomic_load_n(reinterpret_cast<const uint64_t*>(&word), __ATOMIC_RELAXED);
 }

@@ -43,9 +43,10 @@ struct DriverArgumentOffset {
     static constexpr uint32_t kNone = kOffset.max;
 
     static constexpr uint32_t make(SectionType section, uint32_t offset) { return kSection(section) | kOffset(offset); }
-    /// The entry `words` further on in the same section.
+    /// The entry `words` further on in the same section. Nothing follows kNone.
     static constexpr uint32_t advance(uint32_t entry, uint32_t words) {
-        return kOffset.with(entry, kOffset.get(entry) + words);
+        const uint32_t offset = kOffset.get(entry);
+        return offset != kNone ? kOffset.with(entry, offset + words) : entry;
     }
     static constexpr bool liesInside(uint32_t entry, size_t wordBytes, const SectionSizes& sizes) {
         return (uint64_t{kOffset.get(entry)} + 1) * wordBytes <= sizes[kSection.get(entry)];
@@ -141,7 +142,7 @@ public:
     }
 
     std::span<const uint32_t> entries() const { return entries_; }
-    uint32_t byteSize() const { return static_cast<uint32_t>(entries_.size() * sizeof(Word)); }
+    uint32_t byteSize() const { return narrow<uint32_t>(entries_.size() * sizeof(Word)); }
 
     void gatherArguments(uint8_t* out, const ArgumentSections& sections) const {
         if (const SectionSizes* sizes = sections.sizes(); sizes && exceeds(*sizes)) [[unlikely]] {

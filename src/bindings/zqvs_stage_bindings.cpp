@@ -132,9 +132,7 @@ void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddr
         own_->bases[slot] = base;
         own_->table.setBounds(slot, base.gpu, length);
         own_->table.attributeStrides[slot] = stride;
-        return setResidentDriverBuffer(slot, entry, memory, cpu);
-    }
-    if (own_) {
+    } else if (own_) {
         own_->bases[slot] = base;
     }
     setResidentDriverBuffer(slot, entry, memory, cpu);
@@ -213,7 +211,7 @@ void StageBindings::setTextureArgument(uint32_t slot, const TextureArgument& arg
     const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
     setTextureArgument(slot, TextureArgument::of(impl), texture, impl.hasMetadata());
     (impl.hardware.isLinear() ? hasLinearTextures : hasTiledTextures) = true;
-    context_.retainObject(texture);
+    context_.retainResource(texture);
 }
 
 void StageBindings::noteTextureOrders() {
@@ -254,7 +252,7 @@ void StageBindings::setArgumentTable(NYQ4ArgumentTable* table) {
 }
 
 void StageBindings::markArgumentTable() {
-    const auto slotsOf = [](auto slots) { return ArgumentMask::first(static_cast<uint32_t>(slots.size())); };
+    const auto slotsOf = [](auto slots) { return ArgumentMask::first(narrow<uint32_t>(slots.size())); };
     marks_.slots.arguments.buffers |= slotsOf(configurable_->buffers());
     marks_.slots.arguments.textures |= slotsOf(configurable_->textures());
     marks_.slots.arguments.samplers |= slotsOf(configurable_->samplers());
@@ -287,9 +285,8 @@ void StageBindings::unbindAll() {
 void StageBindings::setProgram(const ProgramUse& use, bool isDrivers) {
     const ProgramUse old = std::exchange(use_, use);
     readsOwnTable_ = encoding_ == CommandEncoding::Classic || isDrivers;
-    const ArgumentMask bindable =
-        ArgumentMask::first(kUserBufferSlots + static_cast<uint32_t>(driverAddresses_.size())) &
-        ~ArgumentMask::first(readsOwnTable_ ? 0 : kUserBufferSlots);
+    const ArgumentMask bindable = ArgumentMask::first(kUserBufferSlots + narrow<uint32_t>(driverAddresses_.size())) &
+                                  ~ArgumentMask::first(readsOwnTable_ ? 0 : kUserBufferSlots);
     use_.buffers &= bindable;
     use_.writtenBuffers &= bindable;
     if (!readsOwnTable_) {
@@ -321,7 +318,7 @@ void StageBindings::makeAllResident(NullResources nulls) {
 
 void StageBindings::bindNullResource(uint32_t slot, ResourceUsage usage) {
     if (const auto& null = context_.device.nullTexture.buffer; null && !rules_.mayBeEmpty.test(slot)) {
-        context_.addToKernelList(null->res().info, usage);
+        context_.listWithoutHolding(*null, usage);
     }
 }
 

@@ -80,7 +80,7 @@ public:
     void setTexture(const NYQTexture* texture, uint32_t slot);
     void setSampler(const NYQSamplerState* sampler, uint32_t slot);
     void setVisibleFunctionTable(const NYQVisibleFunctionTable* table, uint32_t slot) {
-        setHandle(table ? static_cast<uint32_t>(table->resourceIndex()) : 0, table, slot);
+        setHandle(table ? narrow<uint32_t>(table->resourceIndex()) : 0, table, slot);
     }
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t slot);
     void setAccelerationStructure(const NYQAccelerationStructure* structure, uint32_t slot);
@@ -217,7 +217,7 @@ private:
     void bindFunctionTable(const FunctionTableResidency& table, ResourceUsage usage);
     void bindTextureResources(uint32_t slot, bool written);
     void list(const NYQResource& resource, ResourceUsage usage) {
-        context_.addToKernelList(resource.res().info, usage);
+        context_.listWithoutHolding(resource, usage);
         if (observer) [[unlikely]] {
             observer->noteResident(resource, usage);
         }
@@ -255,7 +255,7 @@ inline void StageBindings::bindBufferResource(uint32_t slot, bool written, NullR
             bindNullResource(slot, usage);
         }
     } else if (rules_.driverOwned.test(slot)) {
-        context_.addToKernelList(resource->res().info, kUsageDriver);
+        context_.listWithoutHolding(*resource, kUsageDriver);
     } else {
         context_.resourceGroupUsage.bindResource(resource->res(), rules_.bufferType, slot, usage);
         list(*resource, usage);

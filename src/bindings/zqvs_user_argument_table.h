@@ -5,6 +5,7 @@
 #include "bindings/zqvs_argument_assembly.h"
 #include "device/zqvs_device.h"
 #include "hardware/shader/zqvs_argument_mask.h"
+#include "hardware/shader/zqvs_buffer_slots.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
@@ -45,7 +46,6 @@ struct SamplerArgument {
 static_assert(sizeof(SamplerArgument) == 32);
 
 struct FixedArgumentTable {
-    static constexpr uint32_t kBuffers = 31;
     static constexpr uint32_t kTextures = 128;
     static constexpr uint32_t kSamplers = 16;
 
@@ -58,19 +58,19 @@ struct FixedArgumentTable {
     explicit FixedArgumentTable(const Device& device) { std::ranges::fill(textures, TextureArgument::none(device)); }
 
     void setBounds(uint32_t slot, GpuAddress base, uint64_t length) {
-        lengths[slot] = static_cast<uint32_t>(std::min<uint64_t>(length, UINT32_MAX));
-        bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};
+        lengths[slot] = saturate<uint32_t>(length);
+        bounds[slot] = {lengths[slot], narrow<uint32_t>(base / 256)};
     }
 
-    std::array<GpuAddress, kBuffers> buffers{};
-    std::array<const void*, kBuffers> cpuAddresses{};
+    std::array<GpuAddress, kUserBufferSlots> buffers{};
+    std::array<const void*, kUserBufferSlots> cpuAddresses{};
     union {
         TextureArgument textures[kTextures];  ///< In a union, so that it is written only once.
     };
     std::array<SamplerArgument, kSamplers> samplers{};
-    std::array<uint32_t, kBuffers> attributeStrides{};
-    std::array<uint32_t, kBuffers> lengths{};
-    std::array<Bounds, kBuffers> bounds{};
+    std::array<uint32_t, kUserBufferSlots> attributeStrides{};
+    std::array<uint32_t, kUserBufferSlots> lengths{};
+    std::array<Bounds, kUserBufferSlots> bounds{};
 };
 static_assert(offsetof(FixedArgumentTable, textures) == 496 && offsetof(FixedArgumentTable, samplers) == 16880);
 static_assert(offsetof(FixedArgumentTable, attributeStrides) == 17392 && offsetof(FixedArgumentTable, bounds) == 17640);

@@ -141,7 +141,7 @@ MiptailLocation BlitUtil::CalcSparseBlockCompressedMiptailParams(const Subresour
     ZQVSparseTextureConstInputs tail{};
     zqvCalcSparseInputs(geometry, subresource.slice, geometry.firstTailLevel, {}, tail, true);
 
-    const auto offset = static_cast<uint32_t>(get_level_offset_within_tail(geometry, subresource.storageLevel()));
+    const auto offset = narrow<uint32_t>(get_level_offset_within_tail(geometry, subresource.storageLevel()));
     const uint32_t word = SparsePageTable::wordIndex(tail.pageIndexBase + offset / geometry.pageSize);
     return {subresource.object, texture.gpuAddress() + word * sizeof(uint32_t), offset % geometry.pageSize, true};
 }

@@ -67,8 +67,8 @@ struct Subresource {
     Subresource(const NYQTexture& owner, uint64_t sliceIndex, uint64_t levelIndex, uint32_t planeIndex = 0)
         : object(owner),
           texture(ZQVQ7TFamilyTexture::implOf(owner)),
-          slice(static_cast<uint32_t>(sliceIndex)),
-          level(static_cast<uint32_t>(levelIndex)),
+          slice(narrow<uint32_t>(sliceIndex)),
+          level(narrow<uint32_t>(levelIndex)),
           plane(planeIndex) {}
 
     Subresource inPlane(uint32_t index) const { return {object, slice, level, index}; }
@@ -83,10 +83,10 @@ struct Subresource {
                 texture.levelDepth(storageLevel())};
     }
     BufferPosition position(uint64_t z) const {
-        return {&object, texture.getGPUVirtualAddress(slice, storageLevel(), static_cast<uint32_t>(z), plane)};
+        return {&object, texture.getGPUVirtualAddress(slice, storageLevel(), narrow<uint32_t>(z), plane)};
     }
     GpuAddress headerAddress(uint64_t z) const {
-        return texture.getMetadataGPUAddress(slice, storageLevel(), static_cast<uint32_t>(z), plane);
+        return texture.getMetadataGPUAddress(slice, storageLevel(), narrow<uint32_t>(z), plane);
     }
 
     const NYQTexture& object;
@@ -218,7 +218,7 @@ struct ByteSplit {
             {{0, head, 1}, {head, body / elementBytes, elementBytes}, {head + body, tail, 1}}};
         for (const auto& [offset, count, bytes] : parts) {
             if (count != 0) {
-                visit(static_cast<uint32_t>(offset), static_cast<uint32_t>(count), static_cast<uint32_t>(bytes));
+                visit(narrow<uint32_t>(offset), narrow<uint32_t>(count), narrow<uint32_t>(bytes));
             }
         }
     }

@@ -53,7 +53,7 @@ SparseMappingEncoder* ZQVQ7TCommandBuffer_nyqnext::allocateInternalSparseMapping
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      const NYQ4BufferRange& destination, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    if (checkCanUseHeap(heap)) {
+    if (checkCanUseHeap(heap) && checkByteCount(range.length * kCounterSampleBytes, destination.length)) {
         encodeCounterResolve(*heap, range, {nullptr, destination.bufferAddress}, waitFence, updateFence);
     }
 }

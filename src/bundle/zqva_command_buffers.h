@@ -88,7 +88,7 @@ public:
     SparseMappingEncoder* allocateInternalSparseMappingEncoder();
 
     // zqva_compute_encoder_factories.cpp
-    /// False, with a report, where it would cut a render pass that may go on in the next command buffer.
+    /// False, with a report, where it would cut a render pass that goes on in the next command buffer.
     bool checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call = __builtin_FUNCTION()) const;
     Ref<NYQ4ComputeCommandEncoder> computeCommandEncoder() override;
     Ref<NYQ4ComputeCommandEncoder> sampledComputeCommandEncoder(void* programInfoBuffer, uint32_t capacity) override;
@@ -113,8 +113,8 @@ public:
 private:
     // Under the mapping lock.
 
-    /// Null when no command buffer can be made.
-    ZQVQ7TCommandBuffer_nyqnext* beginMapping();
+    /// The command buffer for a mapping, which holds both. Null when none can be made.
+    ZQVQ7TCommandBuffer_nyqnext* beginMapping(const NYQTexture& texture, const NYQAllocation* source);
     /// For the page tables that the GPU keeps. Null when it cannot be made.
     SparseMappingEncoder* beginGPUMapping(ZQVQ7TCommandBuffer_nyqnext& commandBuffer);
     /// Writes nothing without runs.

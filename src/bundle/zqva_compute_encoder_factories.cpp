@@ -3,6 +3,7 @@
 #include "compute/encoder/zqva_sampled_compute_encoder.h"
 #include "newer_compute/zqva_machine_learning_encoder.h"
 #include "newer_compute/zqva_newer_compute_encoder.h"
+#include "render/context/zqvs_render_context.h"
 
 namespace ZQV {
 namespace {
@@ -100,8 +101,9 @@ void ZQVQ7TCommandBuffer_nyqnext::encodeSyncCompute(StageBarrier backFacing, Sta
 }
 
 bool ZQVQ7TCommandBuffer_nyqnext::checkCanUseHeap(const NYQ4CounterHeap* heap, const char* call) const {
-    if (mergeableRender()) {
-        sys::reportFailure("%s has no effect behind an encoder that suspends or resumes a render pass", call);
+    const auto* part = static_cast<const RenderContext*>(mergeableRender());
+    if (part && !part->role.passStores()) {
+        sys::reportFailure("%s has no effect behind an encoder that suspends a render pass", call);
         return false;
     }
     return checkObject(heap, "heap", call);
@@ -113,7 +115,7 @@ void ZQVQ7TCommandBuffer_nyqnext::writeTimestampIntoHeap(const NYQ4CounterHeap* 
     }
     if (const auto encoder = newOnlyEncoder<ZQVQ7TFamilyComputeContext_nyqnext>()) {
         encoder->setLabel("DriverCmdBufLevelTimestampCounter");
-        encoder->encodeCommandBufferTimestamp(*heap, static_cast<uint32_t>(index));
+        encoder->encodeCommandBufferTimestamp(*heap, narrow<uint32_t>(index));
         encoder->endEncoding();
     }
 }

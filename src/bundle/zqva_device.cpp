@@ -17,7 +17,7 @@ void deviceNotificationCallback(void* argument, int32_t result, uint64_t type, u
         return;
     }
     switch (static_cast<KernelNotification>(type)) {
-        case KernelNotification::SamplerPatch: return core.samplers.applyNotification(static_cast<uint32_t>(value));
+        case KernelNotification::SamplerPatch: return core.samplers.applyNotification(narrow<uint32_t>(value));
         case KernelNotification::ProfileControlChanged: return core.profileControl().updateFromKernel();
         default: return ZQV_ERROR("Invalid ZQV device notification");
     }

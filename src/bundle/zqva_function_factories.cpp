@@ -36,7 +36,9 @@ void ZQVQ7TFamilyDevice::compileVisibleFunction(NYQFunction& function, const NYQ
                                                 std::function<void(Ref<NYQError>)> handler) {
     core().slots.get<UserCommonShaderFactory>().compileBinaryFunction(
         &function, descriptor, {.asynchronous = true}, false,
-        [self = Ref(this), handler = std::move(handler)](Ref<NYQError> error) { handler(std::move(error)); });
+        [self = Ref(this), handler = std::move(handler)](Ref<NYQError> error) {
+            sys::WorkQueue::global().async([=] { handler(error); });
+        });
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQFunction& function,
@@ -57,13 +59,13 @@ Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithFunction(const NYQF
     }
     holder->_impl.makeGlobal();
     const auto set = holder->_impl.getOrCreatePipelineSet(core(), /*maxCallStackDepth=*/0,
-                                                          static_cast<uint32_t>(resourceIndex), function.relocations());
+                                                          saturate<uint32_t>(resourceIndex), function.relocations());
     if (!set) {
         return nullptr;
     }
     _telemetry.mark(Usage::IntersectionFunctionBuffer);
     return ZQVQ7TFamilyFunctionHandle::initWithHandleType(FunctionHandleType::GlobalIntersection, function.name(),
-                                                          *this, set->emulationSlot(), holder);
+                                                          *this, set->emulationSlot(), set);
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyDevice::functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) {

@@ -16,12 +16,13 @@ Ref<Pipeline> deliverPipeline(Device& device, PipelineResult<Pipeline, Reflectio
     return result.pipeline;
 }
 
-/// The completion of an asynchronous creation. It holds the device until then.
+/// The completion of an asynchronous creation. It holds the device until then. The handler never runs inside the call
+/// that it was given to, not even for a descriptor that is refused at once.
 template <class Handler>
 auto deliverPipelineLater(Ref<ZQVQ7TFamilyDevice> device, Handler handler) {
     return [device = std::move(device), handler = std::move(handler)](auto result) {
         device->core().pipelineStates.add(result.pipeline.get());
-        handler(std::move(result.pipeline), std::move(result.reflection), std::move(result.error));
+        sys::WorkQueue::global().async([=] { handler(result.pipeline, result.reflection, result.error); });
     };
 }
 

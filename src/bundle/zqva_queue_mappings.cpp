@@ -20,10 +20,17 @@ bool takesPagesOf(const NYQHeap* heap, uint64_t firstPage, const Texture& textur
 
 }  // namespace
 
-ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping() {
+ZQVQ7TCommandBuffer_nyqnext* ZQVQ7TCommandQueue_nyqnext::beginMapping(const NYQTexture& texture,
+                                                                      const NYQAllocation* source) {
     clearLastCommittedCommandBuffer();
     if (!mappingCommandBuffer_) {
         mappingCommandBuffer_ = allocateMappingCommandBuffer();
+    }
+    if (mappingCommandBuffer_) {
+        // It may be long until the queue's next call submits them.
+        NYQResourceList& objects = mappingCommandBuffer_->commandBufferStorage().objectList;
+        objects.add(&texture);
+        objects.add(source);
     }
     return static_cast<ZQVQ7TCommandBuffer_nyqnext*>(mappingCommandBuffer_.get());
 }
@@ -39,11 +46,11 @@ void ZQVQ7TCommandQueue_nyqnext::writeMappingCommand(KernelCommandType type, con
     if (runs.empty()) {
         return;
     }
-    const auto size = static_cast<uint32_t>(sizeof(SparseMappingCommand) + runs.size_bytes());
+    const auto size = narrow<uint32_t>(sizeof(SparseMappingCommand) + runs.size_bytes());
     const SparseMappingCommand head{{type, size},
                                     source ? source->res().info.resourceID : 0,
                                     destination.res().info.resourceID,
-                                    static_cast<uint32_t>(runs.size())};
+                                    narrow<uint32_t>(runs.size())};
 
     auto& commandBuffer = static_cast<ZQVQ7TCommandBuffer_nyqnext&>(*mappingCommandBuffer_);
     uint8_t* command = commandBuffer.reserveKernelCommandBufferSpace(size);
@@ -59,7 +66,7 @@ void ZQVQ7TCommandQueue_nyqnext::updateTextureMappings(
         return;
     }
     const std::lock_guard guard(mappingLock_);
-    ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
+    ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping(*texture, heap);
     const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
     if (!commandBuffer) {
         return;
@@ -89,7 +96,7 @@ void ZQVQ7TCommandQueue_nyqnext::copyTextureMappingsFromTexture(
         return;
     }
     const std::lock_guard guard(mappingLock_);
-    ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping();
+    ZQVQ7TCommandBuffer_nyqnext* commandBuffer = beginMapping(*destination, source);
     const Texture& from = ZQVQ7TFamilyTexture::implOf(*source);
     const Texture& to = ZQVQ7TFamilyTexture::implOf(*destination);
     if (!commandBuffer) {

@@ -54,7 +54,6 @@ void ZQVQ7TCommandQueue_nyqnext::commit(std::span<NYQ4CommandBuffer* const> comm
             return sys::reportFailure("A command buffer is named twice in one commit");
         }
     }
-    const Ref self(this);  // A feedback handler may let go of it.
     mergeRenderEncoders(commandBuffers, preCommit(options).get(), *this);
 }
 

@@ -142,7 +142,7 @@ NYQSizeAndAlign ZQVQ7TFamilyDevice::heapTextureSizeAndAlignWithDescriptor(
 NYQSize ZQVQ7TFamilyDevice::tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType,
                                                        NYQPixelFormat pixelFormat, uint64_t sampleCount) const {
     const TextureFormat& format = formatForPixelFormat(pixelFormat);
-    const auto elementBytes = static_cast<uint32_t>(format.bytesPerPixel * sampleCount);
+    const auto elementBytes = narrow<uint32_t>(format.bytesPerPixel * sampleCount);
     if (elementBytes == 0) {
         return {};
     }

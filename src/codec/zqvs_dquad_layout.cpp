@@ -184,7 +184,7 @@ DQuadLayout::DQuadLayout(const LossyFormat& format, DQuadModes modes) {
         usedBits += family.modeCodeBits + subCodeBits[c] + widths.base + anchorBits[c];
         allCodeBits += widths.code;
     }
-    const unsigned leftBits = 8 * format.quarterBytes - usedBits;
+    const auto leftBits = static_cast<unsigned>(8 * format.quarterBytes - usedBits);
     slotBits = leftBits / kDQuadSlots;
     paddingBits = leftBits % kDQuadSlots;
     unusedSlotBits = slotBits - allCodeBits;

@@ -84,6 +84,8 @@ void Compiler::prepareRequest(const ProgramKey& key, NYQCompileFunctionRequestDa
     request.driverKeyData = driverKeyData(key);
     if (request.virScript) {
         request.vendorPluginFunctionId = functionIdentifier(key, request.virScript);
+    }
+    if (request.virScript || key.compileSettings() != CompileSettings()) {
         request.archiveKeyData = archiveKeyData(key);
     }
 }

@@ -70,7 +70,7 @@ private:
 };
 
 NYQData driverKeyData(const ProgramKey& key);
-/// For archives that know the program by its functionIdentifier().
+/// For archives, where the program's identifier does not cover all of its key.
 NYQData archiveKeyData(const ProgramKey& key);
 
 /// "NYQCompilerErrorTimeout" and so on.

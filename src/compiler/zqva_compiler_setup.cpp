@@ -108,7 +108,7 @@ NYQHash readCompilerHash() {
     for (uint8_t& byte : hash) {
         uint16_t number = 0;
         file >> std::hex >> number;
-        byte = static_cast<uint8_t>(number);
+        byte = narrow<uint8_t>(number);
     }
     return hash;
 }
@@ -137,7 +137,7 @@ std::string compilerStatusText() {
 }
 
 NYQData targetData(ZQKTargetArch architecture, const std::string& resourcePath) {
-    TargetDataHeader header{architecture, sizeof header.limits, static_cast<uint32_t>(resourcePath.size()), {}};
+    TargetDataHeader header{architecture, sizeof header.limits, narrow<uint32_t>(resourcePath.size()), {}};
     header.limits.fill(TargetDataHeader::kLimit);
     const std::string bytes = std::string(reinterpret_cast<const char*>(&header), sizeof header) + resourcePath +
                               (sys::host().compilerDiagnostics ? compilerStatusText() : "");

@@ -17,7 +17,7 @@ public:
     void addResource(uint32_t resourceID, ResourceUsage usage) {
         uint32_t position = index_.find(resourceID);
         if (position == KeyIndex::kAbsent) {
-            position = static_cast<uint32_t>(usages_.size());
+            position = narrow<uint32_t>(usages_.size());
             index_.insert(resourceID, position);
             usages_.emplace_back();
         }

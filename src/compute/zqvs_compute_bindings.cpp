@@ -49,7 +49,7 @@ void ComputeContext::bindEmulationTable() {
         emulationTable_ = table;
         bindings_.setHandle(intersectionTableHandle(table->buffer->gpuAddress()), table->buffer.get(),
                             kComputeSlotEmulationTable);
-        addToKernelList(table->buffer->res().info, kUsageDriver);
+        listWithoutHolding(*table->buffer, kUsageDriver);
     }
 }
 
@@ -116,7 +116,7 @@ void ComputeContext::declareResource(const TravikNyxelResource& resource, NYQRes
     constexpr NYQResourceUsage kAnyUse = NYQResourceUsageRead | NYQResourceUsageWrite | NYQResourceUsageSample;
     const ResourceUsage usage = apiUsage & kAnyUse ? usageForWrite(apiUsage & NYQResourceUsageWrite) : 0;
     ContextCommon::declareResource(resource, usage, usage);
-    listResource(resource, usage);
+    trackForSeam(resource, usage);
     restartIfListIsNearlyFull();
 }
 
@@ -151,7 +151,7 @@ void ComputeContext::prepareForEnqueue(bool force) {
 
 void ComputeContext::bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list) {
     if (list && chunk.resource) {
-        addToKernelList(chunk.resource->res().info, kUsageDriver);
+        listWithoutHolding(*chunk.resource, kUsageDriver);
     }
     const auto bindTo = [&](ComputeSlot slot) { bindAddress(slot, chunk.gpuAddress, chunk.resource); };
     switch (pool) {
@@ -210,7 +210,7 @@ bool ComputeContext::writesCompressedTextures() const {
 }
 
 void ComputeContext::requireFlush() {
-    flushBeforeNextBarrier_ = true;
+    needsFlush() = true;
     pass_.record->needsFlush = 1;
 }
 

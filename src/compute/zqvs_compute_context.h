@@ -123,9 +123,7 @@ public:
     /// For a sampler of the driver's that has no object.
     void setSamplerWord(uint32_t slot, uint64_t word) { bindings_.ownTable().samplers[slot].word = word; }
 
-    void setThreadgroupMemoryLength(uint64_t length, uint64_t index) {
-        arguments_.threadgroupLengths[index] = static_cast<uint32_t>(length);
-    }
+    void setThreadgroupMemoryLength(uint32_t length, uint32_t index) { arguments_.threadgroupLengths[index] = length; }
     /// A depth of 0 counts as 1.
     void setImageblockSize(uint32_t width, uint32_t height, uint32_t depth = 0);
     void setToolsDispatchBuffer(GpuAddress address, int32_t index);
@@ -164,7 +162,7 @@ public:
     /// `sizes` holds six 32-bit words: the threads of the grid, then of a threadgroup. Later work waits for it.
     void executeKernelThreadsIndirectWithPipelineInternal(const ComputePipeline& kernel, IndirectArguments sizes,
                                                           Pool stream = Pool::ComputeStream);
-    /// Lets the GPU mark that it has got this far. The marker's pipeline stays bound.
+    /// Lets the GPU mark that it has got this far.
     void issueProgressMarkerDispatch(uint64_t traceID, uint64_t markerID);
 
     /// Restores the pipeline and the local-memory sizes that the driver's kernels displace.
@@ -172,9 +170,17 @@ public:
 
     // ---- Ordering ----
 
-    /// Returns the word, or null where none is written. The need for a flush stays.
-    uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device,
-                            Pool stream = Pool::ComputeStream);
+    /// Returns the word, or null where none is written. The next barrier flushes too, since the caller may blank this
+    /// one: between two encoders, and behind a run of the threadgroup optimiser.
+    uint32_t* encodeBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
+    /// One that stays, so that no later barrier has to flush for it.
+    void encodeLastingBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device) {
+        encodeBarrier(visibility);
+        needsFlush() = false;
+        if (!usesSubstreams()) {
+            indirectExecution_.forgetExecutions();
+        }
+    }
     /// A barrier after which indirect dispatches see what was written before it, too.
     void encodeMemoryBarrier(eZQVBarrierVisibility visibility = eZQVBarrierVisibility::Device);
     /// Makes `size` bytes of a control stream writable.
@@ -182,6 +188,12 @@ public:
         return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
     }
     void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
+    /// A word of the application's, which takes effect between its dispatches, in a section too.
+    void writeWordInPlace(uint32_t word) {
+        leaveSection();
+        writeStreamWord(word);
+    }
+    void flushAndInvalidate();
 
     void updateFence(const NYQFence& fence);
     void waitForFence(const NYQFence& fence);
@@ -301,8 +313,6 @@ private:
         const bool wasBlocked_;
     };
 
-    static constexpr size_t kJoinBytes = (2 * SubstreamProgress::kSubstreams + 3) * sizeof(uint32_t);
-
     struct ProgressPoint {
         uint32_t substream = 0;
         uint32_t count = 0;
@@ -333,10 +343,6 @@ private:
     void bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list);
     void bindPipelineToCommand();
     void bindDirtyResources();
-    void listResource(const TravikNyxelResource& resource, ResourceUsage usage) {
-        addToKernelList(resource.res().info, usage);
-        trackForSeam(resource, usage);
-    }
     void trackForSeam(const TravikNyxelResource& resource, ResourceUsage usage) {
         if (tracksSeams()) {
             noteResident(resource, usage);
@@ -392,13 +398,18 @@ private:
 
     // zqvs_compute_ordering.cpp
     CDMLinkStyle linkStyleOf(Pool stream) const;
+    void endPreparations();
     void endRunOfDispatches();
     void reserveSection();
     void selectSubstream(uint32_t substream);
+    /// A barrier on the current substream has yet to flush compressed textures.
+    bool& needsFlush() { return needsFlush_[substreams_.current % SubstreamProgress::kSubstreams]; }
+    uint32_t encodeSignal();
     void joinSubstreams(DataBuffer& stream);
-    void settleOrder();
-    bool interruptSection();
-    void resumeSection();
+    void waitForAllWork();
+    void settle();
+    void leaveSection();
+    void closeSection();
     void handleControlFlowFailure() { pass_.hasBrokenControlFlow = true; }
     void handleFirstControlFlowPrologue();
     void handleLastControlFlowEpilogue();
@@ -420,7 +431,7 @@ private:
 
     // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
-    bool flushBeforeNextBarrier_ = false;
+    std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
     /// Once a kernel has needed it.
     const EmulationTable* emulationTable_ = nullptr;
     RayPayloadSizeAlignImpl rayPayload_;
@@ -452,8 +463,9 @@ private:
     VirtualSubstreamSection section_;
     GpuAddress sectionReturnPoint_ = 0;
     uint32_t savedSubstream_ = 0;
-    bool sectionSuspended_ = false;    ///< By a restart of the pass.
-    bool sectionInterrupted_ = false;  ///< By a block or by indirect commands.
+    bool sectionSuspended_ = false;  ///< By a restart of the pass.
+    /// The lane of the application's section that goes on in the pass's own stream, once its schedule is closed.
+    std::optional<uint32_t> laneInStream_;
 
     std::optional<ComputeCoalescingResourceTracker> coalescingTracker_;
     NYQDispatchType previousDispatchType_ = NYQDispatchType::Serial;

@@ -1,6 +1,7 @@
 // From a dispatch to its argument block, its state-load program and its launch words.
 #include "compute/zqvs_compute_context.h"
 #include "compute/zqvs_threadgroup_size.h"
+#include "hardware/shader/zqvs_dispatch_checks.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/function_tables/zqvs_function_table_set.h"
@@ -21,22 +22,10 @@ constexpr CDM::Extent threadsOf(const CDM::Extent& threadgroups, const CDM::Exte
     return {threadgroups[0] * threadgroup[0], threadgroups[1] * threadgroup[1], threadgroups[2] * threadgroup[2]};
 }
 
-/// The GPU counts the threads of each axis in 32 bits.
-[[gnu::noinline]] bool checkLargeGrid(const NYQSize& grid, const NYQSize& threadgroup) {
-    const uint64_t units = grid.width | grid.height | grid.depth;
-    const uint64_t threads =
-        (grid.width * threadgroup.width) | (grid.height * threadgroup.height) | (grid.depth * threadgroup.depth);
-    const bool fits = (units | threads) >> 32 == 0;
-    if (!fits) {
-        sys::reportFailure("A dispatch of more than 4294967295 threads along an axis has no effect");
-    }
-    return fits;
-}
-
-/// Of threadgroups that fit a pipeline, which are never so large that a small grid of them does not fit.
-bool checkGrid(const NYQSize& grid, const NYQSize& threadgroup) {
+/// Threadgroups that fit a pipeline are never so large that a small grid of them could not be counted.
+bool canCount(const NYQSize& grid, const NYQSize& threadgroup) {
     constexpr uint64_t kSmall = 1 << 20;
-    return (grid.width | grid.height | grid.depth) < kSmall || checkLargeGrid(grid, threadgroup);
+    return (grid.width | grid.height | grid.depth) < kSmall || checkGrid(grid, threadgroup, "A dispatch");
 }
 
 /// Word by word: a wider load from an extent that has just been worked out would stall.
@@ -106,7 +95,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
 
 [[gnu::flatten]] bool ComputeContext::dispatchThreadgroups(const NYQSize& threadgroups,
                                                            const NYQSize& threadsPerThreadgroup) {
-    if (!beginUserDispatch(threadsPerThreadgroup) || !checkGrid(threadgroups, threadsPerThreadgroup)) {
+    if (!beginUserDispatch(threadsPerThreadgroup) || !canCount(threadgroups, threadsPerThreadgroup)) {
         return false;
     }
     if (cutsGridIntoSlices()) [[unlikely]] {
@@ -121,7 +110,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
     const CDM::Extent grid = toExtent(threadgroups);
     const CDM::Extent group = toExtent(threadsPerThreadgroup);
     for (uint64_t row = 0; row < grid[1]; row += kRowsPerSlice) {
-        const CDM::Extent first{0, static_cast<uint32_t>(row), 0};
+        const CDM::Extent first{0, narrow<uint32_t>(row), 0};
         bindRecord(kComputeSlotDispatchOrigin,
                    DispatchOriginRecord{first, grid, threadsOf(first, group), threadsOf(grid, group), 1},
                    alignof(DispatchOriginRecord));
@@ -134,7 +123,7 @@ bool ComputeContext::endUserDispatch(bool encoded) {
 }
 
 [[gnu::flatten]] bool ComputeContext::dispatchThreads(const NYQSize& threads, const NYQSize& threadsPerThreadgroup) {
-    return beginUserDispatch(threadsPerThreadgroup) && checkGrid(threads, {1, 1, 1}) &&
+    return beginUserDispatch(threadsPerThreadgroup) && canCount(threads, {1, 1, 1}) &&
            endUserDispatch(executeKernelThreadsInternal(threads, threadsPerThreadgroup) != nullptr);
 }
 
@@ -162,7 +151,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     *marker.cpu = 0;
     commandBuffer.progressMarkers.push_back({marker.cpu, markerID, traceID});
 
-    setPipelineCommon(createComputeProgressMarkerDriverShaderIfNeeded(device));
+    leaveSection();
+    const DriverKernelScope scope(*this, createComputeProgressMarkerDriverShaderIfNeeded(device));
     bindAddress(kComputeSlotProgressMarker, marker.gpu, pools[Pool::ProgressMarkers].resource);
     if (isConcurrent()) {
         encodeBarrier();
@@ -196,6 +186,11 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
         sizeLocalMemory(view, launch);
         bindDirtyResources();
     });
+    if (localMemory_->threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
+        sys::reportFailure("A dispatch with %u bytes of threadgroup memory has no effect: there are %u",
+                           localMemory_->threadgroupBytes, kMaxThreadgroupMemory);
+        return nullptr;
+    }
     reserveEnqueueDatabufferSpace(stream, view, isIndirect(launch.kind));
     if (writesCompressedTextures()) {
         requireFlush();
@@ -208,9 +203,8 @@ void ComputeContext::issueProgressMarkerDispatch(uint64_t traceID, uint64_t mark
     if (TravikTraceEnabled() && variant.report_compiled_event) [[unlikely]] {
         traceEvent(kTraceDispatchArguments, variant.esl_state.bufferUnion().low, variant.writtenBuffers.low);
     }
-    if (!isConcurrent()) {
-        encodeBarrier(eZQVBarrierVisibility::Device, stream);
-        flushBeforeNextBarrier_ = false;
+    if (!isConcurrent() && stream == Pool::ComputeStream) {
+        encodeLastingBarrier();
     }
     if (capture_) [[unlikely]] {
         capture_->appendProgramAddressTables(*pipeline_);
@@ -244,7 +238,7 @@ CDM::Launch ComputeContext::planLaunch(const Dispatch& dispatch, const ProgramVi
                        .indirectAddress = dispatch.indirect.address,
                        .threadsPerThreadgroup = dispatch.threadsPerThreadgroup};
     if (!isIndirect(launch.kind) && canResizeThreadgroup(view)) {
-        const ThreadgroupLimits limits{static_cast<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup),
+        const ThreadgroupLimits limits{narrow<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup),
                                        ComputeProgramVariant::group_memory_reservation};
         launch.kind = DispatchKind::Threads;
         launch.threadsPerThreadgroup =
@@ -288,7 +282,7 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
         bytes += pipeline_->localSpillBytes(arguments_.dispatch.totalThreads);
     }
 
-    const uint32_t threads = volumeOf(launch.threadsPerGrid) != 0 ? arguments_.dispatch.totalThreads : 0;
+    const uint32_t threads = isEmpty(launch.threadsPerGrid) ? 0 : arguments_.dispatch.totalThreads;
     if (localMemory_ != LocalMemory{bytes, threads, imageblockSize_}) [[unlikely]] {
         resizeLocalMemory(bytes, threads);
     }
@@ -297,11 +291,14 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
 /// `threads` is 0 when only the GPU knows the grid.
 [[gnu::noinline]] void ComputeContext::resizeLocalMemory(uint32_t bytes, uint32_t threads) {
     localMemory_ = {bytes, threads, imageblockSize_};
+    if (bytes > SpecLM::kMaxLocalMemory) {
+        return;  // The dispatch will be refused.
+    }
 
     const ComputeProgramVariant& variant = pipeline_->variant();
     const auto [width, height, depth] = imageblockSize_;
     arguments_.threadgroupMemoryBytes = bytes;
-    arguments_.imageblockBytes = static_cast<uint32_t>(pipeline_->imageblockBytes(width, height) * std::max(depth, 1u));
+    arguments_.imageblockBytes = narrow<uint32_t>(pipeline_->imageblockBytes(width, height) * std::max(depth, 1u));
     checkSpill({bytes, arguments_.imageblockBytes, threads});
 
     SpecLM memory;
@@ -361,7 +358,7 @@ uint32_t* ComputeContext::emitLaunch(Pool stream, const CDM::Launch& launch) {
     uint32_t* const words = out.words();
     out.advanceTo(CDM::writeLaunch(words, pipeline_->variant().launchTemplate, launch));
     if (section_.isOpen()) [[unlikely]] {
-        section_.addLaunch({words, out.words()}, flushBeforeNextBarrier_);
+        section_.addLaunch({words, out.words()}, std::exchange(needsFlush(), false));
     }
     ++drawTokens.running;
     ++pass_.dispatchesSinceBarrier;

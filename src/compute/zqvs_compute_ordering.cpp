@@ -6,31 +6,32 @@ namespace ZQV {
 
 // Barriers and fences
 
-uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility, Pool stream) {
-    if (stream == Pool::ComputeStream) {
-        finishIndirectExecution();
-    }
+uint32_t* ComputeContext::encodeBarrier(eZQVBarrierVisibility visibility) {
+    finishIndirectExecution();
     if (section_.isOpen()) [[unlikely]] {
-        section_.addBarrier(flushBeforeNextBarrier_);
+        section_.addBarrier();
         reserveSection();
-        return nullptr;
-    }
-    if (stream != Pool::ComputeStream) {
         return nullptr;
     }
     const bool alias = encoding_ == CommandEncoding::Newer && visibility == eZQVBarrierVisibility::ResourceAlias;
     uint32_t* word = reserveStream(sizeof *word).take<uint32_t>().cpu;
-    *word = CDM::BarrierWord::make(flushBeforeNextBarrier_, alias);
+    *word = CDM::BarrierWord::make(needsFlush(), alias);
     endRunOfDispatches();
     return word;
 }
 
 void ComputeContext::encodeMemoryBarrier(eZQVBarrierVisibility visibility) {
-    encodeBarrier(visibility);
-    flushBeforeNextBarrier_ = false;
+    encodeLastingBarrier(visibility);
     if (isConcurrent() && !usesSubstreams()) {
         insertIndirectTGOptKernel();
     }
+}
+
+/// The driver's kernels that run ahead of indirect work serve no more of it. They would read too early what the work
+/// behind a wait may read.
+void ComputeContext::endPreparations() {
+    retireThreadgroupOptimizer();
+    finishIndirectExecution();
 }
 
 void ComputeContext::endRunOfDispatches() {
@@ -55,41 +56,65 @@ void ComputeContext::selectSubstream(uint32_t substream) {
 }
 
 void ComputeContext::setSubstream(uint32_t substream) {
-    section_.isOpen() ? section_.setHardwareSubstream(substream) : selectSubstream(substream);
+    if (section_.isOpen()) {
+        section_.setHardwareSubstream(substream);
+    } else if (!laneInStream_) {
+        finishIndirectExecution();  // Commands are made ready on the substream that runs them.
+        selectSubstream(substream);
+    }
 }
 
 /// Every substream ends its work, and the counts start again. No substream is selected afterwards.
 void ComputeContext::joinSubstreams(DataBuffer& stream) {
     for (uint32_t substream = 0; substream < SubstreamProgress::kSubstreams; ++substream) {
         stream.put(CDM::selectSubstreamWord(substream));
-        stream.put(CDM::BarrierWord::make(flushBeforeNextBarrier_));
+        stream.put(CDM::BarrierWord::make(std::exchange(needsFlush_[substream], false)));
     }
     stream.advanceTo(substreams_.writeReset(stream.words()));
+    indirectExecution_.forgetExecutions();
+}
+
+/// Returns how often the current substream had signalled before.
+uint32_t ComputeContext::encodeSignal() {
+    const uint32_t substream = substreams_.current;
+    if (substreams_.signals[substream % SubstreamProgress::kSubstreams] >= SubstreamProgress::kMaxSignals) {
+        endPreparations();
+        DataBuffer& stream = reserveStream(3 * sizeof(uint32_t));
+        stream.advanceTo(substreams_.writeReset(stream.words()));
+        selectSubstream(substream);
+    }
+    const uint32_t count = substreams_.signals[substream % SubstreamProgress::kSubstreams]++;
+    // Whoever waits for the signal may read the textures.
+    writeStreamWord(std::exchange(needsFlush(), false)
+                        ? CDM::BarrierWord::withSignal(CDM::BarrierWord::make(true), count)
+                        : CDM::BarrierWord::signal(count));
+    return count;
 }
 
 void ComputeContext::signalProgress(uint32_t value) {
-    const auto signals = [this]() -> uint32_t& {
-        return substreams_.signals[substreams_.current % SubstreamProgress::kSubstreams];
-    };
-    if (signals() >= SubstreamProgress::kMaxSignals) {
-        const uint32_t substream = substreams_.current;
-        DataBuffer& stream = reserveStream(3 * sizeof(uint32_t));
-        stream.advanceTo(substreams_.writeReset(stream.words()));
-        setSubstream(substream);
-        if (section_.isOpen()) {
-            substreams_.current = 0;
-        }
-    }
-    const uint32_t count = signals()++;
+    leaveSection();
+    const uint32_t count = encodeSignal();
     progressPoints_[value] = {substreams_.current, count, substreams_.epoch};
-    writeStreamWord(CDM::BarrierWord::signal(count));
 }
 
 void ComputeContext::waitForProgress(uint32_t value) {
+    leaveSection();
     const ProgressPoint point = progressPoints_[value];
-    if (point.epoch >= substreams_.epoch) {
-        writeStreamWord(point.substream == substreams_.current ? CDM::BarrierWord::kFenceOnly
-                                                               : CDM::BarrierWord::wait(point.substream, point.count));
+    if (point.epoch < substreams_.epoch) {
+        return;
+    }
+    endPreparations();
+    writeStreamWord(point.substream == substreams_.current ? CDM::BarrierWord::kFenceOnly
+                                                           : CDM::BarrierWord::wait(point.substream, point.count));
+}
+
+void ComputeContext::flushAndInvalidate() {
+    leaveSection();
+    // The word is also a substream's first signal, so that it has to be counted.
+    if (usesSubstreams()) {
+        encodeSignal();
+    } else {
+        writeStreamWord(CDM::BarrierWord::kFlushInvalidate);
     }
 }
 
@@ -100,8 +125,8 @@ void ComputeContext::reserveSection() {
 }
 
 void ComputeContext::beginVirtualSubstream() {
-    constexpr size_t kPrologueBytes = kJoinBytes + CDM::kJumpBytes;
-    if (section_.isOpen() || sectionInterrupted_) {
+    constexpr size_t kPrologueBytes = SubstreamProgress::kJoinBytes + CDM::kJumpBytes;
+    if (section_.isOpen() || laneInStream_) {
         return;
     }
     withRoomInList([&] {
@@ -109,18 +134,15 @@ void ComputeContext::beginVirtualSubstream() {
         pools.initialized(Pool::SubstreamStream);
         reserveSection();
     });
-    // What the optimiser reads ahead of the section, the section may still write.
-    retireThreadgroupOptimizer();
-    finishIndirectExecution();
+    endPreparations();
 
     savedSubstream_ = substreams_.current;
     DataBuffer& stream = pools[Pool::ComputeStream];
     if (usesSubstreams()) {
         joinSubstreams(stream);
     } else if (isConcurrent()) {
-        stream.put(CDM::BarrierWord::make(flushBeforeNextBarrier_));
+        stream.put(CDM::BarrierWord::make(std::exchange(needsFlush(), false)));
     }
-    flushBeforeNextBarrier_ = false;
 
     stream.advanceTo(CDM::writeJump(stream.words(), pools[Pool::SubstreamStream].gpuAddress()));
     sectionReturnPoint_ = stream.gpuAddress();
@@ -129,8 +151,11 @@ void ComputeContext::beginVirtualSubstream() {
 }
 
 uint32_t ComputeContext::nextVirtualSubstream() {
+    if (laneInStream_) {
+        return ++*laneInStream_;
+    }
     if (!section_.isOpen()) {
-        return sectionInterrupted_ ? section_.skipLane() : 0;
+        return 0;
     }
     // A restart orders everything, so the lane that goes on behind it serves as the new one.
     if (!resourceList.isFull() || !tryRestart()) {
@@ -141,8 +166,8 @@ uint32_t ComputeContext::nextVirtualSubstream() {
 }
 
 void ComputeContext::waitForVirtualSubstream(uint32_t index) {
-    if (sectionInterrupted_) {
-        settleOrder();
+    if (laneInStream_) {
+        waitForAllWork();
     } else if (section_.isOpen() && (!resourceList.isFull() || !tryRestart())) {
         section_.waitForLane(index);
         reserveSection();
@@ -150,12 +175,22 @@ void ComputeContext::waitForVirtualSubstream(uint32_t index) {
 }
 
 void ComputeContext::endVirtualSubstream() {
-    if (std::exchange(sectionInterrupted_, false)) {
-        section_.forgetLane();
-        if (usesSubstreams()) {
-            selectSubstream(savedSubstream_);
-        }
+    closeSection();
+    if (std::exchange(laneInStream_, {})) {
+        waitForAllWork();
     }
+}
+
+/// For what has its place between the launches, in the pass's own stream: jumps, signals, the commands of other
+/// buffers. The lanes go on there, one behind the other, and one that waits for another waits for all.
+void ComputeContext::leaveSection() {
+    if (section_.isOpen()) [[unlikely]] {
+        laneInStream_ = section_.currentLane();
+        closeSection();
+    }
+}
+
+void ComputeContext::closeSection() {
     if (!section_.isOpen()) {
         return;
     }
@@ -164,30 +199,6 @@ void ComputeContext::endVirtualSubstream() {
         section_.close(schedule.words(), usesSubstreams() ? &substreams_ : nullptr, sectionReturnPoint_));
     if (usesSubstreams()) {
         selectSubstream(savedSubstream_);
-    }
-}
-
-/// Closes the section for what has its place in the pass's own stream: jumps, and the commands of other buffers. Until
-/// it is resumed, the current lane goes on there. False if no section is open.
-bool ComputeContext::interruptSection() {
-    if (!section_.isOpen()) {
-        return false;
-    }
-    section_.keepLane();
-    const uint32_t substream = section_.hardwareSubstream();
-    endVirtualSubstream();
-    if (usesSubstreams()) {
-        selectSubstream(substream);
-    }
-    return sectionInterrupted_ = true;
-}
-
-void ComputeContext::resumeSection() {
-    // The application may have ended it meanwhile.
-    if (std::exchange(sectionInterrupted_, false)) {
-        const uint32_t outer = savedSubstream_;
-        beginVirtualSubstream();
-        section_.setHardwareSubstream(std::exchange(savedSubstream_, outer));
     }
 }
 
@@ -207,25 +218,28 @@ void ComputeContext::handleLastControlFlowEpilogue() {
 
 void ComputeContext::handleControlFlowPrologue() {
     pass_.enqueuedPipeline = nullptr;
-    // Driver kernels outside a block do not see its iterations, and those inside may be jumped over.
-    retireThreadgroupOptimizer();
-    // Nor do later barriers and waits know which way the GPU has come.
-    if (flushBeforeNextBarrier_ || indirectExecution_.isOpen() || std::ranges::max(substreams_.signals) != 0) {
-        settleOrder();
+    settle();
+}
+
+/// Leaves nothing to a later call. The GPU may jump over what that call writes, or come by it again, so this runs
+/// wherever its ways part or meet, and before each jump back. Whatever the context puts off has to be settled here.
+void ComputeContext::settle() {
+    leaveSection();
+    endPreparations();
+    const bool hasSignals = usesSubstreams() && std::ranges::max(substreams_.signals) != 0;
+    if (hasSignals || indirectExecution_.hasExecutions() || std::ranges::max(needsFlush_)) {
+        waitForAllWork();
     }
 }
 
-/// Leaves nothing to a later barrier or wait.
-void ComputeContext::settleOrder() {
-    if (usesSubstreams()) {
-        finishIndirectExecution();
-        const uint32_t substream = substreams_.current;
-        joinSubstreams(reserveStream(kJoinBytes));
-        selectSubstream(substream);
-    } else {
-        encodeBarrier();
+void ComputeContext::waitForAllWork() {
+    endPreparations();
+    if (!usesSubstreams()) {
+        return encodeLastingBarrier();
     }
-    flushBeforeNextBarrier_ = false;
+    const uint32_t substream = substreams_.current;
+    joinSubstreams(reserveStream(SubstreamProgress::kJoinBytes));
+    selectSubstream(substream);
 }
 
 void ComputeContext::handleControlFlowEpilogue() {
@@ -241,13 +255,15 @@ void ComputeContext::handleControlFlowEpilogue() {
 
 void ComputeContext::insertBarrierForCoalescingImpl() {
     getComputeCoalescingResourceTrackerImpl().seamBarrier = encodeBarrier();
+    indirectExecution_.forgetExecutions();  // Encoders that share commands keep the barrier.
 }
 
 bool ComputeContext::canBeContinued() const {
     // A command that will be skipped must not take the next encoder's work with it, and its kernels find one private
     // data.
-    return !hasUpdatedFence() && !usesSubstreams() && !isPassDropped() && !controlFlow.hasOpenBlock() &&
-           !section_.isOpen() && pass_.deviceTables->privateData == privateDataAddress() && hasCurrentProtection();
+    return !hasUpdatedFence() && !filtersCounters() && !usesSubstreams() && !isPassDropped() &&
+           !controlFlow.hasOpenBlock() && !section_.isOpen() && !laneInStream_ &&
+           pass_.deviceTables->privateData == privateDataAddress() && hasCurrentProtection();
 }
 
 void ComputeContext::continueWith(const ComputeContextConfig& next) {

@@ -58,7 +58,7 @@ void ComputeContext::beginComputePass(bool restart) {
     devicePools_.listIndirectHeaps(storage);
     pass_.listOverflowed = resourceList.isFull();
     if (device.nullTexture.buffer) {
-        addToKernelList(device.nullTexture.buffer->res().info, kUsageDriver);
+        listWithoutHolding(*device.nullTexture.buffer, kUsageDriver);
     }
     bindPassRecords(restart);
 
@@ -116,7 +116,7 @@ void ComputeContext::bindPassRecords(bool restart) {
     bindAddress(kComputeSlotDeviceTables, tables.gpu, dataBufferResource());
     pass_.deviceTables->privateData = privateDataAddress();
     if (const NYQBuffer* privateData = storage.privateData) {
-        addToKernelList(privateData->res().info, kUsageDriver);
+        listWithoutHolding(*privateData, kUsageDriver);
     }
 }
 
@@ -127,7 +127,7 @@ GpuAddress ComputeContext::privateDataAddress() const {
 
 void ComputeContext::listHeldResource(const HeldResource& held) {
     held.isTracked ? useResourceCommon(*held.resource, held.usage, held.usage)
-                   : addToKernelList(held.resource->res().info, held.usage);
+                   : listWithoutHolding(*held.resource, held.usage);
 }
 
 void ComputeContext::listCounterSampleBuffer() {
@@ -139,11 +139,9 @@ void ComputeContext::listCounterSampleBuffer() {
 // Ending
 
 void ComputeContext::endComputePass(bool restart) {
-    if (section_.isOpen()) {
-        endVirtualSubstream();
-    }
-    retireThreadgroupOptimizer();
-    finishIndirectExecution();
+    closeSection();
+    endPreparations();
+    indirectExecution_.forgetExecutions();
     if (restart) {
         traceEnd();
     }
@@ -161,8 +159,7 @@ void ComputeContext::endComputePass(bool restart) {
     } else if (skipRender() || pass_.listOverflowed || hasBrokenBlock || (pass_.isEmpty && !ordersOthers)) {
         skipCommand();
     } else if (pass_.isEmpty) {
-        encodeBarrier();
-        flushBeforeNextBarrier_ = false;
+        encodeLastingBarrier();
     }
     if (usesSubstreams()) {
         writeStreamWord(CDM::selectSubstreamWord(CDM::kNoSubstream));
@@ -215,9 +212,9 @@ void ComputeContext::listDriverIntersectionTable() {
         return;
     }
     const DriverIntersectionFunctionTableGen1& table = setupDriverIntersectionTableIfNeeded(device);
-    addToKernelList(table.buffer().res().info, kUsageDriver);
+    listWithoutHolding(table.buffer(), kUsageDriver);
     for (const TravikNyxelResource* resource : table.resources()) {
-        addToKernelList(resource->res().info, kUsageDriver);
+        listWithoutHolding(*resource, kUsageDriver);
     }
 }
 
@@ -256,14 +253,14 @@ void ComputeContext::suspendBefore(const TravikNyxelResource& proxy) {
     if (coalescingTracker_) {
         coalescingTracker_->seamBarrier = nullptr;  // The barriers that speak for it end with this command.
     }
-    addToKernelList(proxy.res().info, kUsageReadWrite);
+    listWithoutHolding(proxy, kUsageReadWrite);
     endComputePass(/*restart=*/true);
 }
 
 void ComputeContext::resumeAfter(const TravikNyxelResource& proxy) {
     const uint32_t substream = substreams_.current;
     beginComputePass(/*restart=*/true);
-    addToKernelList(proxy.res().info, kUsageRead);
+    listWithoutHolding(proxy, kUsageRead);
     if (substream != 0) {
         selectSubstream(substream);  // A command begins outside of all substreams.
     }

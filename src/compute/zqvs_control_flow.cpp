@@ -34,13 +34,12 @@ void PendingJump::setTarget(GpuAddress target) const {
 
 // Blocks
 
-bool ControlFlowContext::runOpeningHooks() {
-    const bool interruptsSection = context_.interruptSection();
+void ControlFlowContext::runOpeningHooks() {
+    context_.leaveSection();
     if (blocks_.empty()) {
         context_.handleFirstControlFlowPrologue();
     }
     context_.handleControlFlowPrologue();
-    return interruptsSection;
 }
 
 bool ControlFlowContext::expectBlock(BlockKind kind) {
@@ -53,15 +52,11 @@ bool ControlFlowContext::expectBlock(BlockKind kind) {
 
 bool ControlFlowContext::closeBlock() {
     reenterSubstream();
-    const bool resumesSection = blocks_.back().interruptsSection;
     blocks_.pop_back();
     context_.handleControlFlowEpilogue();
     const bool runs = !context_.isPassDropped();
     if (blocks_.empty()) {
         context_.handleLastControlFlowEpilogue();
-    }
-    if (resumesSection) {
-        context_.resumeSection();
     }
     return runs;
 }
@@ -70,13 +65,12 @@ void ControlFlowContext::openTested(BlockKind kind, const ControlFlowCondition& 
     if (!condition.buffer) {
         return context_.handleControlFlowFailure();
     }
-    const bool interruptsSection = runOpeningHooks();
+    runOpeningHooks();
     const GpuAddress start = context_.pools.getGPUAddress(Pool::ComputeStream);
     if (kind == BlockKind::While) {
         reenterSubstream();
     }
-    blocks_.push_back(
-        {kind, start, emitTest(toStreamCompareFunction(condition.comparison), condition), interruptsSection});
+    blocks_.push_back({kind, start, emitTest(toStreamCompareFunction(condition.comparison), condition)});
 }
 
 void ControlFlowContext::encodeStartElse() {
@@ -88,7 +82,7 @@ void ControlFlowContext::encodeStartElse() {
     const Link link = emitLink();
     Block& block = blocks_.back();
     block.exit.setTarget(link.behind);
-    block = {BlockKind::Else, link.behind, link.jump, block.interruptsSection};
+    block = {BlockKind::Else, link.behind, link.jump};
     reenterSubstream();
 }
 
@@ -113,8 +107,8 @@ bool ControlFlowContext::encodeEndWhile() {
 }
 
 void ControlFlowContext::encodeStartDoWhile() {
-    const bool interruptsSection = runOpeningHooks();
-    blocks_.push_back({BlockKind::DoWhile, context_.pools.getGPUAddress(Pool::ComputeStream), {}, interruptsSection});
+    runOpeningHooks();
+    blocks_.push_back({BlockKind::DoWhile, context_.pools.getGPUAddress(Pool::ComputeStream)});
     reenterSubstream();
 }
 
@@ -134,7 +128,6 @@ bool ControlFlowContext::encodeEndDoWhile(const ControlFlowCondition& condition)
 // Words
 
 PendingJump ControlFlowContext::emitTest(eZQVCompareFunction function, const ControlFlowCondition& condition) {
-    context_.retainObject(condition.buffer);
     context_.listIndirectArguments({.resource = condition.buffer});
     return emitPredicate(function, {PredicateOperand::Kind::Buffer, condition.buffer->gpuAddress() + condition.offset},
                          {PredicateOperand::Kind::Immediate, condition.reference});
@@ -207,7 +200,7 @@ PendingJump ControlFlowContext::emitPredicateProgram(eZQVCompareFunction functio
     const ComputeProgramVariant& program = findOrCreateComputeControlFlowPredicateProgram(
         context_.device, controlFlowPredicateKey(toUnderlying(function)));
     program.esl_state.forEachResource(
-        [&](const TravikNyxelResource* resource) { context_.addToKernelList(resource->res().info, kUsageDriver); });
+        [&](const TravikNyxelResource* resource) { context_.listWithoutHolding(*resource, kUsageDriver); });
     context_.reserveEnqueueDatabufferSpace(Pool::ComputeStream, program.view(), /*indirect=*/false);
     const GpuAddress stateLoad = context_.emitStateLoad(
         program, program.view(), ArgumentSections::configurableLayout(&sizes, buffers.data(), {}, {}, {}), {});

@@ -50,7 +50,9 @@ public:
     void encodeStartDoWhile();
     bool encodeEndDoWhile(const ControlFlowCondition& condition);
 
-    /// The stream goes on while `left` compares to `right` as the function says, and takes the jump otherwise.
+    /// The stream goes on while `left` compares to `right` as the function says, and takes the jump otherwise. An
+    /// application's conditions hold a word of memory against a number, which a jump does by itself. Conditions of the
+    /// driver's own may compare any two operands, and then take a program.
     PendingJump emitPredicate(CDM::eZQVCompareFunction function, PredicateOperand left, PredicateOperand right);
 
 private:
@@ -60,7 +62,6 @@ private:
         BlockKind kind;
         GpuAddress start;
         PendingJump exit{};
-        bool interruptsSection = false;
     };
 
     struct Link {
@@ -69,8 +70,7 @@ private:
     };
 
     void openTested(BlockKind kind, const ControlFlowCondition& condition);
-    /// Returns whether the block interrupts a section of virtual substreams.
-    bool runOpeningHooks();
+    void runOpeningHooks();
     bool expectBlock(BlockKind kind);
     bool closeBlock();
     PendingJump emitTest(CDM::eZQVCompareFunction function, const ControlFlowCondition& condition);

@@ -16,7 +16,6 @@ bool ComputeContext::dispatchThreadgroupsIndirect(IndirectArguments threadgroups
     if (!beginUserDispatch(threadsPerThreadgroup)) {
         return false;
     }
-    retainObject(threadgroups.resource);
     if (canUseThreadgroupOptimizer()) {
         executeIndirectKernelWithThreadgroupOptimization(threadgroups, false, threadsPerThreadgroup);
         return endUserDispatch(true);
@@ -29,7 +28,6 @@ bool ComputeContext::dispatchThreadsIndirect(IndirectArguments threads) {
     if (!beginUserDispatch({1, 1, 1})) {
         return false;
     }
-    retainObject(threads.resource);
     if (canUseThreadgroupOptimizer()) {
         executeIndirectKernelWithThreadgroupOptimization(threads, true, {});
     } else {
@@ -54,7 +52,8 @@ void ComputeContext::executeKernelThreadsIndirectWithPipelineInternal(const Comp
 void ComputeContext::listIndirectArguments(IndirectArguments arguments) {
     if (arguments.resource) {
         resourceGroupUsage.setAndBindResource(*arguments.resource, kUsageRead);
-        listResource(*arguments.resource, kUsageRead);
+        addResource(*arguments.resource, kUsageRead);
+        trackForSeam(*arguments.resource, kUsageRead);
     }
 }
 
@@ -77,10 +76,10 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectAr
     entry.arguments = arguments.address;
     entry.output = output.gpu;
     std::ranges::copy(toExtent(threadsPerThreadgroup), entry.threadsPerThreadgroup.begin());
-    entry.maxThreadsPerThreadgroup = static_cast<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup);
+    entry.maxThreadsPerThreadgroup = narrow<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup);
     entry.threadsPerCore = ComputeProgramVariant::group_memory_reservation;
     entry.simdGroupsPerCore = indirectTGOptParams::kSimdGroupsPerCore;
-    entry.simdGroups = static_cast<uint16_t>(device.spillFigures.enabledCoreCount * entry.simdGroupsPerCore);
+    entry.simdGroups = narrow<uint16_t>(device.spillFigures.enabledCoreCount * entry.simdGroupsPerCore);
     entry.isThreadsDispatch = isThreadsDispatch;
 
     executeKernelWithImprovedIndirectCommon({output.gpu, dataBufferResource(/*alternatePool=*/true)});

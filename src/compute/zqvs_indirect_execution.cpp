@@ -70,14 +70,14 @@ void ComputeIndirectExecutionContextGen4::closeSideStream(Pool pool, uint32_t ba
     }
     closeSideStream(Pool::IndirectRangeStream, CDM::BarrierWord::kAfterCommandListWrites, returnPoint_);
     rangeEntry_ = patchEntry_ = {};
-    executions_.clear();
+    executionCount_ = 0;
 }
 
 // The context's part
 
 void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, NYQRange range) {
-    const auto first = static_cast<uint32_t>(range.location);
-    const auto count = static_cast<uint32_t>(range.length);
+    const auto first = narrow<uint32_t>(range.location);
+    const auto count = narrow<uint32_t>(range.length);
     drawTokens.beginUserCommand();
     barriers.stages.work |= kStageDispatch;
     if (count != 0) {
@@ -90,7 +90,6 @@ void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buf
 void ComputeContext::executeCommandsInBuffer(const NYQIndirectCommandBuffer& buffer, IndirectArguments range) {
     drawTokens.beginUserCommand();
     barriers.stages.work |= kStageDispatch;
-    retainObject(range.resource);
     executeCommandsInBufferCommon(ZQVQ7TFamilyIndirectCommandBuffer::of(buffer), range.address, range.resource);
     drawTokens.endUserCommand();
 }
@@ -107,10 +106,9 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
         return sys::reportFailure("Commands that inherit their pipeline have no effect without one");
     }
 
-    const bool interruptsSection = interruptSection();
+    leaveSection();
     if (indirectExecution_.excludes({&buffer, range, inheritsPipeline ? pipeline_ : nullptr})) {
-        finishIndirectExecution();
-        writeStreamWord(CDM::BarrierWord::kPlain);  // The GPU must have read the commands as they are.
+        waitForAllWork();  // The GPU must have read the commands as they are.
     }
 
     // The kernels and the call belong in one command, so all that they need is listed before the first is encoded.
@@ -137,11 +135,7 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
         requireFlush();
     }
     if (!isConcurrent()) {
-        encodeBarrier();
-        flushBeforeNextBarrier_ = false;
-    }
-    if (interruptsSection) {
-        resumeSection();
+        encodeLastingBarrier();
     }
 }
 
@@ -162,12 +156,15 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
         allowForEveryIndirectPipeline(buffer.supportsRayTracing());
     }
     if (buffer.flags().inheritsBuffers() && encoding_ == CommandEncoding::Classic) {
-        listInheritedBuffers(inheritsPipeline ? pipeline_->variant().writtenBuffers : ArgumentMask::all());
+        listInheritedBuffers(inheritsPipeline ? pipeline_->variant().writtenBuffers
+                                              : IndirectPipelineNeeds::of(device).with([](const auto& figures) {
+                                                    return figures.buffersWrittenByKernels;
+                                                }));
     }
     if (const ZQVBuffer* divideBuffer = fastIntegerDivideBuffer(device);
         divideBuffer && (!inheritsPipeline || pipeline_->variant().usesFastIntegerDivide())) {
         bindFastDivideBuffer();
-        addToKernelList(divideBuffer->res().info, kUsageDriver);
+        listWithoutHolding(*divideBuffer, kUsageDriver);
     }
     listDriverIntersectionTable();
     prepareForEnqueue(/*force=*/true);
@@ -213,7 +210,7 @@ GpuAddress ComputeContext::encodeExecutionKernels(const ZQVQ7TFamilyIndirectComm
     *record.cpu = {};
     record->inheritsPipeline = inheritsPipeline;
     record->pipelineState = inheritsPipeline ? pipeline_->pipeline_state_gpu_address : 0;
-    record->maxRangeKernelThreads = static_cast<uint16_t>(maxThreads);
+    record->maxRangeKernelThreads = narrow<uint16_t>(maxThreads);
     bindAddress(kComputeSlotExecutionRecord, record.gpu, dataBufferResource());
     bindAddress(kComputeSlotIndirectCommands, buffer.programAddress(), &buffer);
 

@@ -62,8 +62,14 @@ public:
     /// Each does nothing when it is open already. The first leaves room for the jump in the pass's stream.
     void openRangeStream();
     void openPatchStream();
-    void addExecution(const PreparedCommands& prepared) { executions_.push_back(prepared); }
-    /// Whether it must not share the jump with the executions since the last barrier.
+    void addExecution(const PreparedCommands& prepared) {
+        executions_.push_back(prepared);
+        ++executionCount_;
+    }
+    bool hasExecutions() const { return !executions_.empty(); }
+    /// Once later work waits for them.
+    void forgetExecutions() { executions_.clear(); }
+    /// Whether the commands must not be made ready before the executions have ended.
     bool excludes(const PreparedCommands& next) const {
         // Each compares itself with all before it, so a batch that grew without end would take ever longer.
         constexpr size_t kMostExecutions = 1024;
@@ -76,7 +82,7 @@ public:
 
     // For the command's record.
     GpuAddress rangeEntry() const { return rangeEntry_.gpu; }
-    uint32_t executionCount() const { return static_cast<uint32_t>(executions_.size()); }
+    uint32_t executionCount() const { return executionCount_; }
 
 private:
     PoolRecord<> positionOf(Pool stream) const { return {pools_[stream].cursor, pools_[stream].gpuAddress()}; }
@@ -85,7 +91,8 @@ private:
     DataBufferAllocator& pools_;
     uint32_t* placeholder_ = nullptr;
     PoolRecord<> returnPoint_, rangeEntry_, patchEntry_;
-    std::vector<PreparedCommands> executions_;  ///< Since the streams were opened.
+    uint32_t executionCount_ = 0;               ///< Since the streams were opened.
+    std::vector<PreparedCommands> executions_;  ///< Those that may still be running.
 };
 
 }  // namespace ZQV

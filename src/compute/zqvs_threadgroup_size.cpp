@@ -15,7 +15,7 @@ constexpr uint32_t kThreadgroupsPerCore = 96;
 constexpr uint32_t kCannotGrow = UINT16_MAX;
 
 uint32_t totalOf(const Extent& size) {
-    return static_cast<uint16_t>(volumeOf(size));
+    return narrow<uint16_t>(volumeOf(size));
 }
 
 // The first of several equal axes.
@@ -44,7 +44,7 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
         }
         extent = (total + kSimdWidth) / others;
     }
-    return extent <= grid[axis] ? Growth{extent, static_cast<uint16_t>(extent * others)} : Growth{};
+    return extent <= grid[axis] ? Growth{extent, narrow<uint16_t>(extent * others)} : Growth{};
 }
 
 }  // namespace
@@ -52,8 +52,8 @@ Growth growthAlong(size_t axis, const Extent& size, const Extent& grid) {
 [[gnu::noinline]] Extent directTGSizeOptimization(Extent threadgroup, Extent threadsPerGrid, ThreadgroupLimits limits) {
     const uint32_t leastThreads = divideRoundingUp<uint32_t>(limits.threadsPerCore, kThreadgroupsPerCore);
     for (size_t axis = 0; axis < 3; ++axis) {
-        threadgroup[axis] = static_cast<uint16_t>(threadgroup[axis]);
-        threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);
+        threadgroup[axis] = narrow<uint16_t>(threadgroup[axis]);
+        threadsPerGrid[axis] = static_cast<uint16_t>(threadsPerGrid[axis]);  // The low bits alone count.
     }
     const bool isCube = threadgroup[0] == threadgroup[1] && threadgroup[1] == threadgroup[2];
     const size_t gridAxis = largestAxis(threadsPerGrid);

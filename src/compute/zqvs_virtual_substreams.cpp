@@ -136,8 +136,7 @@ void VirtualSubstreamSection::begin() {
 }
 
 uint32_t VirtualSubstreamSection::nextLane() {
-    lanes_.push_back(
-        {.firstEntry = static_cast<uint32_t>(launches_.size()), .firstWait = static_cast<uint32_t>(waits_.size())});
+    lanes_.push_back({.firstEntry = narrow<uint32_t>(launches_.size()), .firstWait = narrow<uint32_t>(waits_.size())});
     return currentLane();
 }
 
@@ -152,10 +151,9 @@ void VirtualSubstreamSection::setHardwareSubstream(uint32_t substream) {
     ++lanes_.back().entryCount;
 }
 
-void VirtualSubstreamSection::addBarrier(bool needsFlush) {
+void VirtualSubstreamSection::addBarrier() {
     if (!launches_.empty()) {
         launches_.back().endsRound = true;
-        launches_.back().needsFlush |= needsFlush;
     }
     ++lanes_.back().barrierCount;
     noteRounds();

@@ -13,6 +13,8 @@ namespace ZQV {
 struct SubstreamProgress {
     static constexpr uint32_t kSubstreams = 2;
     static constexpr uint32_t kMaxSignals = CDM::BarrierWord::kProgress.max;
+    /// A barrier on each substream, and a reset.
+    static constexpr size_t kJoinBytes = (2 * kSubstreams + 2) * sizeof(uint32_t);
 
     uint32_t current = 0;  ///< the selected substream, or CDM::kNoSubstream
     std::array<uint32_t, kSubstreams> signals{};
@@ -33,17 +35,13 @@ public:
     /// For a pass restart: the current lane goes on as the first of the next section, under the same number and on the
     /// same hardware substream.
     void keepLane() { keptLane_ = {currentLane(), lanes_.back().hwSubstream}; }
-    /// While the section is closed: the lane that goes on gets the next number, or a later section starts at 0 again.
-    uint32_t skipLane() { return ++keptLane_.number; }
-    void forgetLane() { keptLane_ = {}; }
 
-    uint32_t currentLane() const { return laneBase_ + static_cast<uint32_t>(lanes_.size()) - 1; }
+    uint32_t currentLane() const { return laneBase_ + narrow<uint32_t>(lanes_.size()) - 1; }
     uint32_t nextLane();
     void setHardwareSubstream(uint32_t substream);
-    uint32_t hardwareSubstream() const { return lanes_.back().hwSubstream; }
-    /// The words must stay where they are until the section is closed.
+    /// The words must stay where they are until the section is closed. `needsFlush` is for the barrier behind them.
     void addLaunch(std::span<const uint32_t> words, bool needsFlush = false);
-    void addBarrier(bool needsFlush);
+    void addBarrier();
     /// Holds the whole current lane back. A lane of an earlier section has finished, and a later one cannot be awaited.
     void waitForLane(uint32_t lane);
 

@@ -82,7 +82,7 @@ DataBufferSizes dataBufferSizesFor(uint32_t clusterCount) {
     for (const auto& [pool, size] : kFixedSizes) {
         sizes[pool] = size;
     }
-    const auto areas = ContextSwitchSizes::of(0, std::max(clusterCount, 1u));
+    const auto areas = ContextSwitchSizes::of(0, clusterCount);
     sizes[kComputeContextSwitchPool] += areas.compute;
     sizes[kRenderContextSwitchPool] += areas.renderSecond;
     for (unsigned pool = kFirstProtectedPool; pool < sizes.size(); ++pool) {

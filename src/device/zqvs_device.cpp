@@ -11,8 +11,7 @@ namespace {
 constexpr uint64_t kDriverIntersectionTableBytes = 14 * 8 * 8 * 16;
 
 uint32_t pageTranslationCacheLimit() {
-    static const auto limit =
-        static_cast<uint32_t>(sys::bootArgument("ptc_max_count").value_or(SpillCoreFigures{}.ptcMax));
+    static const auto limit = narrow<uint32_t>(sys::bootArgument("ptc_max_count").value_or(SpillCoreFigures{}.ptcMax));
     return limit;
 }
 
@@ -54,7 +53,7 @@ bool Device::setupImmediate(const KernexAsyncReference& notificationReceiver) {
 void Device::deriveFromCoreConfig() {
     spillFigures = {.enabledCoreCount = coreConfig.enabledCoreCount(),
                     .maxCoresInCluster = coreConfig.maxCoresInCluster(),
-                    .clusterCount = std::max(coreConfig.clusterCount, 1u),
+                    .clusterCount = coreConfig.clusterCount,
                     .corePairCount = coreConfig.corePairCount,
                     .coreVariant = coreConfig.coreVariant,
                     .extraThreadgroupPages = switches.maxThreadgroupMemory,

@@ -80,7 +80,6 @@ DeviceSwitches DeviceSwitches::read() {
         .internalBuild = sys::deviceCapability("InternalBuild"),
         .programSDKVersion = sys::host().programSDKVersion,
         .gin1087WorkaroundDisabled = sys::bootArgument("zqv-disable-gin1087-swwa").value_or(0) > 0,
-        .residencySetFlushingDisabled = sys::featureEnabled(kFeatureDomain, "disable_uic_flushing_for_residency_sets"),
         .preemptMemoryFormula = sys::featureEnabled(kFeatureDomain, "enable_uma_with_preempt_formula"),
         .maxThreadgroupMemory = clampedLowWord(sys::bootArgument("gpu_usc_max_tgmem").value_or(4), 63),
         .statelessPipelineMode = choose(kStatelessPipelineChoices, environmentText("ZQK_STATELESS_PSO_PROTOTYPE", 14)),

@@ -45,7 +45,6 @@ struct DeviceSwitches {
     uint32_t programSDKVersion = 0;  ///< The major version from bit 16 up, the minor from bit 8, then the patch.
 
     bool gin1087WorkaroundDisabled = false;
-    bool residencySetFlushingDisabled = false;  ///< For encoders whose passes flush for residency sets: none here.
     bool preemptMemoryFormula = false;
     uint32_t maxThreadgroupMemory = 0;  ///< In pages of 4 KiB beyond a core's first 64 KiB.
 

@@ -1,4 +1,4 @@
-// A cache that doesn't keep what it holds.
+// A cache of what others own.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,8 @@
 
 namespace ZQV {
 
-/// Its size follows the objects in use, not all that there ever were. An entry is a weak reference, or has expired().
+/// Its size follows the objects in use, not all that there ever were. An entry is a weak reference, or holds some and
+/// says itself whether it has expired(). A new one has.
 template <class Key, class Entry>
 class WeakCache {
 public:

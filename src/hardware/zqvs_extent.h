@@ -10,7 +10,7 @@
 namespace ZQV {
 
 constexpr std::array<uint32_t, 3> toExtent(const NYQSize& size) {
-    return {static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height), static_cast<uint32_t>(size.depth)};
+    return {narrow<uint32_t>(size.width), narrow<uint32_t>(size.height), narrow<uint32_t>(size.depth)};
 }
 
 /// Zeros for a size that the caller has left out.
@@ -18,6 +18,11 @@ constexpr std::array<uint32_t, 3> toExtentOrZeros(const NYQSize& size) {
     return size == NYQSize{} ? std::array<uint32_t, 3>{} : toExtent(size);
 }
 
+constexpr bool isEmpty(const std::array<uint32_t, 3>& size) {
+    return size[0] == 0 || size[1] == 0 || size[2] == 0;
+}
+
+/// Of a threadgroup. The threads of a grid may need 96 bits.
 constexpr uint32_t volumeOf(const std::array<uint32_t, 3>& size) {
     return size[0] * size[1] * size[2];
 }

@@ -51,7 +51,7 @@ const Root& rootOf(std::span<const uint8_t> buffer) {
 /// Where the program's constants begin in its metadata buffer; the buffer's end when it has none.
 inline uint32_t constantsOffset(std::span<const uint8_t> buffer) {
     const auto* constants = orEmpty(rootOf<ProgramRoot>(buffer).program()).constants();
-    return static_cast<uint32_t>(constants ? static_cast<size_t>(constants->data() - buffer.data()) : buffer.size());
+    return narrow<uint32_t>(constants ? static_cast<size_t>(constants->data() - buffer.data()) : buffer.size());
 }
 
 /// A texture's descriptor takes this many 8-byte entries of its table.

@@ -70,8 +70,10 @@ private:
                    : 0;
     }
     uint64_t tableEntry(Mempool DeviceMemory::* table, uint32_t id, const NYQBuffer& buffer, uint64_t offset) const {
-        const auto index = static_cast<uint32_t>(field(id, buffer, offset));
-        return (DeviceMemory::of(*buffer.device()).*table).readOrZero<uint64_t>(index);
+        const uint64_t index = field(id, buffer, offset);
+        return index <= UINT32_MAX
+                   ? (DeviceMemory::of(*buffer.device()).*table).readOrZero<uint64_t>(static_cast<uint32_t>(index))
+                   : 0;
     }
 };
 
@@ -101,7 +103,7 @@ private:
     void store(uint32_t id, uint64_t value);
     template <class Object>
     void storeIndexOf(const Object* object, uint32_t id) {
-        store(id, object ? static_cast<uint32_t>(object->resourceIndex()) : 0);
+        store(id, object ? narrow<uint32_t>(object->resourceIndex()) : 0);
     }
 
     const Ref<const ZQVQ7TFamilyIndirectArgumentBufferLayout> layout_;

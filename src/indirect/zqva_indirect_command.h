@@ -1,7 +1,7 @@
 // What the compute and the render commands of an indirect command buffer share.
 #pragma once
 
-#include "hardware/zqvs_extent.h"
+#include "hardware/shader/zqvs_dispatch_checks.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "platform/system/log.h"
 #include "support/zqvs_misuse.h"

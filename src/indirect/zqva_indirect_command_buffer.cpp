@@ -111,7 +111,7 @@ Ref<ZQVQ7TFamilyIndirectCommandBuffer> ZQVQ7TFamilyIndirectCommandBuffer::create
     }
     commands->writeInitialContents();
     commands->slot_ =
-        Mempool::RangeAllocation(device.indirectCommandBufferTable, 1, static_cast<uint32_t>(descriptor.resourceIndex));
+        Mempool::RangeAllocation(device.indirectCommandBufferTable, 1, saturate<uint32_t>(descriptor.resourceIndex));
     if (!commands->slot_) {
         return nullptr;
     }
@@ -191,7 +191,7 @@ void ZQVQ7TFamilyIndirectCommandBuffer::resetCommands(NYQRange range) {
     std::visit(
         [&](const auto& layout) {
             for (uint64_t index = range.location; index < range.location + range.length; ++index) {
-                resetCommand(layout, command(static_cast<uint32_t>(index)));
+                resetCommand(layout, command(narrow<uint32_t>(index)));
             }
         },
         layout_);

@@ -38,7 +38,8 @@ void ZQVQ7TFamilyIndirectComputeCommand::setKernelBuffer(const NYQBuffer* buffer
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::setThreadgroupMemoryLength(uint32_t length, uint32_t index) {
-    if (checkIndex(index, kIndirectKernelThreadgroupSlots, "threadgroup memory slots")) {
+    if (checkIndex(index, kIndirectKernelThreadgroupSlots, "threadgroup memory slots") &&
+        checkByteCount(length, SpecLM::kMaxLocalMemory)) {
         command_.at(layout_.threadgroupMemory).lengths[index] = length;
         recalculateThreadgroupOffsets();
     }
@@ -49,12 +50,18 @@ uint32_t ZQVQ7TFamilyIndirectComputeCommand::getThreadgroupMemoryLengthAtIndex(u
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::setStageInRegion(const NYQRegion& region) {
-    IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
-    arguments.stageInOrigin = toExtent({region.origin.x, region.origin.y, region.origin.z});
-    arguments.stageInSize = toExtent(region.size);
+    const auto& [origin, size] = region;
+    if (checkNumbers(origin.x | origin.y | origin.z | size.width | size.height | size.depth)) {
+        IndirectKernelArguments& arguments = command_.at(layout_.driverArguments);
+        arguments.stageInOrigin = toExtent({origin.x, origin.y, origin.z});
+        arguments.stageInSize = toExtent(size);
+    }
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::setImageblockWidth(uint32_t width, uint32_t height) {
+    if (!checkImageblock(width, height)) {
+        return;
+    }
     IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     dispatch.imageblockWidth = width;
     dispatch.imageblockHeight = height;
@@ -73,6 +80,11 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     }
     arguments.threadgroupOffsets.back() = bytes | kThreadgroupOffsetFlag;
     bytes += memory.spillBytesPerThread * arguments.dispatch.totalThreads + memory.spillBytesOfSimdGroups;
+    if (bytes > SpecLM::kMaxLocalMemory) {
+        sys::reportFailure("An indirect dispatch with %u bytes of threadgroup memory has only %u", bytes,
+                           SpecLM::kMaxLocalMemory);
+        bytes = SpecLM::kMaxLocalMemory;
+    }
     arguments.threadgroupMemoryBytes = bytes;
 
     // The program begins with its local-memory instruction, which keeps its image block while there is no new one.
@@ -86,19 +98,25 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
 
 void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreadgroups(NYQSize threadgroupsPerGrid,
                                                                         NYQSize threadsPerThreadgroup) {
-    encodeDispatch(toExtent(threadgroupsPerGrid), toExtent(threadsPerThreadgroup), threadsPerThreadgroup, false);
+    constexpr const char* kCall = "An indirect dispatch";
+    if (checkThreadgroup(threadsPerThreadgroup, kCall) &&
+        checkGrid(threadgroupsPerGrid, threadsPerThreadgroup, kCall)) {
+        encodeDispatch(toExtent(threadgroupsPerGrid), toExtent(threadsPerThreadgroup), threadsPerThreadgroup, false);
+    }
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreads(NYQSize threadsPerGrid,
                                                                    NYQSize threadsPerThreadgroup) {
-    encodeDispatch(toExtent(threadsPerGrid), {1, 1, 1}, threadsPerThreadgroup, true);
+    constexpr const char* kCall = "An indirect dispatch";
+    if (checkThreadgroup(threadsPerThreadgroup, kCall) && checkGrid(threadsPerGrid, {1, 1, 1}, kCall)) {
+        encodeDispatch(toExtent(threadsPerGrid), {1, 1, 1}, threadsPerThreadgroup, true);
+    }
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::encodeDispatch(const CDM::Extent& groups, const CDM::Extent& groupSize,
                                                         NYQSize launchedGroupSize, bool byThreads) {
     entry().threadsPerGrid = threadsOf(groups, groupSize);
-    std::ranges::transform(toExtent(launchedGroupSize), entry().threadsPerThreadgroup.begin(),
-                           [](uint32_t extent) { return CDM::kThreadgroupExtent.low(extent); });
+    entry().threadsPerThreadgroup = toExtent(launchedGroupSize);
     IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
     dispatch.threadgroupsPerGrid = groups;
     dispatch.threadsPerThreadgroup = groupSize;
@@ -143,10 +161,7 @@ NYQIndirectImageBlockArguments ZQVQ7TFamilyIndirectComputeCommand::getImageBlock
 }
 
 NYQIndirectDispatchThreadsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatchThreadsArguments() const {
-    CDM::Extent groupSize;
-    std::ranges::transform(entry().threadsPerThreadgroup, groupSize.begin(),
-                           [](uint32_t extent) { return CDM::kThreadgroupExtent.low(extent); });
-    return {sizeOf(entry().threadsPerGrid), sizeOf(groupSize)};
+    return {sizeOf(entry().threadsPerGrid), sizeOf(entry().threadsPerThreadgroup)};
 }
 
 NYQIndirectDispatchThreadgroupsArguments ZQVQ7TFamilyIndirectComputeCommand::dispatchThreadgroupsArguments() const {

@@ -51,7 +51,7 @@ GpuAddress patchBufferAddress(const NYQBuffer* buffer, uint32_t offset) {
 
 /// Of the whole buffer, whatever the draw's offset.
 uint32_t wordsOfBuffer(const NYQBuffer& buffer) {
-    return static_cast<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
+    return saturate<uint32_t>(divideRoundingUp(buffer.res().length, sizeof(uint32_t)));
 }
 
 }  // namespace
@@ -132,7 +132,8 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPrimitives(NYQPrimitiveType t
 void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatches(const NYQIndirectPatches& patches,
                                                            const NYQBuffer* controlPointIndexBuffer,
                                                            uint32_t controlPointIndexBufferOffset) {
-    if (!layout_.hasPatchDraws()) {
+    if (!layout_.hasPatchDraws() ||
+        !checkByteCount(patches.tessellationFactorBufferInstanceStride, VDM::Factors::kMaxInstanceStride)) {
         return;
     }
     IndirectStageArguments& arguments = command_.at(layout_.vertexArguments);
@@ -158,7 +159,10 @@ void ZQVQ7TFamilyIndirectRenderCommand::drawIndexedPatches(const NYQIndirectPatc
 
 void ZQVQ7TFamilyIndirectRenderCommand::drawMesh(NYQSize grid, NYQSize objectGroupSize, NYQSize meshGroupSize,
                                                  bool byThreads) {
-    if (!layout_.hasMeshDraws()) {
+    constexpr const char* kCall = "An indirect mesh draw";
+    if (!layout_.hasMeshDraws() || !checkThreadgroup(objectGroupSize, kCall) ||
+        !checkThreadgroup(meshGroupSize, kCall) ||
+        !checkGrid(grid, byThreads ? NYQSize{1, 1, 1} : objectGroupSize, kCall)) {
         return;
     }
     uint32_t* state = stateBlock();

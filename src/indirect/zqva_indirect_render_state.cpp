@@ -111,7 +111,8 @@ void ZQVQ7TFamilyIndirectRenderCommand::setVertexBuffer(const NYQBuffer* buffer,
 
 void ZQVQ7TFamilyIndirectRenderCommand::setObjectThreadgroupMemoryLength(uint32_t length, uint32_t index) {
     IndirectObjectThreadgroupMemory* memory = command_.find(layout_.objectThreadgroupMemory);
-    if (memory && checkIndex(index, memory->lengths.size(), "threadgroup memory slots")) {
+    if (memory && checkIndex(index, memory->lengths.size(), "threadgroup memory slots") &&
+        checkByteCount(length, SpecLM::kMaxLocalMemory)) {
         memory->lengths[index] = length;
         recalculateObjectThreadgroupMemory();
     }
@@ -132,9 +133,15 @@ void ZQVQ7TFamilyIndirectRenderCommand::recalculateObjectThreadgroupMemory() {
     }
 
     // Unlike a kernel's, an object program's 64 KiB are encoded like no memory at all.
-    const uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
+    uint32_t total = alignUp(bytes, SpecLM::kGranuleBytes);
+    if (total == SpecLM::kMaxLocalMemory) {
+        total = 0;
+    } else if (total > SpecLM::kMaxLocalMemory) {
+        total = SpecLM::kMaxLocalMemory - SpecLM::kGranuleBytes;
+        sys::reportFailure("An indirect mesh draw with %u bytes of threadgroup memory has only %u", bytes, total);
+    }
     uint8_t* program = &command_.at(layout_.objectPrograms);
-    SpecLM::decode(loadUnaligned<uint64_t>(program)).setLocalMemory(total != 64 * KiB ? total : 0).emit(program);
+    SpecLM::decode(loadUnaligned<uint64_t>(program)).setLocalMemory(total).emit(program);
 }
 
 void ZQVQ7TFamilyIndirectRenderCommand::setToolsDispatchBufferSPI(uint64_t value, uint32_t index,

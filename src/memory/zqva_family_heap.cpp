@@ -46,7 +46,7 @@ bool ZQVQ7TFamilyHeap::initWithDevice(TravikDevice& device, const NYQHeapDescrip
     args.cacheFlags = NYQCPUCacheModeOf(options) != NYQCPUCacheMode::Default ? TravikResourceArgs::kWriteCombined : 0;
     args.pinnedGPUAddress = descriptor.pinnedGPUAddress;
     args.requestedSize = descriptor.size;
-    args.pageSize = static_cast<uint32_t>(pageSize);
+    args.pageSize = narrow<uint32_t>(pageSize);
     if (!TravikNyxelHeap::initWithDevice(device, descriptor.type, options, args)) {
         return false;
     }

@@ -10,7 +10,7 @@ namespace ZQV {
 
 /// The bytes of a sparse page. A value that names no size stands for the smallest.
 inline uint32_t sparsePageBytes(NYQSparsePageSize pageSize) {
-    return static_cast<uint32_t>(
+    return narrow<uint32_t>(
         std::max(NYQSparsePageSizeInBytes(pageSize), NYQSparsePageSizeInBytes(NYQSparsePageSize::Size16K)));
 }
 

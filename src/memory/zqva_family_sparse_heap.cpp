@@ -33,7 +33,7 @@ bool ZQVQ7TFamilySparseHeap::initWithDevice(TravikDevice& device, const NYQHeapD
     if (!_sparse_pages_buffer || !_sparse_queue_buffer) {
         return false;
     }
-    fillPageQueue(static_cast<uint32_t>(pages), static_cast<uint32_t>(capacity));
+    fillPageQueue(narrow<uint32_t>(pages), narrow<uint32_t>(capacity));
     *link_ = {this, {_sparse_pages_buffer.get(), _sparse_queue_buffer.get()}, sparsePageQueueAddress()};
     _resources.assign(link_->resources.begin(), link_->resources.end());
     return true;
@@ -54,7 +54,7 @@ void ZQVQ7TFamilySparseHeap::fillPageQueue(uint32_t pages, uint32_t capacity) {
     auto* ring = reinterpret_cast<uint32_t*>(queue + 1);
     const GpuAddress first = alignUp(_sparse_pages_buffer->gpuAddress(), sparse_page_size);
     for (uint64_t page = 0; page < pages; ++page) {
-        ring[page] = static_cast<uint32_t>((first + page * sparse_page_size) >> SparsePageQueue::kEntryShift);
+        ring[page] = narrow<uint32_t>((first + page * sparse_page_size) >> SparsePageQueue::kEntryShift);
     }
 }
 

@@ -18,7 +18,7 @@ Mempool::Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayo
 Mempool::~Mempool() = default;
 
 bool Mempool::Entries::contains(uint64_t index) const {
-    return index < pool_.capacity_ && (!pool_.sparse_ || pool_.sparse_->isMapped(static_cast<uint32_t>(index)));
+    return index < pool_.capacity_ && (!pool_.sparse_ || pool_.sparse_->isMapped(narrow<uint32_t>(index)));
 }
 
 void Mempool::Entries::copyRun(uint32_t from, uint32_t to, uint32_t count) const {
@@ -76,7 +76,7 @@ uint32_t Mempool::takeFreeRun(uint32_t count) {
 
 bool Mempool::makeRoomFor(uint64_t lastIndex) {
     const uint64_t newCapacity = capacityAbove(lastIndex);
-    return lastIndex < newCapacity && backIndex(static_cast<uint32_t>(lastIndex)) &&
+    return lastIndex < newCapacity && backIndex(narrow<uint32_t>(lastIndex)) &&
            (lastIndex < capacity_ || grow(newCapacity));
 }
 
@@ -108,10 +108,10 @@ uint64_t Mempool::capacityAbove(uint64_t index) const {
 
 bool Mempool::grow(uint64_t newCapacity) {
     lock_.assertOwner();
-    if (newCapacity <= capacity_ || !(sparse_ ? backIndex(0) : replaceBuffers(static_cast<uint32_t>(newCapacity)))) {
+    if (newCapacity <= capacity_ || !(sparse_ ? backIndex(0) : replaceBuffers(narrow<uint32_t>(newCapacity)))) {
         return false;
     }
-    capacity_ = static_cast<uint32_t>(newCapacity);
+    capacity_ = narrow<uint32_t>(newCapacity);
     writeNullEntries();
     return true;
 }
@@ -170,7 +170,7 @@ void Mempool::reserve(std::span<const uint64_t> indices) {
     if (sorted.empty() || sorted.back() >= kMaxCapacity) {
         return;
     }
-    const auto largest = static_cast<uint32_t>(sorted.back());
+    const auto largest = narrow<uint32_t>(sorted.back());
     if (!makeRoomFor(std::max(largest, 1u))) {
         return;
     }
@@ -179,9 +179,9 @@ void Mempool::reserve(std::span<const uint64_t> indices) {
     uint32_t previous = 0;
     for (const uint64_t index : sorted) {
         if (index > previous + 1) {
-            free_.push(previous + 1, static_cast<uint32_t>(index - 1));
+            free_.push(previous + 1, narrow<uint32_t>(index - 1));
         }
-        previous = static_cast<uint32_t>(index);
+        previous = narrow<uint32_t>(index);
     }
     highestIndex_ = largest;
 }

@@ -204,7 +204,7 @@ T Mempool::read(uint32_t index, size_t array) {
 template <class T>
 T Mempool::readOrZero(uint64_t index) {
     const Entries locked = entries();
-    return index != 0 && locked.contains(index) ? loadUnaligned<T>(locked.element(static_cast<uint32_t>(index)).data())
+    return index != 0 && locked.contains(index) ? loadUnaligned<T>(locked.element(narrow<uint32_t>(index)).data())
                                                 : T{};
 }
 

@@ -68,7 +68,7 @@ void FenceList::copyFences(uint16_t* output) const {
         uint32_t first = group * kFencesPerGroup;
         for (const uint64_t word : groups_[group]->words) {
             for (const uint32_t bit : SetBits(word)) {
-                *output++ = static_cast<uint16_t>(first + bit);
+                *output++ = narrow<uint16_t>(first + bit);
             }
             first += kFencesPerWord;
         }

@@ -17,7 +17,7 @@ constexpr uint64_t kLargeChunkGranule = 16 * KiB;
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
 constexpr unsigned sizeClass(uint64_t blockSize) {
-    return static_cast<unsigned>(blockSize / kBlockGranule - 1);
+    return narrow<unsigned>(blockSize / kBlockGranule - 1);
 }
 
 constexpr uint64_t nextChunkSize(uint64_t size) {

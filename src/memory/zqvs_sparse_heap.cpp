@@ -100,7 +100,7 @@ bool SparseHeap::mapPagesForTiles(uint32_t first, uint32_t count) {
         return false;
     }
     while (tiles_.size() < first + count) {
-        const Backing backing = takeBacking(first + count - static_cast<uint32_t>(tiles_.size()));
+        const Backing backing = takeBacking(first + count - narrow<uint32_t>(tiles_.size()));
         if (!backing.heap) {
             return false;
         }

@@ -43,6 +43,8 @@ void ZQVQ7TFamilyMLContext::endEncodingWithSignalEvent(const NYQEvent* signalEve
         return;
     }
     if (_impl) {
+        _impl->retainObject(signalEvent);
+        _impl->retainObject(waitEvent);
         _impl->endMLPass({signalValue, waitValue, eventPortOf(*signalEvent), eventPortOf(*waitEvent)});
         _impl.reset();
     }

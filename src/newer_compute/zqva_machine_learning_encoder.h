@@ -45,11 +45,13 @@ public:
 
     void updateFence(NYQFence* fence, NYQStages) override {
         if (isEncoding() && checkObject(fence, "fence")) {
+            _impl->retainObject(fence);
             _impl->updateFences.insertFence(TravikFenceIndex(*fence));
         }
     }
     void waitForFence(NYQFence* fence, NYQStages) override {
         if (isEncoding() && checkObject(fence, "fence")) {
+            _impl->retainObject(fence);
             _impl->waitFences.insertFence(TravikFenceIndex(*fence));
         }
     }

@@ -29,7 +29,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::buildAccelerationStructure(
     NYQAccelerationStructure& structure, const NYQAccelerationStructureDescriptor& descriptor,
     NYQ4BufferRange scratchBuffer) {
     build(kBuildLabel, &descriptor, [&](RayTracingGPUBuilderGen1& builder) {
-        builder.encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer, 0);
+        builder.encodeBuildAndEncodeRiaBvh(structure, descriptor, scratchBuffer);
     });
 }
 
@@ -53,9 +53,8 @@ void ZQVQ7TFamilyComputeContext_nyqnext::copyAndCompactAccelerationStructure(NYQ
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeCompactedAccelerationStructureSize(NYQAccelerationStructure& structure,
                                                                                  NYQ4BufferRange buffer) {
-    build(kCompactedSizeLabel, [&](RayTracingGPUBuilderGen1& builder) {
-        builder.writeCompactedSize(structure, {buffer.bufferAddress, 0, sizeof(uint64_t)});
-    });
+    build(kCompactedSizeLabel,
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeCompactedSize(structure, buffer, sizeof(uint64_t)); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::serializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
@@ -73,47 +72,46 @@ void ZQVQ7TFamilyComputeContext_nyqnext::serializeInstanceAccelerationStructure(
 
 void ZQVQ7TFamilyComputeContext_nyqnext::deserializePrimitiveAccelerationStructure(NYQAccelerationStructure& structure,
                                                                                    NYQ4BufferRange buffer) {
-    build("driver-deserialize-primitive-acceleration-structure", [&](RayTracingGPUBuilderGen1& builder) {
-        builder.deserialize(structure, std::nullopt, buffer.bufferAddress);
-    });
+    build("driver-deserialize-primitive-acceleration-structure",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.deserialize(structure, std::nullopt, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::deserializeInstanceAccelerationStructure(NYQAccelerationStructure& structure,
                                                                                   NYQAccelerationStructures referenced,
                                                                                   NYQ4BufferRange buffer) {
     build("driver-deserialize-instance-acceleration-structure",
-          [&](RayTracingGPUBuilderGen1& builder) { builder.deserialize(structure, referenced, buffer.bufferAddress); });
+          [&](RayTracingGPUBuilderGen1& builder) { builder.deserialize(structure, referenced, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeSerializedAccelerationStructureSize(NYQAccelerationStructure& structure,
                                                                                   NYQ4BufferRange buffer) {
     build("driver-write-serialized-acceleration-structure-size",
-          [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializedSize(structure, buffer.bufferAddress); });
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializedSize(structure, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeDeserializedAccelerationStructureSize(NYQ4BufferRange serialized,
                                                                                     NYQ4BufferRange buffer) {
-    build("driver-write-deserialized-acceleration-structure-size", [&](RayTracingGPUBuilderGen1& builder) {
-        builder.writeDeserializedSize(serialized.bufferAddress, buffer.bufferAddress);
-    });
+    build("driver-write-deserialized-acceleration-structure-size",
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeDeserializedSize(serialized, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeAccelerationStructureSerializationData(
     NYQAccelerationStructure& structure, NYQ4BufferRange buffer) {
+    // Profiling tools know both queries under one label.
     build(kGenericSizesLabel,
-          [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializationData(structure, buffer.bufferAddress); });
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeSerializationData(structure, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeAccelerationStructureTraversalDepth(NYQAccelerationStructure& structure,
                                                                                   NYQ4BufferRange buffer) {
     build("driver-write-acceleration-structure-traversal-depth",
-          [&](RayTracingGPUBuilderGen1& builder) { builder.writeTraversalDepth(structure, buffer.bufferAddress); });
+          [&](RayTracingGPUBuilderGen1& builder) { builder.writeTraversalDepth(structure, buffer); });
 }
 
 void ZQVQ7TFamilyComputeContext_nyqnext::writeGenericBVHStructureSizesOfAccelerationStructure(
     NYQAccelerationStructure& structure, NYQ4BufferRange buffer) {
     build(kGenericSizesLabel, [&](RayTracingGPUBuilderGen1& builder) {
-        builder.writeGenericSizes(structure, NYQGenericBVHLatestVersion, buffer.bufferAddress);
+        builder.writeGenericSizes(structure, NYQGenericBVHLatestVersion, buffer);
     });
 }
 

@@ -84,7 +84,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(Leg
     _impl->suspendComputePass();
     _impl->drawTokens.beginUserCommand();
     work(*_legacy_blit_context);
-    _impl->addToKernelList(_impl->getProxyResourceForRestart().res().info, kUsageReadWrite);
+    _impl->listWithoutHolding(_impl->getProxyResourceForRestart(), kUsageReadWrite);
     _impl->drawTokens.endUserCommand();
     _legacy_blit_context->commands.commit();
     if (ProgramAddressCapture* capture = _impl->capture()) {
@@ -175,8 +175,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::copyTextureMappingsFromTexture(
 void ZQVQ7TFamilyComputeContext_nyqnext::internalResolveCounterHeap(const NYQ4CounterHeap& heap, uint64_t offset,
                                                                     uint64_t size, BufferPosition destination) {
     const ZQVBuffer& samples = *static_cast<const ZQVTimestampCounterHeap&>(heap).buffer();
-    _impl->retainObject(&heap);
-    _impl->addToKernelList(samples.res().info, kUsageCounterResolve);
+    _impl->addResource(samples, kUsageCounterResolve);
     createBlitContextIfNeeded().copyBufferToBuffer(destination, BufferPosition::in(samples, offset), size);
     _impl->record().resolvesCounters = 1;
 }

@@ -254,6 +254,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::writeTimestampWithGranularity(NYQ4Times
     if (splits && _bvh_builder) {
         _bvh_builder->flush();  // Or the waiting builds would run behind the timestamp.
     }
+    _impl->retainObject(heap);
     (hasWork_ ? _impl->endTimestamps : _impl->startTimestamps).push_back(ZQVTimestampEntry::in(*heap, index));
     if (splits) {
         _impl->suspendComputePass();

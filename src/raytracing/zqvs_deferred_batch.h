@@ -11,6 +11,22 @@
 
 namespace ZQV {
 
+/// What a command is given of a buffer: the part from an offset on.
+struct BufferPart {
+    static BufferPart of(const NYQBuffer& buffer, uint64_t offset) {
+        return {buffer.gpuAddress(), buffer.length(), offset};
+    }
+    /// The newer generation's ranges begin where the command does.
+    BufferPart(NYQ4BufferRange range) : BufferPart(range.bufferAddress, range.length, 0) {}
+    BufferPart(GpuAddress buffer, uint64_t length, uint64_t offset) : buffer(buffer), length(length), offset(offset) {}
+
+    GpuAddress address() const { return buffer + offset; }
+
+    GpuAddress buffer;
+    uint64_t length;  ///< Of the whole buffer.
+    uint64_t offset;
+};
+
 struct CommandRange {
     static CommandRange of(const NYQAccelerationStructure& structure) {
         return {structure.buffer().gpuAddress(), structure.bufferOffset(), structure.size()};
@@ -21,15 +37,26 @@ struct CommandRange {
     uint64_t size;
 };
 
-class RangeSet {
+/// The newest batch that uses each byte, so that a command need not be held against every batch.
+class BatchesOfMemory {
 public:
-    void insert(const CommandRange& range);
-    /// A range that ends just where one of the set begins counts too; one that begins just where it ends does not.
-    bool containsOverlapping(const CommandRange& range) const;
+    void note(const CommandRange& range, size_t batch);
+    /// The first batch behind all that use the range; 0 if none does. A run that begins just where the range ends
+    /// counts too; one that ends just where it begins does not.
+    size_t firstBehind(const CommandRange& range) const;
+    void clear() { runs_.clear(); }
 
 private:
-    /// The end of each run, by its buffer and its start. Runs do not touch.
-    std::map<std::pair<GpuAddress, uint64_t>, uint64_t> runs_;
+    struct Run {
+        uint64_t end;
+        size_t batch;
+    };
+    using Runs = std::map<std::pair<GpuAddress, uint64_t>, Run>;
+
+    /// Lets a run begin at the offset if one reaches across it, and returns the first run from there.
+    Runs::iterator splitAt(GpuAddress buffer, uint64_t offset);
+
+    Runs runs_;  ///< By buffer and start. They do not overlap.
 };
 
 /// The memory that a command touches.
@@ -40,9 +67,6 @@ struct CommandAccess {
 };
 
 struct DeferredBatch {
-    bool conflictsWith(const CommandAccess& access) const;
-    void record(const CommandAccess& access);
-
     std::vector<Refit> refits;
     std::vector<StructureCopy> copies;
     std::vector<StructureCopy> copyAndCompacts;
@@ -50,10 +74,28 @@ struct DeferredBatch {
     std::array<std::vector<BottomUpBuild>, 3> smallBuilds;  ///< By size class.
     std::vector<TopDownBuild> topDownBuilds;
     std::vector<BottomUpBuild> mediumBuilds;
+};
 
-    RangeSet reads;
-    RangeSet writes;
-    bool closed = false;  ///< No later command joins it, or moves before it.
+/// The batches that wait, oldest first.
+class DeferredBatches {
+public:
+    /// The oldest batch that the command can move back to. An instance structure's command is to be `isolated`, since
+    /// it reads structures that its ranges do not name: no later command joins its batch or passes it.
+    DeferredBatch& getBatchForCommand(const CommandAccess& access, bool isolated = false);
+    /// For commands that the application's barriers order.
+    DeferredBatch& first() { return batches_.empty() ? batches_.emplace_back() : batches_.front(); }
+    bool isFirst(const DeferredBatch& batch) const { return &batch == &batches_.front(); }
+
+    bool empty() const { return batches_.empty(); }
+    auto begin() { return batches_.begin(); }
+    auto end() { return batches_.end(); }
+    void clear();
+
+private:
+    std::vector<DeferredBatch> batches_;
+    BatchesOfMemory reads_;
+    BatchesOfMemory writes_;
+    size_t firstOpen_ = 0;
 };
 
 }  // namespace ZQV

@@ -67,6 +67,22 @@ CommandAccess copyAccess(const NYQAccelerationStructure& source, const NYQAccele
     return {.read = CommandRange::of(source), .written = CommandRange::of(destination)};
 }
 
+bool hasRoom(const BufferPart& part, uint64_t bytes, const char* call) {
+    return checkRange(part.offset, bytes, part.length, "bytes in the buffer", call);
+}
+
+/// Only the GPU knows how long a finished structure is. But each has a header, and what is copied into it as it is.
+bool hasRoom(const NYQAccelerationStructure& structure, const char* call, uint64_t copiedBytes = 0) {
+    return checkRange(0, sizeof(BVHHeader) + copiedBytes, structure.size(), "bytes in the structure", call);
+}
+
+bool hasRoomForCopy(const NYQAccelerationStructure& source, const NYQAccelerationStructure& destination,
+                    const char* call) {
+    return hasRoom(source, call) && hasRoom(destination, call);
+}
+
+constexpr uint64_t kLeastStoredBytes = sizeof(SerializedBVHHeader) + sizeof(BVHHeader);
+
 }  // namespace
 
 RayTracingGPUBuilderGen1::RayTracingGPUBuilderGen1(ComputeContext& context)
@@ -84,9 +100,7 @@ void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescrip
     const uint32_t spare = std::min(list.capacity() / 4, kEntriesForLaunches);
     // A new command would gain nothing over one that lists next to nothing.
     const bool needsNewCommand = list.remaining() < resourceCount + spare && list.capacity() - list.remaining() > spare;
-    // Each command is held against the batches before it, so they must not grow without end.
-    constexpr size_t kMostBatches = 256;
-    if (needsNewCommand || batches_.size() >= kMostBatches) {
+    if (needsNewCommand) {
         flush();
     }
     if (batches_.empty()) {
@@ -99,53 +113,39 @@ void RayTracingGPUBuilderGen1::makeRoomFor(const NYQAccelerationStructureDescrip
 
 // Deferred commands
 
-DeferredBatch& RayTracingGPUBuilderGen1::getBatchForCommand(const CommandAccess& access, bool isolated) {
-    if (isolated) {
-        batches_.emplace_back().closed = true;
-        return batches_.back();
-    }
-    size_t oldest = batches_.size();
-    while (oldest != 0 && !batches_[oldest - 1].closed && !batches_[oldest - 1].conflictsWith(access)) {
-        --oldest;
-    }
-    DeferredBatch& batch = oldest < batches_.size() ? batches_[oldest] : batches_.emplace_back();
-    batch.record(access);
-    return batch;
-}
-
 DeferredBatch& RayTracingGPUBuilderGen1::batchForBuild(const CommandAccess& access, bool isolated) {
     if (gpu_.context().encoding() == CommandEncoding::Classic) {
-        return getBatchForCommand(access, isolated);
+        return batches_.getBatchForCommand(access, isolated);
     }
     // In the newer generation the application's barriers order builds, and each of them flushes.
-    return batches_.empty() ? batches_.emplace_back() : batches_.front();
+    return batches_.first();
 }
 
 void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
                                                           const NYQAccelerationStructureDescriptor& source,
-                                                          NYQ4BufferRange scratchRange, uint64_t scratchOffset) {
+                                                          const BufferPart& scratchPart) {
     constexpr const char* kCall = "buildAccelerationStructure";
-    if (!checkKeyframeCount(source, kCall)) {
+    if (!checkKeyframeCount(source, kCall) || !checkNumbersOf(source, kCall)) {
         return;
     }
     const BVHDescriptor bvh(getSelectedRiaBvhGen(), source, false);
     const BVHLayout layout(bvh);
-    const GpuAddress scratchBuffer = scratchRange.bufferAddress;
-    const uint64_t firstScratchByte =
-        alignUp(scratchBuffer + scratchOffset, ScratchAllocator::kAlignment) - scratchBuffer;
+    const ScratchAddresses addresses(layout.allocator, structure.gpuAddress(), scratchPart.buffer, scratchPart.offset);
+    // Programs may rely on the slack that the reported size has for aligning the offset.
     const uint64_t scratchBytes = layout.allocator.temporaryBytes() + layout.allocator.persistentBytes();
     if (!checkRange(0, layout.size.structureSize, structure.size(), "bytes in the structure", kCall) ||
-        !checkRange(firstScratchByte, scratchBytes, scratchRange.length, "bytes of scratch memory", kCall)) {
+        !checkRange(addresses.start() - scratchPart.buffer, scratchBytes, scratchPart.length, "bytes of scratch memory",
+                    kCall)) {
         return;
     }
-    const CommandRange scratch{scratchBuffer, scratchOffset, layout.allocator.buildScratchSize()};
+    const CommandRange scratch{scratchPart.buffer, scratchPart.offset, layout.allocator.buildScratchSize()};
     DeferredBatch& batch =
         batchForBuild({.written = CommandRange::of(structure), .scratch = scratch}, bvh.isInstanceStructure());
     const BuildInputs inputs{
         .bvh = bvh,
         .source = source,
         .structure = structure,
-        .scratch = {layout.allocator, structure.gpuAddress(), scratchBuffer, scratchOffset},
+        .scratch = addresses,
         .instances = newInstanceTables(gpu_, bvh, source),
         .pairingCounters =
             bvh.pairsTriangles() ? gpu_.newArray<uint32_t>(bvh.geometryCount, KernelAccess::ReadWrite).address : 0,
@@ -163,35 +163,49 @@ void RayTracingGPUBuilderGen1::encodeBuildAndEncodeRiaBvh(Structure& structure,
     }
     TopDownBuild& build = batch.topDownBuilds.emplace_back(gpu_, inputs, std::get<TopDownScratchInfo>(layout.scratch));
     // Behind the first batch, an earlier build may still have to run in the same scratch memory.
-    if (&batch == &batches_.front()) {
+    if (batches_.isFirst(batch)) {
         initializeScratch(gpu_, build);
     }
 }
 
 void RayTracingGPUBuilderGen1::refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor,
                                      Structure* destination, NYQAccelerationStructureRefitOptions options) {
-    if (!checkKeyframeCount(descriptor, "refitAccelerationStructure")) {
+    constexpr const char* kCall = "refitAccelerationStructure";
+    Structure& target = destination ? *destination : source;
+    if (!checkKeyframeCount(descriptor, kCall) || !checkNumbersOf(descriptor, kCall) || !hasRoom(source, kCall)) {
         return;
     }
-    Structure& target = destination ? *destination : source;
     Refit command(gpu_, source, target, descriptor, options);
-    getBatchForCommand(copyAccess(source, target), command.descriptor.isInstanceStructure())
+    if (!hasRoom(target, kCall, command.descriptor.copiedBytes())) {
+        return;
+    }
+    batches_.getBatchForCommand(copyAccess(source, target), command.descriptor.isInstanceStructure())
         .refits.push_back(std::move(command));
 }
 
 void RayTracingGPUBuilderGen1::copy(Structure& source, Structure* destination) {
     Structure& target = destination ? *destination : source;
-    getBatchForCommand(copyAccess(source, target)).copies.push_back({Ref(&source), Ref(&target)});
+    if (hasRoomForCopy(source, target, "copyAccelerationStructure")) {
+        batches_.getBatchForCommand(copyAccess(source, target)).copies.push_back({Ref(&source), Ref(&target)});
+    }
 }
 
 void RayTracingGPUBuilderGen1::copyAndCompact(Structure& source, Structure& destination) {
-    getBatchForCommand(copyAccess(source, destination)).copyAndCompacts.push_back({Ref(&source), Ref(&destination)});
+    if (hasRoomForCopy(source, destination, "copyAndCompactAccelerationStructure")) {
+        batches_.getBatchForCommand(copyAccess(source, destination))
+            .copyAndCompacts.push_back({Ref(&source), Ref(&destination)});
+    }
 }
 
-void RayTracingGPUBuilderGen1::writeCompactedSize(Structure& structure, CommandRange destination) {
-    const GpuAddress request = newCompactedSizeRequest(gpu_, structure, destination.buffer + destination.offset,
-                                                       static_cast<uint32_t>(destination.size));
-    getBatchForCommand({.read = CommandRange::of(structure), .written = destination})
+void RayTracingGPUBuilderGen1::writeCompactedSize(Structure& structure, const BufferPart& destination, uint32_t width) {
+    constexpr const char* kCall = "writeCompactedAccelerationStructureSize";
+    if (!hasRoom(structure, kCall) || !hasRoom(destination, width, kCall)) {
+        return;
+    }
+    const GpuAddress request = newCompactedSizeRequest(gpu_, structure, destination.address(), width);
+    batches_
+        .getBatchForCommand(
+            {.read = CommandRange::of(structure), .written = {destination.buffer, destination.offset, width}})
         .compactedSizeWrites.push_back(request);
 }
 
@@ -205,7 +219,7 @@ void RayTracingGPUBuilderGen1::flush() {
     const ComputeContext::DriverKernelScope scope(gpu_.context());
     gpu_.context().restartIfListIsNearlyFull();
     for (DeferredBatch& batch : batches_) {
-        if (useSubstreams_ && &batch != &batches_.front()) {
+        if (useSubstreams_ && !batches_.isFirst(batch)) {
             joinSubstreams();
         }
         encodeBatch(batch);
@@ -259,41 +273,59 @@ HeldResources::Scope RayTracingGPUBuilderGen1::beginImmediateCommand() {
 }
 
 void RayTracingGPUBuilderGen1::serialize(const Structure& structure, ReferencedStructures referenced,
-                                         NYQ4BufferRange destination) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeSerialize(gpu_, structure, referenced, destination);
+                                         const BufferPart& destination) {
+    constexpr const char* kCall = "serializeAccelerationStructure";
+    if (hasRoom(structure, kCall) && hasRoom(destination, kLeastStoredBytes, kCall)) {
+        const HeldResources::Scope held = beginImmediateCommand();
+        encodeSerialize(gpu_, structure, referenced, {destination.address(), destination.length});
+    }
 }
 
 void RayTracingGPUBuilderGen1::deserialize(const Structure& structure, ReferencedStructures referenced,
-                                           GpuAddress serialized) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeDeserialize(gpu_, structure, referenced, serialized);
+                                           const BufferPart& serialized) {
+    constexpr const char* kCall = "deserializeAccelerationStructure";
+    if (hasRoom(structure, kCall) && hasRoom(serialized, kLeastStoredBytes, kCall)) {
+        const HeldResources::Scope held = beginImmediateCommand();
+        encodeDeserialize(gpu_, structure, referenced, serialized.address());
+    }
 }
 
-void RayTracingGPUBuilderGen1::writeSerializedSize(const Structure& structure, GpuAddress destination) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeQuery(gpu_, BuilderKernel::WriteSerializedSize, structure.gpuAddress() + offsetof(BVHHeader, version),
-                destination);
+void RayTracingGPUBuilderGen1::query(BuilderKernel kernel, GpuAddress source, const BufferPart& destination,
+                                     uint64_t answerBytes, const char* call) {
+    if (hasRoom(destination, answerBytes, call)) {
+        const HeldResources::Scope held = beginImmediateCommand();
+        encodeQuery(gpu_, kernel, source, destination.address());
+    }
 }
 
-void RayTracingGPUBuilderGen1::writeDeserializedSize(GpuAddress serialized, GpuAddress destination) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeQuery(gpu_, BuilderKernel::WriteDeserializedSize, serialized, destination);
+void RayTracingGPUBuilderGen1::writeSerializedSize(const Structure& structure, const BufferPart& destination) {
+    query(BuilderKernel::WriteSerializedSize, structure.gpuAddress() + offsetof(BVHHeader, version), destination,
+          sizeof(uint64_t), "writeSerializedAccelerationStructureSize");
 }
 
-void RayTracingGPUBuilderGen1::writeSerializationData(const Structure& structure, GpuAddress destination) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeWriteSerializationData(gpu_, structure, destination);
+void RayTracingGPUBuilderGen1::writeDeserializedSize(const BufferPart& serialized, const BufferPart& destination) {
+    constexpr const char* kCall = "writeDeserializedAccelerationStructureSize";
+    if (hasRoom(serialized, sizeof(SerializedBVHHeader), kCall)) {
+        query(BuilderKernel::WriteDeserializedSize, serialized.address(), destination, sizeof(uint64_t), kCall);
+    }
 }
 
-void RayTracingGPUBuilderGen1::writeTraversalDepth(const Structure& structure, GpuAddress destination) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeQuery(gpu_, BuilderKernel::WriteTraversalDepth, structure.gpuAddress(), destination);
+void RayTracingGPUBuilderGen1::writeSerializationData(const Structure& structure, const BufferPart& destination) {
+    if (hasRoom(destination, sizeof(uint64_t), "writeAccelerationStructureSerializationData")) {
+        const HeldResources::Scope held = beginImmediateCommand();
+        encodeWriteSerializationData(gpu_, structure, destination.address());
+    }
 }
 
-void RayTracingGPUBuilderGen1::writeGenericSizes(const Structure& structure, uint64_t version, GpuAddress destination) {
-    const HeldResources::Scope held = beginImmediateCommand();
-    encodeQuery(gpu_, kernelForVersion(BuilderKernel::WriteExportSizes, version), structure.gpuAddress(), destination);
+void RayTracingGPUBuilderGen1::writeTraversalDepth(const Structure& structure, const BufferPart& destination) {
+    query(BuilderKernel::WriteTraversalDepth, structure.gpuAddress(), destination, sizeof(uint32_t),
+          "writeAccelerationStructureTraversalDepth");
+}
+
+void RayTracingGPUBuilderGen1::writeGenericSizes(const Structure& structure, uint64_t version,
+                                                 const BufferPart& destination) {
+    query(kernelForVersion(BuilderKernel::WriteExportSizes, version), structure.gpuAddress(), destination,
+          sizeof(NYQGenericBVHSizes), "writeGenericBVHStructureSizesOfAccelerationStructure");
 }
 
 void RayTracingGPUBuilderGen1::writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor) {

@@ -27,39 +27,41 @@ public:
     /// ones, it flushes these and goes on in a new kernel command. `descriptor` may be null.
     void makeRoomFor(const NYQAccelerationStructureDescriptor* descriptor);
 
+    // A command that is known to end behind its memory is reported, and has no effect.
+
     // These wait in a batch, which holds their structures. A null destination stands for the source.
 
     void encodeBuildAndEncodeRiaBvh(Structure& structure, const NYQAccelerationStructureDescriptor& source,
-                                    NYQ4BufferRange scratchBuffer, uint64_t scratchOffset);
+                                    const BufferPart& scratch);
     void refit(Structure& source, const NYQAccelerationStructureDescriptor& descriptor, Structure* destination,
                NYQAccelerationStructureRefitOptions options);
     void copy(Structure& source, Structure* destination);
     void copyAndCompact(Structure& source, Structure& destination);
-    /// The destination's size is that of the value.
-    void writeCompactedSize(Structure& structure, CommandRange destination);
+    /// As a value of `width` bytes.
+    void writeCompactedSize(Structure& structure, const BufferPart& destination, uint32_t width);
 
     /// Encodes the batches, oldest first, and lets go of them.
     void flush();
 
     // These flush, and are then encoded at once.
 
-    void serialize(const Structure& structure, ReferencedStructures referenced, NYQ4BufferRange destination);
-    void deserialize(const Structure& structure, ReferencedStructures referenced, GpuAddress serialized);
-    void writeSerializedSize(const Structure& structure, GpuAddress destination);
-    void writeDeserializedSize(GpuAddress serialized, GpuAddress destination);
-    void writeSerializationData(const Structure& structure, GpuAddress destination);
-    void writeTraversalDepth(const Structure& structure, GpuAddress destination);
+    void serialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& destination);
+    void deserialize(const Structure& structure, ReferencedStructures referenced, const BufferPart& serialized);
+    void writeSerializedSize(const Structure& structure, const BufferPart& destination);
+    void writeDeserializedSize(const BufferPart& serialized, const BufferPart& destination);
+    void writeSerializationData(const Structure& structure, const BufferPart& destination);
+    void writeTraversalDepth(const Structure& structure, const BufferPart& destination);
     // The versions are known ones.
-    void writeGenericSizes(const Structure& structure, uint64_t version, GpuAddress destination);
+    void writeGenericSizes(const Structure& structure, uint64_t version, const BufferPart& destination);
     void writeGenericForm(const Structure& structure, const NYQGenericBVHDescriptor& descriptor);
 
 private:
-    /// The oldest batch that the command can move back to. An instance structure's command is to be `isolated`, since
-    /// it reads structures that its ranges do not name.
-    DeferredBatch& getBatchForCommand(const CommandAccess& access, bool isolated = false);
     DeferredBatch& batchForBuild(const CommandAccess& access, bool isolated);
     /// What the command holds is let go of with the result.
     [[nodiscard]] HeldResources::Scope beginImmediateCommand();
+    /// One thread of a kernel that reads at `source` and writes its answer to the buffer.
+    void query(BuilderKernel kernel, GpuAddress source, const BufferPart& destination, uint64_t answerBytes,
+               const char* call);
     void joinSubstreams();
     void encodeBatch(DeferredBatch& batch);
 
@@ -67,7 +69,7 @@ private:
     const uint32_t refitLevelSplit_;
     const bool useSubstreams_;
     uint32_t progressCounter_ = 0;
-    std::vector<DeferredBatch> batches_;
+    DeferredBatches batches_;
 };
 
 }  // namespace ZQV

@@ -109,7 +109,7 @@ void ZQVQ7TFamilyCommandBuffer::appendCommandsOf(TravikNyxelCommandBuffer& subCo
     uint32_t sidebandBase = 0;
     if (const std::span records = source.sideband.contents(); !records.empty()) {
         const auto block =
-            SidebandBufferAllocator(storage).allocate(static_cast<uint32_t>(records.size()), sizeof(uint64_t));
+            SidebandBufferAllocator(storage).allocate(narrow<uint32_t>(records.size()), sizeof(uint64_t));
         std::ranges::copy(records, block.bytes);
         sidebandBase = block.offset;
     }

@@ -22,7 +22,7 @@ uint32_t CommandBuffer::takeCommandFlags() {
 }
 
 ZQVTimestampEntry ZQVTimestampEntry::in(const NYQ4CounterHeap& heap, uint64_t index) {
-    return {static_cast<const ZQVTimestampCounterHeap&>(heap).buffer(), static_cast<uint32_t>(index)};
+    return {static_cast<const ZQVTimestampCounterHeap&>(heap).buffer(), narrow<uint32_t>(index)};
 }
 
 ContextCommon::ContextCommon(const EncoderLinks& links, const DataBufferConfigs& poolConfigs)
@@ -51,7 +51,7 @@ ZQVStreamHardwareCommandRec& ContextCommon::newCommand(SegmentKind kind, uint32_
     segment->command.flags = commandBuffer.takeCommandFlags();
     segment->command.recordSize = recordSize;
     segment->command.kind = kind;
-    addToKernelList(profileControlBuffer_, kUsageDriver);
+    listWithoutHolding(profileControlBuffer_, kUsageDriver);
     return segment->command;
 }
 
@@ -71,13 +71,13 @@ void ContextCommon::endCommand() {
 
 void ContextCommon::appendResourceGroups(const ResourceGroupReport& report) {
     const ResourceGroupSection section{report.groups.size(), report.rangeCount, report.ungroupedWrites, {}};
-    const auto size = static_cast<uint32_t>(section.paddedSize());
+    const auto size = narrow<uint32_t>(section.paddedSize());
     uint8_t* out = storage.reserveKernelCommandSpace(size);
     std::memset(out, 0, size);
 
     auto& segment = *reinterpret_cast<SegmentHead*>(storage.kernelCommands.start + commandOffset_);
     segment.header.size += size;
-    segment.command.resourceGroupBytes = static_cast<uint32_t>(section.arrayBytes());
+    segment.command.resourceGroupBytes = narrow<uint32_t>(section.arrayBytes());
 
     storeUnaligned(out, section);
     out += sizeof section;
@@ -102,7 +102,8 @@ void ContextCommon::skipCommand() {
 }
 
 void ContextCommon::dropCommandWithoutRoom() {
-    if (!command().skip) {
+    // What no list can hold spoils each command that the encoder goes on in.
+    if (!command().skip && !std::exchange(hasReportedDrop_, true)) {
         ZQV_ERROR("A command needs more than the %u resources that its list can hold, and will not run",
                   resourceList.capacity());
     }
@@ -113,9 +114,9 @@ void ContextCommon::encodeTimestampLists(TimestampList first, TimestampList seco
                                          TimestampList fourth) {
     const TimestampList lists[] = {first, second, third, fourth};
     TimestampRecord record;
-    std::ranges::transform(lists, record.counts, [](TimestampList list) { return static_cast<uint32_t>(list.size()); });
+    std::ranges::transform(lists, record.counts, [](TimestampList list) { return narrow<uint32_t>(list.size()); });
 
-    const auto size = static_cast<uint32_t>(record.size());
+    const auto size = narrow<uint32_t>(record.size());
     auto [out, offset] = sideband.allocate(size);
     command().timestamps = {size, offset};
     storeUnaligned(out, record);
@@ -127,6 +128,10 @@ void ContextCommon::encodeTimestampLists(TimestampList first, TimestampList seco
             addResource(*buffer, kUsageCounterSamples);
         }
     }
+}
+
+void ContextCommon::retainSparseHeapOf(const TextureResidency& texture) {
+    retainObject(texture.sparseHeap->lock().get());
 }
 
 uint32_t ContextCommon::bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
@@ -155,14 +160,9 @@ void ContextCommon::useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsag
         if (!heap) {
             continue;
         }
-        // A sparse heap's textures do not keep it alive, nor it them.
-        const bool sparse = heap->type() == NYQHeapType::Sparse;
-        if (!sparse) {
-            retainObject(heap);
-        }
-        heap->forEachResource([this, sparse, listFlags](const TravikNyxelResource& resource) {
-            sparse ? addResource(resource, listFlags) : addToKernelList(resource.res().info, listFlags);
-        });
+        retainObject(heap);
+        heap->forEachResource(
+            [this, listFlags](const TravikNyxelResource& resource) { addResource(resource, listFlags); });
     }
 }
 

@@ -77,40 +77,50 @@ public:
     }
     /// The GPU will not run the open command. If it was the first, the next one is.
     void skipCommand();
-    /// The same, with a report: the command has work whose resources its list cannot hold.
+    /// The same, with one report for the encoder: the command has work whose resources its list cannot hold.
     void dropCommandWithoutRoom();
 
     /// Up to four lists: the start and the end of a pass, and of its fragment side.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},
                               TimestampList fourth = {});
 
-    // Resources.
+    // Resources. To list one for the GPU is to hold it until completion.
 
-    /// Keeps an object of the application's alive until completion, if the command buffer retains references.
+    /// Holds an object of the application's, if the command buffer retains references.
     void retainObject(const NYQObject* object) { NYQResourceListAddResource(apiResourceList, object); }
-    /// The context goes back to a pipeline, and lists its memory, whether or not a command has used it. So it is kept
-    /// alive in any command buffer.
-    void retainPipeline(const NYQObject* pipeline) { storage.objectList.add(pipeline); }
-    uint32_t addToKernelList(const TravikResourceInfo& info, ResourceUsage usage) {
-        return TravikResourceListAddResource(&resourceList, info, usage);
+    /// The same for a resource, with the sparse heap that a texture does not keep alive itself.
+    void retainResource(const TravikNyxelResource* resource) {
+        retainObject(resource);
+        if (const TextureResidency* texture = resource ? TextureResidency::of(*resource) : nullptr;
+            texture && texture->sparseHeap) [[unlikely]] {
+            retainSparseHeapOf(*texture);
+        }
     }
-    /// Both of the above, without telling the resource-group tracker.
+    /// Leaves it to the caller to tell the resource-group tracker.
     uint32_t addResource(const TravikNyxelResource& resource, ResourceUsage usage) {
-        retainObject(&resource);
-        return addToKernelList(resource.res().info, usage);
+        retainResource(&resource);
+        return listWithoutHolding(resource, usage);
     }
     /// For a resource that only the driver holds, and may let go of: it is kept alive in any command buffer.
     uint32_t addDriverResource(const TravikNyxelResource& resource, ResourceUsage usage = kUsageDriver) {
         storage.objectList.add(&resource);
-        return addToKernelList(resource.res().info, usage);
+        return listWithoutHolding(resource, usage);
+    }
+    /// Only for what somebody else is sure to keep until completion: the storage its pools, the device its tables and
+    /// programs, a pipeline that has been bound its own memory, and a binding whatever is in its slot.
+    uint32_t listWithoutHolding(const TravikNyxelResource& resource, ResourceUsage usage) {
+        return listWithoutHolding(resource.res().info, usage);
+    }
+    uint32_t listWithoutHolding(const TravikResourceInfo& info, ResourceUsage usage) {
+        return TravikResourceListAddResource(&resourceList, info, usage);
     }
 
     /// Lists a resource with everything that it consists of, and reports it to the tracker with `usage`.
     uint32_t useResourceCommon(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void useHeaps(std::span<const NYQHeap* const> heaps, ResourceUsage listFlags);
 
-    // Declarations: memory that programs reach without a binding. They hold for the rest of the encoder, in whichever
-    // commands that goes on. The application keeps it alive for as long as the command buffer.
+    // Declarations: memory that programs reach without a binding. They are valid for the rest of the encoder, in
+    // whichever commands that goes on.
 
     /// Lists it as useResourceCommon() does, with the memory of a function table's functions.
     void declareResource(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage) {
@@ -147,6 +157,8 @@ public:
 
     /// Whether the command buffer wants its work left out.
     bool skipRender() const;
+    /// The range holds for whole commands, so no other encoder may share one with this.
+    bool filtersCounters() const { return firstCounterBatch != 0 || lastCounterBatch != UINT32_MAX; }
     /// Whether the command buffer still asks for the protection that the pools have had since this began.
     bool hasCurrentProtection() const;
     /// For a context that outlives its encoder object: takes over what it would still ask of that.
@@ -187,6 +199,7 @@ private:
     void declare(const Declaration& declaration);
     void listDeclaration(const Declaration& declaration);
     void forgetRepeatedDeclarations();
+    void retainSparseHeapOf(const TextureResidency& texture);
     uint32_t bindAndAdd(const TravikNyxelResource& resource, ResourceUsage listFlags, ResourceUsage usage);
     void appendResourceGroups(const ResourceGroupReport& report);
     void writeLabel();
@@ -199,6 +212,7 @@ private:
     size_t distinctDeclarations_ = 0;        ///< When repeats were last looked for.
     size_t commandOffset_ = 0;
     bool commandOpen_ = false;
+    bool hasReportedDrop_ = false;
 };
 
 }  // namespace ZQV

@@ -48,7 +48,7 @@ bool attachSampleBuffer(CounterSamplingContextGen1& context, const NYQCounterSam
     }
     bool anyValid = false;
     for (const auto& [index, requested] : positions) {
-        index = static_cast<uint32_t>(requested);
+        index = saturate<uint32_t>(requested);  // NYQCounterDontSample becomes kNoSample.
         anyValid |= CounterSamplingContextGen1::validateSampleIndex(*sampleBuffer, index);
     }
     return anyValid && context.setCounterSampleBuffer(sampleBuffer);
@@ -158,7 +158,7 @@ bool CounterSamplingContextGen1::setCounterSampleBuffer(const NYQCounterSampleBu
 
 bool CounterSamplingContextGen1::validateSampleIndex(const NYQCounterSampleBuffer& sampleBuffer, uint32_t& index) {
     if (index != kNoSample && index >= sampleBuffer.sampleCount()) {
-        ZQV_ERROR("Invalid sample index: %u > %u", index, static_cast<uint32_t>(sampleBuffer.sampleCount()));
+        ZQV_ERROR("Invalid sample index: %u > %u", index, narrow<uint32_t>(sampleBuffer.sampleCount()));
         index = kNoSample;
     }
     return index != kNoSample;

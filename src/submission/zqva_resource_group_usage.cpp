@@ -45,7 +45,7 @@ uint32_t ResourceGroupUsageList::size() const {
 std::optional<uint16_t> ResourceGroupUsageList::highestOf(const TravikGroupSet& others) const {
     for (size_t index = words.size(); index-- > 0;) {
         if (const uint64_t common = words[index] & others[index]) {
-            return static_cast<uint16_t>(64 * index + floorLog2(common));
+            return narrow<uint16_t>(64 * index + floorLog2(common));
         }
     }
     return std::nullopt;
@@ -186,7 +186,7 @@ void ResourceGroupUsage::addActiveEntry(const ActiveEntry& entry) {
         active_[index].usage |= entry.usage;
         return;
     }
-    activeIndex_->insert(entry.resourceID, static_cast<uint32_t>(active_.size()));
+    activeIndex_->insert(entry.resourceID, narrow<uint32_t>(active_.size()));
     active_.push_back(entry);
 }
 

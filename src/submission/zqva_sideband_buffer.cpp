@@ -21,7 +21,7 @@ SidebandBufferAllocator::Block SidebandBufferAllocator::allocate(uint32_t size, 
     // The offset is what is aligned: the buffer moves, and the kernel sees it at the start of a page.
     const size_t offset = alignUp(buffer.used(), alignment);
     buffer.current = buffer.start + offset + size;
-    return {buffer.start + offset, static_cast<uint32_t>(offset)};
+    return {buffer.start + offset, narrow<uint32_t>(offset)};
 }
 
 bool FenceEncoder::encode(SidebandBufferAllocator& sideband, AfterEncoding after, ZQVStreamHardwareCommandRec& command,
@@ -34,7 +34,7 @@ bool FenceEncoder::encode(SidebandBufferAllocator& sideband, AfterEncoding after
         return false;
     }
 
-    const auto size = static_cast<uint32_t>(record.size());
+    const auto size = narrow<uint32_t>(record.size());
     const auto [bytes, offset] = sideband.allocate(size);
     command.fences = {size, offset};
     std::memset(bytes, 0, size);

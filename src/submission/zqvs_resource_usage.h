@@ -47,6 +47,8 @@ struct TextureResidency {
     std::span<TravikNyxelResource* const> auxiliaryResources;
     bool isCompressed = false;
     uint8_t compressionKind = 0;
+    /// That heap, which the texture does not keep alive.
+    const WeakRef<NYQHeap>* sparseHeap = nullptr;
 
     static const TextureResidency* of(const TravikNyxelResource& resource) {
         const _TravikNyxelResource& record = resource.res();

@@ -6,7 +6,6 @@
 #include <bit>
 #include <concepts>
 #include <cstring>
-#include <source_location>
 #include <type_traits>
 
 namespace ZQV {
@@ -52,9 +51,6 @@ constexpr bool fitsBits(T value, unsigned width) {
     }
 }
 
-/// Ends the process, and names the place that gave the field its value.
-[[noreturn, gnu::cold]] void reportCutField(uint64_t value, unsigned width, const std::source_location& place);
-
 /// `Width` bits of a word, from bit `Shift` up. Values are integers, booleans or enumerators that fit the field; builds
 /// with sanitizers check it. `low()` takes any value and drops its upper bits.
 ///
@@ -81,7 +77,7 @@ struct BitField {
                               [[maybe_unused]] std::source_location place = std::source_location::current()) const {
 #ifdef NYXEL_SANITIZED
         if (!fitsBits(value, Width)) {
-            reportCutField(static_cast<uint64_t>(value), Width, place);
+            reportCutValue(static_cast<uint64_t>(value), Width, place);
         }
 #endif
         return low(value);

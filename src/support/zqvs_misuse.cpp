@@ -24,4 +24,8 @@ void reportTooManyBytes(const char* call, uint64_t bytes, uint64_t limit) {
     sys::reportFailure("%s of %" PRIu64 " bytes has no effect: the limit is %" PRIu64, call, bytes, limit);
 }
 
+void reportWideNumber(const char* call) {
+    sys::reportFailure("%s with a number of 4294967296 or more has no effect", call);
+}
+
 }  // namespace ZQV

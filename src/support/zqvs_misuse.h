@@ -10,6 +10,7 @@ namespace ZQV {
 [[gnu::cold]] void reportNullObject(const char* call, const char* role);
 [[gnu::cold]] void reportOutside(const char* call, uint64_t first, uint64_t length, uint64_t count, const char* things);
 [[gnu::cold]] void reportTooManyBytes(const char* call, uint64_t bytes, uint64_t limit);
+[[gnu::cold]] void reportWideNumber(const char* call);
 
 /// `role` says which argument it is.
 inline bool checkObject(const void* object, const char* role, const char* call = __builtin_FUNCTION()) {
@@ -33,6 +34,15 @@ inline bool checkRange(uint64_t first, uint64_t length, uint64_t count, const ch
                        const char* call = __builtin_FUNCTION()) {
     if (!rangeFits(first, length, count)) [[unlikely]] {
         reportOutside(call, first, length, count, things);
+        return false;
+    }
+    return true;
+}
+
+/// For numbers that the GPU takes in 32 bits. Several are joined by `|`.
+inline bool checkNumbers(uint64_t joined, const char* call = __builtin_FUNCTION()) {
+    if (joined > UINT32_MAX) [[unlikely]] {
+        reportWideNumber(call);
         return false;
     }
     return true;

@@ -97,7 +97,7 @@ ZQVNewTextureDataStruc ZQVQ7TFamilyTexture::initNewTextureData() const {
 
 void ZQVQ7TFamilyTexture::setSparseHeap(ZQVQ7TFamilySparseHeap& heap) {
     _impl->sparseHeap = heap.link();
-    residency_.auxiliaryResources = _impl->companionResources();
+    residency_ = residency();
 }
 
 Ref<NYQHeap> ZQVQ7TFamilyTexture::heap() const {
@@ -145,9 +145,14 @@ void ZQVQ7TFamilyTexture::finalizeTextureCreation() {
     publishRecord(_impl->gpuSize);
 }
 
+TextureResidency ZQVQ7TFamilyTexture::residency() const {
+    return {_impl->companionResources(), _impl->hasMetadata(), toUnderlying(_impl->settings.footprint()),
+            _impl->sparseHeap ? &_impl->sparseHeap->heap : nullptr};
+}
+
 void ZQVQ7TFamilyTexture::publishRecord(uint64_t length) {
     _impl->resourceID = resourceID();
-    residency_ = {_impl->companionResources(), _impl->hasMetadata(), toUnderlying(_impl->settings.footprint())};
+    residency_ = residency();
     _res.driverData = &residency_;
     _res.parent = backingResource() != this ? &backingResource()->res() : nullptr;
     _res.programAddress = _impl->gpuAddress();

@@ -106,6 +106,7 @@ private:
 
     /// Builds the internal texture and takes the sizes from it. False when it is invalid.
     bool construct(Device& device, const TextureParams& params);
+    TextureResidency residency() const;
     void publishRecord(uint64_t length);
     void emitTextureResourceInfoSignpost(const char* action) const;
 

@@ -189,7 +189,7 @@ bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescrip
         !initImplWithTexture(parent, view)) {
         return false;
     }
-    updateBindDataWithTexture(parent, static_cast<uint32_t>(view.slices.location));
+    updateBindDataWithTexture(parent, narrow<uint32_t>(view.slices.location));
     finalizeTextureCreation();
     return true;
 }
@@ -197,8 +197,8 @@ bool ZQVTexture::initWithTexture(ZQVTexture& parent, const NYQTextureViewDescrip
 bool ZQVTexture::initWithCompressedTexture(ZQVTexture& parent, NYQPixelFormat format, NYQTextureType type,
                                            uint64_t level, uint64_t slice) {
     if (parent.isMemoryless() || !TravikNyxelTexture::initWithCompressedTexture(parent, format, type, level, slice) ||
-        !initImplWithCompressedTexture(parent, format, type, static_cast<uint32_t>(level)) ||
-        !updateBindDataWithCompressedTexture(parent, static_cast<uint32_t>(level), static_cast<uint32_t>(slice))) {
+        !initImplWithCompressedTexture(parent, format, type, narrow<uint32_t>(level)) ||
+        !updateBindDataWithCompressedTexture(parent, narrow<uint32_t>(level), narrow<uint32_t>(slice))) {
         return false;
     }
     finalizeCompressedTextureViewCreation();

@@ -25,7 +25,7 @@ std::optional<Texture> transientView(NYQTexture& texture, const NYQTextureViewDe
         return std::nullopt;
     }
     recordTextureView(parent.device().telemetry, view, parent);
-    view.bindAsView(parent, static_cast<uint32_t>(descriptor.slices.location));
+    view.bindAsView(parent, narrow<uint32_t>(descriptor.slices.location));
     emitTextureTraceEvent(view, texture.res().globalID, /*isView=*/true, /*isInHeap=*/false);
     return view;
 }
@@ -120,8 +120,7 @@ uint64_t ZQVQ7TFamilyTextureViewPool::set(uint64_t index, const Texture* texture
     if (!checkRange({index, 1})) {
         return kNullTextureID;
     }
-    texture ? _impl.setTexture(static_cast<uint32_t>(index), *texture)
-            : _impl.setNullTexture(static_cast<uint32_t>(index));
+    texture ? _impl.setTexture(narrow<uint32_t>(index), *texture) : _impl.setNullTexture(narrow<uint32_t>(index));
     return resourceID(index);
 }
 
@@ -161,8 +160,8 @@ uint64_t ZQVQ7TFamilyTextureViewPool::copyResourceViewsFromPool(NYQTextureViewPo
     if (!checkDevice(source) || !from.checkRange(sourceRange) || !checkRange({destinationIndex, sourceRange.length})) {
         return kNullTextureID;
     }
-    _impl.copy(from._impl, static_cast<uint32_t>(sourceRange.location), static_cast<uint32_t>(sourceRange.length),
-               static_cast<uint32_t>(destinationIndex));
+    _impl.copy(from._impl, narrow<uint32_t>(sourceRange.location), narrow<uint32_t>(sourceRange.length),
+               narrow<uint32_t>(destinationIndex));
     return resourceID(destinationIndex);
 }
 

@@ -54,7 +54,7 @@ private:
     /// Reports a range that is not inside the pool.
     bool checkRange(NYQRange range) const;
     uint64_t set(uint64_t index, const Texture* texture);
-    uint64_t resourceID(uint64_t index) const { return static_cast<uint32_t>(baseResourceID() + index); }
+    uint64_t resourceID(uint64_t index) const { return narrow<uint32_t>(baseResourceID() + index); }
 
     TextureViewPool _impl;
 };

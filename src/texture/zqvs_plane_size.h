@@ -9,7 +9,7 @@ namespace ZQV {
 /// The elements of the plane's level 0.
 inline BlockSize planeSizeOf(const TextureLayout& texture, uint32_t plane) {
     const PlaneScale scale(*texture.format, plane);
-    return {static_cast<uint32_t>(scale.width(texture.width)), static_cast<uint32_t>(scale.height(texture.height))};
+    return {narrow<uint32_t>(scale.width(texture.width)), narrow<uint32_t>(scale.height(texture.height))};
 }
 
 }  // namespace ZQV

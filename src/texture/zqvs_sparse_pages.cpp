@@ -25,7 +25,7 @@ public:
             (!texture.hardware.is3D() && slice >= texture.sliceCount())) {
             return std::nullopt;
         }
-        return LevelPages(texture, static_cast<uint32_t>(level), static_cast<uint32_t>(slice), level == tailLevel);
+        return LevelPages(texture, narrow<uint32_t>(level), narrow<uint32_t>(slice), level == tailLevel);
     }
 
     uint32_t pagesPerTile() const { return texture_.requestedSparsePageSize / kTileBytes; }
@@ -43,8 +43,8 @@ public:
 
     /// Nothing where a tile reaches over the edge of its level.
     std::optional<uint32_t> pageIndex(TilePage at) const {
-        const auto x = static_cast<uint32_t>(at.tile.x);
-        const auto y = static_cast<uint32_t>(at.tile.y);
+        const auto x = narrow<uint32_t>(at.tile.x);
+        const auto y = narrow<uint32_t>(at.tile.y);
         const auto evenBits = [](uint32_t bits) { return (bits & 1) | (bits >> 1 & 2); };
         const uint32_t column = isTail_ ? x * pagesPerTile() + at.page : x * tileSide() + evenBits(at.page);
         const uint32_t row = isTail_ ? 0 : y * tileSide() + evenBits(at.page >> 1);
@@ -53,8 +53,8 @@ public:
         }
         const bool is3D = texture_.hardware.is3D();
         const uint64_t offset = texture_.getOffset(TextureLayout::View::GPU, is3D ? 0 : slice_, level_,
-                                                   is3D ? static_cast<uint32_t>(at.tile.z) : 0, 0);
-        return static_cast<uint32_t>(offset / kTileBytes + pageInLevel(column, row));
+                                                   is3D ? narrow<uint32_t>(at.tile.z) : 0, 0);
+        return narrow<uint32_t>(offset / kTileBytes + pageInLevel(column, row));
     }
 
 private:
@@ -65,7 +65,7 @@ private:
             const uint64_t rest = texture.hardware.isLinear() ? texture.getPlaneSize(0, false)
                                                               : texture.getMipmapSize() - texture.getLevelOffset(level);
             const uint64_t bytes = std::min<uint64_t>(rest, texture.tailSize(true, false));
-            pageColumns_ = static_cast<uint32_t>(divideRoundingUp(bytes, kTileBytes));
+            pageColumns_ = narrow<uint32_t>(divideRoundingUp(bytes, kTileBytes));
         } else if (const std::optional<TileGrid> grid = texture.levelGrid(level)) {
             pageColumns_ = grid->tilesPerRow;
             pageRows_ = grid->tileRows;

@@ -112,7 +112,7 @@ SurfaceLock::~SurfaceLock() {
 }
 
 TextureRegion TextureRegion::from(const NYQRegion& region, uint64_t slice, uint64_t level) {
-    const auto bounded = [](uint64_t value) { return static_cast<uint32_t>(std::min<uint64_t>(value, UINT32_MAX)); };
+    const auto bounded = [](uint64_t value) { return saturate<uint32_t>(value); };
     const auto& [origin, size] = region;
     return {bounded(origin.x),    bounded(origin.y),   bounded(origin.z), bounded(size.width),
             bounded(size.height), bounded(size.depth), bounded(slice),    bounded(level)};
@@ -201,8 +201,8 @@ std::optional<TwiddledAddressing> Texture::levelAddressing(uint32_t level) const
     if (hardware.isInterchange()) {
         // A texture may be narrower than the surface, whose rows of tiles it shares.
         const InterchangeTiledMemory::MacroblockInfo tile = interchangeTile();
-        return TwiddledAddressing::interchange(
-            tile, tile.width * static_cast<uint32_t>(getStride(0, View::CPU, Units::Hardware)));
+        return TwiddledAddressing::interchange(tile,
+                                               tile.width * narrow<uint32_t>(getStride(0, View::CPU, Units::Hardware)));
     }
     const std::optional<TileGrid> grid = levelGrid(level);
     if (!grid) {

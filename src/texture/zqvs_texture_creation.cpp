@@ -97,7 +97,7 @@ std::optional<Settings> settingsFor(const Device& device, const NYQTextureDescri
 TextureBacking TextureBacking::overBuffer(const NYQBuffer& buffer, uint64_t bytesPerRow) {
     return {.buffer = &buffer,
             .bytesPerRow = bytesPerRow,
-            .sparsePageSize = static_cast<uint32_t>(NYQSparsePageSizeInBytes(buffer.placementSparsePageSize()))};
+            .sparsePageSize = narrow<uint32_t>(NYQSparsePageSizeInBytes(buffer.placementSparsePageSize()))};
 }
 
 std::optional<TextureParams> textureParamsFor(const Device& device, const NYQTextureDescriptor& d,
@@ -118,13 +118,13 @@ std::optional<TextureParams> textureParamsFor(const Device& device, const NYQTex
         .colorSpaceConversion = conversionOf(d.colorSpaceConversionMatrix),
         .rotation = d.rotation <= NYQTextureRotation::Rotate90Mirrored ? d.rotation : NYQTextureRotation::None,
         .swizzle = d.swizzle,
-        .width = static_cast<uint32_t>(d.width),
-        .height = static_cast<uint32_t>(d.height),
-        .depth = static_cast<uint32_t>(d.depth),
-        .mipmapLevelCount = static_cast<uint32_t>(d.mipmapLevelCount),
-        .sampleCount = static_cast<uint32_t>(d.sampleCount),
-        .arrayLength = static_cast<uint32_t>(d.arrayLength),
-        .viewLevelCount = static_cast<uint32_t>(d.mipmapLevelCount),
+        .width = narrow<uint32_t>(d.width),
+        .height = narrow<uint32_t>(d.height),
+        .depth = narrow<uint32_t>(d.depth),
+        .mipmapLevelCount = narrow<uint32_t>(d.mipmapLevelCount),
+        .sampleCount = narrow<uint32_t>(d.sampleCount),
+        .arrayLength = narrow<uint32_t>(d.arrayLength),
+        .viewLevelCount = narrow<uint32_t>(d.mipmapLevelCount),
         .bytesPerRow = backing.bytesPerRow,
         .requestedSparsePageSize = backing.sparsePageSize,
         .sparseSurfaceDefaultValue = isSparse ? d.sparseSurfaceDefaultValue : 0,

@@ -22,9 +22,7 @@ struct ExtraWord {
 
 SurfaceFields Texture::surfaceFields(uint32_t slice, uint32_t depthSlice) const {
     const bool secondPlane = format->hasSecondColorPlane();
-    const auto stride = [&](uint32_t plane) {
-        return static_cast<uint32_t>(getStride(plane, View::GPU, Units::Hardware));
-    };
+    const auto stride = [&](uint32_t plane) { return narrow<uint32_t>(getStride(plane, View::GPU, Units::Hardware)); };
     return {.pixelFormat = pixelFormat,
             .hardwareFormat = format->readFormat,
             .componentType = format->readComponentType,
@@ -65,7 +63,7 @@ uint32_t Texture::atomicAddressingWord() const {
     }
     const uint64_t levelOffset = getLevelOffset(viewBaseLevel);
     if (!hardware.hasSlices()) {
-        return static_cast<uint32_t>(levelOffset / kLevelAlignment);
+        return narrow<uint32_t>(levelOffset / kLevelAlignment);
     }
     // Slices that start on 16 KiB are counted in that unit, and without their first level.
     const bool large = getBaseAlignment() > kLevelAlignment;

@@ -194,7 +194,7 @@ bool TextureLayout::initSparseNPOT() {
         (format->hasStencilPlane() && std::min(width, height) < kSmallestPackedDepthStencil)) {
         return false;
     }
-    const auto pageSize = static_cast<uint32_t>(surfaceOffsetAlignment());
+    const auto pageSize = narrow<uint32_t>(surfaceOffsetAlignment());
     const bool isASTC = format->has(TextureFormat::kASTC);
     for (uint32_t plane = 0; plane < planeCount(); ++plane) {
         const uint32_t bytes = elementBytes(plane);
@@ -212,7 +212,7 @@ bool TextureLayout::initSparseNPOT() {
                                .height = height,
                                .pageSize = pageSize,
                                .levelCount = layoutLevelCount,
-                               .pagesPerTile = static_cast<uint32_t>(bytes * tile.elements() / pageSize),
+                               .pagesPerTile = narrow<uint32_t>(bytes * tile.elements() / pageSize),
                                .padded = paddedShape(),
                                .tile = tile,
                                .bytesPerPixel = bytes,

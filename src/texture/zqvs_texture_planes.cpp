@@ -11,8 +11,8 @@ BlockSize TextureLayout::planeExtent(uint32_t plane) const {
 InterchangeTiledMemory::MacroblockInfo TextureLayout::interchangeTile(uint32_t plane) const {
     auto tile = interchangePlane(plane).macroblock;
     if (surface) {
-        tile.width = static_cast<uint8_t>(PaneoGetCompressedTileWidthOfPlane(*surface, surfacePlane + plane));
-        tile.height = static_cast<uint8_t>(PaneoGetCompressedTileHeightOfPlane(*surface, surfacePlane + plane));
+        tile.width = narrow<uint8_t>(PaneoGetCompressedTileWidthOfPlane(*surface, surfacePlane + plane));
+        tile.height = narrow<uint8_t>(PaneoGetCompressedTileHeightOfPlane(*surface, surfacePlane + plane));
     }
     return tile;
 }

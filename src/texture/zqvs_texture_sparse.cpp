@@ -63,7 +63,7 @@ uint32_t TextureLayout::tailSize(bool requested, bool hardwareRounding) const {
     for (uint32_t level = firstMipInTail(requested); level < firstPacked; ++level) {
         total += alignUp(paddedLevelBytes(*this, level), pageSize) * levelDepth(level);
     }
-    return static_cast<uint32_t>(total);
+    return narrow<uint32_t>(total);
 }
 
 SparseGeometry TextureLayout::sparseGeometry() const {

@@ -36,7 +36,7 @@ uint64_t firstPackedWord(const TextureLayout& t) {
     constexpr BitField<61> kViewLevelsHigh{};
     return kPixelFormat(t.pixelFormat) | kType(t.type) | kUsage(t.usage) | kStorageMode(t.storageMode) |
            kCacheMode(t.cpuCacheMode) | kSettings.low(t.settings.word) |
-           kSettingsHigh(t.settings.word >> kSettings.width) | kLevels.low(t.mipmapLevelCount) |
+           kSettingsHigh.low(t.settings.word >> kSettings.width) | kLevels.low(t.mipmapLevelCount) |
            kLevelsHigh(t.mipmapLevelCount >> kLevels.width) | kBaseLevel.low(t.viewBaseLevel) |
            kBaseLevelHigh(t.viewBaseLevel >> kBaseLevel.width) | kViewLevels.low(t.viewLevelCount) |
            kViewLevelsHigh(t.viewLevelCount >> kViewLevels.width) | kLastSample(t.sampleCount - 1) |

@@ -91,9 +91,9 @@ TextureParams Texture::viewParams(const NYQTextureViewDescriptor& view) const {
     params.type = view.textureType;
     params.pixelFormat = view.pixelFormat;
     params.swizzle = view.swizzle;
-    params.viewBaseLevel += static_cast<uint32_t>(view.levels.location);
-    params.viewLevelCount = static_cast<uint32_t>(view.levels.length);
-    params.arrayLength = static_cast<uint32_t>(view.slices.length / facesPerSlice(view.textureType));
+    params.viewBaseLevel += narrow<uint32_t>(view.levels.location);
+    params.viewLevelCount = narrow<uint32_t>(view.levels.length);
+    params.arrayLength = narrow<uint32_t>(view.slices.length / facesPerSlice(view.textureType));
     params.surfacePlane += surface ? viewedPlane(view.pixelFormat, pixelFormat) : 0;
     params.interchangeAllowed = hardware.isInterchange();
     params.resourceIndex = view.resourceIndex;

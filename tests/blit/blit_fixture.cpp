@@ -8,6 +8,8 @@ DecodedBlits BlitTest::newerCommands(sys::FunctionRef<void(NYQ4CommandBuffer&)> 
     const Ref<NYQ4CommandAllocator> allocator = device->newCommandAllocator();
     const Ref<NYQ4CommandBuffer> commandBuffer = device->newCommandBuffer();
     commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+    residency->commit();
+    commandBuffer->useResidencySet(residency.get());
     encode(*commandBuffer);
     commandBuffer->endCommandBuffer();
     newerQueue->commit(std::array{commandBuffer.get()});

@@ -7,6 +7,7 @@
 #include <nyxel/command_queue.h>
 #include <nyxel/command_queue4.h>
 #include <nyxel/compute_encoder4.h>
+#include <nyxel/residency_set.h>
 
 #include <gmock/gmock.h>
 
@@ -67,6 +68,8 @@ protected:
     test::SubmissionRecorder submissions;
     const Ref<NYQCommandQueue> queue = device->newCommandQueue();
     const Ref<NYQ4CommandQueue> newerQueue = device->newNYQ4CommandQueue();
+    /// Of the newer generation's command buffers. They see what has been added when they begin.
+    const Ref<NYQResidencySet> residency = device->newResidencySetWithDescriptor({});
     const Ref<NYQBuffer> buffer = device->newBufferWithLength(1 * MiB);
     const GpuAddress base = buffer->gpuAddress();
 

@@ -423,9 +423,9 @@ TEST_F(BufferBlitTest, TensorsAreCopiedByTheShaderBackEnd) {
     ASSERT_THAT(each(blits, &DecodedBlit::program),
                 ElementsAre(Program::TensorBlit, Program::TensorBlit, Program::BlitCompute));
     EXPECT_EQ(segments().size(), 3);
-    EXPECT_THAT(each(blits, threadsOf), ElementsAre(4, 12, 16));
-    EXPECT_EQ(blits[0].recordAt<TensorBlitRecord>(2).unitBytes, 16);
-    EXPECT_EQ(blits[0].recordAt<TensorBlitRecord>(2).byteStrides[1][0], 16);
+    EXPECT_THAT(each(blits, threadsOf), ElementsAre(25, 12, 16));
+    EXPECT_EQ(blits[0].recordAt<TensorBlitRecord>(2).unitBytes, 2);
+    EXPECT_EQ(blits[0].recordAt<TensorBlitRecord>(2).byteStrides[1][0], 2);
     const auto record = blits[1].recordAt<TensorBlitRecord>(2);
     EXPECT_THAT((std::array{record.origins[0][1], record.origins[1][0], record.byteStrides[0][1],
                             record.unitsUpTo[0][0], record.unitsUpTo[0][1]}),

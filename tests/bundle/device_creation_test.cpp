@@ -6,6 +6,8 @@
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
+#include <nyxel/command_queue.h>
+#include <nyxel/compute_encoder.h>
 
 namespace ZQV {
 namespace {
@@ -40,6 +42,17 @@ TEST(DeviceCreation, FollowsTheKernelsConfigurationAndTheProgramsAge) {
         EXPECT_EQ(second->vendorName(), "Other");
         EXPECT_EQ(Device::of(*second).setupHWResourcePools()[31]->resourceArgs().size, 39968u);
         EXPECT_EQ(recorder.calls(kKernelMethodDriverInfo).size(), 1u);
+    });
+}
+
+TEST(DeviceCreation, TakesAGpuWithoutClustersAsOneCluster) {
+    test::runInChildProcess([] {
+        kernel::editReplies([](auto& replies) { replies.coreConfig.clusterCount = 0; });
+        const auto device = newTestDevice();
+        const auto commandBuffer = device->newCommandQueue()->commandBuffer();
+        commandBuffer->computeCommandEncoder()->endEncoding();
+        commandBuffer->commit();
+        EXPECT_EQ(Device::of(*device).coreConfig.clusterCount, 1u);
     });
 }
 

@@ -31,6 +31,10 @@ void blitWrongly(Application& app, auto& encoder) {
     NYQBuffer* const noBuffer = nullptr;
     NYQTexture* const noTexture = nullptr;
     const auto commands = newCommands(app, NYQIndirectCommandTypeDraw);
+    const auto memoryless = app.device->newTextureWithDescriptor({.width = 64,
+                                                                  .height = 64,
+                                                                  .resourceOptions = NYQResourceStorageModeMemoryless,
+                                                                  .usage = NYQTextureUsageRenderTarget});
 
     encoder.copyFromBuffer(noBuffer, 0, buffer, 0, 64);
     encoder.copyFromBuffer(buffer, 0, noBuffer, 0, 64);
@@ -42,6 +46,7 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.optimizeContentsForGPUAccess(nullptr);
     encoder.resetCommandsInBuffer(nullptr, {0, 1});
 
+    encoder.copyFromTexture(memoryless.get(), 0, 0, {}, {8, 8, 1}, buffer, 0, 256, 0);
     encoder.copyFromBuffer(buffer, 64, buffer, 0, 4096);
     encoder.fillBuffer(buffer, {UINT64_MAX, 2}, 0);
     encoder.copyFromBuffer(buffer, 0, 256, 0, {128, 128, 1}, texture, 0, 0, {32, 32, 0});
@@ -67,6 +72,7 @@ const Reports kWrongBlits{
     null("generateMipmapsForTexture", "texture"),
     null("optimizeContentsForGPUAccess", "texture"),
     null("resetCommandsInBuffer", "command buffer"),
+    "copyFromTexture with a memoryless source has no effect",
     outside("copyFromBuffer", "source", "4096 bytes from offset 64 of 4096"),
     outside("fillBuffer", "buffer", "2 bytes from offset 18446744073709551615 of 4096"),
     outside("copyFromBuffer", "destination", "128 x 128 x 1 at (32, 32, 0) of 64 x 64 x 1"),
@@ -225,6 +231,7 @@ const Mistake kArgumentMistakes[] = {
          NYQ4CommandBuffer& commandBuffer = *app.commandBuffer4;
          commandBuffer.writeTimestampIntoHeap(heap.get(), 8);
          commandBuffer.resolveCounterHeap(heap.get(), {0, 8}, buffer, 4096 - 56, nullptr, nullptr);
+         commandBuffer.resolveCounterHeap(heap.get(), {0, 8}, {buffer->gpuAddress(), 56}, nullptr, nullptr);
          const auto compute = commandBuffer.computeCommandEncoder();
          compute->writeTimestampWithGranularity(Relaxed, heap.get(), 8);
          app.dispatch(*compute);
@@ -247,10 +254,11 @@ const Mistake kArgumentMistakes[] = {
      },
      {noSuch("writeTimestampIntoHeap", 8, 8, "timestamps in the heap"),
       outside("resolveCounterHeap", "destination", "64 bytes from offset 4040 of 4096"),
+      "resolveCounterHeap of 64 bytes has no effect: the limit is 56",
       noSuch("writeTimestampWithGranularity", 8, 8, "timestamps in the heap"),
       noSuch("writeTimestampWithGranularity", 8, 8, "timestamps in the heap"),
-      "writeTimestampIntoHeap has no effect behind an encoder that suspends or resumes a render pass",
-      "resolveCounterHeap has no effect behind an encoder that suspends or resumes a render pass",
+      "writeTimestampIntoHeap has no effect behind an encoder that suspends a render pass",
+      "resolveCounterHeap has no effect behind an encoder that suspends a render pass",
       outside("resolveCounters", "destination", "64 bytes from offset 4040 of 4096")},
      1,
      1},

@@ -132,7 +132,7 @@ bool shareAVariant(const Key& left, const Key& right) {
 
 TEST(KeyEquality, OverlooksOnlyWhatCannotChangeTheProgram) {
     EXPECT_FALSE(shareAVariant(VertexProgramKey({"a", "x"}), VertexProgramKey({"a", "y"})));
-    EXPECT_TRUE(
+    EXPECT_FALSE(
         shareAVariant(MeshProgramKey({}, false, false, {"a", "x"}), MeshProgramKey({}, false, false, {"a", "y"})));
     EXPECT_FALSE(shareAVariant(ComputeProgramKey(makeData({1})), ComputeProgramKey(makeData({2}))));
     EXPECT_TRUE(shareAVariant(TileDispatchVertexProgramKey(3), TileDispatchVertexProgramKey(11)));

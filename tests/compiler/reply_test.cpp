@@ -205,6 +205,30 @@ TEST(CompilerReply, RefusesMoreVaryingsThanATableHolds) {
     }
 }
 
+TEST(CompilerReply, RefusesNumbersThatTheHardwaresWordsCannotHold) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"vertex: {output_words: 250, amplified_output_words: 4}",
+         "vertex: {output_words: 250, amplified_output_words: 5}"},
+        {"vertex: {varyings: {first_low: 255}}", "vertex: {varyings: {first_low: 256}}"},
+        {"mesh: {amplified_varyings: {second_high: 255}}", "mesh: {amplified_varyings: {second_high: 256}}"},
+        {"mesh: {max_primitives: 512, primitive_bytes: 60}", "mesh: {max_primitives: 512, primitive_bytes: 64}"},
+        {"mesh: {second_memory_bytes: 262128}", "mesh: {second_memory_bytes: 262129}"},
+        {"linker: {constant_samplers: [{compare_code: 15}]}", "linker: {constant_samplers: [{compare_code: 16}]}"},
+        {"linker: {constant_samplers: [{min_filter: 3}]}", "linker: {constant_samplers: [{min_filter: -1}]}"},
+    };
+    const auto parsesWith = [](const std::string& linker) {
+        TestImage image;
+        image.setSection(LinkerMetadata, metadataFromJson("LinkerRoot", "{" + linker + "}"));
+        return parses(image.build());
+    };
+    for (const auto& [fitting, tooLarge] : cases) {
+        EXPECT_TRUE(parsesWith(fitting)) << fitting;
+        EXPECT_FALSE(parsesWith(tooLarge)) << tooLarge;
+    }
+    EXPECT_TRUE(parses(TestImage("invariant_spill_bytes: 1048572", "").build()));
+    EXPECT_FALSE(parses(TestImage("invariant_spill_bytes: 1048573", "").build()));
+}
+
 TEST(ReplyArray, FindsItsMembersByName) {
     const Bytes inner = ImageBuilder::buildArray({{"first", TestImage().build()}});
     const Bytes image = ImageBuilder::buildArray({{"b", TestImage("temporary_registers: 2").build()}, {"a", inner}});

@@ -140,8 +140,8 @@ TEST(CompilerService, IntersectionFunctionsGiveArraysWithinThePipelinesArray) {
 
 TEST(ConstantSampler, IsPackedFromTheReply) {
     const CompiledFunction kernel(ComputeProgramKey(), R"({name: "k", constant_samplers: [{}, {s_address_mode: 1,
-        r_address_mode: 4, min_filter: 1, mip_filter: 2, normalized_coordinates: true, compare_code: 19,
-        max_anisotropy: 33, lod_max_clamp: 8, border_color: 2, reduction_mode: 1}]})");
+        r_address_mode: 4, min_filter: 1, mip_filter: 2, normalized_coordinates: true, compare_code: 3,
+        max_anisotropy: 1, lod_max_clamp: 8, border_color: 2, reduction_mode: 1}]})");
     const SamplerDescriptor sampler = samplerDescriptorFrom(*kernel.reply().linkerInfo().constant_samplers()->Get(1));
     EXPECT_EQ(sampler.flags, 0xE3);
     EXPECT_EQ(sampler.state, 0x2416021u);

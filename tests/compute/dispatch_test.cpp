@@ -527,6 +527,19 @@ TEST_F(Dispatch, ALateSampleLocationNeedsOneValidIndex) {
     EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("not supported on this device")));
 }
 
+TEST_F(Dispatch, APassCanBeSampledAtItsEndAlone) {
+    NYQComputePassDescriptor pass;
+    pass.sampleBufferAttachments[0] = {device->newCounterSampleBufferWithLength(64, "", 0), NYQCounterDontSample, 2};
+    const auto record = encode(
+                            [&](Encoder& encoder) {
+                                encoder.setComputePipelineState(kernel());
+                                encoder.dispatchThreads(kOne, kOne);
+                            },
+                            pass)[0]
+                            .record<ZQVComputeCommandRec>();
+    EXPECT_THAT((Words{record.counterStartIndex, record.counterEndIndex}), ElementsAre(UINT32_MAX, 2));
+}
+
 TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
     const auto samples = device->newCounterSampleBufferWithLength(64, "", 0);
     NYQComputePassDescriptor pass;

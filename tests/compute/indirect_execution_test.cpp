@@ -229,6 +229,26 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesOfADirectDispatch) {
     }
 }
 
+TEST_F(IndirectExecution, InheritedBuffersAreListedAsWrittenWhereAKernelMayWriteThem) {
+    NYQComputePipelineState* reader = kernel("buffers: [0, 1]", true);
+    NYQComputePipelineState* writer = kernel("buffers: [0], written_buffers: [1]", true);
+    NYQIndirectCommandBuffer* ownPipelines = keep(device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch, .inheritBuffers = true}, 1));
+    const std::array buffers{newBuffer(), newBuffer()};
+    const auto usagesWith = [&](NYQComputePipelineState* pipeline, NYQIndirectCommandBuffer* executed) {
+        const auto command = encode([&](Encoder& encoder) {
+            encoder.setComputePipelineState(pipeline);
+            encoder.setBuffer(buffers[0], 0, 0);
+            encoder.setBuffer(buffers[1], 0, 1);
+            encoder.executeCommandsInBuffer(executed, {0, 1});
+        })[0];
+        return std::array{command.usageOf(*buffers[0]).value(), command.usageOf(*buffers[1]).value()};
+    };
+    EXPECT_THAT(usagesWith(reader, newCommands(true)), ElementsAre(1, 1));
+    EXPECT_THAT(usagesWith(writer, newCommands(true)), ElementsAre(1, 3));
+    EXPECT_THAT(usagesWith(reader, ownPipelines), ElementsAre(1, 3));
+}
+
 TEST_F(IndirectExecution, AFullResourceListNeverPartsTheKernelsFromTheCall) {
     std::vector<NYQBuffer*> ranges(20);
     std::ranges::generate(ranges, [this] { return newBuffer(); });
@@ -324,6 +344,41 @@ TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) 
     work(*sampled);
     EXPECT_GT(sampled->endEncodingAndRetrieveProgramAddressTable()->encoderMappings.size(), 200u);
     EXPECT_NE(tableOf(commit()[1]), intersection->uniqueIdentifier());
+    device->unmapShaderSampleBuffer();
+}
+
+TEST_F(IndirectExecution, CommandsFindTheirIntersectionTablesBehindADispatchThatClonesItsOwn) {
+    auto* pipeline = kernel("program: {traces_rays: true}");
+    keep(pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 2}}));
+    const auto command = commands->indirectComputeCommandAtIndex(0);
+    command->setComputePipelineState(*kernel("buffers: [50]", true));
+    command->concurrentDispatchThreads(kOne, kOne);
+
+    device->mapShaderSampleBufferWithBuffer({});
+    std::vector<GpuAddress> pools;
+    for (const bool clones : {false, true}) {
+        commandBuffer = queue->commandBufferWithDescriptor(
+            {.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = clones});
+        const auto encoder = commandBuffer->sampledComputeCommandEncoderWithProgramInfoBuffer(nullptr, 0);
+        encoder->setComputePipelineState(pipeline);
+        encoder->dispatchThreads(kOne, kOne);
+        encoder->executeCommandsInBuffer(commands, {0, 1});
+        encoder->endEncoding();
+
+        const auto pass = commit()[0];
+        const auto steps = test::decodeComputeStream(pass);
+        const auto read = [&](uint64_t address) { return pass.read<uint32_t>(address); };
+        const auto start = std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind);
+        const auto own = test::traceStateLoad(
+            pass.memoryFrom(std::find_if(start, steps.end(), [](const auto& step) { return step.isLaunch(); })
+                                ->launch.stateLoadProgram),
+            {.readMemory = read, .abiBuffers = registersOf(pass, *start).abiBuffers});
+        pools.push_back(
+            test::traceStateLoad(pass.memoryFrom(own.branchTarget), {.readMemory = read, .abiBuffers = own.abiBuffers})
+                .pointer(0));
+    }
+    EXPECT_EQ(pools[0], pools[1]);
+    EXPECT_NE(pools[0], 0u);
     device->unmapShaderSampleBuffer();
 }
 

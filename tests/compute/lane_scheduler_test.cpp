@@ -28,8 +28,8 @@ protected:
 };
 
 TEST_F(LaneScheduler, InterleavesLanesInRounds) {
-    section.addLaunch(A);
-    section.addBarrier(true);
+    section.addLaunch(A, /*needsFlush=*/true);
+    section.addBarrier();
     section.addLaunch(B);
     EXPECT_EQ(section.nextLane(), 1u);
     section.addLaunch(C);
@@ -87,7 +87,7 @@ TEST_F(LaneScheduler, TheReservationCoversOneMoreStep) {
             section.waitForLane(section.currentLane() - 1);
         } else {
             section.addLaunch(kLaunch);
-            section.addBarrier(false);
+            section.addBarrier();
         }
         VirtualSubstreamSection copy = section;
         SubstreamProgress progress;

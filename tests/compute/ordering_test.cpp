@@ -61,6 +61,7 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
         encoder.barrierAfterQueueStages(NYQStageDispatch, NYQStageDispatch);
     };
     const Work update = [&](Encoder& encoder) { encoder.updateFence(fence.get()); };
+    const Work filter = [](Encoder& encoder) { encoder.filterCounterRangeWithFirstBatch(1, 2, 0); };
     NYQHeap* heap = keep(device->newHeapWithDescriptor({.size = 1 << 20}));
     const Work useHeap = [&](Encoder& encoder) { encoder.useHeap(heap); };
     const Work leaveOpen = [](Encoder& encoder) { encoder.beginVirtualSubstream(); };
@@ -85,6 +86,7 @@ TEST_F(Ordering, TheSeamBetweenEncodersStaysOnlyWhereItIsNeeded) {
         {{Concurrent}, {Concurrent}, read, both(declareWrite, use(reader, other)), {kBlankOptimizer + "LBL"}},
         {{Concurrent}, {Concurrent}, read, both(waitForDispatches, read), {kBlankOptimizer + "LBL"}},
         {{Serial}, {Serial}, both(read, update), read, {"LB", "LB"}},
+        {{Serial}, {Serial}, both(read, filter), read, {"LB", "LB"}},
         {{Serial}, {Serial}, both(read, leaveOpen), read, {"LBB", "LB"}},
         {{Serial}, {.allowCommandEncoderCoalescing = false}, read, read, {"LB", "LB"}},
         {{.substreamCount = 2}, {Serial}, read, read, {"LBs", "LB"}},
@@ -177,6 +179,13 @@ TEST_F(Ordering, WhatTheCommandBufferIsToldBetweenTwoEncodersHoldsForTheSecond) 
         EXPECT_TRUE(commands[1].head().skip);
     }
 
+    for (const std::function<void()>& encode : {std::function<void()>(dispatch), std::function<void()>(blit)}) {
+        encode();
+        commandBuffer->setProtectionOptions(1);
+        encode();
+        EXPECT_EQ(commit().size(), 2u);
+    }
+
     dispatch();
     commandBuffer->setPrivateData(data, 128);
     dispatch();
@@ -215,6 +224,16 @@ TEST_F(Ordering, EncodersThatShareAPassLeaveProgressMarkers) {
         EXPECT_EQ(driver->impl().progressMarkers[index].encoderID, identifiers[index]);
         EXPECT_EQ(driver->impl().progressMarkers[index].kernelEncoderID, identifiers[0]);
     }
+}
+
+TEST_F(Ordering, AProgressMarkerDoesNotLendItsKernelToTheNextEncoder) {
+    commandBuffer =
+        queue->commandBufferWithDescriptor({.errorOptions = NYQCommandBufferErrorOptionEncoderExecutionStatus});
+    addEncoder({}, [](Encoder&) {});
+    const sys::Recorder log;
+    addEncoder({}, [](Encoder& encoder) { mark(encoder, 7); });
+    EXPECT_EQ(log.failures().size(), 1u);
+    EXPECT_THAT(marksOf(test::decodeComputeStream(commit()[0])), ElementsAre(1, 1));
 }
 
 // Restarts and links
@@ -590,7 +609,7 @@ TEST_F(Ordering, ASectionIsScheduledInRounds) {
             encoder.dispatchThreadsWithIndirectBuffer(buffer, 0);
         },
         {Concurrent})[0];
-    EXPECT_EQ(outlineOf(command), kBlankOptimizer + "B" + "LLBLBLB" + "B" + "LBI");
+    EXPECT_EQ(outlineOf(command), kBlankOptimizer + "B" + "LLBLBLB" + "B" + "B" + "LBI");
     EXPECT_THAT(marksOf(test::decodeComputeStream(command)), ElementsAre(1, 3, 2, 4, 96, 0));
 }
 

@@ -41,5 +41,32 @@ TEST_F(DepthStencilTest, ThreadsThatAskForOneStateGetOneObject) {
     EXPECT_NE(device->newDepthStencilStateWithDescriptor({Less, true, {}, {.readMask = 1}}), states[0]);
 }
 
+TEST_F(DepthStencilTest, StatesKeepTheirDeviceAndGoWithTheirLastUser) {
+    Ref<NYQDepthStencilState> state = device->newDepthStencilStateWithDescriptor({Less, true});
+    const WeakRef<NYQDepthStencilState> watch(state);
+    const WeakRef<NYQDevice> deviceWatch(device.get());
+    device.reset();
+    EXPECT_FALSE(state->device()->name().empty());
+    state.reset();
+    EXPECT_TRUE(watch.expired());
+    EXPECT_TRUE(deviceWatch.expired());
+}
+
+TEST(WeakCache, GrowsWithWhatIsInUseAndNotWithAllThatThereWas) {
+    WeakCache<int, std::weak_ptr<int>> cache;
+    std::vector<std::shared_ptr<int>> kept;
+    for (int key = 0; key < 10'000; ++key) {
+        auto object = std::make_shared<int>(key);
+        cache[key] = object;
+        if (key % 100 == 0) {
+            kept.push_back(std::move(object));
+        }
+    }
+    EXPECT_LT(std::distance(cache.begin(), cache.end()), 600);
+    for (const auto& object : kept) {
+        EXPECT_EQ(cache[*object].lock(), object);
+    }
+}
+
 }  // namespace
 }  // namespace ZQV

@@ -92,6 +92,19 @@ TEST_F(RateMapTest, UnevenMapsConvertThereAndBackWithinAPixel) {
     }
 }
 
+TEST_F(RateMapTest, ANarrowLastTileFarOutKeepsItsPlace) {
+    for (const uint64_t width : {1089, 2242, 2562, 3842, 4098, 16353}) {
+        SCOPED_TRACE(width);
+        const std::vector samples((width + 31) / 32, 1.0f);
+        const auto map = newMap({.screenSize = {width, width},
+                                 .layers = {{samples, samples}},
+                                 .skipSampleValidationAndApplySampleAtTileGranularity = true});
+        const float last = static_cast<float>(width) - 0.5f;
+        EXPECT_EQ(map->physicalCoordinate({last, last}, 0), (NYQCoordinate2D{last, last}));
+        EXPECT_EQ(map->screenCoordinate({last, last}, 0), (NYQCoordinate2D{last, last}));
+    }
+}
+
 TEST_F(RateMapTest, AMutableMapTakesOnlyDescriptorsThatFit) {
     Descriptor descriptor = perTile(96, {1, 0.5});
     descriptor.mutability = NYQRasterizationRateMapMutability::Mutable;
@@ -99,8 +112,11 @@ TEST_F(RateMapTest, AMutableMapTakesOnlyDescriptorsThatFit) {
     EXPECT_EQ(map->getImpl().minificationLimit(), 201);
     ASSERT_TRUE(map->resetUsingDescriptor(descriptor));
 
-    for (const Descriptor& refused : {perTile(16385, {1}), perTile(600, std::vector(513, 32.0f)), perTile(32, {1, 1}),
-                                      perTile(32, {}), Descriptor{.screenSize = {32, 32}}}) {
+    std::vector narrowFarOut(360, 1.0f);
+    narrowFarOut[350] = 32;
+    for (const Descriptor& refused :
+         {perTile(16385, {1}), perTile(600, std::vector(513, 32.0f)), perTile(32, {1, 1}), perTile(32, {}),
+          perTile(11489, narrowFarOut), Descriptor{.screenSize = {32, 32}}}) {
         EXPECT_FALSE(newMap(refused));
         EXPECT_FALSE(map->resetUsingDescriptor(refused));
     }

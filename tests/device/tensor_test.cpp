@@ -162,6 +162,13 @@ TEST_F(TensorTest, ASliceOutsideTheTensorIsReportedAndNotCopied) {
     }
     const std::span held(static_cast<const uint8_t*>(buffer->contents()), buffer->length());
     EXPECT_EQ(std::ranges::count(held, 1), held.size());
+
+    const sys::Recorder misuse;
+    tensor->replaceSlice({{0, 0}, {4, 4}}, nullptr, {1, 4});
+    tensor->getBytes(nullptr, {1, 4}, {{0, 0}, {4, 4}});
+    EXPECT_EQ(misuse.failures().size(), 2u);
+    tensor->replaceSlice({{0, 0}, {4, 0}}, nullptr, {1, 4});
+    EXPECT_EQ(misuse.failures().size(), 2u) << "nothing needs no memory";
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "device/profiling/zqvs_variant_events.h"
 
-#include "platform/system/event_source.h"
-#include "platform/system/recorder.h"
+#include "device/profiling/zqva_pipeline_state_list.h"
+#include "tests/support/signpost_switch.h"
 
 #include <gtest/gtest.h>
 
@@ -40,6 +40,24 @@ TEST(VariantEvents, AreEmittedAgainWhenSignpostsAreSwitchedOn) {
         ASSERT_EQ(events.size(), internalBuild ? 2u : 1u);
         EXPECT_TRUE(events[0].message.starts_with("Name=new "));
     }
+}
+
+TEST(PipelineStateList, HasRoomAgainOnceItsPipelinesHaveGone) {
+    struct Pipeline : NYQDeviceObject, LabelAnnouncer {
+        Pipeline() { setLabel("labelled"); }
+        void emitLabelSignpost() const override { ++announcements; }
+
+        mutable int announcements = 0;
+    };
+    PipelineStateList list(true);
+    for (size_t gone = 0; gone < PipelineStateList::kMaxEntries; ++gone) {
+        list.add(makeRef<Pipeline>().get());
+    }
+    const auto live = makeRef<Pipeline>();
+    list.add(live.get());
+    const SignpostRecorder signposts;
+    list.announce();
+    EXPECT_EQ(live->announcements, 1);
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ TEST(StageWords, OutputState) {
         VsStateConfig config;
         config.output_count = count;
         config.flags = flags;
-        config.outputWords = 0x104;
+        config.outputWords = 4;
         config.amplifiedOutputWords = 2;
         EXPECT_EQ(OutputState::make(config), 0x0002000400000000 | expected) << count << ' ' << flags;
     }

@@ -207,10 +207,10 @@ TEST_F(IndirectCommands, DispatchesReadBackUntilTheyAreReset) {
             EXPECT_EQ(command->getKernelBufferAtIndex(1), address + (uint64_t{5} << 32));
             EXPECT_EQ(command->getKernelBufferAtIndex(0), 256u);
             EXPECT_EQ(command->getKernelAttributeStrideAtIndex(1), -1);
-            command->concurrentDispatchThreadgroups({2, 3, 4}, {5, 6, 2048});
+            command->concurrentDispatchThreadgroups({2, 3, 4}, {5, 6, 7});
             EXPECT_EQ(command->getCommandType(), 32u);
             EXPECT_EQ(command->dispatchThreadgroupsArguments(),
-                      (NYQIndirectDispatchThreadgroupsArguments{{2, 3, 0}, {5, 6, 0}}));
+                      (NYQIndirectDispatchThreadgroupsArguments{{2, 3, 4}, {5, 6, 7}}));
 
             byRange ? commands->resetWithRange({1, 1}) : command->reset();
             EXPECT_FALSE(command->getCommandType() || command->hasBarrier() || command->getKernelBufferAtIndex(1) ||

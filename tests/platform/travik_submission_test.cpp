@@ -1,3 +1,4 @@
+#include "platform/system/work_queue.h"
 #include "platform/travik/commands/channel.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/device.h"
@@ -47,7 +48,8 @@ protected:
 
     void submit(Storage& storage) {
         const auto count = [](NYQObject& target) { ++static_cast<CompletionCount&>(target).value; };
-        channel->submit(storage, {}, {.target = completions, .run = count});
+        channel->add(storage, {}, {.target = completions, .run = count});
+        channel->begin();
     }
 
     TravikDevice device;
@@ -232,7 +234,8 @@ TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
     storage->eventOperations.push_back({gate, 2, true});
     travikControl().holdCompletions();
     submit(*storage);
-    channel->enqueue(TravikEventOperation{done, 1, false});
+    channel->add(TravikEventOperation{done, 1, false});
+    channel->begin();
 
     gate->setSignaledValue(1);
     gate->setSignaledValue(2);
@@ -241,6 +244,29 @@ TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
     travikControl().releaseCompletions();
     EXPECT_EQ(completions->value, 1);
     EXPECT_TRUE(done->waitUntilSignaledValue(1, 0));
+}
+
+TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {
+    std::vector<std::string> violations;
+    const auto handler =
+        std::exchange(travikControl().onViolation, [&](const std::string& text) { violations.push_back(text); });
+    const auto gate = makeRef<TravikNyxelEvent>(device);
+    for (const bool waits : {false, true}) {
+        Ref<TravikNyxelBuffer> listed = newBuffer();
+        const Ref<Storage> storage = newStorage();
+        beginSegment(*storage);
+        TravikResourceListAddResource(&storage->resourceList, listed.get(), 1);
+        TravikNyxelCommandBufferStorageEndSegment(*storage);
+        if (waits) {
+            storage->eventOperations.push_back({gate, 1, true});
+        }
+        submit(*storage);
+        listed.reset();
+        gate->setSignaledValue(waits);
+        EXPECT_EQ(violations.size(), waits);
+    }
+    EXPECT_THAT(violations, ElementsAre(testing::HasSubstr("has gone before its command has run")));
+    travikControl().onViolation = handler;
 }
 
 TEST_F(TravikSubmissionTest, AStorageTellsItsSizeWhileItCompletesOnAnotherThread) {
@@ -262,17 +288,19 @@ TEST_F(TravikSubmissionTest, AStorageTellsItsSizeWhileItCompletesOnAnotherThread
 
 TEST_F(TravikSubmissionTest, ThreadsSubmitAndSignalWithoutLosingWork) {
     const auto event = makeRef<TravikNyxelEvent>(device);
+    std::array<std::vector<Ref<Storage>>, 8> storages;  // They must stay until the work has completed.
     test::runOnThreads(8, [&](unsigned thread) {
         for (uint64_t round = 1; round <= 200; ++round) {
             if (thread == 0) {
                 event->setSignaledValue(round);
             } else {
-                const Ref<Storage> storage = newStorage();
+                const Ref<Storage>& storage = storages[thread].emplace_back(newStorage());
                 storage->eventOperations.push_back({event, round, true});
                 submit(*storage);
             }
         }
     });
+    sys::waitUntilIdle();
     EXPECT_EQ(completions->value, 7 * 200);
 }
 

@@ -58,6 +58,8 @@ TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
         [](auto& descriptor) { descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode{1}; },
         [](auto& descriptor) { descriptor.driverCompilerOptions["maxNumRegisters"] = int64_t{48}; },
         [](auto& descriptor) { descriptor.fragmentDepthCompareClampMask = 1; },
+        [](auto& descriptor) { descriptor.gpuCompilerSPIOptions = NYQCompilerOptions{{"enable-bounds-checking", {}}}; },
+        [](auto& descriptor) { descriptor.gpuCompilerSPIOptions = NYQCompilerOptions{{"enable-texture-checks", {}}}; },
     };
     const auto found = [&](const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options = 0) {
         auto searching = descriptor;
@@ -76,6 +78,43 @@ TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
     }
     EXPECT_TRUE(found(render("", "")));
     EXPECT_TRUE(found(render("", ""), Option::kCompilerStatistics));
+    EXPECT_FALSE(found(render("", ""), Option::kResourceUsage));
+
+    const auto compiled = [&](NYQPipelineOptions options) {
+        return device->compileVisibleFunction(*function("shade", "type: Visible"),
+                                              {.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss,
+                                               .pipelineOptions = options,
+                                               .binaryArchives = {archive}},
+                                              &error);
+    };
+    EXPECT_TRUE(device->compileVisibleFunction(*function("shade", "type: Visible"),
+                                               {.pipelineOptions = Option::kDebugInstrumentation}, *archive, &error));
+    EXPECT_TRUE(compiled(Option::kDebugInstrumentation));
+    EXPECT_FALSE(compiled(0));
+}
+
+// Applications have files in which their programs stand under these. They come from such a file, written by an earlier
+// version of the driver for the same functions.
+TEST_F(Archives, KnowProgramsByTheKeysOfStoredFiles) {
+    EXPECT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(kernel(), &error));
+    EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(render("", ""), &error));
+    EXPECT_TRUE(archive->addMeshRenderPipelineFunctionsWithDescriptor(meshRender(), 0, &error));
+    EXPECT_TRUE(archive->addTileRenderPipelineFunctionsWithDescriptor(tile(), &error));
+    for (const char* type : {"Visible", "Intersection"}) {
+        const auto callee = function(*type == 'V' ? "shade" : "hit", std::string("type: ") + type);
+        EXPECT_TRUE(device->compileVisibleFunction(*callee, {}, *archive, &error));
+    }
+
+    std::vector<std::string> keys;
+    for (const auto& [key, program] : _NYQBinaryArchive::of(*archive).store().programs()) {
+        sys::Sha256 digest;
+        digest.update(key.identifier.data(), key.identifier.size());
+        digest.update(key.driverKey.data(), key.driverKey.size());
+        keys.push_back(sys::toHex(digest.finish()).substr(0, 16));
+    }
+    EXPECT_THAT(keys, testing::UnorderedElementsAre("7d03eb832b3f005b", "99e0665b7175ccd0", "30c19df4efef61ba",
+                                                    "78a4d1f266e2dba9", "323db3839c0ca4a0", "ddd20871c408f387",
+                                                    "b3673c4a0423db57", "d333ccfeea285c3f", "2d81fa9fad1df64a"));
 }
 
 TEST_F(Archives, AddingAlwaysCompilesAndRecordsTheDescriptorFirst) {
@@ -327,6 +366,29 @@ TEST_F(NewerCompiler, ConcurrentTasksOutliveTheCallersCompilerAndCallEachHandler
     }
     EXPECT_EQ(made, 5u);
     EXPECT_EQ(refused, 2u);
+}
+
+TEST_F(NewerCompiler, AHandlerMayWaitForAnotherRequestWhateverBecameOfItsOwn) {
+    const sys::Recorder log;  // Of the functions that are missing.
+    auto missing = compute4();
+    missing.computeFunctionDescriptor = named("misspelt");
+    std::atomic<unsigned> retried = 0;
+    const auto retry = [&](const auto&, const Ref<NYQError>&) {
+        const auto count = [&](const auto& object, const Ref<NYQError>&) { retried += static_cast<bool>(object); };
+        compiler->newComputePipelineStateWithDescriptor(compute4(), {}, count)->waitUntilCompleted();
+        compiler->newBinaryFunctionWithDescriptor({.functionDescriptor = named("shade")}, {}, count)
+            ->waitUntilCompleted();
+    };
+    const NYQ4Compiler::Task tasks[] = {
+        compiler->newComputePipelineStateWithDescriptor(compute4(), {}, retry),
+        compiler->newComputePipelineStateWithDescriptor(missing, {}, retry),
+        compiler->newRenderPipelineStateWithDescriptor(NYQ4RenderPipelineDescriptor(), {}, retry),
+        compiler->newBinaryFunctionWithDescriptor({.functionDescriptor = named("misspelt")}, {}, retry),
+    };
+    for (const auto& task : tasks) {
+        task->waitUntilCompleted();
+    }
+    EXPECT_EQ(retried, 8u);
 }
 
 TEST_F(NewerCompiler, SpecialisesAtOnceAndPassesAFailureOn) {

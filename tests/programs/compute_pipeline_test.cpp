@@ -57,6 +57,7 @@ TEST_F(ComputePipelines, Refusals) {
         EXPECT_EQ(outcome(), c.outcome) << c.fields;
     }
     device->newComputePipelineStateWithDescriptor({}, [&](Pipeline, Ref<NYQError> refusal) { error = refusal; });
+    sys::waitUntilIdle();
     EXPECT_EQ(outcome(), "2 computeFunction must not be nil");
 }
 

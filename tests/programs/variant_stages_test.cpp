@@ -23,7 +23,6 @@ TEST_F(VariantStages, Kernels) {
     EXPECT_EQ(kernel->threadgroup_memory_words, 20u);
     EXPECT_EQ(kernel->static_threadgroup_memory_length, 48u);
     EXPECT_EQ(kernel->max_total_threads_per_threadgroup, 1024u);
-    EXPECT_TRUE(kernel->has_constant_kind_44 && !kernel->has_constant_kind_42);
     EXPECT_EQ(trace(BoundProgram(*kernel)).localMemory->localGranules, 2u);
     EXPECT_EQ(traceIndirect(*kernel).localMemory->localGranules, 2u);
 
@@ -37,7 +36,7 @@ TEST_F(VariantStages, VertexPrograms) {
     const auto& reply =
         compile("program: {spill_bytes: 16, " + kSizes + R"(}, vertex_arch: {vertex: {output_flag_4: true}},
         vertex: {output_words: 4, amplified_output_words: 2, output_count: 8,
-                 varyings: {second_low: 4, second_middle: 0x105, second_high: 6, first_low: 1, first_middle: 2, first_high: 3},
+                 varyings: {second_low: 4, second_middle: 5, second_high: 6, first_low: 1, first_middle: 2, first_high: 3},
                  amplified_varyings: {first_middle: 9},
                  outputs: [{name: "builtin"}, {}, {}, {}, {}, {}, {name: "a", location_times_two: 2}, {},
                            {name: "a", location_times_two: 10}]})");
@@ -156,6 +155,7 @@ TEST_F(VariantStages, FragmentControlBits) {
     const FragmentProgramVariant open(core, reply, remap, key);
     EXPECT_TRUE(open.derive_isp_late);
     EXPECT_EQ(open.isp_control_bits | open.logical_output_mrt_mask, 0u);
+    EXPECT_EQ(open.pass.controlBits(key.ds, 0, 0x3), known.isp_control_bits);
 }
 
 TEST_F(VariantStages, LoadAndStorePrograms) {

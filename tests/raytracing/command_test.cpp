@@ -34,18 +34,24 @@ struct BuilderTrace {
     Events events;
 };
 
-TEST(RangeSet, AnswersLikeAPlainListOfItsRanges) {
+TEST(BatchesOfMemory, AnswerLikeAPlainListOfTheirRanges) {
     std::mt19937 random(2);
     for (int round = 0; round < 200; ++round) {
-        RangeSet set;
-        std::vector<CommandRange> list;
+        BatchesOfMemory batches;
+        std::vector<std::pair<CommandRange, size_t>> list;
         for (int step = 0; step < 20; ++step) {
-            const CommandRange range{random() % 2, random() % 100, random() % 12};
-            ASSERT_EQ(set.containsOverlapping(range), std::ranges::any_of(list, [&](const CommandRange& other) {
-                          return other.buffer == range.buffer && range.offset < other.offset + other.size &&
-                                 range.offset + range.size >= other.offset;
-                      }));
-            set.insert(list.emplace_back(range));
+            const CommandRange range{random() % 2, random() % 100, 1 + random() % 12};
+            size_t expected = 0;
+            for (const auto& [other, batch] : list) {
+                if (other.buffer == range.buffer && range.offset < other.offset + other.size &&
+                    range.offset + range.size >= other.offset) {
+                    expected = std::max(expected, batch + 1);
+                }
+            }
+            ASSERT_EQ(batches.firstBehind(range), expected);
+            const size_t batch = random() % 6;
+            batches.note(range, batch);
+            list.emplace_back(range, batch);
         }
     }
 }
@@ -252,6 +258,23 @@ TEST_F(BuilderCommands, OfTheNewerEncoderNeverOutgrowTheResourceList) {
     EXPECT_THAT(recorder.messages(), testing::IsEmpty());
 }
 
+TEST_F(BuilderCommands, OverMoreStructuresThanAListHoldsAreReportedOnce) {
+    travikControl().resourceListCapacity = 100;
+    commandBuffer = queue->commandBuffer();
+    auto scene = instances(150);
+    for (int i = 0; i < 150; ++i) {
+        scene.instancedAccelerationStructures.emplace_back(keep(device->newAccelerationStructureWithSize(MiB)));
+    }
+    const sys::Recorder recorder;
+    const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    encoder->buildAccelerationStructure(structure, scene, scratch, 0);
+    encoder->endEncoding();
+    for (const test::KernelCommand& command : commit()) {
+        EXPECT_TRUE(command.head().skip);
+    }
+    EXPECT_THAT(recorder.messages(), ElementsAre(testing::HasSubstr("more than the 100 resources")));
+}
+
 TEST_F(BuilderCommands, RunOnTheSubstreamOfTheirKind) {
     const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
     encoder->copyAccelerationStructure(structure, &newStructure());
@@ -364,6 +387,94 @@ TEST_F(BuilderCommands, SerializeBehindAllThatWaits) {
     }));
     EXPECT_EQ(newer.kernels(), (expected + Kernels{41, 59}));
     EXPECT_EQ(newer.at(newer.pointerAt(newer.first(59).buffers[0]) + 24), 8u);
+}
+
+TEST_F(BuilderCommands, ThatEndBehindTheirMemoryAreReportedAndNotEncoded) {
+    /// `encode` gives the kernels of a command that has so many bytes.
+    const auto expectLeast = [](uint64_t bytes, const char* call, const std::function<Kernels(uint64_t)>& encode) {
+        SCOPED_TRACE(call);
+        const sys::Recorder recorder;
+        EXPECT_THAT(encode(bytes), testing::Not(testing::IsEmpty()));
+        EXPECT_THAT(recorder.failures(), testing::IsEmpty());
+        EXPECT_THAT(encode(bytes - 1), testing::IsEmpty());
+        EXPECT_THAT(recorder.failures(), ElementsAre(testing::HasSubstr(call)));
+    };
+    const auto classic = [&](uint64_t bytes, const char* call, auto command) {
+        expectLeast(bytes, call, [&](uint64_t given) {
+            return run([&](Encoder& encoder) { command(encoder, input.length() - given); }).kernels();
+        });
+    };
+    const auto newer = [&](uint64_t bytes, const char* call, auto command) {
+        expectLeast(bytes, call, [&](uint64_t given) {
+            return decode(encode4([&](auto& encoder) { command(encoder, NYQ4BufferRange{input.gpuAddress(), given}); }))
+                .kernels();
+        });
+    };
+    NYQAccelerationStructure& s = structure;
+    constexpr uint64_t kStored = 24 + 160;
+    classic(4, "writeCompacted", [&](auto& e, auto at) { e.writeCompactedAccelerationStructureSize(s, input, at); });
+    classic(8, "writeSerialized", [&](auto& e, auto at) { e.writeSerializedAccelerationStructureSize(s, input, at); });
+    classic(8, "writeDeserialized",
+            [&](auto& e, auto at) { e.writeDeserializedAccelerationStructureSize(input, 0, input, at); });
+    classic(24, "writeDeserialized",
+            [&](auto& e, auto at) { e.writeDeserializedAccelerationStructureSize(input, at, input, 0); });
+    classic(kStored, "serialize", [&](auto& e, auto at) { e.serializePrimitiveAccelerationStructure(s, input, at); });
+    classic(kStored, "deserialize",
+            [&](auto& e, auto at) { e.deserializeInstanceAccelerationStructure(s, {}, input, at); });
+    classic(8, "SerializationData",
+            [&](auto& e, auto at) { e.writeAccelerationStructureSerializationData(s, input, at); });
+    classic(4, "TraversalDepth", [&](auto& e, auto at) { e.writeAccelerationStructureTraversalDepth(s, input, at); });
+
+    newer(8, "writeCompacted", [&](auto& e, auto to) { e.writeCompactedAccelerationStructureSize(s, to); });
+    newer(8, "writeSerialized", [&](auto& e, auto to) { e.writeSerializedAccelerationStructureSize(s, to); });
+    newer(24, "writeDeserialized", [&](auto& e, auto to) { e.writeDeserializedAccelerationStructureSize(to, to); });
+    newer(kStored, "serialize", [&](auto& e, auto to) { e.serializeInstanceAccelerationStructure(s, {}, to); });
+    newer(kStored, "deserialize", [&](auto& e, auto from) { e.deserializePrimitiveAccelerationStructure(s, from); });
+    newer(64, "writeGeneric", [&](auto& e, auto to) { e.writeGenericBVHStructureSizesOfAccelerationStructure(s, to); });
+
+    // Structures and scratch memory. The size that programs are told has room for aligning their offset.
+    const auto boxes1000 = boxes(1000);
+    const NYQAccelerationStructureSizes sizes = device->accelerationStructureSizesWithDescriptor(boxes1000);
+    const uint64_t scratchBytes = sizes.buildScratchBufferSize - 64;
+    const auto ofSize = [&](uint64_t size) -> auto& { return *keep(device->newAccelerationStructureWithSize(size)); };
+    expectLeast(sizes.accelerationStructureSize, "buildAccelerationStructure", [&](uint64_t size) {
+        return run([&](Encoder& e) { e.buildAccelerationStructure(ofSize(size), boxes1000, scratch, 0); }).kernels();
+    });
+    expectLeast(scratchBytes, "buildAccelerationStructure", [&](uint64_t given) {
+        return run([&](Encoder& e) { e.buildAccelerationStructure(s, boxes1000, scratch, scratch.length() - given); })
+            .kernels();
+    });
+    expectLeast(scratchBytes, "buildAccelerationStructure", [&](uint64_t given) {
+        return decode(encode4([&](auto& e) {
+                   e.buildAccelerationStructure(s, boxes<NYQ4Memory>(1000), {scratch.gpuAddress(), given});
+               }))
+            .kernels();
+    });
+    expectLeast(160, "copyAccelerationStructure", [&](uint64_t size) {
+        return run([&](Encoder& e) { e.copyAccelerationStructure(s, &ofSize(size)); }).kernels();
+    });
+    expectLeast(160, "copyAndCompact", [&](uint64_t size) {
+        return run([&](Encoder& e) { e.copyAndCompactAccelerationStructure(s, ofSize(size)); }).kernels();
+    });
+    expectLeast(160 + 100 * 16, "refitAccelerationStructure", [&](uint64_t size) {
+        return run([&](Encoder& e) {
+                   e.refitAccelerationStructure(s, triangles(100, kRefit, 16), &ofSize(size), nullptr, 0);
+               })
+            .kernels();
+    });
+}
+
+TEST_F(BuilderCommands, WithAKeyframeCountThatNobodyHasSetClaimNoMemoryForIt) {
+    auto moving = motionTriangles(1, kRefit);
+    moving.motionKeyframeCount = uint64_t{1} << 40;
+    const sys::Recorder recorder;
+    const Pass pass = run([&](Encoder& encoder) {
+        encoder.buildAccelerationStructure(structure, moving, scratch, 0);
+        encoder.refitAccelerationStructure(structure, moving, nullptr, nullptr, 0);
+    });
+    EXPECT_EQ(pass.kernels(), Kernels());
+    EXPECT_THAT(recorder.failures(), ElementsAre(testing::HasSubstr("buildAccelerationStructure has no effect"),
+                                                 testing::HasSubstr("refitAccelerationStructure has no effect")));
 }
 
 TEST_F(BuilderCommands, ExportKnownVersionsInFixedRounds) {

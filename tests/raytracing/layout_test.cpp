@@ -1,6 +1,7 @@
 #include "raytracing/layout/zqvs_bvh_scratch.h"
 
 #include "platform/system/recorder.h"
+#include "support/zqvs_bits.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/process.h"
 
@@ -92,6 +93,59 @@ TEST(AccelerationStructureSizes, DoNotWrapAtFourGigabytes) {
         describe(structureOf(triangles(300'000'000), NYQAccelerationStructureUsageExtendedLimits));
     EXPECT_EQ(bvh.indexBytes, 4'800'000'000u);
     EXPECT_EQ(std::get<TopDownScratchInfo>(BVHLayout(bvh).scratch).pairing.pairingArea2.size, 10'800'000'000u);
+}
+
+TEST(AccelerationStructureSizes, NeverFallAsAFigureGrowsPastItsField) {
+    using namespace descriptors;
+    const auto withGeometries = [](auto geometry, auto field, uint64_t value, size_t count = 1,
+                                   uint64_t keyframes = 1) {
+        geometry.*field = value;
+        auto structure = structureOf(geometry, 0, keyframes);
+        structure.geometryDescriptors.resize(count, structure.geometryDescriptors[0]);
+        return accelerationStructureSizes(structure);
+    };
+    const auto withInstances = [](auto field, uint64_t value) {
+        NYQ4InstanceAccelerationStructureDescriptor structure;
+        structure.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
+        structure.instanceCount = structure.motionTransformCount = 1000;
+        structure.*field = value;
+        return accelerationStructureSizes(structure);
+    };
+    using Triangles = NYQ4AccelerationStructureTriangleGeometryDescriptor;
+    using Curves = NYQ4AccelerationStructureCurveGeometryDescriptor;
+    using MovingCurves = NYQ4AccelerationStructureMotionCurveGeometryDescriptor;
+    using MovingBoxes = NYQ4AccelerationStructureMotionBoundingBoxGeometryDescriptor;
+    using Instances = NYQ4InstanceAccelerationStructureDescriptor;
+    Curves curve;
+    curve.segmentCount = 1;
+    MovingCurves movingCurve;
+    movingCurve.segmentCount = 1;
+    const std::function<NYQAccelerationStructureSizes(uint64_t)> kinds[] = {
+        [&](uint64_t value) { return withGeometries(Triangles(), &Triangles::triangleCount, value); },
+        [&](uint64_t value) { return withGeometries(Triangles(), &Triangles::triangleCount, value, 2); },
+        [&](uint64_t value) { return withGeometries(triangles(100), &Triangles::primitiveDataElementSize, value, 3); },
+        [&](uint64_t value) { return withGeometries(curve, &Curves::segmentCount, value); },
+        [&](uint64_t value) { return withGeometries(curve, &Curves::controlPointCount, value, 2); },
+        [&](uint64_t value) { return withGeometries(movingCurve, &MovingCurves::controlPointCount, value, 2, value); },
+        [&](uint64_t value) {
+            return withGeometries(MovingBoxes(), &MovingBoxes::boundingBoxCount, 1 << 24, 1, value);
+        },
+        [&](uint64_t value) { return withGeometries(MovingBoxes(), &MovingBoxes::boundingBoxCount, value, 2, value); },
+        [&](uint64_t value) { return withInstances(&Instances::instanceCount, value); },
+        [&](uint64_t value) { return withInstances(&Instances::motionTransformCount, value); },
+        [&](uint64_t value) { return withInstances(&Instances::motionTransformStride, value); },
+    };
+    for (const auto& sizesWith : kinds) {
+        SCOPED_TRACE(&sizesWith - kinds);
+        NYQAccelerationStructureSizes before = sizesWith(uint64_t{1} << 28);
+        EXPECT_GT(before.accelerationStructureSize, uint64_t{1} << 32);
+        for (unsigned exponent = 29; exponent <= 64; ++exponent) {
+            const NYQAccelerationStructureSizes sizes = sizesWith(lowBits(exponent) + (exponent % 2));
+            EXPECT_GE(sizes.accelerationStructureSize, before.accelerationStructureSize) << exponent;
+            EXPECT_GE(sizes.buildScratchBufferSize, before.buildScratchBufferSize) << exponent;
+            before = sizes;
+        }
+    }
 }
 
 TEST(ScratchAllocator, KeepsATemporaryInTheStructureOnlyIfItEndsBeforeTheEnd) {

@@ -151,6 +151,7 @@ TEST_F(Structures, RefuseMalformedBytesAndStayAsTheyWere) {
         with(good, 8, uint64_t{1025}),   with(good, 8, uint64_t{23}),
         with(good, 8, UINT64_MAX),       with(good, 144, uint64_t{1001}),
         with(good, 152, uint64_t{833}),  with(good, 840, uint64_t{909}),
+        with(good, 96, uint64_t{1001}),  // The size that later copies go by.
         with(good, 840, UINT64_MAX - 8), with(good, 848, 2u),
     };
     for (size_t length = 0; length < good.size(); ++length) {
@@ -169,6 +170,10 @@ TEST_F(Structures, RefuseMalformedBytesAndStayAsTheyWere) {
         cpu->copyAndCompactAccelerationStructure(*handWritten(1001), *destination);
         cpu->copyAndCompactAccelerationStructure(*handWritten(), *tooSmall);
         EXPECT_EQ(stored(*handWritten(UINT64_MAX - 8)), Bytes(1024));
+        const auto sizes = device->newBufferWithLength(16);
+        cpu->writeCompactedAccelerationStructureSize(*handWritten(1001), *sizes, 0);
+        cpu->writeSerializedAccelerationStructureSize(*handWritten(UINT64_MAX - 8), *sizes, 8);
+        EXPECT_EQ((loadUnaligned<std::array<uint64_t, 2>>(sizes->contents())), (std::array<uint64_t, 2>{}));
     });
     EXPECT_EQ(bytesOf(*destination), Bytes(1000));
     EXPECT_EQ(bytesOf(*tooSmall), Bytes(999));

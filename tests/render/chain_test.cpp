@@ -464,6 +464,12 @@ TEST_F(ParallelEncoder, AFailedSubEncoderTakesNoPlace) {
     const Commands commands = submit();
     ASSERT_THAT(drawNumbersOf(commands), ElementsAre(ElementsAre(0, 1)));
     EXPECT_TRUE(recordOf(commands[0]).render.hasClears);
+
+    const auto empty = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+    empty->setColorStoreAction(NYQStoreAction::Store, 0);
+    travikControl().fault(TravikFailure::BaseInit).failNth(1);
+    empty->endEncoding();
+    EXPECT_TRUE(submit().empty());
 }
 
 TEST_F(ParallelEncoder, EightThreadsKeepTheirDrawsTogether) {

@@ -99,6 +99,33 @@ TEST_F(RenderDraws, EveryFormHasItsWords) {
     EXPECT_FALSE(recordOf(commands[0]).render.common.passFlags & PassFlagsWord::kLightPass);
 }
 
+TEST_F(RenderDraws, APassOfUpToFourPrimitivesIsLight) {
+    const auto state = pipeline();
+    const auto isLight = [&](const NYQRenderPassDescriptor& pass, auto... draws) {
+        const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            (encoder.drawPrimitives(draws.first, 0, draws.second.first, draws.second.second), ...);
+        })[0];
+        return (recordOf(command).render.common.passFlags & PassFlagsWord::kLightPass) != 0;
+    };
+    using Counts = std::pair<uint64_t, uint64_t>;  // Of vertices and instances.
+    const auto draw = [](NYQPrimitiveType type, Counts counts) { return std::pair(type, counts); };
+    const NYQRenderPassDescriptor pass = plainPass();
+    EXPECT_TRUE(isLight(pass, draw(Triangle, {12, 1})));
+    EXPECT_FALSE(isLight(pass, draw(Triangle, {15, 1})));
+    for (const NYQPrimitiveType strip : {LineStrip, TriangleStrip, NYQPrimitiveType::QuadStrip}) {
+        EXPECT_TRUE(isLight(pass, draw(Triangle, {12, 1}), draw(strip, {0, 1}), draw(strip, {1, 1})));
+        EXPECT_FALSE(isLight(pass, draw(Triangle, {15, 1}), draw(strip, {0, 1}), draw(strip, {1, 1})));
+    }
+    EXPECT_FALSE(isLight(pass, draw(Triangle, {3 << 16, 1 << 16})));
+
+    // The driver's own clear draws nothing.
+    NYQRenderPassDescriptor counting = plainPass();
+    counting.visibilityResultBuffer = newBuffer();
+    EXPECT_TRUE(isLight(counting, draw(Triangle, {12, 1})));
+    EXPECT_FALSE(isLight(counting, draw(Triangle, {15, 1})));
+}
+
 TEST_F(RenderDraws, TheCommandRecordDescribesThePass) {
     const KernelCommand command = encode(pipeline(), [](Encoder& encoder) { drawTriangle(encoder); })[0];
     const auto at = [&]<class T>(size_t offset, T) {
@@ -205,6 +232,19 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
     const auto fragment = registersAt(command, last->fragmentProgram());
     EXPECT_EQ((Words{fragment.word(0), fragment.word(1), fragment.word(2), fragment.word(3)}),
               (Words{48, low(sampler->gpuResourceID()), 0x80000080, 0x3F000000}));
+}
+
+TEST_F(RenderDraws, ProgramsAreToldTheSizesOfTheirBuffers) {
+    const auto state = pipeline("buffers: [0], constants: [{kind: 109, slot: 0}]");
+    for (const uint64_t length : {uint64_t{64}, 4 * GiB, 5 * GiB}) {
+        const auto buffer = newBuffer(length);
+        const KernelCommand command = encode(state, [&](Encoder& encoder) {
+            encoder.setVertexBuffer(buffer.get(), 0, 0);
+            drawTriangle(encoder);
+        })[0];
+        EXPECT_EQ(registersAt(command, drawsOf(command)[0].state->vertexProgram()).word(2),
+                  std::min<uint64_t>(length, UINT32_MAX));
+    }
 }
 
 TEST_F(RenderDraws, SampleCoverageAndMaskReachTheProgram) {
@@ -565,7 +605,7 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
         drawTriangle(encoder);
     });
 
-    for (const auto& [command, rounds] : {std::pair(commands[0], kRounds), std::pair(commands[1], 1u)}) {
+    for (const KernelCommand& command : commands) {
         uint32_t records = 0;
         for (const RenderStep& draw : drawsOf(command)) {
             const auto words = draw.as<VDM::Draw>();
@@ -578,29 +618,22 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
             for (uint32_t index = 0; index < words.vertexCount; ++index, ++records) {
                 const auto patch = command.read<VRRPatchRecord>(first + index * sizeof(VRRPatchRecord));
                 const auto& [minX, minY, maxX, maxY, viewport] = patch.rectangle;
-                EXPECT_EQ(viewport, index % kMaxViewports);
-                if (patch.kind == VRRPatchRecord::Kind::Scissor) {
-                    EXPECT_EQ(command.read<ScissorBits>(patch.target), ScissorBits::make({minX, maxX, minY, maxY}));
-                } else {
-                    EXPECT_EQ(command.read<uint64_t>(patch.target - bit(36)),
-                              TileClipWords::make({minX, maxX, minY, maxY}));
-                }
+                const uint32_t round = &command == &commands[0] ? records / (2 * kMaxViewports) : kRounds - 1;
+                EXPECT_EQ((Words{minX, minY, maxX, maxY, viewport}),
+                          (Words{1 + round, 1, 51 + round, 51, index % kMaxViewports}));
             }
         }
-        EXPECT_EQ(records, rounds * 2 * kMaxViewports);
+        EXPECT_EQ(records, (&command == &commands[0] ? kRounds : 1) * 2 * kMaxViewports);
     }
 }
 
-TEST_F(RenderRateMaps, AMeshDrawLeavesTheNextVertexDrawsViewportToBePatched) {
-    const auto state = pipeline();
+TEST_F(RenderRateMaps, AMutableMapMovesAMeshDrawsViewport) {
     const auto mesh = meshPipeline();
     const KernelCommand command =
         encode(passWithMap(NYQRasterizationRateMapMutability::Mutable), [&](Encoder& encoder) {
             encoder.setViewport({kSize, 0, kSize, kSize});
             encoder.setRenderPipelineState(mesh.get());
             encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
-            encoder.setRenderPipelineState(state.get());
-            drawTriangle(encoder);
         })[0];
     const auto patches = drawsOf(command).at(0);
     const GpuAddress first = registersAt(command, patches.state->vertexProgram()).pointer(0);
@@ -655,6 +688,23 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
     EXPECT_EQ(second.threads, 16u | 2 << 11 | 1 << 22);
     EXPECT_EQ(registersAt(command, second.meshProgram.address()).pointer(0), buffer->gpuAddress() + 8);
     EXPECT_EQ(command.usageOf(*buffer), kUsageRead);
+}
+
+TEST_F(RenderDraws, OnlyAMeshThreadgroupMayNotBe1024Deep) {
+    const auto state = meshPipeline("", "mesh: {threads_per_threadgroup: {x: 1, y: 1, z: 1024}}");
+    const sys::Recorder log;
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+        encoder.drawMeshThreadgroups({1, 1, 1});
+        encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1024}, {1, 1, 1023});
+    })[0];
+    EXPECT_THAT(log.failures(), testing::ElementsAre("A mesh draw with mesh threadgroups of a depth of 1024 has no "
+                                                     "effect: the limit is 1023"));
+    const auto draws = drawsOf(command);
+    ASSERT_EQ(draws.size(), 1u);
+    EXPECT_EQ(draws[0].as<VDM::MeshDraw>().objectThreadgroupSize, (VDM::Extent{1, 1, 1024}));
+    EXPECT_EQ(
+        test::stepsOfKind(test::walkRenderStream(command), RenderStep::Kind::State)[0].as<VDM::GeometryState>().threads,
+        1u | 1 << 11 | 1023u << 22);
 }
 
 TEST_F(RenderDraws, TheObjectProgramsThreadgroupBuffersFollowOneAnother) {

@@ -54,6 +54,7 @@ TEST(TileStorage, KnownOpenAndMappedTargets) {
     EXPECT_EQ(layoutOf({.formats = {Format::R8}}).bytesPerPixel, 8u);
     EXPECT_EQ(layoutOf({}, 20).bytesPerPixel, 24u);
     EXPECT_EQ(layoutOf({}, 300).bytesPerPixel, 256u);
+    EXPECT_EQ(layoutOf({.formats = {Format::RGBA32F, Format::RGBA32F}}, 8).bytesPerPixel, 32u);
 }
 
 TEST(TileStorage, TargetsAreAlignedAndNeverOverlap) {
@@ -132,8 +133,18 @@ TEST_F(Framebuffers, APassMayOnlyNameImagesThatItsTexturesHave) {
         pass.colorAttachments[0].*member = value;
         return pass;
     };
+    const auto resolvingToSmaller = [&](NYQStoreAction store, uint64_t passWidth) {
+        NYQRenderPassDescriptor pass = passWith(0, {Format::RGBA8, 4}, NYQLoadAction::Clear, store);
+        pass.renderTargetWidth = passWidth;
+        pass.colorAttachments[0].resolveTexture =
+            device->newTextureWithDescriptor(plainTexture(Format::RGBA8, kWidth - 1, kHeight));
+        return pass;
+    };
     using Attachment = NYQRenderPassAttachmentDescriptor;
     const std::pair<NYQRenderPassDescriptor, bool> cases[] = {
+        {resolvingToSmaller(NYQStoreAction::StoreAndMultisampleResolve, 0), false},
+        {resolvingToSmaller(NYQStoreAction::StoreAndMultisampleResolve, kWidth - 1), true},
+        {resolvingToSmaller(NYQStoreAction::Store, 0), true},
         {with(layers, 0, &Attachment::slice, 2), true},
         {with(layers, 0, &Attachment::slice, 3), false},
         {with(layers, 3, &Attachment::slice, 0), true},
@@ -175,8 +186,8 @@ TEST_F(Framebuffers, TileSizesAndSamplePositions) {
     };
     const Case cases[] = {
         {1, 8, {32, 32, 32, 0, 0x4}},          {2, 8, {32, 32, 16, 2048, 0x20008}},
-        {4, 16, {32, 16, 8, 8192, 0x40010}},   {4, 132, {16, 16, 1, 34816, 0xA0004}},
-        {2, 132, {32, 16, 1, 17408, 0x50004}}, {8, 132, {16, 16, 0, 139264, 0x8}},
+        {4, 16, {32, 16, 8, 8192, 0x40010}},   {4, 132, {16, 16, 1, 34816, 0xA003F}},
+        {2, 132, {32, 16, 1, 17408, 0x5003F}}, {8, 132, {16, 16, 0, 139264, 0x3F}},
     };
     for (const Case& c : cases) {
         const auto f = framebufferOf(NYQRenderPassDescriptor{
@@ -502,6 +513,52 @@ TEST_F(Framebuffers, ABounceBufferTakesTheStoreAndThenTheLoad) {
         EXPECT_EQ(load.address, source);
         EXPECT_EQ(std::pair(store.address, store.metadataAddress), std::pair(bounce, bounce + depth.getMipmapSize()));
         EXPECT_EQ(record.partialDepthStencil.surfaces[0].address, bounce);
+    }
+}
+
+TEST_F(Framebuffers, ABounceBufferHoldsEveryLayerAndItsHeaders) {
+    using Surface = DepthStencilSurfaceWords;
+    constexpr uint32_t kSide = 256;
+    struct Case {
+        uint32_t layers;
+        uint32_t level;
+        bool isCompressed;
+        bool isSparse = false;
+    };
+    for (const auto& [layers, level, isCompressed, isSparse] :
+         {Case{1, 0, true}, {4, 0, false}, {4, 0, true}, {4, 1, true}, {1, 1, false, true}}) {
+        NYQTextureDescriptor descriptor = plainTexture(Format::D32, kSide, kSide, true);
+        descriptor.textureType = layers > 1 ? NYQTextureType::Type2DArray : NYQTextureType::Type2D;
+        descriptor.arrayLength = layers;
+        descriptor.usage = NYQTextureUsageRenderTarget;
+        descriptor.resourceOptions = NYQResourceStorageModePrivate;
+        descriptor.allowGPUOptimizedContents = isCompressed;
+        const auto pages = device->newHeapWithDescriptor({.size = MiB,
+                                                          .type = NYQHeapType::Sparse,
+                                                          .resourceOptions = NYQResourceStorageModePrivate,
+                                                          .sparsePageSize = NYQSparsePageSize::Size16K});
+        NYQRenderPassDescriptor pass;
+        pass.renderTargetArrayLength = layers;
+        pass.depthAttachment.texture =
+            isSparse ? pages->newTextureWithDescriptor(descriptor) : device->newTextureWithDescriptor(descriptor);
+        pass.depthAttachment.level = level;
+        pass.depthAttachment.loadAction = Load::Load;
+
+        const auto framebuffer = framebufferOf(pass);
+        const uint64_t size = framebuffer->getDepthRWBounceBufferSize();
+        DepthReadWriteWAState state{core.depthBounceBuffer.getBufferInfo(size), DepthReadWriteWAState::InUse};
+        const Surface surface =
+            recordOf(*framebuffer, true, false, 0, &state).render.common.depthStencil.aspects[0].store;
+        const uint64_t unit = Surface::kLargeUnits.get(surface.layerStride) ? 16 * KiB : 128;
+        const uint64_t stride = layers > 1 ? (Surface::kLayerUnits.get(surface.layerStride) + 1) * unit : 0;
+        const uint64_t headerStride =
+            layers > 1 && isCompressed ? (Surface::kMetadataLayerUnits.get(surface.metadataLayerStride) + 1) * 128 : 0;
+        const uint64_t levelBytes = (kSide >> level) * (kSide >> level) * sizeof(float);
+        const uint64_t headers = isCompressed ? surface.metadataAddress - surface.address : size;
+        EXPECT_EQ(std::pair(surface.address, surface.levelOffset), std::pair(state.buffer->gpuAddress(), uint64_t{0}));
+        EXPECT_GE(stride, layers > 1 ? levelBytes : 0);
+        EXPECT_LE((layers - 1) * stride + levelBytes, headers);
+        EXPECT_LE(headers + (layers - 1) * headerStride, size);
     }
 }
 

@@ -1,136 +1,169 @@
 // An encoder sends only what has changed. Whatever came before, and however the pass is cut, each draw of a random
-// sequence must find the state that it would have as the only draw of a fresh encoder.
+// sequence must find the state that it would have as the only draw of a fresh encoder, and touch the pixels that its
+// viewports and scissors leave it. WALK_SEED and WALK_COUNT choose other sequences than the usual ones.
+#include "programs/driver/zqvs_driver_shaders.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
+#include "tests/render/random_draws.h"
 #include "tests/render/render_fixture.h"
+#include "tests/support/walk_seeds.h"
 
 #include <nyxel/argument_table.h>
 #include <nyxel/command_queue4.h>
+#include <nyxel/compute_encoder4.h>
 #include <nyxel/depth_stencil.h>
+#include <nyxel/heap.h>
 #include <nyxel/render_encoder4.h>
 #include <nyxel/residency_set.h>
 
-#include <random>
+#include <thread>
 
 namespace ZQV {
 namespace {
 
-/// The first two share their vertex program. In every stage, programs read buffer 0; writers also write buffer 1.
-enum PipelineKind : uint32_t { kReader, kFragmentWriter, kVertexWriter, kPatches, kMeshes, kTiles, kPipelineKinds };
-
-/// Each takes its value from a number, so the model of an encoder is one number for each.
-enum Setting : uint32_t {
-    kPipeline,
-    kViewports,
-    kScissors,
-    kCullMode,
-    kWinding,
-    kDepthClipMode,
-    kFillMode,
-    kDepthStencil,
-    kStencilReference,
-    kDepthBias,
-    kViews,
-    kFactorScale,
-    kTexture,
-    kFirstBuffer,  ///< Two for each stage.
-    kSettings = kFirstBuffer + 10,
-};
-using Model = std::array<uint32_t, kSettings>;
-
-/// A pipeline for patches, meshes or tiles has one kind of work instead of the first four.
-enum Work : uint32_t {
-    kDirect,
-    kIndexed,
-    kIndirect,
-    kIndexedIndirect,
-    kInheriting,
-    kOwnPipeline,
-    kRangeInBuffer,
-    kWorks
-};
-
-struct Step {
-    Model model;
-    std::vector<Setting> changes;
-    Work work;
-    uint32_t variation;
-
-    PipelineKind pipeline() const { return PipelineKind{model[kPipeline] % kPipelineKinds}; }
-};
-
-std::vector<Step> randomSteps(uint32_t seed, size_t count) {
-    std::mt19937 random(seed);
-    std::vector<Step> steps(count);
-    Model model{};
-    for (Step& step : steps) {
-        for (uint32_t left = random() % 4; left > 0; --left) {
-            const Setting setting = step.changes.emplace_back(random() % 4 ? Setting(random() % kSettings) : kPipeline);
-            model[setting] = random() % 720;
-        }
-        step.model = model;
-        step.variation = random() % 60;
-        step.work = Work(random() % 3 ? random() % kInheriting : random() % kWorks);
-        if (step.work == kInheriting && step.pipeline() >= kPatches) {
-            step.work = kOwnPipeline;
-        }
-    }
-    return steps;
-}
-
 /// What a draw finds, by name.
 using Findings = std::map<std::string, Words>;
+
+std::string differencesOf(const Findings& found, const Findings& expected) {
+    std::set<std::string> names;
+    for (const Findings* findings : {&found, &expected}) {
+        for (const auto& [name, words] : *findings) {
+            names.insert(name);
+        }
+    }
+    testing::Message message;
+    for (const std::string& name : names) {
+        const auto wordsOf = [&](const Findings& findings) {
+            const auto place = findings.find(name);
+            return place == findings.end() ? "none" : testing::PrintToString(place->second);
+        };
+        if (const std::string one = wordsOf(found), other = wordsOf(expected); one != other) {
+            message << name << ": " << one << ", alone: " << other << "\n";
+        }
+    }
+    return message.GetString();
+}
 
 class LazyState : public RenderTest, public testing::WithParamInterface<uint32_t> {
 protected:
     using NewerEncoder = NYQ4RenderCommandEncoder;
+    using Run = std::span<const Step>;
     static constexpr uint32_t kBuffers = 24;
 
     LazyState() {
+        makePass();
         makePipelines();
-        for (uint32_t index = 0; index < kBuffers; ++index) {
-            auto* words = static_cast<uint32_t*>(buffers.emplace_back(newBuffer())->contents());
-            std::iota(words, words + 64, index << 8);
-            textures.push_back(device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 512, 512)));
+        makeResources();
+        makeIndirectCommands();
+        for (const Step& step : steps) {
+            const Commands alone = encodePass([&](Encoder& encoder) { play(encoder, step, Opening::InOrder); });
+            std::vector<Findings> found = findingsOf(alone, {&step}, true);
+            found.resize(1);  // A draw that is missing has found nothing.
+            expected.push_back(found[0]);
+            EXPECT_FALSE(found[0].empty() && step.work != kRangeInBuffer) << describe(step);
         }
-        for (const auto& commands : {inheriting, withOwnPipeline}) {
-            const auto command = commands->indirectRenderCommandAtIndex(0);
-            command->setRenderPipelineState(*pipelines[kReader]);
-            command->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
-        }
+    }
+
+    /// The seed also decides what kind of pass it is.
+    void makePass() {
         attach(pass, 0, {});
         attach(pass, kDepthAttachment, {NYQPixelFormat::D32});
-
-        for (const Step& step : steps) {
-            const Commands alone = encode(pass, [&](Encoder& encoder) { play(encoder, step, true); });
-            expected.push_back(findingsOf(alone, {&step}, true).at(0));
+        pass.visibilityResultBuffer = newBuffer();
+        pass.visibilityResultType =
+            GetParam() % 2 ? NYQVisibilityResultType::Reset : NYQVisibilityResultType::Accumulate;
+        constexpr uint32_t kProtection[] = {0, 3, 1, 7};
+        protectionOptions = kProtection[GetParam() / 3 % 4];
+        if (const uint32_t kind = GetParam() % 3) {
+            NYQRasterizationRateMapDescriptor rates{.screenSize = {kScreenWidth, kScreenHeight},
+                                                    .layers = {{{1, 0.4f, 0.3f}, {0.7f, 0.3f}}}};
+            if (GetParam() % 4 < 2) {
+                rates.layers.push_back({{0.3f, 0.6f}, {0.7f}});
+            }
+            rates.mutability =
+                kind == 1 ? NYQRasterizationRateMapMutability::Mutable : NYQRasterizationRateMapMutability::Immutable;
+            map = pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(rates);
+            if (kind == 1) {
+                EXPECT_TRUE(map->resetUsingDescriptor(rates));
+            }
         }
     }
 
     void makePipelines() {
-        constexpr char kReads[] = "buffers: [0]";
-        constexpr char kWrites[] = "buffers: [0, 1], written_buffers: [1]";
-        NYQRenderPipelineDescriptor descriptor;
-        descriptor.supportIndirectCommandBuffers = true;
-        descriptor.maxVertexAmplificationCount = 2;
-        descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
-        descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
-        descriptor.vertexFunction = function("Vertex", kReads);
-        for (const Fields fragment : {kReads, kWrites}) {
-            descriptor.fragmentFunction = function("Fragment", fragment);
-            pipelines.push_back(made(device->newRenderPipelineStateWithDescriptor(descriptor, &error)));
+        std::map<std::string, Ref<NYQFunction>> functions;
+        for (const Programs& stages : programs()) {
+            const auto kind = static_cast<PipelineKind>(pipelines.size());
+            const auto functionOf = [&](RenderStage stage, const char* type) -> Ref<NYQFunction> {
+                const auto found = stages.find(stage);
+                if (found == stages.end() || found->second.isDrivers) {
+                    return nullptr;
+                }
+                Ref<NYQFunction>& known = functions[type + found->second.fields()];
+                return known ? known : known = function(type, found->second.fields().c_str());
+            };
+            const auto describe = [&](auto& descriptor) {
+                descriptor.supportIndirectCommandBuffers = kind != kPatches;
+                descriptor.maxVertexAmplificationCount = 2;
+                descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+                descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
+                descriptor.fragmentFunction = functionOf(RenderStage::Fragment, "Fragment");
+            };
+            if (kind == kTiles) {
+                NYQTileRenderPipelineDescriptor tile;
+                tile.tileFunction = functionOf(RenderStage::Tile, "Kernel");
+                tile.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+                pipelines.push_back(made(device->newRenderPipelineStateWithTileDescriptor(tile, &error)));
+            } else if (kind >= kMeshes) {
+                NYQMeshRenderPipelineDescriptor descriptor;
+                describe(descriptor);
+                descriptor.objectFunction = functionOf(RenderStage::Object, "Object");
+                descriptor.meshFunction = functionOf(RenderStage::Mesh, "Mesh");
+                pipelines.push_back(made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error)));
+            } else {
+                NYQRenderPipelineDescriptor descriptor;
+                describe(descriptor);
+                descriptor.vertexFunction = functionOf(RenderStage::Vertex, "Vertex");
+                descriptor.openGLModeEnabled = descriptor.sampleCoverageInvert = kind <= kHalfCovered;
+                descriptor.sampleCoverage = kind == kHalfCovered ? 0.5f : 1;
+                descriptor.isTessellationFactorScaleEnabled = kind == kPatches;
+                descriptor.tessellationFactorStepFunction = kind == kPatches ? 2 : 0;
+                pipelines.push_back(made(device->newRenderPipelineStateWithDescriptor(descriptor, &error)));
+            }
         }
-        pipelines.push_back(pipeline(kWrites, nullptr, descriptor));
-        descriptor.supportIndirectCommandBuffers = false;
-        descriptor.isTessellationFactorScaleEnabled = true;
-        pipelines.push_back(pipeline("buffers: [0], tessellation: {post_tessellation: 1}",
-                                     "buffers: [0], textures: [{slot: 0}]", descriptor));
-        pipelines.push_back(meshPipeline(kReads, kWrites));
+    }
 
-        NYQTileRenderPipelineDescriptor tile;
-        tile.tileFunction = function("Kernel", kWrites);
-        tile.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
-        pipelines.push_back(made(device->newRenderPipelineStateWithTileDescriptor(tile, &error)));
+    void makeResources() {
+        constexpr uint64_t kUnevenLength = (1 << 20) - 2;
+        for (uint32_t index = 0; index < kBuffers; ++index) {
+            auto* words = static_cast<uint32_t*>(buffers.emplace_back(newBuffer(kUnevenLength))->contents());
+            std::iota(words, words + 64, index << 8);
+            textures.push_back(device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 512, 512)));
+        }
+        // The first two lie in one place.
+        for (const uint64_t length : {64, 64 * 1024}) {
+            factors.push_back(factorHeap->newBufferWithLength(length, factorHeap->resourceOptions(), 0));
+        }
+        factors.push_back(newBuffer());
+    }
+
+    void makeIndirectCommands() {
+        const auto commandOf = [&](NYQIndirectCommandType type, uint32_t shape, PipelineKind kind) {
+            const auto& commands = indirectCommands.emplace_back(newCommands(*device, type, shape, 1));
+            const auto command = commands->indirectRenderCommandAtIndex(0);
+            if (shape == kOwnState) {
+                command->setRenderPipelineState(*pipelines[kind]);
+            }
+            return command;
+        };
+        constexpr uint32_t kInherits = kInheritPipeline | kInheritBuffers;
+        commandOf(NYQIndirectCommandTypeDraw, kOwnState, kReader)
+            ->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+        commandOf(NYQIndirectCommandTypeDraw, kInherits, kReader)
+            ->drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+        commandOf(NYQIndirectCommandTypeDrawMeshThreadgroups, kInherits, kMeshes)
+            ->drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+    }
+    NYQIndirectCommandBuffer& commandsFor(const Step& step) const {
+        return *indirectCommands[step.work != kInheriting ? 0 : step.drawsVertices() ? 1 : 2];
     }
 
     // Encoding
@@ -174,17 +207,57 @@ protected:
         }
     }
 
+    /// A few rectangles, or as many as there can be: all of the screen, the size of the target, whole tiles, or any.
+    std::vector<NYQScissorRect> rectanglesOf(uint32_t value) const {
+        const uint32_t limit = kMaxViewports / layerCount();
+        std::vector<NYQScissorRect> rects(value % 7 == 6 ? limit : 1 + value % 3);
+        for (uint32_t number = value / 3; NYQScissorRect & rect : rects) {
+            switch (number % 8) {
+                case 0: rect = {0, 0, kScreenWidth, kScreenHeight}; break;
+                case 1: rect = {0, 0, kWidth, kHeight}; break;
+                case 2: rect = {32, 0, 32 + number % 3 * 32, 64}; break;
+                default: rect = {number * 7 % 150, number * 13 % 80, 1 + number * 5 % 50, 1 + number * 11 % 20};
+            }
+            number += 5;
+        }
+        return rects;
+    }
+    std::vector<NYQScissorRect> scissorsOf(const Model& model) const { return rectanglesOf(model[kScissors]); }
+    /// Some are mirrored, and end inside a pixel.
+    std::vector<NYQViewport> viewportsOf(const Model& model) const {
+        const bool isMirrored = model[kViewports] % 5 == 0;
+        std::vector<NYQViewport> viewports;
+        for (const auto& [x, y, width, height] : rectanglesOf(model[kViewports])) {
+            const auto left = static_cast<double>(x), top = static_cast<double>(y);
+            const auto across = static_cast<double>(width), down = static_cast<double>(height);
+            viewports.push_back(isMirrored ? NYQViewport{left + across, top, -across, down - 0.5, 0.25, 0.5}
+                                           : NYQViewport{left, top, across, down});
+        }
+        return viewports;
+    }
+    static uint32_t viewsOf(const Model& model) { return 1 + model[kViews] % 2; }
+
+    template <class AnyEncoder>
+    void setViews(AnyEncoder& encoder, uint32_t value) {
+        using enum NYQVertexAmplificationMode;
+        constexpr NYQVertexAmplificationViewMapping kMappings[] = {{1, 2}, {3, 4}};
+        const uint32_t views = 1 + value % 2;
+        switch (value / 2 % 4) {
+            case 0: return encoder.setVertexAmplificationCount(views, nullptr);
+            case 1: return encoder.setVertexAmplificationCount(views, kMappings);
+            case 2: return encoder.setVertexAmplificationMode(ViewCount, views);
+            default: return encoder.setVertexAmplificationMode(ViewMask, views == 1 ? 0b10 : 0b1001);
+        }
+    }
+
     template <class AnyEncoder>
     void apply(AnyEncoder& encoder, Setting setting, const Model& model) {
         constexpr bool kClassic = std::is_same_v<AnyEncoder, Encoder>;
         const uint32_t value = model[setting];
-        const NYQViewport viewports[] = {
-            {0, 0, kWidth, kHeight}, {3, 5, 40, 30, 0.25, 0.5}, {32, 0, 32, 32}, {1, 1, 9, 9}};
-        const NYQScissorRect scissors[] = {{0, 0, kWidth, kHeight}, {10, 20, 30, 20}, {0, 0, 64, 32}, {7, 2, 90, 9}};
         switch (setting) {
             case kPipeline: return encoder.setRenderPipelineState(pipelines[value % kPipelineKinds].get());
-            case kViewports: return encoder.setViewports(std::span(viewports).subspan(value % 3, 1 + value / 3 % 2));
-            case kScissors: return encoder.setScissorRects(std::span(scissors).subspan(value % 3, 2));
+            case kViewports: return encoder.setViewports(viewportsOf(model));
+            case kScissors: return encoder.setScissorRects(scissorsOf(model));
             case kCullMode: return encoder.setCullMode(NYQCullMode(value % 3));
             case kWinding: return encoder.setFrontFacingWinding(NYQWinding(value % 2));
             case kDepthClipMode: return encoder.setDepthClipMode(NYQDepthClipMode(value % 2));
@@ -194,10 +267,19 @@ protected:
                     device->newDepthStencilStateWithDescriptor({NYQCompareFunction(value % 8), value % 3 == 1}).get());
             case kStencilReference: return encoder.setStencilReferenceValue(value % 256);
             case kDepthBias: return encoder.setDepthBias(static_cast<float>(value % 3), 0, 0);
-            case kViews: return encoder.setVertexAmplificationCount(1 + value % 2, nullptr);
+            case kVisibility:
+                return encoder.setVisibilityResultMode(NYQVisibilityResultMode(value % 3), value / 3 % 20 * 8);
+            case kBlendColor: return encoder.setBlendColor(static_cast<float>(value % 3), 0, 0, 1);
+            case kViews: return setViews(encoder, value);
+            case kObjectMemory: return encoder.setObjectThreadgroupMemoryLength(16 * (value % 4), 1);
+            case kFactors:
+                if constexpr (kClassic) {
+                    encoder.setTessellationFactorBuffer(factors[value % 3].get(), value / 3 % 2 * 16,
+                                                        value / 6 % 2 * 48);
+                }
+                return;
             case kFactorScale:
                 if constexpr (kClassic) {
-                    encoder.setTessellationFactorBuffer(factors.get(), 0, 0);
                     encoder.setTessellationFactorScale(static_cast<float>(1 + value % 3));
                 }
                 return;
@@ -213,112 +295,316 @@ protected:
         }
     }
 
-    void drawFromBuffers(Encoder& encoder, const Step& step, NYQPrimitiveType type, NYQBuffer& source) {
+    /// Where a draw finds its indices, or its counts, or both.
+    struct Source {
+        NYQBuffer& buffer;
+        uint64_t offset;
+
+        GpuAddress address() const { return buffer.gpuAddress() + offset; }
+        uint64_t length() const { return buffer.length() - offset; }
+    };
+    Source sourceOf(const Step& step) const {
+        const uint64_t offset = step.work == kIndexed ? 66 : 64;
+        return step.variation % 4 == 3 ? Source{*vast, 4 * GiB + offset}
+                                       : Source{*buffers[step.variation % 4], step.variation % 2 * offset};
+    }
+
+    static void drawIndexed(Encoder& encoder, NYQPrimitiveType type, const Source& indices) {
+        encoder.drawIndexedPrimitives(type, 6, NYQIndexType::UInt16, indices.buffer, indices.offset, 2, 1, 3);
+    }
+    static void drawIndexed(NewerEncoder& encoder, NYQPrimitiveType type, const Source& indices) {
+        encoder.drawIndexedPrimitives(type, 6, NYQIndexType::UInt16, indices.address(), indices.length(), 2, 1, 3);
+    }
+    static void drawIndirect(Encoder& encoder, NYQPrimitiveType type, const Source& counts) {
+        encoder.drawPrimitives(type, counts.buffer, counts.offset);
+    }
+    static void drawIndirect(NewerEncoder& encoder, NYQPrimitiveType type, const Source& counts) {
+        encoder.drawPrimitives(type, counts.address());
+    }
+    static void drawIndexedIndirect(Encoder& encoder, NYQPrimitiveType type, const Source& both) {
+        encoder.drawIndexedPrimitives(type, NYQIndexType::UInt32, both.buffer, both.offset, both.buffer, both.offset);
+    }
+    static void drawIndexedIndirect(NewerEncoder& encoder, NYQPrimitiveType type, const Source& both) {
+        encoder.drawIndexedPrimitives(type, NYQIndexType::UInt32, both.address(), both.length(), both.address());
+    }
+    static void drawMeshesIndirect(Encoder& encoder, const Source& counts, NYQSize objects, NYQSize meshes) {
+        encoder.drawMeshThreadgroupsWithIndirectBuffer(counts.buffer, counts.offset, objects, meshes);
+    }
+    static void drawMeshesIndirect(NewerEncoder& encoder, const Source& counts, NYQSize objects, NYQSize meshes) {
+        encoder.drawMeshThreadgroupsWithIndirectBuffer(counts.address(), objects, meshes);
+    }
+    static void drawDeclaredMeshes(Encoder& encoder, const Step&) { encoder.drawMeshThreadgroups({3, 1, 1}); }
+    static void drawDeclaredMeshes(NewerEncoder& encoder, const Step& step) {
+        encoder.drawMeshThreadgroups({3, 1, 1}, step.pipeline() == kMeshes ? NYQSize{4, 2, 1} : NYQSize{0, 0, 0},
+                                     {32, 1, 1});
+    }
+    static void execute(Encoder& encoder, NYQIndirectCommandBuffer& commands, const Source& range) {
+        encoder.executeCommandsInBuffer(commands, range.buffer, range.offset);
+    }
+    static void execute(NewerEncoder& encoder, NYQIndirectCommandBuffer& commands, const Source& range) {
+        encoder.executeCommandsInBuffer(commands, range.address());
+    }
+
+    template <class AnyEncoder>
+    void drawVertices(AnyEncoder& encoder, const Step& step) {
+        const auto type = NYQPrimitiveType(step.variation % 5);
         switch (step.work) {
-            case kIndexed: return encoder.drawIndexedPrimitives(type, 6, NYQIndexType::UInt16, source, 0);
-            case kIndirect: return encoder.drawPrimitives(type, source, 0);
-            case kIndexedIndirect:
-                return encoder.drawIndexedPrimitives(type, NYQIndexType::UInt32, source, 0, *factors, 0);
-            default: return encoder.executeCommandsInBuffer(*withOwnPipeline, source, 0);
+            case kDirect: return encoder.drawPrimitives(type, step.variation, 6, 2, 5);
+            case kIndexed: return drawIndexed(encoder, type, sourceOf(step));
+            case kIndirect: return drawIndirect(encoder, type, sourceOf(step));
+            default: return drawIndexedIndirect(encoder, type, sourceOf(step));
         }
     }
-    void drawFromBuffers(NewerEncoder& encoder, const Step& step, NYQPrimitiveType type, NYQBuffer& buffer) {
-        const GpuAddress source = buffer.gpuAddress();
+    template <class AnyEncoder>
+    void drawMeshes(AnyEncoder& encoder, const Step& step) {
+        const NYQSize objects{1 + step.variation % 3, 1, 1}, meshes{8 + 8 * (step.variation % 2), 1, 1};
         switch (step.work) {
-            case kIndexed: return encoder.drawIndexedPrimitives(type, 6, NYQIndexType::UInt16, source, buffer.length());
-            case kIndirect: return encoder.drawPrimitives(type, source);
-            case kIndexedIndirect:
-                return encoder.drawIndexedPrimitives(type, NYQIndexType::UInt32, source, buffer.length(),
-                                                     factors->gpuAddress());
-            default: return encoder.executeCommandsInBuffer(*withOwnPipeline, source);
+            case kDirect: return encoder.drawMeshThreadgroups({2, 3, 1}, objects, meshes);
+            case kIndexed: return encoder.drawMeshThreads({100, 2, 1}, objects, meshes);
+            case kIndirect: return drawMeshesIndirect(encoder, sourceOf(step), objects, meshes);
+            default: return drawDeclaredMeshes(encoder, step);
+        }
+    }
+    void drawPatches(Encoder& encoder, const Step& step) {
+        const Source source = sourceOf(step);
+        NYQBuffer* indices = step.variation % 2 ? buffers[step.variation % 5].get() : nullptr;
+        const uint32_t points = 3 + step.variation % 2;
+        switch (step.work) {
+            case kDirect: return encoder.drawPatches(points, 1, 2, indices, 8, 3, 4);
+            case kIndexed: return encoder.drawIndexedPatches(points, 1, 2, indices, 8, &source.buffer, 16, 3, 4);
+            case kIndirect: return encoder.drawPatches(points, indices, 8, source.buffer, source.offset);
+            default:
+                return encoder.drawIndexedPatches(points, indices, 8, buffers[9].get(), 16, source.buffer,
+                                                  source.offset);
+        }
+    }
+    template <class AnyEncoder>
+    void dispatchTiles(AnyEncoder& encoder, const Step& step) {
+        const NYQSize threads{encoder.tileWidth() >> step.variation % 2, encoder.tileHeight(), 1};
+        switch (step.work) {
+            case kDirect: return encoder.dispatchThreadsPerTile(threads);
+            case kIndexed: return encoder.dispatchThreadsPerTile(threads, {{40, 3}, {30, 40}}, 0);
+            default: return encoder.dispatchThreadsPerTile(threads, {{5, 33}, {60, 10}});
         }
     }
 
-    /// An encoder's first step sets everything. The newer interface has no patches.
+    /// How the first step of an encoder, which sets everything, does so.
+    enum class Opening { None, InOrder, Shuffled };
+
     template <class AnyEncoder>
-    void play(AnyEncoder& encoder, const Step& step, bool isFirst) {
-        for (uint32_t setting = 0; isFirst && setting < kSettings; ++setting) {
-            apply(encoder, Setting{setting}, step.model);
+    void play(AnyEncoder& encoder, const Step& step, Opening opening = Opening::None) {
+        std::vector<Setting> changes = step.changes;
+        if (opening != Opening::None) {
+            changes.clear();
+            for (uint32_t setting = 0; setting < kSettings; ++setting) {
+                changes.push_back(Setting{setting});
+            }
         }
-        for (const Setting setting : isFirst ? std::vector<Setting>() : step.changes) {
+        if (opening == Opening::Shuffled) {
+            std::ranges::shuffle(changes, std::mt19937(GetParam() + step.variation));
+        }
+        for (const Setting setting : changes) {
             apply(encoder, setting, step.model);
         }
 
-        const auto type = NYQPrimitiveType(step.variation % 5);
-        const uint32_t size = 1 + step.variation % 2;
-        if (step.work == kInheriting || step.work == kOwnPipeline) {
-            encoder.executeCommandsInBuffer(step.work == kInheriting ? *inheriting : *withOwnPipeline, NYQRange{0, 1});
-        } else if (step.work == kRangeInBuffer || (step.pipeline() < kPatches && step.work != kDirect)) {
-            drawFromBuffers(encoder, step, type, *buffers[step.variation % 3]);
-        } else if (step.pipeline() < kPatches) {
-            encoder.drawPrimitives(type, step.variation, 6);
-        } else if (step.pipeline() == kMeshes) {
-            encoder.drawMeshThreadgroups({size, 1, 1}, {4, 1, 1}, {8 * size, 1, 1});
+        if (step.work == kRangeInBuffer) {
+            execute(encoder, commandsFor(step), sourceOf(step));
+        } else if (step.work >= kInheriting) {
+            encoder.executeCommandsInBuffer(commandsFor(step), NYQRange{0, 1});
+        } else if (step.drawsVertices()) {
+            drawVertices(encoder, step);
+        } else if (step.drawsMeshes()) {
+            drawMeshes(encoder, step);
         } else if (step.pipeline() == kTiles) {
-            encoder.dispatchThreadsPerTile({encoder.tileWidth(), encoder.tileHeight(), 1});
-        } else if constexpr (std::is_same_v<AnyEncoder, Encoder>) {
-            encoder.drawPatches(3, 0, size, nullptr, 0, 1, 0);
-        }
-    }
-
-    /// Cuts the steps into runs of random length, and gives each to `run`.
-    void inRuns(sys::FunctionRef<void(std::span<const Step>)> run) {
-        std::mt19937 random(GetParam());
-        for (std::span<const Step> left = steps; !left.empty();) {
-            const size_t count = std::min<size_t>(1 + random() % 40, left.size());
-            run(left.first(count));
-            left = left.subspan(count);
+            dispatchTiles(encoder, step);
+        } else if constexpr (std::is_same_v<AnyEncoder, Encoder>) {  // The newer interface has no patches.
+            drawPatches(encoder, step);
         }
     }
     template <class AnyEncoder>
-    void playAll(AnyEncoder& encoder, std::span<const Step> run) {
+    void playAll(AnyEncoder& encoder, Run run) {
         for (const Step& step : run) {
-            play(encoder, step, &step == run.data());
+            play(encoder, step, &step == run.data() ? Opening::Shuffled : Opening::None);
         }
     }
+
+    /// The steps, cut into pieces of random length.
+    std::vector<Run> runs() const {
+        std::mt19937 random(GetParam());
+        std::vector<Run> pieces;
+        for (Run left = steps; !left.empty(); left = left.subspan(pieces.back().size())) {
+            pieces.push_back(left.first(std::min<size_t>(1 + random() % 40, left.size())));
+        }
+        return pieces;
+    }
+    Commands encodePass(sys::FunctionRef<void(Encoder&)> body) {
+        commandBuffer->setProtectionOptions(protectionOptions);
+        return encode(pass, body);
+    }
     Commands inOneEncoder() {
-        return encode(pass, [&](Encoder& encoder) { playAll(encoder, steps); });
+        return encodePass([&](Encoder& encoder) { playAll(encoder, steps); });
+    }
+
+    // Clipping
+
+    uint32_t layerCount() const { return map ? static_cast<uint32_t>(map->layerCount()) : 1; }
+
+    /// An empty one is all zeros.
+    static ClipRect intersectionOf(const ClipRect& one, const ClipRect& other) {
+        const ClipRect rect{std::max(one.minX, other.minX), std::min(one.maxX, other.maxX),
+                            std::max(one.minY, other.minY), std::min(one.maxY, other.maxY)};
+        return rect.minX < rect.maxX && rect.minY < rect.maxY ? rect : ClipRect{};
+    }
+    ClipRect toTarget(const ClipRect& screen, uint32_t layer) const {
+        if (!map) {
+            return screen;
+        }
+        const auto pixelOf = [](float coordinate) { return static_cast<uint32_t>(std::ceil(coordinate - 0.5f)); };
+        const auto cornerOf = [&](uint32_t x, uint32_t y) {
+            return map->physicalCoordinate({static_cast<float>(x), static_cast<float>(y)}, layer);
+        };
+        const auto [minX, minY] = cornerOf(screen.minX, screen.minY);
+        const auto [maxX, maxY] = cornerOf(screen.maxX, screen.maxY);
+        return {pixelOf(minX), pixelOf(maxX), pixelOf(minY), pixelOf(maxY)};
+    }
+
+    /// What a viewport's draws can reach.
+    struct Clip {
+        ClipRect pixels;
+        DepthRange depth;
+    };
+
+    /// As the model has it. A scissor that is set alone serves all viewports, and depth is clamped to the viewport's.
+    Clip clipOf(const Model& model, uint32_t entry) const {
+        const uint32_t index = entry / layerCount();
+        const NYQViewport viewport = viewportsOf(model)[index];
+        const std::vector<NYQScissorRect> scissors = scissorsOf(model);
+        DepthRange depth;
+        if (NYQDepthClipMode(model[kDepthClipMode] % 2) == NYQDepthClipMode::Clamp) {
+            depth = {static_cast<float>(viewport.znear), static_cast<float>(viewport.zfar)};
+        }
+        if (index >= scissors.size() && scissors.size() != 1) {
+            return {{}, depth};
+        }
+        const NYQScissorRect scissor = scissors[index < scissors.size() ? index : 0];
+        const auto [left, right] = std::minmax({viewport.originX, viewport.originX + viewport.width});
+        const auto [top, bottom] = std::minmax({viewport.originY, viewport.originY + viewport.height});
+        const auto pixel = [](double coordinate) { return static_cast<uint32_t>(coordinate); };
+        const ClipRect screen = intersectionOf(
+            {pixel(left), pixel(std::ceil(right)), pixel(top), pixel(std::ceil(bottom))},
+            {pixel(scissor.x), pixel(scissor.x + scissor.width), pixel(scissor.y), pixel(scissor.y + scissor.height)});
+        return {intersectionOf(toTarget(screen, entry % layerCount()), kTarget), depth};
+    }
+
+    /// As a draw finds it: the tiles that its token names, cut by its scissor if that is tested.
+    static Clip clipOf(const KernelCommand& command, const RenderStep& draw, uint32_t entry) {
+        const Words& token = draw.state->recordWords(draw.state->kRasterToken);
+        const auto pixelsOf = [](uint32_t word) {
+            return std::pair(TileClipWords::kFirstTile.get(word) * TileClipWords::kTilePixels,
+                             (TileClipWords::kLastTile.get(word) + 1) * TileClipWords::kTilePixels);
+        };
+        const auto [minX, maxX] = pixelsOf(token.at(1 + 2 * entry));
+        const auto [minY, maxY] = pixelsOf(token.at(2 + 2 * entry));
+        const ClipRect tiles = intersectionOf({minX, maxX, minY, maxY}, kTarget);
+        if (!ISPControlWord::Scenable.get(draw.state->record<ISPMainRecord>().control)) {
+            return {tiles, {}};
+        }
+        const auto& [x, y, depth] = scissorOf(command, draw, entry);
+        using Bits = ScissorBits;
+        return {intersectionOf(tiles, {Bits::kMin.get(x), Bits::kMax.get(x), Bits::kMin.get(y), Bits::kMax.get(y)}),
+                depth};
+    }
+
+    /// Does what the draws that patch rectangles do while the pass runs.
+    void playRatePatches(const KernelCommand& command) const {
+        const auto& program = *core.slots.get<DriverRenderObjects>().rateMapPatchPipeline->vertex_variant();
+        for (const RenderStep& draw : test::drawsOf(command)) {
+            if (draw.words[0] != VDM::Draw::make(VDM::Primitive::Point, 0).header) {
+                continue;
+            }
+            const test::StateLoadTrace registers = registersAt(command, draw.state->vertexProgram());
+            if (registers.shaderAddress.value_or(0) - program.program_address() >= program.code().size()) {
+                continue;
+            }
+            for (uint32_t index = 0; index < draw.as<VDM::Draw>().vertexCount; ++index) {
+                const auto patch = command.read<VRRPatchRecord>(registers.pointer(0) + index * sizeof(VRRPatchRecord));
+                const auto& [minX, minY, maxX, maxY, entry] = patch.rectangle;
+                const ClipRect rect = toTarget({minX, maxX, minY, maxY}, entry % patch.layerCount);
+                if (patch.kind == VRRPatchRecord::Kind::Scissor) {
+                    storeUnaligned(command.memory(patch.target, sizeof(ScissorBits)).data(),
+                                   ScissorBits::make(rect, command.read<ScissorBits>(patch.target).depth));
+                } else if (patch.kind == VRRPatchRecord::Kind::Viewport) {
+                    storeUnaligned(command.memory(patch.target - VDM::kProgramAddressBias, sizeof(uint64_t)).data(),
+                                   TileClipWords::make(rect));
+                }
+            }
+        }
     }
 
     // Reading back
 
-    /// The model itself says which programs run, what they read and how that is listed.
-    void checkProgram(const KernelCommand& command, const Step& step, RenderStage stage, GpuAddress program,
-                      bool classic) {
+    /// How many words a program reads behind one of the driver's buffers.
+    uint32_t wordsBehind(RenderStage stage, RenderSlot slot, const Step& step) const {
+        if (slot == kRenderSlotViewMappings) {
+            return 2 * viewsOf(step.model);
+        }
+        if (stage == RenderStage::Object) {
+            return 3;
+        }
+        return stage == RenderStage::Fragment
+                   ? 1 + 2 * static_cast<uint32_t>(viewportsOf(step.model).size()) * layerCount()
+                   : 1;
+    }
+
+    /// The model itself says which programs run, and how what they read is listed.
+    Findings findProgram(const KernelCommand& command, const Step& step, RenderStage stage, GpuAddress address,
+                         bool classic) {
+        const Program& program = programs()[step.pipeline()].at(stage);
         const ProgramVariant& variant = *ZQVQ7TFamilyRenderPipeline::implOf(*pipelines[step.pipeline()]).variant(stage);
-        const test::StateLoadTrace registers = registersAt(command, program);
+        const test::StateLoadTrace registers = registersAt(command, address);
         EXPECT_LT(registers.shaderAddress.value_or(0) - variant.program_address(), variant.code().size());
         EXPECT_TRUE(command.canReach(variant.program_address()));
-        for (uint32_t slot = 0; slot < (variant.writtenBuffers.any() ? 2 : 1); ++slot) {
+        for (uint32_t slot = 0; slot < program.firstRecord(); ++slot) {
             const Binding binding = bindingOf(step.model, stage, slot);
             EXPECT_EQ(command.read<uint32_t>(registers.pointer(2 * slot)), *binding.word());
-            const uint32_t usage = (slot == 0 ? 1 : 3) << (isFragmentSide(stage) ? 2 : 0);
+            const uint32_t usage = (slot == 1 && program.writes ? 3 : 1) << (isFragmentSide(stage) ? 2 : 0);
             if (classic && !binding.asBytes) {
                 EXPECT_EQ(command.usageOf(*binding.buffer).value_or(0) & usage, usage);
             }
         }
-        if (classic && stage == RenderStage::Fragment && step.pipeline() == kPatches) {
+
+        Findings found;
+        const std::string name = "stage " + std::to_string(toUnderlying(stage));
+        uint32_t word = 2 * program.firstRecord();
+        for (const RenderSlot slot : program.records) {
+            const GpuAddress record = registers.pointer(std::exchange(word, word + 2));
+            found[name + ", slot " + std::to_string(slot)] =
+                record == 0 ? Words()
+                : slot == kRenderSlotBaseInstanceValue
+                    ? Words{static_cast<uint32_t>(record)}
+                    : test::readArrayAt<uint32_t>(command.memoryFrom(record), 0, wordsBehind(stage, slot, step));
+        }
+        for (uint32_t last = word + program.constantWords(); word < last; ++word) {
+            found[name + ", constants"].push_back(registers.word(word));
+        }
+        return found;
+    }
+
+    void findPrograms(Findings& found, const KernelCommand& command, const Step& step,
+                      const test::RenderStreamState& state, bool classic) {
+        for (const auto& [stage, program] : programs()[step.pipeline()]) {
+            const GpuAddress address = stage == RenderStage::Vertex   ? state.vertexProgram()
+                                       : stage == RenderStage::Object ? state.objectProgram()
+                                       : stage == RenderStage::Mesh   ? state.meshProgram()
+                                                                      : state.fragmentProgram();
+            found.merge(findProgram(command, step, stage, address, classic));
+        }
+        if (classic && step.pipeline() == kPatches) {
             EXPECT_EQ(command.usageOf(*textures[step.model[kTexture] % kBuffers]), 4);
         }
     }
 
-    void checkPrograms(const KernelCommand& command, const Step& step, const test::RenderStreamState& state,
-                       bool classic) {
-        if (step.pipeline() == kMeshes) {
-            const Words& words = state.items.at(VDM::kMeshPrograms);
-            checkProgram(command, step, RenderStage::Object, StageProgramWords{words[1], words[2]}.address(), classic);
-            checkProgram(command, step, RenderStage::Mesh, StageProgramWords{words[3], words[4]}.address(), classic);
-        } else if (step.pipeline() == kTiles) {
-            checkProgram(command, step, RenderStage::Tile, state.fragmentProgram(), classic);
-        } else {
-            checkProgram(command, step, RenderStage::Vertex, state.vertexProgram(), classic);
-        }
-        if (step.pipeline() <= kFragmentWriter || step.pipeline() == kPatches) {
-            checkProgram(command, step, RenderStage::Fragment, state.fragmentProgram(), classic);
-        }
-    }
-
-    static Findings findingsAt(const KernelCommand& command, const Step& step, const RenderStep& draw) {
+    Findings findingsAt(const KernelCommand& command, const Step& step, const RenderStep& draw) {
         const test::RenderStreamState& state = *draw.state;
         if (step.pipeline() == kTiles && step.work < kInheriting) {
             return {{"draw", draw.words}};  // It brings all of its state.
@@ -331,15 +617,18 @@ protected:
             fragment.setFaces(ISPFaceWord::FillModeOverride, 0);
             WindingRecord::FrontFaceDir.set(winding.control, 0);
         }
+        auto tests = state.record<ISPMainRecord>();
+        ISPControlWord::Scenable.set(tests.control, 0);  // A scissor that cuts nothing need not be tested.
         Findings found{{"draw", draw.words},
                        {"viewports", viewports},
                        {"winding", test::wordsIn(winding)},
-                       {"depth and stencil", state.recordWords(ISPMainRecord::kHeader)}};
-        const uint32_t control = state.record<ISPMainRecord>().control;
-        for (uint32_t entry = 0; ISPControlWord::Scenable.get(control) && entry < viewports.size() / 8; ++entry) {
-            found["scissor " + std::to_string(entry)] = test::wordsIn(scissorOf(command, draw, entry));
+                       {"depth and stencil", test::wordsIn(tests)}};
+        const uint32_t entries = StateRecordHeader::ViewportCount.get(viewports[0]) + 1;
+        EXPECT_EQ(entries, viewportsOf(step.model).size() * layerCount());
+        for (uint32_t entry = 0; entry < entries; ++entry) {
+            EXPECT_EQ(test::wordsIn(clipOf(command, draw, entry)), test::wordsIn(clipOf(step.model, entry))) << entry;
         }
-        if (ISPControlWord::Dbenable.get(control)) {
+        if (ISPControlWord::Dbenable.get(tests.control)) {
             found["depth bias"] = test::wordsIn(
                 command.read<DepthBiasBits>(recordOf(command).render.common.depthBiasTable +
                                             sizeof(DepthBiasBits) * state.record<TableIndexRecord>().depthBias));
@@ -356,14 +645,14 @@ protected:
         if (step.pipeline() == kPatches) {
             found["tessellation"] = {state.items.at(VDM::kTessellationControl)[0],
                                      state.items.at(VDM::kTessellationScale)[0]};
-        } else if (step.pipeline() == kMeshes) {
+        } else if (step.drawsMeshes()) {
             found["mesh outputs"] = state.items.at(VDM::kMeshOutputs);
         }
         return found;
     }
 
     static bool isDrivers(const RenderStep& draw) {
-        return VDM::DrawWord::kPrimitive.get<VDM::Primitive>(draw.words[0]) == VDM::Primitive::Point &&
+        return VDM::DrawWord::kPrimitive.get<VDM::Primitive>(draw.words[0]) != VDM::Primitive::TileDispatch &&
                PipelineRasterRecord::RasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control);
     }
 
@@ -372,6 +661,7 @@ protected:
         std::vector<Findings> found;
         for (const KernelCommand& command : commands) {
             EXPECT_FALSE(command.head().skip);
+            playRatePatches(command);
             auto before = RenderStep::Kind::End;
             for (const RenderStep& word : test::walkRenderStream(command)) {
                 if (std::exchange(before, word.kind) == RenderStep::Kind::Call &&
@@ -386,7 +676,7 @@ protected:
                 Findings& findings = found.emplace_back();
                 EXPECT_NO_THROW(findings = findingsAt(command, step, word));
                 if (step.work < kInheriting) {
-                    EXPECT_NO_THROW(checkPrograms(command, step, *word.state, classic));
+                    EXPECT_NO_THROW(findPrograms(findings, command, step, *word.state, classic));
                 }
             }
         }
@@ -409,25 +699,31 @@ protected:
         const std::vector<Findings> found = findingsOf(commands, played, classic);
         ASSERT_EQ(found.size(), played.size());
         for (size_t index = 0; index < found.size() && !HasFailure(); ++index) {
-            EXPECT_THAT(found[index], testing::ContainerEq(expected[played[index] - steps.data()]))
+            EXPECT_EQ(differencesOf(found[index], expected[played[index] - steps.data()]), "")
                 << describe(*played[index]);
         }
     }
 
-    const std::vector<Step> steps = randomSteps(GetParam(), 400);
+    static constexpr uint32_t kScreenWidth = 200;
+    static constexpr uint32_t kScreenHeight = 100;
+    static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};
+
+    const std::vector<Step> steps = randomSteps(GetParam(), 120);
     std::vector<Findings> expected;
     NYQRenderPassDescriptor pass;
+    uint32_t protectionOptions = 0;
+    Ref<NYQRasterizationRateMap> map;  ///< Null in a third of the passes.
     std::vector<Pipeline> pipelines;
     std::vector<Ref<NYQBuffer>> buffers;
     std::vector<Ref<NYQTexture>> textures;
     PerRenderStage<Ref<NYQ4ArgumentTable>> tables;
-    const Ref<NYQBuffer> factors = newBuffer();
-    const ZQV::Commands inheriting =
-        newCommands(*device, NYQIndirectCommandTypeDraw, kInheritPipeline | kInheritBuffers, 1);
-    const ZQV::Commands withOwnPipeline = newCommands(*device, NYQIndirectCommandTypeDraw, kOwnState, 1);
+    const Ref<NYQBuffer> vast = newBuffer(5 * GiB);
+    const Ref<NYQHeap> factorHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Placement});
+    std::vector<Ref<NYQBuffer>> factors;
+    std::vector<ZQV::Commands> indirectCommands;
 };
 
-INSTANTIATE_TEST_SUITE_P(Seeds, LazyState, testing::Values(1, 2));
+INSTANTIATE_TEST_SUITE_P(Seeds, LazyState, testing::ValuesIn(test::walkSeeds(1, 6)));
 
 TEST_P(LazyState, InOnePass) {
     const Commands commands = inOneEncoder();
@@ -436,30 +732,40 @@ TEST_P(LazyState, InOnePass) {
 }
 
 TEST_P(LazyState, WithRandomSplits) {
-    check(encode(pass, [&](Encoder& encoder) {
-        inRuns([&](std::span<const Step> run) {
+    check(encodePass([&](Encoder& encoder) {
+        for (const Run run : runs()) {
             for (const Step& step : run) {
-                play(encoder, step, &step == steps.data());
+                play(encoder, step, &step == steps.data() ? Opening::Shuffled : Opening::None);
             }
             encoder.insertSplit();
-        });
+        }
     }));
 }
 
-TEST_P(LazyState, OverSubEncoders) {
+TEST_P(LazyState, OverSubEncodersOfSeveralThreads) {
+    commandBuffer->setProtectionOptions(protectionOptions);
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
-    inRuns([&](std::span<const Step> run) {
-        const Ref<Encoder> encoder = parallel->renderCommandEncoder();
-        playAll(*encoder, run);
-        encoder->endEncoding();
-    });
+    const std::vector<Run> pieces = runs();
+    std::vector<Ref<Encoder>> encoders(pieces.size());
+    std::ranges::generate(encoders, [&] { return parallel->renderCommandEncoder(); });
+    std::vector<std::jthread> threads;
+    constexpr size_t kThreads = 4;
+    for (size_t thread = 0; thread < kThreads; ++thread) {
+        threads.emplace_back([&, thread] {
+            for (size_t index = thread; index < pieces.size(); index += kThreads) {
+                playAll(*encoders[index], pieces[index]);
+                encoders[index]->endEncoding();
+            }
+        });
+    }
+    threads.clear();
     parallel->endEncoding();
     check(submit());
 }
 
-TEST_P(LazyState, OverMergedCommandBuffers) {
+TEST_P(LazyState, OverCommandBuffersWithOtherWork) {
     const auto residency = device->newResidencySetWithDescriptor({});
-    residency->addAllocation(factors.get());
+    residency->addAllocation(vast.get());
     for (const Ref<NYQBuffer>& buffer : buffers) {
         residency->addAllocation(buffer.get());
     }
@@ -468,19 +774,32 @@ TEST_P(LazyState, OverMergedCommandBuffers) {
     const auto allocator = device->newCommandAllocator();
     std::vector<Ref<NYQ4CommandBuffer>> members;
     std::vector<NYQ4CommandBuffer*> committed;
-    inRuns([&](std::span<const Step> run) {
+    for (const Run run : runs()) {
         NYQ4CommandBuffer& member = *committed.emplace_back(members.emplace_back(device->newCommandBuffer()).get());
-        member.beginCommandBufferWithAllocator(allocator.get());
+        member.beginCommandBufferWithAllocator(allocator.get(), {.protectionOptions = protectionOptions});
         member.useResidencySet(residency.get());
+        const auto addOtherWork = [&](uint32_t one) {
+            if (run.size() % 5 == one) {
+                member.computeCommandEncoder()->endEncoding();
+            }
+        };
+        addOtherWork(1);
         const auto encoder = member.renderCommandEncoderWithDescriptor(
             pass, (&run.front() != &steps.front() ? NYQ4RenderEncoderOptionResuming : 0) |
                       (&run.back() != &steps.back() ? NYQ4RenderEncoderOptionSuspending : 0));
         playAll(*encoder, run);
         encoder->endEncoding();
+        addOtherWork(2);
         member.endCommandBuffer();
-    });
+    }
+    recorder.clear();
     device->newNYQ4CommandQueue()->commit(committed);
-    check(test::segmentsOf(recorder.last()), false);
+    Commands commands;
+    for (const TravikSubmission& submission : recorder.all()) {
+        std::ranges::copy_if(test::segmentsOf(submission), std::back_inserter(commands),
+                             [](const auto& command) { return command.head().kind == SegmentKind::Render; });
+    }
+    check(commands, false);
 }
 
 TEST_P(LazyState, WithTinyPools) {
@@ -494,7 +813,7 @@ TEST_P(LazyState, WithTinyPools) {
     }
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    EXPECT_GT(commands.at(0).resources().size(), 150);
+    EXPECT_GT(commands.at(0).resources().size(), 80);
     check(commands);
 
     // Splits then leave bindings behind in several buffers of a pool.
@@ -507,7 +826,7 @@ TEST_P(LazyState, WithATinyResourceList) {
     travikControl().resourceListCapacity = 48;
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    EXPECT_GT(commands.size(), 3);
+    EXPECT_GT(commands.size(), 1);
     check(commands);
 }
 

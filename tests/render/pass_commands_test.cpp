@@ -142,12 +142,41 @@ TEST(DepthSnapshot, AllOfDepthGoesToTheBounceBufferAndComesBack) {
     });
 }
 
-TEST_F(PassCommands, ALayeredResolveHasABitForEachLayer) {
+TEST_F(PassCommands, ALayeredResolveHasABitForEachLayerInTheCommandThatResolves) {
+    const auto layersOf = [](const KernelCommand& command, GpuAddress mask) {
+        return mask ? command.read<std::array<uint64_t, 32>>(mask) : std::array<uint64_t, 32>{};
+    };
     NYQRenderPassDescriptor pass = passWith(0, {.samples = 2, .layers = 70}, Load::Clear, Action::MultisampleResolve);
     pass.renderTargetArrayLength = 70;
-    const KernelCommand command = encode(pass, [](Encoder&) {}).at(0);
-    EXPECT_EQ((command.read<std::array<uint64_t, 32>>(command.record<ZQVRenderCommandRec>().render.common.layerMask)),
-              (std::array<uint64_t, 32>{UINT64_MAX, 63}));
+    const KernelCommand color = encode(pass, [](Encoder&) {}).at(0);
+    EXPECT_EQ(layersOf(color, recordOf(color).render.common.layerMask), (std::array<uint64_t, 32>{UINT64_MAX, 63}));
+
+    for (const Action action : {Action::MultisampleResolve, Action::StoreAndMultisampleResolve}) {
+        pass = passWith(kDepthAttachment, {.format = Format::D32, .samples = 4, .layers = 3}, Load::Clear, action);
+        pass.renderTargetArrayLength = 3;
+        const Commands commands = encode(pass, [](Encoder&) {});
+        ASSERT_EQ(commands.size(), action == Action::MultisampleResolve ? 1 : 2);
+        const auto& last = commands.back();
+        const GpuAddress mask = commands.size() == 1 ? recordOf(last).render.common.layerMask
+                                                     : last.record<ZQVFastRenderCommandRec>().common.layerMask;
+        EXPECT_EQ(layersOf(last, mask), (std::array<uint64_t, 32>{7}));
+    }
+}
+
+TEST_F(PassCommands, ADepthOnlyDrawLeavesTheClearsMaskToTheFirstFragmentProgram) {
+    const auto depthOnly = pipeline("", nullptr);
+    const auto withImageBlock = pipeline("", "arch: {fragment: {explicit_lib: {slot_elements: [1]}}}");
+    const auto maskOf = [&](std::initializer_list<Pipeline> states) {
+        const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
+                                          for (const Pipeline& state : states) {
+                                              encoder.setRenderPipelineState(state.get());
+                                              drawTriangle(encoder);
+                                          }
+                                      }).at(0);
+        return TileProgramWords::kPassControlMask.get(recordOf(command).render.common.background.program.control);
+    };
+    EXPECT_EQ(maskOf({depthOnly, withImageBlock}), maskOf({withImageBlock}));
+    EXPECT_NE(maskOf({depthOnly}), maskOf({withImageBlock}));
 }
 
 TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {

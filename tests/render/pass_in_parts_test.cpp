@@ -6,6 +6,7 @@
 #include <nyxel/compute_encoder4.h>
 #include <nyxel/residency_set.h>
 
+#include <latch>
 #include <thread>
 
 namespace ZQV {
@@ -45,6 +46,7 @@ public:
 
 TEST_F(PassInParts, AResumedPartIsJoinedWhateverFollowsItInItsCommandBuffer) {
     pass = memorylessPass();
+    const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 1});
     const auto named = newBuffer();
     const auto resident = device->newResidencySetWithDescriptor({});
     resident->addAllocation(named.get());
@@ -52,7 +54,7 @@ TEST_F(PassInParts, AResumedPartIsJoinedWhateverFollowsItInItsCommandBuffer) {
     addPart(kSuspending, 1);
     addBuffer([&](NYQ4CommandBuffer& buffer) {
         drawPart(buffer, kResuming, 2);
-        compute(buffer);
+        buffer.writeTimestampIntoHeap(heap.get(), 0);
         buffer.useResidencySet(resident.get());
         drawPart(buffer, kSuspending, 3);
     });
@@ -209,14 +211,14 @@ TEST_F(PassInParts, EachAttachmentTakesTheLastStoreActionOfAllParts) {
 }
 
 TEST_F(PassInParts, SubEncodersDecideInTheOrderOfTheirCreationAndTheParallelEncoderLast) {
-    pass = passWith(0, {}, Load::Clear, Store::Unknown);
-    attach(pass, 1, {}, Load::Clear, Store::Unknown);
+    pass = passWith(0, {.samples = 4}, Load::Clear, Store::Unknown);
+    attach(pass, 1, {.samples = 4}, Load::Clear, Store::Unknown);
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
     const std::array encoders{parallel->renderCommandEncoder(), parallel->renderCommandEncoder()};
     parallel->setColorStoreAction(Store::Store, 1);
     encoders[1]->setColorStoreAction(Store::Store, 0);
-    encoders[0]->setColorStoreAction(Store::DontCare, 0);
-    encoders[0]->setColorStoreAction(Store::DontCare, 1);
+    encoders[0]->setColorStoreAction(Store::MultisampleResolve, 0);
+    encoders[0]->setColorStoreAction(Store::MultisampleResolve, 1);
     for (const auto& encoder : encoders) {
         encoder->endEncoding();
     }
@@ -233,10 +235,15 @@ TEST_F(PassInParts, ThreadsKeepEachOthersStoreActions) {
     attach(pass, kDepthAttachment, {NYQPixelFormat::D32}, Load::Load, Store::Unknown);
     for (int round = 0; round < 20; ++round) {
         const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+        std::array<Ref<Encoder>, kThreads> encoders;
+        std::ranges::generate(encoders, [&] { return parallel->renderCommandEncoder(); });
         {
+            std::latch allRun(kThreads + 1);  // Else a thread that is quick would come before the next in every sense.
             std::vector<std::jthread> threads;
             for (uint32_t thread = 0; thread < kThreads; ++thread) {
-                threads.emplace_back([&, thread, encoder = parallel->renderCommandEncoder()] {
+                threads.emplace_back([&, thread] {
+                    const auto& encoder = encoders[thread];
+                    allRun.arrive_and_wait();
                     for (int repeat = 0; repeat < 20; ++repeat) {
                         encoder->setColorStoreAction(repeat % 2 ? Store::Store : Store::DontCare, thread);
                     }
@@ -246,6 +253,7 @@ TEST_F(PassInParts, ThreadsKeepEachOthersStoreActions) {
                     encoder->endEncoding();
                 });
             }
+            allRun.arrive_and_wait();
             for (int repeat = 0; repeat < 20; ++repeat) {
                 parallel->setDepthStoreAction(Store::Store);
             }
@@ -254,6 +262,22 @@ TEST_F(PassInParts, ThreadsKeepEachOthersStoreActions) {
         const Commands commands = submit();
         for (const uint32_t index : {0u, 1u, 2u, 3u, kDepthAttachment}) {
             ASSERT_EQ(storesOf(commands.back(), index), "S") << index;
+        }
+    }
+}
+
+TEST_F(PassInParts, ALateDontCareSparesTheSoftwareResolveAndTheFastClear) {
+    const auto discard = [](auto& encoder, uint32_t = 0) {
+        encoder.setColorStoreAction(Store::MultisampleResolve, 0);
+        encoder.setColorStoreAction(Store::DontCare, 0);
+    };
+    for (const NYQPixelFormat format : {NYQPixelFormat::RGBA8UI, NYQPixelFormat::RGBA8}) {
+        pass = passWith(0, {.format = format, .samples = 4, .compressed = true}, Load::Clear, Store::Unknown);
+        for (const Commands& commands : {encode(pass, [&](Encoder& encoder) { discard(encoder); }),
+                                         encodeParallel(1, discard), encodeMerged(2, discard)}) {
+            ASSERT_EQ(commands.size(), 1u);
+            EXPECT_FALSE(recordOf(commands[0]).tiling.isFastClear);
+            EXPECT_THAT(test::drawsOf(commands[0]), IsEmpty());
         }
     }
 }

@@ -222,8 +222,7 @@ TEST_F(RenderPassLife, AListTooSmallForAnyPassGivesOnlySkippedCommands) {
     for (const KernelCommand& command : commands) {
         EXPECT_TRUE(command.head().skip);
     }
-    EXPECT_EQ(recorder.messages().size(), commands.size());
-    EXPECT_THAT(recorder.messages(), testing::Each(testing::HasSubstr("more than the 4 resources")));
+    EXPECT_THAT(recorder.messages(), testing::ElementsAre(testing::HasSubstr("more than the 4 resources")));
 }
 
 TEST_F(RenderPassLife, AFullTableDropsAPassThatCannotBeSplit) {

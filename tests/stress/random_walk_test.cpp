@@ -5,6 +5,7 @@
 #include "submission/zqvs_data_buffer_pools.h"
 #include "tests/stress/walk.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/walk_seeds.h"
 
 namespace nyxel::test {
 namespace {
@@ -12,11 +13,6 @@ namespace {
 constexpr uint64_t kStepsPerWalk = 2000;
 /// Splits many passes, and still holds all that one draw can use.
 constexpr uint32_t kShortList = 80;
-
-uint64_t numberFrom(const char* variable, uint64_t otherwise) {
-    const char* text = std::getenv(variable);
-    return text ? std::strtoull(text, nullptr, 0) : otherwise;
-}
 
 /// Makes buffers move, and streams go on in fresh ones, as often as they can.
 void tightenPlatform() {
@@ -32,10 +28,12 @@ void tightenPlatform() {
 }
 
 TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) {
-    const uint64_t first = numberFrom("WALK_SEED", 1);
     uint64_t steps = 0;
-    for (uint64_t seed = first; seed < first + numberFrom("WALK_COUNT", 9) && !HasFailure(); ++seed) {
-        std::fprintf(stderr, "WALK_SEED=%lu\n", seed);  // Ahead of the walk, which may end the process.
+    for (const uint32_t seed : walkSeeds(1, 9)) {
+        if (HasFailure()) {
+            break;
+        }
+        std::fprintf(stderr, "WALK_SEED=%u\n", seed);  // Ahead of the walk, which may end the process.
         travikControl().reset();
         // Never both: a pool that must grow while the list is full ends the process.
         if (seed % 3 == 1) {
@@ -51,7 +49,11 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
             globalGPUCommPage.traceWord = 1;
             device->mapShaderSampleBufferWithBuffer({});
         }
-        steps += Walk(*device, seed, &clock).run(kStepsPerWalk);
+        {
+            Walk walk(*device, seed, &clock);
+            walk.isWatched = seed % 4 == 0;
+            steps += walk.run(kStepsPerWalk);
+        }
         travikControl().submissionObservers.clear();
         device.reset();
         sys::waitUntilIdle();

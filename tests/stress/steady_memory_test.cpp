@@ -1,8 +1,7 @@
+#include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 
 #include <nyxel/nyxel.h>
-
-#include <malloc.h>
 
 namespace ZQV {
 namespace {
@@ -26,10 +25,30 @@ TEST(SteadyMemory, FramesLeaveNothingBehind) {
             commandBuffer->waitUntilCompleted();
             device->currentPerformanceState();
         }
-        return mallinfo2().uordblks;
+        return test::allocatedBytes();
     };
     const size_t afterTheFirst = showFrames(2000);
     EXPECT_LT(showFrames(20000), afterTheFirst + 256 * KiB);
+}
+
+/// A ring of frames: each is committed before the event for which the last one waits. The queue never runs empty.
+TEST(SteadyMemory, AQueueThatAlwaysHasWorkKeepsNoneOfWhatIsDone) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const Ref<NYQCommandQueue> queue = device->newCommandQueue();
+    const Ref<NYQSharedEvent> event = device->newSharedEvent();
+    uint64_t frame = 0;
+    const auto showFrames = [&](uint32_t count) {
+        for (const uint64_t end = frame + count; frame < end; ++frame) {
+            const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+            commandBuffer->encodeWaitForEvent(event.get(), frame + 1);
+            commandBuffer->commit();
+            event->setSignaledValue(frame);
+        }
+        return test::allocatedBytes();
+    };
+    const size_t afterTheFirst = showFrames(2000);
+    EXPECT_LT(showFrames(20000), afterTheFirst + 256 * KiB);
+    event->setSignaledValue(frame);
 }
 
 }  // namespace

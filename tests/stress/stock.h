@@ -2,7 +2,7 @@
 // of them may be let go at any time.
 #pragma once
 
-#include "tests/stress/dice.h"
+#include "tests/support/dice.h"
 
 #include <nyxel/nyxel.h>
 
@@ -97,9 +97,9 @@ struct Function {
     Ref<NYQFunction> object;
     Ref<NYQFunction> visibleCallee, intersectionCallee;  ///< With `tracesRays`. Some are binary functions.
     std::vector<uint32_t> buffers, textures, samplers;
-    size_t readBufferCount = 0;            ///< The others are written.
-    std::optional<uint32_t> argumentSlot;  ///< The one of `buffers` that is an `Arguments`.
-    bool tracesRays = false;               ///< It then reads a structure and both kinds of table too.
+    size_t readBufferCount = 0, readTextureCount = 0;  ///< The others are written.
+    std::optional<uint32_t> argumentSlot;              ///< The one of `buffers` that is an `Arguments`.
+    bool tracesRays = false;                           ///< It then reads a structure and both kinds of table too.
     bool postTessellation = false;
     bool forIndirectCommands = false;
     bool callsOut = false;  ///< To the function of the dynamic library.
@@ -186,6 +186,8 @@ public:
 
     // Resources.
     Ref<NYQBuffer> buffer(uint64_t leastBytes = kLeastBufferBytes);
+    /// Of some GiB, of which nobody touches much.
+    Ref<NYQBuffer> vastBuffer();
     Ref<NYQHeap> heap(NYQHeapType type, uint64_t room = 0);
     Ref<NYQTexture> texture();
     /// Of the same shape, in memory of its own, and perhaps stored in another way.
@@ -248,6 +250,7 @@ private:
     Dice& dice_;
 
     Shelf<Ref<NYQBuffer>> buffers_, sparseBuffers_;
+    Ref<NYQBuffer> vastBuffer_;
     Shelf<Ref<NYQHeap>> heaps_;
     Shelf<Ref<NYQTexture>> textures_;
     Shelf<SparseTexture> sparseTextures_;

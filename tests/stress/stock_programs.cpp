@@ -28,10 +28,19 @@ std::vector<uint32_t> someOf(Dice& dice, std::span<const uint32_t> slots) {
     return chosen;
 }
 
-std::string listOf(std::span<const uint32_t> slots, const char* pattern = "%u") {
+std::string listOf(std::span<const uint32_t> slots) {
     std::string list;
     for (const uint32_t slot : slots) {
-        list += (list.empty() ? "" : ", ") + sys::format(pattern, slot);
+        list += (list.empty() ? "" : ", ") + std::to_string(slot);
+    }
+    return '[' + list + ']';
+}
+
+std::string listTextures(const Function& function) {
+    std::string list;
+    for (size_t index = 0; index < function.textures.size(); ++index) {
+        list += sys::format("%s{slot: %u, written: %s}", list.empty() ? "" : ", ", function.textures[index],
+                            index < function.readTextureCount ? "false" : "true");
     }
     return '[' + list + ']';
 }
@@ -180,6 +189,10 @@ Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool
         function.callsOut = dice_.oneIn(6);
     }
 
+    function.readTextureCount = function.textures.size();
+    if (type == Type::Kernel && dice_.flip()) {
+        function.readTextureCount /= 2;
+    }
     const std::span buffers(function.buffers);
     const size_t readCount = function.readBufferCount = dice_.between(buffers.size() / 2, buffers.size());
     std::vector<uint32_t> written(buffers.begin() + readCount, buffers.end());
@@ -195,8 +208,7 @@ Function Stock::newFunction(NYQFunctionType type, bool forIndirectCommands, bool
     }
     const uint32_t spillBytes = dice_.oneIn(4) ? 16 * dice_.upTo(64) : 0;
     std::string fields = fieldsOfStage(dice_, function) + ", buffers: " + listOf(buffers.first(readCount)) +
-                         ", written_buffers: " + listOf(written) +
-                         ", textures: " + listOf(function.textures, "{slot: %u}") +
+                         ", written_buffers: " + listOf(written) + ", textures: " + listTextures(function) +
                          ", samplers: " + listOf(function.samplers) +
                          sys::format(", program: {spill_bytes: %u, base_spill_bytes: %u, traces_rays: %s}", spillBytes,
                                      spillBytes, function.tracesRays ? "true" : "false");

@@ -114,6 +114,15 @@ Ref<NYQBuffer> Stock::buffer(uint64_t leastBytes) {
         [&](const Ref<NYQBuffer>& buffer) { return buffer->length() >= leastBytes; });
 }
 
+Ref<NYQBuffer> Stock::vastBuffer() {
+    // The driver's kernels for it must be narrower than the marked work of the walk.
+    constexpr uint64_t kVastBytes = (uint64_t{9} << 29) + 4096;
+    if (!vastBuffer_) {
+        vastBuffer_ = made([&] { return device_.newBufferWithLength(kVastBytes); });
+    }
+    return vastBuffer_;
+}
+
 Ref<NYQBuffer> Stock::sparseBuffer() {
     return sparseBuffers_.take(dice_, [&] {
         return made([&] {

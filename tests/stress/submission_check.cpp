@@ -22,6 +22,8 @@ struct Commit {
     Expectations& expected;
     bool decoded = false;
     bool skipped = false;
+    ZQVDeviceBase* device = nullptr;  ///< If it is known to whom the order of the work matters.
+    std::deque<TravikSubmission> submissions{};
 };
 thread_local Commit* currentCommit = nullptr;
 
@@ -37,7 +39,7 @@ struct OrderCheck {
 /// Whether two registers hold an address of the kind that the kernel hands out, and not two small numbers.
 bool looksLikeAddress(uint64_t value) {
     constexpr uint64_t kOrdinaryStart = bit(37);
-    return (value - kOrdinaryStart < GiB || value - kTravikApertureAlias < GiB) &&
+    return (value - kOrdinaryStart < 16 * GiB || value - kTravikApertureAlias < GiB) &&
            static_cast<uint32_t>(value) > UINT16_MAX;
 }
 
@@ -165,13 +167,13 @@ private:
                 follow(step.launch.stateLoadProgram);
                 checkMarked(step.launch.threadsPerGrid[0], step.launch.stateLoadProgram);
                 if (order_) {
-                    checkOrder(order, blits, step.launch);
+                    checkBlitOrder(order, blits, step.launch);
                 }
             }
         }
     }
 
-    void checkOrder(MemoryOrder& order, std::optional<BlitAccesses>& blits, const CDM::Launch& launch) const {
+    void checkBlitOrder(MemoryOrder& order, std::optional<BlitAccesses>& blits, const CDM::Launch& launch) const {
         if (std::optional<DecodedBlit> blit = order_->decoder.decodeProgram(command_, launch.stateLoadProgram)) {
             if (!blits) {
                 blits.emplace(order_->device);
@@ -179,22 +181,9 @@ private:
             blit->grid = launch.threadsPerGrid;
             // The shader back end serves the newer interface, where the application orders the blits of plain memory.
             const bool isClassic = blit->program == _ZQKStreamToken::BlitCompute;
-            return order.launch(sys::format("the blit of kind %u, 0x%x", toUnderlying(blit->program), blit->key),
-                                blits->of(*blit, isClassic));
+            order.launch(sys::format("the blit of kind %u, 0x%x", toUnderlying(blit->program), blit->key),
+                         blits->of(*blit, isClassic));
         }
-        if (!currentCommit) {
-            return;
-        }
-        const uint32_t mark = launch.threadsPerGrid[0];
-        const auto work = currentCommit->expected.work.find(mark);
-        if (work == currentCommit->expected.work.end() || !work->second.ordered) {
-            return;
-        }
-        std::vector<MemoryAccess> accesses;
-        for (const ExpectedBuffer& buffer : work->second.buffers) {
-            accesses.push_back({.range = {buffer.address, buffer.address != 0}, .writes = buffer.written});
-        }
-        order.launch(sys::format("the work marked 0x%x", mark), std::move(accesses));
     }
 
     void followTileProgram(const TileProgramWords& words) {
@@ -269,6 +258,21 @@ private:
                                                                                   : 0;
         if (mark >= ExpectedWork::kFirstMark && !VDM::DrawWord::kIndirect.get(draw.words[0])) {
             checkMarked(mark, draw.state->vertexProgram(), draw.state.get());
+            checkIndices(mark, draw);
+        }
+    }
+
+    void checkIndices(uint32_t mark, const RenderStep& step) const {
+        const auto work =
+            currentCommit ? currentCommit->expected.work.find(mark) : decltype(currentCommit->expected.work.end()){};
+        if (!currentCommit || work == currentCommit->expected.work.end() || work->second.indices == 0) {
+            return;
+        }
+        const auto draw = step.as<VDM::IndexedDraw>();
+        const GpuAddress found = VDM::addressInDraw(draw.header, draw.indicesLow, draw.indicesHigh);
+        if (found != work->second.indices) {
+            failDecoding("the indices of the draw marked 0x%x are at 0x%lx, and not at 0x%lx", mark, found,
+                         work->second.indices);
         }
     }
 
@@ -319,6 +323,23 @@ private:
     std::map<GpuAddress, StateLoadTrace> traces_;
 };
 
+bool hasLaunches(const KernelCommand& command) {
+    return !launchesOf(decodeComputeStream(command)).empty();
+}
+
+void checkComputeOrder(const Commit& commit) {
+    std::vector<KernelCommand> passes;
+    for (const TravikSubmission& submission : commit.submissions) {
+        std::ranges::copy_if(segmentsOf(submission), std::back_inserter(passes), [](const KernelCommand& segment) {
+            return segment.head().kind == SegmentKind::Compute && segment.label() == kComputeLabel;
+        });
+    }
+    // The driver reports a pass that does not fit its list.
+    if (std::ranges::none_of(passes, [](const auto& pass) { return pass.head().skip && hasLaunches(pass); })) {
+        checkComputeOrder(commit.expected.computeCalls, passes, *commit.device);
+    }
+}
+
 void checkSubmission(const TravikSubmission& submission, OrderCheck* order = nullptr) {
     std::set<GpuAddress> seenBuffers;
     if (order) {
@@ -341,6 +362,10 @@ void checkSubmission(const TravikSubmission& submission, OrderCheck* order = nul
     }
     if (currentCommit) {
         currentCommit->decoded = true;
+        if (order) {
+            currentCommit->device = &order->device;
+            currentCommit->submissions.push_back(submission);
+        }
     }
 }
 
@@ -364,6 +389,13 @@ void commitExpecting(Expectations& expected, sys::FunctionRef<void()> commit) {
     currentCommit = &current;
     commit();
     currentCommit = nullptr;
+    if (current.device) {
+        try {
+            checkComputeOrder(current);
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << error.what();
+        }
+    }
     if (!current.decoded || hadFailed != testing::Test::HasFailure()) {
         return;
     }

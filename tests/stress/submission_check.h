@@ -3,6 +3,7 @@
 
 #include "platform/system/callable.h"
 #include "platform/system/log.h"
+#include "tests/support/compute_order.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/submission_decoder.h"
 
@@ -15,33 +16,36 @@ namespace nyxel::test {
 struct ExpectedBuffer {
     uint64_t address = 0;    ///< 0 where the driver chooses it.
     uint32_t firstWord = 0;  ///< Of bytes that the driver has copied; 0 for any other argument.
-    bool written = false;
 };
 
 /// A draw or a dispatch that is known by its mark: its first vertex, or the width of its grid.
 struct ExpectedWork {
-    static constexpr uint32_t kFirstMark = 0x0A000000;
+    static constexpr uint32_t kFirstMark = ComputeCalls::kFirstKey;
 
     std::vector<ExpectedBuffer> buffers{};  ///< Of the kernel, or of the vertex function.
     std::vector<ExpectedBuffer> fragmentBuffers{};
     std::set<uint32_t> resourceIDs{};
+    uint64_t indices = 0;  ///< Their address, for a draw that has any.
     bool conditional = false;
-    bool ordered = false;  ///< Waits for all earlier work on its buffers.
     uint32_t timesSeen = 0;
 };
+
+/// Of the compute encoders whose calls are noted.
+inline constexpr char kComputeLabel[] = "compute";
 
 /// What the submissions of one commit must hold between them.
 struct Expectations {
     std::map<uint32_t, ExpectedWork> work;
     /// What some command must list or find resident, with the place in the walk that used it.
     std::map<uint32_t, std::string> resourceIDs;
+    ComputeCalls computeCalls;
     /// A pass that cannot be split is skipped when it has to be.
     bool maySkip = false;
 };
 
 /// From now until the test ends, every submission is decoded.
 void checkEverySubmission();
-/// The same for a device that one thread alone uses: blits and ordered work must also wait for what they depend on.
+/// The same for a device that one thread alone uses: blits and compute work must also wait for what they depend on.
 void checkEverySubmission(ZQV::ZQVDeviceBase& device);
 
 /// Runs `commit`, and holds what this thread submits in it against the expectations, if submissions are decoded.

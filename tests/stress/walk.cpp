@@ -75,6 +75,9 @@ void Walk::encodeAnything() {
 
 void Walk::interrupt() {
     using namespace std::chrono_literals;
+    if (wantsEdges()) {
+        return makeTextureAtTheEdges();
+    }
     dice.choose([&] { stock.releaseSome(); }, [&] { accessTexture(); }, [&] { commitOne(); },
                 [&] { gate_->setSignaledValue(gate_->signaledValue() + 1); },
                 [&] {
@@ -120,6 +123,20 @@ void Walk::accessTexture() {
                                      << " reads back changed.";
     }
     viewTexture(*texture, part, read);
+}
+
+void Walk::makeTextureAtTheEdges() {
+    using Type = NYQTextureType;
+    const Type type = dice.pick({Type::Type2D, Type::Type3D, Type::Type2DArray});
+    NYQTextureDescriptor descriptor{.textureType = type, .pixelFormat = NYQPixelFormat::R8, .width = 4, .height = 4};
+    const uint64_t limit = type == Type::Type2D ? 16384 : 2048;
+    uint64_t& extent = type == Type::Type2DArray ? descriptor.arrayLength
+                       : dice.flip()             ? descriptor.width
+                                                 : descriptor.height;
+    extent = edgeOf(dice, limit);
+    const bool isAllowed = extent >= 1 && extent <= limit;
+    EXPECT_EQ(device.newTextureWithDescriptor(descriptor) != nullptr, isAllowed)
+        << "type " << uint32_t(type) << ", extent " << extent;
 }
 
 /// Whatever a view's format, type, levels and slices, it shows the bytes that its texture holds.
@@ -259,9 +276,8 @@ void Walk::encodeNewer(Activities activities) {
         switch (activity) {
             case Activity::Render: renderPass(*this, *recording, *batch.back(), 1, next); break;
             case Activity::RenderInParts:
-                // A command buffer has room for one part only.
+                // Other work may come before the first part, and behind the last.
                 renderPass(*this, *recording, dice.flip() ? *batch.back() : next(), dice.between(2, 4), next);
-                next();
                 break;
             case Activity::SparseMapping:
                 steps(*recording, [&] { mappingStep(*this, *recording, *newerQueue_); });
@@ -297,7 +313,12 @@ void orderStages(Walk& walk, Recording& recording, NYQ4CommandEncoder& encoder, 
     const NYQ4VisibilityOptions visibility = walk.dice.below(4);
     walk.dice.choose([&] { encoder.barrierAfterQueueStages(NYQStageAll, stages, visibility); },
                      [&] { encoder.barrierAfterStages(stages, NYQStageAll, visibility); },
-                     [&] { encoder.barrierAfterEncoderStages(stages & ~NYQStageFragment, stages, visibility); },
+                     [&] {
+                         encoder.barrierAfterEncoderStages(stages & ~NYQStageFragment, stages, visibility);
+                         if ((stages & NYQStageDispatch) != 0) {
+                             recording.expected.computeCalls.barrier();
+                         }
+                     },
                      [&] { encoder.updateFence(recording.hold(walk.stock.fence()), stages); },
                      [&] { encoder.waitForFence(recording.hold(walk.stock.fence()), stages); });
 }

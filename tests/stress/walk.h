@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/system/clock.h"
+#include "tests/stress/edges.h"
 #include "tests/stress/stock.h"
 #include "tests/stress/submission_check.h"
 
@@ -42,7 +43,8 @@ struct Recording {
     /// Where sampled encoders name their programs.
     static constexpr uint32_t kRingRecords = 4;
     std::array<std::array<uint32_t, 6>, kRingRecords> ring{};
-    Ref<NYQResidencySet> residency;  ///< In the newer generation.
+    Ref<NYQResidencySet> residency;                     ///< In the newer generation.
+    std::pair<Ref<NYQBuffer>, uint64_t> indirectSizes;  ///< With the end of what is taken.
     std::vector<Ref<NYQObject>> kept, passing;
     Expectations expected;
 };
@@ -66,12 +68,15 @@ public:
 
     /// Repeats `step` for the length of one pass, with the interruptions between.
     void steps(Recording& recording, sys::FunctionRef<void()> step);
-    bool wantsSampledEncoder() { return device.isShaderSampleBufferMapped() && dice.flip(); }
+    /// Whether the next call shall have numbers at the edges of what it allows. Only one thread can expect reports.
+    bool wantsEdges() { return clock_ && dice.oneIn(16); }
+    bool wantsSampledEncoder() { return isWatched && dice.flip(); }
     uint32_t nextMark() { return nextMark_++; }
 
     NYQDevice& device;
     Dice dice;
     Stock stock{device, dice};
+    bool isWatched = false;  ///< By a tool that has mapped a buffer for samples, if only an empty one.
 
 private:
     using Activities = std::span<const Activity>;
@@ -85,6 +90,7 @@ private:
     void interrupt();
     void commitOne();
     void accessTexture();
+    void makeTextureAtTheEdges();
     void viewTexture(NYQTexture& texture, const TexturePart& part, const std::vector<uint8_t>& held);
     std::shared_ptr<Ref<NYQ4CommandAllocator>> idleAllocator();
 
@@ -127,6 +133,8 @@ public:
     void bindTexture(uint32_t slot, const Ref<NYQTexture>& texture);
     /// Fills the slots that the stage reads and that are empty. Returns its buffers, and adds to `resourceIDs`.
     std::vector<ExpectedBuffer> complete(const Stage& stage, std::set<uint32_t>& resourceIDs);
+    /// What a kernel then does to the resources.
+    ComputeWork workOf(const Function& kernel) const;
 
 private:
     struct BoundBuffer {
@@ -144,7 +152,12 @@ private:
     Recording& recording_;
     Setters set_;
     std::map<uint32_t, BoundBuffer> buffers_;
-    std::map<uint32_t, uint32_t> textures_;  ///< Their resource identifiers.
+    struct BoundTexture {
+        uint32_t resourceID = 0;
+        bool isCompressed = false;
+    };
+
+    std::map<uint32_t, BoundTexture> textures_;
     std::set<uint32_t> samplers_;
 };
 
@@ -152,7 +165,7 @@ NYQPassSampleBufferAttachments anySamples(Walk& walk, Recording& recording);
 /// One call that orders an encoder's work, of which `stages` are the encoder's own.
 void orderStages(Walk& walk, Recording& recording, NYQ4CommandEncoder& encoder, NYQStages stages);
 /// The same for the classic encoders that have no stages.
-void orderPass(Walk& walk, Recording& recording, auto& encoder) {
+void orderPass(Walk& walk, Recording& recording, auto&& encoder) {
     walk.dice.choose([&] { encoder.updateFence(recording.hold(walk.stock.fence())); },
                      [&] { encoder.waitForFence(recording.hold(walk.stock.fence())); },
                      [&] { encoder.barrierAfterQueueStages(NYQStageAll, NYQStageDispatch | NYQStageBlit); });

@@ -1,3 +1,4 @@
+#include "submission/zqvs_resource_usage.h"
 #include "tests/stress/walk.h"
 
 #include <gtest/gtest.h>
@@ -62,7 +63,7 @@ void Bindings::bindArguments(uint32_t slot) {
 
 void Bindings::bindTexture(uint32_t slot, const Ref<NYQTexture>& texture) {
     set_.texture(recording_.hold(texture), slot);
-    textures_[slot] = Recording::idOf(*texture);
+    textures_[slot] = {Recording::idOf(*texture), ZQV::TextureResidency::of(*texture)->isCompressed};
 }
 
 void Bindings::bindSampler(uint32_t slot) {
@@ -98,16 +99,14 @@ std::vector<ExpectedBuffer> Bindings::complete(const Stage& stage, std::set<uint
         if (!buffers_.contains(slot)) {
             bindBuffer(slot);
         }
-        const bool written = expected.size() >= function.readBufferCount;
         expected.push_back(buffers_[slot].expected);
-        expected.back().written = written;
         resourceIDs.insert(buffers_[slot].resourceID);
     }
     for (const uint32_t slot : function.textures) {
         if (!textures_.contains(slot)) {
             bindTexture(slot, walk_.stock.texture());
         }
-        resourceIDs.insert(textures_[slot]);
+        resourceIDs.insert(textures_[slot].resourceID);
     }
     for (const uint32_t slot : function.samplers) {
         if (!samplers_.contains(slot)) {
@@ -122,6 +121,21 @@ std::vector<ExpectedBuffer> Bindings::complete(const Stage& stage, std::set<uint
     }
     resourceIDs.erase(0);
     return expected;
+}
+
+ComputeWork Bindings::workOf(const Function& kernel) const {
+    ComputeWork work;
+    for (size_t index = 0; index < kernel.buffers.size(); ++index) {
+        work.uses.push_back({buffers_.at(kernel.buffers[index]).resourceID, index >= kernel.readBufferCount});
+    }
+    for (size_t index = 0; index < kernel.textures.size(); ++index) {
+        const BoundTexture& texture = textures_.at(kernel.textures[index]);
+        const bool written = index >= kernel.readTextureCount;
+        work.uses.push_back({texture.resourceID, written});
+        work.writesCompressedTexture |= written && texture.isCompressed;
+    }
+    std::erase_if(work.uses, [](const ComputeWork::Use& use) { return use.resourceID == 0; });
+    return work;
 }
 
 }  // namespace nyxel::test

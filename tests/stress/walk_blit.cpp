@@ -8,14 +8,56 @@ template <class Encoder>
 class Blitter {
 public:
     Blitter(Walk& walk, Recording& recording, Encoder& encoder)
-        : dice_(walk.dice), stock_(walk.stock), recording_(recording), encoder_(encoder) {}
+        : walk_(walk), dice_(walk.dice), stock_(walk.stock), recording_(recording), encoder_(encoder) {}
 
     void step() {
+        if (walk_.wantsEdges()) {
+            return blitAtTheEdges();
+        }
         dice_.choose([&] { copyBuffer(); }, [&] { fillBuffer(); }, [&] { copyWithBuffer(); }, [&] { copyTexture(); },
                      [&] { changeTexture(); }, [&] { dice_.flip() ? copyTensor() : changeCommands(); });
     }
 
 private:
+    static bool fits(uint64_t offset, uint64_t length, uint64_t size) {
+        return offset <= size && length <= size - offset;
+    }
+
+    void blitAtTheEdges() {
+        NYQBuffer* vast = recording_.hold(stock_.vastBuffer());
+        const uint64_t length = vast->length(), offset = edgeOf(dice_, length), size = edgeOf(dice_, length / 2);
+        dice_.choose(
+            [&] {
+                expectReportUnless(fits(offset, size, length), [&] { encoder_.fillBuffer(vast, {offset, size}, 1); });
+            },
+            [&] {
+                expectReportUnless(size <= length / 2,
+                                   [&] { encoder_.copyFromBuffer(vast, 0, vast, length / 2, size); });
+            },
+            [&] { copyWithPitch(vast, edgeOf(dice_, 1 << 20)); });
+    }
+
+    void copyWithPitch(NYQBuffer* buffer, uint64_t pitch) {
+        const Ref<NYQTexture> texture = stock_.texture();
+        if (texture->sampleCount() > 1 || texture->pixelFormat() == NYQPixelFormat::D32FS8_2PLANE) {
+            return;
+        }
+        recording_.hold(texture);
+        const TexturePart part(dice_, *texture);
+        const uint64_t rows = part.bytesPerImage / part.bytesPerRow;
+        pitch -= pitch % shapeOf(texture->pixelFormat()).blockBytes;
+        const uint64_t images = part.region.size.depth, image = part.bytesPerRow + (rows - 1) * std::min(pitch, kFar);
+        const auto& [origin, size] = part.region;
+        const bool isAllowed =
+            (rows == 1 || (pitch >= part.bytesPerRow && pitch < kFar)) && fits(images * image, 0, buffer->length());
+        expectReportUnless(isAllowed, [&] {
+            dice_.flip()
+                ? encoder_.copyFromBuffer(buffer, 0, pitch, image, size, texture.get(), part.slice, part.level, origin)
+                : encoder_.copyFromTexture(texture.get(), part.slice, part.level, origin, size, buffer, 0, pitch,
+                                           image);
+        });
+    }
+
     void copyBuffer() {
         NYQBuffer* source = recording_.use(stock_.buffer());
         NYQBuffer* destination = recording_.use(stock_.buffer());
@@ -96,6 +138,9 @@ private:
         dice_.flip() ? change(stock_.computeCommands()) : change(stock_.renderCommands(stock_.pass().attachments));
     }
 
+    static constexpr uint64_t kFar = uint64_t{1} << 40;  ///< No buffer reaches so far.
+
+    Walk& walk_;
     Dice& dice_;
     Stock& stock_;
     Recording& recording_;

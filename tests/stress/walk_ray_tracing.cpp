@@ -1,5 +1,7 @@
 #include "tests/stress/walk.h"
 
+#include <gtest/gtest.h>
+
 namespace nyxel::test {
 namespace {
 
@@ -8,9 +10,17 @@ template <class Memory, class Encoder>
 class StructureBuilder {
 public:
     StructureBuilder(Walk& walk, Recording& recording, Encoder& encoder)
-        : device_(walk.device), dice_(walk.dice), stock_(walk.stock), recording_(recording), encoder_(encoder) {}
+        : walk_(walk),
+          device_(walk.device),
+          dice_(walk.dice),
+          stock_(walk.stock),
+          recording_(recording),
+          encoder_(encoder) {}
 
     void step() {
+        if (walk_.wantsEdges()) {
+            return buildTooMuch();
+        }
         dice_.choose([&] { build(primitives()); }, [&] { build(primitives()); }, [&] { build(instances()); },
                      [&] { build(indirectInstances()); });
     }
@@ -18,8 +28,11 @@ public:
 private:
     using Range = typename Memory::Range;
 
-    Range range(uint64_t bytes = Stock::kLeastBufferBytes) {
-        NYQBuffer* buffer = recording_.use(stock_.buffer(bytes));
+    Range range(uint64_t bytes = Stock::kLeastBufferBytes) { return rangeOf(recording_.use(stock_.buffer(bytes))); }
+    /// Of a call that will be refused.
+    Range unusedRange() { return rangeOf(recording_.hold(stock_.buffer())); }
+
+    static Range rangeOf(NYQBuffer* buffer) {
         if constexpr (Memory::kIsClassic) {
             return {Ref(buffer), 0};
         } else {
@@ -76,6 +89,21 @@ private:
         std::generate_n(std::back_inserter(descriptor.geometryDescriptors), dice_.upTo(3),
                         [&] { return geometry(kind); });
         return descriptor;
+    }
+
+    /// No structure or scratch memory of the stock is large enough.
+    void buildTooMuch() {
+        constexpr uint64_t kMany = 1 << 24;
+        descriptors::BoundingBoxGeometry<Memory> boxes;
+        boxes.boundingBoxCount = kMany + edgeOf(dice_, uint64_t{1} << 32);
+        boxes.boundingBoxBuffer = unusedRange();
+        descriptors::PrimitiveStructure<Memory> descriptor;
+        descriptor.geometryDescriptors = {boxes};
+        EXPECT_GT(device_.accelerationStructureSizesWithDescriptor(descriptor).accelerationStructureSize, kMany);
+        NYQAccelerationStructure& target = *recording_.hold(stock_.structure());
+        withRange(unusedRange(), [&](auto&&... scratch) {
+            expectReportUnless(false, [&] { encoder_.buildAccelerationStructure(target, descriptor, scratch...); });
+        });
     }
 
     void describeInstances(descriptors::Instances<Memory>& descriptor, uint64_t count) {
@@ -158,6 +186,7 @@ private:
             });
     }
 
+    Walk& walk_;
     NYQDevice& device_;
     Dice& dice_;
     Stock& stock_;

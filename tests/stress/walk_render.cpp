@@ -131,6 +131,9 @@ public:
             if (dice_.oneIn(10)) {
                 split();
             }
+            if (walk_.wantsEdges()) {
+                return paintAtTheEdges();
+            }
             dice_.choose([&] { setAnyPipeline(); }, [&] { dice_.pickFrom(bindings_).change(); },
                          [&] { bindings_[dice_.below(2)].change(); }, [&] { setFixedState(); }, [&] { draw(); },
                          [&] { draw(); }, [&] { draw(); }, [&] { dice_.oneIn(3) ? executeCommands() : order(); });
@@ -166,9 +169,14 @@ private:
         }
     }
 
+    uint32_t mostViewports() const {
+        const Ref<NYQRasterizationRateMap>& map = pass_.descriptor.rasterizationRateMap;
+        return static_cast<uint32_t>(16 / (map ? map->layerCount() : 1));
+    }
+
     void setFixedState() {
         const uint64_t width = dice_.upTo(pass_.size.width), height = dice_.upTo(pass_.size.height);
-        const uint32_t count = dice_.oneIn(4) ? dice_.upTo(16) : 1;
+        const uint32_t count = dice_.oneIn(4) ? dice_.upTo(mostViewports()) : 1;
         dice_.choose(
             [&] { encoder_.setViewports(std::vector(count, NYQViewport{0, 0, double(width), double(height)})); },
             [&] { encoder_.setScissorRects(std::vector(count, NYQScissorRect{0, 0, width, height})); },
@@ -188,6 +196,13 @@ private:
     }
 
     ExpectedWork bindAll(const RenderPipeline& pipeline) {
+        const ExpectedWork work = bindUnlisted(pipeline);
+        expectListed(work);
+        return work;
+    }
+
+    /// For a call that may be refused, or have nothing to do.
+    ExpectedWork bindUnlisted(const RenderPipeline& pipeline) {
         ExpectedWork work;
         for (uint32_t stage = 0; stage < RenderPipeline::kStageCount; ++stage) {
             const auto buffers = bindings_[stage].complete(pipeline.stages[stage], work.resourceIDs);
@@ -195,10 +210,13 @@ private:
                 (stage == RenderPipeline::kVertex ? work.buffers : work.fragmentBuffers) = buffers;
             }
         }
+        return work;
+    }
+
+    void expectListed(const ExpectedWork& work) {
         for (const uint32_t resourceID : work.resourceIDs) {
             recording_.expectListed(resourceID);
         }
-        return work;
     }
 
     void draw() {
@@ -225,14 +243,77 @@ private:
         if (dice_.flip()) {
             return encoder_.drawPrimitives(type, mark, 6, dice_.upTo(3));
         }
-        NYQBuffer& indices = *recording_.hold(stock_.buffer());
+        const bool isVast = walk_.wantsEdges();
+        NYQBuffer& indices = *recording_.hold(isVast ? stock_.vastBuffer() : stock_.buffer());
+        const uint64_t offset = isVast ? edgeOf(dice_, uint64_t{1} << 32) % (indices.length() - 64) & ~uint64_t{3} : 16;
         work.resourceIDs.insert(Recording::idOf(indices));
+        work.indices = indices.gpuAddress() + offset;
         const auto indexType = dice_.pick({NYQIndexType::UInt16, NYQIndexType::UInt32});
         if constexpr (kClassic) {
-            encoder_.drawIndexedPrimitives(type, 6, indexType, indices, 16, 1, mark);
+            encoder_.drawIndexedPrimitives(type, 6, indexType, indices, offset, 1, mark);
         } else {
-            encoder_.drawIndexedPrimitives(type, 6, indexType, indices.gpuAddress(), indices.length(), 1, mark);
+            encoder_.drawIndexedPrimitives(type, 6, indexType, work.indices, indices.length() - offset, 1, mark);
         }
+    }
+
+    void paintAtTheEdges() {
+        const auto edge = [&](uint64_t limit) { return edgeOf(dice_, limit); };
+        dice_.choose(
+            [&] {
+                const double width = double(edge(16384)), height = double(edge(16384));
+                expectReportUnless(true, [&] { encoder_.setViewport({0, 0, width, height}); });
+            },
+            [&] {
+                const NYQScissorRect rect{edge(16384), edge(16384), edge(16384), edge(16384)};
+                expectReportUnless(true, [&] {
+                    encoder_.setScissorRect(dice_.flip() ? rect : NYQScissorRect{0, 0, rect.width, rect.height});
+                });
+            },
+            [&] {
+                const NYQBuffer* results = pass_.descriptor.visibilityResultBuffer.get();
+                const uint64_t offset = edge(262'144) & ~uint64_t{7};
+                const uint64_t end = results ? std::min<uint64_t>(results->length(), 262'144) : 0;
+                expectReportUnless(offset < end,
+                                   [&] { encoder_.setVisibilityResultMode(NYQVisibilityResultMode::Boolean, offset); });
+            },
+            [&] {
+                const uint64_t count = dice_.below(11);
+                expectReportUnless(count >= 1 && count <= 8,
+                                   [&] { encoder_.setVertexAmplificationCount(count, nullptr); });
+                encoder_.setVertexAmplificationCount(1, nullptr);
+            },
+            [&] {
+                const size_t count = mostViewports() - 1 + dice_.below(3);
+                expectReportUnless(count <= mostViewports(),
+                                   [&] { encoder_.setScissorRects(std::vector(count, NYQScissorRect{0, 0, 8, 8})); });
+            },
+            [&] { drawAtTheEdges(); });
+    }
+
+    void drawAtTheEdges() {
+        if (!pipeline_ || pipeline_->kind == PipelineKind::Patch) {
+            return draw();
+        }
+        const ExpectedWork work = bindUnlisted(*pipeline_);
+        const uint64_t count = edgeOf(dice_, uint64_t{1} << 32);
+        const bool isAllowed = count <= UINT32_MAX;
+        if (pipeline_->kind == PipelineKind::Tile) {
+            return expectReportUnless(true, [&] {
+                encoder_.dispatchThreadsPerTile({8, 8, 1}, {{0, 8, 0}, {count, edgeOf(dice_, 16384), 1}});
+            });
+        }
+        if (isAllowed) {
+            expectListed(work);
+        }
+        if (pipeline_->kind == PipelineKind::Mesh) {
+            return expectReportUnless(isAllowed,
+                                      [&] { encoder_.drawMeshThreads({1, count, 1}, {1, 1, 1}, {32, 1, 1}); });
+        }
+        const uint32_t mark = walk_.nextMark();
+        if (isAllowed) {
+            recording_.expected.work[mark] = work;
+        }
+        expectReportUnless(isAllowed, [&] { encoder_.drawPrimitives(NYQPrimitiveType::Line, mark, count); });
     }
 
     void drawIndirectly() {

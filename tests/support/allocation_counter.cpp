@@ -1,5 +1,7 @@
 #include "tests/support/allocation_counter.h"
 
+#include <malloc.h>
+
 #include <cstddef>
 
 namespace {
@@ -12,8 +14,18 @@ thread_local uint64_t threadAllocations = 0;
 extern "C" void __sanitizer_malloc_hook(const volatile void*, size_t) {
     ++threadAllocations;
 }
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+
+uint64_t nyxel::test::allocatedBytes() {
+    return __sanitizer_get_current_allocated_bytes();
+}
 
 #else
+
+uint64_t nyxel::test::allocatedBytes() {
+    const auto heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
 
 // These take the place of the C library's functions, on which operator new rests too.
 extern "C" {

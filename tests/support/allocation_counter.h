@@ -1,4 +1,4 @@
-// Counts heap allocations, for the tests which show that a path allocates nothing.
+// Counts heap allocations, for the tests which show that a path allocates nothing or leaves nothing behind.
 #pragma once
 
 #include <cstdint>
@@ -14,5 +14,8 @@ public:
 private:
     uint64_t start_;
 };
+
+/// What the process has allocated and not freed.
+uint64_t allocatedBytes();
 
 }  // namespace nyxel::test

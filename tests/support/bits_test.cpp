@@ -20,7 +20,7 @@ TEST(BitField, TakesWhatFitsAndLeavesTheRestOfTheWordAlone) {
 TEST(BitFieldDeathTest, NamesThePlaceOfAValueThatDoesNotFit) {
     constexpr BitField<22, 10> kField{};
     uint32_t word = kField(0x3FF) | kField(-512);
-    EXPECT_DEATH(kField.set(word, 0x400), "bits_test.cpp:.*: 0x400 does not fit a field of 10 bits");
+    EXPECT_DEATH(kField.set(word, 0x400), "bits_test.cpp:.*: 0x400 does not fit 10 bits");
     EXPECT_DEATH(kField.set(word, -513), "does not fit");
 }
 #endif

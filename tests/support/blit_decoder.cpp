@@ -1,5 +1,6 @@
 #include "tests/support/blit_decoder.h"
 
+#include "bindings/zqvs_render_driver_tables.h"
 #include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "programs/pipelines/zqvs_compute_pipeline.h"
@@ -24,6 +25,33 @@ GpuAddress argumentBlockOf(const ProgramView& view, const test::StateLoadTrace& 
     test::failDecoding("the program loads nothing from its argument block");
 }
 
+/// Undoes the gather: each word of the argument block goes back to where the program's list says it came from.
+ArgumentTables scatterArguments(const ProgramView& view, const test::StateLoadTrace& trace,
+                                const test::KernelCommand& command, auto tableOf) {
+    ArgumentTables tables;
+    tables.fill(std::vector<uint8_t>(4096));
+    const GpuAddress block = argumentBlockOf(view, trace);
+    const auto scatter = [&]<class Word>(const SegmentedArgumentGatherer<Word>& gatherer, GpuAddress from) {
+        for (const uint32_t entry : gatherer.entries()) {
+            const SectionType table = tableOf(DriverArgumentOffset::kSection.get<SectionType>(entry));
+            storeUnaligned(&tables[toUnderlying(table)].at(DriverArgumentOffset::kOffset.get(entry) * sizeof(Word)),
+                           command.read<Word>(std::exchange(from, from + sizeof(Word))));
+        }
+    };
+    scatter(view.arguments.argument_gatherer, block);
+    scatter(view.arguments.buffer_gatherer, block + view.arguments.driverConstantsOffset);
+    return tables;
+}
+
+/// A driver program has two tables.
+SectionType ofTwoTables(SectionType section) {
+    return section == SectionType::Driver || section == SectionType::Zero ? section : SectionType::Buffers;
+}
+
+test::StateLoadTrace traceTileProgram(const test::KernelCommand& command, const TileProgramWords& words) {
+    return test::traceStateLoad(command.memoryFrom(words.program & TileProgramWords::kAddressDiv64.mask));
+}
+
 }  // namespace
 
 uint32_t DecodedBlit::elementBytes() const {
@@ -32,14 +60,14 @@ uint32_t DecodedBlit::elementBytes() const {
 }
 
 GpuAddress DecodedBlit::buffer(uint32_t slot) const {
-    return isPipeline ? test::readAt<GpuAddress>(tables[toUnderlying(SectionType::Buffers)], slot * sizeof(GpuAddress))
-                      : arguments<BlitComputeArgumentTable>().buffers[slot];
+    return isPipeline || program == Program::BlitVertexFastClear
+               ? test::readAt<GpuAddress>(tables[toUnderlying(SectionType::Buffers)], slot * sizeof(GpuAddress))
+               : arguments<BlitComputeArgumentTable>().buffers[slot];
 }
 
 void BlitDecoder::learnPrograms() {
     Device& core = Device::of(device_);
-    const std::vector<CompilerRequestRecord> requests = probe_.requests();
-    for (const CompilerRequestRecord& request : requests) {
+    for (const CompilerRequestRecord& request : probe_.clearRequests()) {
         const uint32_t word = request.key[request.key.size() - 2];
         const auto targets = [&] { return loadUnaligned<_ZQKDrawBufferState>(&request.key[2]); };
         const auto add = [&](const ProgramVariant& variant, bool isPipeline = false) {
@@ -57,6 +85,19 @@ void BlitDecoder::learnPrograms() {
             case TensorBlit:
                 add(findOrCreateTensorBlitPipeline(core, TensorBlitProgramKey(word)).variant(), true);
                 break;
+            case BlitVertexFastClear:
+                add(findOrCreateBlitProgramVariant(core, BlitVertexFastClearProgramKey(word)));
+                break;
+            case BackgroundObject: {
+                BackgroundObjectProgramKey key;
+                key.config = loadUnaligned<_ZQKBackgroundObjectState>(&request.key[2]);
+                key.ds = loadUnaligned<_ZQKDrawBufferState>(&request.key[2 + keyRecordWords(sizeof key.config)]);
+                if (!key.isUber()) {
+                    const ProgramBlock& code = findOrCreateDriverProgramVariant(core, key).code();
+                    loadPrograms_[code.address()] = {code.size(), key.config};
+                }
+                break;
+            }
             case BlitFastClear:
                 add(findOrCreateBlitProgramVariant(core, BlitFastClearProgramKey(word)));
                 if (word != FastClearWord::kHeaderCopy) {
@@ -66,10 +107,8 @@ void BlitDecoder::learnPrograms() {
             default: break;
         }
     }
-    probe_.clearRequests();
 }
 
-/// Undoes the gather: each word of the argument block goes back to where the program's list says it came from.
 std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const {
     const test::StateLoadTrace trace = test::traceStateLoad(command.memoryFrom(stateLoad), {.mayBeUnfinished = true});
     const auto next = programs_.upper_bound(trace.shaderAddress.value_or(0));
@@ -81,26 +120,35 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
     if (*trace.shaderAddress - code.address() >= code.size()) {
         return {};
     }
-    DecodedBlit blit{
-        .command = command, .program = program.program, .key = program.key, .isPipeline = program.isPipeline};
-    blit.tables.fill(std::vector<uint8_t>(4096));
+    const auto tableOf = [&](SectionType section) { return program.isPipeline ? section : ofTwoTables(section); };
+    return DecodedBlit{.command = command,
+                       .program = program.program,
+                       .key = program.key,
+                       .isPipeline = program.isPipeline,
+                       .tables = scatterArguments(program.variant->view(), trace, command, tableOf)};
+}
 
-    const GpuAddress block = argumentBlockOf(program.variant->view(), trace);
-    const auto scatter = [&]<class Word>(const SegmentedArgumentGatherer<Word>& gatherer, GpuAddress from) {
-        for (const uint32_t entry : gatherer.entries()) {
-            auto section = DriverArgumentOffset::kSection.get<SectionType>(entry);
-            if (!blit.isPipeline && section != SectionType::Driver && section != SectionType::Zero) {
-                section = SectionType::Buffers;
-            }
-            storeUnaligned(
-                &blit.tables[toUnderlying(section)].at(DriverArgumentOffset::kOffset.get(entry) * sizeof(Word)),
-                command.read<Word>(std::exchange(from, from + sizeof(Word))));
-        }
-    };
-    const ArgumentLayout& layout = program.variant->view().arguments;
-    scatter(layout.argument_gatherer, block);
-    scatter(layout.buffer_gatherer, block + layout.driverConstantsOffset);
-    return blit;
+DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record) const {
+    // All programs of one kind have the same arguments.
+    Device& core = Device::of(device_);
+    const test::StateLoadTrace load = traceTileProgram(command, record.background.program);
+    const ArgumentTables loadTables = scatterArguments(
+        findOrCreateDriverProgramVariant(core, BackgroundObjectProgramKey()).view(), load, command, ofTwoTables);
+    const auto loads =
+        test::readAt<BackgroundObjectDriverArgumentTable>(loadTables[toUnderlying(SectionType::Driver)], 0);
+    const ArgumentTables storeTables = scatterArguments(
+        findOrCreateDriverProgramVariant(core, EndOfTileProgramKey()).view(),
+        traceTileProgram(command, record.endOfTile.program), command,
+        [](SectionType section) { return section == SectionType::Zero ? section : SectionType::Driver; });
+    const auto stores = test::readAt<EndOfTileDriverArgumentTable>(storeTables[toUnderlying(SectionType::Driver)], 0);
+
+    _ZQKBackgroundObjectState actions = loads.actions;
+    if (const auto next = loadPrograms_.upper_bound(load.shaderAddress.value()); next != loadPrograms_.begin()) {
+        const auto& [address, program] = *std::prev(next);
+        actions = *load.shaderAddress - address < program.codeSize ? program.actions : actions;
+    }
+    return {stores.backEndStates[0], (stores.hardwareStoreMask & 1) != 0, (actions.clearMask & 1) != 0,
+            loads.clearValues[0], loads.drawBuffers.encoded[0]};
 }
 
 DecodedBlit BlitDecoder::decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const {
@@ -128,6 +176,18 @@ void BlitDecoder::decodeKernels(const test::KernelCommand& command, DecodedBlits
     }
 }
 
+void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const {
+    const test::RenderSteps draws = test::drawsOf(command);
+    if (draws.empty()) {
+        blits.push_back({command});
+        blits.back().tiles = decodeTiles(command, command.record<ZQVRenderCommandRec>().render.common);
+    }
+    for (const test::RenderStep& draw : draws) {
+        blits.push_back(decodeBlit(command, draw.state->vertexProgram()));
+        blits.back().grid = {draw.words[1], draw.words[2], 1};
+    }
+}
+
 DecodedBlits BlitDecoder::decode(const TravikSubmission& submission) {
     learnPrograms();
     DecodedBlits blits;
@@ -138,14 +198,12 @@ DecodedBlits BlitDecoder::decode(const TravikSubmission& submission) {
         if (command.head().kind == SegmentKind::Compute) {
             decodeKernels(command, blits);
         } else if (command.head().kind == SegmentKind::Render) {
-            const test::RenderStep draw = test::drawsOf(command).at(0);
-            blits.push_back(decodeBlit(command, draw.state->vertexProgram()));
-            blits.back().grid = {draw.words[1], draw.words[2], 1};
-        } else if (const auto primitive = test::decodeFastRender(command)) {
-            blits.push_back(decodeBlit(command, primitive->stateLoadProgram));
-            blits.back().primitive = *primitive;
+            decodeRender(command, blits);
         } else {
-            blits.push_back({command});
+            const auto primitive = test::decodeFastRender(command);
+            blits.push_back(primitive ? decodeBlit(command, primitive->stateLoadProgram) : DecodedBlit{command});
+            blits.back().primitive = primitive.value_or(test::FastRenderPrimitive{});
+            blits.back().tiles = decodeTiles(command, command.record<ZQVFastRenderCommandRec>().common);
         }
     }
     return blits;

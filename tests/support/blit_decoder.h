@@ -4,6 +4,8 @@
 
 #include "hardware/blit/zqvs_blit_programs.h"
 #include "hardware/blit/zqvs_blit_records.h"
+#include "hardware/shader/zqvs_driver_key_records.h"
+#include "hardware/texture/zqvs_clear_color.h"
 #include "platform/compiler_service/probe.h"
 #include "programs/variants/zqvs_program_variant.h"
 #include "tests/support/device_fixture.h"
@@ -12,6 +14,17 @@
 namespace ZQV {
 
 using Program = _ZQKStreamToken;
+/// The tables from which a program's arguments were gathered, as far as the program reads them.
+using ArgumentTables = std::array<std::vector<uint8_t>, kSectionCount>;
+
+/// What a pass without draws, or a drawn blit, does to its first render target besides drawing.
+struct DecodedTiles {
+    TextureWords target{};  ///< As the pixel back end is told.
+    bool isStored = false;
+    bool isCleared = false;  ///< Or else loaded.
+    ClearWords clearValue{};
+    ZQKDrawBuffer drawBuffer{};
+};
 
 struct DecodedBlit {
     template <class Table>
@@ -40,8 +53,10 @@ struct DecodedBlit {
     std::vector<uint32_t> barriersBefore{};
     std::vector<uint32_t> barriersAfter{};  ///< Only for the last blit of a command.
     test::FastRenderPrimitive primitive{};
+    /// Of a drawn blit that has a fragment side.
+    std::optional<DecodedTiles> tiles{};
     bool isPipeline = false;
-    std::array<std::vector<uint8_t>, kSectionCount> tables{};
+    ArgumentTables tables{};
 };
 using DecodedBlits = std::vector<DecodedBlit>;
 
@@ -56,6 +71,8 @@ public:
     void learnPrograms();
     /// Nothing for another program. The grid and the barriers are the caller's to add.
     std::optional<DecodedBlit> decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
+    /// The programs with which a command loads and stores its tiles.
+    DecodedTiles decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record) const;
 
 private:
     struct KnownProgram {
@@ -65,12 +82,20 @@ private:
         bool isPipeline;
     };
 
+    struct LoadProgram {
+        uint64_t codeSize;
+        _ZQKBackgroundObjectState actions;
+    };
+
     DecodedBlit decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const;
     void decodeKernels(const test::KernelCommand& command, DecodedBlits& blits) const;
+    void decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const;
 
     ZQVDeviceBase& device_;
     CompilerProbe& probe_;
     std::map<GpuAddress, KnownProgram> programs_;
+    /// Those that have their actions compiled in.
+    std::map<GpuAddress, LoadProgram> loadPrograms_;
 };
 
 }  // namespace ZQV

@@ -29,9 +29,10 @@ bool holds(eZQVCompareFunction function, uint32_t value, uint32_t reference) {
 
 class StreamWalker {
 public:
-    StreamWalker(const KernelCommand& command, const LaunchPlayer& player)
+    StreamWalker(const KernelCommand& command, const LaunchPlayer& player, const ConditionReader& readCondition)
         : command_(command),
           player_(player),
+          readCondition_(readCondition),
           record_(command.record<ZQVComputeCommandRec>()),
           next_(record_.controlStream) {}
 
@@ -147,15 +148,16 @@ private:
     bool takesBranch(uint32_t word) {
         GpuAddress operand = take();
         operand |= GpuAddress{take()} << 32;
-        const bool taken =
-            holds(LinkWord::kJumpIf.get<eZQVCompareFunction>(word), command_.read<uint32_t>(operand), take());
+        const uint32_t value = readCondition_ ? readCondition_(operand) : command_.read<uint32_t>(operand);
+        const bool taken = holds(LinkWord::kJumpIf.get<eZQVCompareFunction>(word), value, take());
         // Unchanged memory would keep a loop going for ever.
         const bool metBefore = ++visits_[step_.address] % 2 == 0;
-        return taken != (metBefore && !player_);
+        return taken != (metBefore && !player_ && !readCondition_);
     }
 
     const KernelCommand& command_;
     const LaunchPlayer& player_;
+    const ConditionReader& readCondition_;
     const ZQVComputeCommandRec record_;
     GpuAddress next_;
     ComputeStep step_;
@@ -225,8 +227,9 @@ void printStep(const WordPrinter& printer, const KernelCommand& command, const C
 
 }  // namespace
 
-ComputeSteps decodeComputeStream(const KernelCommand& command, const LaunchPlayer& player) {
-    return StreamWalker(command, player).walk();
+ComputeSteps decodeComputeStream(const KernelCommand& command, const LaunchPlayer& player,
+                                 const ConditionReader& readCondition) {
+    return StreamWalker(command, player, readCondition).walk();
 }
 
 std::vector<uint32_t> wordsOf(const ComputeSteps& steps) {

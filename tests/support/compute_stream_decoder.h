@@ -26,9 +26,12 @@ using ComputeSteps = std::vector<ComputeStep>;
 
 /// Plays a kernel's part, by changing memory that later conditions read. Without one, no loop runs more than once.
 using LaunchPlayer = std::function<void(const ComputeStep&)>;
+/// Gives a condition its word, in place of the memory at that address.
+using ConditionReader = std::function<uint32_t(ZQV::GpuAddress)>;
 
 /// A call to address 0, which a driver kernel has yet to fill in, is listed and not followed.
-ComputeSteps decodeComputeStream(const KernelCommand& command, const LaunchPlayer& player = {});
+ComputeSteps decodeComputeStream(const KernelCommand& command, const LaunchPlayer& player = {},
+                                 const ConditionReader& readCondition = {});
 
 /// The words of the steps but for plain jumps, so that the same work reads the same wherever a pool changed buffers.
 std::vector<uint32_t> wordsOf(const ComputeSteps& steps);

@@ -7,6 +7,7 @@ namespace nyxel::test {
 std::optional<FastRenderPrimitive> decodeFastRender(const KernelCommand& command) {
     using namespace ZQV;
     constexpr uint32_t kPadding = 0x88888888;
+    constexpr uint32_t kVaryings = 5;
     const GpuAddress address = command.record<ZQVFastRenderCommandRec>().controlStream;
     if (address == 0) {
         return std::nullopt;
@@ -17,13 +18,21 @@ std::optional<FastRenderPrimitive> decodeFastRender(const KernelCommand& command
     }
 
     FastRenderPrimitive primitive{.stateStart = 4 * FastRenderControlStream::kLocation.get(stream.primitive)};
-    const GpuAddress state =
-        primitive.stateStart + (command.read<uint32_t>(primitive.stateStart + 4) == kPadding ? 12 : 4);
+    const bool hasCoordinates = command.read<uint32_t>(primitive.stateStart + 4) == kPadding;
+    const GpuAddress state = primitive.stateStart + (hasCoordinates ? 12 : 4);
     primitive.stateLoadProgram = command.read<StageProgramWords>(state + 12).address();
     const uint32_t lastVertex = ISPPFEncoderGen2::PrimitiveBlock::kLastVertex.get(command.read<uint64_t>(state + 40));
     for (uint32_t index = 0; index <= lastVertex; ++index) {
         const auto packed = command.read<uint64_t>(state + 48 + 10 * index);
         primitive.vertices.push_back({BitField<8, 16>::get(packed) - 4096, BitField<32, 16>::get(packed) - 4096});
+        if (hasCoordinates) {
+            const uint32_t behind = kVaryings * (lastVertex + 1 - index);
+            const auto varying = [&](uint32_t word) {
+                const auto stored = command.read<uint32_t>(primitive.stateStart - sizeof(uint32_t) * (behind - word));
+                return std::bit_cast<float>(std::rotr(stored, 1));
+            };
+            primitive.coordinates.push_back({varying(1), varying(2), varying(3)});
+        }
     }
     return primitive;
 }

@@ -10,6 +10,8 @@ struct FastRenderPrimitive {
     ZQV::GpuAddress stateLoadProgram = 0;
     ZQV::GpuAddress stateStart = 0;                   ///< The varyings lie right in front of it.
     std::vector<std::array<uint32_t, 2>> vertices{};  ///< In pixels.
+    /// Where each vertex samples the source: right, down and behind. None for a program that works out its own.
+    std::vector<std::array<float, 3>> coordinates{};
 };
 
 /// Nothing for a command that only loads and stores its tiles.

@@ -32,8 +32,10 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new nyxel::test::PlatformReset);
     nyxel::sys::setUnrecordedFailureHandler(nyxel::test::failTestOnMisuse);
-    nyxel::travikControl().onViolation = [](const std::string& rule) {
+    nyxel::travikControl().defaults.fillFreshMemory = true;
+    nyxel::travikControl().defaults.onViolation = [](const std::string& rule) {
         ADD_FAILURE() << "The kernel objects: " << rule;
     };
+    nyxel::travikControl().reset();
     return RUN_ALL_TESTS();
 }

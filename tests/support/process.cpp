@@ -26,6 +26,11 @@ ScopedEnvironment::~ScopedEnvironment() {
     setVariable(name_, previous_ ? previous_->c_str() : nullptr);
 }
 
+uint64_t numberFromEnvironment(const char* variable, uint64_t otherwise) {
+    const char* text = std::getenv(variable);
+    return text ? std::strtoull(text, nullptr, 0) : otherwise;
+}
+
 std::string captureStandardError(sys::FunctionRef<void()> action) {
     testing::internal::CaptureStderr();
     action();

@@ -20,6 +20,9 @@ private:
     std::optional<std::string> previous_;
 };
 
+/// The number that a variable holds, or the other one without it.
+uint64_t numberFromEnvironment(const char* variable, uint64_t otherwise);
+
 /// What the process writes to standard error while the action runs.
 std::string captureStandardError(sys::FunctionRef<void()> action);
 

@@ -162,7 +162,11 @@ private:
             trace_.trailer = TrailerInstruction::kValue.get(*bits);
             return passed("TRAILER", TrailerInstruction::kSize);
         }
-        return withOpcode(SetProfile::kOpcodeValue, SetProfile::kSize) && passed("SETPROFILECTL", SetProfile::kSize);
+        if (const auto bits = withOpcode(SetProfile::kOpcodeValue, SetProfile::kSize)) {
+            trace_.profileControl = static_cast<uint32_t>(*bits);
+            return passed("SETPROFILECTL", SetProfile::kSize);
+        }
+        return false;
     }
 
     bool followFlow() {

@@ -48,6 +48,7 @@ struct StateLoadTrace {
     uint32_t spillWords = 0;
     uint32_t iprWords = 0;
     std::optional<uint32_t> trailer;
+    std::optional<uint32_t> profileControl;  ///< The program's own SETPROFILECTL, with its operands.
 
     Ending ending = Ending::EndOfBytes;
     uint64_t branchTarget = 0;

@@ -7,6 +7,8 @@
 #include <nyxel/sampler.h>
 #include <nyxel/texture_view_pool.h>
 
+#include <gmock/gmock.h>
+
 namespace ZQV {
 namespace {
 
@@ -300,6 +302,20 @@ TEST_F(TextureViews, AResidencySlotBelongsToAllThatNameIt) {
     EXPECT_EQ(slot(mapOf(slot(second->baseResourceID() + 1))), map);
     second->copyResourceViewsFromPool(*first, {1, 1}, 1);
     EXPECT_EQ(slotsInUse(), before - 2);
+}
+
+TEST_F(TextureViews, APoolTakesNothingOfAnotherDevice) {
+    const Ref<ZQVDeviceBase> other = newTestDevice();
+    const auto texture = other->newTextureWithDescriptor(plainTexture(F::RGBA8, 64, 64));
+    const auto buffer = other->newBufferWithLength(4096);
+    const auto pool = device->newTextureViewPoolWithDescriptor({2});
+    const NYQTextureViewDescriptor view{F::RGBA8UI};
+    const sys::Recorder reports;
+    EXPECT_EQ(pool->setTextureView(texture.get(), 0), 0u);
+    EXPECT_EQ(pool->setTextureView(texture.get(), &view, 0), 0u);
+    EXPECT_EQ(pool->setTextureViewFromBuffer(buffer.get(), plainTexture(F::RGBA8, 16, 16), 0, 64, 0), 0u);
+    EXPECT_THAT(reports.failures(),
+                testing::AllOf(testing::SizeIs(3), testing::Each(testing::HasSubstr("another device's resources"))));
 }
 
 TEST_F(TextureViews, ThreadsLoseNoSlotWhileTheHeapTurnsSparse) {

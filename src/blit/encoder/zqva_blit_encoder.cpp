@@ -77,7 +77,7 @@ void ZQVQ7TFamilyBlitContext::deferredEndEncoding() {
 
 bool ZQVQ7TFamilyBlitContext::canBeContinued() const {
     return _impl && !_impl->legacy.commands.hasUpdatedFence() && !_impl->context.hasUpdatedFence() &&
-           _impl->context.hasCurrentProtection();
+           !_impl->context.filtersCounters() && _impl->context.hasCurrentProtection();
 }
 
 /// The positions go with whichever back end is active.
@@ -155,7 +155,7 @@ void ZQVQ7TFamilyBlitContext::beginShaderPass() {
 
 /// The commands on both sides of a switch write it, so the kernel runs them in order.
 void ZQVQ7TFamilyBlitContext::listProxy() {
-    _impl->context.addToKernelList(_impl->context.getProxyResourceForRestart().res().info, kUsageReadWrite);
+    _impl->context.listWithoutHolding(_impl->context.getProxyResourceForRestart(), kUsageReadWrite);
 }
 
 // Textures

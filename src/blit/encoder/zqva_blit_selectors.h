@@ -94,7 +94,7 @@ public:
         }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
             backEnd.copyTextureToTexture({*destination, slice, level}, {*source, sourceSlice, sourceLevel},
-                                         static_cast<uint32_t>(sliceCount), static_cast<uint32_t>(levelCount));
+                                         narrow<uint32_t>(sliceCount), narrow<uint32_t>(levelCount));
         });
     }
     void copyFromTensor(NYQTensor* source, const NYQTensorSlice& sourceSlice, NYQTensor* destination,
@@ -203,9 +203,12 @@ private:
         const auto positionOf = [](const Commands& commands) {
             return BufferPosition{&commands.buffer(), commands.programAddress()};
         };
-        const CommandBlit blit{positionOf(Commands::of(destination)),         static_cast<uint32_t>(index),
-                               source ? positionOf(model) : BufferPosition(), static_cast<uint32_t>(range.location),
-                               static_cast<uint32_t>(range.length),           model.type() == Commands::Type::Compute};
+        const CommandBlit blit{positionOf(Commands::of(destination)),
+                               narrow<uint32_t>(index),
+                               source ? positionOf(model) : BufferPosition(),
+                               narrow<uint32_t>(range.location),
+                               narrow<uint32_t>(range.length),
+                               model.type() == Commands::Type::Compute};
         route({operation}, [&](BlitBackEnd& backEnd) { backEnd.blitICBCommon(blit); });
     }
 };

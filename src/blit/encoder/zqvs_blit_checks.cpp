@@ -57,6 +57,10 @@ bool checkBlitSubresources(const BlitArgument& argument, const NYQTexture* textu
         return false;
     }
     const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
+    if (impl.isMemoryless()) {
+        sys::reportFailure("%s with a memoryless %s has no effect", argument.call, argument.role);
+        return false;
+    }
     return (rangeFits(slices.location, slices.length, impl.sliceCount()) &&
             rangeFits(levels.location, levels.length, impl.viewLevelCount)) ||
            refuseSubresources(argument, impl, slices, levels);
@@ -69,13 +73,15 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
     }
     const Texture& impl = ZQVQ7TFamilyTexture::implOf(*texture);
     const BlockSize unitBlock = ZQVQ7TFamilyTexture::implOf(unit ? *unit : *texture).block;
-    const uint32_t level = impl.viewBaseLevel + static_cast<uint32_t>(box.level);
+    const uint32_t level = impl.viewBaseLevel + narrow<uint32_t>(box.level);
     const NYQSize levelSize{impl.levelWidth(level), impl.levelHeight(level), impl.levelDepth(level)};
     const NYQSize size = normalizedSize(impl, box.size);
     if (impl.isTextureBuffer()) {
         // The rows of a region lie one behind the other.
-        const CheckedSize texels = CheckedSize(size.width) * size.height * size.depth + box.origin.x;
-        return texels.fitsIn(levelSize.width) || refuseBox(argument, box, levelSize);
+        const CheckedSize elements = CheckedSize(divideRoundingUp(size.width, unitBlock.width)) *
+                                         divideRoundingUp(size.height, unitBlock.height) * size.depth +
+                                     box.origin.x / unitBlock.width;
+        return elements.fitsIn(levelSize.width) || refuseBox(argument, box, levelSize);
     }
     return (fitsInBlocks(box.origin.x, size.width, unitBlock.width, levelSize.width, impl.block.width) &&
             fitsInBlocks(box.origin.y, size.height, unitBlock.height, levelSize.height, impl.block.height) &&

@@ -30,7 +30,7 @@ struct BlitBox {
 /// texture itself.
 bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, const BlitBox& box,
                       const NYQTexture* unit = nullptr);
-/// A level or a slice that the texture lacks.
+/// A level or a slice that the texture lacks, as a memoryless one lacks all.
 bool checkBlitSubresources(const BlitArgument& argument, const NYQTexture* texture, NYQRange slices, NYQRange levels);
 
 /// The buffer's side of a copy whose texture has been checked.

@@ -53,7 +53,7 @@ void BlitDispatchContext::didBeginCommand() {
         context.skipCommand();
     }
     if (const TravikNyxelResource* proxy = std::exchange(proxyOfEarlierWork, nullptr)) {
-        context.addToKernelList(proxy->res().info, kUsageReadWrite);
+        context.listWithoutHolding(*proxy, kUsageReadWrite);
     }
     if (counterSampling.storage) {
         context.addResource(*counterSampling.storage, kUsageCounterSamples);
@@ -149,7 +149,7 @@ void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
     if (!context.pools[Pool::Proxy].resource && !context.pools.tryAllocate(Pool::Proxy, kProxyBytes)) {
         return;
     }
-    context.addToKernelList(context.pools[Pool::Proxy].resource->res().info, usage);
+    context.listWithoutHolding(*context.pools[Pool::Proxy].resource, usage);
 }
 
 void BlitDispatchContext::bindProgramResources(const ProgramVariant& variant) {
@@ -157,7 +157,7 @@ void BlitDispatchContext::bindProgramResources(const ProgramVariant& variant) {
         capture->appendProgram(variant, capture->label);
     }
     variant.esl_state.forEachResource(
-        [this](const NYQResource* resource) { context.addToKernelList(resource->res().info, kUsageDriver); });
+        [this](const NYQResource* resource) { context.listWithoutHolding(*resource, kUsageDriver); });
 }
 
 void BlitDispatchContext::beginComputePass() {

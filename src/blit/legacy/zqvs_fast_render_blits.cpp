@@ -152,9 +152,11 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
     const TextureBindState& extent = source.view.bindState;
     const auto share = [](uint32_t position, uint32_t length) { return float(position) / float(length); };
 
-    // The descriptor starts at the slice z, too, so a filter that halves the depth meets the border of two slices.
-    const float inSlice = flags.filter == BlitFilter::Linear && !region && source.view.hardware.is3D() ? 1.0f : 0.5f;
-    BlitPrimitive::Coordinates coordinates{.depth = (float(box.sourceZ) + inSlice) / float(extent.depth)};
+    // A filter takes the mean of the slices around the centre of the destination's, wherever they are in the volume.
+    const bool filtersDepth = flags.filter == BlitFilter::Linear && source.view.hardware.is3D();
+    const uint32_t firstSlice = filtersDepth ? 0 : box.sourceZ;
+    BlitPrimitive::Coordinates coordinates{
+        .depth = (float(box.sourceZ) + 0.5f) / float(filtersDepth ? destination.view.bindState.depth : extent.depth)};
     if (region) {
         command.limitTo(drawn);
         coordinates.left = share(box.sourceX, extent.width);
@@ -163,7 +165,7 @@ void renderTexture(BlitDispatchContext& commands, const BlitImage& destination, 
         coordinates.bottom = share(box.sourceY + box.height, extent.height);
     }
     FragmentBlit blit{.key = BlitFragmentKey::kSourceIs3D(source.view.hardware.is3D()),
-                      .arguments = {.source = sourceDescriptorOf(source, box.sourceZ),
+                      .arguments = {.source = sourceDescriptorOf(source, firstSlice),
                                     .sampler = drawSamplerWord(flags.filter, NYQSamplerMipFilter::Nearest)}};
     command.draw(blit, BlitPrimitive::rectangle(drawn, coordinates));
 }
@@ -193,12 +195,13 @@ void render3D(BlitDispatchContext& commands, const BlitImage& destination, const
                       .buffer = source.value ? source.value->place(commands.context.pools, Pool::FragmentArguments,
                                                                    destination.bytesPerElement())
                                              : source.memory.address},
-        .driver = {.textureOrigin = PackedPair::of(region.x, region.y),
-                   .regionExtent = PackedPair::of(region.width, region.height),
-                   .linearExtent = PackedPair::of(config.linearExtent.width, config.linearExtent.height),
-                   .elementsPerRow = config.elementsPerRow,
-                   .divisor = std::has_single_bit(divisor) ? floorLog2(divisor) : divisor,
-                   .pixelsPerRow = config.pixelsPerRow}};
+        .driver = {
+            .textureOrigin = PackedPair::of(region.x, region.y),
+            .regionExtent = PackedPair::of(region.width, region.height),
+            .linearExtent = PackedPair::of(saturate<uint16_t>(config.linearExtent.width), config.linearExtent.height),
+            .elementsPerRow = config.elementsPerRow,
+            .divisor = std::has_single_bit(divisor) ? floorLog2(divisor) : divisor,
+            .pixelsPerRow = config.pixelsPerRow}};
     command.draw(blit, BlitPrimitive::rectangle(config.drawn));
 }
 

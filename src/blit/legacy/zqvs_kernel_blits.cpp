@@ -49,7 +49,7 @@ const T* sideAs(const auto& side) {
 _ZQKDrawBufferState drawBufferStateOf(const Texture& destination) {
     FramebufferCompilerConfig config;
     config.setRenderTarget(0, *destination.format);
-    config.rasterSampleCount = config.storageSampleCount = static_cast<uint8_t>(destination.sampleCount);
+    config.rasterSampleCount = config.storageSampleCount = narrow<uint8_t>(destination.sampleCount);
     config.buildDrawBufferState();
     return config.drawBufferState;
 }
@@ -63,8 +63,9 @@ TextureWords sourceDescriptorOf(const BlitImage& image, uint32_t z) {
         SurfaceWords::kExtended.set(words[1], 1);
         SurfaceWords::kFirstLevel.set(words[2], samples);
         SurfaceWords::kLastLevel.set(words[2], samples);
-    } else if (image.view.viewBaseLevel == 0) {
-        // Without the bit the descriptor names level 0, so a view of any other level keeps it.
+    } else if (image.view.viewBaseLevel == 0 && !image.view.hardware.is3D()) {
+        // Without the bit the descriptor names the one level of a texture. Any other level lies elsewhere, and so do a
+        // volume's depth slices.
         SurfaceWords::kHasLevels.set(words[0], 0);
     }
     return words;
@@ -208,7 +209,7 @@ BlitKernelLaunch LegacyBlitContext::launchOf(const KernelBlit& blit, const BlitR
                             .imageblock = group};
     BlitComputeDriverTable& driver = launch.driver;
     const auto addressOf = [&](const BufferImages& rows) {
-        driver.elementsPerRow = static_cast<uint32_t>(rows.bytesPerRow / elementBytes);
+        driver.elementsPerRow = narrow<uint32_t>(rows.bytesPerRow / elementBytes);
         return rows.first.address;
     };
 

@@ -9,7 +9,7 @@ namespace {
 Blit3DConfig configFor(Blit3DMode mode, const BlitImage& image, const BlitViewFormat& format, Rect region, uint32_t z,
                        uint64_t bytesPerRow) {
     const uint32_t samples = image.view.sampleCount;
-    const auto elementsPerRow = static_cast<uint32_t>(bytesPerRow / image.bytesPerElement());
+    const auto elementsPerRow = narrow<uint32_t>(bytesPerRow / image.bytesPerElement());
     return {.mode = mode,
             .viewSampleCount = samples,
             .format = format.legacyCode,
@@ -75,6 +75,16 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
     const bool toTexture = copy.direction == Direction::ToTexture;
     const BlitRegion& region = copy.region;
     const uint64_t elementBytes = copy.image.bytesPerElement();
+    if (toTexture && region.width * copy.image.view.sampleCount > UINT16_MAX) {
+        // The programs' linear extents have 16 bits.
+        RowCopy half = copy;
+        half.region.width = region.width / 2;
+        copyMultisampledRows(half);
+        half.rows.first = copy.rows.first + half.region.width * copy.image.view.sampleCount * elementBytes;
+        half.region.destinationX += half.region.width;
+        half.region.width = region.width - half.region.width;
+        return copyMultisampledRows(half);
+    }
     Blit3DConfig config = configFor(
         toTexture ? Blit3DMode::FromLinearView : Blit3DMode::ToLinearView, copy.image, copy.format,
         toTexture ? destinationRectOf(region) : Rect{region.sourceX, region.sourceY, region.width, region.height}, 0,

@@ -52,9 +52,10 @@ bool checkSlices(const SparseRequest::Place& place, uint64_t depth) {
     const Texture& texture = place.impl();
     const bool is3D = texture.hardware.is3D();
     const uint64_t first = is3D ? place.origin.z : place.slice;
-    const uint64_t count =
-        is3D ? texture.levelDepth(texture.viewBaseLevel + static_cast<uint32_t>(place.level)) : texture.sliceCount();
-    if (place.level < texture.mipmapLevelCount && rangeFits(first, is3D ? depth : 1, count)) {
+    const bool hasLevel = place.level < texture.mipmapLevelCount;
+    const auto level = hasLevel ? narrow<uint32_t>(place.level) : 0;
+    const uint64_t count = is3D ? texture.levelDepth(texture.viewBaseLevel + level) : texture.sliceCount();
+    if (hasLevel && rangeFits(first, is3D ? depth : 1, count)) {
         return true;
     }
     sys::reportFailure("A sparse mapping outside its texture has no effect: slice %lu of %lu, level %lu", first, count,
@@ -75,8 +76,8 @@ uint64_t pagesOfLevel(const Texture& texture, SparseGeometry geometry, uint32_t 
 struct MovedMacroblocks {
     MovedMacroblocks(uint64_t firstTile, uint64_t tileCount, uint32_t tile, uint32_t macroblock, uint32_t levelExtent)
         : inLevel(divideRoundingUp(levelExtent, macroblock)),
-          first(divideRoundingUp(static_cast<uint32_t>(firstTile) * tile, macroblock)) {
-        const auto stop = static_cast<uint32_t>(firstTile + tileCount) * tile;
+          first(divideRoundingUp(narrow<uint32_t>(firstTile) * tile, macroblock)) {
+        const auto stop = narrow<uint32_t>(firstTile + tileCount) * tile;
         count = std::max(stop < levelExtent ? stop / macroblock : inLevel, first) - first;
     }
 
@@ -115,7 +116,7 @@ ZQVSparseTextureConstInputs SparseMapper::describeTiles(const SparseRequest& req
                         {tiles.x, tiles.y, tiles.width, tiles.height}, inputs, !request.isPlaced);
     inputs.isMap = request.mode == eZQVSparseTextureMappingMode::Map;
     inputs.resetCounters = request.resetCounters;
-    inputs.groupElements = static_cast<uint8_t>(std::max(64 / texture.elementBytes(), 16 / texture.sampleCount));
+    inputs.groupElements = narrow<uint8_t>(std::max(64 / texture.elementBytes(), 16 / texture.sampleCount));
     return inputs;
 }
 
@@ -131,6 +132,7 @@ GpuAddress SparseMapper::auxiliaryAddressOf(const SparseRequest& request, const 
 }
 
 void SparseMapper::updatePlaced(const NYQTexture& texture, NYQHeap* heap, Updates operations) {
+    commands_.context.retainObject(heap);
     for (const auto& [mode, region, level, slice, heapOffset] : operations) {
         const auto request =
             SparseRequest::update(texture, static_cast<NYQSparseTextureMappingMode>(mode), region, level, slice);
@@ -199,13 +201,13 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
     }
     if (wholeDepth) {
         piece.source.origin.z = piece.destination.origin.z = 0;
-        piece.size.depth = texture.levelDepth(texture.viewBaseLevel + static_cast<uint32_t>(piece.source.level));
+        piece.size.depth = texture.levelDepth(texture.viewBaseLevel + narrow<uint32_t>(piece.source.level));
     }
     // A move onto later slices of its own texture begins with the last.
     const bool backwards =
         piece.destination.texture == piece.source.texture && piece.destination.origin.z > piece.source.origin.z;
     for (uint64_t i = 0; i < piece.size.depth; ++i) {
-        piece.depthIndex = static_cast<uint32_t>(backwards ? piece.size.depth - 1 - i : i);
+        piece.depthIndex = narrow<uint32_t>(backwards ? piece.size.depth - 1 - i : i);
         piece.source.slice = piece.source.origin.z + piece.depthIndex;
         piece.destination.slice = piece.destination.origin.z + piece.depthIndex;
         issue();
@@ -224,7 +226,7 @@ uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece
 
     Piece part = piece;
     for (uint64_t page = 0; part.source.level <= lastLevel && page < end; ++part.source.level) {
-        const uint64_t nextPage = page + pagesOfLevel(texture, geometry, static_cast<uint32_t>(part.source.level));
+        const uint64_t nextPage = page + pagesOfLevel(texture, geometry, narrow<uint32_t>(part.source.level));
         if (const uint64_t first = std::max(begin, page), stop = std::min(end, nextPage); first < stop) {
             part.source.origin = runsDown ? NYQOrigin{0, first - page, 0} : NYQOrigin{first - page, 0, 0};
             part.size = runsDown ? NYQSize{1, stop - first, 1} : NYQSize{stop - first, 1, 1};
@@ -351,7 +353,7 @@ void SparseMapper::moveCompressionMetadata(const SparseRequest& request, const P
 
         const auto moved = [&](uint64_t firstTile, uint64_t tileCount, uint32_t tileExtent, uint32_t macroblockExtent,
                                uint64_t levelExtent) {
-            const auto extent = static_cast<uint32_t>(levelExtent);
+            const auto extent = narrow<uint32_t>(levelExtent);
             return movesWholeLevels
                        ? MovedMacroblocks(0, divideRoundingUp(extent, tileExtent), tileExtent, macroblockExtent, extent)
                        : MovedMacroblocks(firstTile, tileCount, tileExtent, macroblockExtent, extent);

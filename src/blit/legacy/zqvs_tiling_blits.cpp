@@ -156,7 +156,7 @@ void blitTextureToBufferWithTA(BlitDispatchContext& commands, const BufferImages
          .arguments = {.source = sourceDescriptorOf(source, region.sourceZ)},
          .driver = {.destinationAddress = destination.first.address,
                     .sourceOrigin = PackedPair::of(region.sourceX, region.sourceY),
-                    .elementsPerRow = static_cast<uint32_t>(destination.bytesPerRow / source.bytesPerElement()),
+                    .elementsPerRow = narrow<uint32_t>(destination.bytesPerRow / source.bytesPerElement()),
                     .sourceSlice = region.sourceZ},
          .vertexCount = region.width,
          .instanceCount = region.height});

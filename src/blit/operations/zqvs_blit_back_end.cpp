@@ -7,7 +7,7 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource) {
     if (!texture.hasMetadata()) {
         return BlitFormatAliasType::Uncompressed;
     }
-    const bool isLossy = texture.isLevelCompressed(subresource.level) && texture.settings.isLossy();
+    const bool isLossy = subresource.isCompressed() && texture.settings.isLossy();
     return isLossy ? BlitFormatAliasType::Lossy : BlitFormatAliasType::Lossless;
 }
 
@@ -17,7 +17,11 @@ BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType 
     const bool isChroma = subresource.plane == 1 && texture.format->yuvType != eZQVTextureFormatYUVType::None;
     const uint32_t bytes =
         isChroma ? 2 * texture.format->bytesPerBlock[0] : texture.format->bytesPerBlock[subresource.plane];
-    return getTextureViewFormat(bytes, texture.sampleCount, texture.pixelFormat, subresource.plane, alias, wide);
+    const BlitViewFormat view =
+        getTextureViewFormat(bytes, texture.sampleCount, texture.pixelFormat, subresource.plane, alias, wide);
+    // Interchange tiles have no channels of 32 bits.
+    return texture.hardware.isInterchange() && alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view)
+                                                                                          : view;
 }
 
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {
@@ -38,14 +42,14 @@ NYQSize normalizedSize(const Texture& texture, NYQSize size) {
 }
 
 BlitRegion regionInBlocks(BlockSize block, NYQOrigin destination, NYQOrigin source, NYQSize size) {
-    const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
-    return {.width = divideRoundingUp(low(size.width), block.width),
-            .height = divideRoundingUp(low(size.height), block.height),
-            .destinationX = low(destination.x) / block.width,
-            .destinationY = low(destination.y) / block.height,
-            .sourceX = low(source.x) / block.width,
-            .sourceY = low(source.y) / block.height,
-            .sourceZ = low(source.z)};
+    const auto word = [](uint64_t value) { return narrow<uint32_t>(value); };
+    return {.width = divideRoundingUp(word(size.width), block.width),
+            .height = divideRoundingUp(word(size.height), block.height),
+            .destinationX = word(destination.x) / block.width,
+            .destinationY = word(destination.y) / block.height,
+            .sourceX = word(source.x) / block.width,
+            .sourceY = word(source.y) / block.height,
+            .sourceZ = word(source.z)};
 }
 
 bool hasWideMacroblocks(const Texture& texture) {

@@ -10,7 +10,7 @@ void forEachAddressablePiece(uint64_t size, auto visit) {
     const uint64_t step = size > UINT32_MAX ? kPieceBytes : size;
     uint64_t offset = 0;
     do {
-        visit(offset, static_cast<uint32_t>(std::min(step, size - offset)));
+        visit(offset, narrow<uint32_t>(std::min(step, size - offset)));
         offset += step;
     } while (offset < size);
 }

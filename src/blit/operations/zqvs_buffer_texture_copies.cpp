@@ -43,7 +43,7 @@ void BlitBackEnd::copyBufferImages(Direction direction, const Subresource& subre
         const NYQOrigin inTexture{origin.x, origin.y, origin.z + i};
         const NYQOrigin to = toTexture ? inTexture : NYQOrigin{};
         const BlitRegion region = regionInBlocks(texture.block, to, toTexture ? NYQOrigin{} : inTexture, size);
-        copyBufferImage({direction, image, format, buffer.from(i), region, static_cast<uint32_t>(to.z)}, subresource);
+        copyBufferImage({direction, image, format, buffer.from(i), region, narrow<uint32_t>(to.z)}, subresource);
     }
 }
 
@@ -90,7 +90,23 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
         const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, region.width, region.height);
         return copyImage(toTexture ? copy.image : rows, copy.destinationZ, toTexture ? rows : copy.image, &region);
     }
-    copyRows(copy);
+
+    // The programs work out the places in the buffer in 32 bits.
+    const uint64_t bytesPerRow = copy.rows.bytesPerRow;
+    const auto rowsAtOnce = narrow<uint32_t>(
+        std::clamp<uint64_t>(UINT32_MAX / std::max<uint64_t>(bytesPerRow, 1), 1, std::max(region.height, 1u)));
+    for (uint32_t row = 0; row < region.height; row += rowsAtOnce) {
+        BlitRegion part = region;
+        part.height = std::min(rowsAtOnce, region.height - row);
+        (toTexture ? part.destinationY : part.sourceY) += row;
+        const bool isFarFromNext = bytesPerRow > UINT32_MAX;
+        copyRows({copy.direction,
+                  copy.image,
+                  copy.format,
+                  {copy.rows.first + row * bytesPerRow, isFarFromNext ? region.width * elementBytes : bytesPerRow},
+                  part,
+                  copy.destinationZ});
+    }
 }
 
 }  // namespace ZQV

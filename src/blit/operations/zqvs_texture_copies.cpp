@@ -55,10 +55,22 @@ bool haveEqualExtents(const Subresource& first, const Subresource& second) {
     return a.width == b.width && a.height == b.height && a.depth == b.depth;
 }
 
-/// Compressed pixels make sense only in a format with the same channels.
-bool mustBeUnpacked(const Subresource& destination, const Subresource& source) {
-    return destination.isCompressed() && source.isCompressed() &&
-           destination.texture.format->codecClass != source.texture.format->codecClass;
+CodecClass codecClassOf(const Subresource& subresource) {
+    const TextureFormat& format = *subresource.texture.format;
+    return subresource.plane == 1 && format.hasStencilPlane() ? CodecClass::R8 : format.codecClass;
+}
+
+/// How little the texture leaves to the choice of a view.
+uint32_t strictnessOf(const Subresource& subresource) {
+    const Texture& texture = subresource.texture;
+    return subresource.isCompressed() ? 3 : texture.hasMetadata() ? 2 : texture.hardware.isInterchange();
+}
+
+/// Compressed pixels make sense only in a format with the same channels, and not every format has interchange tiles.
+bool canShow(const Subresource& subresource, NYQPixelFormat view) {
+    return subresource.isCompressed()
+               ? formatForPixelFormat(view).codecClass == codecClassOf(subresource)
+               : !subresource.texture.hardware.isInterchange() || TextureFormatTable::existsInInterchangeTiles(view);
 }
 
 uint64_t dataBytesOf(const Subresource& subresource) {
@@ -82,9 +94,16 @@ void sortAndJoin(std::vector<Range>& ranges, GpuAddress Range::* key, auto exten
     ranges.resize(count);
 }
 
-BufferImages elementsOfTextureBuffer(const Subresource& subresource, NYQOrigin origin, NYQSize size) {
+/// What is counted in another texture's pixels, in the texture's own. Elements correspond to elements.
+NYQOrigin originFrom(BlockSize other, NYQOrigin origin, BlockSize own) {
+    return {origin.x / other.width * own.width, origin.y / other.height * own.height, origin.z};
+}
+
+/// For a box of so many elements, whose rows lie one behind the other.
+BufferImages elementsOfTextureBuffer(const Subresource& subresource, uint64_t first, uint64_t width, uint64_t height) {
     const uint64_t elementBytes = subresource.texture.elementBytes(subresource.plane);
-    return {subresource.position(0) + origin.x * elementBytes, size.width * elementBytes, size.width * elementBytes};
+    const uint64_t bytesPerRow = width * elementBytes;
+    return {subresource.position(0) + first * elementBytes, bytesPerRow, height * bytesPerRow};
 }
 
 /// A level that no view can show has one block in each depth slice.
@@ -94,9 +113,11 @@ BufferImages onlyBlocksOf(const Subresource& subresource, uint64_t firstZ) {
             subresource.position(firstZ + 1).address - first.address};
 }
 
-bool isPastFirstBlock(const Subresource& subresource, NYQOrigin origin) {
+/// Plain memory begins with a level's first block, unless the level is compressed.
+bool needsView(const Subresource& subresource, NYQOrigin origin) {
     const BlockSize block = subresource.texture.block;
-    return subresource.allowsView() && (origin.x >= block.width || origin.y >= block.height);
+    return subresource.allowsView() &&
+           (subresource.isCompressed() || origin.x >= block.width || origin.y >= block.height);
 }
 
 }  // namespace
@@ -111,33 +132,36 @@ void BlitBackEnd::copyTextureRegion(const Subresource& destination, NYQOrigin de
 
 void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
                                            const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
+    const BlockSize to = destination.texture.block, from = source.texture.block;
     if (source.texture.isTextureBuffer()) {
+        const BlitRegion elements = regionInBlocks(to, {}, sourceOrigin, size);
         return copyBufferImages(Direction::ToTexture, destination, destinationOrigin, size,
-                                elementsOfTextureBuffer(source, sourceOrigin, size));
+                                elementsOfTextureBuffer(source, elements.sourceX, elements.width, elements.height));
     }
     size = normalizedSize(destination.texture, normalizedSize(source.texture, size));
     if (destination.texture.isTextureBuffer()) {
-        return copyBufferImages(Direction::ToBuffer, source, sourceOrigin, size,
-                                elementsOfTextureBuffer(destination, destinationOrigin, size));
+        return copyBufferImages(Direction::ToBuffer, source, originFrom(to, sourceOrigin, from),
+                                {size.width * from.width, size.height * from.height, size.depth},
+                                elementsOfTextureBuffer(destination, destinationOrigin.x, size.width, size.height));
     }
     if (!source.allowsView() || !destination.allowsView()) {
-        return copyWithoutViews(destination, destinationOrigin, source, sourceOrigin, size);
+        return copyWithoutViews(destination, destinationOrigin, source, originFrom(to, sourceOrigin, from), size);
     }
 
-    if (mustBeUnpacked(destination, source)) {
+    const bool sourceDecides = strictnessOf(source) > strictnessOf(destination);
+    const BlitViewFormat format =
+        viewFormatOf(sourceDecides ? source : destination, std::max(aliasTypeOf(source), aliasTypeOf(destination)));
+    if (!canShow(sourceDecides ? destination : source, format.pixelFormat)) {
         return copyThroughRows(destination, destinationOrigin, source, sourceOrigin, size);
     }
-    const BlitViewFormat format =
-        viewFormatOf(source.isCompressed() && !destination.isCompressed() ? source : destination,
-                     std::max(aliasTypeOf(source), aliasTypeOf(destination)));
-    const BlitImage from(source, format);
-    const BlitImage to(destination, format, {.colorSpaceOf = &source.texture});
-    BlitRegion region = regionInBlocks(destination.texture.block, destinationOrigin, sourceOrigin, size);
-    for (uint32_t i = 0; from && to && i < size.depth; ++i, ++region.sourceZ) {
-        if (to.storedSamples > 1 && !canDraw()) {
+    const BlitImage read(source, format);
+    const BlitImage written(destination, format, {.colorSpaceOf = &source.texture});
+    BlitRegion region = regionInBlocks(to, destinationOrigin, sourceOrigin, size);
+    for (uint32_t i = 0; read && written && i < size.depth; ++i, ++region.sourceZ) {
+        if (written.storedSamples > 1 && !canDraw()) {
             printNotice("ZQV: blitCDM copy texture requirements not met\n");
         } else {
-            copyImage(to, static_cast<uint32_t>(destinationOrigin.z) + i, from, &region);
+            copyImage(written, narrow<uint32_t>(destinationOrigin.z) + i, read, &region);
         }
     }
 }
@@ -177,10 +201,10 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
         copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, 1}, block);
         orderAfterEarlierPieces();
         copyBufferImages(Direction::ToTexture, destination, destinationOrigin, {1, 1, 1}, block);
-    } else if (isPastFirstBlock(destination, destinationOrigin)) {
+    } else if (needsView(destination, destinationOrigin)) {
         copyBufferImages(Direction::ToTexture, destination, destinationOrigin, {1, 1, size.depth},
                          onlyBlocksOf(source, sourceOrigin.z));
-    } else if (isPastFirstBlock(source, sourceOrigin)) {
+    } else if (needsView(source, sourceOrigin)) {
         copyBufferImages(Direction::ToBuffer, source, sourceOrigin, {1, 1, size.depth},
                          onlyBlocksOf(destination, destinationOrigin.z));
     } else {

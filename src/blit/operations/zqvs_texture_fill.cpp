@@ -67,8 +67,9 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
         return fillCompressedLevel(target, box, format, value);
     }
     const BlitImage image(target, format);
+    const BlitRegion blocks = regionInBlocks(texture.block, region.origin, {}, region.size);
     for (uint32_t i = 0; image && i < box.depth; ++i) {
-        fillImage(image, box.z + i, {box.width, box.height, box.x, box.y}, format, value, FillPart::PlainLevel);
+        fillImage(image, box.z + i, blocks, format, value, FillPart::PlainLevel);
     }
 }
 
@@ -89,6 +90,7 @@ void BlitBackEnd::fillCompressedLevel(const Subresource& target, const TextureRe
             canDraw() && texture.sampleCount == 4 && 2 * std::max(texture.width, texture.height) <= kTextureBufferWidth;
         const uint32_t scale = samplesAsPixels ? 2 : 1;
         format.sampleCount = texture.sampleCount;
+        format = canDraw() ? storableByPasses(format) : format;
         const BlitImage image(target, format, {.samplesAsPixels = samplesAsPixels});
         for (uint32_t i = 0; image && i < box.depth; ++i) {
             for (const Rect& strip : strips) {

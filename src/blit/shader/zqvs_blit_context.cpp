@@ -33,7 +33,7 @@ void BlitContext::copyBytes(BufferPosition destination, BufferPosition source, u
 
 void BlitContext::fillBytes(BufferPosition destination, uint32_t length, std::span<const std::byte> pattern) {
     blitCDMBuffer(destination, placeValue(FillValue(pattern), ByteSplit::kWidestElement), length,
-                  static_cast<uint32_t>(pattern.size()));
+                  narrow<uint32_t>(pattern.size()));
 }
 
 void BlitContext::blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length,
@@ -124,14 +124,13 @@ void BlitContext::blitCDMTextureToBuffer(const RowCopy& copy) {
               region.sourceZ);
     bindMemory(Slots::kSource, {});  // Or the launch would carry the address of an earlier copy's source.
     bindMemory(Slots::kDestination, copy.rows.first);
-    compute_.bindRecord(Slots::kRecord,
-                        TextureToBufferRecord{.sourceX = region.sourceX,
-                                              .sourceY = region.sourceY,
-                                              .sourceSlice = region.sourceZ,
-                                              .bytesPerTexel = bytesPerTexel,
-                                              .bytesPerRow = static_cast<uint32_t>(copy.rows.bytesPerRow),
-                                              .formatCode = toUnderlying(copy.format.code),
-                                              .sourceIs3D = copy.image.view.hardware.is3D()});
+    compute_.bindRecord(Slots::kRecord, TextureToBufferRecord{.sourceX = region.sourceX,
+                                                              .sourceY = region.sourceY,
+                                                              .sourceSlice = region.sourceZ,
+                                                              .bytesPerTexel = bytesPerTexel,
+                                                              .bytesPerRow = narrow<uint32_t>(copy.rows.bytesPerRow),
+                                                              .formatCode = toUnderlying(copy.format.code),
+                                                              .sourceIs3D = copy.image.view.hardware.is3D()});
     dispatch({region.width, region.height}, {kSide, maxThreads() / kSide});
     if (needsBarrierAfter) {
         compute_.encodeBarrier();
@@ -148,7 +147,7 @@ void BlitContext::blitCDMBufferToTexture(const BlitImage& image, uint32_t z, con
                       image, region,
                       {.destinationSlice = z,
                        .bytesPerTexel = bytesPerTexel,
-                       .bytesPerRow = static_cast<uint32_t>(rows.bytesPerRow),
+                       .bytesPerRow = narrow<uint32_t>(rows.bytesPerRow),
                        .formatCode = toUnderlying(code),
                        .sourceIsBuffer = 1},
                       footprintOf(rows.rangeOf(region, bytesPerTexel)), !isClassic_ && flags.isFlagged);
@@ -274,7 +273,7 @@ void BlitContext::bindImage(uint32_t slot, const BlitImage& image, uint32_t z) {
     TextureArgument argument = TextureArgument::of(view);
     argument.readDescriptor = image.descriptorAt(view.readDescriptor, z);
     argument.writeDescriptor = image.descriptorAt(view.writeDescriptor, z);
-    compute_.retainObject(image.resources.main);
+    compute_.retainResource(image.resources.main);
     compute_.resourceGroupUsage.setResource(image.object, ResourceGroupBindingType::ComputeTexture, slot);
     compute_.setTextureInternal(slot, argument, isClassic_ ? image.resources.main : nullptr, view.hasMetadata());
 }

@@ -11,39 +11,73 @@ namespace {
 
 enum TensorSide : size_t { kSourceTensor, kDestinationTensor };
 
-/// The source's type says how both sides are moved.
-struct TensorUnit {
-    explicit TensorUnit(ZQVTensorDataType type)
-        : elementBits(TensorStateFields::bitSize(type)),
-          bytes(TensorStateFields::alignment(type)),
-          elements(8 * bytes / elementBits) {}
+const Tensor& layoutOf(const NYQTensor& tensor) {
+    return static_cast<const ZQVQ7TFamilyTensor&>(tensor).impl();
+}
 
+BufferPosition firstElementOf(const NYQTensor& tensor) {
+    return {&tensor, layoutOf(tensor).gpuAddress + tensor.bufferOffset()};
+}
+
+/// What one thread moves: an element, or several that share bytes.
+struct TensorUnit {
     uint32_t elementBits;
     uint32_t bytes;
-    uint32_t elements;
+    uint32_t elements = 8 * bytes / elementBits;
 };
+
+/// Whether each row of the slice is whole units, in places where the GPU can access them.
+bool hasWholeUnits(const NYQTensor& object, const NYQTensorSlice& slice, TensorUnit unit) {
+    const Tensor& tensor = layoutOf(object);
+    if (slice.dimensions.rank() == 0) {
+        return unit.bytes == 1;
+    }
+    const uint64_t end = slice.origin[0] + slice.dimensions[0];
+    // Nothing shares the last byte of a tensor's row.
+    const bool endsWhole = end % unit.elements == 0 || (unit.bytes == 1 && end == tensor.dimensions[0]);
+    uint64_t offsets = firstElementOf(object).address;
+    for (size_t i = 1; i < slice.dimensions.rank(); ++i) {
+        offsets |= tensor.strides[i] * unit.elementBits / 8;
+    }
+    return slice.origin[0] % unit.elements == 0 && endsWhole && offsets % unit.bytes == 0;
+}
+
+/// The source's type says how both sides are moved. Nothing where another element has a part of a byte.
+std::optional<TensorUnit> unitOf(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
+                                 const NYQTensor& source, const NYQTensorSlice& sourceSlice) {
+    const ZQVTensorDataType type = layoutOf(source).dataType;
+    const uint32_t bits = TensorStateFields::bitSize(type);
+    if (bits >= 8) {
+        return TensorUnit{bits, TensorStateFields::alignment(type)};
+    }
+    for (const uint32_t bytes : {TensorStateFields::alignment(type), 4u, 2u, 1u}) {
+        const TensorUnit unit{bits, bytes};
+        const bool haveEqualRows = destinationSlice.dimensions[0] == sourceSlice.dimensions[0];
+        if (hasWholeUnits(destination, destinationSlice, unit) && hasWholeUnits(source, sourceSlice, unit) &&
+            (haveEqualRows || (destinationSlice.dimensions[0] | sourceSlice.dimensions[0]) % unit.elements == 0)) {
+            return unit;
+        }
+    }
+    return std::nullopt;
+}
 
 /// The units in the slice. 0 for one that is empty, or that has no rank or too great a one for its tensor.
 uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& tensor, const NYQTensorSlice& slice,
                        TensorUnit unit) {
     const size_t rank = slice.dimensions.rank();
-    const bool isPacked = unit.elements > 1;
     if (rank > NYQTensorExtents::kMaxRank || (rank == 0 && tensor.dimensions.rank() != 0)) {
         return 0;
     }
-    record.ranks[side] = std::max<uint32_t>(static_cast<uint32_t>(rank), 1);
+    record.ranks[side] = std::max<uint32_t>(narrow<uint32_t>(rank), 1);
     record.unitsUpTo[side][0] = record.byteStrides[side][0] = 1;
 
     uint64_t units = 1;
     for (size_t i = 0; i < rank; ++i) {
-        // Each row begins a unit of its own.
-        units *= i == 0 ? divideRoundingUp<uint64_t>(slice.dimensions[i], unit.elements) : slice.dimensions[i];
-        record.origins[side][i] = slice.origin[i];
+        const uint64_t perUnit = i == 0 ? unit.elements : 1;
+        units *= divideRoundingUp(slice.dimensions[i], perUnit);
+        record.origins[side][i] = slice.origin[i] / perUnit;
         record.unitsUpTo[side][i] = units;
-        record.byteStrides[side][i] = tensor.strides[i] * unit.elementBits / 8;
-    }
-    if (isPacked) {
-        record.byteStrides[side][0] = unit.bytes;
+        record.byteStrides[side][i] = tensor.strides[i] * perUnit * unit.elementBits / 8;
     }
     return units;
 }
@@ -72,26 +106,21 @@ struct CuttableDimension {
     uint64_t stepElements = 1;
 };
 
-const Tensor& layoutOf(const NYQTensor& tensor) {
-    return static_cast<const ZQVQ7TFamilyTensor&>(tensor).impl();
-}
-
-BufferPosition firstElementOf(const NYQTensor& tensor) {
-    return {&tensor, layoutOf(tensor).gpuAddress + tensor.bufferOffset()};
-}
-
 }  // namespace
 
 void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                              const NYQTensor& source, const NYQTensorSlice& sourceSlice) {
-    const TensorUnit unit(layoutOf(source).dataType);
-    TensorBlitRecord record{.unitBytes = unit.bytes};
-    const uint64_t units = describeSlice(record, kSourceTensor, layoutOf(source), sourceSlice, unit);
-    if (units == 0 || describeSlice(record, kDestinationTensor, layoutOf(destination), destinationSlice, unit) == 0) {
+    const std::optional<TensorUnit> unit = unitOf(destination, destinationSlice, source, sourceSlice);
+    if (!unit) {
+        return ZQV_ERROR("Cannot copy a tensor slice that shares a byte with other elements");
+    }
+    TensorBlitRecord record{.unitBytes = unit->bytes};
+    const uint64_t units = describeSlice(record, kSourceTensor, layoutOf(source), sourceSlice, *unit);
+    if (units == 0 || describeSlice(record, kDestinationTensor, layoutOf(destination), destinationSlice, *unit) == 0) {
         return;
     }
     if (units > UINT32_MAX) {
-        return copyTensorInHalves(destination, destinationSlice, source, sourceSlice, unit.elements);
+        return copyTensorInHalves(destination, destinationSlice, source, sourceSlice, unit->elements);
     }
     record.largerRank = std::ranges::max(record.ranks);
 
@@ -101,7 +130,7 @@ void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice&
     bindMemory(UberBlitSlots::kSource, firstElementOf(source));
     bindMemory(UberBlitSlots::kDestination, firstElementOf(destination));
     compute_.bindRecord(UberBlitSlots::kRecord, record);
-    dispatchRow(static_cast<uint32_t>(units));
+    dispatchRow(narrow<uint32_t>(units));
     barrierIfConcurrent();
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "codec/wide/zqvs_wide_reader.h"
+#include "codec/wide/zqvs_wide_writer.h"
 #include "codec/zqvs_word_writer.h"
 
 HWY_BEFORE_NAMESPACE();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "codec/wide/zqvs_wide_quarter_codes.h"
+#include "codec/wide/zqvs_wide_writer.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {

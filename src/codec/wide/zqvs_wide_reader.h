@@ -1,8 +1,9 @@
 // Reads the lossless streams of classes with eight-bit lanes. What comes before the residuals is read for all subblocks
-// of a group at once; the residuals for one.
+// of a group at once; the residuals for one. The plain coder in tests/support/yardstick/plain_lossless.cpp reads the
+// same streams one number after the other, and shows their format best.
 #pragma once
 
-#include "codec/wide/zqvs_wide_stream.h"
+#include "codec/wide/zqvs_wide_prediction.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {

@@ -8,7 +8,7 @@ namespace ZQV {
 namespace {
 
 uint32_t headerWord(_ZQKStreamToken token, size_t streamWords) {
-    return std::bit_cast<uint32_t>(KeyStreamHeader{token, static_cast<uint32_t>(streamWords)});
+    return std::bit_cast<uint32_t>(KeyStreamHeader{token, narrow<uint32_t>(streamWords)});
 }
 
 }  // namespace
@@ -38,6 +38,17 @@ std::vector<uint32_t> ProgramKey::serialize(bool withStatisticsSwitches) const {
     KeyStreamWriter stream(streamType_, withStatisticsSwitches);
     addToSerializeStream(stream);
     return std::move(stream).finish();
+}
+
+/// Without settings the key is the stream alone, by which older files know the program.
+std::vector<uint32_t> ProgramKey::serializeForArchive() const {
+    std::vector<uint32_t> words = serialize(false);
+    if (const CompileSettings settings = compileSettings(); settings != CompileSettings()) {
+        words.push_back(static_cast<uint32_t>(settings.instrumentation));
+        words.push_back(static_cast<uint32_t>(settings.instrumentation >> 32));
+        words.insert(words.end(), settings.switches.begin(), settings.switches.end());
+    }
+    return words;
 }
 
 }  // namespace ZQV

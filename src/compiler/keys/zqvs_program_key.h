@@ -2,6 +2,7 @@
 // Caches compare keys, and a compile request carries a key's serialized form. Keys are values.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 #include <tuple>
@@ -45,18 +46,25 @@ private:
     const bool withStatisticsSwitches_;
 };
 
+/// What changes the machine code, and reaches the compiler beside the key's stream.
+struct CompileSettings {
+    /// NYQPipelineOption bits.
+    uint64_t instrumentation = 0;
+    /// A digest of the compiler's named switches; zeros without any.
+    std::array<uint32_t, 8> switches{};
+
+    bool operator==(const CompileSettings&) const = default;
+};
+
 class ProgramKey {
 public:
     _ZQKStreamToken streamType() const { return streamType_; }
 
     /// What a compile request tells the compiler.
     std::vector<uint32_t> serialize() const { return serialize(true); }
-    /// The part of it that changes the machine code, by which archives tell programs apart.
-    std::vector<uint32_t> serializeForArchive() const {
-        std::vector<uint32_t> words = serialize(false);
-        addToArchiveKey(words);
-        return words;
-    }
+    /// What changes the machine code, by which archives tell programs apart.
+    std::vector<uint32_t> serializeForArchive() const;
+    virtual CompileSettings compileSettings() const { return {}; }
 
     /// Feeds the state that identifies the program in a binary archive. Only the keys of user stages have any.
     virtual void addToDigest(sys::Sha256&) const {}
@@ -75,7 +83,6 @@ protected:
     ~ProgramKey() = default;
 
     virtual void addToSerializeStream(KeyStreamWriter&) const {}
-    virtual void addToArchiveKey(std::vector<uint32_t>&) const {}
 
 private:
     std::vector<uint32_t> serialize(bool withStatisticsSwitches) const;
@@ -115,7 +122,9 @@ private:
 
     template <typename Field>
     static size_t hashField(const Field& field) {
-        if constexpr (std::is_scalar_v<Field>) {
+        if constexpr (requires { field.has_value(); }) {
+            return field ? hashField(*field) : 0;
+        } else if constexpr (std::is_scalar_v<Field>) {
             return static_cast<size_t>(field);
         } else if constexpr (std::is_trivially_copyable_v<Field>) {
             return hashBytes(&field, sizeof field);

@@ -1,9 +1,11 @@
 #include "compiler/keys/zqvs_user_keys.h"
 
 #include "platform/system/lock.h"
+#include "support/zqvs_bits.h"
 #include "support/zqvs_diagnostics.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace ZQV {
 
@@ -28,6 +30,27 @@ void appendFunctionList(std::vector<NYQHash>& hashes, const NYQLinkedFunctions::
     hashes.emplace_back().fill(mark);
 }
 
+// Binary archives hold what follows from these, so they are no standard library's.
+
+uint64_t hashOf(std::string_view text) {
+    return loadUnaligned<uint64_t>(sys::Sha256::of(text.data(), text.size()).data());
+}
+uint64_t hashOf(int64_t number) {
+    return hashOf("number " + std::to_string(number));
+}
+uint64_t hashOf(bool flag) {
+    return hashOf(int64_t{flag});
+}
+uint64_t hashOf(std::monostate) {
+    return 0;
+}
+
+/// The statistics leave the code as it is.
+CompileSettings settingsOf(NYQPipelineOptions options, const ReflectionKey& compilerOptions = {}) {
+    return {options & (kGeometryNonReflectionOptions & ~NYQPipelineOption::kCompilerStatistics),
+            std::bit_cast<std::array<uint32_t, 8>>(compilerOptions.gpuCompilerSPIOptionsHash)};
+}
+
 void warnOnce(sys::Once& guard, const char* text) {
     guard.run([&] { printNotice("%s", text); });
 }
@@ -41,24 +64,21 @@ void ReflectionKey::initGPUCompilerSPIOptionsHash(const std::optional<NYQCompile
     }
     sys::Sha256 digest;
     for (const auto& [name, value] : *options) {
-        const uint64_t hashes[] = {std::hash<std::string>()(name), std::hash<NYQCompilerOptions::mapped_type>()(value)};
+        const uint64_t hashes[] = {hashOf(name), std::visit([](const auto& kind) { return hashOf(kind); }, value)};
         digest.update(hashes, sizeof hashes);
     }
     gpuCompilerSPIOptionsHash = digest.finish();
 }
 
-void StageProgramKey::takeUnserializedState(const NYQPipelineDescriptor& descriptor) {
-    compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
-    const NYQProfileControl profile = descriptor.profileControl.value_or(NYQProfileControl());
-    profileControl = {static_cast<uint8_t>(profile.uscCliqueTraceLevel), static_cast<uint8_t>(profile.uscEmitPosition),
-                      static_cast<uint8_t>(profile.uscEmitThreadControlFlow)};
+CompileSettings StageProgramKey::compileSettings() const {
+    return settingsOf(non_reflection_pipeline_options, compilerOptionsHash);
 }
 
-/// Programs without compiler options keep the keys that they have in older files.
-void StageProgramKey::addToArchiveKey(std::vector<uint32_t>& words) const {
-    if (compilerOptionsHash != ReflectionKey()) {
-        const auto hash = std::bit_cast<std::array<uint32_t, 8>>(compilerOptionsHash.gpuCompilerSPIOptionsHash);
-        words.insert(words.end(), hash.begin(), hash.end());
+void StageProgramKey::takeCommonState(const NYQPipelineDescriptor& descriptor) {
+    compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
+    if (const std::optional<NYQProfileControl>& profile = descriptor.profileControl) {
+        profileControl = {narrow<uint8_t>(profile->uscCliqueTraceLevel), narrow<uint8_t>(profile->uscEmitPosition),
+                          narrow<uint8_t>(profile->uscEmitThreadControlFlow)};
     }
 }
 
@@ -104,7 +124,7 @@ _ZQKCommonContextStateZQP descriptorSwitches(const NYQCompilerOptions& driverCom
     common.disableTextureRWBoundsCheck =
         driverCompilerOption(driverCompilerOptions, "disableTextureRWBoundsCheck") != 0;
     common.mayLinkBinaryFunctions = mayLinkBinary;
-    common.maxTempRegisters = driverCompilerOption(driverCompilerOptions, "maxNumRegisters");
+    common.maxTempRegisters = saturate<uint32_t>(driverCompilerOption(driverCompilerOptions, "maxNumRegisters"));
     common.enableStackShadow = driverCompilerOption(driverCompilerOptions, "zqv_enable_stack_shadow") != 0;
     return common;
 }
@@ -243,8 +263,19 @@ UserIntersectionProgramKey::UserIntersectionProgramKey(bool pipelineIndependent,
     compilerOptionsHash.initGPUCompilerSPIOptionsHash(compilerOptions);
 }
 
+CompileSettings UserIntersectionProgramKey::compileSettings() const {
+    return settingsOf(non_reflection_pipeline_options, compilerOptionsHash);
+}
+
 void UserIntersectionProgramKey::addToSerializeStream(KeyStreamWriter& stream) const {
     stream.record(Token::UserIntersectionConfig, state);
+}
+
+/// Unlike those of the other keys, its stream has no switch for debug instrumentation.
+CompileSettings DynamicLibraryKey::compileSettings() const {
+    CompileSettings settings = settingsOf(pipelineOptions);
+    settings.instrumentation |= pipelineOptions & NYQPipelineOption::kDebugInstrumentation;
+    return settings;
 }
 
 void DynamicLibraryKey::addToSerializeStream(KeyStreamWriter& stream) const {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "compiler/keys/zqvs_program_key.h"
+#include "hardware/isa/zqvs_profile_control.h"
 #include "hardware/shader/zqvs_key_records.h"
 
 namespace ZQV {
@@ -20,7 +21,7 @@ using DynamicLibraries = std::span<const Ref<NYQDynamicLibrary>>;
 inline constexpr NYQPipelineOptions kNonReflectionOptions =
     NYQPipelineOption::kCompilerStatistics | NYQPipelineOption::kResourcePatching | NYQPipelineOption::kResourceUsage;
 inline constexpr NYQPipelineOptions kGeometryNonReflectionOptions =
-    kNonReflectionOptions | NYQPipelineOption::kPostVertexDump;
+    kNonReflectionOptions | NYQPipelineOption::kPostVertexDump | NYQPipelineOption::kPostMeshDump;
 
 /// A descriptor's compiler option dictionary, condensed. Reflection is kept for each of these.
 struct ReflectionKey {
@@ -73,12 +74,17 @@ public:
     }
     bool getSupportIndirectCommandBuffers() const final { return supportIndirectCommandBuffers; }
 
-    /// What shapes the program beside the state that the compiler gets with the key.
-    void takeUnserializedState(const NYQPipelineDescriptor& descriptor);
+    CompileSettings compileSettings() const final;
+    /// Each sampler then takes three words of the program's arguments.
+    virtual bool hasCustomBorderColors() const = 0;
+
+    /// Takes all that shapes the program or its state loads, and has no place in the stage's state. A request calls it
+    /// before it looks for the program, and looks at the descriptor for nothing of that kind.
+    void takeCommonState(const NYQPipelineDescriptor& descriptor);
 
     bool supportIndirectCommandBuffers = false;
     ReflectionKey compilerOptionsHash;
-    std::array<uint8_t, 3> profileControl{};
+    std::optional<ProfileSetting> profileControl;
     ProgramKeyDynamicLibrariesImpl dynamic_libraries;
     ProgramKeyVisibleFunctionTableImpl visible_functions;
     NYQPipelineOptions non_reflection_pipeline_options = 0;
@@ -91,7 +97,6 @@ protected:
         return std::tie(supportIndirectCommandBuffers, non_reflection_pipeline_options,
                         compilerOptionsHash.gpuCompilerSPIOptionsHash, profileControl);
     }
-    void addToArchiveKey(std::vector<uint32_t>& words) const override;
     static std::vector<uint8_t> copyOf(const NYQData& data) { return data ? *data : std::vector<uint8_t>(); }
 };
 
@@ -99,6 +104,8 @@ protected:
 template <typename State>
 class GeometrySharedKey : public StageProgramKey {
 public:
+    bool hasCustomBorderColors() const final { return cs.customBorderColor; }
+
     State cs;
     std::vector<uint8_t> geometry_buffer_desc;  ///< The framework's serialized form of the stage's descriptor.
     bool hasPrimId = false;
@@ -157,8 +164,9 @@ public:
 
     void initCommon(const NYQDrawPipelineDescriptor& descriptor);
     void addToDigest(sys::Sha256& digest) const override;
-    /// Unlike the vertex key, it overlooks the types of the varyings.
-    auto comparedState() const { return std::tuple_cat(geometryState(), std::tie(fv.varying_semantics)); }
+    auto comparedState() const {
+        return std::tuple_cat(geometryState(), std::tie(fv.varying_semantics, fv.varying_types));
+    }
 
     FragmentProgramVaryings fv;
 
@@ -176,6 +184,7 @@ public:
     /// Falls back, with a warning, from a strategy that the render targets in `ds` rule out.
     void setPridAllocationStrategy(uint32_t requested);
 
+    bool hasCustomBorderColors() const override { return cs.customBorderColor; }
     void addToDigest(sys::Sha256& digest) const override;
     bool legalizeStateForTargetOS(const ZQKTargetOS& target) override;
     auto comparedState() const {
@@ -197,6 +206,7 @@ public:
     explicit TileProgramKey(const NYQLinkedFunctions& linked = {}, DynamicLibraries libraries = {})
         : StageProgramKey(_ZQKStreamToken::Tile, linked, libraries) {}
 
+    bool hasCustomBorderColors() const override { return cs.customBorderColor; }
     void addToDigest(sys::Sha256& digest) const override;
     auto comparedState() const {
         return std::tuple_cat(sharedState(), std::tuple(ds.enabledTargetsOnly()), std::tie(cs, ts));
@@ -216,6 +226,7 @@ public:
                                DynamicLibraries libraries = {})
         : StageProgramKey(_ZQKStreamToken::Compute, linked, libraries), stage_in_desc(copyOf(descriptorBytes)) {}
 
+    bool hasCustomBorderColors() const override { return cs.customBorderColor; }
     void addToDigest(sys::Sha256& digest) const override;
     auto comparedState() const { return std::tuple_cat(sharedState(), std::tie(cs, stage_in_desc)); }
 
@@ -231,6 +242,7 @@ public:
     UserIntersectionProgramKey(bool pipelineIndependent, bool debugInstrumentationEnabled, DynamicLibraries libraries,
                                NYQPipelineOptions options, const std::optional<NYQCompilerOptions>& compilerOptions);
 
+    CompileSettings compileSettings() const override;
     bool operator<(const UserIntersectionProgramKey& other) const { return rank() < other.rank(); }
 
     _ZQKUserIntersectionState state;
@@ -248,10 +260,13 @@ private:
 /// The key of a dynamic library, and of a visible function that is compiled on its own.
 class DynamicLibraryKey final : public ProgramKey {
 public:
-    explicit DynamicLibraryKey(_ZQKCommonContextStateZQP switches = {})
-        : ProgramKey(_ZQKStreamToken::DynamicLibrary), state{switches} {}
+    explicit DynamicLibraryKey(_ZQKCommonContextStateZQP switches = {}, NYQPipelineOptions options = 0)
+        : ProgramKey(_ZQKStreamToken::DynamicLibrary), state{switches}, pipelineOptions(options) {}
+
+    CompileSettings compileSettings() const override;
 
     _ZQKDynamicLibraryState state;
+    NYQPipelineOptions pipelineOptions;
 
 private:
     void addToSerializeStream(KeyStreamWriter& stream) const override;

@@ -26,7 +26,7 @@ bool contains(BufferSet buffers, uint32_t index) {
 }
 
 uint32_t layoutCount(const PipelineScript::VertexDescriptor& vertices) {
-    return std::min<size_t>(flatbuffers::VectorLength(vertices.layouts()), kNYQMaxStageBuffers);
+    return narrow<uint32_t>(std::min<size_t>(flatbuffers::VectorLength(vertices.layouts()), kNYQMaxStageBuffers));
 }
 
 BufferSet activeBuffers(const PipelineScript::VertexDescriptor& vertices) {

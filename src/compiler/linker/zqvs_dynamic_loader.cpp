@@ -17,7 +17,7 @@ constexpr uint32_t kMaxTemporaryRegisters = 96;
 constexpr uint32_t kExtraConstructorSlots = 2;
 
 uint32_t constructorCount(std::span<const ModuleInfo> modules) {
-    return static_cast<uint32_t>(std::ranges::count_if(modules, [](const ModuleInfo& module) {
+    return narrow<uint32_t>(std::ranges::count_if(modules, [](const ModuleInfo& module) {
         return module.linkInfo->constructorBytes != 0 || module.linkInfo->globalConstructor;
     }));
 }
@@ -28,7 +28,7 @@ BufferView viewOf(const std::shared_ptr<HeapBuffer>& buffer) {
 
 /// Stops at the largest 32-bit number, so that no limit is passed by overflow.
 uint32_t plusLevels(uint32_t base, uint32_t depth, uint32_t perLevel) {
-    return static_cast<uint32_t>(std::min<uint64_t>(base + uint64_t{depth} * perLevel, UINT32_MAX));
+    return saturate<uint32_t>(base + uint64_t{depth} * perLevel);
 }
 
 /// Adds what an image needs whichever of its functions are referenced: a table or its constructor may call any.
@@ -160,7 +160,6 @@ private:
         RuntimeState& state = *entry.state;
         const std::span<const ModuleInfo> modules = entry.base ? request_.modulesToLink : request_.modules;
         FunctionRequirements callees{.temporaryRegisters = state.max_temporary_register_count};
-        state.max_tptg_from_dylibs = RuntimeState::kMaxThreadsPerThreadgroup;
         for (const ModuleInfo& module : modules) {
             for (const Definition* definition : details_.referencesOf(*module.linkInfo)) {
                 if (!definition) {
@@ -334,7 +333,7 @@ bool fitsLaunch(const RuntimeState& state, std::string* error) {
 }
 
 void selectEmulation(Device& device, const RuntimeState& state) {
-    const auto variants = static_cast<uint8_t>(state.ray_ifb_payload_variants);
+    const auto variants = narrow<uint8_t>(state.ray_ifb_payload_variants);
     auto* selector = variants != 0 ? device.slots.find<EmulationTableSelector>() : nullptr;
     if (selector) {
         selector->select(std::has_single_bit(variants) ? static_cast<uint8_t>(std::countr_zero(variants))

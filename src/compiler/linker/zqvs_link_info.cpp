@@ -58,13 +58,13 @@ FunctionRequirements requirementsOf(const ZQKDeserializedReply& reply, const Pro
 
 RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
     RayPayloadSizeAlignImpl payload;
-    payload.user_payload_align = std::max(static_cast<uint32_t>(linker.ray_user_payload_alignment()), 1u);
+    payload.user_payload_align = std::max(narrow<uint32_t>(linker.ray_user_payload_alignment()), 1u);
     ScsLayoutGen1& layout = payload.scs_layout;
-    layout.traversal_depth = static_cast<uint16_t>(linker.ray_traversal_depth());
-    layout.max_instance_levels = static_cast<uint8_t>(linker.ray_instance_levels());
+    layout.traversal_depth = narrow<uint16_t>(linker.ray_traversal_depth());
+    layout.max_instance_levels = narrow<uint8_t>(linker.ray_instance_levels());
     layout.per_ray_user_payload_size =
-        static_cast<uint16_t>(alignUp(linker.ray_user_payload_bytes(), payload.user_payload_align));
-    layout.per_ray_driver_payload_size = static_cast<uint16_t>(linker.ray_driver_payload_bytes());
+        narrow<uint16_t>(alignUp(linker.ray_user_payload_bytes(), payload.user_payload_align));
+    layout.per_ray_driver_payload_size = narrow<uint16_t>(linker.ray_driver_payload_bytes());
     return payload;
 }
 
@@ -137,7 +137,7 @@ private:
                 return referenced ? std::optional(reply_.symbols()[symbol].name) : std::nullopt;
             },
             [&](size_t symbol, HashedName name) {
-                const auto [entry, isNew] = indices.emplace(name, static_cast<uint32_t>(indices.size()));
+                const auto [entry, isNew] = indices.emplace(name, narrow<uint32_t>(indices.size()));
                 if (isNew) {
                     image_.referencedNames.emplace_back(name.text);
                 }
@@ -303,7 +303,7 @@ void LinkInfo::findOwnSymbols() {
     exportedSymbols.forEachName(referencedNames, symbolNameOf, [this](const std::string&, HashedName name) {
         const auto found = exportedSymbols.find(name);
         const bool isFixed = found != exportedSymbols.end() && found->second.sectionClass != SectionClass::Binding;
-        ownSymbols.push_back(isFixed ? static_cast<uint32_t>(found - exportedSymbols.begin()) : kNoSymbol);
+        ownSymbols.push_back(isFixed ? narrow<uint32_t>(found - exportedSymbols.begin()) : kNoSymbol);
     });
 }
 

@@ -155,7 +155,7 @@ bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
     if (!headers) {
         return false;
     }
-    sectionCount_ = static_cast<uint32_t>(headers->size() % kOrdinals);
+    sectionCount_ = narrow<uint32_t>(headers->size() % kOrdinals);
 
     for (uint32_t ordinal = 1, registered = 0; ordinal <= sectionCount_ && registered < kMaxSectionsPerSegment;
          ++ordinal) {
@@ -181,7 +181,7 @@ bool ZQKDeserializedReply::readSegment(uint64_t commandOffset) {
             continue;
         }
         const bool takesSlot = !isHelpers || section(ReplySection::Metadata).size == 0;
-        if (takesSlot && !fillSlot(*kind, header, static_cast<uint8_t>(ordinal))) {
+        if (takesSlot && !fillSlot(*kind, header, narrow<uint8_t>(ordinal))) {
             return false;
         }
         if (!kindOfOrdinal_[ordinal]) {
@@ -225,7 +225,7 @@ void ZQKDeserializedReply::indexFunctionMetadata() {
         symbols_,
         [](const Symbol& symbol) { return symbol.isFunctionMetadata() ? functionOfKey(symbol.name) : std::nullopt; },
         [this](const Symbol& symbol, HashedName function) {
-            functionMetadata_.emplace(function, static_cast<uint32_t>(symbol.value));
+            functionMetadata_.emplace(function, narrow<uint32_t>(symbol.value));
         });
     functionMetadata_.forEachName(
         symbols_,
@@ -251,7 +251,7 @@ bool ZQKDeserializedReply::readSymbolRanges(uint64_t commandOffset) {
 std::optional<uint32_t> ZQKDeserializedReply::symbolValue(ReplySection kind, std::string_view name) const {
     const auto found = std::ranges::find_if(
         symbols_, [&](const Symbol& symbol) { return symbol.definedIn == kind && symbol.name == name; });
-    return found == symbols_.end() ? std::nullopt : std::optional(static_cast<uint32_t>(found->value));
+    return found == symbols_.end() ? std::nullopt : std::optional(narrow<uint32_t>(found->value));
 }
 
 const metadata::ProgramRoot& ZQKDeserializedReply::programRoot() const {
@@ -322,7 +322,7 @@ bool ZQKReplyArray::deserialize(Bytes image) {
     const auto addName = [this](const Symbol& symbol) {
         const uint64_t index = symbol.value - 1;
         return symbol.type == ImageSymbol::kAbsolute && symbol.section == 0 && index < members_.size() &&
-               indices_.try_emplace(symbol.name, static_cast<uint32_t>(index)).second;
+               indices_.try_emplace(symbol.name, narrow<uint32_t>(index)).second;
     };
     return forEachCommand(image, readCommand) && std::ranges::all_of(symbols, addName) && !members_.empty();
 }

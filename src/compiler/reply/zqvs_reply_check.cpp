@@ -3,7 +3,9 @@
 #include "compiler/reply/zqvs_relocation_kinds.h"
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "hardware/isa/zqvs_move_instructions.h"
+#include "hardware/raster/zqvs_stage_words.h"
 #include "hardware/shader/zqvs_shader_limits.h"
+#include "hardware/texture/zqvs_constant_sampler.h"
 #include "hardware/zqvs_reply_metadata.h"
 #include "support/zqvs_math.h"
 
@@ -103,7 +105,7 @@ bool ReplyCheck::verifies(std::span<const uint8_t> buffer) const {
 
 bool ReplyCheck::buffersVerify() const {
     const auto functionVerifies = [this](const ZQKDeserializedReply::Symbol& symbol) {
-        const auto offset = static_cast<uint32_t>(symbol.value);
+        const auto offset = narrow<uint32_t>(symbol.value);
         return !symbol.isFunctionMetadata() ||
                (offset < reply_.image().size() && verifies<ProgramRoot>(reply_.image().subspan(offset)));
     };
@@ -185,7 +187,9 @@ bool ReplyCheck::metadataFits() const {
         return bindingsFit(program) && loadsFit(program) && constantSamplersFit(program, reply_.linkerInfo()) &&
                items(orEmpty(root.fragment()).iterations()).size() <= kMaxVaryings;
     };
-    return programFits(reply_.programRoot()) && programFits(rootOf<ProgramRoot>(reply_.extraMetadata())) &&
+    return fitsStageWords(reply_.programRoot(), reply_.linkerRoot()) &&
+           allOf(reply_.linkerInfo().constant_samplers(), fitsSamplerDescriptor) && programFits(reply_.programRoot()) &&
+           programFits(rootOf<ProgramRoot>(reply_.extraMetadata())) &&
            programFits(orEmpty(reply_.getBackendMetadataFBPtr(ZQKDeserializedReply::kDeferredAttributesKey))) &&
            items(orEmpty(reply_.loadShaderRoot().second_fragment()).iterations()).size() <= kMaxVaryings &&
            codeOffsetsFit();

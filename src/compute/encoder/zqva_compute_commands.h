@@ -3,6 +3,7 @@
 
 #include "bindings/zqvs_user_slots.h"
 #include "compute/zqvs_compute_context.h"
+#include "hardware/shader/zqvs_dispatch_checks.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
 
@@ -18,17 +19,20 @@ public:
 
     void setComputePipelineState(const NYQComputePipelineState* pipeline) final {
         if (this->acceptsPipeline(pipeline)) {
-            _impl->retainPipeline(pipeline);
+            _impl->retainObject(pipeline);
             _impl->setPipelineCommon(ZQVQ7TFamilyComputePipeline::implOf(*pipeline));
         }
     }
     void setThreadgroupMemoryLength(uint64_t length, uint32_t index) final {
-        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
-            _impl->setThreadgroupMemoryLength(length, index);
+        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index) &&
+            checkByteCount(length, SpecLM::kMaxLocalMemory)) {
+            _impl->setThreadgroupMemoryLength(narrow<uint32_t>(length), index);
         }
     }
     void setImageblockWidth(uint32_t width, uint32_t height) final {
-        this->whileEncoding([&] { _impl->setImageblockSize(width, height); });
+        if (this->isEncoding() && checkImageblock(width, height)) {
+            _impl->setImageblockSize(width, height);
+        }
     }
 
     void filterCounterRangeWithFirstBatch(uint32_t firstBatch, uint32_t lastBatch, uint32_t) final {

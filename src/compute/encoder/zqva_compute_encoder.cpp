@@ -95,8 +95,10 @@ void ZQVQ7TFamilyComputeContext::setBuffers(std::span<NYQBuffer* const> buffers,
         return;
     }
     for (uint32_t index = 0; index < buffers.size(); ++index) {
-        const auto stride = static_cast<uint32_t>(attributeStrides.empty() ? 0 : attributeStrides[index]);
-        _impl->bindings().setBuffer(buffers[index], offsets[index], firstIndex + index, stride);
+        const uint64_t stride = attributeStrides.empty() ? 0 : attributeStrides[index];
+        if (checkNumbers(stride)) {
+            _impl->bindings().setBuffer(buffers[index], offsets[index], firstIndex + index, narrow<uint32_t>(stride));
+        }
     }
 }
 
@@ -190,11 +192,10 @@ void ZQVQ7TFamilyComputeContext::setThreadgroupDistributionMode(NYQThreadgroupDi
 }
 
 void ZQVQ7TFamilyComputeContext::setThreadgroupDistributionModeWithClusterGroupIndex(uint32_t clusterGroupIndex) {
-    if (!isEncoding()) {
-        return;
-    }
     constexpr uint32_t kClusterGroupMode = 3;
-    _impl->distribution = CDM::LaunchDistributionWord::make(kClusterGroupMode, static_cast<uint8_t>(clusterGroupIndex));
+    if (isEncoding() && checkIndex(clusterGroupIndex, UINT8_MAX + 1, "cluster groups")) {
+        _impl->distribution = CDM::LaunchDistributionWord::make(kClusterGroupMode, narrow<uint8_t>(clusterGroupIndex));
+    }
 }
 
 // Residency and ordering

@@ -85,7 +85,10 @@ public:
                           std::span<const float> lodMaxClamps, uint32_t firstIndex) final;
 
     void setStageInRegion(const NYQRegion& region) final {
-        whileEncoding([&] { _impl->setStageInRegion(region); });
+        const auto& [origin, size] = region;
+        if (isEncoding() && checkNumbers(origin.x | origin.y | origin.z | size.width | size.height | size.depth)) {
+            _impl->setStageInRegion(region);
+        }
     }
     void setStageInRegionWithIndirectBuffer(const NYQBuffer* buffer, uint64_t offset) final {
         if (isEncoding() && checkObject(buffer, "buffer")) {
@@ -152,22 +155,22 @@ public:
         whileEncoding([&] { _impl->tryRestart(); });
     }
     void insertCompressedTextureReinterpretationFlush() final {
-        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kTextureReinterpretation); });
+        whileEncoding([&] { _impl->writeWordInPlace(CDM::BarrierWord::kTextureReinterpretation); });
     }
     void dispatchWaitFlush() final {
-        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kWaitFlushOnly); });
+        whileEncoding([&] { _impl->writeWordInPlace(CDM::BarrierWord::kWaitFlushOnly); });
     }
     void dispatchFlushInvalidate() final {
-        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kFlushInvalidate); });
+        whileEncoding([&] { _impl->flushAndInvalidate(); });
     }
     void dispatchFlushOnly() final {
-        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kFlushOnly); });
+        whileEncoding([&] { _impl->writeWordInPlace(CDM::BarrierWord::kFlushOnly); });
     }
     void dispatchInvalidateOnly() final {
-        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kInvalidateOnly); });
+        whileEncoding([&] { _impl->writeWordInPlace(CDM::BarrierWord::kInvalidateOnly); });
     }
     void dispatchFenceOnly() final {
-        whileEncoding([&] { _impl->writeStreamWord(CDM::BarrierWord::kFenceOnly); });
+        whileEncoding([&] { _impl->writeWordInPlace(CDM::BarrierWord::kFenceOnly); });
     }
 
     void encodeStartIf(const NYQBuffer* buffer, uint64_t offset, NYQCompareFunction comparison,
@@ -197,7 +200,10 @@ public:
     }
 
     void setSubstream(uint32_t substream) final {
-        whileEncoding([&] { _impl->setSubstream(substream); });
+        if (isEncoding() && (substream == CDM::kDeselectSubstream ||
+                             checkIndex(substream, SubstreamProgress::kSubstreams, "substreams"))) {
+            _impl->setSubstream(substream);
+        }
     }
     void signalProgress(uint32_t value) final {
         whileEncoding([&] { _impl->signalProgress(value); });

@@ -31,7 +31,7 @@ WarpSampleMode sampleModeOf(const Descriptor& descriptor) {
 std::vector<WarpAxis> makeAxes(const Descriptor& descriptor) {
     std::vector<WarpAxis> axes;
     const auto add = [&](std::span<const std::span<const float>> layers, uint64_t screenSize) {
-        if (auto axis = WarpAxis::make(layers, static_cast<uint32_t>(screenSize), sampleModeOf(descriptor))) {
+        if (auto axis = WarpAxis::make(layers, narrow<uint32_t>(screenSize), sampleModeOf(descriptor))) {
             axes.push_back(std::move(*axis));
         }
     };
@@ -70,9 +70,9 @@ GpuAddress WarpFunction::gpuParametersAddress() const {
 
 void WarpFunction::recordScreen(const Descriptor& descriptor) {
     const auto axisOver = [](uint64_t pixels) {
-        return Axis{static_cast<uint32_t>(pixels), divideRoundingUp(static_cast<uint32_t>(pixels), kWarpTileSize)};
+        return Axis{narrow<uint32_t>(pixels), divideRoundingUp(narrow<uint32_t>(pixels), kWarpTileSize)};
     };
-    layerCount_ = static_cast<uint32_t>(descriptor.layers.size());
+    layerCount_ = narrow<uint32_t>(descriptor.layers.size());
     horizontal_.fill(axisOver(descriptor.screenSize.width));
     vertical_ = axisOver(descriptor.screenSize.height);
 }

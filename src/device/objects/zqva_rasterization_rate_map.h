@@ -45,7 +45,7 @@ public:
     GpuAddress gpuParametersAddress() const;
 
 private:
-    uint32_t clampLayer(uint64_t layer) const { return layer < layerCount_ ? layer : layerCount_ - 1; }
+    uint32_t clampLayer(uint64_t layer) const { return narrow<uint32_t>(std::min<uint64_t>(layer, layerCount_ - 1)); }
     void recordScreen(const NYQRasterizationRateMapDescriptor& descriptor);
 
     const bool isMutable_;

@@ -122,8 +122,7 @@ ZQVQ7TFamilyTensor::~ZQVQ7TFamilyTensor() {
 
 Ref<NYQTensor> ZQVQ7TFamilyTensor::find(Device& device, uint64_t resourceIndex) {
     const Mempool::Entries entries = device.tensorHeap.entries();
-    const void* shadow =
-        entries.contains(resourceIndex) ? entries.shadow(static_cast<uint32_t>(resourceIndex)) : nullptr;
+    const void* shadow = entries.contains(resourceIndex) ? entries.shadow(narrow<uint32_t>(resourceIndex)) : nullptr;
     return shadow ? static_cast<const WeakRef<NYQTensor>*>(shadow)->lock() : nullptr;
 }
 

@@ -95,6 +95,16 @@ std::optional<WarpAxis> WarpAxis::make(std::span<const std::span<const float>> l
         return std::nullopt;
     }
     axis.locateTiles();
+    // Far from the origin, the function of a tile that covers few pixels is too steep for the table. What the samples
+    // leave of the screen makes the last tile so narrow; at full rate, it reaches past the edge.
+    if (!axis.hasRoomForOffset(axis.tileCount() - 1)) {
+        axis.factors_.back() = 1;
+    }
+    for (uint32_t tile = 0; tile < axis.tileCount(); ++tile) {
+        if (!axis.hasRoomForOffset(tile)) {
+            return std::nullopt;
+        }
+    }
     return axis;
 }
 
@@ -113,13 +123,6 @@ void WarpAxis::cutAtSamples(std::span<const std::span<const float>> layers, uint
         covered += width;
     }
     factors_.back() += (screenSize - covered) / kWarpTileSize;
-    // Far from the origin, a function as steep as a very narrow tile needs has no room for its offset. The tile then
-    // reaches past the screen's edge.
-    const double start = covered - width;
-    constexpr double kLowestOffset = -0x800000 / GpuFunctionLutEntry::kOffsetUnit;
-    if (factors_.back() > 0 && kWarpTileSize * (tileCount() - 1) - start / factors_.back() < kLowestOffset) {
-        factors_.back() = 1;
-    }
     physicalSize_ = kWarpTileSize * tileCount();
 }
 
@@ -156,12 +159,19 @@ double WarpAxis::smallestScale() const {
     return std::min(1.0, 1 / std::ranges::max(factors_));
 }
 
-GpuFunctionLutEntry WarpAxis::function(uint32_t tile) const {
-    using Entry = GpuFunctionLutEntry;
+int64_t WarpAxis::offsetCode(uint32_t tile) const {
     const double scale = 1 / factors_[tile];
     const auto offset = static_cast<float>(tile * kWarpTileSize - starts_[tile] * scale);
-    return {static_cast<uint32_t>(scale * Entry::kScaleUnit + 0.5 - 1.0),
-            Entry::kOffset(std::llround(offset * Entry::kOffsetUnit))};
+    return std::llround(offset * GpuFunctionLutEntry::kOffsetUnit);
+}
+
+bool WarpAxis::hasRoomForOffset(uint32_t tile) const {
+    return fitsBits(offsetCode(tile), GpuFunctionLutEntry::kOffset.width);
+}
+
+GpuFunctionLutEntry WarpAxis::function(uint32_t tile) const {
+    using Entry = GpuFunctionLutEntry;
+    return {static_cast<uint32_t>(Entry::kScaleUnit / factors_[tile] + 0.5 - 1.0), Entry::kOffset(offsetCode(tile))};
 }
 
 void WarpAxis::buildGPULUTs(WarpGpuTables& tables, uint32_t axis) const {

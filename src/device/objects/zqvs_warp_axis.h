@@ -22,11 +22,11 @@ inline constexpr float kMinimumWarpRate = 0.01f;
 class WarpAxis {
 public:
     /// Where several layers share the axis, the highest of their rates applies. Empty when the axis needs more tiles
-    /// than the tables hold, or the samples leave a tile without pixels.
+    /// than the tables hold, or the samples leave a tile without pixels, or so few that no table can describe it.
     static std::optional<WarpAxis> make(std::span<const std::span<const float>> layers, uint32_t screenSize,
                                         WarpSampleMode mode);
 
-    uint32_t tileCount() const { return static_cast<uint32_t>(factors_.size()); }
+    uint32_t tileCount() const { return narrow<uint32_t>(factors_.size()); }
     uint32_t physicalSize() const { return physicalSize_; }
     /// In physical pixels per screen pixel, and at most 1.
     double smallestScale() const;
@@ -38,6 +38,8 @@ private:
     void cutAtSamples(std::span<const std::span<const float>> layers, uint32_t screenSize);
     void groupPixels(std::span<const float> rates, WarpSampleMode mode);
     void locateTiles();
+    int64_t offsetCode(uint32_t tile) const;
+    bool hasRoomForOffset(uint32_t tile) const;
     GpuFunctionLutEntry function(uint32_t tile) const;
 
     std::vector<double> factors_;  ///< Screen pixels per physical pixel, by physical tile.

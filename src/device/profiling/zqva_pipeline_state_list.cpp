@@ -11,6 +11,9 @@ void PipelineStateList::add(NYQDeviceObject* pipeline) {
         return;
     }
     const std::lock_guard guard(lock_);
+    if (pipelines_.size() == kMaxEntries) {
+        std::erase_if(pipelines_, std::mem_fn(&WeakRef<NYQDeviceObject>::expired));
+    }
     if (pipelines_.size() < kMaxEntries) {
         pipelines_.emplace_back(pipeline);
     }

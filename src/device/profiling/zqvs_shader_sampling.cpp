@@ -49,6 +49,7 @@ bool ShaderSampling::map(std::span<std::byte> buffer) {
         return false;
     }
     client_ = buffer;
+    hasClient_ = buffer.data() != nullptr;
     generation_ = 0;
     group_ = groups.front();
     source_ = source;
@@ -56,7 +57,7 @@ bool ShaderSampling::map(std::span<std::byte> buffer) {
 }
 
 void ShaderSampling::unmap() {
-    if (std::exchange(emptyMapping_, false) || !group_) {
+    if (emptyMapping_.exchange(false) || !group_) {
         return;
     }
     group_->stopSampling();
@@ -95,6 +96,7 @@ void ShaderSampling::collectSamples() {
 void ShaderSampling::releaseService() {
     if (const auto group = std::exchange(group_, nullptr)) {
         group->stopSampling();
+        hasClient_ = false;
         client_ = {};
         source_ = nullptr;
         VQKReleaseAllCounterSourceGroups();

@@ -1,5 +1,5 @@
 // Shader sampling for a profiling client. While its buffer is mapped the raw counter service samples into a ring;
-// unmapping converts those samples into the buffer. One thread maps and unmaps.
+// unmapping converts those samples into the buffer. One thread maps and unmaps, while others may encode.
 #pragma once
 
 #include "support/zqvs_base.h"
@@ -23,7 +23,7 @@ public:
     bool map(std::span<std::byte> buffer);
     void unmap();
 
-    bool isMapped() const { return client_.data() != nullptr; }
+    bool isMapped() const { return hasClient_; }
     bool isEmptyMapping() const { return emptyMapping_; }
     /// The next sampled encoder's identifier, counted from the mapping. Never all ones.
     uint32_t nextIdentifier();
@@ -33,7 +33,8 @@ private:
     void releaseService();
 
     std::span<std::byte> client_;
-    bool emptyMapping_ = false;
+    std::atomic<bool> hasClient_ = false;
+    std::atomic<bool> emptyMapping_ = false;
     std::atomic<uint32_t> generation_ = 0;
     std::shared_ptr<VQKSourceGroup> group_;
     VQKSource* source_ = nullptr;

@@ -155,12 +155,12 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane) {
         case RGBX16UI:
         case RGBX16I:
         case RGBX16F:
-        case RGBX16:
+        case RGBX16: return {RGBA16UI, Code::RGBA16, LegacyCode::RGBA16};
         case RGBA10UI:
         case ARGB10_UNORM:
         case sARGB10_UNORM:
         case hlgARGB10_UNORM:
-        case pqARGB10_UNORM: return {RGBA16UI, Code::RGBA16, LegacyCode::RGBA16};
+        case pqARGB10_UNORM: return {RGBA10UI, Code::RGBA16, LegacyCode::RGBA16};
         case RGBA32UI:
         case RGBA32I:
         case RGBA32F:
@@ -176,6 +176,18 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane) {
     }
 }
 
+BlitViewFormat withNarrowChannels(BlitViewFormat view) {
+    using enum NYQPixelFormat;
+    const NYQPixelFormat narrow = view.pixelFormat == R32UI ? RG16UI : view.pixelFormat == RG32UI ? RGBA16UI : Invalid;
+    return narrow != Invalid ? losslessViewFormat(narrow, 0) : view;
+}
+
+BlitViewFormat storableByPasses(BlitViewFormat view) {
+    using enum NYQPixelFormat;
+    view.pixelFormat = view.pixelFormat == RGB10_A2UI ? RGB10_A2 : view.pixelFormat;
+    return view;
+}
+
 BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCount, NYQPixelFormat format,
                                     uint32_t plane, BlitFormatAliasType alias, bool wide) {
     if (alias == BlitFormatAliasType::Uncompressed) {
@@ -184,7 +196,7 @@ BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCou
     BlitViewFormat view =
         alias == BlitFormatAliasType::Lossy ? lossyViewFormat(format, plane) : losslessViewFormat(format, plane);
     view.sampleCount = view.code != _BlitTextureFormat::None ? sampleCount : 1;
-    return view;
+    return view.sampleCount > 1 ? storableByPasses(view) : view;
 }
 
 }  // namespace ZQV

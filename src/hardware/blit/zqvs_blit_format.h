@@ -97,6 +97,13 @@ struct BlitViewFormat {
 /// The single-sample view with the format's own channel widths; one without a code if there is none.
 BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane);
 
+/// A view with elements of the same size, and channels of 16 bits where it has wider ones.
+BlitViewFormat withNarrowChannels(BlitViewFormat view);
+
+/// A view of the same elements that a pass can store. Integers of 10 bits would leave the tile as two of 16, which a
+/// compressed texture's other pixels are not.
+BlitViewFormat storableByPasses(BlitViewFormat view);
+
 /// `bytesPerElement` is that of one sample. With `wide`, 32 bytes are two samples of 16 rather than four of 8.
 BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCount, NYQPixelFormat format,
                                     uint32_t plane, BlitFormatAliasType alias, bool wide);

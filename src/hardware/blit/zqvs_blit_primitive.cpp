@@ -63,7 +63,7 @@ BlitPrimitive BlitPrimitive::coveringTriangle(uint32_t width, uint32_t height) {
 PrimitiveBlock BlitPrimitive::block() const {
     constexpr uint32_t kFace = ISPFaceWord::kNoDepthTest | ISPFaceWord::kUnitWidth;
     constexpr uint64_t kFormatBits = 0x0000408888888888;
-    const auto vertexCount = static_cast<uint32_t>(vertices_.size());
+    const auto vertexCount = narrow<uint32_t>(vertices_.size());
     const uint32_t vertexBytes = vertexCount * PackedVertex::kBytes + 3 * (vertexCount - 2);
     return {.control = ISPControlWord::kDefault | DepthStencilISPBits::FaceStencilPres(1) |
                        ISPControlWord::MidRenderCompute(isTriangle()),

@@ -12,9 +12,7 @@ struct PackedPair {
     uint16_t x = 0;
     uint16_t y = 0;
 
-    static constexpr PackedPair of(uint32_t x, uint32_t y) {
-        return {static_cast<uint16_t>(x), static_cast<uint16_t>(y)};
-    }
+    static constexpr PackedPair of(uint32_t x, uint32_t y) { return {narrow<uint16_t>(x), narrow<uint16_t>(y)}; }
     bool operator==(const PackedPair&) const = default;
 };
 

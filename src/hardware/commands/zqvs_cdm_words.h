@@ -17,7 +17,9 @@ constexpr uint32_t kTerminateWord = kBlock(Block::Terminate);  ///< closes a pas
 constexpr uint32_t kReturnWord = kBlock(Block::Return);        ///< ends a called list
 
 constexpr uint32_t kNoSubstream = UINT32_MAX;
+constexpr uint32_t kDeselectSubstream = 7;  ///< An application's number for none.
 
+/// The word counts from 1, and either number for none gives 0.
 constexpr uint32_t selectSubstreamWord(uint32_t substream) {
     return kBlock(Block::Substream) | BitField<0, 3>::low(substream + 1);
 }

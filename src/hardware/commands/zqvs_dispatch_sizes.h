@@ -10,10 +10,10 @@ namespace ZQV {
 struct DispatchSizes {
     void setThreadgroup(CDM::Extent size) {
         threadsPerThreadgroup = size;
-        threadsPerLayer = static_cast<uint16_t>(size[0] * size[1]);
-        totalThreads = static_cast<uint16_t>(threadsPerLayer * size[2]);
+        threadsPerLayer = narrow<uint16_t>(size[0] * size[1]);
+        totalThreads = narrow<uint16_t>(threadsPerLayer * size[2]);
         divideByLayer = FastDivisor::of(threadsPerLayer);
-        divideByRow = FastDivisor::of(static_cast<uint16_t>(size[0]));
+        divideByRow = FastDivisor::of(narrow<uint16_t>(size[0]));
     }
 
     CDM::Extent threadgroupsPerGrid;  ///< 0 unless the dispatch gave them.

@@ -395,11 +395,14 @@ struct IndirectMeshDraw {
 
 /// The tessellation factors of a patch draw.
 struct Factors {
+    static constexpr BitField<0, 19> kInstanceStrideDiv4{};
+    static constexpr uint32_t kMaxInstanceStride = 4 * kInstanceStrideDiv4.max;
+
     GpuAddress address = 0;
     uint32_t words = 0;  ///< Of the whole buffer.
     uint32_t instanceStride = 0;
 
-    constexpr uint32_t strideWord() const { return BitField<0, 19>{}(instanceStride >> 2); }
+    constexpr uint32_t strideWord() const { return kInstanceStrideDiv4(instanceStride >> 2); }
     bool operator==(const Factors&) const = default;
 };
 

@@ -37,6 +37,7 @@ public:
 
 private:
     static constexpr uint64_t kLimit = kAbsentInLayout - 1;
+    /// Of a layout that does not fit, which fits() tells, no size counts.
     static uint32_t low(CheckedSize size) { return static_cast<uint32_t>(size.value().value_or(0)); }
 
     CheckedSize end_;
@@ -63,7 +64,7 @@ uint32_t branchOffsetOf(IndirectLayoutFlags flags, size_t furtherAddresses, bool
     if (flags.inheritsPipeline()) {
         return kAbsentInLayout;
     }
-    return static_cast<uint32_t>(IndirectExecutionCommonGen4::paddedProgramSize(
+    return narrow<uint32_t>(IndirectExecutionCommonGen4::paddedProgramSize(
         2 + !flags.inheritsBuffers() + furtherAddresses, hasLocalMemory));
 }
 
@@ -177,7 +178,7 @@ std::optional<SizedLayout<ComputeIndirectLayout>> layOutComputeCommands(const In
 
     ComputeIndirectLayout layout;
     layout.flags = flags;
-    layout.commandCount = static_cast<uint32_t>(commandCount);
+    layout.commandCount = saturate<uint32_t>(commandCount);  // More never fit.
     layout.bufferCount = bindCountOf(flags, descriptor.maxKernelBufferBindCount);
     layout.commandTypes = static_cast<uint32_t>(descriptor.commandTypes);
     layout.branchOffset = branchOffsetOf(flags, flags.hasDynamicStrides(), true);
@@ -213,7 +214,7 @@ std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const Indi
     const NYQIndirectCommandType types = descriptor.commandTypes;
     RenderIndirectLayout layout;
     layout.flags = layoutFlagsOf(descriptor, false);
-    layout.commandCount = static_cast<uint32_t>(commandCount);
+    layout.commandCount = saturate<uint32_t>(commandCount);  // More never fit.
     layout.stageMask = layout.kInheritsPipeline(descriptor.inheritPipelineState) |
                        layout.kTessellation((types & NYQIndirectCommandTypesOfPatches) != 0) |
                        layout.kVertex((types & NYQIndirectCommandTypesOfVertices) != 0) |
@@ -223,8 +224,8 @@ std::optional<SizedLayout<RenderIndirectLayout>> layOutRenderCommands(const Indi
     layout.objectBufferCount = bindCountOf(layout.flags, descriptor.maxObjectBufferBindCount);
     layout.meshBufferCount = bindCountOf(layout.flags, descriptor.maxMeshBufferBindCount);
     layout.ownStateMask = ownStateMaskOf(descriptor);
-    layout.maxScissorRectCount = static_cast<uint8_t>(descriptor.maxScissorRectCount);
-    layout.maxViewportCount = static_cast<uint8_t>(descriptor.maxViewportCount);
+    layout.maxScissorRectCount = saturate<uint8_t>(descriptor.maxScissorRectCount);
+    layout.maxViewportCount = saturate<uint8_t>(descriptor.maxViewportCount);
     sizeEntryBlocks(layout, types);
     describeStagePrograms(layout);
 

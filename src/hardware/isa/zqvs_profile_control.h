@@ -22,6 +22,8 @@ struct ProfileSetting {
     uint8_t mode = 2;
     uint8_t second = 0;
     uint8_t third = 0;
+
+    bool operator==(const ProfileSetting&) const = default;
 };
 
 /// One reading of the setting, and the writer of the global program. As constructed it holds the default setting.

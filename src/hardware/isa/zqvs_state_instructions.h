@@ -35,6 +35,8 @@ struct SpecLM {
     static constexpr size_t kSize = 8;
     static constexpr uint32_t kOpcodeValue = 0x077;
     static constexpr uint32_t kGranuleBytes = 64;
+    static constexpr uint32_t kMaxLocalMemory = 64 * KiB;
+    static constexpr uint32_t kMaxImageBlockPixels = 1024;  ///< Counted with sides that are powers of two.
 
     bool hasLocalMemory = false;  ///< 64 KiB are 0 granules with this flag set.
     uint32_t localGranules = 0;
@@ -44,6 +46,10 @@ struct SpecLM {
     InstructionAttributes attributes{};
     uint32_t waitMask = 0;
 
+    static constexpr bool canDescribe(uint32_t width, uint32_t height) {
+        return width <= kMaxImageBlockPixels && height <= kMaxImageBlockPixels &&
+               std::bit_ceil(width) * std::bit_ceil(height) <= kMaxImageBlockPixels;
+    }
     static ImageBlockData encodeImageBlockData(uint32_t sizeDiv4, uint32_t samples, uint32_t width, uint32_t height);
 
     constexpr SpecLM& setLocalMemory(uint32_t bytes) {

@@ -11,16 +11,24 @@ namespace ZQV {
 constexpr uint32_t kMaxViewports = 16;
 constexpr uint32_t kMaxTableEntries = UINT16_MAX;
 
-/// In pixels; the maxima are exclusive.
-struct ClipRect {
+/// In pixels of the surface; the maxima are exclusive.
+template <class Surface>
+struct PixelRect {
+    /// No target reaches further, nor the screen of a rate map.
+    static constexpr uint32_t kMaxPixel = 16384;
+
     uint32_t minX = 0;
     uint32_t maxX = 0;
     uint32_t minY = 0;
     uint32_t maxY = 0;
 
-    bool operator==(const ClipRect&) const = default;
+    bool operator==(const PixelRect&) const = default;
     constexpr bool empty() const { return minX == maxX || minY == maxY; }
 };
+/// Of the render target.
+using ClipRect = PixelRect<struct TargetSurface>;
+/// Of the screen that a rate map shrinks. Only the map leads from there to the target.
+using ScreenRect = PixelRect<struct ScreenSurface>;
 
 struct DepthRange {
     float nearDepth = 0;
@@ -64,6 +72,7 @@ struct TileClipWords {
     static constexpr BitField<0, 9> kLastTile{};
     static constexpr BitField<16, 9> kFirstTile{};
     static constexpr BitField<31> kEnable{};
+    static_assert(ClipRect::kMaxPixel / kTilePixels - 1 == kLastTile.max);
 
     /// The columns are the low half.
     static constexpr uint64_t make(const ClipRect& region) {
@@ -107,7 +116,7 @@ struct VRRPatchRecord {
     };
 
     static constexpr VRRPatchRecord forRectangle(Kind kind, uint32_t layerCount, GpuAddress target,
-                                                 const ClipRect& rect, uint32_t viewport) {
+                                                 const ScreenRect& rect, uint32_t viewport) {
         return {.kind = kind,
                 .layerCount = layerCount,
                 .target = target,

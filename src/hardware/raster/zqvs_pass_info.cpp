@@ -78,7 +78,7 @@ Slots fold(const Slots& slots, unsigned width) {
 PassMask zqvsGetShaderPassInfo(unsigned availableBits, const _ZQKDrawBufferState& drawBuffers,
                                uint64_t sharedComponentMask, uint64_t passComponentMask) {
     for (const unsigned target : SetBits(drawBuffers.state.enabledBits)) {
-        ZQV_VERIFY(!drawBuffers.isRtFormatUnknown(static_cast<uint8_t>(target)));
+        ZQV_VERIFY(!drawBuffers.isRtFormatUnknown(narrow<uint8_t>(target)));
     }
 
     Slots slots;

@@ -1,6 +1,9 @@
 #include "hardware/raster/zqvs_stage_words.h"
 
 #include "hardware/zqvs_reply_metadata.h"
+#include "support/zqvs_math.h"
+
+#include <algorithm>
 
 namespace ZQV {
 namespace {
@@ -12,7 +15,7 @@ constexpr uint32_t flagIf(bool condition, Config::Flag flag) {
     return condition ? uint32_t{flag} : 0;
 }
 
-constexpr uint32_t wordsOf(uint32_t bytes) {
+constexpr uint64_t wordsOf(uint64_t bytes) {
     return (bytes + 3) / 4;
 }
 
@@ -53,11 +56,47 @@ std::array<uint32_t, 2> varyingWords(const metadata::VaryingCounts& counts) {
     constexpr BitField<0, 8> kLow{};
     constexpr BitField<8, 8> kMiddle{};
     constexpr BitField<16, 8> kHigh{};
-    return {kLow.low(counts.first_low()) | kMiddle.low(counts.first_middle()) | kHigh.low(counts.first_high()),
-            kLow.low(counts.second_low()) | kMiddle.low(counts.second_middle()) | kHigh.low(counts.second_high())};
+    return {kLow(counts.first_low()) | kMiddle(counts.first_middle()) | kHigh(counts.first_high()),
+            kLow(counts.second_low()) | kMiddle(counts.second_middle()) | kHigh(counts.second_high())};
+}
+
+bool varyingsFit(const metadata::VaryingCounts* varyings) {
+    const metadata::VaryingCounts& counts = orEmpty(varyings);
+    return (counts.first_low() | counts.first_middle() | counts.first_high() | counts.second_low() |
+            counts.second_middle() | counts.second_high()) <= UINT8_MAX;
+}
+
+/// `Info` is that of a vertex or mesh program. One more word may be needed for spills.
+template <class Info>
+bool outputsFit(const Info& info) {
+    return uint64_t{info.output_words()} + info.amplified_output_words() < OutputSizesWord::kTotalWords.max &&
+           varyingsFit(info.varyings()) && varyingsFit(info.amplified_varyings());
+}
+
+bool meshSizesFit(const metadata::MeshInfo& mesh, const metadata::ThreadgroupInfo& threadgroup) {
+    const uint64_t primitives = std::min(mesh.max_primitives(), MeshStageWords::kMaxPrimitives);
+    const auto primitivesFit = [&](uint64_t bytes) {
+        return MeshSizeWord::kPrimitiveWords.fits(wordsOf(bytes)) &&
+               MeshStageWords::kPrimitiveWords.fits(wordsOf(bytes * primitives));
+    };
+    const auto memoryFits = [](uint64_t bytes) {
+        return MeshStageWords::kFirstMemory.fits(divideRoundingUp(bytes, MeshStageWords::kMemoryUnit));
+    };
+    return primitivesFit(mesh.primitive_bytes()) && primitivesFit(mesh.amplified_primitive_bytes()) &&
+           memoryFits(mesh.first_memory_bytes() + 4 * uint64_t{threadgroup.memory_words()}) &&
+           memoryFits(mesh.second_memory_bytes());
 }
 
 }  // namespace
+
+bool fitsStageWords(const metadata::ProgramRoot& root, const metadata::LinkerRoot& linker) {
+    const metadata::ProgramInfo& program = orEmpty(root.program());
+    return wordsOf(program.invariant_spill_bytes()) <= StageProgramWords::kSpillWords.max &&
+           wordsOf(program.invariant_ipr_bytes()) < FragmentStateWords::kIprWords.max &&
+           (!linker.vertex() || outputsFit(*linker.vertex())) &&
+           (!linker.mesh() ||
+            (outputsFit(*linker.mesh()) && meshSizesFit(*linker.mesh(), orEmpty(root.threadgroup()))));
+}
 
 VsStateConfigGen3::VsStateConfigGen3(const metadata::ProgramRoot& root, const metadata::LinkerRoot& linker,
                                      const metadata::VertexArchRoot& arch) {
@@ -83,7 +122,7 @@ uint64_t OutputState::make(const VsStateConfig& config) {
         kFlag26.set(state, config.has(Config::kFlag4));
         kFlag27.set(state, config.has(Config::kFlag5));
     }
-    return state | kOutputWords.low(config.outputWords) | kAmplifiedOutputWords.low(config.amplifiedOutputWords);
+    return state | kOutputWords(config.outputWords) | kAmplifiedOutputWords(config.amplifiedOutputWords);
 }
 
 VaryingStateRecord VaryingStateRecord::make(const metadata::VaryingCounts* varyings,
@@ -114,21 +153,24 @@ VertexShaderWordSets makeVertexShaderWordSets(const VsStateConfig& config, Invar
 
 MeshStageWords MeshStageWords::make(const VsStateConfig& config, InvariantSizes sizes, uint32_t maxPrimitives,
                                     const std::array<uint32_t, 3>& threadgroupSize) {
-    const uint32_t primitiveWords = kPrimitiveWords(wordsOf(config.primitiveBytes * maxPrimitives)) |
-                                    kAmplifiedPrimitiveWords(wordsOf(config.amplifiedPrimitiveBytes * maxPrimitives));
+    const uint64_t primitives = std::min(maxPrimitives, kMaxPrimitives);
+    const uint32_t primitiveWords = kPrimitiveWords(wordsOf(config.primitiveBytes * primitives)) |
+                                    kAmplifiedPrimitiveWords(wordsOf(config.amplifiedPrimitiveBytes * primitives));
     return {
         .outputSizes = outputSizesWord(config),
         .control =
             kAlwaysSet(1) | kPrimitiveId(config.has(Config::kPrimitiveId)) | kHasPrimitiveData(primitiveWords != 0),
         .sizes = kIprWords(sizes.iprWords),
         .program = StageProgramWords::make(sizes),
-        .primitives = kMaxPrimitivesLessOne.low(maxPrimitives ? maxPrimitives - 1 : 0) |
-                      kPrimitiveGroupsLessOne.low((maxPrimitives - 1) / 16) | kFlag30(config.has(Config::kFlag9)) |
-                      kFlag31(config.has(Config::kFlag10)),
-        .threads = threadsWord(threadgroupSize),
+        .primitives = kMaxPrimitivesLessOne(primitives ? primitives - 1 : 0) |
+                      kPrimitiveGroupsLessOne(primitives ? (primitives - 1) / 16 : kPrimitiveGroupsLessOne.max) |
+                      kFlag30(config.has(Config::kFlag9)) | kFlag31(config.has(Config::kFlag10)),
+        // A size that does not fit is one that no draw can have.
+        .threads = threadgroupSize[2] <= kThreadsZ.max ? threadsWord(threadgroupSize) : 0,
         .primitiveWords = primitiveWords,
-        .memory = kFirstMemory((config.firstMemoryBytes + config.threadgroupMemoryBytes + 15) / 16) |
-                  kSecondMemory((config.secondMemoryBytes + 15) / 16),
+        .memory =
+            kFirstMemory((config.firstMemoryBytes + config.threadgroupMemoryBytes + kMemoryUnit - 1) / kMemoryUnit) |
+            kSecondMemory((config.secondMemoryBytes + kMemoryUnit - 1) / kMemoryUnit),
     };
 }
 

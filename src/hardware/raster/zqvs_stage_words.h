@@ -43,6 +43,9 @@ struct StageProgramWords {
     }
 };
 
+/// Whether the words of its stage have room for what a compiler's reply says about a program.
+bool fitsStageWords(const metadata::ProgramRoot& program, const metadata::LinkerRoot& linker);
+
 /// The control-stream word that makes the GPU read a state record.
 struct StateRecordPointer {
     static constexpr BitField<0, 8> kAddressHigh{};
@@ -212,6 +215,7 @@ struct MeshStageWords {
     static constexpr BitField<16, 12> kIprWords{};
     /// Of `primitives`.
     static constexpr BitField<0, 9> kMaxPrimitivesLessOne{};
+    static constexpr uint32_t kMaxPrimitives = kMaxPrimitivesLessOne.max + 1;
     static constexpr BitField<16, 5> kPrimitiveGroupsLessOne{};
     static constexpr BitField<30> kFlag30{};
     static constexpr BitField<31> kFlag31{};
@@ -222,7 +226,8 @@ struct MeshStageWords {
     /// Of `primitiveWords`.
     static constexpr BitField<0, 13> kPrimitiveWords{};
     static constexpr BitField<16, 13> kAmplifiedPrimitiveWords{};
-    /// Of `memory`, in units of 16 bytes.
+    /// Of `memory`.
+    static constexpr uint32_t kMemoryUnit = 16;
     static constexpr BitField<0, 14> kFirstMemory{};
     static constexpr BitField<14, 14> kSecondMemory{};
 
@@ -238,6 +243,7 @@ struct MeshStageWords {
     static constexpr uint32_t threadsWord(const std::array<uint32_t, 3>& size) {
         return kThreadsX(size[0]) | kThreadsY(size[1]) | kThreadsZ(size[2]);
     }
+    /// No pipeline takes a program with more primitives than the most.
     static MeshStageWords make(const VsStateConfig& config, InvariantSizes sizes, uint32_t maxPrimitives,
                                const std::array<uint32_t, 3>& threadgroupSize);
 };
@@ -264,7 +270,7 @@ struct FragmentStateWords {
     static constexpr BitField<24, 7> kTrailingCount{};
     static constexpr BitField<2, 30> kVaryingAddressDiv4{};
     static constexpr BitField<0, 12> kIprWords{};
-    static constexpr BitField<0, 4> kLaunchFlags{};
+    static constexpr BitField<0, 4> kLaunchFlags{};  ///< Of the program's flags, those that concern the stage.
 
     uint32_t header = 0;
     uint32_t varyingCounts = 0;

@@ -65,7 +65,7 @@ struct ReservedLocations {
 const metadata::VertexShaderOutIterator& vertexOutput(const metadata::FragmentLinkInfo& link, uint32_t source) {
     const auto& outputs = metadata::items(link.vertex_outputs());
     const uint64_t index = uint64_t{metadata::itemOrZero(link.output_indices(), source)} + kBuiltinVertexOutputs;
-    return metadata::orEmpty(index < outputs.size() ? outputs[static_cast<uint32_t>(index)] : nullptr);
+    return metadata::orEmpty(index < outputs.size() ? outputs[narrow<uint32_t>(index)] : nullptr);
 }
 
 constexpr bool readsVertexOutput(IterationKind kind) {

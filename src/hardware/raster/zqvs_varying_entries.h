@@ -43,7 +43,7 @@ struct VaryingTableBits {
     uint32_t header = VaryingHeaderWord::kLocationCount(1);
     std::vector<uint32_t> entries;
 
-    uint32_t count() const { return static_cast<uint32_t>(entries.size()); }
+    uint32_t count() const { return narrow<uint32_t>(entries.size()); }
     size_t byteSize() const { return entries.empty() ? 0 : sizeof(uint32_t) * (1 + entries.size()); }
     uint8_t* write(uint8_t* out) const;
 };

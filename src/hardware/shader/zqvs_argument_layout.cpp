@@ -56,7 +56,7 @@ void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInf
 
 void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {
     const uint64_t start = state.offset;
-    for (uint32_t i = 0; i < static_cast<uint32_t>(type.arrayLength); ++i) {
+    for (uint32_t i = 0; i < narrow<uint32_t>(type.arrayLength); ++i) {
         state.offset = start + type.stride * i;
         parseMember(type.element, isCompleteAsElement(type.element.dataType), state);
     }

@@ -30,7 +30,7 @@ struct ArgumentMask {
     constexpr uint32_t count() const { return static_cast<uint32_t>(std::popcount(low) + std::popcount(high)); }
     /// One past the highest index; 0 when empty.
     constexpr uint32_t width() const {
-        return static_cast<uint32_t>(high ? 64 + std::bit_width(high) : std::bit_width(low));
+        return narrow<uint32_t>(high ? 64 + std::bit_width(high) : std::bit_width(low));
     }
 
     constexpr ArgumentMask operator|(ArgumentMask other) const { return {low | other.low, high | other.high}; }
@@ -193,7 +193,9 @@ struct GlobalBindingTableLayout {
                global_binding_textures.any();
     }
     /// The block of the bindings has a pointer for every buffer slot up to the highest.
-    constexpr uint64_t bufferSlots() const { return lowBits(std::bit_width(global_binding_buffers)); }
+    constexpr uint64_t bufferSlots() const {
+        return lowBits(static_cast<unsigned>(std::bit_width(global_binding_buffers)));
+    }
     /// Those of these bindings that the block of the others lacks.
     constexpr GlobalBindingTableLayout without(const GlobalBindingTableLayout& others) const {
         return {0, global_binding_buffers & ~others.bufferSlots(),

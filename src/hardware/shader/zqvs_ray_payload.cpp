@@ -29,7 +29,7 @@ uint8_t cliquesThatFit(ScsLayoutGen1 layout) {
         return ScsLayoutGen1::kMaxCliques;
     }
     const uint32_t cliques = (kMaxRegionBytes - fixedBytes) / cliqueBytes;
-    return cliques < kMinCliques ? 0 : static_cast<uint8_t>(std::min<uint32_t>(cliques, ScsLayoutGen1::kMaxCliques));
+    return cliques < kMinCliques ? 0 : narrow<uint8_t>(std::min<uint32_t>(cliques, ScsLayoutGen1::kMaxCliques));
 }
 
 }  // namespace
@@ -70,10 +70,10 @@ void RayPayloadSizeAlignImpl::merge(const RayPayloadSizeAlignImpl& other) {
     const uint32_t userBytes = std::max(scs_layout.per_ray_user_payload_size, theirs.per_ray_user_payload_size);
 
     const ScsLayoutGen1 merged{
-        .traversal_depth = static_cast<uint16_t>(std::min(depth, max_traversal_depth)),
+        .traversal_depth = narrow<uint16_t>(std::min(depth, max_traversal_depth)),
         .max_instance_levels = std::max(scs_layout.max_instance_levels, theirs.max_instance_levels),
         .num_cliques = scs_layout.num_cliques,
-        .per_ray_user_payload_size = static_cast<uint16_t>(alignUp(userBytes, user_payload_align)),
+        .per_ray_user_payload_size = narrow<uint16_t>(alignUp(userBytes, user_payload_align)),
         .per_ray_driver_payload_size =
             std::max(scs_layout.per_ray_driver_payload_size, theirs.per_ray_driver_payload_size),
     };

@@ -8,6 +8,7 @@ namespace ZQV {
 /// The threads that run in step.
 constexpr uint32_t kSimdWidth = 32;
 
+constexpr uint32_t kMaxThreadsPerThreadgroup = 1024;
 constexpr uint32_t kMaxThreadgroupMemory = 32 * KiB;
 constexpr uint32_t kMaxThreadgroupBuffers = 35;
 /// Set in each offset of a threadgroup buffer that a program is given.

@@ -9,6 +9,8 @@ namespace metadata {
 struct ConstantSampler;
 }
 
+/// Whether a descriptor has room for all that the reply says.
+bool fitsSamplerDescriptor(const metadata::ConstantSampler& sampler);
 SamplerDescriptor samplerDescriptorFrom(const metadata::ConstantSampler& sampler);
 
 }  // namespace ZQV

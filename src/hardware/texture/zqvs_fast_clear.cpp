@@ -76,6 +76,13 @@ uint32_t getFastClearShaderTexelSize(const FastClearTarget& target) {
     return target.bytesPerElement * (target.hasLargeTiles ? kPixelsPerWideTexel : 1);
 }
 
+bool hasProgramFor(const FastClearTarget& target) {
+    using enum HardwareFormat;
+    constexpr std::array kPaddedWords{R10, R12, RG10, RG12};
+    return std::ranges::count(validTexelSize, getFastClearShaderTexelSize(target)) != 0 &&
+           std::ranges::count(kPaddedWords, formatForPixelFormat(target.pixelFormat).readFormat) == 0;
+}
+
 uint32_t setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
                                  uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight) {
     const uint32_t texelSize = getFastClearShaderTexelSize(target);

@@ -45,10 +45,8 @@ inline constexpr std::array<uint32_t, 6> validTexelSize{1, 2, 4, 5, 8, 16};
 
 uint32_t getFastClearShaderTexelSize(const FastClearTarget& target);
 
-/// There is none for wide texels of 8 bytes.
-inline bool hasProgramFor(const FastClearTarget& target) {
-    return std::ranges::count(validTexelSize, getFastClearShaderTexelSize(target)) != 0;
-}
+/// There is none for wide texels of 8 bytes, and none that takes the padding out of words of 10 or 12 bits.
+bool hasProgramFor(const FastClearTarget& target);
 
 /// `value` is one element in the texture's format, or four 16-bit components where the texel size is 5. The origin and
 /// the level's extent count macroblocks. Returns the threads of the texel pass for each macroblock.

@@ -66,11 +66,11 @@ SamplerDescriptor SamplerDescriptor::from(const NYQSamplerDescriptor& d) {
     SamplerDescriptor key{
         .lodMinClamp = d.lodMinClamp, .lodMaxClamp = d.lodMaxClamp, .lodBias = d.lodBias, .label = d.label};
     key.flags = kCompare.with(filterFlags(d.minFilter, d.magFilter, d.mipFilter), compareCode(d.compareFunction));
-    key.state = kMaxAnisotropy(d.maxAnisotropy) | kAddressS(d.sAddressMode) | kAddressT(d.tAddressMode) |
-                kAddressR(d.rAddressMode) | kNormalized(d.normalizedCoordinates) | kLodAverage(d.lodAverage) |
-                kMinFilter(d.minFilter) | kMagFilter(d.magFilter) | kArgumentBuffers(d.supportArgumentBuffers) |
-                kBorderColor(d.borderColor) | kForceSeams(d.forceSeamsOnCubemapFiltering) |
-                kReductionMode(d.reductionMode);
+    key.state = kMaxAnisotropy(std::min(d.maxAnisotropy, kMaxAnisotropy.max)) | kAddressS(d.sAddressMode) |
+                kAddressT(d.tAddressMode) | kAddressR(d.rAddressMode) | kNormalized(d.normalizedCoordinates) |
+                kLodAverage(d.lodAverage) | kMinFilter(d.minFilter) | kMagFilter(d.magFilter) |
+                kArgumentBuffers(d.supportArgumentBuffers) | kBorderColor(d.borderColor) |
+                kForceSeams(d.forceSeamsOnCubemapFiltering) | kReductionMode(d.reductionMode);
     if (key.hasCustomBorderColor()) {
         key.borderColorValues = d.customBorderColorValue;
         key.pixelFormat = d.pixelFormat;

@@ -30,7 +30,7 @@ uint32_t pagesBefore(const SparseGeometry& g, uint32_t endLevel) {
     for (uint32_t level = 0; level < endLevel; ++level) {
         pages += divideRoundingUp(levelShape(g, level, true).elements(), elementsPerPage);
     }
-    return static_cast<uint32_t>(pages);
+    return narrow<uint32_t>(pages);
 }
 
 uint32_t entriesPerSlice(const SparseGeometry& g) {
@@ -59,7 +59,7 @@ LevelTiles describeLevel(const SparseGeometry& g, uint32_t slice, uint32_t level
     out.sparseTileHeightLog2 = tile.heightLog2;
     out.squareTile = tile.widthLog2 == tile.heightLog2;
     out.pageIndexBase = entriesPerSlice(g) * slice + pagesBefore(g, level);
-    out.elementBytes = static_cast<uint8_t>(g.bytesPerPixel);
+    out.elementBytes = narrow<uint8_t>(g.bytesPerPixel);
 
     const uint32_t columns = g.paddedAddressing ? shape.width() : levelExtentInBlocks(g.width, level, g.blockWidth);
     const uint32_t rows = g.paddedAddressing ? shape.height() : levelExtentInBlocks(g.height, level, g.blockHeight);

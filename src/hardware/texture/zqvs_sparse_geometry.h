@@ -48,7 +48,7 @@ struct ZQVSparseTextureConstInputs {
     constexpr uint32_t pageIndex(uint32_t column, uint32_t row) const {
         const MortonOrder order({tileBitsX, tileBitsY},
                                 squareTile ? MortonOrder::kColumnFirst : MortonOrder::kRowFirst);
-        return pageIndexBase + static_cast<uint32_t>(order.index(column, row));
+        return pageIndexBase + narrow<uint32_t>(order.index(column, row));
     }
 };
 static_assert(offsetof(ZQVSparseTextureConstInputs, firstTileX) == 16);

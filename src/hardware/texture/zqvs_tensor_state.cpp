@@ -62,7 +62,7 @@ TensorStateFields TensorStateFields::make(GpuAddress base, ZQVTensorDataType typ
     TensorStateFields state{};
     state.baseAddress = base;
     state.typeBits = static_cast<uint8_t>(kDataType(type));
-    state.rank = static_cast<uint8_t>(dimensions.size());
+    state.rank = narrow<uint8_t>(dimensions.size());
     state.elementBytes = kTensorDataTypeSize[toUnderlying(type)];
     const auto outerDimensions = storeSplit(dimensions, state.innerDimensionsLow, state.innerDimensionsHigh);
     storeSplit(outerDimensions, state.outerDimensionsLow, state.outerDimensionsHigh);

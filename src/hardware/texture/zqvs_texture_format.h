@@ -322,6 +322,9 @@ constexpr bool isStencilView(NYQPixelFormat format) {
 struct TextureFormatTable {
     // The record of a texture in the interchange order; texFormatUnsupported if the format has no such form.
     static const TextureFormat& chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles);
+    static bool existsInInterchangeTiles(NYQPixelFormat format) {
+        return chooseInterchangeFormat(format, false).isSupported();
+    }
 };
 
 }  // namespace ZQV

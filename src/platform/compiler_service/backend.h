@@ -13,6 +13,10 @@ struct BackendRequest {
     NYQData function;
     /// The descriptions of the functions that are linked with it, or of a library's.
     std::vector<NYQData> otherFunctions{};
+    /// Named switches and instrumentation, which hold for all of the functions. Null without any.
+    NYQData settings{};
+    /// How the framework has a stage fetch its inputs. Null for one that fetches none.
+    NYQData inputs{};
 };
 
 struct BackendReply {

@@ -25,6 +25,29 @@ struct Job {
     bool failOnBinaryArchiveMiss = false;
 };
 
+std::string textOf(const NYQCompilerOptions::mapped_type& value) {
+    const auto* text = std::get_if<std::string>(&value);
+    const auto* number = std::get_if<int64_t>(&value);
+    return text                                             ? *text
+           : number                                         ? std::to_string(*number)
+           : value == NYQCompilerOptions::mapped_type(true) ? "yes"
+                                                            : "";
+}
+
+NYQData settingsOf(const NYQCompileFunctionRequestData& request) {
+    constexpr NYQPipelineOptions kInstrumentation = NYQPipelineOption::kDebugInstrumentation |
+                                                    NYQPipelineOption::kResourcePatching |
+                                                    NYQPipelineOption::kResourceUsage;
+    std::string settings;
+    if (const NYQPipelineOptions instrumentation = request.pipelineOptions & kInstrumentation) {
+        settings += std::to_string(instrumentation) + '\n';
+    }
+    for (const auto& [name, value] : request.gpuCompilerSPIOptions.value_or(NYQCompilerOptions())) {
+        settings += name + '=' + textOf(value) + '\n';
+    }
+    return settings.empty() ? nullptr : makeData(settings.data(), settings.size());
+}
+
 class Compilation {
 public:
     Compilation(BackendEntryPoint* backend, const Job& job) : backend_(backend), job_(job), request_(job.request) {}
@@ -54,7 +77,7 @@ private:
             storeKey_ =
                 archiveKey(*request_.function, request_.visibleFunctions, request_.privateVisibleFunctions,
                            hasId ? std::span<const uint8_t>(request_.vendorPluginFunctionId) : storeKey_.identifier,
-                           hasId ? request_.archiveKeyData : nullptr);
+                           request_.archiveKeyData);
         }
         for (const Ref<NYQBinaryArchive>& archive : request_.binaryArchives) {
             if (takeFrom(_NYQBinaryArchive::of(*archive).store())) {
@@ -99,7 +122,8 @@ private:
     }
 
     void compile(NYQData replacement) {
-        BackendRequest input{request_.driverKeyData, std::move(replacement)};
+        BackendRequest input{
+            request_.driverKeyData, std::move(replacement), {}, settingsOf(request_), request_.frameworkData};
         if (request_.function && !input.function) {
             input.function = _NYQFunction::of(*request_.function).description();
         }

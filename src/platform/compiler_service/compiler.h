@@ -35,7 +35,7 @@ struct NYQCompileFunctionRequestData {
     NYQData virScript{};
     /// What archives know the program by. Without it, or when it is zero, they go by the key's bytes.
     NYQHash vendorPluginFunctionId{};
-    /// Goes with that identifier: the key without what leaves the code as it is. Archives tell programs apart by both.
+    /// What changes the code and the identifier does not cover. Archives tell programs apart by both.
     NYQData archiveKeyData{};
     Ref<NYQBinaryArchive> destinationBinaryArchive{};
     NYQData archiverId{};

@@ -5,6 +5,9 @@
 #include <flatbuffers/idl.h>
 #include <flatbuffers/reflection.h>
 
+#include <memory>
+#include <mutex>
+
 namespace nyxel::description {
 namespace {
 
@@ -123,18 +126,25 @@ private:
 }  // namespace
 
 std::optional<Bytes> parseJson(const char* tableName, const std::string& json, std::string& message) {
-    flatbuffers::IDLOptions options;
-    options.force_defaults = true;
-    flatbuffers::Parser parser(options);
-    parser.Deserialize(&schema());
-    parser.SetRootType(tableName);
+    // Reading the schema takes far longer than most sources do. Other threads may still parse while the process exits.
+    static std::mutex lock;
+    static auto& parser = *new std::unique_ptr<flatbuffers::Parser>;
+    const std::lock_guard guard(lock);
+    if (!parser) {
+        flatbuffers::IDLOptions options;
+        options.force_defaults = true;
+        parser = std::make_unique<flatbuffers::Parser>(options);
+        parser->Deserialize(&schema());
+    }
+    parser->SetRootType(tableName);
     // Unlike Parse(), this reads no declarations, so a source cannot include files.
-    if (!parser.ParseJson(json.c_str())) {
-        message = parser.error_;
+    if (!parser->ParseJson(json.c_str())) {
+        message = parser->error_;
+        parser.reset();  // It would go on in the middle of the faulty source.
         return std::nullopt;
     }
-    const uint8_t* bytes = parser.builder_.GetBufferPointer();
-    return Bytes(bytes, bytes + parser.builder_.GetSize());
+    const uint8_t* bytes = parser->builder_.GetBufferPointer();
+    return Bytes(bytes, bytes + parser->builder_.GetSize());
 }
 
 Bytes merge(AnyTable base, AnyTable overrides) {

@@ -66,9 +66,9 @@ void CompilerProbe::waitForRequests(size_t count) const {
     state().changed.wait(lock, [&] { return state().requests.size() >= count; });
 }
 
-void CompilerProbe::clearRequests() {
+std::vector<CompilerRequestRecord> CompilerProbe::clearRequests() {
     const std::lock_guard guard(state().mutex);
-    state().requests.clear();
+    return std::exchange(state().requests, {});
 }
 
 void CompilerProbe::hold(Selector requests) {

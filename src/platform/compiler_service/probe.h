@@ -50,7 +50,8 @@ public:
     /// How many of them the back end had to compile.
     size_t compileCount() const;
     void waitForRequests(size_t count) const;
-    void clearRequests();
+    /// Returns those that it forgets.
+    std::vector<CompilerRequestRecord> clearRequests();
 
     /// Keeps replies back, and with them the callers of synchronous requests, until release().
     void hold(Selector requests = {});

@@ -1,26 +1,20 @@
-// Reading a whole file.
+// Whole files, read and written so that programs which share one never see a part of it.
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
-#include <fstream>
 #include <optional>
+#include <span>
+#include <string>
 #include <vector>
 
 namespace nyxel {
 
-inline std::optional<std::vector<uint8_t>> readFile(const std::string& path) {
-    // The size is asked of the open file, as another may take its place in the folder.
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
-    std::error_code failure;
-    if (!file || !std::filesystem::is_regular_file(path, failure)) {
-        return std::nullopt;
-    }
-    std::vector<uint8_t> bytes(static_cast<size_t>(file.tellg()));
-    file.seekg(0);
-    return file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()))
-               ? std::optional(std::move(bytes))
-               : std::nullopt;
-}
+/// Nothing unless it is a regular file.
+std::optional<std::vector<uint8_t>> readFile(const std::string& path);
+
+/// A new file takes the place of the old one, which stays as it is until all has been written, and if that fails. Only
+/// where no other file can take the place is the old one written itself: a device, a pipe, what an open file is called
+/// below /dev/fd, and a file whose folder or owner allows no other.
+bool writeFile(const std::string& path, std::span<const std::span<const uint8_t>> parts);
 
 }  // namespace nyxel

@@ -7,6 +7,7 @@
 
 #include <mutex>
 #include <optional>
+#include <unordered_map>
 
 namespace nyxel {
 

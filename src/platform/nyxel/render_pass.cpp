@@ -1,3 +1,4 @@
+#include "hardware/isa/zqvs_state_instructions.h"
 #include "platform/nyxel/texture_images.h"
 
 #include <nyxel/device.h>
@@ -40,8 +41,16 @@ bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint6
         }
     }
 
+    const auto resolvesInside = [&](const NYQRenderPassAttachmentDescriptor& attachment) {
+        const bool resolves = attachment.storeAction == NYQStoreAction::MultisampleResolve ||
+                              attachment.storeAction == NYQStoreAction::StoreAndMultisampleResolve;
+        return !resolves || !attachment.texture || !attachment.resolveTexture ||
+               checkResolveSize(*attachment.resolveTexture, attachment.resolveLevel, smallestWidth, smallestHeight);
+    };
     const bool isValid = imagesExist && sampleCount != 0 && countsAreSupported && smallestWidth <= kMaxTextureExtent &&
-                         smallestHeight <= kMaxTextureExtent;
+                         smallestHeight <= kMaxTextureExtent && std::ranges::all_of(colorAttachments, resolvesInside) &&
+                         resolvesInside(depthAttachment) && resolvesInside(stencilAttachment) &&
+                         threadgroupMemoryLength <= ZQV::SpecLM::kMaxLocalMemory;
     width = isValid ? smallestWidth : 0;
     height = isValid ? smallestHeight : 0;
     return isValid;

@@ -124,6 +124,18 @@ bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, 
     return false;
 }
 
+bool checkResolveSize(const NYQTexture& texture, uint64_t level, uint64_t passWidth, uint64_t passHeight) {
+    const uint64_t width = std::max<uint64_t>(texture.width() >> level, 1);
+    const uint64_t height = std::max<uint64_t>(texture.height() >> level, 1);
+    if (passWidth <= width && passHeight <= height) [[likely]] {
+        return true;
+    }
+    sys::reportFailure("A render pass of %" PRIu64 " x %" PRIu64 " cannot resolve to texture \"%s\": its level %" PRIu64
+                       " is %" PRIu64 " x %" PRIu64,
+                       passWidth, passHeight, texture.label().c_str(), level, width, height);
+    return false;
+}
+
 bool NYQHeapDescriptor::validateWithDevice(const NYQDevice&) const {
     const NYQStorageMode storage = NYQStorageModeOf(resourceOptions);
     return size != 0 && type <= NYQHeapType::Sparse && storage <= NYQStorageMode::Memoryless &&

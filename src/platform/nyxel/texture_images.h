@@ -12,5 +12,7 @@ inline constexpr uint64_t kMaxTextureExtent = 16384;
 /// others would land in other memory. Reports it if not.
 bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane,
                      uint32_t layerCount);
+/// Whether an existing level is as large as a pass that resolves to it. Reports it if not.
+bool checkResolveSize(const NYQTexture& texture, uint64_t level, uint64_t passWidth, uint64_t passHeight);
 
 }  // namespace nyxel

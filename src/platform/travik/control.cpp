@@ -35,9 +35,7 @@ void TravikControl::releaseCompletions() {
 
 void TravikControl::reset() {
     releaseCompletions();
-    TravikSettings defaults;
-    defaults.onViolation = std::move(onViolation);
-    static_cast<TravikSettings&>(*this) = std::move(defaults);
+    static_cast<TravikSettings&>(*this) = defaults;
     for (sys::FaultTrigger& trigger : faults_) {
         trigger.disarm();
     }

@@ -50,7 +50,8 @@ struct TravikTraceEvent {
 /// Change these only while no other thread uses the platform.
 struct TravikSettings {
     bool checkSubmissions = true;
-    bool fillFreshMemory = true;
+    /// For tests. It costs as much as writing all the memory that is asked for.
+    bool fillFreshMemory = false;
 
     /// Told of a broken rule. Without it the process ends.
     std::function<void(const std::string&)> onViolation;
@@ -80,7 +81,8 @@ public:
     void holdCompletions() { holding_ = true; }
     void releaseCompletions();
 
-    /// Back to the defaults, except for the violation handler.
+    /// What reset() goes back to.
+    TravikSettings defaults;
     void reset();
 
     // For the platform itself.

@@ -6,7 +6,7 @@
 #include "platform/system/host.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/memory/address_space.h"
-#include "platform/travik/memory/arena.h"
+#include "platform/travik/memory/arena_pool.h"
 #include "platform/travik/memory/storage.h"
 #include "platform/travik/trace.h"
 #include "support/zqvs_math.h"
@@ -14,12 +14,10 @@
 #include <nyxel/io_command_queue.h>
 
 #include <cstring>
-#include <ranges>
 
 namespace nyxel {
 namespace {
 
-constexpr uint64_t kPrimaryBufferSize = 16 * kTravikPageSize;
 constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 /// Smaller gaps between pieces would hardly serve anybody, and only make every later search longer.
 constexpr uint64_t kSubAllocationGranule = 256;
@@ -48,7 +46,8 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
       connection_(KernexServiceOpen(port)),
       registryID_(kRegistryIDBase | port),
       addressSpace_(makeRef<TravikAddressSpace>()),
-      fenceIndices_(makeRef<TravikFenceIndices>()) {}
+      fenceIndices_(makeRef<TravikFenceIndices>()),
+      primaries_(std::make_unique<TravikArenaPool>()) {}
 
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
@@ -87,20 +86,19 @@ Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResour
 
 Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment) {
     length = ZQV::alignUp(std::max<uint64_t>(length, 1), kSubAllocationGranule);
-    for (Ref<TravikArena>& arena : std::views::reverse(primaries_)) {
-        if (arena->backing().resourceOptions() == options) {
-            if (Ref<TravikSubResource> piece = arena->allocate(length, alignment)) {
-                // The next search begins here, and not with those that are full.
-                arena.swap(primaries_.back());
-                return piece;
-            }
-        }
-    }
-    if (length > kPrimaryBufferSize || alignment > kTravikPageSize) {
+    if (length > TravikArenaPool::kArenaSize || alignment > kTravikPageSize) {
         return nullptr;
     }
-    const Ref<TravikArena> arena = newPrimaryBuffer(kPrimaryBufferSize, options, 0);
-    return arena ? primaries_.emplace_back(arena)->allocate(length, alignment) : nullptr;
+    if (Ref<TravikSubResource> piece = primaries_->allocate(length, options, alignment)) {
+        return piece;
+    }
+    Ref<TravikArena> arena = newPrimaryBuffer(TravikArenaPool::kArenaSize, options, 0);
+    if (!arena) {
+        return nullptr;
+    }
+    Ref<TravikSubResource> piece = arena->allocate(length, alignment);
+    primaries_->add(std::move(arena));
+    return piece;
 }
 
 Ref<TravikSubResource> TravikDevice::allocBufferSubData(uint64_t length, NYQResourceOptions options, uint64_t alignment,
@@ -153,10 +151,7 @@ void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
     {
         const std::scoped_lock guard(storagesLock_, primariesLock_);
         storages.swap(idleStorages_);
-        const auto unused = std::ranges::stable_partition(
-            primaries_, [](const Ref<TravikArena>& arena) { return arena->usedSize() != 0; });
-        arenas.assign(std::move_iterator(unused.begin()), std::move_iterator(unused.end()));
-        primaries_.erase(unused.begin(), unused.end());
+        arenas = primaries_->takeUnused();
     }
     for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
         if (pool) {

@@ -14,6 +14,7 @@ namespace nyxel {
 
 class TravikAddressSpace;
 class TravikArena;
+class TravikArenaPool;
 class TravikFenceIndices;
 class TravikNyxelCommandBufferStorage;
 class TravikNyxelDevice;
@@ -73,7 +74,7 @@ private:
     TravikResourcePools pools_;
 
     std::mutex primariesLock_;
-    std::vector<Ref<TravikArena>> primaries_;
+    std::unique_ptr<TravikArenaPool> primaries_;
     /// Each goes with the last of its pieces, so that its addresses can be pinned again.
     std::vector<WeakRef<TravikArena>> pinnedPrimaries_;
 

@@ -267,7 +267,7 @@ void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalB
     }
     const auto append = [&](ConstantKind kind, uint32_t words, ArgumentMask slots) {
         for (const uint32_t slot : slots) {
-            const auto index = static_cast<uint32_t>(entries.size());
+            const auto index = narrow<uint32_t>(entries.size());
             entries.resize(index + words);
             row.offsetForConstantType(entries, index, toUnderlying(kind), slot);
         }
@@ -297,7 +297,7 @@ BindingEntries::BindingEntries(const ProgramBindingRemap& remap)
       indexedWritableTextures(remap.gatheredWriteTextures.any() ? remap.gatheredTextureEntries : 0),
       indexedSamplers(remap.gatheredSamplerEntries),
       constantSamplers(remap.constantSamplerEntries),
-      remapWords(remap.bindingTable ? static_cast<uint32_t>(remap.bindingTable->firstWords.size()) : 0) {}
+      remapWords(remap.bindingTable ? narrow<uint32_t>(remap.bindingTable->firstWords.size()) : 0) {}
 
 BindingLayout::BindingLayout(const ProgramRow& row, const ZQKDeserializedReply& reply, const ProgramBindingRemap& remap,
                              uint32_t sampleCount) {

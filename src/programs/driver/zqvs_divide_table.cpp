@@ -21,7 +21,7 @@ struct DivideTableEntry {
 
     static DivideTableEntry of(uint32_t divisor) {
         const uint32_t shift = divisor == 1 ? 0 : floorLog2(divisor - 1);
-        return {static_cast<uint32_t>(divideRoundingUp<uint64_t>(uint64_t{1} << (32 + shift), divisor) - 1), shift};
+        return {narrow<uint32_t>(divideRoundingUp<uint64_t>(uint64_t{1} << (32 + shift), divisor) - 1), shift};
     }
 };
 

@@ -190,7 +190,7 @@ public:
     const bool useVIRNTInterfaces;
 
 private:
-    DynamicLibraryKey libraryKey(const NYQCompilerOptions& driverCompilerOptions) const;
+    DynamicLibraryKey libraryKey(const NYQCompilerOptions& driverCompilerOptions, NYQPipelineOptions options) const;
     NYQCompileFunctionRequestData functionRequest(const Ref<NYQFunction>& function,
                                                   const NYQFunctionDescriptor& descriptor,
                                                   const PipelineRequest& request) const;

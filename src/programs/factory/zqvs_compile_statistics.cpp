@@ -112,7 +112,7 @@ Ref<NYQStatistics> createPerformanceStatisticsDictionary(const ProgramVariant& v
 
     auto telemetry = makeRef<NYQStatistics>();
     for (const auto& [name, value] : statistics.telemetry) {
-        telemetry->set(name, uint64_t{static_cast<uint32_t>(value)});
+        telemetry->set(name, uint64_t{narrow<uint32_t>(value)});
     }
     dictionary->set("Telemetry Statistics", std::move(telemetry));
     return dictionary;

@@ -106,9 +106,7 @@ private:
 
     BuiltVariant buildVariant(const ZQKDeserializedReply& reply, VariantOptions options) const {
         options.label = descriptor_.label;
-        const ProgramBindingRemap remap(
-            reply, ProgramType::Compute,
-            {.extendedSamplers = descriptor_.needsCustomBorderColorSamplers, .layouts = options.argumentLayouts});
+        const ProgramBindingRemap remap(reply, ProgramType::Compute, options.remapOptions());
         auto variant = std::make_unique<ComputeProgramVariant>(device_, reply, remap, options);
         variant->readImageblockProperties(reply);
         if (variant->usesFastIntegerDivide() && !createFastIntegerDivideBufferIfNeeded(device_)) {
@@ -132,7 +130,7 @@ private:
         if (pipeline.exceedsStackLimit()) {
             return "Compute pipeline exceeds available stack space";
         }
-        if (!pipeline.reserveResourceIndex(device_, static_cast<uint32_t>(descriptor_.resourceIndex))) {
+        if (!pipeline.reserveResourceIndex(device_, saturate<uint32_t>(descriptor_.resourceIndex))) {
             return "";
         }
         return std::nullopt;

@@ -41,18 +41,20 @@ UserIntersectionProgram::Lookup findVariantSetEntry(UserIntersectionProgram& pro
 
 // Dynamic libraries and visible functions.
 
-DynamicLibraryKey UserShaderFactory::libraryKey(const NYQCompilerOptions& driverCompilerOptions) const {
-    return DynamicLibraryKey(compileSwitches(descriptorSwitches(driverCompilerOptions, true), 0));
+DynamicLibraryKey UserShaderFactory::libraryKey(const NYQCompilerOptions& driverCompilerOptions,
+                                                NYQPipelineOptions options) const {
+    return DynamicLibraryKey(compileSwitches(descriptorSwitches(driverCompilerOptions, true), 0), options);
 }
 
 void UserShaderFactory::createDynamicLibrary(Ref<NYQLibrary> library, const NYQCompilerOptions& driverCompilerOptions,
                                              const PipelineRequest& request, DynamicLibraryHandler done) const {
     traceCompileStart(CompileTraceCode::Library, library.get(), request.asynchronous);
-    NYQCompileLibraryRequestData data{.sync = !request.asynchronous,
-                                      .library = library,
-                                      .pipelineOptions = request.options,
-                                      .driverKeyData = driverKeyData(libraryKey(driverCompilerOptions)),
-                                      .useVIRNTInterfaces = useVIRNTInterfaces};
+    NYQCompileLibraryRequestData data{
+        .sync = !request.asynchronous,
+        .library = library,
+        .pipelineOptions = request.options,
+        .driverKeyData = driverKeyData(libraryKey(driverCompilerOptions, request.options)),
+        .useVIRNTInterfaces = useVIRNTInterfaces};
     const auto receive = [this, library, done = std::move(done)](const NYQBinaryRequestReply& reply) {
         traceCompileEnd(CompileTraceCode::Library, library.get());
         const auto result = hasBinary(reply) ? holdingDevice(ZQVQ7TFamilyDynamicLibrary::initWithLibrary(
@@ -83,7 +85,7 @@ void UserShaderFactory::compileVisibleFunction(const Ref<NYQFunction>& function,
                                                bool keepLibrary, ErrorHandler done) const {
     traceCompileStart(CompileTraceCode::Library, function.get(), request.asynchronous);
     NYQCompileFunctionRequestData data = functionRequest(function, descriptor, request);
-    compiler.prepareRequest(libraryKey({}), data);
+    compiler.prepareRequest(libraryKey({}, descriptor.pipelineOptions), data);
     const auto receive = [this, function, keepLibrary, done = std::move(done)](const NYQBinaryRequestReply& reply) {
         traceCompileEnd(CompileTraceCode::Library, function.get());
         if (hasBinary(reply) && keepLibrary && !createDynamicLibraryForFunction(*function, reply.binary)) {

@@ -51,11 +51,10 @@ public:
     }
 
     void start() {
-        stage_.key->takeUnserializedState(stage_.descriptor);
+        stage_.key->takeCommonState(stage_.descriptor);
         if (!isAnalysis()) {
-            reflectionKey_ = stage_.key->compilerOptionsHash;
             compileOptions_ =
-                reflections().getOrCreateCompileOptions(request_.options | kBasicReflection, reflectionKey_);
+                reflections().getOrCreateCompileOptions(request_.options | kBasicReflection, reflectionKey());
         }
         const bool uncached = request_.destinationArchive || request_.archiveLookup;
         const auto [entry, created] = stage_.program->getOrCreateVariantEntry(*stage_.key, compileOptions_, uncached);
@@ -72,6 +71,7 @@ private:
     bool isAnalysis() const { return stage_.purpose != StageRequest::Purpose::Pipeline; }
     NYQPipelineOptions neededReflection() const { return compileOptions_ & Option::kReflectionMask; }
     ReflectionCache& reflections() const { return stage_.program->reflections; }
+    const ReflectionKey& reflectionKey() const { return stage_.key->compilerOptionsHash; }
 
     void reflectAndAwaitEntry() {
         factory_.compiler.service().reflectionWithFunction(
@@ -84,7 +84,7 @@ private:
 
     void recordReflection(NYQCompilerError error, const NYQData& data) {
         reflections().signalPending(compileOptions_, error == NYQCompilerError::NoError ? data : nullptr,
-                                    reflectionKey_);
+                                    reflectionKey());
     }
 
     void awaitEntry() {
@@ -100,7 +100,7 @@ private:
         NYQData archiverId = entry_->pipeline_archiver_id;
         entry_ = stage_.program->consolidate(std::move(entry_), *stage_.key);
         VariantResult result = resultOf(*entry_);
-        result.reflectionKey = reflectionKey_;
+        result.reflectionKey = reflectionKey();
         result.statistics = statistics_;
         result.archiverId = std::move(archiverId);
         done_(result);
@@ -264,14 +264,13 @@ private:
     BuiltVariant buildVariant(const ZQKDeserializedReply& reply, const Metadata& metadata) const {
         const ZQVGPUCoreConfig& cores = factory_.device.coreConfig;
         USCProfileControlGen1 profileControl(cores.clusterCount, cores.coresPerCluster);
-        if (const auto& wanted = stage_.descriptor.profileControl) {
-            profileControl.initializeWithSetting({static_cast<uint8_t>(wanted->uscCliqueTraceLevel),
-                                                  static_cast<uint8_t>(wanted->uscEmitPosition),
-                                                  static_cast<uint8_t>(wanted->uscEmitThreadControlFlow)});
+        if (const std::optional<ProfileSetting>& wanted = stage_.key->profileControl) {
+            profileControl.initializeWithSetting(*wanted);
         }
-        const NYQData reflection = reflections().getReflectionData(reflectionKey_);
+        const NYQData reflection = reflections().getReflectionData(reflectionKey());
         const auto layouts = reflection ? ArgumentBufferLayouts(reflection) : ArgumentBufferLayouts();
         return stage_.buildVariant(reply, {.label = stage_.stage.function->label(),
+                                           .extendedSamplers = stage_.key->hasCustomBorderColors(),
                                            .argumentLayouts = layouts.byBindPoint(),
                                            .supportIndirectCommandBuffers = stage_.key->supportIndirectCommandBuffers,
                                            .profileControl = &profileControl,
@@ -283,7 +282,6 @@ private:
     const UserShaderFactory& factory_;
     const StageRequest stage_;
     PipelineRequest request_;
-    ReflectionKey reflectionKey_;
     NYQPipelineOptions compileOptions_ = 0;
     ProgramCache::Entry entry_;
     Ref<NYQStatistics> statistics_;

@@ -61,7 +61,7 @@ auto ZQVQ7TFamilyUserIntersectionFunctionTable::create(
         return nullptr;
     }
     auto table = makeRef<Table>();
-    if (!table->initWithBufferBlock(device, std::move(bufferBlock), static_cast<uint32_t>(slotCount), stage) ||
+    if (!table->initWithBufferBlock(device, std::move(bufferBlock), narrow<uint32_t>(slotCount), stage) ||
         !table->publishIn(device.intersectionFunctionTables, resourceIndex)) {
         return nullptr;
     }
@@ -76,8 +76,8 @@ auto ZQVQ7TFamilyUserIntersectionFunctionTable::create(
 auto ZQVQ7TFamilyUserIntersectionFunctionTable::clone(Mempool& pool, StateLoaderProgramsTracker* tracker) const
     -> Ref<Table> {
     auto copy = makeRef<Table>();
-    if (!copy->initWithBufferBlock(Device::of(*device()), bufferBlock_, static_cast<uint32_t>(slots_.size()), stage_) ||
-        !copy->publishIn(pool, static_cast<uint32_t>(resourceIndex()))) {
+    if (!copy->initWithBufferBlock(Device::of(*device()), bufferBlock_, narrow<uint32_t>(slots_.size()), stage_) ||
+        !copy->publishIn(pool, narrow<uint32_t>(resourceIndex()))) {
         return nullptr;
     }
     for (const std::unique_ptr<IntersectionPipelineSet>& pipelineSet : pipelineSets_) {

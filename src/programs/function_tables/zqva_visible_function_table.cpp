@@ -32,7 +32,7 @@ auto ZQVQ7TFamilyVisibleFunctionTable::create(NYQDeviceObject& pipeline, Functio
 auto ZQVQ7TFamilyVisibleFunctionTable::clone(Mempool& pool, const CloneHandleMap& handles) const -> Ref<Table> {
     auto copy = makeRef<Table>();
     if (!copy->initWithDevice(Device::of(*device()), functions_.size(), stage_) ||
-        !copy->publishIn(pool, static_cast<uint32_t>(resourceIndex()))) {
+        !copy->publishIn(pool, narrow<uint32_t>(resourceIndex()))) {
         return nullptr;
     }
     *copy->bufferSlots_ = *bufferSlots_;
@@ -56,7 +56,7 @@ bool ZQVQ7TFamilyVisibleFunctionTable::initWithDevice(Device& device, uint64_t f
     stage_ = stage;
 
     auto* header = static_cast<VisibleFunctionTableHeader*>(_res.cpuAddress);
-    header->functionCount = static_cast<uint32_t>(functionCount);
+    header->functionCount = narrow<uint32_t>(functionCount);
     header->buffers.fill(kUnboundTableBuffer);
     bufferSlots_ = &header->buffers;
     functions_ = {reinterpret_cast<uint64_t*>(header + 1), functionCount};

@@ -41,13 +41,13 @@ void ClonedFunctionTables::bindResources(NYQResourceList* objects, TravikResourc
 Ref<NYQVisibleFunctionTable> PipelineFunctionTables::newVisibleTable(
     NYQDeviceObject& pipeline, const NYQVisibleFunctionTableDescriptor& descriptor, FunctionTableStage stage) {
     return ZQVQ7TFamilyVisibleFunctionTable::create(pipeline, vft_set, descriptor.functionCount,
-                                                    static_cast<uint32_t>(descriptor.resourceIndex), stage);
+                                                    saturate<uint32_t>(descriptor.resourceIndex), stage);
 }
 
 Ref<NYQIntersectionFunctionTable> PipelineFunctionTables::newIntersectionTable(
     NYQDeviceObject& pipeline, const NYQIntersectionFunctionTableDescriptor& descriptor,
     std::span<const std::shared_ptr<IntersectionPipelineSet>> pipelineSets, FunctionTableStage stage) {
-    const auto index = static_cast<uint32_t>(descriptor.forceResourceIndex ? descriptor.resourceIndex : 0);
+    const auto index = saturate<uint32_t>(descriptor.forceResourceIndex ? descriptor.resourceIndex : 0);
     return ZQVQ7TFamilyUserIntersectionFunctionTable::create(pipeline, ift_set, descriptor.functionCount, pipelineSets,
                                                              index, stage);
 }
@@ -60,7 +60,7 @@ Ref<ClonedFunctionTables> PipelineFunctionTables::cloneVisibleTablesOf(Device& d
     for (const auto& original : originals) {
         const size_t map = toUnderlying(original->stage()) - toUnderlying(FunctionTableStage::Vertex);
         if (auto clone = map < handleMaps.size() ? original->clone(clones->heap(), handleMaps[map]) : nullptr) {
-            vft_set.insert(static_cast<uint32_t>(clone->resourceIndex()), *clone);
+            vft_set.insert(narrow<uint32_t>(clone->resourceIndex()), *clone);
             clones->tables.push_back(std::move(clone));
         }
     }

@@ -9,7 +9,7 @@ namespace ZQV {
 
 ZQVQ7TFamilyComputePipeline::ZQVQ7TFamilyComputePipeline(Device& device, const NYQComputePipelineDescriptor& descriptor,
                                                          std::shared_ptr<const ComputeProgramVariant> variant)
-    : _impl(std::move(variant), static_cast<uint32_t>(descriptor.maxCallStackDepth),
+    : _impl(std::move(variant), saturate<uint32_t>(descriptor.maxCallStackDepth),
             descriptor.supportIndirectCommandBuffers) {
     setDevice(&device.object);
     setLabel(descriptor.label);
@@ -29,7 +29,7 @@ uint64_t ZQVQ7TFamilyComputePipeline::allocatedSize() const {
 }
 
 uint64_t ZQVQ7TFamilyComputePipeline::imageblockMemoryLengthForDimensions(NYQSize dimensions) const {
-    return _impl.imageblockBytes(static_cast<uint32_t>(dimensions.width), static_cast<uint32_t>(dimensions.height));
+    return _impl.imageblockBytes(saturate<uint16_t>(dimensions.width), saturate<uint16_t>(dimensions.height));
 }
 
 uint64_t ZQVQ7TFamilyComputePipeline::uniqueIdentifier() const {

@@ -5,6 +5,8 @@
 
 #include <nyxel/function_handle.h>
 
+#include <memory>
+
 namespace ZQV {
 
 enum class FunctionHandleType : uint32_t {
@@ -24,12 +26,13 @@ public:
         return static_cast<const ZQVQ7TFamilyFunctionHandle&>(handle);
     }
 
+    /// `slotOwner` is the set of a global function. Without it, the slot would come to name another.
     static Ref<ZQVQ7TFamilyFunctionHandle> initWithHandleType(FunctionHandleType type, std::string name,
                                                               NYQDevice& device, uint64_t value,
-                                                              Ref<const NYQObject> program = nullptr) {
+                                                              std::shared_ptr<const void> slotOwner = nullptr) {
         auto handle =
             Ref<ZQVQ7TFamilyFunctionHandle>::adopt(new ZQVQ7TFamilyFunctionHandle(type, std::move(name), value));
-        handle->program_ = std::move(program);
+        handle->slotOwner_ = std::move(slotOwner);
         handle->setDevice(&device);
         return holdingDevice(std::move(handle));
     }
@@ -49,7 +52,7 @@ private:
         : type(type), value(value), name_(std::move(name)) {}
 
     const std::string name_;
-    Ref<const NYQObject> program_;  ///< Has the slot, unless a pipeline does.
+    std::shared_ptr<const void> slotOwner_;
 };
 
 }  // namespace ZQV

@@ -75,6 +75,7 @@ void ComputePipeline::finalize(Device& device) {
         figures.compute.checkSpillParamsForCompute(spillBytes(), indirectThreadgroupBound());
         figures.compute.config.mergeFrom(intersectionSpill.value_or(SpillConfig{}));
         figures.computePayload.merge(loader_runtime_state.ray_payload_size_align);
+        figures.buffersWrittenByKernels |= variant().writtenBuffers;
     });
 }
 

@@ -2,7 +2,9 @@
 // which of them a command will use, so it allows for all.
 #pragma once
 
+#include "bindings/zqvs_render_stage.h"
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_ray_payload.h"
 
 namespace ZQV {
@@ -15,6 +17,8 @@ public:
     struct Figures {
         SpillInfoGen3 compute, vertex, objectAndMesh, fragment;
         RayPayloadSizeAlignImpl computePayload{}, geometryPayload{}, fragmentPayload{};
+        ArgumentMask buffersWrittenByKernels{};
+        PerRenderStage<ArgumentMask> buffersWritten{};
     };
 
     static IndirectPipelineNeeds& of(Device& device) {

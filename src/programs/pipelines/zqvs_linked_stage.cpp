@@ -79,7 +79,7 @@ void LinkedStage::computeMaximumRayPayloadSizes() {
 
 void LinkedStage::createScsPerShaderConfigTable(Device& device, bool useIndirectHeaps, uint32_t maxTraversalDepth) {
     ScsLayoutGen1 layout = loader_runtime_state.ray_payload_size_align.scs_layout;
-    layout.traversal_depth = static_cast<uint16_t>(std::min<uint32_t>(layout.traversal_depth, maxTraversalDepth));
+    layout.traversal_depth = narrow<uint16_t>(std::min<uint32_t>(layout.traversal_depth, maxTraversalDepth));
     scs_per_shader_config_table = device.heaps.dataFor(useIndirectHeaps).allocateImpl(sizeof layout);
     storeUnaligned(scs_per_shader_config_table.cpuAddress(), layout);
 }
@@ -99,10 +99,11 @@ void LinkedStage::constructSpillParamsForIntersection(Device& device) {
 
 // Function handles. The first that a function gets stays.
 
-void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value) {
+void LinkedStage::addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
+                            std::shared_ptr<const void> slotOwner) {
     if (FunctionHandleEntry& entry = function_handle_map[function.get()]; !entry.handle) {
-        entry = {function,
-                 ZQVQ7TFamilyFunctionHandle::initWithHandleType(type, function->name(), device.object, value)};
+        entry = {function, ZQVQ7TFamilyFunctionHandle::initWithHandleType(type, function->name(), device.object, value,
+                                                                          std::move(slotOwner))};
     }
 }
 
@@ -111,9 +112,9 @@ void LinkedStage::addIntersectionHandle(Device& device, const Ref<NYQFunction>& 
     if (setIndex >= intersection_pipeline_sets.size()) {
         return;
     }
-    const IntersectionPipelineSet& set = *intersection_pipeline_sets[setIndex];
-    if (set.hasFunctionHandle()) {
-        addHandle(device, function, FunctionHandleType::GlobalIntersection, set.emulationSlot());
+    const std::shared_ptr<IntersectionPipelineSet>& set = intersection_pipeline_sets[setIndex];
+    if (set->hasFunctionHandle()) {
+        addHandle(device, function, FunctionHandleType::GlobalIntersection, set->emulationSlot(), set);
     } else {
         addHandle(device, function, FunctionHandleType::Intersection, setIndex);
     }

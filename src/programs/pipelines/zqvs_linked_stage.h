@@ -62,7 +62,7 @@ public:
     bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 
     /// What a thread needs of its stack, with everything that it may call.
-    uint32_t stackBytes() const { return static_cast<uint32_t>(loader_runtime_state.stackBytes()); }
+    uint32_t stackBytes() const { return narrow<uint32_t>(loader_runtime_state.stackBytes()); }
     SpillBytes spillBytes() const {
         return {stackBytes(), program_->invariantSpillBytes, loader_runtime_state.total_ipr_buffer_bytes};
     }
@@ -130,7 +130,8 @@ private:
     static std::optional<FunctionLibraries> librariesOf(std::span<const Ref<NYQFunction>> functions);
     void constructFunctionHandles(Device& device, const NYQLinkedFunctions& linked,
                                   const FunctionLibraries& binaryFunctionLibraries);
-    void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value);
+    void addHandle(Device& device, const Ref<NYQFunction>& function, FunctionHandleType type, uint64_t value,
+                   std::shared_ptr<const void> slotOwner = nullptr);
     void addIntersectionHandle(Device& device, const Ref<NYQFunction>& function, size_t setIndex);
     bool addLibraryHandle(Device& device, const Ref<NYQFunction>& function, const NYQDynamicLibrary& library);
 

@@ -14,7 +14,7 @@ using DynamicLoader::ModuleInfo;
 using DynamicLoader::RuntimeState;
 
 uint32_t resourceIndexAt(std::span<const uint64_t> indices, size_t position) {
-    return position < indices.size() ? static_cast<uint32_t>(indices[position]) : 0;
+    return position < indices.size() ? narrow<uint32_t>(indices[position]) : 0;
 }
 
 bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& variant) {
@@ -171,7 +171,7 @@ bool LinkedStage::appendSetOfBinaryFunction(Device& device, const NYQFunction& f
 
 bool LinkedStage::createIntersectionPipelineSets(Device& device, const NYQStageView& stage) {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
-    intersectionDepth_ = static_cast<uint32_t>(stage.maxCallStackDepth);
+    intersectionDepth_ = saturate<uint32_t>(stage.maxCallStackDepth);
 
     // The sets of the functions that were compiled with the variant, in the same order. A variant that the driver
     // supplies has none, whatever the descriptor lists.

@@ -42,7 +42,7 @@ struct FramebufferCompilerConfig {
         colorFormats[index] = &format;
     }
 
-    /// Lays the targets out. A nonzero `imageblockSampleLength` sets the size of a pixel.
+    /// Lays the targets out. A pixel gets no less than `imageblockSampleLength` bytes.
     void buildDrawBufferState(uint32_t imageblockSampleLength = 0);
 
     uint16_t renderTargetMask = 0;

@@ -104,9 +104,9 @@ void SpecializableRenderPipelineState::fillFrom(const Descriptor& descriptor) {
     if (mode == RenderTargetMode::Unspecialized) {
         mode = renderTargetModeOf(descriptor.colorAttachmentMappingState);
     }
-    rasterSampleCount = static_cast<uint8_t>(descriptor.rasterSampleCount);
+    rasterSampleCount = narrow<uint8_t>(descriptor.rasterSampleCount);
     storageSampleCount =
-        descriptor.colorSampleCount != 0 ? static_cast<uint8_t>(descriptor.colorSampleCount) : rasterSampleCount;
+        descriptor.colorSampleCount != 0 ? narrow<uint8_t>(descriptor.colorSampleCount) : rasterSampleCount;
 }
 
 void SpecializableRenderPipelineState::specialize(const NYQDrawPipelineDescriptor& descriptor) {

@@ -49,7 +49,7 @@ public:
     /// As the control stream sees it.
     GpuAddress heapAddress() const { return allocation_.gpuAddress(); }
     uint8_t* data() const { return allocation_.cpuAddress<uint8_t>(); }
-    uint32_t size() const { return static_cast<uint32_t>(allocation_.size()); }
+    uint32_t size() const { return narrow<uint32_t>(allocation_.size()); }
     std::span<uint8_t> bytes() const { return {data(), size()}; }
     TravikNyxelResource* resource() const { return allocation_.resource(); }
 

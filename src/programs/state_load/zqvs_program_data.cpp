@@ -16,8 +16,8 @@ constexpr uint32_t kSamplerAlignment = ArgumentLayout::kConstantSamplerStride;
 using RemapTableHeader = std::array<uint16_t, 4>;
 
 uint32_t byteSizeOf(const ProgramBindingRemap::BindingTable& table) {
-    return static_cast<uint32_t>(sizeof(RemapTableHeader) + 4 * (table.firstWords.size() + table.secondWords.size()) +
-                                 2 * (table.firstHalves.size() + table.secondHalves.size()));
+    return narrow<uint32_t>(sizeof(RemapTableHeader) + 4 * (table.firstWords.size() + table.secondWords.size()) +
+                            2 * (table.firstHalves.size() + table.secondHalves.size()));
 }
 
 }  // namespace
@@ -114,7 +114,7 @@ void ProgramData::writeBindingRemapTable(const ProgramBindingRemap& remap) {
         }
     };
     const auto countOf = [](const auto& list, size_t ifEmpty = 0) {
-        return static_cast<uint16_t>(list.empty() ? ifEmpty : list.size());
+        return narrow<uint16_t>(list.empty() ? ifEmpty : list.size());
     };
     append(RemapTableHeader{countOf(table.firstWords), countOf(table.secondWords),
                             countOf(table.firstHalves, table.firstWords.size()),
@@ -138,7 +138,7 @@ void ProgramData::writeSamplerTable(const ZQKDeserializedReply& reply) {
 
 void ProgramData::writeSamplerWord(size_t offset, const SamplerDescriptor& descriptor) {
     storeUnaligned(block_.data() + offset, SamplerStateEncoderGen4::SamplerStateFields(descriptor).word);
-    samplerWordOffsets_.push_back(static_cast<uint32_t>(offset));
+    samplerWordOffsets_.push_back(narrow<uint32_t>(offset));
 }
 
 void ProgramData::registerSamplerWords() {

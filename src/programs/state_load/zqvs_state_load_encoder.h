@@ -85,7 +85,7 @@ public:
     /// What `emitUscStateLoad` may read of `userBuffers`.
     uint32_t userBufferBytes() const { return userBufferBytes_; }
     std::span<const uint8_t> bytes() const { return bytes_; }
-    uint32_t size() const { return static_cast<uint32_t>(bytes_.size()); }
+    uint32_t size() const { return narrow<uint32_t>(bytes_.size()); }
     std::optional<uint32_t> loadShaderOffset() const { return loadShaderOffset_; }
     std::optional<uint32_t> gatherPatchOffset() const { return gatherPatchOffset_; }
     std::optional<uint32_t> inlineCodeOffset() const { return inlineCodeOffset_; }

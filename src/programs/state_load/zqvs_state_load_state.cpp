@@ -169,7 +169,7 @@ void ProgramVariantESLState::placeGatherTable(const ProgramBindingRemap& remap) 
     }
 
     // The header counts the entries that are left out too.
-    std::vector<GatherEntry> table{{static_cast<uint16_t>(firstCount), static_cast<uint16_t>(secondCount)}};
+    std::vector<GatherEntry> table{{narrow<uint16_t>(firstCount), narrow<uint16_t>(secondCount)}};
     for (const auto* list : {&remap.firstGatherList, &remap.secondGatherList}) {
         for (const GatherEntry& entry : *list) {
             if (const std::optional<uint16_t> code = gatherCodeOf(entry.descriptor, list == &remap.secondGatherList)) {
@@ -180,7 +180,7 @@ void ProgramVariantESLState::placeGatherTable(const ProgramBindingRemap& remap) 
     table.resize(1 + firstCount + secondCount);
     gatherTable_ = ProgramBlock(device_->heaps, device_->heaps.indirectCode,
                                 {reinterpret_cast<const uint8_t*>(table.data()), table.size() * sizeof(GatherEntry)});
-    facts_.gatherTableSize = static_cast<uint32_t>(8 * firstCount + 4 * secondCount);
+    facts_.gatherTableSize = narrow<uint32_t>(8 * firstCount + 4 * secondCount);
 }
 
 void ProgramVariantESLState::placeExecuteIndirectProgram(const ProgramBlock& code, ShaderAllocation allocation) {

@@ -3,6 +3,7 @@
 // the commands of indirect command buffers run. A copy reads its source's memory, which must outlive it.
 #pragma once
 
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "hardware/raster/zqvs_stage_words.h"
 #include "hardware/shader/zqvs_argument_layout.h"
 #include "programs/state_load/zqvs_program_data.h"
@@ -15,11 +16,15 @@ namespace ZQV {
 /// What the creator of a user-stage variant decides. The defaults are those of the driver's own programs.
 struct VariantOptions {
     std::string label{};
+    /// The program was compiled for custom border colours, with which a sampler takes three words.
+    bool extendedSamplers = false;
     /// By bind point; read during construction only.
     std::span<const IndirectArgumentLayout* const> argumentLayouts{};
     bool supportIndirectCommandBuffers = false;
     const USCProfileControlGen1* profileControl = nullptr;
     NYQData debugInstrumentationData{};
+
+    RemapOptions remapOptions() const { return {.extendedSamplers = extendedSamplers, .layouts = argumentLayouts}; }
 };
 
 /// What a stage adds to the common construction.

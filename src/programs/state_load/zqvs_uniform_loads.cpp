@@ -216,7 +216,7 @@ void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const Unifor
     constexpr uint64_t kUntaggedBits = lowBits(40);
     const uint32_t destination = load.destination + first;
     const uint32_t offset = load.offset + 4 * first;
-    const auto shortOffset = static_cast<uint16_t>(offset);
+    const auto shortOffset = narrow<uint16_t>(offset);
     const GpuAddress region = addresses[toUnderlying(load.region)];
     switch (load.source) {
         case Data: return builder.loadAbsolute(destination, count, region + offset, copy);
@@ -230,8 +230,7 @@ void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const Unifor
                                                       copy);
         case ConstantSpace: return builder.loadFromSCS(destination, count, shortOffset, copy);
         case IndirectConstantSpace:
-            return builder.loadFromIndirectSCS(destination, count, static_cast<uint16_t>(load.pointerOffset), offset,
-                                               copy);
+            return builder.loadFromIndirectSCS(destination, count, narrow<uint16_t>(load.pointerOffset), offset, copy);
         case ABIBuffer: return builder.loadFromABIBuffer(destination, count, offset, load.buffer, copy);
         case IndirectABIBuffer:
             return builder.loadFromIndirectBuffer(destination, count, load.pointerOffset, offset, load.buffer, copy);
@@ -297,7 +296,7 @@ void UniformLoads::emitPass(EslBuilder& builder, const DataAddresses& addresses,
         for (uint32_t first = 0; first < load.count; first += EslBuilder::kMaxLoadWords) {
             const uint32_t count = std::min(load.count - first, EslBuilder::kMaxLoadWords);
             const uint32_t firstHalf = 2 * (load.destination + first);
-            ConstantProgramCopy copy{.index = static_cast<uint16_t>(copiedBytes)};
+            ConstantProgramCopy copy{.index = narrow<uint16_t>(copiedBytes)};
             for (; half != halves_.end() && *half < firstHalf + 2 * count; ++half) {
                 if (*half >= firstHalf) {
                     copy.mask |= static_cast<uint8_t>(bit(*half - firstHalf));

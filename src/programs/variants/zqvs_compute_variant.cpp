@@ -13,12 +13,6 @@ CDM::CDMLaunchTemplate launchTemplateOf(const ProgramVariant& variant, const ZQK
     return CDM::CDMLaunchTemplate::make(sizes.spillWords, sizes.iprWords, reply.programInfo().launch_flags() != 0);
 }
 
-bool hasConstant(const ZQKDeserializedReply& reply, ConstantKind kind) {
-    const auto& constants = metadata::items(reply.programInfo().driver_constants());
-    return std::any_of(constants.begin(), constants.end(),
-                       [&](const metadata::Binding* constant) { return constant->kind() == toUnderlying(kind); });
-}
-
 }  // namespace
 
 ThreadgroupMemory::ThreadgroupMemory(const ZQKDeserializedReply& reply)
@@ -38,8 +32,6 @@ ComputeProgramVariant::ComputeProgramVariant(Device& device, const ZQKDeserializ
     compiler_max_total_threads = compute.max_threads_per_threadgroup();
     max_total_threads_per_threadgroup = threadLimitOf(compiler_max_total_threads);
     any_threadgroup_size = compute.any_threadgroup_size();
-    has_constant_kind_42 = hasConstant(reply, ConstantKind::Constant42);
-    has_constant_kind_44 = hasConstant(reply, ConstantKind::Constant44);
     reflectionFlags = {orEmpty(reply.programRoot().threadgroup()).first_reflection_flag(),
                        compute.second_reflection_flag(), compute.third_reflection_flag()};
     telemetry_flag = compute.telemetry_flag();

@@ -49,8 +49,6 @@ public:
     uint32_t max_total_threads_per_threadgroup = 0;
     /// Otherwise a threadgroup must have a multiple of 32 threads.
     bool any_threadgroup_size = false;
-    bool has_constant_kind_42 = false;
-    bool has_constant_kind_44 = false;
     std::array<bool, 3> reflectionFlags{};
 
     uint32_t imageblock_bytes_per_thread = 0;

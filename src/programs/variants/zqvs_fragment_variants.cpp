@@ -97,8 +97,8 @@ FragmentProgramVariant::FragmentProgramVariant(Device& device, const ZQKDeserial
     : LinkedProgramVariant(kFragmentRow, device, reply, remap, withKey(std::move(options), key),
                            {.sampleCount = 1u << key.ds.state.sampleCountPOT}),
       FragmentStageState(esl_state, device.heaps, reply, key.ds),
-      sample_count(static_cast<uint8_t>(1u << key.ds.state.sampleCountPOT)),
-      color_sample_count(static_cast<uint8_t>(1u << key.ds.state.colorSampleCountPOT)) {
+      sample_count(narrow<uint8_t>(1u << key.ds.state.sampleCountPOT)),
+      color_sample_count(narrow<uint8_t>(1u << key.ds.state.colorSampleCountPOT)) {
     const metadata::FragmentLinkInfo& link = orEmpty(reply.linkerRoot().fragment_link());
     readInputs(reply);
     readPassState(reply, key);

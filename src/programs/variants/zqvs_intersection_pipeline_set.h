@@ -12,7 +12,7 @@ struct IntersectionPipeline {
                          std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth);
 
     SpillBytes spillBytes() const {
-        return {static_cast<uint32_t>(runtimeState.stackBytes()), variant->invariantSpillBytes,
+        return {narrow<uint32_t>(runtimeState.stackBytes()), variant->invariantSpillBytes,
                 runtimeState.total_ipr_buffer_bytes};
     }
 

@@ -9,9 +9,8 @@ IntersectionProgramVariant::IntersectionProgramVariant(Device& device, const ZQK
     : LinkedProgramVariant(kIntersectionRow, device, reply, remap,
                            {.supportIndirectCommandBuffers = true, .debugInstrumentationData = std::move(debugData)}) {
     const metadata::IntersectionInfo& info = metadata::orEmpty(reply.linkerRoot().intersection());
-    setRayPayload(ray_payload_size_align, info.user_payload_bytes(),
-                  static_cast<uint32_t>(info.user_payload_alignment()), info.driver_payload_bytes(),
-                  info.instance_levels(), 0);
+    setRayPayload(ray_payload_size_align, info.user_payload_bytes(), narrow<uint32_t>(info.user_payload_alignment()),
+                  info.driver_payload_bytes(), info.instance_levels(), 0);
     telemetry_flag = info.telemetry_flag();
     function_handle_flag = info.has_function_handle();
     signatureWords = {info.first_signature_word(), info.second_signature_word()};

@@ -78,7 +78,7 @@ ArgumentMask LinkedProgramVariant::writtenTexturesWith(bool storesInLinkedCode) 
 }
 
 ProgramNeeds LinkedProgramVariant::needsAfter(const DynamicLoader::RuntimeState& state) const {
-    return {static_cast<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes, state.global_binding_table_layout,
+    return {narrow<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes, state.global_binding_table_layout,
             writtenTexturesWith(state.has_texture_stores)};
 }
 
@@ -87,7 +87,7 @@ void LinkedProgramVariant::fillRuntimeState(DynamicLoader::RuntimeState& state, 
     const auto perCall = [](uint32_t total, uint32_t base) { return total - std::min(total, base); };
     // A total that does not fit must not come out small enough to pass the stack limit.
     const auto total = [&](uint32_t perLevel, uint32_t base) {
-        return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
+        return narrow<uint32_t>(std::min<uint64_t>(uint64_t{perLevel} * callStackDepth + base, INT32_MAX));
     };
 
     state.max_call_stack_depth = callStackDepth;

@@ -68,10 +68,10 @@ void setRayPayload(RayPayloadSizeAlignImpl& record, uint32_t userBytes, uint32_t
                    uint32_t instanceLevels, uint32_t traversalDepth) {
     record.user_payload_align = userAlignment;
     ScsLayoutGen1& layout = record.scs_layout;
-    layout.traversal_depth = static_cast<uint16_t>(traversalDepth);
-    layout.max_instance_levels = static_cast<uint8_t>(instanceLevels);
-    layout.per_ray_user_payload_size = static_cast<uint16_t>(alignUp(userBytes, userAlignment));
-    layout.per_ray_driver_payload_size = static_cast<uint16_t>(driverBytes);
+    layout.traversal_depth = narrow<uint16_t>(traversalDepth);
+    layout.max_instance_levels = narrow<uint8_t>(instanceLevels);
+    layout.per_ray_user_payload_size = narrow<uint16_t>(alignUp(userBytes, userAlignment));
+    layout.per_ray_driver_payload_size = narrow<uint16_t>(driverBytes);
 }
 
 ProgramFacts::ProgramFacts(const ZQKDeserializedReply& reply) : compile_statistics(reply) {
@@ -98,7 +98,7 @@ ProgramFacts::ProgramFacts(const ZQKDeserializedReply& reply) : compile_statisti
 
     if (program.traces_rays()) {
         setRayPayload(ray_payload_size_align, linker.ray_user_payload_bytes(),
-                      static_cast<uint32_t>(linker.ray_user_payload_alignment()), linker.ray_driver_payload_bytes(),
+                      narrow<uint32_t>(linker.ray_user_payload_alignment()), linker.ray_driver_payload_bytes(),
                       linker.ray_instance_levels(), linker.ray_traversal_depth());
         ray_ifb_payload_variants = linker.ifb_payload_variants();
     }

@@ -1,6 +1,7 @@
 #include "raytracing/dispatch/zqvs_geometry_records.h"
 
 #include "platform/system/log.h"
+#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 namespace {
@@ -30,7 +31,7 @@ public:
             GeometryRecord& record = *next++;
             writeShapes(record, geometry);
             writeLayout(record, geometry);
-            writeCommon(record, geometry, static_cast<uint32_t>(primitiveCountOf(geometry)));
+            writeCommon(record, geometry, saturate<uint32_t>(primitiveCountOf(geometry)));
         });
     }
 
@@ -105,7 +106,7 @@ private:
     }
 
     static uint32_t strideOf(uint64_t stride, NYQAttributeFormat format) {
-        return stride != 0 ? static_cast<uint32_t>(stride) : NYQAttributeFormatSize(format);
+        return stride != 0 ? saturate<uint32_t>(stride) : NYQAttributeFormatSize(format);
     }
 
     static uint8_t indexSizesOf(NYQIndexType type) {
@@ -124,7 +125,7 @@ private:
 
     template <class Memory>
     void writeLayout(GeometryRecord& record, const BoundingBoxes<Memory>& geometry) {
-        record.boundingBoxStride = static_cast<uint32_t>(geometry.boundingBoxStride);
+        record.boundingBoxStride = saturate<uint32_t>(geometry.boundingBoxStride);
     }
 
     template <class Memory>
@@ -138,27 +139,28 @@ private:
         record.curveBasis = static_cast<uint8_t>(geometry.curveBasis);
         record.curveType = static_cast<uint8_t>(geometry.curveType);
         record.curveEndCaps = static_cast<uint8_t>(geometry.curveEndCaps);
-        record.controlPointsPerSegment = static_cast<uint32_t>(geometry.segmentControlPointCount);
-        record.controlPointCount = static_cast<uint32_t>(geometry.controlPointCount);
+        record.controlPointsPerSegment = saturate<uint32_t>(geometry.segmentControlPointCount);
+        record.controlPointCount = saturate<uint32_t>(geometry.controlPointCount);
         record.firstControlPoint = controlPoints_;
         const bool countsKeyframes = !Memory::kIsClassic && bvh_.motionGeometry;
-        controlPoints_ += record.controlPointCount * (countsKeyframes ? bvh_.motionKeyframeCount : 1);
+        const uint64_t count = uint64_t{record.controlPointCount} * (countsKeyframes ? bvh_.motionKeyframeCount : 1);
+        controlPoints_ = saturate<uint32_t>(controlPoints_ + count);
     }
 
     template <class Memory>
     void writeCommon(GeometryRecord& record, const Geometry<Memory>& geometry, uint32_t primitiveCount) {
         record.primitiveCount = primitiveCount;
-        record.firstPrimitive = std::exchange(primitives_, primitives_ + primitiveCount);
-        record.intersectionFunctionTableOffset = static_cast<uint32_t>(geometry.intersectionFunctionTableOffset);
+        record.firstPrimitive = std::exchange(primitives_, saturate<uint32_t>(uint64_t{primitives_} + primitiveCount));
+        record.intersectionFunctionTableOffset = saturate<uint32_t>(geometry.intersectionFunctionTableOffset);
         record.flags = GeometryRecord::kOpaque(geometry.opaque) | GeometryRecord::kMotion(bvh_.motionGeometry);
         record.dataOffset = dataBytes_;
         if (const GpuAddress data = geometry.primitiveDataBuffer.address()) {
             resident(geometry.primitiveDataBuffer);
             const uint64_t elementSize = geometry.primitiveDataElementSize;
             record.data = data;
-            record.dataStride = static_cast<uint32_t>(geometry.primitiveDataStride);
-            record.dataElementSize = static_cast<uint32_t>(elementSize);
-            record.alignedDataElementSize = static_cast<uint32_t>(alignedPrimitiveDataElementSize(elementSize));
+            record.dataStride = saturate<uint32_t>(geometry.primitiveDataStride);
+            record.dataElementSize = saturate<uint32_t>(elementSize);
+            record.alignedDataElementSize = saturate<uint32_t>(alignedPrimitiveDataElementSize(elementSize));
             dataBytes_ += primitiveDataBlockSize(primitiveCount, elementSize);
         }
     }
@@ -172,6 +174,21 @@ private:
     uint32_t controlPoints_ = 0;
     uint64_t dataBytes_ = 0;
 };
+
+template <class Kind>
+uint64_t joinedNumbersOf(const Kind& geometry) {
+    const uint64_t common = primitiveCountOf(geometry) | geometry.intersectionFunctionTableOffset |
+                            geometry.primitiveDataStride |
+                            alignedPrimitiveDataElementSize(geometry.primitiveDataElementSize);
+    if constexpr (requires { geometry.vertexStride; }) {
+        return common | geometry.vertexStride;
+    } else if constexpr (requires { geometry.boundingBoxStride; }) {
+        return common | geometry.boundingBoxStride;
+    } else {
+        return common | geometry.segmentControlPointCount | geometry.controlPointCount | geometry.controlPointStride |
+               geometry.radiusStride;
+    }
+}
 
 }  // namespace
 
@@ -197,6 +214,18 @@ bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const 
         return false;
     }
     return true;
+}
+
+bool checkNumbersOf(const NYQAccelerationStructureDescriptor& source, const char* call) {
+    uint64_t joined = 0;
+    source.visit([&](const auto& descriptor) {
+        if constexpr (requires { descriptor.geometryDescriptors; }) {
+            forEachGeometry(descriptor, [&](const auto& geometry) { joined |= joinedNumbersOf(geometry); });
+        } else {
+            joined = descriptor.instanceDescriptorStride | descriptor.motionTransformStride;
+        }
+    });
+    return checkNumbers(joined, call);
 }
 
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source) {

@@ -60,6 +60,9 @@ GeometryRecords newResourceBuffer(BuilderDispatcher& gpu, const BVHDescriptor& b
 /// Reports a count of keyframes that nobody can have meant. A build needs room for their addresses, given or not.
 bool checkKeyframeCount(const NYQAccelerationStructureDescriptor& source, const char* call);
 
+/// Reports counts, strides and offsets that the records cannot hold.
+bool checkNumbersOf(const NYQAccelerationStructureDescriptor& source, const char* call);
+
 /// An upper bound of the buffers and structures that a descriptor names. The newer generation's name addresses only.
 uint64_t maxResourceCountOf(const NYQAccelerationStructureDescriptor& source);
 

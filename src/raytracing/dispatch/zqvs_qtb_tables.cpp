@@ -44,7 +44,7 @@ static_assert(offsetof(QtbTablesRecord, qtb7bIndexedTri_Index) == 5128 && sizeof
 constexpr void writeQtbOffsets(QtbTablesRecord& tables) {
     uint32_t* next = tables.offsets;
     uint32_t offset = sizeof tables.offsets;
-    const auto add = [&](size_t size) { *next++ = std::exchange(offset, offset + static_cast<uint32_t>(size)); };
+    const auto add = [&](size_t size) { *next++ = std::exchange(offset, offset + narrow<uint32_t>(size)); };
     add(sizeof tables.qtbMinCountTable);
     add(sizeof tables.qtbIndexedTriangleEncodingTable);
     add(sizeof tables.qtbIndexedTrianglePairEncodingTable);
@@ -69,11 +69,11 @@ constexpr QtbTablesRecord kQtbTables = [] {
     // Nine coordinates of seven bits in each word, from the top down.
     for (uint8_t field = 0; field < std::size(tables.qtb7bTri_Vertex.wordOffsets); ++field) {
         tables.qtb7bTri_Vertex.wordOffsets[field] = 1 + field / 9;
-        tables.qtb7bTri_Vertex.bitOffsets[field] = static_cast<uint8_t>(57 - 7 * (field % 9));
+        tables.qtb7bTri_Vertex.bitOffsets[field] = narrow<uint8_t>(57 - 7 * (field % 9));
     }
     // Indices of four bits, one behind the other from bit 80 of the block on.
     for (uint8_t field = 0; field < std::size(tables.qtb7bIndexedTri_Index.wordOffsets); ++field) {
-        tables.qtb7bIndexedTri_Index.wordOffsets[field] = static_cast<uint8_t>((80 + 4 * field) / 64);
+        tables.qtb7bIndexedTri_Index.wordOffsets[field] = narrow<uint8_t>((80 + 4 * field) / 64);
         tables.qtb7bIndexedTri_Index.bitOffsets[field] = (80 + 4 * field) % 64;
     }
     return tables;

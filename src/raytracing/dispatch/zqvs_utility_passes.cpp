@@ -89,7 +89,7 @@ void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange
         return;
     }
     const BuilderView countWord = known ? gpu.put(known->value) : std::get<CountInMemory>(count).word;
-    const auto perThread = static_cast<uint32_t>(known ? divideRoundingUp(known->value, UINT32_MAX) : 1);
+    const auto perThread = narrow<uint32_t>(known ? divideRoundingUp(known->value, UINT32_MAX) : 1);
     gpu.bindValue(kCopyArguments, StridedCopyArgs{.destination = destination.base,
                                                   .destinationOffset = destination.offsetWord,
                                                   .source = source.base,
@@ -100,7 +100,7 @@ void encodeStridedCopy(BuilderDispatcher& gpu, StridedRange source, StridedRange
                                                   .sourceStride = gpu.put(source.stride).address,
                                                   .elementsPerThread = perThread});
     if (known) {
-        gpu.runThreads(BuilderKernel::StridedCopy, static_cast<uint32_t>(divideRoundingUp(known->value, perThread)),
+        gpu.runThreads(BuilderKernel::StridedCopy, narrow<uint32_t>(divideRoundingUp(known->value, perThread)),
                        kSimdWidth);
     } else {
         gpu.dispatchWithIndirectThreadCountExtended(BuilderKernel::StridedCopy, countWord, {},
@@ -148,8 +148,8 @@ void encodeCopyMotionTransforms(BuilderDispatcher& gpu, const BVHDescriptor& bvh
     const MotionTransformCopyArgs arguments{
         .transforms = bvh.motionTransformBufferAddress,
         .count = countOnGpu ? bvh.motionTransformCountBufferAddress : gpu.put(bvh.motionTransformCount).address,
-        .stride = static_cast<uint32_t>(bvh.motionTransformStride),
-        .transformSize = bvh.hasComponentTransforms() ? kComponentTransformBytes : kPackedTransformBytes,
+        .stride = narrow<uint32_t>(bvh.motionTransformStride),
+        .transformSize = bvh.motionTransformSize(),
         .isPacked = bvh.motionTransformType == NYQTransformType::PackedFloat4x3,
         .isRowMajor = bvh.hasRowMajorInstances(),
     };

@@ -23,22 +23,21 @@ void storeSize(NYQBuffer& buffer, uint64_t offset, uint64_t size) {
     }
 }
 
-std::optional<BVHHeader> headerOf(const NYQAccelerationStructure& structure) {
-    const std::span<std::byte> contents = contentsOf(structure);
-    if (contents.size() < sizeof(BVHHeader)) {
-        ZQV_ERROR("The acceleration structure has no header that the CPU can reach");
-        return std::nullopt;
-    }
-    return loadUnaligned<BVHHeader>(contents.data());
-}
-
-/// The size in a header may have come from outside, so it is held against the memory.
 bool holdsBytes(const NYQAccelerationStructure& structure, uint64_t size) {
     const bool fits = std::max(size, sizeof(BVHHeader)) <= contentsOf(structure).size();
     if (!fits) {
         ZQV_ERROR("%lu bytes do not fit the acceleration structure, or it is out of the CPU's reach", size);
     }
     return fits;
+}
+
+/// The size in a header may have come from outside, so it is held against the memory.
+std::optional<BVHHeader> headerOf(const NYQAccelerationStructure& structure) {
+    if (!holdsBytes(structure, sizeof(BVHHeader))) {
+        return std::nullopt;
+    }
+    const auto header = loadUnaligned<BVHHeader>(contentsOf(structure).data());
+    return holdsBytes(structure, header.size) ? std::optional(header) : std::nullopt;
 }
 
 }  // namespace
@@ -52,7 +51,7 @@ void ZQVQ7TFamilyRayTracingCPUBuilder::writeCompactedAccelerationStructureSize(S
 
 void ZQVQ7TFamilyRayTracingCPUBuilder::copyAndCompactAccelerationStructure(Structure& source, Structure& destination) {
     const auto header = headerOf(source);
-    if (header && holdsBytes(source, header->size) && holdsBytes(destination, header->size)) {
+    if (header && holdsBytes(destination, header->size)) {
         std::memmove(contentsOf(destination).data(), contentsOf(source).data(), header->size);
         stampIdentifier(destination);
     }
@@ -78,7 +77,7 @@ void ZQVQ7TFamilyRayTracingCPUBuilder::writeDeserializedAccelerationStructureSiz
 void ZQVQ7TFamilyRayTracingCPUBuilder::serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer,
                                                                                uint64_t offset) {
     const auto header = headerOf(structure);
-    if (!header || !holdsBytes(structure, header->size)) {
+    if (!header) {
         return;
     }
     const SerializedBVHHeader stored{kBvhChipCode, header->version, header->size + sizeof stored, header->size};

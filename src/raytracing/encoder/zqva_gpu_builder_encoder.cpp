@@ -2,7 +2,6 @@
 
 #include "compute/encoder/zqva_compute_encoder.h"
 #include "platform/system/fault.h"
-#include "support/zqvs_misuse.h"
 
 namespace ZQV {
 
@@ -11,7 +10,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::initWithCommandBuffer(TravikNyxelCommandB
     setDevice(commandBuffer.device());
     NYQComputePassDescriptor pass =
         descriptor ? descriptor->convertToComputePassDescriptor() : NYQComputePassDescriptor{};
-    pass.substreamCount = static_cast<uint32_t>(device()->maximumComputeSubstreams());
+    pass.substreamCount = narrow<uint32_t>(device()->maximumComputeSubstreams());
     _computeEncoder = commandBuffer.computeCommandEncoderWithDescriptor(pass);
     if (!_computeEncoder) {
         return false;
@@ -84,8 +83,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::buildAccelerationStructure(Structure& str
     }
     useWithBuffer(structure, kUsageReadWrite);
     use(scratchBuffer, kUsageReadWrite);
-    _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, {scratchBuffer.gpuAddress(), scratchBuffer.length()},
-                                      scratchBufferOffset);
+    _impl->encodeBuildAndEncodeRiaBvh(structure, descriptor, BufferPart::of(scratchBuffer, scratchBufferOffset));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::refitAccelerationStructure(Structure& source, const Descriptor& descriptor,
@@ -125,13 +123,13 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(S
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeCompactedAccelerationStructureSize(Structure& structure, NYQBuffer& buffer,
                                                                                uint64_t offset,
                                                                                NYQDataType sizeDataType) {
-    const uint64_t width = sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t);
-    if (!checkRange(offset, width, buffer.length(), "bytes in the buffer") || !beginCommand()) {
+    if (!beginCommand()) {
         return;
     }
     use(structure.buffer(), kUsageRead);
     use(buffer, kUsageReadWrite);
-    _impl->writeCompactedSize(structure, {buffer.gpuAddress(), offset, width});
+    _impl->writeCompactedSize(structure, BufferPart::of(buffer, offset),
+                              sizeDataType == NYQDataType::ULong ? sizeof(uint64_t) : sizeof(uint32_t));
 }
 
 // The stored form
@@ -143,7 +141,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::serialize(Structure& structure, Reference
     }
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
-    _impl->serialize(structure, referenced, {buffer.gpuAddress() + offset, buffer.length()});
+    _impl->serialize(structure, referenced, BufferPart::of(buffer, offset));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::deserialize(Structure& structure, ReferencedStructures referenced,
@@ -153,7 +151,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::deserialize(Structure& structure, Referen
     }
     useWithBuffer(structure, kUsageReadWrite);
     use(buffer, kUsageRead);
-    _impl->deserialize(structure, referenced, buffer.gpuAddress() + offset);
+    _impl->deserialize(structure, referenced, BufferPart::of(buffer, offset));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::serializePrimitiveAccelerationStructure(Structure& structure, NYQBuffer& buffer,
@@ -188,7 +186,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeSerializedAccelerationStructureSize(
     }
     useWithBuffer(structure, kUsageRead);
     use(sizeBuffer, kUsageReadWrite);
-    _impl->writeSerializedSize(structure, sizeBuffer.gpuAddress() + sizeBufferOffset);
+    _impl->writeSerializedSize(structure, BufferPart::of(sizeBuffer, sizeBufferOffset));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSize(NYQBuffer& serialized,
@@ -200,8 +198,8 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeDeserializedAccelerationStructureSiz
     }
     use(serialized, kUsageRead);
     use(sizeBuffer, kUsageReadWrite);
-    _impl->writeDeserializedSize(serialized.gpuAddress() + serializedOffset,
-                                 sizeBuffer.gpuAddress() + sizeBufferOffset);
+    _impl->writeDeserializedSize(BufferPart::of(serialized, serializedOffset),
+                                 BufferPart::of(sizeBuffer, sizeBufferOffset));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationData(Structure& structure,
@@ -211,7 +209,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureSerializationDa
     }
     useWithBuffer(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
-    _impl->writeSerializationData(structure, buffer.gpuAddress() + offset);
+    _impl->writeSerializationData(structure, BufferPart::of(buffer, offset));
 }
 
 void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(Structure& structure, NYQBuffer& buffer,
@@ -221,7 +219,7 @@ void ZQVQ7TFamilyRayTracingGPUBuilder::writeAccelerationStructureTraversalDepth(
     }
     use(structure, kUsageRead);
     use(buffer, kUsageReadWrite);
-    _impl->writeTraversalDepth(structure, buffer.gpuAddress() + offset);
+    _impl->writeTraversalDepth(structure, BufferPart::of(buffer, offset));
 }
 
 // The generic form
@@ -241,7 +239,7 @@ bool ZQVQ7TFamilyRayTracingGPUBuilder::writeGenericBVHStructureSizesOfAccelerati
     }
     use(*structure, kUsageReadWrite);
     use(*sizes, kUsageReadWrite);
-    _impl->writeGenericSizes(*structure, into->version, sizes->gpuAddress());
+    _impl->writeGenericSizes(*structure, into->version, BufferPart::of(*sizes, 0));
     _commandBuffer->addCompletedHandler([sizes, descriptor = Ref(into)](NYQCommandBuffer&) {
         descriptor->sizes = loadUnaligned<NYQGenericBVHSizes>(sizes->contents());
     });

@@ -16,32 +16,28 @@ constexpr uint64_t kBlockAlignment = 32;
 /// A paired triangle has four indices, and every triangle may stay a pair of its own.
 constexpr uint64_t kIndicesPerLeaf = 4;
 
-/// Too many must not look like a few.
-uint32_t saturated(uint64_t count) {
-    return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
-}
+// Too many must not look like a few, so counts and strides that do not fit become the largest that do.
 
 template <class Memory>
 void readInstances(BVHDescriptor& bvh, const Instances<Memory>& source, uint64_t instances, uint64_t transforms) {
     bvh.allGeometriesIndexed = false;
     bvh.geometryCount = 1;
-    bvh.instanceCount = bvh.primitiveCount = bvh.maxGeometryPrimitiveCount = saturated(instances);
+    bvh.instanceCount = bvh.primitiveCount = bvh.maxGeometryPrimitiveCount = saturate<uint32_t>(instances);
     bvh.instanceDescriptorBufferAddress = source.instanceDescriptorBuffer.address();
     bvh.instanceDescriptorType = source.instanceDescriptorType;
-    bvh.instanceDescriptorStride = static_cast<uint32_t>(source.instanceDescriptorStride);
+    bvh.instanceDescriptorStride = saturate<uint32_t>(source.instanceDescriptorStride);
     if (!Memory::kIsClassic && bvh.instanceDescriptorStride == 0) {
         bvh.instanceDescriptorStride = NYQAccelerationStructureInstanceDescriptorSize(source.instanceDescriptorType);
     }
     bvh.instanceTransformationMatrixLayout = source.instanceTransformationMatrixLayout;
 
     bvh.hasMotion = source.instanceDescriptorType == InstanceType::IndirectMotion;
-    bvh.motionTransformCount = saturated(transforms);
+    bvh.motionTransformCount = saturate<uint32_t>(transforms);
     bvh.motionTransformBufferAddress = source.motionTransformBuffer.address();
     bvh.motionTransformType = source.motionTransformType;
-    bvh.motionTransformStride = static_cast<uint32_t>(source.motionTransformStride);
+    bvh.motionTransformStride = saturate<uint32_t>(source.motionTransformStride);
     if (bvh.motionTransformStride == 0) {
-        const bool packed = source.motionTransformType == NYQTransformType::PackedFloat4x3;
-        bvh.motionTransformStride = packed ? kPackedTransformBytes : kComponentTransformBytes;
+        bvh.motionTransformStride = bvh.motionTransformSize();
     }
 }
 
@@ -100,27 +96,30 @@ void checkKeyframes(const Kind& geometry, uint64_t keyframes) {
 
 template <class Memory>
 void addIndices(BVHDescriptor& bvh, const Triangles<Memory>& geometry) {
-    const uint64_t bytesPerIndex = !geometry.indexBuffer.isSet() ? byteWidthOf(3 * geometry.triangleCount - 1)
+    const uint64_t count = saturate<uint32_t>(geometry.triangleCount);
+    const uint64_t bytesPerIndex = !geometry.indexBuffer.isSet()                ? byteWidthOf(3 * count - 1)
                                    : geometry.indexType == NYQIndexType::UInt16 ? 2
                                                                                 : 4;
-    bvh.indexBytes += pairedIndexBytes(geometry.triangleCount, bytesPerIndex);
+    bvh.indexBytes += pairedIndexBytes(count, bytesPerIndex);
     bvh.allGeometriesIndexed &= geometry.indexBuffer.isSet();
 }
 
 template <class Memory>
 void addIndices(BVHDescriptor& bvh, const Curves<Memory>& geometry) {
-    bvh.controlPointCount += static_cast<uint32_t>(geometry.controlPointCount);
+    bvh.controlPointCount =
+        saturate<uint32_t>(bvh.controlPointCount + uint64_t{saturate<uint32_t>(geometry.controlPointCount)});
     bvh.allGeometriesIndexed &= geometry.indexBuffer.isSet();
 }
 
 template <class Kind, class Memory>
 void addGeometry(BVHDescriptor& bvh, const Kind& geometry, const Geometry<Memory>& first) {
     checkKeyframes(geometry, bvh.motionKeyframeCount);
-    const uint32_t count = saturated(primitiveCountOf(geometry));
-    bvh.primitiveCount += std::min(count, UINT32_MAX - bvh.primitiveCount);
+    const uint32_t count = saturate<uint32_t>(primitiveCountOf(geometry));
+    const uint32_t elementSize = saturate<uint32_t>(geometry.primitiveDataElementSize);
+    bvh.primitiveCount = saturate<uint32_t>(uint64_t{bvh.primitiveCount} + count);
     bvh.maxGeometryPrimitiveCount = std::max(bvh.maxGeometryPrimitiveCount, count);
-    bvh.primitiveDataBytes += primitiveDataBlockSize(count, geometry.primitiveDataElementSize);
-    bvh.maxPrimitiveDataElementSize = std::max(bvh.maxPrimitiveDataElementSize, geometry.primitiveDataElementSize);
+    bvh.primitiveDataBytes = std::min(bvh.primitiveDataBytes + primitiveDataBlockSize(count, elementSize), kVastSize);
+    raiseTo(bvh.maxPrimitiveDataElementSize, elementSize);
     bvh.allowDuplicateIntersectionFunctionInvocation &= geometry.allowDuplicateIntersectionFunctionInvocation;
     bvh.uniformGeometryAttributes &= geometry.opaque == first.opaque &&
                                      geometry.intersectionFunctionTableOffset == first.intersectionFunctionTableOffset;
@@ -154,7 +153,7 @@ template <class Memory>
 void read(BVHDescriptor& bvh, const PrimitiveStructure<Memory>& source) {
     bvh.isPrimitiveStructure = true;
     bvh.temporalSplitShift = 0;
-    bvh.motionKeyframeCount = static_cast<uint32_t>(source.motionKeyframeCount);
+    bvh.motionKeyframeCount = saturate<uint32_t>(source.motionKeyframeCount);
     bvh.motionStartTime = source.motionStartTime;
     bvh.motionEndTime = source.motionEndTime;
     bvh.motionStartBorderMode = source.motionStartBorderMode;
@@ -162,7 +161,7 @@ void read(BVHDescriptor& bvh, const PrimitiveStructure<Memory>& source) {
     bvh.hasMotion = bvh.hasKeyframes();
     bvh.motionGeometry = Memory::kIsClassic && bvh.hasMotion;
 
-    bvh.geometryCount = static_cast<uint32_t>(source.geometryDescriptors.size());
+    bvh.geometryCount = narrow<uint32_t>(source.geometryDescriptors.size());
     if (bvh.geometryCount > bvh.geometryLimit()) {
         sys::reportFailure(
             "Geometry count (%lu) in NYQPrimitiveAccelerationStructureDescriptor larger than limit (%u) "
@@ -207,7 +206,7 @@ uint64_t alignedPrimitiveDataElementSize(uint64_t elementSize) {
 }
 
 uint64_t primitiveDataBlockSize(uint32_t primitiveCount, uint64_t elementSize) {
-    return alignUp(primitiveCount * alignedPrimitiveDataElementSize(elementSize), kBlockAlignment);
+    return alignUp(bytesOf(primitiveCount, alignedPrimitiveDataElementSize(elementSize)), kBlockAlignment);
 }
 
 }  // namespace ZQV

@@ -4,7 +4,7 @@
 
 #include <nyxel/acceleration_structure_descriptor.h>
 
-#include "support/zqvs_base.h"
+#include "support/zqvs_math.h"
 
 namespace ZQV {
 
@@ -23,6 +23,15 @@ constexpr uint32_t kPackedTransformBytes = 48;
 constexpr uint32_t kComponentTransformBytes = 64;
 /// A position and a radius, in the structure's copy.
 constexpr uint32_t kControlPointBytes = 16;
+
+/// More bytes than any memory has. Several such sizes can be added without overflow.
+inline constexpr uint64_t kVastSize = uint64_t{1} << 60;
+
+/// At most kVastSize.
+constexpr uint64_t bytesOf(uint64_t count, uint64_t elementSize) {
+    const CheckedSize size = CheckedSize(count) * elementSize;
+    return size.fitsIn(kVastSize) ? *size.value() : kVastSize;
+}
 
 /// Small and medium builds cluster bottom-up (PLOC).
 enum class BVHBuilderKind : uint32_t { TopDown, Small, Medium };
@@ -90,7 +99,19 @@ struct BVHDescriptor {
     uint32_t instanceBoundsStride() const { return hasMotion ? 56 : 24; }
     /// Of the structure's copy, for all keyframes.
     uint64_t controlPointBytes() const {
-        return uint64_t{kControlPointBytes} * std::max(motionKeyframeCount, 1u) * controlPointCount;
+        return bytesOf(uint64_t{std::max(motionKeyframeCount, 1u)} * controlPointCount, kControlPointBytes);
+    }
+    /// In the structure's copy.
+    uint32_t motionTransformSize() const {
+        return hasComponentTransforms() ? kComponentTransformBytes : kPackedTransformBytes;
+    }
+    /// The least that a build or a refit copies into the structure as it is.
+    uint64_t copiedBytes() const {
+        if (isInstanceStructure()) {
+            const bool countIsKnown = leafKind == BVHLeafKind::Instance;
+            return hasMotion && countIsKnown ? bytesOf(motionTransformCount, motionTransformSize()) : 0;
+        }
+        return controlPointBytes() + primitiveDataBytes;
     }
 
     bool satisfiesPLOCLimits() const;
@@ -150,10 +171,6 @@ struct BVHDescriptor {
     bool classicPrimitiveDescriptor = false;
     bool uniformGeometryAttributes = false;  ///< All geometries agree in opacity and function-table offset.
     bool motionGeometry = false;
-    // The builders bin by surface area and load the binary tree; they never sort.
-    static constexpr bool useBinnedSah = true;
-    static constexpr bool sortEnabled = false;
-    static constexpr bool loadBvh2 = useBinnedSah && !sortEnabled;
 
     uint32_t primitiveCount = 0;  ///< Of an instance structure, its instances.
     uint32_t controlPointCount = 0;

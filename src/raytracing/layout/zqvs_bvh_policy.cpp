@@ -189,25 +189,19 @@ uint32_t BVHDescriptor::splitReferenceCount() const {
         return primitiveCount;
     }
     const auto added = static_cast<uint64_t>(std::ceil(primitiveCount * (splitCapacity - 1.0)));
-    return static_cast<uint32_t>(std::min<uint64_t>(geometryLimit(), primitiveCount + added));
+    return narrow<uint32_t>(std::min<uint64_t>(geometryLimit(), primitiveCount + added));
 }
 
 uint32_t BVHDescriptor::referenceCount() const {
-    const uint64_t count = uint64_t{splitReferenceCount()} * (hasKeyframes() ? motionKeyframeCount - 1 : 1);
-    return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
+    return saturate<uint32_t>(uint64_t{splitReferenceCount()} * (hasKeyframes() ? motionKeyframeCount - 1 : 1));
 }
 
 uint64_t BVHDescriptor::temporalReferenceCount() const {
-    const uint64_t references = splitReferenceCount();
-    if (!hasKeyframes()) {
-        return std::max<uint64_t>(references, 1);
-    }
-    return std::max<uint64_t>(references * (motionKeyframeCount - 1), 1) << temporalSplitShift;
+    return uint64_t{leafCount()} << (hasKeyframes() ? temporalSplitShift : 0);
 }
 
 uint32_t BVHDescriptor::topDownLeafNodeCapacity() const {
-    const uint64_t padded = uint64_t{leafCount()} + minPrimitivesPerLeaf - 1;
-    return padded > UINT32_MAX ? 1 : static_cast<uint32_t>(padded / minPrimitivesPerLeaf);
+    return divideRoundingUp(leafCount(), minPrimitivesPerLeaf);
 }
 
 uint64_t BVHDescriptor::topDownInnerNodeCount() const {

@@ -166,7 +166,7 @@ private:
 
     void allocateNarrowEncoding() {
         const uint64_t inner = counts_.innerNodes;
-        info_.innerNodeCount = static_cast<uint32_t>(inner);
+        info_.innerNodeCount = saturate<uint32_t>(inner);
         info_.innerNodeWords = allocator_.allocate(Encode, inner * 4);
         info_.innerPrefixA = allocator_.allocate(Encode, inner * 4);
         info_.innerPrefixB = allocator_.allocate(Encode, inner * 4);

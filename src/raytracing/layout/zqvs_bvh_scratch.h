@@ -98,7 +98,7 @@ struct TopDownScratchInfo {
 struct TopDownCounts {
     explicit TopDownCounts(const BVHDescriptor& bvh);
 
-    uint16_t nodeIndexWidth() const { return static_cast<uint16_t>(std::clamp(byteWidthOf(nodes), 2u, 4u)); }
+    uint16_t nodeIndexWidth() const { return narrow<uint16_t>(std::clamp(byteWidthOf(nodes), 2u, 4u)); }
 
     uint64_t leaves;
     uint64_t temporalReferences;

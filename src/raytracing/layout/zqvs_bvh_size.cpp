@@ -70,7 +70,7 @@ uint64_t motionBytes(const BVHDescriptor& bvh, uint64_t nodes) {
 
 uint64_t qtbBlocks(const BVHDescriptor& bvh, const LeafFormat& leaves, uint64_t nodes) {
     if (bvh.builderKind != BVHBuilderKind::TopDown || bvh.sahAwareWideBuild) {
-        return qtbBlockCount(bvh.leafCount(), static_cast<uint32_t>(nodes), leaves.qtbGroupSize);
+        return qtbBlockCount(bvh.leafCount(), saturate<uint32_t>(nodes), leaves.qtbGroupSize);
     }
     const uint64_t perLeaf = divideRoundingUp<uint64_t>(bvh.maxPrimitivesPerLeaf, leaves.qtbGroupSize);
     return std::min(std::min(perLeaf, kMaxQtbBlocksPerNode) * bvh.topDownLeafNodeCapacity(),
@@ -121,8 +121,8 @@ uint64_t withSingleTreeSections(const BVHDescriptor& bvh, uint64_t treeBytes, ui
 
 uint64_t withInstanceSections(const BVHDescriptor& bvh, uint64_t size) {
     const uint64_t instances = bvh.instanceCount;
-    const uint64_t transforms =
-        bvh.hasMotion ? bvh.motionTransformCount * bvh.motionTransformStride : kPackedTransformBytes * instances;
+    const uint64_t transforms = bvh.hasMotion ? bytesOf(bvh.motionTransformCount, bvh.motionTransformStride)
+                                              : kPackedTransformBytes * instances;
     return alignUp(size + transforms, kLine) + alignUp(16 * instances + 80, kLine);
 }
 

@@ -47,11 +47,10 @@ size_t slotsToExamine(const BVHDebugLog& log) {
 }
 
 std::string entryText(const BVHDebugLogEntry& entry, size_t slot, const DebugLogEntryMetadata& metadata) {
-    std::string text =
-        sys::format("%s, logID 0x%08x, logSlot %d, Dispatch[%u], TG[%u,%u,%u], Wave%u, Mask%#010x\n", metadata.label,
-                    entry.logID, static_cast<int>(slot), entry.dispatch, entry.threadgroup[0], entry.threadgroup[1],
-                    entry.threadgroup[2], entry.wave, entry.mask)
-            .substr(0, kMaxHeaderLength);
+    std::string text = sys::format("%s, logID 0x%08x, logSlot %d, Dispatch[%u], TG[%u,%u,%u], Wave%u, Mask%#010x\n",
+                                   metadata.label, entry.logID, narrow<int>(slot), entry.dispatch, entry.threadgroup[0],
+                                   entry.threadgroup[1], entry.threadgroup[2], entry.wave, entry.mask)
+                           .substr(0, kMaxHeaderLength);
     for (unsigned lane = 0; lane < BVHDebugLogEntry::kLaneCount; ++lane) {
         const std::string value = testBit(entry.mask, lane) ? metadata.formatter(entry.values[lane]) : "";
         text += sys::format("%*s; ", kLaneWidth, value.c_str());

@@ -62,7 +62,7 @@ void encodeFinalPasses(BuilderDispatcher& gpu, const BottomUpBuild& build) {
 /// Each build pairs its triangles in a virtual substream of its own, and ends in another. Between them lies one launch
 /// with a threadgroup for each build.
 void encodeCoalescedSmallBuilds(BuilderDispatcher& gpu, std::span<const BottomUpBuild> builds) {
-    const auto count = static_cast<uint32_t>(builds.size());
+    const auto count = narrow<uint32_t>(builds.size());
     const uint32_t firstPairing = gpu.nextVirtualSubstream();
     const auto list = gpu.newArray<GpuAddress>(count, KernelAccess::ReadWrite);
     for (uint32_t i = 0; i < count; ++i) {

@@ -13,12 +13,12 @@ constexpr uint16_t plocFastTraceSearchRadius = 16;
 
 uint8_t plocIterationCountOf(const BVHDescriptor& bvh) {
     const uint32_t load = bvh.mediumGroupCount();
-    return static_cast<uint8_t>(load == 0 ? 1 : std::min(divideRoundingUp(3 * (ceilLog2(load) + 1), 2), 32u));
+    return narrow<uint8_t>(load == 0 ? 1 : std::min(divideRoundingUp(3 * (ceilLog2(load) + 1), 2), 32u));
 }
 
 uint16_t bottomUpFlagsOf(const BVHDescriptor& bvh) {
     const auto when = [](bool condition, BottomUpFlags flag) { return condition ? flag : 0; };
-    return static_cast<uint16_t>(
+    return narrow<uint16_t>(
         kBottomUpBinnedSah | kBottomUpMediumCompaction | kBottomUpMultipleLeavesPerBox | kBottomUpDynamicMaxDepth |
         when(bvh.isQTBEnabled(bvh.riaBvhGen), kBottomUpQtbLeaves) |
         when(bvh.hasRowMajorInstances(), kBottomUpRowMajorInstances) | when(bvh.isRefittable(), kBottomUpRefittable) |
@@ -36,8 +36,8 @@ void writeBottomUpPolicy(BVHSmallBuildParams& params, const BVHDescriptor& bvh) 
     params.smallBuilderVariant = bvh.sizeClass();
     params.leafReferenceBytes = 1u << bvh.leafReferenceShift(bvh.primitiveCount);
     params.minPrimitivesPerInnerNode = bvh.minPrimitivesPerInnerNode;
-    params.plocGroupCount = static_cast<uint16_t>(bvh.plocGroupCount);
-    params.plocGroupSize = static_cast<uint16_t>(bvh.plocGroupSize);
+    params.plocGroupCount = narrow<uint16_t>(bvh.plocGroupCount);
+    params.plocGroupSize = narrow<uint16_t>(bvh.plocGroupSize);
     params.plocIterationCount = plocIterationCountOf(bvh);
     params.plocSearchRadius = bvh.isFastIntersection() ? plocFastTraceSearchRadius
                               : bvh.isFastBuild()      ? plocFastBuildSearchRadius
@@ -54,7 +54,7 @@ void writeBottomUpPolicy(BVHSmallBuildParams& params, const BVHDescriptor& bvh) 
 void writeBottomUpLeaves(BVHSmallBuildParams& params, BuilderDispatcher& gpu, const BVHDescriptor& bvh) {
     const LeafFormat leaves = leafFormatOf(bvh, bvh.riaBvhGen);
     params.leafTypeCode = leaves.code;
-    params.leafSize = static_cast<uint16_t>(leaves.stride);
+    params.leafSize = narrow<uint16_t>(leaves.stride);
     params.primitiveDataBytes = bvh.primitiveDataBytes;
     params.primLeafEncodingMode = bvh.getPrimLeafEncodingMode(bvh.riaBvhGen);
     params.needsCompactionMetadata = bvh.requiresCompactionMetadata(params.primLeafEncodingMode);
@@ -76,7 +76,7 @@ void setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderDispatcher& g
     params.versionWord = versionWordOf(bvh);
     params.structure = inputs.structureWithRoom();
     params.primitiveCount = bvh.primitiveCount;
-    params.maxInnerNodeCount = static_cast<uint32_t>(bvh.maxInnerNodeCount());
+    params.maxInnerNodeCount = narrow<uint32_t>(bvh.maxInnerNodeCount());
     params.indirectArguments = inputs.scratch.array(entries.builderState, sizeof(IndirectThreads));
     writeBottomUpPolicy(params, bvh);
     writeBottomUpLeaves(params, gpu, bvh);
@@ -98,7 +98,7 @@ void setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderDispatcher& g
 void setupBuildSmallBVH(BVHSmallBuildParams& params, BuilderDispatcher& gpu, const ScratchAddresses& scratch,
                         const PLOCScratchInfo& entries) {
     const auto tree = gpu.newRecord<SmallBuilderRecord>(KernelAccess::ReadWrite);
-    tree->primitiveCount = static_cast<uint16_t>(params.primitiveCount);
+    tree->primitiveCount = narrow<uint16_t>(params.primitiveCount);
     tree->maxDepth = 16;
     tree->maxInnerNodeCount = params.maxInnerNodeCount;
     tree->qtbBlockCount = params.qtbBlockCount;

@@ -25,7 +25,7 @@ InstanceInputsRecord InstanceInputsRecord::of(const BuildInputs& inputs) {
     return {.descriptors = inputs.bvh.instanceDescriptorBufferAddress,
             .resourceIndices = inputs.instances.resourceIndices.address,
             .addresses = inputs.instances.addresses.address,
-            .descriptorStride = static_cast<uint32_t>(inputs.bvh.instanceDescriptorStride),
+            .descriptorStride = narrow<uint32_t>(inputs.bvh.instanceDescriptorStride),
             .extendedLimitsMask = inputs.bvh.extendedLimitsMask(),
             .count = inputs.bvh.instanceCountBufferAddress};
 }
@@ -53,7 +53,7 @@ uint16_t leafThreadgroupMemoryLength(const BVHDescriptor& bvh) {
     if (bvh.isQTBEnabled(bvh.riaBvhGen) && (deduplicates || !bvh.getForceNonIndexedFallback())) {
         bytes = std::max(bytes, alignUp(vertexTable, 256));
     }
-    return static_cast<uint16_t>(bytes);
+    return narrow<uint16_t>(bytes);
 }
 
 }  // namespace ZQV

@@ -12,6 +12,8 @@ public:
     ScratchAddresses(const ScratchAllocator& allocator, GpuAddress structure, GpuAddress scratchBuffer,
                      uint64_t scratchOffset);
 
+    /// Where the build begins to use the scratch buffer.
+    GpuAddress start() const { return temporaries_; }
     GpuAddress address(const ScratchEntry& entry) const;
     /// With as many elements of that size as the entry holds.
     GpuArray64 array(const ScratchEntry& entry, uint64_t elementSize = 1) const {

@@ -13,7 +13,7 @@ constexpr bool isGenericBVHVersion(uint64_t version) {
 
 /// Some kernels have a form for each version.
 constexpr BuilderKernel kernelForVersion(BuilderKernel first, uint64_t version) {
-    return kernelForm(first, static_cast<uint32_t>(version - NYQGenericBVHFirstVersion));
+    return kernelForm(first, narrow<uint32_t>(version - NYQGenericBVHFirstVersion));
 }
 
 /// The descriptor's version is a known one.

@@ -60,7 +60,7 @@ void describeRefitInstances(RefitParams& params, const BVHDescriptor& bvh, const
     params.leafSize = params.secondaryLeafSize =
         leafStrideOf(moves ? LeafTypeCode::MotionInstance : LeafTypeCode::Instance, false, bvh.riaBvhGen);
     params.instanceDescriptors = bvh.instanceDescriptorBufferAddress;
-    params.instanceDescriptorStride = static_cast<uint32_t>(bvh.instanceDescriptorStride);
+    params.instanceDescriptorStride = narrow<uint32_t>(bvh.instanceDescriptorStride);
     params.instanceResourceIndices = tables.resourceIndices.address;
     params.instanceAddresses = tables.addresses.address;
     params.hasRowMajorInstances = bvh.hasRowMajorInstances();
@@ -105,8 +105,8 @@ void setupRefit(RefitParams& params, BuilderDispatcher& gpu, const Refit& refit)
     params.isFastBuild = bvh.isFastBuild();
     params.nonIndexedFallback = bvh.getForceNonIndexedFallback();
     params.updateOpacityAndShaderTableOffsets = updatesOpacity;
-    params.maxDepth = static_cast<uint8_t>(bvh.maxDepth);
-    params.lastLevel = static_cast<uint8_t>(bvh.maxDepth - 1);
+    params.maxDepth = narrow<uint8_t>(bvh.maxDepth);
+    params.lastLevel = narrow<uint8_t>(bvh.maxDepth - 1);
     params.alwaysOne = 1;
     gpu.useQtbTables();
 }
@@ -167,7 +167,7 @@ void encodeLevelRefit(BuilderDispatcher& gpu, const Refit& refit, uint32_t refit
 PlocRefitSizes plocRefitSizesOf(const Refit& refit) {
     const BVHDescriptor& bvh = refit.descriptor;
     const auto threadgroupOf = [](uint64_t threads) {
-        return alignUp(static_cast<uint16_t>(std::min<uint64_t>(threads, BuilderDispatcher::kMaxThreadgroupSize)),
+        return alignUp(narrow<uint16_t>(std::min<uint64_t>(threads, BuilderDispatcher::kMaxThreadgroupSize)),
                        kSimdWidth);
     };
     // The one group of a small structure is all of its primitives.

@@ -111,14 +111,14 @@ void encodeCoalescedCopies(BuilderDispatcher& gpu, std::span<const StructureCopy
         for (; end < copies.size() && threadgroups + copyThreadgroupsOf(copies[end]) <= kMaxCopyThreadgroups; ++end) {
             records[end] = CopyArgs::of(copies[end]);
             copyGroupStarts[end] = threadgroups;
-            threadgroups += static_cast<uint32_t>(copyThreadgroupsOf(copies[end]));
+            threadgroups += narrow<uint32_t>(copyThreadgroupsOf(copies[end]));
         }
         if (end == start) {
             encodeSingleCopy(gpu, copies[end++]);
             continue;
         }
         gpu.bind(kCopyRecords, BuilderView(records).from(start * sizeof(CopyArgs)));
-        gpu.bindValue(kCopyCount, static_cast<uint32_t>(end - start));
+        gpu.bindValue(kCopyCount, narrow<uint32_t>(end - start));
         gpu.bind(kCopyGroupStarts, BuilderView(copyGroupStarts).from(start * sizeof(uint32_t)));
         gpu.bind(kManyBytesPerThread, bytesPerThread);
         gpu.runThreadgroups(BuilderKernel::CopyMany, threadgroups, kSimdWidth);
@@ -172,7 +172,7 @@ void encodeWriteCompactedSizes(BuilderDispatcher& gpu, std::span<const GpuAddres
     const auto list = gpu.newArray<GpuAddress>(requests.size());
     std::ranges::copy(requests, list.cpu);
     gpu.bind(kSizeRequests, list);
-    gpu.runThreadgroups(BuilderKernel::WriteCompactedSizes, static_cast<uint32_t>(requests.size()), 1);
+    gpu.runThreadgroups(BuilderKernel::WriteCompactedSizes, narrow<uint32_t>(requests.size()), 1);
 }
 
 void encodeSerialize(BuilderDispatcher& gpu, const NYQAccelerationStructure& structure, ReferencedStructures referenced,

@@ -74,8 +74,8 @@ public:
         prepareInstances();
         encodeTrianglePairingForBvh(gpu_, bvh_, build_.resourceBuffer, build_.pairing);
         bindSettings();
-        gpu_.runThreads(BuilderKernel::ClearInnerNodes,
-                        static_cast<uint32_t>(build_.counts.innerNodes * bvh_.nodeWidth), kSimdWidth);
+        gpu_.runThreads(BuilderKernel::ClearInnerNodes, narrow<uint32_t>(build_.counts.innerNodes * bvh_.nodeWidth),
+                        kSimdWidth);
         prepareLeaves();
         beginLevels();
         runLevels();
@@ -90,7 +90,7 @@ public:
 
 private:
     uint16_t treeWidth() const { return bvh_.sahAwareWideBuild ? 2 : bvh_.nodeWidth; }
-    uint16_t log2TreeWidth() const { return static_cast<uint16_t>(floorLog2(treeWidth())); }
+    uint16_t log2TreeWidth() const { return narrow<uint16_t>(floorLog2(treeWidth())); }
     BuilderKernel forMotion(BuilderKernel kernel) const { return kernelForm(kernel, bvh_.hasMotion); }
 
     void run(BuilderKernel kernel, LevelBlock block) { gpu_.runIndirect(kernel, indirectBlock(levelBlocks_, block)); }
@@ -120,18 +120,18 @@ private:
             .primitiveCount = bvh_.primitiveCount,
             .traversalCost = cost.traversalCost,
             .primitiveCost = cost.primitiveCost,
-            .innerNodeCapacity = static_cast<uint32_t>(counts.nodes - counts.leafCapacity),
-            .leafNodeCapacity = static_cast<uint32_t>(counts.leafCapacity),
-            .referenceCapacity = static_cast<uint32_t>(counts.leaves),
-            .temporalReferenceCapacity = static_cast<uint32_t>(counts.temporalReferences),
+            .innerNodeCapacity = narrow<uint32_t>(counts.nodes - counts.leafCapacity),
+            .leafNodeCapacity = narrow<uint32_t>(counts.leafCapacity),
+            .referenceCapacity = narrow<uint32_t>(counts.leaves),
+            .temporalReferenceCapacity = narrow<uint32_t>(counts.temporalReferences),
             .treeWidth = treeWidth(),
             .log2TreeWidth = log2TreeWidth(),
-            .levelCount = static_cast<uint8_t>(levelCount()),
+            .levelCount = narrow<uint8_t>(levelCount()),
             .flags = {static_cast<uint8_t>(flags()), static_cast<uint8_t>(flags() >> 8)},
             .motionKeyframeCount = bvh_.motionKeyframeCount,
             .motionStartTime = bvh_.motionStartTime,
             .motionEndTime = bvh_.motionEndTime,
-            .nodeCapacity = static_cast<uint32_t>(counts.nodes),
+            .nodeCapacity = narrow<uint32_t>(counts.nodes),
             .nodeIndexWidth = counts.nodeIndexWidth(),
             .sizeClass = bvh_.sizeClass(),
             .minSplitLeafSize = twoPassSubtrees_ ? minSubtreeSize : bvh_.minPrimitivesPerLeaf,
@@ -140,7 +140,7 @@ private:
             .temporalSplitShift = bvh_.temporalSplitShift,
             .minPrimitivesPerLeaf = bvh_.minPrimitivesPerLeaf,
             .maxPrimitivesPerLeaf = bvh_.maxPrimitivesPerLeaf,
-            .batchSize = static_cast<uint16_t>(counts.batchSize),
+            .batchSize = narrow<uint16_t>(counts.batchSize),
         };
     }
 
@@ -194,7 +194,7 @@ private:
 
     void runLevels() {
         // Each step splits in two. The lowest level of a two-pass build is left to the subtree pass.
-        const LevelRecord loop{static_cast<uint16_t>(levelCount() - twoPassSubtrees_), log2TreeWidth()};
+        const LevelRecord loop{narrow<uint16_t>(levelCount() - twoPassSubtrees_), log2TreeWidth()};
         const uint32_t spatialLevels = std::max(std::min(levelCount() / 2, 16u / log2TreeWidth()), 1u);
         gpu_.bindValue(kTreeLevels, loop);
         for (uint32_t level = 0; level < loop.levels; ++level) {

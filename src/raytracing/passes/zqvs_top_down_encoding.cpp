@@ -65,7 +65,7 @@ private:
             bvh_.hasMotion ? BuilderKernel::EncodeMotionInnerNodes : BuilderKernel::EncodeInnerNodes;
         const uint32_t threadsPerNode = bvh_.hasMotion ? 1 : bvh_.nodeWidth;
         const GpuAddress nodes = params_.encodeCounters + offsetof(EncodeCounters, nodesOfLevel);
-        const auto maxNodes = static_cast<uint32_t>(std::min(uint64_t{1} << 3 * level, build_.counts.innerNodes));
+        const auto maxNodes = narrow<uint32_t>(std::min(uint64_t{1} << 3 * level, build_.counts.innerNodes));
 
         gpu_.bindValue(kEncodeLevel, level);
         gpu_.bindValue(kEncodeLevelCount, bvh_.maxDepth);
@@ -115,7 +115,7 @@ private:
         const bool triangles = bvh_.hasTriangleLeaves();
         const uint32_t threadsPerNode = triangles ? 8 : 1;
         const uint32_t bytesPerNode = triangles ? 16u * bvh_.maxPrimitivesPerInnerNode + 2048 : 0;
-        params_.leafThreadgroupMemoryLength = static_cast<uint16_t>(kSimdWidth / threadsPerNode * bytesPerNode);
+        params_.leafThreadgroupMemoryLength = narrow<uint16_t>(kSimdWidth / threadsPerNode * bytesPerNode);
         gpu_.setThreadgroupMemory(0, params_.leafThreadgroupMemoryLength);
         gpu_.dispatchWithIndirectThreadCountExtended(
             bvh_.hasMotion ? kernelForm(BuilderKernel::FinishMotionLeaves, triangles) : BuilderKernel::FinishLeaves,

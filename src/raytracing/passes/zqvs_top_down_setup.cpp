@@ -52,8 +52,8 @@ private:
                 .bounds = instanceBoundsOf(inputs_, entries_),
                 .count = instanceCountAddress(),
                 .maxCount = bvh_.instanceCount,
-                .descriptorStride = static_cast<uint32_t>(bvh_.instanceDescriptorStride),
-                .motionTransformStride = static_cast<uint32_t>(bvh_.motionTransformStride),
+                .descriptorStride = narrow<uint32_t>(bvh_.instanceDescriptorStride),
+                .motionTransformStride = narrow<uint32_t>(bvh_.motionTransformStride),
                 .isRowMajor = bvh_.hasRowMajorInstances()};
     }
 
@@ -184,13 +184,13 @@ private:
         params.instanceResourceIndices = inputs_.instances.resourceIndices.address;
         params.instanceAddresses = inputs_.instances.addresses.address;
         params.instanceDescriptors = bvh_.instanceDescriptorBufferAddress;
-        params.instanceDescriptorStride = static_cast<uint32_t>(bvh_.instanceDescriptorStride);
+        params.instanceDescriptorStride = narrow<uint32_t>(bvh_.instanceDescriptorStride);
         params.instanceBounds = instanceBoundsOf(inputs_, entries_);
         params.maxInstanceCount = bvh_.instanceCount;
         params.extendedLimitsMask = bvh_.extendedLimitsMask();
         params.motionTransforms = bvh_.motionTransformBufferAddress;
         params.motionTransformType = bvh_.motionTransformType;
-        params.motionTransformStride = static_cast<uint32_t>(bvh_.motionTransformStride);
+        params.motionTransformStride = narrow<uint32_t>(bvh_.motionTransformStride);
         params.hasRowMajorTransforms = bvh_.hasRowMajorInstances();
         if (bvh_.leafKind == BVHLeafKind::IndirectInstance) {
             params.transformCountAddress = bvh_.motionTransformCountBufferAddress;
@@ -208,8 +208,8 @@ private:
         params.motionKeyframeCount = bvh_.motionKeyframeCount;
         params.primitiveCount = bvh_.primitiveCount;
         params.geometryCount = bvh_.geometryCount;
-        params.nodeCapacity = static_cast<uint32_t>(counts.nodes);
-        params.maxInnerNodeCount = static_cast<uint32_t>(counts.innerNodes);
+        params.nodeCapacity = narrow<uint32_t>(counts.nodes);
+        params.maxInnerNodeCount = narrow<uint32_t>(counts.innerNodes);
         params.groupsInRounds = counts.innerNodes >= multiThreadgroupWideBuildNodeThreshold;
         params.scoresByLevel = counts.nodes >= 2 * multiThreadgroupSAHScoreNodeThreshold;
         params.scoreNodeThreshold = multiThreadgroupSAHScoreNodeThreshold;

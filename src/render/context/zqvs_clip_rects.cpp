@@ -8,10 +8,10 @@ namespace ZQV {
 namespace {
 
 uint32_t toPixel(double coordinate) {
-    return coordinate > 0 ? static_cast<uint32_t>(std::min<double>(coordinate, UINT32_MAX)) : 0;
+    return coordinate > 0 ? static_cast<uint32_t>(std::min<double>(coordinate, ClipRect::kMaxPixel)) : 0;
 }
 
-ClipRect rectOf(const NYQViewport& viewport) {
+ScreenRect rectOf(const NYQViewport& viewport) {
     const double right = viewport.originX + viewport.width;
     const double bottom = viewport.originY + viewport.height;
     if (std::isnan(right) || std::isnan(bottom)) {
@@ -21,13 +21,17 @@ ClipRect rectOf(const NYQViewport& viewport) {
             toPixel(std::min(viewport.originY, bottom)), toPixel(std::ceil(std::max(viewport.originY, bottom)))};
 }
 
-ClipRect rectOf(const NYQScissorRect& scissor) {
-    return {static_cast<uint32_t>(scissor.x), static_cast<uint32_t>(scissor.x + scissor.width),
-            static_cast<uint32_t>(scissor.y), static_cast<uint32_t>(scissor.y + scissor.height)};
+ScreenRect rectOf(const NYQScissorRect& scissor) {
+    const auto toPixel = [](uint64_t pixel) { return std::min<uint64_t>(pixel, ScreenRect::kMaxPixel); };
+    const auto [x, width] = std::pair(toPixel(scissor.x), toPixel(scissor.width));
+    const auto [y, height] = std::pair(toPixel(scissor.y), toPixel(scissor.height));
+    return {narrow<uint32_t>(x), narrow<uint32_t>(toPixel(x + width)), narrow<uint32_t>(y),
+            narrow<uint32_t>(toPixel(y + height))};
 }
 
 /// An empty result still lies inside the viewport.
-ClipRect intersect(const ClipRect& viewport, const ClipRect& scissor) {
+template <class Surface>
+PixelRect<Surface> intersect(const PixelRect<Surface>& viewport, const PixelRect<Surface>& scissor) {
     const auto confine = [](uint32_t value, uint32_t min, uint32_t max) {
         return value < min ? min : std::min(value, max);
     };
@@ -46,7 +50,10 @@ ClipRectContextGen3::ClipRectContextGen3(uint32_t width, uint32_t height, NYQRas
     : renderTargetRect{0, width, 0, height},
       rateMap(static_cast<ZQVQ7TFamilyRasterizationRateMap*>(map)),
       rateMapImpl(rateMap ? &rateMap->getImpl() : nullptr),
-      rateMapMutable(rateMapImpl && rateMapImpl->isMutable()) {
+      rateMapMutable(rateMapImpl && rateMapImpl->isMutable()),
+      layerCount(rateMapImpl ? rateMapImpl->layerCount() : 1) {
+    clipRegions_.fill(renderTargetRect);
+    rasterToken.clipWords.fill(TileClipWords::make(renderTargetRect));
     const auto [screenWidth, screenHeight] = screenSize();
     const NYQViewport viewport{0, 0, screenWidth, screenHeight, 0, 1};
     const NYQScissorRect scissor{0, 0, toPixel(screenWidth), toPixel(screenHeight)};
@@ -66,7 +73,7 @@ NYQCoordinate2D ClipRectContextGen3::screenSize() const {
     }
     // As much of the screen as every layer has pixels for.
     NYQCoordinate2D screen{INFINITY, 0};
-    for (uint32_t layer = 0; layer < layerCount(); ++layer) {
+    for (uint32_t layer = 0; layer < layerCount; ++layer) {
         const uint32_t width = std::min(renderTargetRect.maxX, rateMapImpl->horizontal(layer).physicalSize);
         const NYQCoordinate2D corner = rateMapImpl->toScreen(size(width, renderTargetRect.maxY), layer);
         screen = {std::min(screen.x, corner.x), corner.y};
@@ -74,9 +81,9 @@ NYQCoordinate2D ClipRectContextGen3::screenSize() const {
     return screen;
 }
 
-ClipRect ClipRectContextGen3::toPhysical(const ClipRect& screen, uint32_t layer) const {
-    if (!rateMapImpl || rateMapMutable) {
-        return screen;
+ClipRect ClipRectContextGen3::toTarget(const ScreenRect& screen, uint32_t layer) const {
+    if (!rateMapImpl) {
+        return {screen.minX, screen.maxX, screen.minY, screen.maxY};
     }
     const auto map = [&](uint32_t x, uint32_t y) {
         return rateMapImpl->toPhysical({static_cast<float>(x), static_cast<float>(y)}, layer);
@@ -89,66 +96,72 @@ ClipRect ClipRectContextGen3::toPhysical(const ClipRect& screen, uint32_t layer)
 }
 
 void ClipRectContextGen3::setViewports(std::span<const NYQViewport> viewports, bool compatDepth) {
-    viewportCount_ = entriesFor(viewports.size());
+    std::ranges::transform(viewports, viewportRects_.begin(), [](const NYQViewport& view) { return rectOf(view); });
+    viewportCount_ = static_cast<uint32_t>(viewports.size()) * layerCount;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
-        const NYQViewport& viewport = viewports[entry / layerCount()];
+        const NYQViewport& viewport = viewports[entry / layerCount];
         const double nearDepth = compatDepth ? 2 * viewport.znear - viewport.zfar : viewport.znear;
-        viewportRects_[entry] = toPhysical(rectOf(viewport), entry % layerCount());
         depthRanges_[entry] = {static_cast<float>(nearDepth), static_cast<float>(viewport.zfar)};
     }
     encodeViewportState(viewports);
 }
 
 void ClipRectContextGen3::encodeViewportState(std::span<const NYQViewport> viewports) {
-    if (layerCount() == 1) {
-        return rasterToken.setViewports(viewports.first(viewportCount_));
+    if (layerCount == 1) {
+        return rasterToken.setViewports(viewports);
     }
     PerEntry<NYQViewport> repeated;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
-        repeated[entry] = viewports[entry / layerCount()];
+        repeated[entry] = viewports[entry / layerCount];
     }
     rasterToken.setViewports({repeated.data(), viewportCount_});
 }
 
 void ClipRectContextGen3::setScissors(std::span<const NYQScissorRect> scissors) {
-    if (scissors.size() == 1) {
-        firstScissor_ = rectOf(scissors[0]);
-    }
-    scissorCount_ = entriesFor(scissors.size());
-    for (uint32_t entry = 0; entry < scissorCount_; ++entry) {
-        scissorRects_[entry] = toPhysical(rectOf(scissors[entry / layerCount()]), entry % layerCount());
-    }
+    std::ranges::transform(scissors, scissorRects_.begin(), [](const NYQScissorRect& rect) { return rectOf(rect); });
+    scissorCount_ = static_cast<uint32_t>(scissors.size());
 }
 
 /// A scissor that was set alone also serves the viewports that have none. Otherwise those draw nothing.
-ClipRect ClipRectContextGen3::scissorOf(uint32_t entry) const {
-    if (entry < scissorCount_) {
-        return scissorRects_[entry];
-    }
-    return scissorCount_ == layerCount() ? toPhysical(firstScissor_, entry % layerCount()) : ClipRect{};
+ScreenRect ClipRectContextGen3::scissorOf(uint32_t viewport) const {
+    return viewport < scissorCount_ ? scissorRects_[viewport] : scissorCount_ == 1 ? scissorRects_[0] : ScreenRect{};
 }
 
 bool ClipRectContextGen3::updateClipRegions(uint64_t& renderStateBits) {
-    allRegionsFullTarget_ = true;
-    anyRegionPartial_ = false;
-    allRegionsTileAligned_ = !rateMapMutable && hasDefaultDepthRanges();
+    allRegionsFullTarget_ = allRegionsTileAligned_ = !rateMapMutable;
+    anyRegionPartial_ = rateMapMutable;
     // The table has no entry for a further viewport, even if its region is what it once was.
     bool changed = std::exchange(regionCount_, viewportCount_) < viewportCount_;
     for (uint32_t entry = 0; entry < viewportCount_; ++entry) {
-        const ClipRect region = intersect(viewportRects_[entry], scissorOf(entry));
-        const uint64_t words = TileClipWords::make(region);
-        if (std::exchange(rasterToken.clipWords[entry], words) != words) {
-            renderStateBits |= RenderStateBit::kRasterToken;
-        }
-        allRegionsTileAligned_ &= isTileAligned(region);
-        allRegionsFullTarget_ &= region == renderTargetRect;
-        anyRegionPartial_ |= intersect(renderTargetRect, region) != renderTargetRect;
-
+        changed |= rateMapMutable ? updateScreenRegion(entry, renderStateBits) : updateRegion(entry, renderStateBits);
         const DepthRange depth = effectiveDepthRange(entry);
-        changed |= std::exchange(clipRegions_[entry], region) != region;
         changed |= std::exchange(emittedDepthRanges_[entry], depth) != depth;
     }
+    allRegionsTileAligned_ &= hasDefaultDepthRanges();
     return changed;
+}
+
+bool ClipRectContextGen3::updateRegion(uint32_t entry, uint64_t& renderStateBits) {
+    const uint32_t viewport = entry / layerCount;
+    const uint32_t layer = entry % layerCount;
+    const ClipRect region = intersect(toTarget(viewportRects_[viewport], layer), toTarget(scissorOf(viewport), layer));
+    const uint64_t words = TileClipWords::make(region);
+    if (std::exchange(rasterToken.clipWords[entry], words) != words) {
+        renderStateBits |= RenderStateBit::kRasterToken;
+    }
+    allRegionsTileAligned_ &= isTileAligned(region);
+    allRegionsFullTarget_ &= region == renderTargetRect;
+    anyRegionPartial_ |= intersect(renderTargetRect, region) != renderTargetRect;
+    return std::exchange(clipRegions_[entry], region) != region;
+}
+
+/// Any move may bring it to other tiles of the target.
+bool ClipRectContextGen3::updateScreenRegion(uint32_t entry, uint64_t& renderStateBits) {
+    const uint32_t viewport = entry / layerCount;
+    const ScreenRect region = intersect(viewportRects_[viewport], scissorOf(viewport));
+    const bool moved = std::exchange(screenRegions_[entry], region) != region;
+    renderStateBits |= moved ? RenderStateBit::kRasterToken : 0;
+    return moved;
 }
 
 bool ClipRectContextGen3::hasDefaultDepthRanges() const {

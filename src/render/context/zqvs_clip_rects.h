@@ -1,5 +1,6 @@
-// An encoder's viewports and scissors, and the clip regions that they make together. With a rate map, each viewport has
-// one entry for each of the map's layers, in physical pixels; a mutable map leaves that mapping to the GPU.
+// An encoder's viewports and scissors, and the clip regions that they make together. With a rate map they lie on its
+// screen, and each viewport has one entry for each of the map's layers. A mutable map leaves it to the GPU to find the
+// entries' regions on the target.
 #pragma once
 
 #include "device/objects/zqva_rasterization_rate_map.h"
@@ -13,9 +14,11 @@ class ClipRectContextGen3 {
 public:
     ClipRectContextGen3(uint32_t width, uint32_t height, NYQRasterizationRateMap* map);
 
-    /// With `compatDepth`, depths run from -1 to 1.
+    /// At least one. With `compatDepth`, depths run from -1 to 1.
     void setViewports(std::span<const NYQViewport> viewports, bool compatDepth);
     void setScissors(std::span<const NYQScissorRect> scissors);
+    /// How many viewports or scissors there can be.
+    uint32_t capacity() const { return kMaxViewports / layerCount; }
 
     /// True when a region or an effective depth range has changed. Marks the raster token if its clip words have.
     bool updateClipRegions(uint64_t& renderStateBits);
@@ -24,23 +27,25 @@ public:
 
     /// The raster token's tiles clip exactly, so no scissor test is needed.
     bool allRegionsTileAligned() const { return allRegionsTileAligned_; }
-    bool canUseScissorConfigReg() const { return !rateMapMutable && allRegionsFullTarget_ && hasDefaultDepthRanges(); }
-    bool anyPartialScreenClip() const { return rateMapMutable || anyRegionPartial_ || !hasDefaultDepthRanges(); }
-    const ClipRect& clipRegion(uint32_t entry) const { return clipRegions_[entry]; }
+    bool canUseScissorConfigReg() const { return allRegionsFullTarget_ && hasDefaultDepthRanges(); }
+    bool anyPartialScreenClip() const { return anyRegionPartial_ || !hasDefaultDepthRanges(); }
+    /// All of the target under a mutable map, until the GPU cuts it down to the entry's screen region.
     ScissorBits scissorBits(uint32_t entry) const {
         return ScissorBits::make(clipRegions_[entry], effectiveDepthRange(entry));
     }
+    const ScreenRect& screenRegion(uint32_t entry) const { return screenRegions_[entry]; }
 
+    /// Of entries.
     uint32_t viewportCount() const { return viewportCount_; }
     DepthRange effectiveDepthRange(uint32_t entry) const {
         return depthClampEnabled ? depthRanges_[entry] : DepthRange{};
     }
-    uint32_t layerCount() const { return rateMapImpl ? rateMapImpl->layerCount() : 1; }
 
     const ClipRect renderTargetRect;
     const Ref<ZQVQ7TFamilyRasterizationRateMap> rateMap;
     const WarpFunction* const rateMapImpl;
     const bool rateMapMutable;
+    const uint32_t layerCount;  ///< Of the rate map, or 1.
     bool depthClampEnabled = false;
     PPPEncoderGen6::RasterToken rasterToken;
 
@@ -49,23 +54,24 @@ private:
     using PerEntry = std::array<T, kMaxViewports>;
 
     NYQCoordinate2D screenSize() const;
-    ClipRect toPhysical(const ClipRect& screen, uint32_t layer) const;
-    /// How many entries that many viewports or scissors make. What does not fit is dropped.
-    uint32_t entriesFor(size_t count) const {
-        return static_cast<uint32_t>(std::min<size_t>(count, kMaxViewports / layerCount())) * layerCount();
-    }
-    ClipRect scissorOf(uint32_t entry) const;
+    /// Not for a mutable map.
+    ClipRect toTarget(const ScreenRect& screen, uint32_t layer) const;
+    ScreenRect scissorOf(uint32_t viewport) const;
     void encodeViewportState(std::span<const NYQViewport> viewports);
+    bool updateRegion(uint32_t entry, uint64_t& renderStateBits);
+    bool updateScreenRegion(uint32_t entry, uint64_t& renderStateBits);
     bool hasDefaultDepthRanges() const;
 
-    PerEntry<ClipRect> viewportRects_;
-    PerEntry<ClipRect> scissorRects_;
+    // By viewport. Without a rate map, the screen is the target.
+    PerEntry<ScreenRect> viewportRects_;
+    PerEntry<ScreenRect> scissorRects_;
+    uint32_t scissorCount_ = 0;
+
     PerEntry<ClipRect> clipRegions_;
+    PerEntry<ScreenRect> screenRegions_;  ///< Of a mutable map only.
     PerEntry<DepthRange> depthRanges_;
     PerEntry<DepthRange> emittedDepthRanges_;
-    ClipRect firstScissor_;  ///< The last scissor that was set alone, on the screen.
     uint32_t viewportCount_ = 0;
-    uint32_t scissorCount_ = 0;
     uint32_t regionCount_ = 1;  ///< At the last update.
     bool allRegionsFullTarget_ = true;
     bool anyRegionPartial_ = false;

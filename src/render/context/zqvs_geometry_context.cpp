@@ -1,7 +1,7 @@
 #include "render/context/zqvs_geometry_context.h"
 
 #include "hardware/isa/zqvs_state_instructions.h"
-#include "hardware/zqvs_extent.h"
+#include "hardware/shader/zqvs_dispatch_checks.h"
 #include "platform/system/log.h"
 
 #include <cinttypes>
@@ -25,10 +25,20 @@ constexpr uint64_t kEmitGeometry = RenderStateBit::kObjectProgram | RenderStateB
 
 bool checkThreadgroup(const char* stage, NYQSize group, uint32_t limit) {
     // The product of three extents within the limit cannot overflow.
-    const uint64_t depthLimit = std::min(limit, MeshStageWords::kThreadsZ.max);
-    const bool fits = group.width <= limit && group.height <= limit && group.depth <= depthLimit &&
+    const bool fits = group.width <= limit && group.height <= limit && group.depth <= limit &&
                       group.width * group.height * group.depth <= limit;
     return fits || refuseThreadgroup(stage, group, limit);
+}
+
+/// The hardware is told of a depth in a bit less than of the other extents.
+bool checkMeshDepth(uint64_t depth) {
+    constexpr uint32_t kLimit = MeshStageWords::kThreadsZ.max;
+    if (depth > kLimit) {
+        sys::reportFailure("A mesh draw with mesh threadgroups of a depth of %" PRIu64
+                           " has no effect: the limit is %u",
+                           depth, kLimit);
+    }
+    return depth <= kLimit;
 }
 
 uint32_t threadsIn(const VDM::Extent& extent) {
@@ -82,6 +92,7 @@ void HWGeometryPipelineContext::setAmplificationCount(uint32_t count,
 
 bool HWGeometryPipelineContext::accepts(NYQSize objectGroup, NYQSize meshGroup) const {
     return objectVariant() && meshVariant() && checkThreadgroup("mesh", meshGroup, meshVariant()->max_threads) &&
+           checkMeshDepth(meshGroup.depth) &&
            (!hasObjectStage() || checkThreadgroup("object", objectGroup, objectVariant()->max_threads));
 }
 
@@ -103,7 +114,8 @@ void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid) {
 }
 
 void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
-    if (accepts(objectGroup, meshGroup) && bindExtent(kRenderSlotMeshGrid, toExtent(grid)) &&
+    if (accepts(objectGroup, meshGroup) && checkGrid(grid, objectGroup, "A mesh draw") &&
+        bindExtent(kRenderSlotMeshGrid, toExtent(grid)) &&
         bindExtent(kRenderSlotMeshGridScale, toExtentOrZeros(objectGroup))) {
         const NYQSize threads{grid.width * objectGroup.width, grid.height * objectGroup.height,
                               grid.depth * objectGroup.depth};
@@ -112,7 +124,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroups(NYQSize grid, NYQSize objec
 }
 
 void HWGeometryPipelineContext::drawMeshThreads(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) {
-    if (!accepts(objectGroup, meshGroup)) {
+    if (!accepts(objectGroup, meshGroup) || !checkGrid(grid, {1, 1, 1}, "A mesh draw")) {
         return;
     }
     Extent record = toExtent(grid);
@@ -136,7 +148,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferAdd
     if (indirect.buffer) {
         object_.setBuffer(indirect.buffer, indirect.address - indirect.buffer->res().programAddress,
                           kRenderSlotMeshGrid);
-        context_.addToKernelList(indirect.buffer->res().info, kUsageRead);
+        context_.addResource(*indirect.buffer, kUsageRead);
     } else {
         object_.setDriverBuffer(kRenderSlotMeshGrid, indirect.address, nullptr);
     }
@@ -207,7 +219,7 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
     if (changed & RenderStateBit::kVertexOutput) {
         context_.updateVertexOutputs();
     }
-    context_.emitFixedFunctionState(changed, draw, Pool::RenderState, context_.clipRects_.rateMapMutable);
+    context_.emitFixedFunctionState(changed, draw, Pool::RenderState);
     return true;
 }
 

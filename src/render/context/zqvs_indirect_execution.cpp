@@ -71,6 +71,7 @@ private:
     bool passHasRestarted() const { return context_.hardwarePassCount_ != hardwarePass_; }
     bool listAndReserve();
     void listCommands();
+    ArgumentMask buffersWrittenBy(RenderStage which) const;
     void listInheritedBuffers(StageBindings& bindings, const ArgumentMask& written);
     void allowForAnyPipeline();
     void allowForRayTracing();
@@ -176,8 +177,7 @@ void IndirectRenderExecution::listCommands() {
     context_.devicePools.restoreIntersectionTables();
     context_.pass_.mayBeLight = false;
     context_.retainObject(&commands_);
-    context_.addToKernelList(commands_.buffer().res().info,
-                             kUsageIndirectCommands | kUsageIndirect | kUsageFragmentRead);
+    context_.addResource(commands_.buffer(), kUsageIndirectCommands | kUsageIndirect | kUsageFragmentRead);
     if (range_.inBuffer) {
         context_.listBuffer(range_.inBuffer->buffer, kUsageIndirectArguments);
     }
@@ -190,11 +190,20 @@ void IndirectRenderExecution::listCommands() {
             bindingsOf(which).bindBufferResource(index, false, NullResources::Skip);
         }
         if (inheritsBuffers() && context_.encoding == CommandEncoding::Classic) {
-            const RenderPipeline* pipeline = inheritedPipeline();
-            const ProgramVariant* variant = pipeline ? pipeline->variant(which) : nullptr;
-            listInheritedBuffers(bindingsOf(which), variant ? variant->writtenBuffers : ArgumentMask{});
+            listInheritedBuffers(bindingsOf(which), buffersWrittenBy(which));
         }
     }
+}
+
+/// Of whatever the commands will run.
+ArgumentMask IndirectRenderExecution::buffersWrittenBy(RenderStage which) const {
+    if (inheritsPipeline()) {
+        const ProgramVariant* program = context_.pipeline_->variant(which);
+        return program ? program->writtenBuffers : ArgumentMask();
+    }
+    return IndirectPipelineNeeds::of(context_.device).with([&](const IndirectPipelineNeeds::Figures& figures) {
+        return figures.buffersWritten[which];
+    });
 }
 
 void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings, const ArgumentMask& written) {
@@ -202,7 +211,7 @@ void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings, cons
     for (uint32_t index = 0; index < kFirstDriverBindPoint; ++index) {
         if (const NYQResource* resource = bindings.resourceAt(index)) {
             bindings.bindBufferResource(index, written.test(index), NullResources::Skip);
-            context_.addToKernelList(resource->res().info, kUsage);
+            context_.addResource(*resource, kUsage);
             if (const FunctionTableResidency* table = FunctionTableResidency::of(*resource)) {
                 table->bindResources(context_.apiResourceList, &context_.resourceList, kUsage);
             }
@@ -315,7 +324,7 @@ GpuAddress IndirectRenderExecution::appendToBatch(GpuAddress parameters) {
         return batch.appendRangeInBuffer(commands_.programAddress(), parameters, range_.inBuffer->address);
     }
     batch.appendDirectRange(commands_.programAddress(), parameters, range_.count);
-    const auto entry = static_cast<uint32_t>(commands_.renderLayout().entries.offsetOf(range_.first));
+    const auto entry = narrow<uint32_t>(commands_.renderLayout().entries.offsetOf(range_.first));
     return commands_.programAddress() + entry - VDM::kProgramAddressBias;
 }
 

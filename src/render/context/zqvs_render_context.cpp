@@ -35,7 +35,7 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
     tileSpillParams_ = framebuffer.tileSpillParams(pass_.fragment.spill);
     describeFramebufferToStages();
 
-    retainAttachments();
+    framebuffer.updateResourceGroupUsage(resourceGroupUsage);
     retainObject(clipRects_.rateMap.get());
 
     drawTokens.running = 1;
@@ -48,13 +48,6 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
 }
 
 RenderContext::~RenderContext() = default;
-
-void RenderContext::retainAttachments() {
-    // In the newer interface too, since the encoder reads them until it ends.
-    framebuffer.addAPIResources(encoding == CommandEncoding::Newer ? &storage.objectList : apiResourceList,
-                                &storage.objectList);
-    framebuffer.updateResourceGroupUsage(resourceGroupUsage);
-}
 
 void RenderContext::describeFramebufferToStages() {
     stages_ = {{&vertex_, &fragment_, &tile_}};
@@ -134,7 +127,7 @@ bool RenderContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources
 
     storeAsPartialRender();
     const TravikResourceInfo arguments = pools[Pool::Arguments].resource->res().info;
-    addToKernelList(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
+    listWithoutHolding(arguments, kUsageReadWrite | kUsageFragmentReadWrite);
     std::ignore = barriers.foldAliasBarriers();  // It stays owed until the encoder ends.
     endRenderPassCommon(PassEnd::Suspended);
     role.resumesPass = true;
@@ -142,7 +135,7 @@ bool RenderContext::splitIfPossible(NYQRenderSplitReasons reasons, NullResources
     traceEvent(kRenderTraceSplit, reasons);
 
     beginRenderPass();
-    addToKernelList(arguments, kUsageRead | kUsageFragmentRead);
+    listWithoutHolding(arguments, kUsageRead | kUsageFragmentRead);
     rebindResources(nulls);
     relistDeclarations();
     markAllStateDirty();
@@ -241,12 +234,21 @@ void RenderContext::useResources(std::span<NYQResource* const> resources, Resour
 // State
 
 void RenderContext::setViewports(std::span<const NYQViewport> viewports) {
+    if (viewports.empty()) {
+        return sys::reportFailure("%s without a viewport has no effect", __func__);
+    }
+    if (!checkRange(0, viewports.size(), clipRects_.capacity(), "viewports")) {
+        return;
+    }
     clipRects_.setViewports(viewports, framebuffer.nativeSamplePositions);
     dirty.renderStateBits |= RenderStateBit::kScissor | RenderStateBit::kRasterToken | RenderStateBit::kDepthRanges;
     telemetryUsage.set(Usage::MultiViewport, viewports.size() > 1);
 }
 
 void RenderContext::setScissorRects(std::span<const NYQScissorRect> rects) {
+    if (!checkRange(0, rects.size(), clipRects_.capacity(), "scissors")) {
+        return;
+    }
     clipRects_.setScissors(rects);
     dirty.renderStateBits |= RenderStateBit::kScissor;
 }
@@ -297,7 +299,7 @@ void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64
             return;
         }
     }
-    visibilityOffset_ = static_cast<uint16_t>(offset / sizeof(uint64_t));
+    visibilityOffset_ = mode == NYQVisibilityResultMode::Disabled ? 0 : narrow<uint16_t>(offset / sizeof(uint64_t));
     fixedFunction.setVisibilityResultMode(mode, visibilityOffset_);
     if (mode == NYQVisibilityResultMode::Disabled) {
         return;
@@ -312,12 +314,15 @@ void RenderContext::setVisibilityResultMode(NYQVisibilityResultMode mode, uint64
 
 void RenderContext::listVisibilityBufferIfUsed() {
     if (totals_.usesVisibility && (dirty.renderPassBits & RenderPassBit::kVisibilityBuffer)) {
-        framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kPassResource);
+        framebuffer.addGPUResources(*this, Framebuffer::kPassResource);
         dirty.renderPassBits &= ~RenderPassBit::kVisibilityBuffer;
     }
 }
 
 void RenderContext::decide(const PassDecision& decision) {
+    if (const auto* target = std::get_if<PassDecision::ResolveTarget>(&decision.what)) {
+        retainResource(target->image.resource);  // It may be the end of the pass that uses it.
+    }
     if (role.isParallelSubEncoder) {
         decisions_.push_back(decision);
     } else {

@@ -125,8 +125,8 @@ public:
         }
     }
     const RenderPipeline* pipeline() const { return pipeline_; }
-    void setVertexAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
-    void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint32_t value);
+    void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings);
+    void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value);
     void setColorAttachmentMap(const RenderTargetIndexMap& map);
 
     // State that reaches beyond `fixedFunction`.
@@ -248,7 +248,7 @@ private:
     void listProgram(const ProgramVariant& variant) { loader_.addProgramResources(variant); }
     /// False when the list has no room for it.
     bool listDriverResource(const NYQResource* resource) {
-        return !resource || addToKernelList(resource->res().info, kUsageDriver) != kTravikResourceListFull;
+        return !resource || listWithoutHolding(*resource, kUsageDriver) != kTravikResourceListFull;
     }
     bool skipsRender() const { return encoding == CommandEncoding::Classic && skipRender(); }
     /// Splits once if the pool cannot grow. Null, with the pass skipped, if that does not help.
@@ -291,8 +291,6 @@ private:
     /// The open hardware pass has no room for its work, and is left out with a report. A split handler's work is left
     /// out alone.
     [[gnu::cold]] void dropPass();
-    /// And reports them to the resource-group tracker.
-    void retainAttachments();
     void describeFramebufferToStages();
     StageBindings& createStage(RenderStage which);
     template <class DriverTable>
@@ -401,8 +399,7 @@ private:
     VRRPatchRecord& addRectanglePatch(VRRPatchRecord::Kind kind, GpuAddress target, uint32_t entry);
     void handleDepthBiasUpdates();
     void emitFragmentProgram(uint64_t changed, const PendingDraw& draw);
-    [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool,
-                                                  bool patchesViewports);
+    [[gnu::noinline]] void emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool);
     GpuAddress emitRasterToken(const PPPEncoderGen6::RasterToken& token, Pool pool);
     Pool vertexRasterTokenPool() const { return pools.protectionOptions() ? Pool::RenderState : Pool::GeometryState; }
 
@@ -425,9 +422,9 @@ private:
     }
     void listBuffer(const NYQBuffer* buffer, ResourceUsage use);
     VDM::Indices emitIndexState(NYQPrimitiveType type, const IndexBuffer& indices);
-    void countDraw(uint32_t primitives) {
+    void countDraw(uint64_t primitives, uint32_t instances = 1) {
         ++drawTokens.running;
-        pass_.workEstimate += primitives;
+        pass_.workEstimate += primitives * instances;
     }
     void countDrawOfUnknownSize() {
         ++drawTokens.running;

@@ -53,7 +53,7 @@ bool RenderContext::bindDrawArguments(BufferAddress indirect, std::optional<uint
         return false;
     }
     vertex_.setDriverBuffer(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.buffer);
-    dirty[RenderStage::Vertex].arguments.buffers.set(kRenderSlotBaseInstanceValue);
+    vertex_.setDriverBuffer(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU will know it.
     return true;
 }
 
@@ -86,7 +86,7 @@ void RenderContext::drawPrimitives(NYQPrimitiveType type, const NYQDrawPrimitive
     }
     if (beginDraw(type, false)) {
         stream().put(VDM::Draw::make(VDM::primitiveOf(type), draw.vertexCount, draw.instanceCount, draw.vertexStart));
-        countDraw(VDM::primitiveCount(type, draw.vertexCount) * draw.instanceCount);
+        countDraw(VDM::primitiveCount(type, draw.vertexCount), draw.instanceCount);
     }
 }
 
@@ -101,7 +101,7 @@ void RenderContext::drawIndexedPrimitives(NYQPrimitiveType type, const IndexBuff
         const VDM::Indices words = emitIndexState(type, indices);
         stream().put(
             VDM::IndexedDraw::make(VDM::primitiveOf(type), words, draw.indexCount, draw.instanceCount, baseVertex));
-        countDraw(VDM::primitiveCount(type, draw.indexCount) * draw.instanceCount);
+        countDraw(VDM::primitiveCount(type, draw.indexCount), draw.instanceCount);
     }
 }
 

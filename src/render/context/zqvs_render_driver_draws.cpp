@@ -39,7 +39,7 @@ bool RenderContext::emitVisibilityClear() {
 
     const DataBuffer& slots = pools[Pool::Visibility];
     const VDM::Indices indices{NYQIndexType::UInt16, slots.gpuAddressOf(slots.base),
-                               VDM::Indices::boundOfLength(static_cast<uint32_t>(slots.resource->length())), true};
+                               VDM::Indices::boundOfLength(narrow<uint32_t>(slots.resource->length())), true};
     stream().put(VDM::IndexState{});
     const auto draw = stream().take<VDM::IndexedDraw>();
     *draw.cpu = VDM::IndexedDraw::make(VDM::Primitive::LineStrip, indices, 0);
@@ -66,7 +66,7 @@ void RenderContext::queueVisibilityClear() {
         return pools.grow(Pool::Visibility) && emitVisibilityClear();
     };
     if (framebuffer.passResource && withRoom(reserve)) {
-        appendVisibilitySlot(static_cast<uint16_t>(2 * visibilityOffset_));
+        appendVisibilitySlot(narrow<uint16_t>(2 * visibilityOffset_));
         cleared.resize(std::max<size_t>(cleared.size(), visibilityOffset_ + 1));
         cleared[visibilityOffset_] = true;
     }
@@ -94,7 +94,7 @@ uint32_t VisibilityUse::keepResults(std::vector<bool>& counted) {
         const std::span slots(clear.slots, *clear.count);
         const auto repeated = std::ranges::remove_if(
             slots, [&](uint16_t slot) { return slot / 2u < counted.size() && counted[slot / 2u]; });
-        *clear.count -= static_cast<uint32_t>(repeated.size());
+        *clear.count -= narrow<uint32_t>(repeated.size());
         if (*clear.count == 1) {
             slots[(*clear.count)++] = slots[0];
         }

@@ -91,7 +91,7 @@ bool RenderContext::emitFastClearDraws() {
 bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const AttachmentImage& image,
                                      FastClearImage& prepared) {
     const Texture& texture = *image.texture;
-    addToKernelList(image.resource->res().info, kUsageReadWrite);
+    addResource(*image.resource, kUsageReadWrite);
     for (const NYQResource* companion : texture.companionResources()) {
         if (companion) {
             addResource(*companion, kUsageReadWrite);

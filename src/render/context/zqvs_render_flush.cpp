@@ -61,7 +61,7 @@ constexpr std::optional<RenderSlot> bufferIndexOf(DevicePool pool) {
     }
     emitFragmentProgram(changed, draw);
     if (changed & RenderStateBit::kAllFixedFunction) {
-        emitFixedFunctionState(changed, draw, vertexRasterTokenPool(), clipRects_.rateMapMutable);
+        emitFixedFunctionState(changed, draw, vertexRasterTokenPool());
     }
     return true;
 }
@@ -259,9 +259,9 @@ void RenderContext::selectScissorEntries() {
     constexpr uint16_t kDefaultScissorIndex = 0;
     if (clipRects_.canUseScissorConfigReg()) {
         scissorTableEnabled_ = false;
-    } else if (clipRects_.anyPartialScreenClip()) {
+    } else if (clipRects_.anyPartialScreenClip() || clipRects_.viewportCount() > 1) {
         scissorTableEnabled_ = pass_.hasOwnScissorEntries = true;
-        pass_.tableIndices.scissor = static_cast<uint16_t>(tables_.scissorCount());
+        pass_.tableIndices.scissor = narrow<uint16_t>(tables_.scissorCount());
         for (uint32_t entry = 0; entry < clipRects_.viewportCount(); ++entry) {
             const uint16_t index = tables_.appendScissor(clipRects_.scissorBits(entry));
             if (clipRects_.rateMapMutable) {
@@ -279,7 +279,7 @@ void RenderContext::selectScissorEntries() {
 
 VRRPatchRecord& RenderContext::addRectanglePatch(VRRPatchRecord::Kind kind, GpuAddress target, uint32_t entry) {
     return addRatePatch(
-        VRRPatchRecord::forRectangle(kind, clipRects_.layerCount(), target, clipRects_.clipRegion(entry), entry));
+        VRRPatchRecord::forRectangle(kind, clipRects_.layerCount, target, clipRects_.screenRegion(entry), entry));
 }
 
 void RenderContext::handleDepthBiasUpdates() {
@@ -302,8 +302,7 @@ void RenderContext::emitFragmentProgram(uint64_t changed, const PendingDraw& dra
         loader_.fragmentLoadTransform(allocationOf(RenderStage::Fragment)));
 }
 
-void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool,
-                                           bool patchesViewports) {
+void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, Pool rasterTokenPool) {
     if (changed & RenderStateBit::kVertexOutput) {
         emitStateRecord(pools, fixedFunction.outputs);
     }
@@ -318,7 +317,7 @@ void RenderContext::emitFixedFunctionState(uint64_t changed, PendingDraw draw, P
     }
     if (changed & RenderStateBit::kRasterToken) {
         const GpuAddress clipWords = emitRasterToken(clipRects_.rasterToken, rasterTokenPool) + sizeof(uint32_t);
-        for (uint32_t entry = 0; patchesViewports && entry < clipRects_.viewportCount(); ++entry) {
+        for (uint32_t entry = 0; clipRects_.rateMapMutable && entry < clipRects_.viewportCount(); ++entry) {
             addRectanglePatch(VRRPatchRecord::Kind::Viewport,
                               clipWords + entry * sizeof(uint64_t) + VDM::kProgramAddressBias, entry);
         }

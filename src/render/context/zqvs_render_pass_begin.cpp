@@ -161,7 +161,7 @@ void RenderContext::listPassResources() {
     if (encoding == CommandEncoding::Classic || pipeline_) {
         devicePools.listIndirectHeaps(storage);
     }
-    framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);
+    framebuffer.addGPUResources(*this, Framebuffer::kAllAttachments);
     listDriverResource(device.nullTexture.buffer.get());
     listDriverResource(storage.privateData);
     if (counterSampling_.storage) {

@@ -21,11 +21,14 @@ void RenderContext::endRenderPassCommon(PassEnd end) {
         skipCommand();
     }
     const bool storesAlone = stores && end == PassEnd::Last && !command().skip;
+    if (storesAlone) {
+        framebuffer.applyLateDiscards();
+    }
     const bool onlyClears =
         storesAlone && !totals_.hasWork && role.passLoads() && framebuffer.isFastClearConversionAllowedForEmptyRender();
     if (storesAlone && !onlyClears) {
         // It may split the pass, and a first half must not store depth into the resolve target. So it comes before the
-        // store actions are made final, which changes nothing of colour.
+        // store actions are made final, which changes nothing more of colour.
         emitSWEndOfTileIfNeeded();
     }
     if (!command().skip) {
@@ -244,8 +247,7 @@ void RenderContext::encodeDepthCopy(bool isResolve, bool withFragmentFenceUpdate
         framebuffer.assignDepthCopyRenderRegisters(record.common, *totals_.depthBounce.buffer);
         addDriverResource(*totals_.depthBounce.buffer, kUsageFragmentReadWrite);
     }
-    framebuffer.addAPIResources(apiResourceList, &storage.objectList);
-    framebuffer.addGPUResources(resourceList, resourceGroupUsage, Framebuffer::kAllAttachments);
+    framebuffer.addGPUResources(*this, Framebuffer::kAllAttachments);
     if (skipsRender()) {
         skipCommand();
     } else if (!isSetUp || resourceList.isFull()) {

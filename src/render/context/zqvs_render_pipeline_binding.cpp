@@ -6,6 +6,8 @@
 #include "render/context/zqvs_render_trace.h"
 #include "render/context/zqvs_tessellation_context.h"
 
+#include <cinttypes>
+
 namespace ZQV {
 namespace {
 
@@ -145,7 +147,7 @@ void RenderContext::mergePipelineNeeds(RenderStage which) {
     const RenderPipeline& pipeline = *pipeline_;
     const ProgramVariant& variant = *variants_[which];
     for (const unsigned entry : SetBits(pipeline.resourceMask(which))) {
-        addToKernelList(pipeline.resource_info[entry], kUsageDriver);
+        listWithoutHolding(pipeline.resource_info[entry], kUsageDriver);
     }
 
     auto& [tiling, render] = *pass_.record;
@@ -264,8 +266,11 @@ void RenderContext::bindEmulationTable(RenderStage which) {
 
 // Amplification
 
-void RenderContext::setVertexAmplificationCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {
-    count = std::min<uint32_t>(count, viewMappings_.size());
+void RenderContext::setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) {
+    if (count == 0 || count > viewMappings_.size()) {
+        return sys::reportFailure("A vertex amplification to %" PRIu64 " views has no effect: 1 to %zu are possible",
+                                  count, viewMappings_.size());
+    }
     if (mappings) {
         std::copy_n(mappings, count, viewMappings_.begin());
     } else {
@@ -273,13 +278,20 @@ void RenderContext::setVertexAmplificationCount(uint32_t count, const NYQVertexA
     }
     setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(count)), kRenderSlotViewMappings);
     dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
-    setViewCount(count, viewMappings_.data());
+    vertexTable_.viewMask = narrow<uint32_t>(lowBits(count));
+    setViewCount(narrow<uint32_t>(count), viewMappings_.data());
 }
 
-void RenderContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint32_t value) {
-    const bool isMask = mode == NYQVertexAmplificationMode::ViewMask;
-    vertexTable_.viewMask = isMask ? value & UINT16_MAX : static_cast<uint32_t>(lowBits(value % 32));
-    setVertexAmplificationCount(isMask ? static_cast<uint32_t>(std::popcount(vertexTable_.viewMask)) : value, nullptr);
+void RenderContext::setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) {
+    if (mode != NYQVertexAmplificationMode::ViewMask) {
+        return setVertexAmplificationCount(value, nullptr);
+    }
+    const auto mask = static_cast<uint16_t>(value);
+    const auto count = static_cast<uint32_t>(std::popcount(mask));
+    setVertexAmplificationCount(count, nullptr);
+    if (count != 0 && count <= viewMappings_.size()) {
+        vertexTable_.viewMask = mask;
+    }
 }
 
 void RenderContext::setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings) {

@@ -21,19 +21,26 @@ NYQRegion warpedRegion(const WarpFunction& rateMap, const NYQRegion& screen, uin
     return {{pixelOf(start.x), pixelOf(start.y)}, {endOf(end.x) - pixelOf(start.x), endOf(end.y) - pixelOf(start.y)}};
 }
 
+/// The part of a region that lies on a screen or target.
+NYQRegion clip(const NYQRegion& region, uint64_t width, uint64_t height) {
+    const uint64_t x = std::min(region.origin.x, width);
+    const uint64_t y = std::min(region.origin.y, height);
+    return {{x, y}, {std::min(region.size.width, width - x), std::min(region.size.height, height - y)}};
+}
+
 TileDispatch dispatchOf(NYQSize threadsPerTile, std::span<const NYQRegion> regions,
                         std::optional<uint32_t> layer = {}) {
-    return {static_cast<uint32_t>(threadsPerTile.width), static_cast<uint32_t>(threadsPerTile.height), regions, layer};
+    return {saturate<uint32_t>(threadsPerTile.width), saturate<uint32_t>(threadsPerTile.height), regions, layer};
 }
 
 VRRPatchRecord patchOf(const TileDispatch& dispatch, GpuAddress regionBlock, const Framebuffer& framebuffer) {
-    const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
+    const auto word = [](uint64_t value) { return narrow<uint32_t>(value); };
     const auto& [origin, size] = dispatch.regions.front();
     return {.kind = VRRPatchRecord::Kind::TileDispatch,
-            .layerCount = low(dispatch.regions.size()),
+            .layerCount = word(dispatch.regions.size()),
             .target = regionBlock,
             .dispatch = {dispatch.threadsWidth, dispatch.threadsHeight, framebuffer.tileWidth, framebuffer.tileHeight,
-                         low(origin.x), low(origin.y), low(size.width), low(size.height),
+                         word(origin.x), word(origin.y), word(size.width), word(size.height),
                          dispatch.layer.value_or(UINT32_MAX)}};
 }
 
@@ -44,9 +51,14 @@ void RenderContext::dispatchThreadsPerTile(NYQSize threadsPerTile) {
     dispatchThreadsImpl(dispatchOf(threadsPerTile, {&whole, 1}));
 }
 
-void RenderContext::dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegion& region,
+void RenderContext::dispatchWarpedThreads(NYQSize threadsPerTile, const NYQRegion& wanted,
                                           std::optional<uint32_t> layer) {
     const WarpFunction* rateMap = framebuffer.rateMap;
+    const NYQRegion region = rateMap ? clip(wanted, rateMap->horizontal(0).screenSize, rateMap->vertical().screenSize)
+                                     : clip(wanted, framebuffer.width, framebuffer.height);
+    if (region.size.width == 0 || region.size.height == 0) {
+        return;
+    }
     if (!rateMap) {
         return dispatchThreadsImpl(dispatchOf(threadsPerTile, {&region, 1}, layer));
     }
@@ -74,7 +86,7 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
                            .threadsPerTileWidth = dispatch.threadsWidth,
                            .threadsPerTileHeight = dispatch.threadsHeight};
 
-    if (dispatch.threadsWidth * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {
+    if (uint64_t{dispatch.threadsWidth} * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {
         withRoom([&] { return encodeTileDispatch(dispatch); });
     }
     // The dispatch has replaced every state record, and the programs of a pipeline that draws.

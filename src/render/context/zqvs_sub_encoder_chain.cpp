@@ -26,13 +26,15 @@ void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, J
 void SubEncoderChainingContext::settleStores(std::span<RenderContext* const> members, const PassDecisions& decisions) {
     const Framebuffer* settled = nullptr;
     for (RenderContext* member : members) {
-        if (std::exchange(settled, &member->framebuffer) != settled) {
+        if (&member->framebuffer != settled) {
+            settled = &member->framebuffer;
             std::ranges::for_each(decisions, [&](const auto& decision) { member->framebuffer.apply(decision); });
+            member->framebuffer.applyLateDiscards();
         }
     }
     RenderContext& last = *members.back();
-    last.retainAttachments();
-    last.framebuffer.addGPUResources(last.resourceList, last.resourceGroupUsage, Framebuffer::kAllAttachments);
+    last.framebuffer.updateResourceGroupUsage(last.resourceGroupUsage);
+    last.framebuffer.addGPUResources(last, Framebuffer::kAllAttachments);
     if (last.resourceList.isFull() && !last.command().skip) {
         last.splitForRoom();
     }

@@ -7,7 +7,7 @@ namespace ZQV {
 void HWTessellationContext::setTessellationFactorBuffer(const NYQBuffer* buffer, uint64_t offset,
                                                         uint32_t instanceStride) {
     const VDM::Factors factors{buffer ? buffer->res().programAddress + offset : 0,
-                               buffer ? static_cast<uint32_t>((buffer->res().length + 3) / 4) : 0, instanceStride};
+                               buffer ? saturate<uint32_t>((buffer->res().length + 3) / 4) : 0, instanceStride};
     if (factorBuffer_ == buffer && factors == factors_) {
         return;
     }
@@ -31,10 +31,11 @@ void HWTessellationContext::bindAllResources() {
     forgetWords();
 }
 
-void HWTessellationContext::bindSource(const PatchSource& source) {
+void HWTessellationContext::bindSource(const PatchSource& source, uint32_t baseInstance) {
     VertexDriverArgumentTable& table = context_.vertexTable_;
     context_.telemetryUsage.set(Usage::Tessellation);
     table.controlPointsPerPatch = source.controlPoints;
+    table.patchBaseInstance = baseInstance;
     table.hasPatchIndexBuffer = source.patchIndexBuffer != nullptr;
     context_.dirty.markValue(RenderStage::Vertex, RenderStateValue::DrawValues);
 
@@ -71,15 +72,14 @@ bool HWTessellationContext::beginDraw() {
 }
 
 void HWTessellationContext::drawPatches(const PatchSource& source, const NYQDrawPatchIndirectArguments& patches) {
-    bindSource(source);
-    context_.vertexTable_.patchBaseInstance = patches.baseInstance;
+    bindSource(source, patches.baseInstance);
     if ((!context_.readsDrawArguments() || context_.bindDrawArguments(0, patches.baseInstance)) && beginDraw()) {
         context_.stream().put(VDM::PatchDraw::make(factors_, patches));
     }
 }
 
 void HWTessellationContext::drawPatches(const PatchSource& source, BufferAddress indirect) {
-    bindSource(source);
+    bindSource(source, 0);
     context_.useBuffer(indirect.buffer, lastIndirectBuffer_, kUsageIndirectArguments);
     if ((!context_.readsDrawArguments() || context_.bindUnindexedDrawArguments(indirect)) && beginDraw()) {
         context_.stream().put(VDM::IndirectPatchDraw::make(factors_, indirect.address));

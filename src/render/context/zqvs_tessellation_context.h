@@ -32,7 +32,8 @@ public:
     void forgetWords() { wordsAreStale_ = true; }
 
 private:
-    void bindSource(const PatchSource& source);
+    /// The base instance is 0 where only the GPU will know it.
+    void bindSource(const PatchSource& source, uint32_t baseInstance);
     /// False when the draw must be dropped.
     bool beginDraw();
 

@@ -54,7 +54,7 @@ Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::renderCommandEncode
 Ref<NYQRenderCommandEncoder> ZQVQ7TFamilyThreadedRenderPass::sampledRenderCommandEncoderWithProgramInfoBuffer(
     void* programInfoBuffer, uint64_t capacity) {
     return newSubEncoder<ZQVQ7TFamilySampledRenderContext>(
-        ProgramInfoRing{programInfoBuffer, static_cast<uint32_t>(capacity)});
+        ProgramInfoRing{programInfoBuffer, narrow<uint32_t>(capacity)});
 }
 
 void ZQVQ7TFamilyThreadedRenderPass::endEncoding() {
@@ -89,6 +89,9 @@ void ZQVQ7TFamilyThreadedRenderPass::commit() {
         parent.reportEncodersOf(std::span(subCommandBuffers_).subspan(head, count),
                                 _subRenderCommandEncoderObjects[head]->getDriverUniqueID(), getDriverUniqueID());
     };
+    if (_subRenderCommandEncoderObjects.empty()) {
+        return;  // There was no memory for any.
+    }
     std::vector<RenderContext*> subRenderCommandEncoders(_subRenderCommandEncoderObjects.size());
     std::ranges::transform(_subRenderCommandEncoderObjects, subRenderCommandEncoders.begin(),
                            [](const auto& encoder) { return encoder->getImpl(); });
@@ -117,7 +120,7 @@ void ZQVQ7TFamilyThreadedRenderPass::setStoreAction(uint32_t attachment, NYQStor
 
 void ZQVQ7TFamilyThreadedRenderPass::setColorStoreAction(NYQStoreAction action, uint64_t index) {
     if (isEncoding() && index < kColorAttachmentCount) {
-        setStoreAction(static_cast<uint32_t>(index), action);
+        setStoreAction(narrow<uint32_t>(index), action);
     }
 }
 

@@ -28,7 +28,7 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
     uint64_t height = 0;
     return descriptor.validate(core.object, width, height)
                ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList, makeConfig(),
-                                                   static_cast<uint32_t>(width), static_cast<uint32_t>(height))
+                                                   narrow<uint32_t>(width), narrow<uint32_t>(height))
                : nullptr;
 }
 
@@ -49,7 +49,7 @@ public:
             return;
         }
         if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != _impl->pipeline()) {
-            _impl->retainPipeline(pipeline);
+            _impl->retainObject(pipeline);
             _impl->setRenderPipelineStateCommon(impl);
         }
     }
@@ -58,19 +58,21 @@ public:
             [&] { _impl->setColorAttachmentMap(map ? map->physicalIndices : kIdentityRenderTargetMap); });
     }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings) final {
-        this->whileEncoding([&] { _impl->setVertexAmplificationCount(narrow(count), mappings); });
+        this->whileEncoding([&] { _impl->setVertexAmplificationCount(count, mappings); });
     }
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value) final {
-        this->whileEncoding([&] { _impl->setVertexAmplificationMode(mode, narrow(value)); });
+        this->whileEncoding([&] { _impl->setVertexAmplificationMode(mode, value); });
     }
     void setThreadgroupMemoryLength(uint64_t, uint64_t offset, uint64_t index) final {
-        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
-            _impl->setThreadgroupMemoryOffset(narrow(offset), narrow(index));
+        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index) &&
+            checkByteCount(offset, SpecLM::kMaxLocalMemory)) {
+            _impl->setThreadgroupMemoryOffset(narrow<uint32_t>(offset), narrow<uint32_t>(index));
         }
     }
     void setObjectThreadgroupMemoryLength(uint64_t length, uint64_t index) final {
-        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index)) {
-            _impl->geometry().setObjectThreadgroupMemoryLength(narrow(length), narrow(index));
+        if (this->isEncoding() && checkSlot(kThreadgroupMemorySlots, index) &&
+            checkByteCount(length, SpecLM::kMaxLocalMemory)) {
+            _impl->geometry().setObjectThreadgroupMemoryLength(narrow<uint32_t>(length), narrow<uint32_t>(index));
         }
     }
 
@@ -126,7 +128,7 @@ public:
     void setColorStoreAction(NYQStoreAction action, uint64_t index) final {
         this->whileEncoding([&] {
             if (index < kColorAttachmentCount) {
-                setStoreAction(narrow(index), action);
+                setStoreAction(narrow<uint32_t>(index), action);
             }
         });
     }
@@ -143,8 +145,11 @@ public:
     using Platform::drawPrimitives;
     void drawPrimitives(NYQPrimitiveType type, uint64_t vertexStart, uint64_t vertexCount, uint64_t instanceCount,
                         uint64_t baseInstance) final {
-        const NYQDrawPrimitivesIndirectArguments draw{narrow(vertexCount), narrow(instanceCount), narrow(vertexStart),
-                                                      narrow(baseInstance)};
+        if (!checkNumbers(vertexCount | instanceCount | vertexStart | baseInstance)) {
+            return;
+        }
+        const NYQDrawPrimitivesIndirectArguments draw{narrow<uint32_t>(vertexCount), narrow<uint32_t>(instanceCount),
+                                                      narrow<uint32_t>(vertexStart), narrow<uint32_t>(baseInstance)};
         invoke([&] { _impl->drawPrimitives(type, draw); });
     }
     void drawMeshThreadgroups(NYQSize grid, NYQSize objectGroup, NYQSize meshGroup) final {
@@ -158,7 +163,8 @@ public:
     using Platform::executeCommandsInBuffer;
     void executeCommandsInBuffer(NYQIndirectCommandBuffer& commands, NYQRange range) final {
         if (this->isEncoding() && checkCommands(&commands, range)) {
-            _impl->executeCommandsInBufferCommon(commands, {narrow(range.location), narrow(range.length)});
+            _impl->executeCommandsInBufferCommon(commands,
+                                                 {narrow<uint32_t>(range.location), narrow<uint32_t>(range.length)});
         }
     }
 
@@ -184,7 +190,7 @@ public:
         return this->whileEncoding([&] { return _impl->framebuffer.anyMemoryless(); });
     }
     void setToolsDispatchBufferSPI(uint64_t gpuAddress, uint64_t index, NYQRenderStages stages) final {
-        this->whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, narrow(index), stages); });
+        this->whileEncoding([&] { _impl->setToolsDispatchBuffer(gpuAddress, static_cast<uint32_t>(index), stages); });
     }
     /// This GPU has no such mode.
     void setCommandDataCorruptModeSPI(uint64_t) final {}
@@ -204,9 +210,6 @@ public:
     }
 
 protected:
-    /// Counts and indices are 32 bits wide in the hardware.
-    static constexpr uint32_t narrow(uint64_t value) { return static_cast<uint32_t>(value); }
-
     FixedFunctionState& state() const { return _impl->fixedFunction; }
 
     /// One draw or tile dispatch of the application's.
@@ -244,8 +247,14 @@ protected:
     void encodeIndexedDraw(NYQPrimitiveType type, const IndexBuffer& indices, uint64_t indexCount,
                            uint64_t instanceCount, int64_t baseVertex, uint64_t baseInstance,
                            const char* call = __builtin_FUNCTION()) {
-        const NYQDrawIndexedPrimitivesIndirectArguments draw{narrow(indexCount), narrow(instanceCount), 0,
-                                                             static_cast<int32_t>(baseVertex), narrow(baseInstance)};
+        // The GPU adds the base modulo 2^32, so it may also be a large positive number.
+        const uint64_t wideBase = fitsBits(baseVertex, 32) ? 0 : UINT64_MAX;
+        if (!checkNumbers(indexCount | instanceCount | baseInstance | wideBase, call)) {
+            return;
+        }
+        const NYQDrawIndexedPrimitivesIndirectArguments draw{
+            narrow<uint32_t>(indexCount), narrow<uint32_t>(instanceCount), 0, static_cast<int32_t>(baseVertex),
+            narrow<uint32_t>(baseInstance)};
         invoke([&] { _impl->drawIndexedPrimitives(type, indices, draw); }, call);
     }
 

@@ -33,7 +33,7 @@ template <class Object>
 void bindEach(StageBindings& bindings, void (StageBindings::*set)(const Object*, uint32_t),
               std::span<Object* const> objects, uint64_t first) {
     for (const Object* object : objects) {
-        (bindings.*set)(object, static_cast<uint32_t>(first++));
+        (bindings.*set)(object, narrow<uint32_t>(first++));
     }
 }
 
@@ -132,21 +132,21 @@ void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
 // Bindings
 
 void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
-    if (isEncoding() && checkSlotBytes(index, bytes)) {
-        _impl->setBytes(static_cast<RenderStage>(stage), bytes, narrow(index), narrow(stride));
+    if (isEncoding() && checkSlotBytes(index, bytes) && checkNumbers(stride)) {
+        _impl->setBytes(static_cast<RenderStage>(stage), bytes, narrow<uint32_t>(index), narrow<uint32_t>(stride));
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride,
                                           uint64_t index) {
-    if (isEncoding() && checkSlot(kBufferSlots, index)) {
-        bindings(stage).setBuffer(buffer, offset, narrow(index), narrow(stride));
+    if (isEncoding() && checkSlot(kBufferSlots, index) && checkNumbers(stride)) {
+        bindings(stage).setBuffer(buffer, offset, narrow<uint32_t>(index), narrow<uint32_t>(stride));
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, uint64_t stride, uint64_t index) {
-    if (isEncoding() && checkSlot(kBufferSlots, index)) {
-        bindings(stage).setBufferOffset(offset, narrow(index), narrow(stride));
+    if (isEncoding() && checkSlot(kBufferSlots, index) && checkNumbers(stride)) {
+        bindings(stage).setBufferOffset(offset, narrow<uint32_t>(index), narrow<uint32_t>(stride));
     }
 }
 
@@ -186,7 +186,7 @@ void ZQVQ7TFamilyRenderContext::setSamplerStates(Stage stage, Many<NYQSamplerSta
             // The application does not know this one, so it cannot keep it alive.
             _impl->storage.objectList.add(clamped.get());
         }
-        bindings(stage).setSampler(clamped.get(), narrow(first + each));
+        bindings(stage).setSampler(clamped.get(), narrow<uint32_t>(first + each));
     }
 }
 
@@ -195,8 +195,8 @@ void ZQVQ7TFamilyRenderContext::setFragmentTexture(NYQTexture* texture, uint64_t
     if (!isEncoding() || !checkSlot(kTextureSlots, textureIndex) || !checkSlot(kSamplerSlots, samplerIndex)) {
         return;
     }
-    bindings(Stage::Fragment).setTexture(texture, narrow(textureIndex));
-    bindings(Stage::Fragment).setSampler(sampler, narrow(samplerIndex));
+    bindings(Stage::Fragment).setTexture(texture, narrow<uint32_t>(textureIndex));
+    bindings(Stage::Fragment).setSampler(sampler, narrow<uint32_t>(samplerIndex));
 }
 
 void ZQVQ7TFamilyRenderContext::setVisibleFunctionTables(Stage stage, Many<NYQVisibleFunctionTable> tables,
@@ -216,7 +216,7 @@ void ZQVQ7TFamilyRenderContext::setIntersectionFunctionTables(Stage stage, Many<
 void ZQVQ7TFamilyRenderContext::setAccelerationStructure(Stage stage, NYQAccelerationStructure* structure,
                                                          uint64_t index) {
     if (isEncoding() && checkSlot(kBufferSlots, index)) {
-        bindings(stage).setAccelerationStructure(structure, narrow(index));
+        bindings(stage).setAccelerationStructure(structure, narrow<uint32_t>(index));
     }
 }
 
@@ -261,13 +261,14 @@ void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
 
 bool ZQVQ7TFamilyRenderContext::canResolveTo(const NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                              uint64_t level) {
-    return isEncoding() && checkPassImages(texture, level, slice, depthPlane, _impl->framebuffer.layerCount);
+    return isEncoding() && checkPassImages(texture, level, slice, depthPlane, _impl->framebuffer.layerCount) &&
+           checkResolveSize(texture, level, _impl->framebuffer.width, _impl->framebuffer.height);
 }
 
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                                        uint64_t level, uint64_t index) {
     if (checkIndex(index, kColorAttachmentCount, "colour attachments")) {
-        setResolveTexture(narrow(index), texture, slice, depthPlane, level);
+        setResolveTexture(narrow<uint32_t>(index), texture, slice, depthPlane, level);
     }
 }
 
@@ -323,7 +324,9 @@ void ZQVQ7TFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(NYQBuffer
 
 void ZQVQ7TFamilyRenderContext::setTessellationFactorBuffer(NYQBuffer* buffer, uint64_t offset,
                                                             uint64_t instanceStride) {
-    whileEncoding([&] { _impl->tessellation().setTessellationFactorBuffer(buffer, offset, narrow(instanceStride)); });
+    if (isEncoding() && checkByteCount(instanceStride, VDM::Factors::kMaxInstanceStride)) {
+        _impl->tessellation().setTessellationFactorBuffer(buffer, offset, narrow<uint32_t>(instanceStride));
+    }
 }
 
 void ZQVQ7TFamilyRenderContext::setTessellationFactorScale(float scale) {
@@ -335,10 +338,13 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, uint6
                                                    NYQBuffer* controlPointIndexBuffer,
                                                    uint64_t controlPointIndexBufferOffset, uint64_t instanceCount,
                                                    uint64_t baseInstance) {
-    const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
-                             controlPointIndexBufferOffset};
-    const NYQDrawPatchIndirectArguments patches{narrow(patchCount), narrow(instanceCount), narrow(patchStart),
-                                                narrow(baseInstance)};
+    if (!checkNumbers(controlPoints | patchCount | instanceCount | patchStart | baseInstance)) {
+        return;
+    }
+    const PatchSource source{narrow<uint32_t>(controlPoints), patchIndexBuffer, patchIndexBufferOffset,
+                             controlPointIndexBuffer, controlPointIndexBufferOffset};
+    const NYQDrawPatchIndirectArguments patches{narrow<uint32_t>(patchCount), narrow<uint32_t>(instanceCount),
+                                                narrow<uint32_t>(patchStart), narrow<uint32_t>(baseInstance)};
     invoke([&] { _impl->tessellation().drawPatches(source, patches); });
 }
 
@@ -346,8 +352,11 @@ void ZQVQ7TFamilyRenderContext::drawIndexedPatches(uint64_t controlPoints, NYQBu
                                                    uint64_t patchIndexBufferOffset, NYQBuffer* controlPointIndexBuffer,
                                                    uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
                                                    uint64_t indirectBufferOffset) {
-    const PatchSource source{narrow(controlPoints), patchIndexBuffer, patchIndexBufferOffset, controlPointIndexBuffer,
-                             controlPointIndexBufferOffset};
+    if (!checkNumbers(controlPoints)) {
+        return;
+    }
+    const PatchSource source{narrow<uint32_t>(controlPoints), patchIndexBuffer, patchIndexBufferOffset,
+                             controlPointIndexBuffer, controlPointIndexBufferOffset};
     const BufferAddress indirect{indirectBuffer.res().programAddress + indirectBufferOffset, &indirectBuffer};
     invoke([&] { _impl->tessellation().drawPatches(source, indirect); });
 }

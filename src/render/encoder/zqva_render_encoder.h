@@ -70,7 +70,7 @@ public:
     void setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool yInvert,
                                 uint64_t index) final {
         if (checkIndex(index, kColorAttachmentCount, "colour attachments")) {
-            setResolveTexture(narrow(index), texture, slice, depthPlane, level, yInvert);
+            setResolveTexture(narrow<uint32_t>(index), texture, slice, depthPlane, level, yInvert);
         }
     }
     void setDepthResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane, uint64_t level, bool) final {

@@ -2,6 +2,7 @@
 #include "render/pass/zqvs_framebuffer.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/isa/zqvs_state_instructions.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
@@ -149,7 +150,7 @@ void Framebuffer::chooseSamplePositions(const FramebufferDriverConfig& config) {
 void Framebuffer::chooseTileSize(const FramebufferDriverConfig& config) {
     constexpr uint32_t kTileMemoryBytes = 256 * KiB;
     BlockSize tile{config.tileWidth, config.tileHeight};
-    if (tile.width == 0 || tile.height == 0) {
+    if (tile.width == 0 || tile.height == 0 || !SpecLM::canDescribe(tile.width, tile.height)) {
         tile = defaultTileSizeFor(rasterSampleCount, bytesPerPixel);
         device.defaultTileSize.store(tile.width | tile.height << 16, std::memory_order_relaxed);
     }
@@ -177,13 +178,16 @@ void Framebuffer::setupRenderTargetSpill() {
 }
 
 uint64_t Framebuffer::tileWord() const {
-    const uint64_t word = PassTileWord::kMemoryUnits.low(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}));
+    using Word = PassTileWord;
+    // A tile that needs more than the word can tell is given the most.
+    const uint32_t memoryUnits = std::min(divideRoundingUp(tileMemoryBytes, uint32_t{2 * KiB}), Word::kMemoryUnits.max);
     const uint32_t blocks = divideRoundingUp(bytesPerPixel & ~3u, 32u) * (tileHeight / 4) * (tileWidth / 8);
     const uint32_t units = storageSampleCount == 4   ? blocks / 2
                            : storageSampleCount == 2 ? std::max(blocks, 8u) / 8
                                                      : 0;
     const bool isSmallPair = storageSampleCount == 2 && tileWidth == 16 && tileHeight == 16;
-    return word | PassTileWord::kMultisampleUnits(isSmallPair ? units : units / 2);
+    const uint32_t multisampleUnits = std::min(isSmallPair ? units : units / 2, Word::kMultisampleUnits.max);
+    return Word::kMemoryUnits(memoryUnits) | Word::kMultisampleUnits(multisampleUnits);
 }
 
 void Framebuffer::setupColorAttachment(uint32_t index) {

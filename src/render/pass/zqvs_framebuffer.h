@@ -15,6 +15,7 @@
 namespace ZQV {
 
 class BackgroundObjectProgramVariant;
+class ContextCommon;
 class DataBufferAllocator;
 class Device;
 class EndOfTileProgramVariant;
@@ -116,6 +117,9 @@ public:
     /// The caller lists the texture.
     void setResolveTarget(uint32_t index, const PassDecision::ResolveTarget& target);
     void setCleared(uint32_t index);
+    /// A late "don't care" that nothing patches is a decision, too, and the last one counts. Call this when all actions
+    /// are known, before anything asks what the pass stores.
+    void applyLateDiscards();
     void finalizeStoreActions();
     /// After finalizeStoreActions(). Depth tiles that no draw changed stay as they are, unless a program forbids it.
     void updateDepthStoreEnable(bool passProgramFlag);
@@ -147,9 +151,8 @@ public:
 
     /// Places the rate map's flags and the mask of layers. False when the resource list refuses a fresh buffer.
     [[nodiscard]] bool allocateDatabufferResources(DataBufferAllocator& pools);
-    /// The application's objects go to the first list, the driver's to the second. Either may be null.
-    void addAPIResources(NYQResourceList* apiObjects, NYQResourceList* driverObjects) const;
-    void addGPUResources(TravikResourceList& list, ResourceGroupUsage& tracker, uint32_t resourceMask) const;
+    /// Lists some for the context's open command. All are held, since the context reads them until it ends.
+    void addGPUResources(ContextCommon& context, uint32_t resourceMask) const;
     void updateResourceGroupUsage(ResourceGroupUsage& tracker) const;
 
     // Programs.
@@ -221,6 +224,7 @@ private:
     void setupColorAttachment(uint32_t index);
     void configurePBE(uint32_t index, bool isResolveTarget, bool flipY);
     void setupDepthStencil(uint32_t index);
+    void addAPIResources(ContextCommon& context) const;
     void selectBackgroundPrograms(NYQResourceList& submission, bool reuseMainBackground);
     bool findSpecialBackgroundPrograms();
     void selectEndOfTilePrograms(NYQResourceList& submission);
@@ -240,7 +244,10 @@ private:
     /// What one of the pass's own commands moves, as a set of DepthStencilTransfer.
     uint16_t transfersOf(bool firstSegment, bool lastSegment, uint16_t usedTransfers) const;
     void enableTransfers(ZQV3DCommandCommonRec& record, uint16_t transfers) const;
-    void redirectDepth(DepthStencilSurfaceWords& surface, const ZQVBuffer& buffer) const;
+    /// What all of a pass's commands are told, whatever they load and store.
+    void assignSharedRegisters(ZQV3DCommandCommonRec& record, bool firstSegment, bool resolves) const;
+    /// The depth attachment's stand-in.
+    DepthStencilSurfaceWords depthSurfaceIn(const ZQVBuffer& bounceBuffer) const;
     uint64_t depthLevelBytes() const;
     void assignRateMapRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec& render) const;
 

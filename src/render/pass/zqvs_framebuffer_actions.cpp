@@ -117,14 +117,17 @@ void Framebuffer::setCleared(uint32_t index) {
     masks_.loadMask &= ~attachmentBit(index);
 }
 
-void Framebuffer::finalizeStoreActions() {
-    // A late "don't care" that nothing patches is a decision, too, and the last one counts.
+void Framebuffer::applyLateDiscards() {
     const bool isPatched = !nativeSamplePositions && device.options.loadStorePatchMode() != 0;
     for (const unsigned index : SetBits(isPatched ? 0 : masks_.unknownStoreMask)) {
         if (attachments_[index].storeAction == NYQStoreAction::DontCare) {
             applyStoreAction(index, NYQStoreAction::DontCare);
         }
     }
+}
+
+void Framebuffer::finalizeStoreActions() {
+    applyLateDiscards();
     for (const unsigned index : SetBits(masks_.attachmentMask & ~masks_.resolveMask)) {
         if (attachments_[index].storeAction == NYQStoreAction::MultisampleResolve) {
             sys::reportFailure("A render pass resolves attachment %u, which has no resolve texture: it is lost", index);

@@ -7,8 +7,8 @@
 namespace ZQV {
 
 AttachmentImage AttachmentImage::of(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane) {
-    return {&texture, &ZQVQ7TFamilyTexture::implOf(texture), static_cast<uint32_t>(level), static_cast<uint32_t>(slice),
-            static_cast<uint32_t>(depthPlane)};
+    return {&texture, &ZQVQ7TFamilyTexture::implOf(texture), narrow<uint32_t>(level), narrow<uint32_t>(slice),
+            narrow<uint32_t>(depthPlane)};
 }
 
 uint32_t AttachmentImage::storageLevel() const {
@@ -41,9 +41,9 @@ FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& 
       customSamplePositions(pass.samplePositionCount != 0),
       samplePositions(pass.samplePositions),
       passResource(pass.visibilityResultBuffer.get()),
-      tileWidth(static_cast<uint32_t>(pass.tileWidth)),
-      tileHeight(static_cast<uint32_t>(pass.tileHeight)),
-      threadgroupMemoryLength(static_cast<uint32_t>(pass.threadgroupMemoryLength)) {
+      tileWidth(saturate<uint32_t>(pass.tileWidth)),
+      tileHeight(saturate<uint32_t>(pass.tileHeight)),
+      threadgroupMemoryLength(narrow<uint32_t>(pass.threadgroupMemoryLength)) {
     constexpr uint32_t kMaxLayers = 2048;
     compilerConfig.renderTargetArrayLength = std::clamp(pass.renderTargetArrayLength, 1u, kMaxLayers);
     compilerConfig.modeFlag = pass.supportColorAttachmentMapping;
@@ -66,7 +66,7 @@ FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& 
     addDepthAndStencilValues(pass);
     chooseSampleCounts(pass);
     patchActions(patchMode);
-    compilerConfig.buildDrawBufferState(static_cast<uint32_t>(pass.imageblockSampleLength));
+    compilerConfig.buildDrawBufferState(saturate<uint32_t>(pass.imageblockSampleLength));
 }
 
 FramebufferDriverConfig::FramebufferDriverConfig(std::span<const AttachmentImage> colorImages, uint32_t clearValue,
@@ -78,7 +78,7 @@ FramebufferDriverConfig::FramebufferDriverConfig(std::span<const AttachmentImage
         attachments[index].storeAction = store ? NYQStoreAction::Store : NYQStoreAction::DontCare;
         noteTracking(image);
         compilerConfig.setRenderTarget(index, *image.texture->format);
-        compilerConfig.rasterSampleCount = static_cast<uint8_t>(image.texture->sampleCount);
+        compilerConfig.rasterSampleCount = narrow<uint8_t>(image.texture->sampleCount);
     }
     compilerConfig.storageSampleCount = compilerConfig.rasterSampleCount;
     masks.attachmentMask = compilerConfig.renderTargetMask;
@@ -172,8 +172,8 @@ void FramebufferDriverConfig::chooseSampleCounts(const NYQRenderPassDescriptor& 
                                                             : pass.defaultRasterSampleCount;
     const AttachmentMask others = masks.attachmentMask & ~kColorAttachmentMask;
     const uint32_t raster = others ? samplesOf(std::countr_zero(others)) : pass.defaultRasterSampleCount;
-    compilerConfig.storageSampleCount = static_cast<uint8_t>(storage ? storage : raster);
-    compilerConfig.rasterSampleCount = static_cast<uint8_t>(raster ? raster : storage);
+    compilerConfig.storageSampleCount = narrow<uint8_t>(storage ? storage : raster);
+    compilerConfig.rasterSampleCount = narrow<uint8_t>(raster ? raster : storage);
 }
 
 void FramebufferDriverConfig::patchActions(eZQVLoadStorePatchMode patchMode) {

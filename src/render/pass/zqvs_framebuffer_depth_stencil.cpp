@@ -165,11 +165,20 @@ uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
     return texture ? depthLevelBytes() + (texture->metadata ? texture->metadata->plane().gpuSize : 0) : 0;
 }
 
-/// The headers of a compressed surface follow its level.
-void Framebuffer::redirectDepth(Surface& surface, const ZQVBuffer& buffer) const {
-    const bool isCompressed = depthStencil_.aspects[aspectOf(kDepthAttachment)].load.metadataAddress != 0;
-    surface.address = buffer.gpuAddress() & Surface::kAddressMask;
-    surface.metadataAddress = isCompressed ? (buffer.gpuAddress() + depthLevelBytes()) & Surface::kAddressMask : 0;
+/// The headers of a compressed surface follow its layers.
+DepthStencilSurfaceWords Framebuffer::depthSurfaceIn(const ZQVBuffer& bounceBuffer) const {
+    const Surface& texture = depthStencil_.aspects[aspectOf(kDepthAttachment)].load;
+    const GpuAddress address = bounceBuffer.gpuAddress();
+    return {.address = address & Surface::kAddressMask,
+            .levelOffset = 0,
+            .layerStride = texture.layerStride,
+            .metadataAddress = texture.metadataAddress ? (address + depthLevelBytes()) & Surface::kAddressMask : 0,
+            .metadataLayerStride = texture.metadataLayerStride};
+}
+
+void Framebuffer::assignSharedRegisters(ZQV3DCommandCommonRec& record, bool firstSegment, bool resolves) const {
+    assignClearRegisters(record, firstSegment);
+    record.layerMask = resolves ? layerMask_.address : 0;
 }
 
 void Framebuffer::assignClearRegisters(ZQV3DCommandCommonRec& record, bool firstSegment) const {
@@ -192,8 +201,7 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
         workaround && (workaround->state == Workaround::InUse || workaround->state == Workaround::CopyDue);
     if (bounces) {
         DepthStencilWords::Aspect& depth = words.aspects[aspectOf(kDepthAttachment)];
-        Surface bounce = depth.load;
-        redirectDepth(bounce, *workaround->buffer);
+        const Surface bounce = depthSurfaceIn(*workaround->buffer);
         setStoreSurface(words, kDepthAttachment, bounce);
         DepthStencilWords::kDepthResolveFilter.set(words.control, 0);  // The copy resolves.
         if (workaround->state == Workaround::CopyDue) {
@@ -214,9 +222,8 @@ void Framebuffer::assignRenderRegisters(ZQVTACommandRec& tiling, ZQV3DCommandRec
         render.partialDepthStencil.metadataAddresses[aspect] = source.metadataAddress;
     }
 
-    assignClearRegisters(render.common, firstSegment);
+    assignSharedRegisters(render.common, firstSegment, lastSegment && masks_.mayResolve() != 0);
     assignRateMapRegisters(tiling, render);
-    render.common.layerMask = lastSegment && masks_.mayResolve() != 0 ? layerMask_.address : 0;
 }
 
 void Framebuffer::assignCommandFields(ZQVRenderCommandRec& record, bool firstSegment, bool lastSegment,
@@ -256,17 +263,15 @@ void Framebuffer::assignResolveRenderRegisters(ZQV3DCommandCommonRec& record) co
         transfers |= Transfer::both(index);
     }
     enableTransfers(record, transfers);
-    assignClearRegisters(record, false);
-    record.layerMask = layerMask_.address;
+    assignSharedRegisters(record, false, true);
 }
 
 void Framebuffer::assignDepthCopyRenderRegisters(ZQV3DCommandCommonRec& record, const ZQVBuffer& bounceBuffer) const {
     record.depthStencil = depthStencil_;
-    redirectDepth(record.depthStencil.aspects[aspectOf(kDepthAttachment)].load, bounceBuffer);
+    record.depthStencil.aspects[aspectOf(kDepthAttachment)].load = depthSurfaceIn(bounceBuffer);
     DepthStencilWords::kSkipsCleanDepth.set(record.depthStencil.control, false);
     enableTransfers(record, Transfer::both(kDepthAttachment));
-    assignClearRegisters(record, false);
-    record.layerMask = layerMask_.address;
+    assignSharedRegisters(record, false, testBit(finalResolves_ & ~separateResolves(), kDepthAttachment));
 }
 
 }  // namespace ZQV

@@ -1,10 +1,9 @@
 // The memory that a framebuffer's commands use, and the fields of their records that name it.
 #include "device/objects/zqva_rasterization_rate_map.h"
-#include "platform/nyxel/resource_list.h"
 #include "platform/travik/trace.h"
 #include "render/pass/zqvs_framebuffer.h"
+#include "submission/zqva_context.h"
 #include "submission/zqva_resource_group_usage.h"
-#include "submission/zqvs_data_buffer_allocator.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
@@ -60,41 +59,43 @@ bool Framebuffer::allocateDatabufferResources(DataBufferAllocator& pools) {
     return true;
 }
 
-void Framebuffer::addAPIResources(NYQResourceList* apiObjects, NYQResourceList* driverObjects) const {
-    forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t) {
-        NYQResourceListAddResource(apiObjects, image.resource);
-        for (const NYQResource* companion : image.texture->companionResources()) {
-            NYQResourceListAddResource(apiObjects, companion);
-        }
-    });
-    NYQResourceListAddResource(apiObjects, passResource);
-    NYQResourceListAddResource(driverObjects, spillBuffer_.get());
+void Framebuffer::addAPIResources(ContextCommon& context) const {
+    forEachImage(attachments_, masks_.attachmentMask,
+                 [&](const AttachmentImage& image, uint32_t) { context.retainResource(image.resource); });
+    context.retainObject(passResource);
 }
 
-void Framebuffer::addGPUResources(TravikResourceList& list, ResourceGroupUsage& tracker, uint32_t resourceMask) const {
-    const auto add = [&](const NYQResource* resource, ResourceUsage usage) {
-        if (resource) {
-            TravikResourceListAddResource(&list, resource, usage);
-        }
-    };
+void Framebuffer::addGPUResources(ContextCommon& context, uint32_t resourceMask) const {
+    addAPIResources(context);
     forEachImage(attachments_, masks_.attachmentMask, [&](const AttachmentImage& image, uint32_t group) {
-        if ((resourceMask & group) && !image.texture->isMemoryless()) {
-            add(image.resource, kUsageFragmentReadWrite);
-            for (const NYQResource* companion : image.texture->companionResources()) {
-                add(companion, kUsageFragmentRead);
+        if (!(resourceMask & group) || image.texture->isMemoryless() || !image.resource) {
+            return;
+        }
+        context.addResource(*image.resource, kUsageFragmentReadWrite);
+        for (const NYQResource* companion : image.texture->companionResources()) {
+            if (companion) {
+                context.addResource(*companion, kUsageFragmentRead);
             }
         }
     });
     if (resourceMask >= kPassResource && passResource) {
         constexpr ResourceUsage kUsage = kUsageReadWrite | kUsageFragmentReadWrite;
-        add(passResource, kUsage);
-        tracker.setAndBindResource(*passResource, kUsage);
+        context.addResource(*passResource, kUsage);
+        context.resourceGroupUsage.setAndBindResource(*passResource, kUsage);
     }
-    add(spillBuffer_.get(), kUsageFragmentRead);
-    add(rateMap ? rateMap->resource() : nullptr, kUsageDriver);
-    add(tilingRateData_.resource, kUsagePipelineState);
-    add(renderRateData_.resource, kUsageFragmentRead);
-    add(layerMask_.resource, kUsageFragmentRead);
+    if (spillBuffer_) {
+        context.addDriverResource(*spillBuffer_, kUsageFragmentRead);
+    }
+    // The context holds the rate map, and its storage the pools.
+    const auto list = [&](const NYQResource* resource, ResourceUsage usage) {
+        if (resource) {
+            context.listWithoutHolding(*resource, usage);
+        }
+    };
+    list(rateMap ? rateMap->resource() : nullptr, kUsageDriver);
+    list(tilingRateData_.resource, kUsagePipelineState);
+    list(renderRateData_.resource, kUsageFragmentRead);
+    list(layerMask_.resource, kUsageFragmentRead);
 }
 
 void Framebuffer::updateResourceGroupUsage(ResourceGroupUsage& tracker) const {

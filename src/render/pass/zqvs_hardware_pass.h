@@ -87,7 +87,7 @@ struct HardwarePass {
     bool mayBeLight = true;
     bool hasOwnScissorEntries = false;
     bool executesIndirectCommands = false;
-    uint32_t workEstimate = 0;
+    uint64_t workEstimate = 0;  ///< In primitives.
     uint32_t barrierCount = 0;
     uint32_t maxTileProgramRegisters = 0;  ///< It goes into the tile word.
     uint16_t depthStencilUse = 0;          ///< DepthStencilAccess bits of all of its states.

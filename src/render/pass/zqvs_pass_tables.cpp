@@ -52,8 +52,8 @@ void PassTables::absorb(PassTables& other) {
     const auto rebase = [&](std::span<uint8_t> records) {
         for (size_t offset = 0; offset < records.size(); offset += sizeof(TableIndexRecord)) {
             auto indices = loadUnaligned<TableIndexRecord>(&records[offset]);
-            indices.scissor = static_cast<uint16_t>(indices.scissor + scissorBase);
-            indices.depthBias = static_cast<uint16_t>(indices.depthBias + depthBiasBase);
+            indices.scissor = narrow<uint16_t>(indices.scissor + scissorBase);
+            indices.depthBias = narrow<uint16_t>(indices.depthBias + depthBiasBase);
             storeUnaligned(&records[offset], indices);
         }
     };

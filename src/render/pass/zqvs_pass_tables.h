@@ -55,7 +55,7 @@ public:
 private:
     template <class Entry>
     uint32_t count(Pool pool) const {
-        return static_cast<uint32_t>(static_cast<size_t>(pools_[pool].cursor - pools_[pool].base) / sizeof(Entry));
+        return narrow<uint32_t>(static_cast<size_t>(pools_[pool].cursor - pools_[pool].base) / sizeof(Entry));
     }
     template <class Entry>
     bool canHold(Pool pool, uint32_t more) const {
@@ -66,7 +66,7 @@ private:
     }
     template <class Entry>
     uint16_t append(Pool pool, const Entry& entry) {
-        const auto index = static_cast<uint16_t>(count<Entry>(pool));
+        const auto index = narrow<uint16_t>(count<Entry>(pool));
         pools_[pool].put(entry);
         return index;
     }

@@ -20,8 +20,8 @@ constexpr std::array<uint32_t, 4> kTileDispatchRasterRecord{0x00610000, 0xC0, 0x
 /// The tiles that a region touches along one axis.
 struct TileSpan {
     TileSpan(uint64_t origin, uint64_t size, uint32_t tileSize)
-        : first(static_cast<uint32_t>(origin) / tileSize),
-          count((static_cast<uint32_t>(origin + size) + tileSize - 1) / tileSize - first) {}
+        : first(narrow<uint32_t>(origin) / tileSize),
+          count((narrow<uint32_t>(origin + size) + tileSize - 1) / tileSize - first) {}
 
     uint32_t first;
     uint32_t count;

@@ -22,7 +22,7 @@ void copySparseRegion(TwiddleFunc kernel, std::byte* sparseMemory, const zqvsTwi
 
     const auto copyPart = [&](Rect part) {
         const uint32_t entryIndex = tiles.pageIndex(part.x >> tile.widthLog2, part.y >> tile.heightLog2) +
-                                    static_cast<uint32_t>(tailOffset / plane.pageSize);
+                                    narrow<uint32_t>(tailOffset / plane.pageSize);
         const auto entry = loadUnaligned<uint32_t>(table + SparsePageTable::wordIndex(entryIndex) * sizeof(uint32_t));
         if (SparsePageTable::kResident.get(entry)) {
             const GpuAddress page = GpuAddress{SparsePageTable::kPageNumber.get(entry)} * kTileBytes;

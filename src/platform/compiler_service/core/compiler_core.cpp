@@ -12,13 +12,19 @@ namespace {
 using ZQV::metadata::cString;
 using Members = std::vector<std::pair<std::string, Bytes>>;
 
-NYQHash hashOf(const BackendRequest& request) {
+NYQHash hashOf(std::span<const NYQData> parts) {
     sys::Sha256 digest;
-    const auto add = [&](const NYQData& data) { digest.update(bytesOf(data).data(), bytesOf(data).size()); };
-    add(request.key);
-    add(request.function);
-    std::ranges::for_each(request.otherFunctions, add);
+    for (const NYQData& data : parts) {
+        digest.update(bytesOf(data).data(), bytesOf(data).size());
+    }
     return digest.finish();
+}
+
+NYQHash hashOf(const BackendRequest& request) {
+    std::vector<NYQData> parts{request.key, request.function};
+    parts.insert(parts.end(), request.otherFunctions.begin(), request.otherFunctions.end());
+    parts.insert(parts.end(), {request.settings, request.inputs});
+    return hashOf(parts);
 }
 
 std::optional<Stage> stageOf(Token program, FunctionType type) {
@@ -42,7 +48,8 @@ std::optional<Stage> stageOf(Token program, FunctionType type) {
 
 class Compilation {
 public:
-    Compilation(const BackendRequest& request, const Key& key) : key_(key), hash_(hashOf(request)) {
+    Compilation(const BackendRequest& request, const Key& key)
+        : key_(key), hash_(hashOf(request)), settings_(request.settings) {
         if (request.function) {
             main_ = &description::functionIn(*request.function);
         } else if ((driverProgram_ = driverProgramDescription(key))) {
@@ -51,7 +58,7 @@ public:
         for (const NYQData& bytes : request.otherFunctions) {
             const Function& function = description::functionIn(*bytes);
             if (function.type() == FunctionType::Intersection && key.program() != Token::DynamicLibrary) {
-                intersectionFunctions_.push_back(&function);
+                intersectionFunctions_.push_back(bytes);
             } else if (function.type() == FunctionType::Visible || function.type() == FunctionType::Intersection) {
                 callable_.push_back(&function);
             }
@@ -73,19 +80,19 @@ public:
 
 private:
     const description::Failure* firstFailure() const {
-        for (const auto& list : {std::vector{main_}, callable_, intersectionFunctions_}) {
-            for (const Function* function : list) {
-                if (function && function->error()) {
-                    return function->error();
-                }
-            }
+        std::vector<const Function*> functions{main_};
+        functions.insert(functions.end(), callable_.begin(), callable_.end());
+        for (const NYQData& bytes : intersectionFunctions_) {
+            functions.push_back(&description::functionIn(*bytes));
         }
-        return nullptr;
+        const auto failing =
+            std::ranges::find_if(functions, [](const Function* function) { return function && function->error(); });
+        return failing == functions.end() ? nullptr : (*failing)->error();
     }
 
     Bytes image(const Function& first, Stage stage) {
         if (key_.program() == Token::UserIntersection) {
-            return intersectionArray(first);
+            return intersectionArray(first, hash_);
         }
         if (stage == Stage::Callable && main_) {
             callable_.insert(callable_.begin(), main_);
@@ -96,8 +103,10 @@ private:
         }
         Members members;
         addMember(members, first, std::move(program));
-        for (const Function* function : intersectionFunctions_) {
-            addMember(members, *function, intersectionArray(*function));
+        for (const NYQData& bytes : intersectionFunctions_) {
+            // Any stage that is compiled with these settings can call it.
+            const Function& function = description::functionIn(*bytes);
+            addMember(members, function, intersectionArray(function, hashOf(std::array{bytes, settings_})));
         }
         return ImageBuilder::buildArray(members);
     }
@@ -111,9 +120,8 @@ private:
         }
     }
 
-    Bytes intersectionArray(const Function& function) const {
+    static Bytes intersectionArray(const Function& function, NYQHash hash) {
         Members members;
-        NYQHash hash = hash_;
         for (unsigned variant = 0; variant < function.intersection_variants(); ++variant) {
             const std::string name = cString(function.name()) + ("." + std::to_string(variant));
             sys::Sha256 digest;
@@ -127,10 +135,11 @@ private:
 
     const Key& key_;
     const NYQHash hash_;
+    const NYQData settings_;
     std::optional<Bytes> driverProgram_;
     const Function* main_ = nullptr;
     std::vector<const Function*> callable_;
-    std::vector<const Function*> intersectionFunctions_;
+    std::vector<NYQData> intersectionFunctions_;
 };
 
 }  // namespace

@@ -96,7 +96,7 @@ private:
         while (code_.size() % kCodeAlignment != 0) {
             emit(ZQV::ZQVUvraInstruction_NOP_0::kPlain);
         }
-        const uint32_t start = code_.size();
+        const auto start = ZQV::narrow<uint32_t>(code_.size());
         for (size_t at = 0; at < program_.requestHash.size(); at += sizeof(uint32_t)) {
             emitImmediate(ZQV::loadUnaligned<uint32_t>(&program_.requestHash[at]));
         }
@@ -118,7 +118,7 @@ private:
                 continue;
             }
             Bytes& section = data_[index];
-            starts[index] = ZQV::alignUp<uint32_t>(section.size(), kDataAlignment);
+            starts[index] = ZQV::alignUp(ZQV::narrow<uint32_t>(section.size()), kDataAlignment);
             section.resize(starts[index]);
             section.insert(section.end(), parts[index].begin(), parts[index].end());
             for (const RelocationType half : {RelocationType::AddressLow, RelocationType::AddressHigh}) {
@@ -191,9 +191,16 @@ private:
         for (const Function* function : callable_) {
             image_.addFunctionMetadata(symbolOf(*function), programMetadata({*function, Stage::Callable,
                                                                              program_.settings, program_.requestHash}));
-            if (program_.stage == Stage::Callable) {
-                linker = description::merge(flatbuffers::GetRoot<LinkerRoot>(linker.data()), function);
+        }
+        if (program_.stage == Stage::Callable && !callable_.empty()) {
+            // One with the next, and not each with the linker's metadata, which grows with their number.
+            Bytes merged;
+            const LinkerRoot* overrides = nullptr;
+            for (const Function* function : callable_) {
+                merged = description::merge(overrides, function);
+                overrides = flatbuffers::GetRoot<LinkerRoot>(merged.data());
             }
+            linker = description::merge(flatbuffers::GetRoot<LinkerRoot>(linker.data()), overrides);
         }
         image_.setSection(Section::ArchMetadata, archMetadata(program_, linker));
         image_.setSection(Section::LinkerMetadata, std::move(linker));
@@ -224,7 +231,7 @@ private:
     /// Returns the instruction's offset.
     uint32_t emit(const auto& instruction) {
         std::array<uint8_t, sizeof(ZQV::InstructionBits)> bytes;
-        const uint32_t offset = code_.size();
+        const auto offset = ZQV::narrow<uint32_t>(code_.size());
         code_.insert(code_.end(), bytes.data(), instruction.emit(bytes.data()));
         return offset;
     }

@@ -32,6 +32,10 @@ uint64_t maskOf(const flatbuffers::Vector<uint8_t>* bits, unsigned first = 0) {
     return mask;
 }
 
+uint32_t count(const auto& list) {
+    return ZQV::narrow<uint32_t>(list.size());
+}
+
 class ProgramInfoWriter {
 public:
     ProgramInfoWriter(FlatBufferBuilder& builder, const Program& program)
@@ -47,7 +51,7 @@ public:
         addDriverConstants();
         addConstantSamplers();
 
-        addLoad(LoadKind::BufferAddresses, kAddressWords * buffers_.size());
+        addLoad(LoadKind::BufferAddresses, kAddressWords * count(buffers_));
         addLoad(LoadKind::DriverConstants, constantWords_);
         addLoad(LoadKind::ConstantSamplerWords, constantSamplerWords_);
         return table();
@@ -55,15 +59,15 @@ public:
 
 private:
     void addBuffer(uint32_t slot, bool written = false) {
-        buffers_.push_back(CreateBinding(builder_, 0, slot, kAddressWords * buffers_.size(), written));
+        buffers_.push_back(CreateBinding(builder_, 0, slot, kAddressWords * count(buffers_), written));
         writesBuffers_ |= written;
     }
     void addTexture(uint32_t slot, bool written = false) {
         const uint8_t kind = written ? ZQV::kWritableTextureBinding : 0;
-        textures_.push_back(CreateBinding(builder_, kind, slot, textures_.size(), written));
+        textures_.push_back(CreateBinding(builder_, kind, slot, count(textures_), written));
         writesTextures_ |= written;
     }
-    void addSampler(uint32_t slot) { samplers_.push_back(CreateBinding(builder_, 0, slot, samplers_.size())); }
+    void addSampler(uint32_t slot) { samplers_.push_back(CreateBinding(builder_, 0, slot, count(samplers_))); }
 
     void addPlainBindings() {
         for (const uint32_t slot : items(function_.buffers())) {
@@ -146,11 +150,11 @@ private:
         info.add_uniform_registers(registers_);
         info.add_loads(loads);
         info.add_buffers(buffers);
-        info.add_buffer_table_bytes(buffers_.size() * kAddressWords * kWordBytes);
+        info.add_buffer_table_bytes(count(buffers_) * kAddressWords * kWordBytes);
         info.add_textures(textures);
-        info.add_texture_table_bytes(textures_.size() * kTextureBytes);
+        info.add_texture_table_bytes(count(textures_) * kTextureBytes);
         info.add_samplers(samplers);
-        info.add_sampler_table_bytes(samplers_.size() * samplerEntries_ * kSamplerBytes);
+        info.add_sampler_table_bytes(count(samplers_) * samplerEntries_ * kSamplerBytes);
         info.add_driver_constants(constants);
         info.add_driver_constant_bytes(constantWords_ * kWordBytes);
         info.add_constant_sampler_bindings(constantSamplers);
@@ -185,7 +189,7 @@ Offset<FragmentShaderInfo> fragmentInputs(FlatBufferBuilder& builder, const Func
     uint32_t slot = 0;
     for (const description::Varying* varying : items(function.varyings())) {
         iterations.push_back(CreateFragmentShaderIteration(builder, ZQV::toUnderlying(ZQV::IterationKind::Varying),
-                                                           iterations.size(), varying->components(), slot));
+                                                           count(iterations), varying->components(), slot));
         slot += varying->components();
     }
     return CreateFragmentShaderInfoDirect(builder, slot, 0, &iterations);

@@ -28,7 +28,7 @@ struct Varyings {
         for (const description::Varying* varying : items(function.varyings())) {
             records.push_back(CreateVertexShaderOutIteratorDirect(
                 builder, false, 2 * words, varying->flat() ? kFlatInterpolation : 0, cString(varying->name())));
-            indices.push_back(indices.size());
+            indices.push_back(ZQV::narrow<uint32_t>(indices.size()));
             words += varying->components();
             names.append(text(varying->name())).append(";");
             typeNames.append(varying->flat() ? "flat " : "")

@@ -47,88 +47,69 @@ void TravikChannel::inspect(TravikNyxelCommandBufferStorage& storage, const Trav
     }
 }
 
-void TravikChannel::submit(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
-                           TravikCompletion completion) {
+void TravikChannel::add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
+                        TravikCompletion completion) {
     if (!storage.markSubmitted()) {
         travikControl().reportViolation("a command buffer is committed twice");
         return;
     }
     inspect(storage, args);
 
-    const Ref self(this);  // A completion may let go of the queue.
-    std::unique_lock guard(lock_);
+    const std::lock_guard guard(lock_);
     for (const TravikEventOperation& operation : storage.eventOperations) {
-        pending_.push_back({operation, {}});
+        pending_.push_back({.operation = operation});
     }
-    pending_.push_back({{}, std::move(completion)});
-    run(std::move(guard));
+    pending_.push_back({.completion = std::move(completion), .submission = &storage});
 }
 
-void TravikChannel::enqueue(TravikEventOperation operation) {
-    const Ref self(this);
+void TravikChannel::add(TravikEventOperation operation) {
+    const std::lock_guard guard(lock_);
+    pending_.push_back({.operation = std::move(operation)});
+}
+
+void TravikChannel::add(TravikCompletion completion) {
+    const std::lock_guard guard(lock_);
+    pending_.push_back({.completion = std::move(completion)});
+}
+
+void TravikChannel::begin() {
+    const Ref self(this);  // A handler may let go of the queue.
     std::unique_lock guard(lock_);
-    pending_.push_back({std::move(operation), {}});
-    run(std::move(guard));
-}
-
-void TravikChannel::enqueue(TravikCompletion completion) {
-    const Ref self(this);
-    std::unique_lock guard(lock_);
-    pending_.push_back({{}, std::move(completion)});
-    run(std::move(guard));
-}
-
-thread_local const TravikChannel::Completing* TravikChannel::completing_ = nullptr;
-
-bool TravikChannel::isCompletingOnThisThread() const {
-    const Completing* each = completing_;
-    while (each && each->channel != this) {
-        each = each->outer;
+    if (!std::exchange(busy_, true)) {
+        run(std::move(guard), Runner::Submitter);
     }
-    return each != nullptr;
-}
-
-std::function<void()> TravikChannel::resumption() {
-    return [self = Ref(this)] {
-        std::unique_lock guard(self->lock_);
-        self->busy_ = false;
-        self->run(std::move(guard));
-    };
 }
 
 bool TravikChannel::mustWait(const Work& work) {
+    const auto resumeLater = [this] { return [self = Ref(this)] { self->resume(Runner::Signaller); }; };
     if (const TravikEventOperation& wait = work.operation; wait.isWait) {
-        return wait.event->signaledValue() < wait.value && wait.event->deferUnlessReached(wait.value, resumption());
+        return wait.event->signaledValue() < wait.value && wait.event->deferUntil(wait.value, resumeLater());
     }
-    return work.completion.run && travikControl().holdsCompletions() && travikControl().deferUntilRelease(resumption());
+    return work.completion.run && travikControl().holdsCompletions() &&
+           travikControl().deferUntilRelease(resumeLater());
 }
 
-void TravikChannel::run(std::unique_lock<std::mutex> guard) noexcept {
-    if (std::exchange(busy_, true)) {
-        return;
-    }
-    size_t due = pending_.size() - next_;
-    while (next_ < pending_.size()) {
-        if (due-- == 0) {
-            // What has been added since could hold the caller for ever, within its locks.
-            return sys::WorkQueue::global().async(resumption());
+thread_local const TravikChannel* TravikChannel::running_ = nullptr;
+
+void TravikChannel::run(std::unique_lock<std::mutex> guard, Runner runner) noexcept {
+    // A caller does not stay for what others add, or it might never return. And what a handler sets off is for another
+    // thread: the handler may wait for it.
+    const bool isInsideAnother = running_ != nullptr;
+    size_t due = runner == Runner::WorkQueue ? SIZE_MAX : pending_.size() - next_;
+    for (; next_ < pending_.size(); --due) {
+        if (due == 0 || (isInsideAnother && pending_[next_].completion.run)) {
+            guard.unlock();
+            return sys::WorkQueue::global().async([self = Ref(this)] { self->resume(Runner::WorkQueue); });
         }
         if (mustWait(pending_[next_])) {
             return;
         }
-        {
-            const Work work = std::move(pending_[next_++]);
-            guard.unlock();
-            // A signal can set off another queue's completions on this thread.
-            const Completing self{this, completing_};
-            completing_ = &self;
-            if (work.completion.run) {
-                work.completion.run(*work.completion.target);
-            } else if (!work.operation.isWait) {
-                work.operation.event->setSignaledValue(work.operation.value);
-            }
-            completing_ = self.outer;
+        Work work = std::move(pending_[next_++]);
+        guard.unlock();
+        if (work.submission && runner != Runner::Submitter && travikControl().checkSubmissions) {
+            TravikCheckDelayedSubmission(*work.submission);
         }
+        perform(work);
         guard.lock();
         if (next_ >= 64 && next_ * 2 >= pending_.size()) {
             pending_.erase(pending_.begin(), pending_.begin() + static_cast<ptrdiff_t>(next_));
@@ -138,6 +119,17 @@ void TravikChannel::run(std::unique_lock<std::mutex> guard) noexcept {
     pending_.clear();
     next_ = 0;
     busy_ = false;
+}
+
+void TravikChannel::perform(Work& work) const {
+    const TravikChannel* const outer = std::exchange(running_, this);
+    if (work.completion.run) {
+        work.completion.run(*work.completion.target);
+    } else if (!work.operation.isWait) {
+        work.operation.event->setSignaledValue(work.operation.value);
+    }
+    work = {};  // Whatever this lets go of may call the application too.
+    running_ = outer;
 }
 
 }  // namespace nyxel

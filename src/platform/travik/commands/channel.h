@@ -1,5 +1,5 @@
-// A kernel queue. There is no GPU behind it, so work completes as soon as nothing ahead of it waits: on the
-// submitting thread, or on the one that signals the event or releases the completions.
+// A kernel queue. There is no GPU behind it, so work completes as soon as nothing ahead of it waits. The thread that
+// submits, signals or releases completes what is pending by then, and the global work queue does the rest.
 #pragma once
 
 #include "platform/travik/commands/submission.h"
@@ -33,44 +33,47 @@ public:
     void addResidencySet(NYQResidencySet* set);
     void removeResidencySet(const NYQResidencySet* set);
 
-    /// The storage must stay as it is until `completion` runs.
-    void submit(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
-                TravikCompletion completion);
-    void enqueue(TravikEventOperation operation);
-    void enqueue(TravikCompletion completion);
+    // Work takes its place when it is added, which may be under the caller's locks, and begins with begin(). That comes
+    // without locks, and last: it runs handlers of the application's, which may call anything and let go of anything.
 
-    /// True within a completion, or in what one has set off: no later work of the channel completes before it returns.
-    bool isCompletingOnThisThread() const;
+    /// The storage must stay as it is until `completion` runs.
+    void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
+             TravikCompletion completion);
+    void add(TravikEventOperation operation);
+    void add(TravikCompletion completion);
+    void begin();
+
+    /// True within a completion. No later work of the channel completes before that returns.
+    bool isCompletingOnThisThread() const { return running_ == this; }
 
 private:
-    /// The completions that a thread is in, innermost first.
-    struct Completing {
-        const TravikChannel* channel;
-        const Completing* outer;
-    };
-    static thread_local const Completing* completing_;
-
-    /// One of the two is set.
+    /// An operation on an event, or a completion.
     struct Work {
-        TravikEventOperation operation;
-        TravikCompletion completion;
+        TravikEventOperation operation{};
+        TravikCompletion completion{};
+        const TravikNyxelCommandBufferStorage* submission = nullptr;  ///< What completes, if it is a command buffer.
     };
+    enum class Runner { Submitter, Signaller, WorkQueue };
+
+    /// Whose pending list the thread is working through.
+    static thread_local const TravikChannel* running_;
 
     explicit TravikChannel(uint64_t flags) : flags_(flags) {}
 
     void inspect(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args);
-    /// Goes on with the pending list, for the thread that had stopped.
-    std::function<void()> resumption();
     bool mustWait(const Work& work);
-    /// An exception of an application's handler ends the process where it arises.
-    void run(std::unique_lock<std::mutex> guard) noexcept;
+    /// Goes on with the pending list where it has stopped.
+    void resume(Runner runner) { run(std::unique_lock(lock_), runner); }
+    /// An exception of a handler's ends the process where it arises.
+    void run(std::unique_lock<std::mutex> guard, Runner runner) noexcept;
+    void perform(Work& work) const;
 
     const uint64_t flags_;
     std::mutex lock_;
     TravikNyxelResidencySetList residencySets_;
     std::vector<Work> pending_;
     size_t next_ = 0;
-    /// One thread works through the pending list at a time, and none while its head waits.
+    /// Somebody sees to the pending list: a thread, or what its head waits for.
     bool busy_ = false;
 };
 

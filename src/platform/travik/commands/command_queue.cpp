@@ -138,7 +138,9 @@ void TravikNyxelCommandBuffer::commit() {
     TravikCommandBufferArgs args;
     fillCommandBufferArgs(args);
     const auto completeSelf = [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).complete(); };
-    queue_->channel().submit(*storage_, args, {.target = this, .run = completeSelf});
+    TravikChannel& channel = queue_->channel();
+    channel.add(*storage_, args, {.target = this, .run = completeSelf});
+    channel.begin();
 }
 
 void TravikNyxelCommandBuffer::complete() {

@@ -27,7 +27,8 @@ Ref<TravikNyxelCommandBufferStorage> TravikNyxel4CommandAllocator::beginStorage(
         storages_.push_back(makeRef<TravikNyxelCommandBufferStorage>(*deviceRef_));
     }
     const Ref<TravikNyxelCommandBufferStorage>& storage = storages_[storagesInUse_++];
-    storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, false);
+    // Not what programs reach through residency sets, but whatever an encoder is given: it goes on reading that.
+    storage->begin(aliasesDevicePools_ ? deviceRef_->hwResourcePools() : ownPools_, /*retainedReferences=*/true);
     return storage;
 }
 
@@ -100,7 +101,7 @@ void TravikNyxel4CommandBuffer::resetCommandBuffer() {
     encoding_ = false;
 }
 
-void TravikNyxel4CommandBuffer::submitTo(TravikChannel& channel) {
+void TravikNyxel4CommandBuffer::addTo(TravikChannel& channel) {
     if (!storage_ || encoding_) {
         travikControl().reportViolation(encoding_ ? "a command buffer is committed before it has ended"
                                                   : "a command buffer is committed twice, or without having begun");
@@ -111,7 +112,7 @@ void TravikNyxel4CommandBuffer::submitTo(TravikChannel& channel) {
     const auto release = [](NYQObject& storage) {
         static_cast<TravikNyxelCommandBufferStorage&>(storage).releaseResources();
     };
-    channel.submit(*storage_, args, {.owner = device(), .target = storage_, .run = release});
+    channel.add(*storage_, args, {.owner = device(), .target = storage_, .run = release});
     resetCommandBuffer();
 }
 
@@ -131,18 +132,20 @@ bool TravikNyxel4CommandQueue::initWithDevice(TravikDevice& device, const NYQ4Co
 
 void TravikNyxel4CommandQueue::signalEvent(NYQEvent* event, uint64_t value) {
     if (ZQV::checkObject(event, "event")) {
-        const Ref self(this);  // A feedback handler may let go of it.
-        submitMappings();
-        channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, false});
+        add({static_cast<TravikNyxelEvent*>(event), value, false});
     }
 }
 
 void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
     if (ZQV::checkObject(event, "event")) {
-        const Ref self(this);  // A feedback handler may let go of it.
-        submitMappings();
-        channel().enqueue(TravikEventOperation{static_cast<TravikNyxelEvent*>(event), value, true});
+        add({static_cast<TravikNyxelEvent*>(event), value, true});
     }
+}
+
+void TravikNyxel4CommandQueue::add(TravikEventOperation operation) {
+    addMappings();
+    channel().add(std::move(operation));
+    channel().begin();
 }
 
 void TravikNyxel4CommandQueue::updateBufferMappings(
@@ -194,18 +197,20 @@ void TravikNyxel4CommandQueue::endTier1MappingCommands() {
     }
 }
 
-void TravikNyxel4CommandQueue::submitMappings() {
-    const std::lock_guard guard(mappingLock_);
+void TravikNyxel4CommandQueue::addMappings() {
+    Ref<TravikNyxel4CommandBuffer> mappings;
+    const std::lock_guard guard(mappingLock_);  // Other work of the queue cannot come between.
     if (mappingCommandBuffer_) {
         mappingCommandBuffer_->commitEncoder();
         endTier1MappingCommands();
-        mappingCommandBuffer_->endCommandBuffer();
-        std::exchange(mappingCommandBuffer_, nullptr)->submitTo(channel());
+        mappings = std::move(mappingCommandBuffer_);
+        mappings->endCommandBuffer();
+        mappings->addTo(channel());
     }
 }
 
 Ref<TravikCommitFeedback> TravikNyxel4CommandQueue::preCommit(const NYQ4CommitOptions* options) {
-    submitMappings();
+    addMappings();
     return options && !options->feedbackHandlers.empty() ? makeRef<TravikCommitFeedback>(*options) : nullptr;
 }
 
@@ -214,12 +219,13 @@ void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> comma
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
         auto& submitted = static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer);
         lastCommitted_ = submitted.globalTraceObjectID();
-        submitted.submitTo(channel());
+        submitted.addTo(channel());
     }
     if (feedback) {
-        channel().enqueue(TravikCompletion{
+        channel().add(TravikCompletion{
             .target = feedback, .run = [](NYQObject& self) { static_cast<TravikCommitFeedback&>(self).deliver(); }});
     }
+    channel().begin();
 }
 
 }  // namespace nyxel

@@ -46,7 +46,7 @@ public:
     /// Forgets what was encoded, an open segment included. A command buffer that absorbed it keeps its memory alive.
     void resetCommandBuffer();
 
-    void submitTo(TravikChannel& channel);
+    void addTo(TravikChannel& channel);
 
 protected:
     ~TravikNyxel4CommandBuffer() override { resetCommandBuffer(); }
@@ -79,8 +79,10 @@ public:
     void updateBufferMappings(TravikNyxelBuffer& buffer, const TravikNyxelResource* heapMemory,
                               std::span<const NYQ4UpdateSparseBufferMappingOperation> operations);
 
-    /// Submits the mappings that were asked for so far. The result is empty when nobody wants feedback.
+    /// Puts the mappings that were asked for so far ahead of the commit. The result is empty when nobody wants
+    /// feedback.
     Ref<TravikCommitFeedback> preCommit(const NYQ4CommitOptions* options);
+    /// Handlers run before it returns, so the caller touches nothing afterwards that they could let go of.
     void _commit(std::span<NYQ4CommandBuffer* const> commandBuffers, TravikCommitFeedback* feedback);
 
     /// The trace identifier of the command buffer that was committed last; 0 once a mapping has followed it.
@@ -103,7 +105,8 @@ protected:
     bool hasTier1ResourceMappings_ = false;
 
 private:
-    void submitMappings();
+    void add(TravikEventOperation operation);
+    void addMappings();
 
     std::atomic<uint64_t> lastCommitted_ = 0;
 };

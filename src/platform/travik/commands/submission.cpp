@@ -51,6 +51,15 @@ public:
         checkPools();
     }
 
+    void checkThatResourcesAreAlive() {
+        for (const TravikSegmentInfo& bracket : storage_.segments()) {
+            offset_ = bracket.offset;
+            for (const TravikResourceListEntry& entry : storage_.resourcesOf(bracket)) {
+                require(isAlive(entry.resourceID), "a listed resource has gone before its command has run");
+            }
+        }
+    }
+
 private:
     bool require(bool holds, const char* complaint) const {
         if (!holds) {
@@ -58,6 +67,8 @@ private:
         }
         return holds;
     }
+
+    bool isAlive(uint32_t resourceID) const { return storage_.device().addressSpace().isAlive(resourceID); }
 
     bool checkBracket(const TravikSegmentInfo& bracket, Bytes rest) {
         while (!rest.empty()) {
@@ -85,9 +96,13 @@ private:
         if (type == KernelCommandType::Segment) {
             checkSegment(bracket, command);
         } else if (type == KernelCommandType::UpdateSparseMappings || type == KernelCommandType::CopySparseMappings) {
-            require(command.size() >= sizeof(SparseMappingCommand) &&
-                        loadUnaligned<SparseMappingCommand>(command.data()).size() == command.size(),
-                    "a mapping command does not match its entry count");
+            const auto mapping = command.size() >= sizeof(SparseMappingCommand)
+                                     ? loadUnaligned<SparseMappingCommand>(command.data())
+                                     : SparseMappingCommand{};
+            require(mapping.size() == command.size(), "a mapping command does not match its entry count");
+            require((mapping.sourceResourceID == 0 || isAlive(mapping.sourceResourceID)) &&
+                        isAlive(mapping.destinationResourceID),
+                    "a mapping command names memory that is not alive");
         } else {
             require(*fixedSize == 0 || *fixedSize == command.size(), "a command has the wrong size for its type");
         }
@@ -112,7 +127,7 @@ private:
         require((barriers.source | barriers.destination) <= kAllStages, "a barrier mask does not fit 10 bits");
 
         for (const TravikResourceListEntry& entry : storage_.resourcesOf(bracket)) {
-            require(storage_.device().addressSpace().isAlive(entry.resourceID), "a listed resource is not alive");
+            require(isAlive(entry.resourceID), "a listed resource is not alive");
         }
         if (head.kind == SegmentKind::Render && !head.skip &&
             require(segment.size() >= sizeof(SegmentHead) + sizeof(ZQVRenderCommandRec),
@@ -188,6 +203,10 @@ private:
 
 void TravikCheckSubmission(const TravikNyxelCommandBufferStorage& storage) {
     SubmissionChecker(storage).check();
+}
+
+void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage) {
+    SubmissionChecker(storage).checkThatResourcesAreAlive();
 }
 
 TravikSubmission TravikCopySubmission(const TravikNyxelCommandBufferStorage& storage) {

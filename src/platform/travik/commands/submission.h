@@ -36,6 +36,8 @@ struct TravikSubmission {
 
 /// Reports a violation for each broken rule, and allocates nothing.
 void TravikCheckSubmission(const TravikNyxelCommandBufferStorage& storage);
+/// The same for what must still hold when the commands run, where that was long after they were submitted.
+void TravikCheckDelayedSubmission(const TravikNyxelCommandBufferStorage& storage);
 
 TravikSubmission TravikCopySubmission(const TravikNyxelCommandBufferStorage& storage);
 

@@ -1,8 +1,10 @@
 #include "platform/travik/commands/sync.h"
 
+#include "platform/system/work_queue.h"
 #include "platform/travik/device.h"
 #include "platform/travik/trace.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace nyxel {
@@ -46,13 +48,23 @@ uint64_t TravikNyxelEvent::signaledValue() const {
 }
 
 void TravikNyxelEvent::setSignaledValue(uint64_t value) {
-    std::unique_lock guard(lock_);
-    value_ = std::max(value_, value);
-    const auto deferred = std::exchange(deferred_, {});
-    signaled_.notify_all();
-    guard.unlock();
-    for (const auto& resume : deferred) {
-        resume();
+    std::vector<Deferred> reached;
+    {
+        const std::lock_guard guard(lock_);
+        value_ = std::max(value_, value);
+        signaled_.notify_all();
+        const auto first = std::ranges::stable_partition(deferred_, [this](const Deferred& each) {
+                               return each.value > value_;
+                           }).begin();
+        reached.assign(std::move_iterator(first), std::move_iterator(deferred_.end()));
+        deferred_.erase(first, deferred_.end());
+    }
+    // Each may run handlers, which may wait for what another one runs.
+    for (size_t index = 1; index < reached.size(); ++index) {
+        sys::WorkQueue::global().async(std::move(reached[index].resume));
+    }
+    if (!reached.empty()) {
+        reached.front().resume();
     }
 }
 
@@ -67,10 +79,10 @@ bool TravikNyxelEvent::waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS
     return signaled_.wait_for(guard, timeout, [&] { return value_ >= value; });
 }
 
-bool TravikNyxelEvent::deferUnlessReached(uint64_t value, std::function<void()> resume) {
+bool TravikNyxelEvent::deferUntil(uint64_t value, std::function<void()> resume) {
     const std::lock_guard guard(lock_);
     if (value_ < value) {
-        deferred_.push_back(std::move(resume));
+        deferred_.push_back({value, std::move(resume)});
     }
     return value_ < value;
 }

@@ -55,8 +55,8 @@ public:
     void setSignaledValue(uint64_t value) override;
     bool waitUntilSignaledValue(uint64_t value, uint64_t timeoutMS) override;
 
-    /// Runs `resume` at the next signal. False, and nothing is kept, when the event has reached the value already.
-    bool deferUnlessReached(uint64_t value, std::function<void()> resume);
+    /// Runs `resume` once the event has reached the value. False, and nothing is kept, when it has already.
+    bool deferUntil(uint64_t value, std::function<void()> resume);
 
     // Each fills the arguments of a kernel command and returns its type.
 
@@ -67,10 +67,15 @@ public:
                                                                           uint32_t agentMask) const;
 
 private:
+    struct Deferred {
+        uint64_t value;
+        std::function<void()> resume;
+    };
+
     mutable std::mutex lock_;
     std::condition_variable signaled_;
     uint64_t value_ = 0;
-    std::vector<std::function<void()>> deferred_;
+    std::vector<Deferred> deferred_;
 };
 
 /// An event whose waits the GPU evaluates when it reaches them. The driver supplies the wait command.

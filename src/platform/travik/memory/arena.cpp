@@ -21,19 +21,9 @@ Ref<TravikSubResource> TravikArena::take(uint64_t gpuAddress, uint64_t size) {
 }
 
 Ref<TravikSubResource> TravikArena::allocate(uint64_t size, uint64_t alignment) {
-    size = atLeastOne(size);
-    alignment = atLeastOne(alignment);
-    if (size < UINT32_MAX && hasRefused(size, alignment)) {
-        return nullptr;
-    }
     const std::lock_guard guard(lock_);
-    if (const std::optional<uint64_t> address = addresses_.allocate(size, alignment)) {
-        return take(*address, size);
-    }
-    if (size < UINT32_MAX && alignment < UINT32_MAX) {
-        refusal_ = {static_cast<uint32_t>(size), static_cast<uint32_t>(alignment)};
-    }
-    return nullptr;
+    const std::optional<uint64_t> address = addresses_.allocate(atLeastOne(size), atLeastOne(alignment));
+    return address ? take(*address, atLeastOne(size)) : nullptr;
 }
 
 Ref<TravikSubResource> TravikArena::allocateAt(uint64_t offset, uint64_t size, uint64_t alignment) {
@@ -67,7 +57,11 @@ TravikSubResource::~TravikSubResource() {
         const std::lock_guard guard(arena_->lock_);
         arena_->addresses_.free(backing().gpuAddress() + offset_, size_);
         arena_->usedSize_ -= size_;
-        arena_->refusal_ = TravikArena::Refusal();
+        if (arena_->returns_ && !arena_->hasReturns_) {
+            arena_->hasReturns_ = true;
+            const std::lock_guard returnsGuard(arena_->returns_->lock);
+            arena_->returns_->arenas.push_back(arena_.get());
+        }
     }
 }
 

@@ -4,8 +4,9 @@
 #include "platform/travik/memory/range_allocator.h"
 #include "platform/travik/resources/buffer.h"
 
-#include <atomic>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 namespace nyxel {
 
@@ -25,24 +26,24 @@ public:
 
 private:
     friend class TravikSubResource;
+    friend class TravikArenaPool;
 
-    struct Refusal {
-        uint32_t size = UINT32_MAX;
-        uint32_t alignment = 1;
+    /// The arenas of a pool to which pieces have come back, on any thread.
+    struct Returns {
+        std::mutex lock;
+        std::vector<TravikArena*> arenas;
     };
 
-    /// Without the lock, and by the last refusal alone, so that a search through full arenas costs little.
-    bool hasRefused(uint64_t size, uint64_t alignment) const {
-        const Refusal refusal = refusal_.load(std::memory_order_relaxed);
-        return size >= refusal.size && alignment % refusal.alignment == 0;
-    }
     Ref<TravikSubResource> take(uint64_t gpuAddress, uint64_t size);
 
     Ref<TravikNyxelBuffer> backing_;
     mutable std::mutex lock_;
     RangeAllocator addresses_;
     uint64_t usedSize_ = 0;
-    std::atomic<Refusal> refusal_{Refusal()};  ///< Since the last piece came back.
+    bool hasReturns_ = false;  ///< Named in `returns_` already.
+    // Of an arena in a pool.
+    std::shared_ptr<Returns> returns_;
+    uint64_t openClasses_ = 0;  ///< The pool's own, outside the lock.
 };
 
 /// A piece of an arena, which goes back to it with the last reference.

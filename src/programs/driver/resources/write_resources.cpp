@@ -3,10 +3,9 @@
 #include "compiler/zqva_compiler.h"
 #include "compiler/zqva_compiler_target.h"
 #include "hardware/shader/zqvs_driver_intersection_functions.h"
+#include "platform/nyxel/file.h"
 #include "platform/nyxel/library.h"
 #include "platform/system/log.h"
-
-#include <fstream>
 
 namespace ZQV {
 namespace {
@@ -101,8 +100,7 @@ void writeDriverShaders(const std::string& folder) {
 /// Descriptions call no run-time functions, so the library is empty.
 void writeRuntimeLibrary(const std::string& folder) {
     const NYQData data = _NYQLibrary::initWithSource(nullptr, R"({install_name: "nyxel_rt"})", nullptr)->libraryData();
-    std::ofstream file(folder + "/nyxel_rt.nyxellib", std::ios::binary);
-    if (!file.write(reinterpret_cast<const char*>(data->data()), data->size()).flush()) {
+    if (!writeFile(folder + "/nyxel_rt.nyxellib", std::array{std::span(*data)})) {
         sys::crash("Cannot write the runtime library");
     }
 }

@@ -62,7 +62,11 @@ public:
     Task newRenderPipelineStateBySpecializationWithDescriptor(
         const NYQ4PipelineDescriptor& descriptor, NYQRenderPipelineState& pipeline,
         NYQ4CompletionHandler<NYQRenderPipelineState> handler) override {
-        return createInTask(std::move(handler), descriptor, pipeline);
+        const auto task = makeRef<_NYQ4CompilerTask>(*this);
+        create(descriptor, pipeline, {}, [&](Ref<NYQRenderPipelineState> specialized, Ref<NYQError> error) {
+            task->complete([&] { handler(std::move(specialized), std::move(error)); });
+        });
+        return task;
     }
 
 private:
@@ -76,13 +80,14 @@ private:
         return std::move(result).take(error);
     }
 
-    /// The task holds this object, and so the factories, until the request has ended.
+    /// The task holds this object, and so the factories, until the request has ended. The handler may make another one
+    /// and wait for it, so it runs on none of their queues.
     template <class Object>
     Task createInTask(NYQ4CompletionHandler<Object> handler, auto&... arguments) {
         const auto task = makeRef<_NYQ4CompilerTask>(*this);
         create(arguments..., {.asynchronous = true, .destinationArchive = destinationBinaryArchive(), .task = task},
                [task, handler = std::move(handler)](Ref<Object> object, Ref<NYQError> error) {
-                   task->complete([&] { handler(std::move(object), std::move(error)); });
+                   sys::WorkQueue::global().async([=] { task->complete([&] { handler(object, error); }); });
                });
         return task;
     }

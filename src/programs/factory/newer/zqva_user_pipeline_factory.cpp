@@ -25,25 +25,13 @@ void runNowOrOn(sys::WorkQueue* queue, bool asynchronous, auto work) {
     }
 }
 
-/// A handler may wait for another request, which the serial queue could not serve while it runs there.
-template <class... Results>
-std::function<void(Results...)> offQueue(const sys::WorkQueue* queue, std::function<void(Results...)> handler) {
-    return [queue, handler = std::move(handler)](Results... results) {
-        if (queue && queue->isCurrent()) {
-            sys::WorkQueue::global().async([=] { handler(results...); });
-        } else {
-            handler(std::move(results)...);
-        }
-    };
-}
-
 }  // namespace
 
 template <class Descriptor, class Linking, class Pipeline>
 void UserPipelineFactory::create(const Descriptor& descriptor, const Linking* linking, BinaryArchiveList archives,
                                  PipelineRequest request, NYQ4CompletionHandler<Pipeline> done) const {
     Device& device = common_.device;
-    const auto deliver = [&device, done = offQueue(queue_.get(), std::move(done))](auto result) {
+    const auto deliver = [&device, done = std::move(done)](auto result) {
         if (result.pipeline) {
             result.pipeline->setReflection(std::move(result.reflection));
         }
@@ -100,7 +88,7 @@ void UserBinaryFunctionFactory::createBinaryFunction(const NYQ4BinaryFunctionDes
                                                      Handler done) const {
     const NYQFunctionDescriptor classic{.pipelineOptions = optionsOf(descriptor),
                                         .binaryArchives = std::move(archives)};
-    runNowOrOn(queue_.get(), request.asynchronous, [=, this, done = offQueue(queue_.get(), std::move(done))] {
+    runNowOrOn(queue_.get(), request.asynchronous, [=, this, done = std::move(done)] {
         build(descriptor, classic, request, "Internal error creating binary function", done);
     });
 }

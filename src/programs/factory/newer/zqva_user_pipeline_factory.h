@@ -1,5 +1,6 @@
 // What the newer interface's compilers and archives build with: a conversion of the descriptor, then a classic factory.
-// An asynchronous request is converted on the factory's serial queue, from copies. Every `done` is called once.
+// An asynchronous request is converted on the factory's serial queue, from copies. Every `done` is called once, perhaps
+// on that queue: it must not wait for another request.
 #pragma once
 
 #include "programs/factory/newer/zqva_descriptor_conversion.h"

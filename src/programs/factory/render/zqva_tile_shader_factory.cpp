@@ -41,8 +41,7 @@ public:
             return failure({});
         }
         RenderPipeline& pipeline = object->_impl;
-        pipeline.setTileVariant(compiled.as<TileProgramVariant>(),
-                                static_cast<uint32_t>(descriptor_.maxCallStackDepth));
+        pipeline.setTileVariant(compiled.as<TileProgramVariant>(), saturate<uint32_t>(descriptor_.maxCallStackDepth));
         if (std::string message;
             !pipeline.loadStage(device_, RenderStage::Tile, descriptor_.tileStage(), libraries_, &filter_, &message)) {
             return failure(message);
@@ -77,8 +76,8 @@ private:
 
     BuiltVariant buildVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const {
         auto variant = std::make_unique<TileProgramVariant>(
-            device_, reply, ProgramBindingRemap(reply, ProgramType::Fragment, {.layouts = options.argumentLayouts}),
-            options, descriptor_.maxTotalThreadsPerThreadgroup);
+            device_, reply, ProgramBindingRemap(reply, ProgramType::Fragment, options.remapOptions()), options,
+            descriptor_.maxTotalThreadsPerThreadgroup);
         const UsageWords usage = usageOf({{Usage::SimdgroupMatrix, variant->telemetry_flag}});
         return factory_.acceptVariant(kTileStage, std::move(variant), false, usage);
     }

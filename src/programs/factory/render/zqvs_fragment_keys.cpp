@@ -180,8 +180,8 @@ TileProgramKey makeTileKey(const UserShaderFactory& factory, const NYQTileRender
     // A kernel sees only the samples that are stored.
     const uint32_t stored = descriptor.colorSampleCount ? descriptor.colorSampleCount : descriptor.rasterSampleCount;
     const bool isKernel = descriptor.tileFunction->functionType() == NYQFunctionType::Kernel;
-    config.storageSampleCount = static_cast<uint8_t>(stored);
-    config.rasterSampleCount = static_cast<uint8_t>(isKernel ? stored : descriptor.rasterSampleCount);
+    config.storageSampleCount = narrow<uint8_t>(stored);
+    config.rasterSampleCount = narrow<uint8_t>(isKernel ? stored : descriptor.rasterSampleCount);
     config.buildDrawBufferState();
     key.ds = config.drawBufferState;
     return key;

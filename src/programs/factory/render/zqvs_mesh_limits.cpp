@@ -13,7 +13,6 @@ using GridSize = GeometryPipelineState::Size;
 
 constexpr GridSize kMaxMeshTgsTier1{1024, 1, 1};
 constexpr uint32_t kMaxPayloadBytes = 16384;
-constexpr uint32_t kMaxMeshPrimitives = 512;
 constexpr uint32_t kMaxMeshVertices = 256;
 
 constexpr char kObjectThreads[] = "maxTotalThreadsPerObjectThreadgroup";
@@ -52,7 +51,7 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
     const NYQRenderPipelineDescriptor* classic = info.classicDescriptor();
     const ObjectProgramVariant& object = *info.objectVariant();
     const MeshProgramVariant& mesh = *info.meshVariant();
-    const auto maxThreads = static_cast<uint32_t>(info.factory.device.object.maxTotalComputeThreadsPerThreadgroup());
+    const auto maxThreads = narrow<uint32_t>(info.factory.device.object.maxTotalComputeThreadsPerThreadgroup());
 
     NYQRefusal refusal;
     const auto fails = [&](NYQRefusal outcome) { return (refusal = std::move(outcome)).has_value(); };
@@ -73,7 +72,7 @@ NYQRefusal validateMeshState(const RenderPipelineDescriptorInfo& info, GeometryP
     const bool refused = fails(agreeOn(kObjectThreads, descriptor.maxThreadgroupsPerMeshGrid, object.meshGridSize,
                                        kMaxMeshTgsTier1, state.max_mesh_tgs)) ||
                          fails(refuseAbove("Payload size", state.payload_size, kMaxPayloadBytes)) ||
-                         fails(refuseAbove("max_primitives", mesh.max_primitives, kMaxMeshPrimitives)) ||
+                         fails(refuseAbove("max_primitives", mesh.max_primitives, MeshStageWords::kMaxPrimitives)) ||
                          fails(refuseAbove("max_vertices", mesh.max_vertices, kMaxMeshVertices)) ||
                          threadsFail(kObjectThreads, descriptor.maxTotalThreadsPerObjectThreadgroup,
                                      object.declared_max_threads, state.object_max_threads_per_tg) ||

@@ -154,7 +154,7 @@ private:
     void takeVariants() const {
         if (info_.vertexVariant()) {
             pipeline().setVertexVariant(info_.vertex.compiled.as<VertexProgramVariant>(),
-                                        static_cast<uint32_t>(classic_->maxVertexCallStackDepth));
+                                        saturate<uint32_t>(classic_->maxVertexCallStackDepth));
         }
         if (info_.meshVariant()) {
             pipeline().setMeshVariant(info_.mesh.compiled.as<MeshProgramVariant>());
@@ -162,7 +162,7 @@ private:
         }
         const FragmentProgramVariant* fragment = info_.fragmentVariant();
         pipeline().setFragmentVariant(info_.fragment.compiled.as<FragmentProgramVariant>(),
-                                      static_cast<uint32_t>(descriptor_.maxFragmentCallStackDepth),
+                                      saturate<uint32_t>(descriptor_.maxFragmentCallStackDepth),
                                       device_.options.has(DeviceOption::disableConservativeDepth));
         if (fragment && fragment->needsSpecialization()) {
             SpecializableRenderPipelineState& state = pipeline().specializableState.emplace();

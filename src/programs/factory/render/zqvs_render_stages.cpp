@@ -145,10 +145,6 @@ void Info::createGeometryStage(const Completion& done) {
     return mesh.program ? createMeshProgramVariant(done) : createVertexProgramVariant(done);
 }
 
-RemapOptions Info::remapOptions(const VariantOptions& options) const {
-    return {.extendedSamplers = descriptor().needsCustomBorderColorSamplers, .layouts = options.argumentLayouts};
-}
-
 VsStateConfig Info::stateConfig(const ZQKDeserializedReply& reply) const {
     VsStateConfig config(reply);
     if (const FragmentProgramVariant* next = fragmentVariant()) {
@@ -208,7 +204,7 @@ void Info::createFragmentProgramVariant(const Completion& done) {
     stage.allowsVIRNTInterfaces = !descriptor().openGLModeEnabled;
     stage.buildVariant = [this, key](const ZQKDeserializedReply& reply, const VariantOptions& options) {
         auto variant = std::make_unique<FragmentProgramVariant>(
-            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Fragment, remapOptions(options)), *key,
+            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Fragment, options.remapOptions()), *key,
             options);
         const auto [sampleMask, depth, coverage] = variant->usageWords;
         const UsageWords usage = usageOf({{Usage::SampleMaskWrite, sampleMask != 0},
@@ -246,7 +242,7 @@ void Info::createVertexProgramVariant(const Completion& done) {
 
 BuiltVariant Info::buildVertexVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const {
     auto variant = std::make_unique<VertexProgramVariant>(
-        factory.device, reply, ProgramBindingRemap(reply, ProgramType::Vertex, remapOptions(options)),
+        factory.device, reply, ProgramBindingRemap(reply, ProgramType::Vertex, options.remapOptions()),
         stateConfig(reply), options);
     const char* refusal = options.supportIndirectCommandBuffers && variant->tessellation.postTessellation == 1
                               ? "Post-tessellation vertex shader cannot be used with indirect command buffers"
@@ -301,8 +297,8 @@ void Info::createMeshProgramVariant(const Completion& done) {
 
 BuiltVariant Info::buildMeshVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const {
     auto variant = std::make_unique<MeshProgramVariant>(
-        factory.device, reply, ProgramBindingRemap(reply, ProgramType::Mesh, remapOptions(options)), stateConfig(reply),
-        options);
+        factory.device, reply, ProgramBindingRemap(reply, ProgramType::Mesh, options.remapOptions()),
+        stateConfig(reply), options);
     const UsageWords usage = threadgroupStageUsage(*variant);
     return factory.acceptVariant(kMeshStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
 }
@@ -324,10 +320,8 @@ void Info::createObjectProgramVariant(const Completion& done) {
         stageRequest(kObjectStage, object, descriptor().objectStage(), completeGeometryKey(std::move(key), *this));
     stage.archiverId = mesh.compiled.archiverId;
     stage.buildVariant = [this](const ZQKDeserializedReply& reply, const VariantOptions& options) {
-        // An object function is never compiled for custom border colours.
         auto variant = std::make_unique<ObjectProgramVariant>(
-            factory.device, reply,
-            ProgramBindingRemap(reply, ProgramType::Object, {.layouts = options.argumentLayouts}), options);
+            factory.device, reply, ProgramBindingRemap(reply, ProgramType::Object, options.remapOptions()), options);
         const UsageWords usage = threadgroupStageUsage(*variant);
         return factory.acceptVariant(kObjectStage, std::move(variant), options.supportIndirectCommandBuffers, usage);
     };

@@ -74,7 +74,6 @@ private:
     /// Keeps the outcome in `result`, and goes on with `next`, if any, when it is a variant.
     UserShaderFactory::VariantHandler continuation(VariantResult& result, Step next, const Completion& done);
 
-    RemapOptions remapOptions(const VariantOptions& options) const;
     VsStateConfig stateConfig(const ZQKDeserializedReply& reply) const;
     BuiltVariant buildMeshVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;
     BuiltVariant buildVertexVariant(const ZQKDeserializedReply& reply, const VariantOptions& options) const;

@@ -188,7 +188,8 @@ uint32_t ZQVQ7TFamilyRenderPipeline::imageblockSampleLength() const {
 }
 
 uint64_t ZQVQ7TFamilyRenderPipeline::imageblockMemoryLengthForDimensions(NYQSize dimensions) const {
-    return static_cast<uint32_t>(dimensions.width * dimensions.height * imageblockSampleLength() * _impl.sample_count);
+    const uint64_t pixels = uint64_t{saturate<uint16_t>(dimensions.width)} * saturate<uint16_t>(dimensions.height);
+    return saturate<uint32_t>(pixels * imageblockSampleLength() * _impl.sample_count);
 }
 
 Ref<NYQFunctionHandle> ZQVQ7TFamilyRenderPipeline::functionHandleWithFunction(const NYQFunction* function,

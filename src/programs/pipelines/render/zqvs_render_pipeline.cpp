@@ -158,12 +158,12 @@ void RenderPipeline::finalize(Device& device, const NYQDrawPipelineDescriptor& d
         takeFragmentIspState(device.options.has(DeviceOption::disableConservativeDepth));
     }
     if (descriptor.explicitVisibilityGroupID < UINT32_MAX) {
-        explicit_visibility_group_id = static_cast<uint32_t>(descriptor.explicitVisibilityGroupID);
+        explicit_visibility_group_id = narrow<uint32_t>(descriptor.explicitVisibilityGroupID);
     }
     applyVisibilityGroup();
     takeTargetFormats(descriptor);
     finalizeStages(device, descriptor);
-    takeResourceIndex(device, static_cast<uint32_t>(descriptor.resourceIndex));
+    takeResourceIndex(device, saturate<uint32_t>(descriptor.resourceIndex));
 }
 
 /// A pipeline may leave some of a pass's attachments alone.
@@ -295,6 +295,9 @@ void RenderPipeline::raiseIndirectNeeds(Device& device) const {
                                    : isFragmentSide(which)      ? figures.fragment
                                                                 : figures.objectAndMesh;
             spill.config.mergeFrom(stage(which).intersectionSpill.value_or(SpillConfig{}));
+            if (const ProgramVariant* program = variant(which)) {
+                figures.buffersWritten[which] |= program->writtenBuffers;
+            }
             if (which != RenderStage::Tile && stage(which).loader_runtime_state.ray_ifb_payload_variants != 0) {
                 needs.ifbEmulationInUse = true;
             }

@@ -6,10 +6,6 @@
 HWY_BEFORE_NAMESPACE();
 namespace ZQV::VantorCompressionGen2::HWY_NAMESPACE {
 
-constexpr unsigned sumOf(const PerComponent<uint8_t>& values) {
-    return values[0] + values[1] + values[2] + values[3];
-}
-
 /// Fields whose widths never change, as one number for each sample. One without a width may have any value.
 template <class Widths>
 HWY_INLINE Wide<uint32_t> joinFields(Wide<uint8_t> fields, Widths) {
@@ -21,14 +17,6 @@ HWY_INLINE Wide<uint32_t> joinFields(Wide<uint8_t> fields, Widths) {
         makeTable<uint16_t>([](unsigned i) { return i % 2 == 0 ? 1 : 1u << (kWidths[0] + kWidths[1]); });
     return weigh(weigh(fields, load(kByteWeights)), load(kPairWeights));
 }
-
-/// By mode, all ones or zero. A lookup takes a fraction of the time that a comparison and its mask do.
-template <class Predicate>
-constexpr Table<uint8_t> makeModeMasks(Predicate predicate) {
-    return makeTable<uint8_t>([=](unsigned i) { return predicate(i % 16) ? 0xFF : 0; });
-}
-inline constexpr auto kHasReductions = makeModeMasks([](unsigned mode) { return (mode & Mode::kHasReductions) != 0; });
-inline constexpr auto kHasOffset = makeModeMasks([](unsigned mode) { return (mode & Mode::kHasOffset) != 0; });
 
 /// The two words of each quarter as one of 128 bits. `bits` are those of a word.
 HWY_INLINE Wide<uint64_t> joinQuarters(Wide<uint64_t> words, Wide<uint64_t> bits) {

@@ -1,7 +1,8 @@
-// The one source of chance in a walk, so that a seed repeats it.
+// The one source of chance in a random test, so that a seed repeats it.
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 #include <initializer_list>
 #include <iterator>
 #include <random>

@@ -1,0 +1,80 @@
+#include "platform/travik/memory/arena_pool.h"
+
+#include "support/zqvs_bits.h"
+#include "support/zqvs_math.h"
+
+namespace nyxel {
+
+size_t TravikArenaPool::sizeClassOf(uint64_t size, uint64_t alignment) {
+    constexpr unsigned kSmallestLog2 = 8;
+    return std::max(ZQV::ceilLog2(std::max(size, alignment)), kSmallestLog2) - kSmallestLog2;
+}
+
+Ref<TravikSubResource> TravikArenaPool::allocate(uint64_t size, NYQResourceOptions options, uint64_t alignment) {
+    const size_t sizeClass = sizeClassOf(size, alignment);
+    if (sizeClass >= kSizeClasses) {
+        return nullptr;
+    }
+    reopenArenas();
+    std::vector<TravikArena*>& open = open_[options][sizeClass];
+    while (!open.empty()) {
+        if (Ref<TravikSubResource> piece = open.back()->allocate(size, alignment)) {
+            return piece;
+        }
+        open.back()->openClasses_ &= ~ZQV::bit(sizeClass);
+        open.pop_back();
+    }
+    return nullptr;
+}
+
+void TravikArenaPool::add(Ref<TravikArena> arena) {
+    arena->returns_ = returns_;
+    open(*arena);
+    arenas_.push_back(std::move(arena));
+}
+
+void TravikArenaPool::open(TravikArena& arena) {
+    auto& classes = open_[arena.backing().resourceOptions()];
+    for (size_t sizeClass = 0; sizeClass < kSizeClasses; ++sizeClass) {
+        if (ZQV::testBit(arena.openClasses_, sizeClass)) {
+            continue;
+        }
+        arena.openClasses_ |= ZQV::bit(sizeClass);
+        std::vector<TravikArena*>& open = classes[sizeClass];
+        // Behind the one in use, so that a freed address stays unused for as long as possible.
+        open.insert(open.empty() ? open.end() : open.end() - 1, &arena);
+    }
+}
+
+void TravikArenaPool::reopenArenas() {
+    std::vector<TravikArena*> arenas;
+    {
+        const std::lock_guard guard(returns_->lock);
+        arenas.swap(returns_->arenas);
+    }
+    for (TravikArena* arena : arenas) {
+        {
+            const std::lock_guard guard(arena->lock_);
+            arena->hasReturns_ = false;
+        }
+        open(*arena);
+    }
+}
+
+std::vector<Ref<TravikArena>> TravikArenaPool::takeUnused() {
+    const auto firstUnused = std::ranges::stable_partition(arenas_, [](const Ref<TravikArena>& arena) {
+                                 return arena->usedSize() != 0;
+                             }).begin();
+    const std::vector<Ref<TravikArena>> unused(firstUnused, arenas_.end());
+    // Before they go, since their last pieces may have named them here.
+    reopenArenas();
+    arenas_.erase(firstUnused, arenas_.end());
+    open_.clear();
+    for (const Ref<TravikArena>& arena : arenas_) {
+        arena->openClasses_ = 0;
+        open(*arena);
+    }
+    return unused;
+}
+
+}  // namespace nyxel

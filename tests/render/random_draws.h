@@ -1,0 +1,158 @@
+// Random sequences of draws, and of the state that changes between them.
+#pragma once
+
+#include "bindings/zqvs_render_stage.h"
+#include "hardware/shader/zqvs_buffer_slots.h"
+#include "platform/system/log.h"
+#include "support/zqvs_bits.h"
+
+#include <array>
+#include <map>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace ZQV {
+
+/// The first two have the same functions, and the third their vertex function.
+enum PipelineKind : uint32_t {
+    kReader,
+    kHalfCovered,
+    kFragmentWriter,
+    kVertexWriter,
+    kPatches,
+    kMeshes,
+    kMeshesAlone,  ///< Without an object function.
+    kTiles,
+    kPipelineKinds
+};
+
+/// Each takes its value from a number, so the model of an encoder is one number for each.
+enum Setting : uint32_t {
+    kPipeline,
+    kViewports,
+    kScissors,
+    kCullMode,
+    kWinding,
+    kDepthClipMode,
+    kFillMode,
+    kDepthStencil,
+    kStencilReference,
+    kDepthBias,
+    kVisibility,
+    kBlendColor,
+    kViews,
+    kObjectMemory,
+    kFactors,
+    kFactorScale,
+    kTexture,
+    kFirstBuffer,  ///< Two for each stage.
+    kSettings = kFirstBuffer + 10,
+};
+using Model = std::array<uint32_t, kSettings>;
+
+/// The first four name the forms of a vertex draw. Patches and meshes have four as well, in about the same order.
+enum Work : uint32_t {
+    kDirect,
+    kIndexed,
+    kIndirect,
+    kIndexedIndirect,
+    kInheriting,
+    kOwnPipeline,
+    kRangeInBuffer,
+    kWorks
+};
+
+struct Step {
+    Model model;
+    std::vector<Setting> changes;
+    Work work;
+    uint32_t variation;
+
+    PipelineKind pipeline() const { return PipelineKind{model[kPipeline] % kPipelineKinds}; }
+    bool drawsVertices() const { return pipeline() < kPatches; }
+    bool drawsMeshes() const { return pipeline() == kMeshes || pipeline() == kMeshesAlone; }
+};
+
+inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
+    std::mt19937 random(seed);
+    std::vector<Step> steps(count);
+    Model model{};
+    for (Step& step : steps) {
+        for (uint32_t left = random() % 4; left > 0; --left) {
+            const Setting setting = step.changes.emplace_back(random() % 4 ? Setting(random() % kSettings) : kPipeline);
+            model[setting] = random() % 720;
+        }
+        step.model = model;
+        step.variation = random() % 60;
+        step.work = Work(random() % 3 ? random() % kInheriting : random() % kWorks);
+        if (step.work == kInheriting && !step.drawsVertices() && !step.drawsMeshes()) {
+            step.work = kOwnPipeline;
+        }
+    }
+    return steps;
+}
+
+/// One of the test's functions. It reads its buffers 0 and 1, and then some of what the driver supplies.
+struct Program {
+    bool writes = false;                               ///< To buffer 1.
+    std::vector<RenderSlot> records{};                 ///< The driver's buffers.
+    std::vector<std::array<uint32_t, 3>> constants{};  ///< Their kinds, slots and words.
+    const char* more = "";
+    bool isDrivers = false;  ///< Then it has no buffer of the application's.
+
+    uint32_t firstRecord() const { return isDrivers ? 0 : 2; }
+    uint32_t constantWords() const {
+        uint32_t words = 0;
+        for (const auto& constant : constants) {
+            words += constant[2];
+        }
+        return words;
+    }
+    std::string fields() const {
+        std::string text = writes ? "written_buffers: [1], buffers: [0, 1" : "buffers: [0, 1";
+        for (const RenderSlot slot : records) {
+            text += sys::format(", %u", toUnderlying(slot));
+        }
+        text += "], constants: [";
+        for (const auto& [kind, slot, words] : constants) {
+            text += sys::format("{kind: %u, slot: %u, words: %u}, ", kind, slot, words);
+        }
+        return text + "], " + more;
+    }
+};
+using Programs = std::map<RenderStage, Program>;
+
+inline const std::array<Programs, kPipelineKinds>& programs() {
+    using enum RenderStage;
+    const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}}};
+    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}}};
+    const Program mesh{.records = {kRenderSlotViewMappings},
+                       .constants = {{84, 0, 1}},
+                       .more = "mesh: {threads_per_threadgroup: {x: 32, y: 1, z: 1}}"};
+    static const std::array<Programs, kPipelineKinds> all{{
+        {{Vertex, reader}, {Fragment, shader}},
+        {{Vertex, reader}, {Fragment, shader}},
+        {{Vertex, reader},
+         {Fragment,
+          {.writes = true, .records = {kRenderSlotDepthRanges}, .more = "fragment_link: {uses_depth_ranges: true}"}}},
+        {{Vertex,
+          {.writes = true, .records = {kRenderSlotBaseVertex, kRenderSlotBaseInstance, kRenderSlotBaseInstanceValue}}}},
+        {{Vertex,
+          {.records = {kRenderSlotPatchIndices, kRenderSlotControlPointIndices, kRenderSlotBaseInstance},
+           .constants = {{60, 3, 1}, {60, 4, 1}, {60, 5, 1}, {60, 6, 1}},
+           .more = "tessellation: {post_tessellation: 1}"}},
+         {Fragment, {.more = "textures: [{slot: 0}]"}}},
+        {{Object,
+          {.records = {kRenderSlotMeshGrid, kRenderSlotMeshGridScale},
+           .constants = {{43, 1, 1}, {84, 0, 1}, {111, 0, 1}},
+           .more = "object: {threads_per_threadgroup: {x: 4, y: 2, z: 1}}"}},
+         {Mesh, mesh},
+         {Fragment, {.writes = true}}},
+        {{Object, {.records = {kRenderSlotMeshGrid}, .isDrivers = true}}, {Mesh, mesh}, {Fragment, shader}},
+        {{Tile, {.writes = true, .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}}}}},
+    }};
+    return all;
+}
+
+}  // namespace ZQV

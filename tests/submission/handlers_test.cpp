@@ -1,0 +1,166 @@
+// What an application may do in the handlers that its work calls at its end.
+#include "platform/kernex/kernel.h"
+#include "platform/system/work_queue.h"
+#include "platform/travik/control.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/process.h"
+
+#include <nyxel/nyxel.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+/// Ends by itself, and calls the handler.
+void commitNewer(NYQDevice& device, NYQ4CommandQueue& queue, std::function<void()> handler) {
+    const auto commandBuffer = device.newCommandBuffer();
+    commandBuffer->beginCommandBufferWithAllocator(device.newCommandAllocator().get());
+    commandBuffer->endCommandBuffer();
+    const NYQ4CommitOptions options{{std::move(handler)}};
+    queue.commit(std::array{commandBuffer.get()}, &options);
+}
+
+struct Handlers : testing::Test {
+    ~Handlers() override {
+        device.reset();
+        sys::waitUntilIdle();
+        EXPECT_EQ(kernel::openConnectionCount(), 0u);
+    }
+
+    /// A classic command buffer that calls the handler.
+    Ref<NYQCommandBuffer> workFor(const Ref<NYQCommandQueue>& queue, std::function<void()> handler) const {
+        const auto commandBuffer = queue->commandBuffer();
+        commandBuffer->addCompletedHandler([handler = std::move(handler)](NYQCommandBuffer&) { handler(); });
+        return commandBuffer;
+    }
+
+    Ref<NYQDevice> device = newTestDevice();
+};
+
+TEST_F(Handlers, LetGoOfTheLastReferences) {
+    for (const bool waits : {false, true}) {
+        Ref<NYQSharedEvent> event = device->newSharedEvent();
+        int handled = 0;
+
+        Ref<NYQCommandBuffer> commandBuffer = device->newCommandQueue()->commandBuffer();
+        if (waits) {
+            commandBuffer->encodeWaitForEvent(event.get(), 1);
+        }
+        commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) {
+            commandBuffer.reset();
+            event.reset();
+            ++handled;
+        });
+        commandBuffer->commit();
+        if (waits) {
+            event->setSignaledValue(1);
+        }
+        EXPECT_FALSE(commandBuffer || event);
+
+        event = device->newSharedEvent();
+        Ref<NYQ4CommandQueue> queue = device->newNYQ4CommandQueue();
+        if (waits) {
+            queue->waitForEvent(event.get(), 1);
+        }
+        commitNewer(*device, *queue, [&] {
+            queue.reset();
+            event.reset();
+            ++handled;
+        });
+        if (waits) {
+            event->setSignaledValue(1);
+        }
+        EXPECT_FALSE(queue || event);
+        EXPECT_EQ(handled, 2);
+    }
+}
+
+/// Each frame's handler commits the next, until the thread says stop that has committed the first.
+TEST_F(Handlers, CommitTheNextFrameWithoutHoldingTheCaller) {
+    std::atomic<bool> stops = false;
+    std::atomic<int> frames = 0;
+    const auto run = [&](const std::function<void(std::function<void()>)>& commit) {
+        stops = false;
+        frames = 0;
+        const std::function<void()> next = [&] {
+            if (!stops) {
+                ++frames;
+                commit(next);
+            }
+        };
+        next();
+        while (frames < 1000) {
+            std::this_thread::yield();
+        }
+        stops = true;
+        sys::waitUntilIdle();
+    };
+    const auto queue = device->newCommandQueue();
+    const auto newerQueue = device->newNYQ4CommandQueue();
+    run([&](auto handler) { workFor(queue, handler)->commit(); });
+    run([&](auto handler) { commitNewer(*device, *newerQueue, handler); });
+    run([&](auto handler) { workFor(device->newCommandQueue(), handler)->commit(); });
+}
+
+TEST_F(Handlers, WaitForWorkOfOtherQueues) {
+    const auto first = device->newCommandQueue(), second = device->newCommandQueue(), third = device->newCommandQueue();
+    const auto start = device->newSharedEvent(), gate = device->newSharedEvent();
+    std::atomic<int> waited = 0;
+    const auto waiterFor = [&](const Ref<NYQCommandBuffer>& other) {
+        return [&waited, other] {
+            other->waitUntilCompleted();
+            ++waited;
+        };
+    };
+    // The first queue opens the gate for the two others. Their handlers wait for what comes behind that on the first,
+    // and for what comes behind such a handler.
+    const auto opener = first->commandBuffer(), late = first->commandBuffer(), later = second->commandBuffer();
+    opener->encodeWaitForEvent(start.get(), 1);
+    opener->encodeSignalEvent(gate.get(), 1);
+    const auto onSecond = workFor(second, waiterFor(late)), onThird = workFor(third, waiterFor(later));
+    onSecond->encodeWaitForEvent(gate.get(), 1);
+    onThird->encodeWaitForEvent(gate.get(), 1);
+    for (const auto& commandBuffer : {opener, late, onSecond, later, onThird}) {
+        commandBuffer->commit();
+    }
+    start->setSignaledValue(1);
+    onSecond->waitUntilCompleted();
+    onThird->waitUntilCompleted();
+    EXPECT_EQ(waited, 2);
+}
+
+TEST_F(Handlers, ThatThrowEndTheProcessWithTheirText) {
+    const auto fail = [] { throw std::runtime_error("the frame is late"); };
+    EXPECT_DEATH(workFor(device->newCommandQueue(), fail)->commit(), "the frame is late");
+    EXPECT_DEATH(commitNewer(*device, *device->newNYQ4CommandQueue(), fail), "the frame is late");
+    EXPECT_DEATH(
+        {
+            device->newComputePipelineStateWithDescriptor(NYQComputePipelineDescriptor(), [&](auto, auto) { fail(); });
+            sys::waitUntilIdle();
+        },
+        "the frame is late");
+}
+
+/// Threads that map pages and commit to one queue, whose handlers signal on it. Any call may submit the mappings.
+TEST_F(Handlers, SignalOnAQueueThatOtherThreadsMapOn) {
+    NYQTextureDescriptor descriptor{.pixelFormat = NYQPixelFormat::RGBA8, .width = 256, .height = 128};
+    descriptor.usage = NYQTextureUsageShaderWrite;
+    descriptor.resourceOptions = NYQResourceStorageModePrivate;
+    descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
+    const auto texture = device->newTextureWithDescriptor(descriptor);
+    const auto queue = device->newNYQ4CommandQueue();
+    const auto event = device->newSharedEvent();
+    const NYQ4UpdateSparseTextureMappingOperation unmap[] = {{NYQSparseMappingMode::Unmap, {{}, {1, 1, 1}}}};
+    std::atomic<uint64_t> handled = 0;
+    test::runOnThreads(4, [&](unsigned) {
+        for (int round = 0; round < 2000; ++round) {
+            queue->updateTextureMappings(texture.get(), nullptr, unmap);
+            commitNewer(*device, *queue, [&] { queue->signalEvent(event.get(), ++handled); });
+        }
+    });
+    EXPECT_TRUE(event->waitUntilSignaledValue(8000, 60000));
+}
+
+}  // namespace
+}  // namespace ZQV

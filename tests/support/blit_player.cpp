@@ -1,0 +1,573 @@
+#include "tests/support/blit_player.h"
+
+#include "bindings/zqvs_user_argument_table.h"
+#include "compiler/keys/zqvs_driver_keys.h"
+#include "platform/travik/device.h"
+#include "texture/zqva_family_texture.h"
+
+#include <nyxel/render_pass.h>
+
+namespace ZQV {
+namespace {
+
+using test::failDecoding;
+using Bytes = StoredImage::Bytes;
+
+/// Elements in plain memory, row after row.
+struct PlainRows {
+    GpuAddress address;
+    uint64_t bytesPerRow;
+};
+
+/// One side of a blit.
+struct PlayedSide {
+    StoredImage image;
+    StoredImage::Slice slice;
+    uint32_t x = 0;
+    uint32_t y = 0;
+};
+
+Bytes repeated(std::span<const uint8_t> value, size_t count) {
+    Bytes bytes;
+    bytes.reserve(count * value.size());
+    for (size_t i = 0; i < count; ++i) {
+        bytes.insert(bytes.end(), value.begin(), value.end());
+    }
+    return bytes;
+}
+
+/// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel.
+Bytes clearedElement(const DecodedTiles& tiles, const StoredImage& target) {
+    constexpr uint32_t kAlphaFirst = 6;
+    const TextureFormat& format = *target.layout().format;
+    const auto [red, green, blue, alpha] = clearColorOf(tiles.clearValue, format.drawBufferFormat);
+    if (tiles.drawBuffer.packed) {
+        std::array<uint8_t, 16> bytes{};
+        NYQPackColor(NYQPixelFormat::RGB10_A2UI, NYQClearColor{red, green, blue, alpha}, bytes);
+        return repeated(std::span(bytes).first(sizeof(uint32_t)), target.sampleCount());
+    }
+    const std::array shown{tiles.drawBuffer.preEmitSwizzle == kAlphaFirst ? alpha : red, green, blue, alpha};
+    std::array stored{0.0, 0.0, 0.0, 1.0};
+    for (size_t i = 0; i < format.componentCount; ++i) {
+        const size_t from = PBEStateEncoderGen9::StateFields::kSwizzle.get(tiles.target[0]) >> 2 * i & 3;
+        const Channel selector = selectChannel(format.writeSwizzle, Channel(size_t(Channel::R) + i));
+        stored[size_t(selector) - size_t(Channel::R)] = shown[from];
+    }
+    std::array<uint8_t, 16> bytes{};
+    const size_t size =
+        NYQPackColor(target.pixelFormat(), NYQClearColor{stored[0], stored[1], stored[2], stored[3]}, bytes);
+    if (size * target.sampleCount() != target.elementBytes()) {
+        failDecoding("a clear cannot be packed for format %u", toUnderlying(target.pixelFormat()));
+    }
+    return repeated(std::span(bytes).first(size), target.sampleCount());
+}
+
+}  // namespace
+
+std::array<uint32_t, 2> nearestTexels(uint32_t index, uint32_t to, uint32_t from) {
+    // Twice the distance of the centre from the first texel's, in 1 / `to` of a texel.
+    const int64_t centre = int64_t{2 * index + 1} * from - to;
+    const int64_t first = centre < 0 ? -1 : centre / (2 * int64_t{to});
+    const auto clamped = [&](int64_t texel) { return static_cast<uint32_t>(std::clamp<int64_t>(texel, 0, from - 1)); };
+    return {clamped(first), clamped(first + 1)};
+}
+
+Bytes meanOfTexels(std::span<const Bytes> images, BlockSize from, BlockSize to, uint32_t elementBytes) {
+    Bytes mean(size_t{to.width} * to.height * elementBytes);
+    auto out = mean.begin();
+    for (uint32_t y = 0; y < to.height; ++y) {
+        const auto rows = nearestTexels(y, to.height, from.height);
+        for (uint32_t x = 0; x < to.width; ++x) {
+            const auto columns = nearestTexels(x, to.width, from.width);
+            for (uint32_t byte = 0; byte < elementBytes; ++byte) {
+                uint32_t sum = 0;
+                for (const Bytes& image : images) {
+                    for (const uint32_t row : rows) {
+                        for (const uint32_t column : columns) {
+                            sum += image[(size_t{row} * from.width + column) * elementBytes + byte];
+                        }
+                    }
+                }
+                *out++ = static_cast<uint8_t>(sum / (4 * images.size()));
+            }
+        }
+    }
+    return mean;
+}
+
+BlitPlayer::BlitPlayer(const ZQVDeviceBase& device) {
+    for (const Ref<NYQResource>& resource : device.deviceRef().memoryInfo().liveResources()) {
+        const bool lendsMemory = resource->res().kind == TravikResourceKind::Texture &&
+                                 static_cast<const NYQTexture&>(*resource).buffer() != nullptr;
+        if (!resource->res().parent && !lendsMemory && resource->res().allocatedSize != 0) {
+            owners_.push_back({{resource->res().hardwareAddress, resource->res().allocatedSize}, resource.get()});
+        }
+    }
+}
+
+std::span<uint8_t> BlitPlayer::touch(const test::KernelCommand& command, GpuAddress address, uint64_t size,
+                                     bool writes) {
+    std::vector<const Owner*> started;
+    for (const Owner& owner : owners_) {
+        if (address - owner.range.start < owner.range.length) {
+            started.push_back(&owner);
+        }
+    }
+    // Heaps lend their memory to those inside them.
+    std::erase_if(started, [&](const Owner* lender) {
+        return std::ranges::any_of(started, [&](const Owner* other) {
+            return other->range.length < lender->range.length && other->range.start >= lender->range.start &&
+                   other->range.end() <= lender->range.end();
+        });
+    });
+    const auto fits = [&](const Owner* owner) { return address + size <= owner->range.end(); };
+    if (!started.empty() && std::ranges::none_of(started, fits)) {
+        failDecoding("%lu bytes at 0x%lx leave their resource, which has %lu at 0x%lx", size, address,
+                     started[0]->range.length, started[0]->range.start);
+    }
+    for (const Owner* owner : started) {
+        if (writes && fits(owner)) {
+            written_.insert(owner->resource);
+        }
+    }
+    return command.memory(address, size);
+}
+
+std::pair<StoredImage, uint32_t> BlitPlayer::findCompressed(GpuAddress address, bool isHeaders) const {
+    for (const Owner& owner : owners_) {
+        if (address - owner.range.start >= owner.range.length ||
+            owner.resource->res().kind != TravikResourceKind::Texture) {
+            continue;
+        }
+        const Texture& texture = ZQVQ7TFamilyTexture::implOf(static_cast<const NYQTexture&>(*owner.resource));
+        for (uint32_t plane = 0; texture.hasMetadata() && plane < texture.planeCount(); ++plane) {
+            for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
+                const StoredImage image(texture, slice, plane);
+                for (uint32_t level = 0; level < texture.compressedLevelCount; ++level) {
+                    for (uint32_t z = 0; z < texture.levelDepth(level); ++z) {
+                        if (address == (isHeaders ? image.headerAddress(level, z) : image.pixelAddress(level, z))) {
+                            return {image, level};
+                        }
+                    }
+                }
+            }
+        }
+    }
+    failDecoding("no compressed level has its %s at 0x%lx", isHeaders ? "headers" : "pixels", address);
+}
+
+/// One blit.
+class BlitPlayer::Run {
+public:
+    Run(BlitPlayer& player, const DecodedBlit& blit) : player_(player), blit_(blit) {}
+
+    void play() {
+        switch (blit_.program) {
+            case Program::BlitCompute: return playKernel();
+            case Program::UberBlit: return playShader();
+            case Program::TensorBlit: return copyTensor();
+            case Program::BlitVertex: return playVertices();
+            case Program::BlitFragment: return playFragments();
+            case Program::BlitFastClear:
+                return clearMacroblocks(blit_.recordAt<FastClearArguments>(0), blit_.buffer(1), false);
+            case Program::BlitVertexFastClear:
+                return clearMacroblocks(blit_.recordAt<FastClearArguments>(1), blit_.buffer(0), true);
+            case Program::End: return clearTiles();
+            default: failDecoding("program %u is not played", toUnderlying(blit_.program));
+        }
+    }
+
+private:
+    std::span<uint8_t> memory(GpuAddress address, uint64_t size, bool writes) {
+        return player_.touch(blit_.command, address, size, writes);
+    }
+    auto access() {
+        return [this](GpuAddress address, uint64_t size, bool writes) { return memory(address, size, writes); };
+    }
+
+    Bytes read(const PlayedSide& side, BlockSize size) {
+        return side.image.read(access(), side.image.level(), side.slice, {side.x, side.y, size.width, size.height});
+    }
+    Bytes read(const PlainRows& rows, BlockSize size, uint32_t elementBytes) {
+        Bytes bytes;
+        for (uint32_t y = 0; y < size.height; ++y) {
+            const auto row = memory(rows.address + y * rows.bytesPerRow, uint64_t{size.width} * elementBytes, false);
+            bytes.insert(bytes.end(), row.begin(), row.end());
+        }
+        return bytes;
+    }
+    Bytes readValue(GpuAddress address, uint32_t elementBytes, BlockSize size) {
+        return repeated(memory(address, elementBytes, false), size_t{size.width} * size.height);
+    }
+    void write(const PlayedSide& side, BlockSize size, const Bytes& elements) {
+        side.image.write(access(), side.image.level(), side.slice, {side.x, side.y, size.width, size.height}, elements);
+    }
+    void write(const PlainRows& rows, BlockSize size, const Bytes& elements) {
+        const uint64_t rowBytes = elements.size() / std::max(size.height, 1u);
+        for (uint32_t y = 0; y < size.height; ++y) {
+            std::copy_n(elements.begin() + y * rowBytes, rowBytes,
+                        memory(rows.address + y * rows.bytesPerRow, rowBytes, true).begin());
+        }
+    }
+
+    /// Threads that move an element each, in any order.
+    void copyPlain(GpuAddress to, GpuAddress from, uint64_t bytes) {
+        if (to != from && to < from + bytes && from < to + bytes) {
+            failDecoding("%lu bytes at 0x%lx are read while others write them from 0x%lx on", bytes, from, to);
+        }
+        const auto source = memory(from, bytes, false);
+        std::ranges::copy(Bytes(source.begin(), source.end()), memory(to, bytes, true).begin());
+    }
+
+    void requireElementBytes(uint32_t expected, const StoredImage& image) const {
+        if (expected != image.elementBytes()) {
+            failDecoding("elements of %u bytes are moved as %u", image.elementBytes(), expected);
+        }
+    }
+
+    void playKernel() {
+        using Key = BlitComputeKey;
+        const auto driver = blit_.driver<BlitComputeDriverTable>();
+        const auto source = Key::kSource.get<Key::Source>(blit_.key);
+        if (Key::kSourceInTail.get(blit_.key) || Key::kDestinationInTail.get(blit_.key)) {
+            failDecoding("a sparse level has no memory of its own");
+        }
+        if (Key::kHasTexture.get(blit_.key) == 0) {
+            const uint64_t bytes = uint64_t{blit_.grid[0]} * blit_.elementBytes();
+            if (source != Key::kFill) {
+                return copyPlain(driver.destinationAddress, driver.sourceAddress, bytes);
+            }
+            // A program for single bytes takes one, unless the pattern is longer.
+            constexpr uint32_t kPatternBytes = 16;
+            const bool takesAll = blit_.elementBytes() > 1 || Key::kLongPattern.get(blit_.key) != 0;
+            const auto pattern = memory(driver.sourceAddress, takesAll ? kPatternBytes : 1, false);
+            const auto filled = memory(driver.destinationAddress, bytes, true);
+            for (size_t i = 0; i < bytes; ++i) {
+                filled[i] = pattern[i % pattern.size()];
+            }
+            return;
+        }
+
+        const auto arguments = blit_.arguments<BlitComputeArgumentTable>();
+        const BlockSize size{driver.regionExtent.x, driver.regionExtent.y};
+        const auto destination = [&] {
+            return PlayedSide{StoredImage::writtenThrough(arguments.destination),
+                              {0, driver.destinationSlice},
+                              driver.destinationOrigin.x,
+                              driver.destinationOrigin.y};
+        };
+        const auto from = [&] {
+            return PlayedSide{StoredImage::readThrough(arguments.source),
+                              {0, driver.sourceSlice},
+                              driver.sourceOrigin.x,
+                              driver.sourceOrigin.y};
+        };
+        const uint32_t elementBytes = blit_.elementBytes();
+        const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * elementBytes;
+        if (Key::kToBuffer.get(blit_.key)) {
+            requireElementBytes(elementBytes, from().image);
+            return write(PlainRows{driver.destinationAddress, bytesPerRow}, size, read(from(), size));
+        }
+        if (source == Key::kTexture) {
+            return write(destination(), size, read(from(), size));
+        }
+        requireElementBytes(elementBytes, destination().image);
+        write(destination(), size,
+              source == Key::kFill ? readValue(driver.sourceAddress, elementBytes, size)
+                                   : read(PlainRows{driver.sourceAddress, bytesPerRow}, size, elementBytes));
+    }
+
+    void playShader() {
+        using Slots = UberBlitSlots;
+        const auto textures = test::readAt<std::array<TextureArgument, Slots::kTextures>>(
+            blit_.tables[toUnderlying(SectionType::Textures)], 0);
+        const auto kind = static_cast<UberBlitKind>(blit_.key);
+        const BlockSize grid{blit_.grid[0], blit_.grid[1]};
+        if (kind == UberBlitKind::ToBuffer) {
+            if (blit_.recordAt<BufferBlitRecord>(Slots::kRecord).sourceIsBuffer) {
+                return playPlainShader(blit_.recordAt<BufferBlitRecord>(Slots::kRecord));
+            }
+            const auto rows = blit_.recordAt<TextureToBufferRecord>(Slots::kRecord);
+            const bool isInteger = isIntegerElement(_BlitTextureFormat(rows.formatCode));
+            const uint32_t slot = (isInteger ? Slots::kIntegerSourceTexture : Slots::kSourceTexture) + rows.sourceIs3D;
+            const PlayedSide from{StoredImage::readThrough(textures[slot].readDescriptor),
+                                  {0, rows.sourceSlice},
+                                  rows.sourceX,
+                                  rows.sourceY};
+            requireElementBytes(rows.bytesPerTexel, from.image);
+            return write(PlainRows{blit_.buffer(Slots::kDestination), rows.bytesPerRow}, grid, read(from, grid));
+        }
+        if (kind > UberBlitKind::ScaledTextureToTexture) {
+            failDecoding("shader blits of kind %u are not played", blit_.key);
+        }
+        const auto record = blit_.recordAt<TextureBlitRecord>(Slots::kTextureRecord);
+        const BlockSize size{record.width, record.height};
+        const PlayedSide to{
+            StoredImage::writtenThrough(textures[Slots::kDestinationTexture + record.destinationIs3D].writeDescriptor),
+            {0, record.destinationSlice},
+            record.destinationX,
+            record.destinationY};
+        if (record.sourceIsBuffer) {
+            const GpuAddress from = blit_.buffer(Slots::kSource);
+            if (record.bytesPerTexel == 0) {
+                return write(to, size, readValue(from, to.image.elementBytes(), size));
+            }
+            requireElementBytes(record.bytesPerTexel, to.image);
+            return write(to, size, read(PlainRows{from, record.bytesPerRow}, size, record.bytesPerTexel));
+        }
+        const PlayedSide from{
+            StoredImage::readThrough(textures[Slots::kSourceTexture + record.sourceIs3D].readDescriptor),
+            {0, record.sourceSlice},
+            record.sourceX,
+            record.sourceY};
+        if (kind == UberBlitKind::TextureToTexture) {
+            return write(to, size, read(from, size));
+        }
+        // The program knows both slices, and finds those that it filters from there.
+        std::vector<Bytes> images;
+        const uint32_t depth = from.image.depth(from.image.level());
+        for (const uint32_t z : nearestTexels(record.destinationSlice, to.image.depth(to.image.level()), depth)) {
+            images.push_back(from.image.readAll(access(), from.image.level(), {z - record.sourceSlice, z}));
+        }
+        write(to, size, meanOfTexels(images, from.image.size(from.image.level()), size, to.image.elementBytes()));
+    }
+
+    void playPlainShader(const BufferBlitRecord& record) {
+        const GpuAddress to = blit_.buffer(UberBlitSlots::kDestination) + record.destinationOffset;
+        const GpuAddress from = blit_.buffer(UberBlitSlots::kSource);
+        const uint64_t bytes = uint64_t{blit_.grid[0]} * record.elementBytes;
+        if (record.patternBytes == 0) {
+            return copyPlain(to, from + record.sourceOffset, bytes);
+        }
+        const auto pattern = memory(from, record.patternBytes, false);
+        const auto filled = memory(to, bytes, true);
+        for (size_t i = 0; i < bytes; ++i) {
+            filled[i] = pattern[(record.sourceOffset + i) % pattern.size()];
+        }
+    }
+
+    void copyTensor() {
+        const auto record = blit_.recordAt<TensorBlitRecord>(UberBlitSlots::kRecord);
+        const auto addressOf = [&](size_t side, uint64_t unit) {
+            GpuAddress address = blit_.buffer(side == 0 ? UberBlitSlots::kSource : UberBlitSlots::kDestination);
+            uint64_t below = 1;
+            for (uint32_t dimension = 0; dimension < record.ranks[side]; ++dimension) {
+                const uint64_t upTo = record.unitsUpTo[side][dimension];
+                address +=
+                    (record.origins[side][dimension] + unit % upTo / below) * record.byteStrides[side][dimension];
+                below = upTo;
+            }
+            return address;
+        };
+        for (uint64_t unit = 0; unit < blit_.grid[0]; ++unit) {
+            const auto from = memory(addressOf(0, unit), record.unitBytes, false);
+            std::ranges::copy(Bytes(from.begin(), from.end()),
+                              memory(addressOf(1, unit), record.unitBytes, true).begin());
+        }
+    }
+
+    void playVertices() {
+        using Key = BlitVertexKey;
+        if (Key::kOperation.get(blit_.key) != Key::kTextureToBuffer) {
+            failDecoding("blits of commands are not played");
+        }
+        const auto driver = blit_.driver<BlitVertexDriverTable>();
+        const PlayedSide from{StoredImage::readThrough(blit_.arguments<BlitVertexArgumentTable>().source),
+                              {0, driver.sourceSlice},
+                              driver.sourceOrigin.x,
+                              driver.sourceOrigin.y};
+        const BlockSize size{blit_.grid[0], blit_.grid[1]};
+        const uint64_t sampleBytes = from.image.elementBytes() / from.image.sampleCount();
+        write(PlainRows{driver.destinationAddress, driver.elementsPerRow * sampleBytes}, size, read(from, size));
+    }
+
+    void clearTiles() {
+        const PlayedSide target{StoredImage::writtenThrough(blit_.tiles->target), 0};
+        const BlockSize size = target.image.size(target.image.level());
+        if (!blit_.tiles->isCleared || !blit_.tiles->isStored) {
+            failDecoding("a command without a primitive clears nothing");
+        }
+        write(target, size, repeated(clearedElement(*blit_.tiles, target.image), size_t{size.width} * size.height));
+    }
+
+    void playFragments() {
+        if (!blit_.tiles->isStored) {
+            failDecoding("a drawn blit stores nothing");
+        }
+        const auto mode = BlitFragmentKey::kMode.get<Blit3DMode>(blit_.key);
+        if (mode >= Blit3DMode::DownsampleUneven) {
+            return downsample();
+        }
+        if (blit_.tiles->isCleared) {
+            clearTiles();
+        }
+        const auto [left, top] = blit_.primitive.vertices.front();
+        const auto [right, bottom] = blit_.primitive.vertices.back();
+        const BlockSize size{right - left, bottom - top};
+        const PlayedSide target{StoredImage::writtenThrough(blit_.tiles->target), 0, left, top};
+        const test::KernelCommand& command = blit_.command;
+        const RenderTargetRec tiles = command.record<ZQVFastRenderCommandRec>().target;
+        if (left < tiles.originX || top < tiles.originY || right > tiles.originX + tiles.width ||
+            bottom > tiles.originY + tiles.height) {
+            failDecoding("a drawn blit leaves its %u x %u pixels at (%u, %u)", tiles.width, tiles.height, tiles.originX,
+                         tiles.originY);
+        }
+        write(target, size, mode == Blit3DMode::Texture ? sampledElements(size) : linearElements(mode, target, size));
+    }
+
+    /// What a rectangle with coordinates shows of its source.
+    Bytes sampledElements(BlockSize size) {
+        const StoredImage source = StoredImage::readThrough(blit_.arguments<BlitFragmentArgumentTable>().source);
+        const uint32_t level = source.level();
+        const BlockSize all = source.size(level);
+        const auto [u0, v0, w] = blit_.primitive.coordinates.front();
+        const auto [u1, v1, sameW] = blit_.primitive.coordinates.back();
+        const auto texel = [](float coordinate, uint32_t extent) {
+            return static_cast<uint32_t>(std::lround(coordinate * float(extent)));
+        };
+        const Rect area{texel(u0, all.width), texel(v0, all.height), texel(u1, all.width) - texel(u0, all.width),
+                        texel(v1, all.height) - texel(v0, all.height)};
+        if (BlockSize{area.width, area.height} == size && source.depth(level) == 1) {
+            return source.read(access(), level, 0, area);
+        }
+        std::vector<Bytes> images;
+        const float behind = w * float(source.depth(level)) - 0.5f;
+        for (const float z : {std::floor(behind + 0.01f), std::floor(behind + 0.01f) + 1}) {
+            const auto slice = static_cast<uint32_t>(std::clamp(z, 0.0f, float(source.depth(level) - 1)));
+            images.push_back(source.readAll(access(), level, slice));
+        }
+        return meanOfTexels(images, all, size, source.elementBytes());
+    }
+
+    /// What a program works out from plain memory, or for it. The samples of a pixel lie side by side there.
+    Bytes linearElements(Blit3DMode mode, const PlayedSide& target, BlockSize size) {
+        using Key = BlitFragmentKey;
+        const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
+        const auto driver = blit_.driver<BlitFragmentDriverTable>();
+        const uint32_t samples = 1u << Key::kViewSampleCountLog2.get(blit_.key);
+        const bool isFolded = Key::kRowsAreRefolded.get(blit_.key) != 0;
+        const uint32_t divisor = Key::kDividesByShift.get(blit_.key) ? 1u << driver.divisor : driver.divisor;
+        const uint32_t pixelBytes = target.image.elementBytes();
+        if (mode == Blit3DMode::Fill) {
+            const uint32_t sampleBytes = pixelBytes / target.image.sampleCount();
+            return readValue(arguments.buffer, sampleBytes, {size.width * target.image.sampleCount(), size.height});
+        }
+        if (mode == Blit3DMode::FromAddress) {
+            const uint64_t sampleBytes = pixelBytes / samples;
+            return read(PlainRows{arguments.buffer, driver.elementsPerRow * sampleBytes}, size, pixelBytes);
+        }
+        const StoredImage source = StoredImage::readThrough(arguments.source);
+        const Bytes all = source.readAll(access(), source.level(), 0);
+        const BlockSize extent = source.size(source.level());
+        if (mode == Blit3DMode::FromLinearView) {
+            Bytes pixels;
+            for (uint32_t y = 0; y < size.height; ++y) {
+                for (uint32_t x = 0; x < size.width * samples; ++x) {
+                    const uint64_t element = uint64_t{y} * driver.pixelsPerRow * samples + x;
+                    const uint64_t from = isFolded ? element / divisor * extent.width + element % divisor
+                                                   : uint64_t{y} * extent.width + x;
+                    const auto start = all.begin() + static_cast<ptrdiff_t>(from * source.elementBytes());
+                    pixels.insert(pixels.end(), start, start + source.elementBytes());
+                }
+            }
+            return pixels;
+        }
+
+        // The target is the linear view. What lies behind the region in a row stays as it is.
+        Bytes linear = read(target, size);
+        for (uint32_t y = 0; y < size.height; ++y) {
+            for (uint32_t x = 0; x < size.width; ++x) {
+                const uint64_t element = isFolded ? uint64_t{y} * size.width + x : x;
+                const uint64_t pixel = element / samples;
+                const uint64_t column = isFolded ? pixel % divisor : pixel;
+                const uint64_t row = isFolded ? pixel / divisor : y;
+                if (column < driver.regionExtent.x && row < driver.regionExtent.y) {
+                    const uint64_t from =
+                        (row + driver.textureOrigin.y) * extent.width + column + driver.textureOrigin.x;
+                    std::copy_n(all.begin() + static_cast<ptrdiff_t>((from * samples + element % samples) * pixelBytes),
+                                pixelBytes, linear.begin() + static_cast<ptrdiff_t>((y * size.width + x) * pixelBytes));
+                }
+            }
+        }
+        return linear;
+    }
+
+    /// The program also stores what the tile holds, so the outcome is the same.
+    void downsample() {
+        const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
+        const auto driver = blit_.driver<BlitFragmentDriverTable>();
+        const StoredImage source = StoredImage::readThrough(arguments.source);
+        const StoredImage destination = StoredImage::writtenThrough(arguments.destination);
+        const uint32_t first = driver.baseLevel + driver.destinationLevel;
+        if (destination.size(first) != BlockSize{driver.destinationWidth, driver.destinationHeight}) {
+            failDecoding("a downsampled level is not %u x %u", driver.destinationWidth, driver.destinationHeight);
+        }
+        for (uint32_t slice = 0; slice < driver.sliceCount; ++slice) {
+            for (uint32_t level = first; level <= first + driver.furtherLevels; ++level) {
+                const Bytes larger = source.ofArraySlice(slice).readAll(access(), level - 1, 0);
+                destination.ofArraySlice(slice).writeAll(
+                    access(), level, 0,
+                    meanOfTexels({&larger, 1}, source.size(level - 1), destination.size(level), source.elementBytes()));
+            }
+        }
+    }
+
+    /// Writes the constant form of whole macroblocks: all their headers, or the one sample of each subblock.
+    void clearMacroblocks(const FastClearArguments& arguments, GpuAddress address, bool byVertices) {
+        const bool isHeaders = blit_.key == FastClearWord::kCommon;
+        const auto [image, level] = player_.findCompressed(address, isHeaders);
+        const CompressedLevel stored = image.compressedLevel(level);
+        const VantorCompressionGen2::Compressor& codec = stored.codec;
+        const BlockSize extent{divideRoundingUp(stored.width, codec.macroblockWidth()),
+                               divideRoundingUp(stored.height, codec.macroblockHeight())};
+        const bool isTiled = image.layout().hardware.isTiled();
+        if (extent != BlockSize{arguments.levelWidth, arguments.levelHeight} || (arguments.tiled != 0) != isTiled ||
+            arguments.sampleCount != image.sampleCount()) {
+            failDecoding("a fast clear of %u x %u macroblocks meets a level of %u x %u", arguments.levelWidth,
+                         arguments.levelHeight, extent.width, extent.height);
+        }
+        const uint32_t texelSize = blit_.key >> FastClearWord::kTexelSizeShift & FastClearWord::kTexelSizeMask;
+        const uint32_t sampleBytes = texelSize / (arguments.wideTexels ? 4 : 1);
+        const uint32_t threadsEach = isHeaders ? (arguments.wideTexels ? 4 : 1) : (texelSize + 1) / 2;
+        const auto clear = [&](uint32_t column, uint32_t row) {
+            if (column >= extent.width || row >= extent.height) {
+                return;
+            }
+            const auto place = stored.addressing.at(column, row);
+            if (isHeaders) {
+                std::ranges::fill(memory(address + place.headerOffset(), codec.headerBytes(), true),
+                                  static_cast<uint8_t>(arguments.componentSizeCodes));
+                return;
+            }
+            const auto slot = memory(address + place.dataSlotOffset(), codec.headerBytes() * sampleBytes, true);
+            for (size_t i = 0; i < slot.size(); ++i) {
+                slot[i] = static_cast<uint8_t>(arguments.value[i % sampleBytes]);
+            }
+        };
+        if (!byVertices) {
+            for (uint32_t row = 0; row < blit_.grid[1]; ++row) {
+                for (uint32_t column = 0; column < blit_.grid[0] / threadsEach; ++column) {
+                    clear(arguments.originX + column, arguments.originY + row);
+                }
+            }
+            return;
+        }
+        // A vertex does the work of four threads, or of three where a macroblock takes three.
+        const uint32_t threads = blit_.grid[0] * (threadsEach == 3 ? 3 : 4);
+        const uint32_t quadsAcross = divideRoundingUp(extent.width, 2u);
+        for (uint32_t index = 0; index < threads / threadsEach; ++index) {
+            const uint32_t quad = index / 4;
+            isHeaders ? clear(quad % quadsAcross * 2 + index % 2, quad / quadsAcross * 2 + index / 2 % 2)
+                      : clear(index % extent.width, index / extent.width);
+        }
+    }
+
+    BlitPlayer& player_;
+    const DecodedBlit& blit_;
+};
+
+void BlitPlayer::play(const DecodedBlit& blit) {
+    Run(*this, blit).play();
+}
+
+}  // namespace ZQV

@@ -1,0 +1,84 @@
+// What buffers, textures and tensors must hold once a series of blits has run, worked out from what the calls promise.
+// It answers the same calls as an encoder, so that a test can make each of them twice.
+#pragma once
+
+#include "tests/support/device_fixture.h"
+#include "tests/support/stored_image.h"
+
+#include <nyxel/blit_encoder.h>
+#include <nyxel/buffer.h>
+#include <nyxel/tensor.h>
+
+namespace ZQV {
+
+class PromisedMemory {
+public:
+    /// Reads a resource's contents when a call first names it, so the GPU must not have run any of them.
+    explicit PromisedMemory(const ZQVDeviceBase& device) : device_(device) {}
+
+    void copyFromBuffer(NYQBuffer* source, uint64_t sourceOffset, NYQBuffer* destination, uint64_t destinationOffset,
+                        uint64_t size);
+    void copyFromBuffer(NYQBuffer* source, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage, NYQSize size,
+                        NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
+                        NYQBlitOptions options = NYQBlitOptionNone);
+    void copyFromTexture(NYQTexture* source, uint64_t slice, uint64_t level, NYQOrigin origin, NYQSize size,
+                         NYQBuffer* destination, uint64_t offset, uint64_t bytesPerRow, uint64_t bytesPerImage,
+                         NYQBlitOptions options = NYQBlitOptionNone);
+    void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQOrigin sourceOrigin,
+                         NYQSize size, NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
+                         NYQBlitOptions options = NYQBlitOptionNone);
+    void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQTexture* destination,
+                         uint64_t slice, uint64_t level, uint64_t sliceCount, uint64_t levelCount);
+    void copyFromTensor(NYQTensor* source, const NYQTensorSlice& sourceSlice, NYQTensor* destination,
+                        const NYQTensorSlice& destinationSlice);
+    void fillBuffer(NYQBuffer* buffer, NYQRange range, uint8_t value);
+    void fillBufferWithPattern4(NYQBuffer* buffer, NYQRange range, uint32_t pattern);
+    void fillTexture(NYQTexture* texture, uint64_t level, uint64_t slice, const NYQRegion& region, const void* bytes,
+                     uint64_t length);
+    void generateMipmapsForTexture(NYQTexture* texture);
+    /// These change only how the contents are stored.
+    void optimizeContentsForGPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
+    void optimizeContentsForGPUAccess(NYQTexture* texture, uint64_t, uint64_t) { expectUnchanged(*texture); }
+    void optimizeContentsForCPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
+    void optimizeContentsForCPUAccess(NYQTexture* texture, uint64_t, uint64_t) { expectUnchanged(*texture); }
+    void invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level);
+
+    /// One plane of a level has this element everywhere.
+    void clear(NYQTexture& texture, uint32_t plane, uint64_t slice, uint64_t level, uint64_t z,
+               std::span<const uint8_t> element);
+    /// Nothing that no call has named may be written, and no other part of what one has.
+    void expectUnchanged(NYQTexture& texture);
+    bool expects(const NYQResource* resource) const;
+    /// Empty if the live memory holds what was promised.
+    std::string firstDifference() const;
+
+private:
+    using Bytes = StoredImage::Bytes;
+    /// One plane of a level, by depth slice.
+    struct Level {
+        StoredImage image;
+        uint32_t level;
+        std::vector<Bytes> slices;
+    };
+    /// The texture at the end of a chain of views, then plane, slice and level.
+    using Name = std::tuple<const NYQTexture*, uint32_t, uint32_t, uint32_t>;
+    /// A box of elements.
+    struct Box {
+        uint64_t x, y, z, width, height, depth;
+    };
+
+    std::span<uint8_t> liveBytes(GpuAddress address, uint64_t size) const;
+    Bytes readLive(const Level& level, uint32_t z) const;
+    Bytes& contentsOf(const NYQBuffer& buffer);
+    Level& levelOf(const NYQTexture& texture, uint32_t plane, uint64_t slice, uint64_t level);
+
+    static Box boxOf(const Texture& texture, uint32_t plane, BlockSize block, NYQOrigin origin, NYQSize size);
+    static Bytes take(const Level& level, const Box& box);
+    static void put(Level& level, const Box& box, const Bytes& elements);
+
+    const ZQVDeviceBase& device_;
+    std::map<Name, Level> levels_;
+    std::map<const NYQBuffer*, Bytes> buffers_;
+};
+
+}  // namespace ZQV

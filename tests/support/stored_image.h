@@ -1,0 +1,79 @@
+// One plane of an image in GPU memory, found as the GPU finds it: by the words of a descriptor. An application's
+// texture can be looked at in the same way. Elements are moved as they are, with all their samples, and compressed
+// levels go through the codec.
+#pragma once
+
+#include "platform/system/callable.h"
+#include "tests/support/submission_decoder.h"
+#include "texture/compressed/zqvs_compressed_region.h"
+#include "texture/zqvs_texture.h"
+
+namespace ZQV {
+
+/// Gives the live bytes at an address, and throws DecodeError where they may not be touched.
+using GpuMemory = sys::FunctionRef<std::span<uint8_t>(GpuAddress address, uint64_t size, bool writes)>;
+
+class StoredImage {
+public:
+    using Bytes = std::vector<uint8_t>;
+
+    /// A depth slice. A descriptor may start at one of its pixels, and yet name the headers of the first.
+    struct Slice {
+        Slice(uint32_t z) : ofPixels(z), ofHeaders(z) {}
+        Slice(uint32_t pixels, uint32_t headers) : ofPixels(pixels), ofHeaders(headers) {}
+
+        uint32_t ofPixels;
+        uint32_t ofHeaders;
+    };
+
+    static StoredImage readThrough(const TextureWords& words);
+    static StoredImage writtenThrough(const TextureWords& words);
+    /// All levels of a slice of a texture that is not sparse.
+    StoredImage(const Texture& texture, uint32_t slice, uint32_t plane);
+
+    /// The one that a descriptor names.
+    uint32_t level() const { return level_; }
+    /// In elements.
+    BlockSize size(uint32_t level) const { return layout_.levelSizeInBlocks(level); }
+    uint32_t depth(uint32_t level) const { return layout_.levelDepth(level); }
+    uint32_t elementBytes() const { return layout_.elementBytes(); }
+    uint32_t sampleCount() const { return layout_.sampleCount; }
+    NYQPixelFormat pixelFormat() const { return layout_.pixelFormat; }
+    const TextureLayout& layout() const { return layout_; }
+    bool isCompressed(uint32_t level) const { return headers_ != 0 && layout_.isLevelCompressed(level); }
+    /// Of an image that a descriptor shows as an array.
+    StoredImage ofArraySlice(uint32_t slice) const;
+    GpuAddress pixelAddress(uint32_t level, uint32_t z) const;
+    GpuAddress headerAddress(uint32_t level, uint32_t z) const;
+    /// False for one that only the GPU can compress.
+    bool hasCodec() const { return headers_ == 0 || findCodec(false).has_value(); }
+    /// Of a compressed level.
+    CompressedLevel compressedLevel(uint32_t level, bool storeRaw = false) const;
+
+    /// Rows without padding.
+    Bytes read(GpuMemory memory, uint32_t level, Slice slice, Rect area) const;
+    void write(GpuMemory memory, uint32_t level, Slice slice, Rect area, const Bytes& rows) const;
+    Bytes readAll(GpuMemory memory, uint32_t level, Slice slice) const;
+    /// With `storeRaw`, a compressed level gets its pixels as the CPU writes them.
+    void writeAll(GpuMemory memory, uint32_t level, Slice slice, const Bytes& rows, bool storeRaw = false) const;
+
+private:
+    StoredImage(const TextureLayout& layout, GpuAddress pixels, GpuAddress headers, uint64_t stride, uint32_t level)
+        : layout_(layout), pixels_(pixels), headers_(headers), stride_(stride), level_(level) {}
+    static StoredImage named(const TextureWords& words, bool written);
+
+    std::optional<VantorCompressionGen2::Compressor> findCodec(bool storeRaw) const;
+    void access(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area, uint8_t* rows,
+                bool storeRaw = false) const;
+    void accessCompressed(CopyDirection direction, GpuMemory memory, uint32_t level, Slice slice, Rect area,
+                          uint8_t* rows, bool storeRaw) const;
+
+    TextureLayout layout_;  ///< Of this plane alone.
+    // Of level 0.
+    GpuAddress pixels_;
+    GpuAddress headers_;  ///< 0 without any.
+    uint64_t stride_;     ///< In the hardware's units.
+    uint32_t level_;
+};
+
+}  // namespace ZQV
