@@ -4,6 +4,7 @@
 #include "hardware/isa/zqvs_move_instructions.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/pipeline_fixture.h"
+#include "tests/programs/stage_description.h"
 
 #include <gmock/gmock.h>
 
@@ -14,19 +15,6 @@ namespace {
 
 using DynamicLoader::LinkInfo;
 using DynamicLoader::ModuleInfo;
-
-std::vector<ModuleInfo> imagesOf(const LinkedStage& stage) {
-    std::vector<ModuleInfo> images{stage.stageVariant()->moduleInfo()};
-    for (const auto& set : stage.intersection_pipeline_sets) {
-        for (size_t i = 0; i < set->pipelines().size(); ++i) {
-            images.push_back(set->moduleInfo(i));
-        }
-    }
-    for (const DynamicLibrary::Use& library : stage.dylib_resources) {
-        images.push_back(library->moduleInfo());
-    }
-    return images;
-}
 
 std::set<GpuAddress> addressesOf(std::span<const ModuleInfo> images, std::string_view function) {
     std::set<GpuAddress> addresses;
