@@ -135,7 +135,7 @@ void StageBindings::bindMemory(uint32_t slot, const NYQResource* memory, GpuAddr
     } else if (own_) {
         own_->bases[slot] = base;
     }
-    setResidentDriverBuffer(slot, entry, memory, cpu);
+    setMemoryToList(slot, entry, memory, cpu);
 }
 
 [[gnu::flatten]] void StageBindings::setBuffer(const NYQBuffer* buffer, uint64_t offset, uint32_t slot,
@@ -155,7 +155,7 @@ void StageBindings::setBufferOffset(uint64_t offset, uint32_t slot, uint32_t str
 
 void StageBindings::setBufferView(GpuAddress address, uint64_t length, const NYQResource* pool, uint32_t slot,
                                   uint32_t stride) {
-    setDriverBuffer(slot, address, pool);
+    setListedMemory(slot, address, pool);
     if (slot < kUserBufferSlots) {
         own_->table.attributeStrides[slot] = stride;
         own_->table.setBounds(slot, address, length);
@@ -178,7 +178,7 @@ void StageBindings::setIntersectionFunctionTable(const NYQIntersectionFunctionTa
     const auto handle = static_cast<uint32_t>(table->gpuHandle());
     const GpuAddress entry =
         rules_.extendsTableHandles ? static_cast<GpuAddress>(signExtend(handle, 32)) : GpuAddress{handle};
-    setDriverBuffer(slot, entry, table);
+    setListedMemory(slot, entry, table);
     context_.resourceGroupUsage.setResource(table, rules_.bufferType, slot);
     context_.retainObject(table);
 }

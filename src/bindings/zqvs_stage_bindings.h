@@ -96,22 +96,21 @@ public:
         }
     }
 
-    // The driver's.
+    // What the calls above come to, and the driver's own bindings.
 
     /// Leaves the marks to the caller.
-    void placeDriverBuffer(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+    void placeMemory(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
         setEntry(slot, address, cpu);
         resources_[slot] = resource;
     }
     /// Memory that is listed already.
-    void setDriverBuffer(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
-        placeDriverBuffer(slot, address, resource, cpu);
+    void setListedMemory(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+        placeMemory(slot, address, resource, cpu);
         markArgument(slot);
     }
     /// Memory that a draw or dispatch lists if its program uses it.
-    void setResidentDriverBuffer(uint32_t slot, GpuAddress address, const NYQResource* resource,
-                                 const void* cpu = nullptr) {
-        placeDriverBuffer(slot, address, resource, cpu);
+    void setMemoryToList(uint32_t slot, GpuAddress address, const NYQResource* resource, const void* cpu = nullptr) {
+        placeMemory(slot, address, resource, cpu);
         markBuffer(slot);
     }
     /// For tools: leaves no mark, and passes over a slot that the stage lacks.

@@ -36,8 +36,8 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
 
 void ComputeContext::bindHeapBlock(uint32_t slot, const HeapAllocation* block) {
     const bool exists = block && *block;
-    bindings_.setResidentDriverBuffer(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr,
-                                      exists ? block->cpuAddress() : nullptr);
+    bindings_.setMemoryToList(slot, exists ? block->gpuAddress() : 0, exists ? block->resource() : nullptr,
+                              exists ? block->cpuAddress() : nullptr);
 }
 
 void ComputeContext::bindFastDivideBuffer() {

@@ -105,7 +105,7 @@ public:
         if (slot < kComputeSlotFirstDriver) {
             bindings_.ownTable();
         }
-        bindings_.placeDriverBuffer(slot, address, resource);
+        bindings_.placeMemory(slot, address, resource);
         dirtySlots_.residencyBuffers.set(slot);
     }
     /// Copies the value into the pool of arguments, and binds the copy.

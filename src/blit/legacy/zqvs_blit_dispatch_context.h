@@ -2,7 +2,7 @@
 // Compute blits share a pass for as long as they follow one another; a blit that draws has a command to itself.
 #pragma once
 
-#include "blit/legacy/zqvs_sparse_mapper.h"
+#include "blit/sparse/zqvs_sparse_mapper.h"
 #include "device/profiling/zqvs_telemetry_keys.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "hardware/commands/zqvs_render_command.h"

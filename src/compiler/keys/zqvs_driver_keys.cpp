@@ -97,7 +97,7 @@ constexpr const char* kFormatNames[] = {
     "XR10",    "XRF16",      "F32",      "Uint1010102",      "Unorm1010102",
     "F9e5",    "F111110",    "SRGBXR10",
 };
-constexpr const char* kChannelOrderNames[] = {"RGBA", "BGRA", "RABG", "RAGB", "GABR", "GBRA", "A000"};
+constexpr const char* kPreEmitSwizzleNames[] = {"RGBA", "BGRA", "RABG", "RAGB", "GABR", "GBRA", "A000"};
 
 std::string nameOrNothing(std::span<const char* const> names, uint32_t value) {
     return value < names.size() ? names[value] : "";
@@ -121,7 +121,7 @@ std::string StatelessPSODynamicLibraryKey::functionName() const {
     std::string name = function.read ? "zqk.read_framebuffer." : "zqk.write_framebuffer.";
     name += nameOrNothing(kFormatNames, target.pbeSourceFormat);
     name += "." + std::to_string(target.numWrittenComponents) + ".";
-    name += nameOrNothing(kChannelOrderNames, target.preEmitSwizzle);
+    name += nameOrNothing(kPreEmitSwizzleNames, target.preEmitSwizzle);
     if (target.gammaCorrection) {
         name += ".gammaCorrection";
     }

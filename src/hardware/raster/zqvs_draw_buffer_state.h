@@ -21,7 +21,7 @@ struct ZQKDrawBuffer {
     uint32_t pbeSourceFormat : 5 = 0;  ///< See format().
     uint32_t numWrittenComponents : 3 = 0;
     uint32_t gammaCorrection : 1 = 0;
-    uint32_t preEmitSwizzle : 3 = 0;
+    uint32_t preEmitSwizzle : 3 = 0;         ///< The order in which the channels are stored.
     uint32_t outputPartitionOffset : 8 = 0;  ///< Bytes from the start of the pixel.
     uint32_t knownOnLIB : 1 = 0;             ///< The target lies in the local image block, not in the spill area.
     uint32_t slabIndex : 4 = 0;

@@ -264,7 +264,7 @@ struct TextureFormat {
     uint8_t planeCount = 1;
     uint8_t componentCount = 0;
     DrawBufferFormat drawBufferFormat{};
-    uint8_t drawBufferMode = 0;
+    uint8_t preEmitSwizzle = 0;
     uint8_t storageClass = 0;   // log2 of the alignment, in elements, of a packed level
     uint8_t bytesPerPixel = 0;  // of plane 0, per block; 0 where an element is not a whole number of bytes
     std::array<uint8_t, 4> bytesPerBlock{};

@@ -44,9 +44,9 @@ constexpr TextureFormat plain(H code, uint8_t bytes, Channels channels, C codec 
 }
 
 constexpr TextureFormat alphaOnly() {
-    constexpr uint8_t kChannelOrderA000 = 6;
+    constexpr uint8_t kPreEmitA000 = 6;
     TextureFormat format = plain(H::R8, 1, kAlpha, C::R8);
-    format.drawBufferMode = kChannelOrderA000;
+    format.preEmitSwizzle = kPreEmitA000;
     return format;
 }
 

@@ -33,7 +33,7 @@ TargetStorage storageOfFormat(const TextureFormat& format, bool mayConvert) {
     storage.word.numWrittenComponents = format.componentCount;
     storage.word.gammaCorrection = format.drawBufferFormat == DrawBufferFormat::Unorm8 &&
                                    format.gammaEncoding != eZQVTextureFormatGammaEncoding::Linear;
-    storage.word.preEmitSwizzle = format.drawBufferMode;
+    storage.word.preEmitSwizzle = format.preEmitSwizzle;
     storage.word.packed = converts;
     const uint32_t unit = storageUnitBytes(storage.word.format());
     storage.bytes = storage.isPacked() ? unit : unit * format.componentCount;

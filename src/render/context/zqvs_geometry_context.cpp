@@ -100,7 +100,7 @@ bool HWGeometryPipelineContext::bindExtent(RenderSlot index, const Extent& exten
     const auto record = context_.allocateBetweenDraws<Extent>(Pool::Arguments);
     if (record) {
         *record.cpu = extent;
-        object_.setResidentDriverBuffer(index, record.gpu, context_.pools[Pool::Arguments].resource, record.cpu);
+        object_.setMemoryToList(index, record.gpu, context_.pools[Pool::Arguments].resource, record.cpu);
     }
     return bool(record);
 }
@@ -150,7 +150,7 @@ void HWGeometryPipelineContext::drawMeshThreadgroupsWithIndirectBuffer(BufferAdd
                           kRenderSlotMeshGrid);
         context_.addResource(*indirect.buffer, kUsageRead);
     } else {
-        object_.setDriverBuffer(kRenderSlotMeshGrid, indirect.address, nullptr);
+        object_.setListedMemory(kRenderSlotMeshGrid, indirect.address, nullptr);
     }
     if (!bindExtent(kRenderSlotMeshGridScale, toExtentOrZeros(objectGroup))) {
         return;

@@ -36,24 +36,24 @@ bool RenderContext::bindDrawArguments(uint32_t baseVertex, uint32_t baseInstance
     }
     *values.cpu = {baseVertex, baseInstance};
     const NYQResource* pool = pools[Pool::Arguments].resource;
-    vertex_.setDriverBuffer(kRenderSlotBaseVertex, values.gpu, pool);
-    vertex_.setDriverBuffer(kRenderSlotBaseInstance, values.gpu + sizeof baseVertex, pool);
-    vertex_.setDriverBuffer(kRenderSlotBaseInstanceValue, baseInstance, nullptr);
+    vertex_.setListedMemory(kRenderSlotBaseVertex, values.gpu, pool);
+    vertex_.setListedMemory(kRenderSlotBaseInstance, values.gpu + sizeof baseVertex, pool);
+    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, baseInstance, nullptr);
     return true;
 }
 
 bool RenderContext::bindDrawArguments(BufferAddress indirect, std::optional<uint32_t> baseVertexOffset,
                                       uint32_t baseInstanceOffset) {
     if (baseVertexOffset) {
-        vertex_.setDriverBuffer(kRenderSlotBaseVertex, indirect.address + *baseVertexOffset, indirect.buffer);
+        vertex_.setListedMemory(kRenderSlotBaseVertex, indirect.address + *baseVertexOffset, indirect.buffer);
     } else if (const auto zero = allocateBetweenDraws<uint32_t>(Pool::Arguments)) {
         *zero.cpu = 0;
-        vertex_.setDriverBuffer(kRenderSlotBaseVertex, zero.gpu, pools[Pool::Arguments].resource);
+        vertex_.setListedMemory(kRenderSlotBaseVertex, zero.gpu, pools[Pool::Arguments].resource);
     } else {
         return false;
     }
-    vertex_.setDriverBuffer(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.buffer);
-    vertex_.setDriverBuffer(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU will know it.
+    vertex_.setListedMemory(kRenderSlotBaseInstance, indirect.address + baseInstanceOffset, indirect.buffer);
+    vertex_.setListedMemory(kRenderSlotBaseInstanceValue, 0, nullptr);  // Only the GPU will know it.
     return true;
 }
 

@@ -121,7 +121,7 @@ void RenderContext::bindDevicePools() {
         }
         for (StageBindings* bindings : stages_) {
             if (bindings && index) {
-                bindings->setResidentDriverBuffer(*index, chunk.gpuAddress, chunk.resource);
+                bindings->setMemoryToList(*index, chunk.gpuAddress, chunk.resource);
             }
         }
     });
@@ -136,7 +136,7 @@ bool RenderContext::emitSmallRecord(StageBindings& bindings, RenderSlot index, s
     const auto record = pools.tryAllocate<std::byte>(bindings.recordPool(), bytes.size(), kSmallRecordAlignment);
     if (record) {
         std::ranges::copy(bytes, record.cpu);
-        bindings.setDriverBuffer(index, record.gpu, pools[bindings.recordPool()].resource);
+        bindings.setListedMemory(index, record.gpu, pools[bindings.recordPool()].resource);
     }
     return bool(record);
 }

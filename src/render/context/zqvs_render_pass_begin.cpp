@@ -153,8 +153,8 @@ bool RenderContext::setupPassArguments() {
 
 void RenderContext::bindPassArguments(RenderStage which) {
     const ScsParameters& scs = pass_.sideOf(which).scsParameters;
-    stages_[which]->setDriverBuffer(kRenderSlotScsParameters, scs.gpu, scs.resource);
-    stages_[which]->setDriverBuffer(kRenderSlotIndirectionTable, pass_.indirectionTable.gpu, nullptr);
+    stages_[which]->setListedMemory(kRenderSlotScsParameters, scs.gpu, scs.resource);
+    stages_[which]->setListedMemory(kRenderSlotIndirectionTable, pass_.indirectionTable.gpu, nullptr);
 }
 
 void RenderContext::listPassResources() {

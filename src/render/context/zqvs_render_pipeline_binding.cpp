@@ -228,7 +228,7 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     const DynamicLoader::RuntimeState& state = linked.loader_runtime_state;
     const auto bind = [&](RenderSlot index, const HeapBuffer* buffer) {
         if (buffer && *buffer) {
-            stages_[which]->setResidentDriverBuffer(index, buffer->gpuAddress(), buffer->resource());
+            stages_[which]->setMemoryToList(index, buffer->gpuAddress(), buffer->resource());
         }
     };
     if (pipeline.requires_binary_linking_bindings) {
@@ -259,7 +259,7 @@ void RenderContext::bindEmulationTable(RenderStage which) {
     }
     const uint64_t handle = intersectionTableHandle(table->buffer->gpuAddress());
     if (bindings.driverBuffer(kRenderSlotEmulationTable) != handle) {
-        bindings.setResidentDriverBuffer(kRenderSlotEmulationTable, handle, table->buffer.get());
+        bindings.setMemoryToList(kRenderSlotEmulationTable, handle, table->buffer.get());
         addResource(*table->buffer, kUsageDriver);
     }
 }

@@ -136,7 +136,7 @@ bool RenderContext::bindTilePipelineResources() {
             return false;
         }
         *parameters.cpu = tileTable_.dispatch;
-        tile_.setDriverBuffer(kRenderSlotToolsRecord, parameters.gpu, pools[Pool::FragmentState].resource);
+        tile_.setListedMemory(kRenderSlotToolsRecord, parameters.gpu, pools[Pool::FragmentState].resource);
     }
     tile_.pollArgumentTable();
     tile_.makeAllResident(NullResources::Skip);
