@@ -36,10 +36,6 @@ Order orderOf(PaneoAddressFormat format) {
     }
 }
 
-bool isPacked422RGB(NYQPixelFormat format) {
-    return format == NYQPixelFormat::YUY2_RGB || format == NYQPixelFormat::UYVY_RGB;
-}
-
 /// Whether compressed pixels of one format make sense in the other. The codec predicts them channel by channel, and
 /// where it loses something it counts signed values from the lowest.
 bool isCodedLike(const TextureFormat& a, const TextureFormat& b, bool isLossy) {
@@ -86,9 +82,10 @@ TextureLayout::TextureLayout(const TextureParams& params)
 
     initColorSpace();
     if (hardware.isLinear()) {
-        const bool alignRow = isTextureBuffer() || (bytesPerRow == 0 && isPacked422RGB(pixelFormat));
+        // The hardware counts a row in units, so one that the driver chooses is a whole number of them.
+        const bool alignsRow = isTextureBuffer() || bytesPerRow == 0;
         bytesPerRow = bytesPerRow != 0 ? bytesPerRow : uint64_t{width} * format->bytesPerPixel;
-        bytesPerRow = alignRow ? alignUp(bytesPerRow, kLinearStrideUnit) : bytesPerRow;
+        bytesPerRow = alignsRow ? alignUp(bytesPerRow, kLinearStrideUnit) : bytesPerRow;
     }
     packedNPOT = allowNPOT && !isSparse() && initSparseNPOT();
     initCompression();

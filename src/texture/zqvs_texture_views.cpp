@@ -50,7 +50,8 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     view.rotation = eZQVTextureRotation::None;
     view.swizzle = {};
     view.sampleCount = wanted.samplesAsPixels ? 1 : asked.sampleCount;
-    view.bytesPerRow = asked.bytesPerRow;
+    // Each plane of several has a pitch of its own.
+    view.bytesPerRow = parent.planeCount() > 1 ? parent.getStride(wanted.plane) : asked.bytesPerRow;
     view.cpuCacheMode = asked.cpuCacheMode;
     view.surface = asked.surface;
     view.surfacePlane = asked.surfacePlane;
