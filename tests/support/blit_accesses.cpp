@@ -86,8 +86,10 @@ public:
             addHeaders(blit.buffer(1), {move.destinationStart.width, move.destinationStart.height, width, height});
             addHeaders(blit.buffer(2), {move.sourceStart.width, move.sourceStart.height, width, height}, false);
         } else {
+            // The texels are cleared after the headers, by a program of their own.
             const auto clear = blit.recordAt<FastClearArguments>(0);
-            addHeaders(blit.buffer(1), {clear.originX, clear.originY, blit.grid[0], blit.grid[1]});
+            const auto [width, height] = size(blit.buffer(1));
+            addHeaders(blit.buffer(1), {clear.originX, clear.originY, width, height});
         }
     }
 

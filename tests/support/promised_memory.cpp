@@ -63,10 +63,10 @@ PromisedMemory::Bytes PromisedMemory::readLive(const Level& level, uint32_t z) c
     return level.image.readAll(memory, level.level, z);
 }
 
-PromisedMemory::Bytes& PromisedMemory::contentsOf(const NYQBuffer& buffer) {
-    const auto [entry, isNew] = buffers_.try_emplace(&buffer);
+PromisedMemory::Bytes& PromisedMemory::memoryOf(const NYQResource& resource, uint64_t length) {
+    const auto [entry, isNew] = memories_.try_emplace(&resource);
     if (isNew) {
-        const auto bytes = liveBytes(buffer.res().hardwareAddress, buffer.length());
+        const auto bytes = liveBytes(resource.res().hardwareAddress, length);
         entry->second.assign(bytes.begin(), bytes.end());
     }
     return entry->second;
@@ -81,6 +81,13 @@ PromisedMemory::Level& PromisedMemory::levelOf(const NYQTexture& texture, uint32
         const bool showsStencil =
             isStencilView(root->pixelFormat()) && !isStencilView(root->parentTexture()->pixelFormat());
         plane = showsStencil ? 1 : plane;
+        // A view with a pixel for each block has one level, and counts from there.
+        const bool showsBlocks = layoutBehind(*root).block != layoutBehind(*root->parentTexture()).block;
+        level += showsBlocks ? root->parentRelativeLevel() + layoutBehind(*root->parentTexture()).viewBaseLevel : 0;
+    }
+    if (layoutBehind(*root).hardware.isLinear()) {
+        root->buffer() ? memoryOf(*root->buffer(), root->buffer()->length())
+                       : memoryOf(*root, root->res().allocatedSize);
     }
     const auto [entry, isNew] = levels_.try_emplace(
         Name{root, plane, static_cast<uint32_t>(slice), static_cast<uint32_t>(level)},
@@ -205,11 +212,13 @@ void PromisedMemory::copyFromTexture(NYQTexture* source, uint64_t sourceSlice, u
             for (uint64_t l = 0; l < levelCount; ++l) {
                 const Level& from = levelOf(*source, fromPlane, sourceSlice + s, sourceLevel + l);
                 Level& to = levelOf(*destination, toPlane, slice + s, level + l);
-                const auto sizeOf = [](const Level& one) {
+                const auto sizeOf = [](const Level& one, const NYQTexture& texture, uint64_t index) {
+                    const Texture& layout = layoutBehind(texture);
                     const BlockSize size = one.image.size(one.level);
-                    return NYQSize{size.width, size.height, one.image.depth(one.level)};
+                    return NYQSize{size.width, size.height, layout.levelDepth(layout.viewBaseLevel + uint32_t(index))};
                 };
-                const auto [width, height, depth] = smaller(sizeOf(to), sizeOf(from));
+                const auto [width, height, depth] =
+                    smaller(sizeOf(to, *destination, level + l), sizeOf(from, *source, sourceLevel + l));
                 const Box box{0, 0, 0, width, height, depth};
                 copies.push_back({&to, box, take(from, box)});
             }
@@ -329,14 +338,14 @@ void PromisedMemory::expectUnchanged(NYQTexture& object) {
 }
 
 bool PromisedMemory::expects(const NYQResource* resource) const {
-    return std::ranges::any_of(buffers_, [&](const auto& entry) { return entry.first == resource; }) ||
+    return std::ranges::any_of(memories_, [&](const auto& entry) { return entry.first == resource; }) ||
            std::ranges::any_of(levels_, [&](const auto& entry) {
                const NYQTexture* texture = std::get<0>(entry.first);
                return texture == resource || texture->buffer() == resource;
            });
 }
 
-std::string PromisedMemory::firstDifference() const {
+std::string PromisedMemory::firstDifference() {
     const auto compare = [](const Bytes& expected, std::span<const uint8_t> found, uint64_t rowBytes,
                             const std::string& where) -> std::string {
         const auto [wanted, got] = std::ranges::mismatch(expected, found);
@@ -351,13 +360,6 @@ std::string PromisedMemory::firstDifference() const {
         return sys::format("%lu of %zu bytes of %s differ, first byte %lu of row %lu: 0x%02x, not 0x%02x", count,
                            expected.size(), where.c_str(), offset % rowBytes, offset / rowBytes, *got, *wanted);
     };
-    for (const auto& [buffer, bytes] : buffers_) {
-        const std::string difference =
-            compare(bytes, liveBytes(buffer->res().hardwareAddress, buffer->length()), UINT64_MAX, "a buffer");
-        if (!difference.empty()) {
-            return difference;
-        }
-    }
     for (const auto& [name, level] : levels_) {
         const auto& [texture, plane, slice, index] = name;
         for (uint32_t z = 0; z < level.slices.size(); ++z) {
@@ -369,6 +371,21 @@ std::string PromisedMemory::firstDifference() const {
             if (!difference.empty()) {
                 return difference;
             }
+            const NYQResource* lender =
+                texture->buffer() ? static_cast<const NYQResource*>(texture->buffer()) : texture;
+            if (const auto around = memories_.find(lender); around != memories_.end()) {
+                const auto expected = [&](GpuAddress address, uint64_t size, bool) {
+                    return std::span(around->second).subspan(address - lender->res().hardwareAddress, size);
+                };
+                level.image.writeAll(expected, level.level, z, level.slices[z]);
+            }
+        }
+    }
+    for (const auto& [resource, bytes] : memories_) {
+        const std::string difference = compare(bytes, liveBytes(resource->res().hardwareAddress, bytes.size()),
+                                               UINT64_MAX, "a buffer, or of what lies around rows");
+        if (!difference.empty()) {
+            return difference;
         }
     }
     return {};

@@ -50,7 +50,7 @@ public:
     void expectUnchanged(NYQTexture& texture);
     bool expects(const NYQResource* resource) const;
     /// Empty if the live memory holds what was promised.
-    std::string firstDifference() const;
+    std::string firstDifference();
 
 private:
     using Bytes = StoredImage::Bytes;
@@ -69,7 +69,8 @@ private:
 
     std::span<uint8_t> liveBytes(GpuAddress address, uint64_t size) const;
     Bytes readLive(const Level& level, uint32_t z) const;
-    Bytes& contentsOf(const NYQBuffer& buffer);
+    Bytes& contentsOf(const NYQBuffer& buffer) { return memoryOf(buffer, buffer.length()); }
+    Bytes& memoryOf(const NYQResource& resource, uint64_t length);
     Level& levelOf(const NYQTexture& texture, uint32_t plane, uint64_t slice, uint64_t level);
 
     static Box boxOf(const Texture& texture, uint32_t plane, BlockSize block, NYQOrigin origin, NYQSize size);
@@ -78,7 +79,8 @@ private:
 
     const ZQVDeviceBase& device_;
     std::map<Name, Level> levels_;
-    std::map<const NYQBuffer*, Bytes> buffers_;
+    /// Those of buffers, and of linear textures, whose rows may have other data between them.
+    std::map<const NYQResource*, Bytes> memories_;
 };
 
 }  // namespace ZQV
