@@ -188,9 +188,11 @@ public:
         return zqvaReserveCDMTokenSpace(stream, pools, size, linkStyleOf(stream));
     }
     void writeStreamWord(uint32_t word) { reserveStream(sizeof word).put(word); }
-    /// A word of the application's, which takes effect between its dispatches, in a section too.
+    /// A word of the application's, which takes effect between its dispatches, in a section too. The sizes and the
+    /// commands of those behind it are read behind it.
     void writeWordInPlace(uint32_t word) {
         leaveSection();
+        endPreparations();
         writeStreamWord(word);
     }
     void flushAndInvalidate();

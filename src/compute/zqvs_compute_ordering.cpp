@@ -109,12 +109,13 @@ void ComputeContext::waitForProgress(uint32_t value) {
 }
 
 void ComputeContext::flushAndInvalidate() {
-    leaveSection();
     // The word is also a substream's first signal, so that it has to be counted.
     if (usesSubstreams()) {
+        leaveSection();
+        endPreparations();
         encodeSignal();
     } else {
-        writeStreamWord(CDM::BarrierWord::kFlushInvalidate);
+        writeWordInPlace(CDM::BarrierWord::kFlushInvalidate);
     }
 }
 

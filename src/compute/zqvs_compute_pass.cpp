@@ -231,7 +231,7 @@ void ComputeContext::encodeRayTracingState() {
     pass_.record->rayTracing.setLayout(rayPayload_.scs_layout);
     listDriverIntersectionTable();
     if (rayPayload_.scs_layout.num_cliques == 0) {
-        skipCommand();  // The payloads leave no room for a single group of rays.
+        dropCommandOfLargeRays();
     }
 
     pass_.spill.config.mergeFrom(table.spillConfig());

@@ -190,7 +190,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::barrierAfterQueueStages(NYQStages after
         return;
     }
     if (_impl->barriers.addBackFacingBarrier(afterQueueStages, beforeStages, options)) {
-        _impl->writeStreamWord(kAliasBarrierWord);
+        _impl->writeWordInPlace(kAliasBarrierWord);
     }
 }
 

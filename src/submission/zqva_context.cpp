@@ -110,6 +110,11 @@ void ContextCommon::dropCommandWithoutRoom() {
     skipCommand();
 }
 
+void ContextCommon::dropCommandOfLargeRays() {
+    ZQV_ERROR("The payloads of a command leave no room for a single group of rays, and it will not run");
+    skipCommand();
+}
+
 void ContextCommon::encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third,
                                          TimestampList fourth) {
     const TimestampList lists[] = {first, second, third, fourth};

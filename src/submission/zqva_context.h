@@ -79,6 +79,8 @@ public:
     void skipCommand();
     /// The same, with one report for the encoder: the command has work whose resources its list cannot hold.
     void dropCommandWithoutRoom();
+    /// Likewise for rays that need more than the memory that a pass has for their stacks.
+    void dropCommandOfLargeRays();
 
     /// Up to four lists: the start and the end of a pass, and of its fragment side.
     void encodeTimestampLists(TimestampList first, TimestampList second, TimestampList third = {},

@@ -462,6 +462,24 @@ TEST_F(Dispatch, ThePassOfAnUnorderedEncoderSharesEachRunAmong96Dispatches) {
     EXPECT_GE(core.telemetry.value(Peak::ConcurrentComputeDispatchCount), 96u);
 }
 
+TEST_F(Dispatch, TheSizesOfADispatchAreReadBehindEachWordOfTheApplicationsThatOrdersIt) {
+    NYQBuffer* sizes = newBuffer();
+    NYQComputePipelineState* pipeline = kernel(kResizableKernel);
+    for (const auto word :
+         {&Encoder::dispatchWaitFlush, &Encoder::dispatchFlushInvalidate, &Encoder::dispatchInvalidateOnly,
+          &Encoder::dispatchFenceOnly, &Encoder::insertCompressedTextureReinterpretationFlush}) {
+        const auto command = encode(
+            [&](Encoder& encoder) {
+                encoder.setComputePipelineState(pipeline);
+                encoder.dispatchThreadsWithIndirectBuffer(sizes, 0);
+                (encoder.*word)();
+                encoder.dispatchThreadsWithIndirectBuffer(sizes, 16);
+            },
+            kConcurrent)[0];
+        EXPECT_EQ(outlineOf(command), "LBIBLBI");
+    }
+}
+
 // The life of an encoder
 
 TEST_F(Dispatch, AnEmptyPassRunsOnlyIfItOrdersOthers) {

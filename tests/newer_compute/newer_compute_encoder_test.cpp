@@ -92,6 +92,24 @@ TEST_F(NewerCompute, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
     EXPECT_EQ(commands[1].head().frontFacingBarrier, after);
 }
 
+/// What the driver reads for a dispatch or an execution, it reads behind the barrier too.
+TEST_F(NewerCompute, AnAliasBarrierAgainstTheQueueCoversTheArgumentsOfIndirectWork) {
+    const uint64_t arguments = newBuffer()->gpuAddress();
+    NYQComputePipelineState* pipeline = kernel(kResizableKernel);
+    const auto commands = device->newIndirectCommandBufferWithDescriptor(
+        {.commandTypes = NYQIndirectCommandTypeConcurrentDispatch, .inheritPipelineState = false}, 1);
+    const auto command = encode4([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        for (int round = 0; round < 2; ++round) {
+            encoder.dispatchThreadsWithIndirectBuffer(arguments);
+            encoder.executeCommandsInBuffer(commands.get(), arguments);
+            encoder.barrierAfterQueueStages(NYQStageDispatch, NYQStageDispatch, kAlias);
+        }
+    })[0];
+    const std::string round = "LBILBIBS(()";
+    EXPECT_EQ(outlineOf(command), round + "B" + round);
+}
+
 TEST_F(NewerCompute, AnAliasBarrierHoldsThePassBackThoughItIsSplit) {
     NYQ4CounterHeap* heap = keep(device->newCounterHeapWithDescriptor({.entryCount = 1}, nullptr));
     const auto commands = encode4([&](Encoder& encoder) {

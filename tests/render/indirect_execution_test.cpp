@@ -255,6 +255,80 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
     }
 }
 
+/// An execution does not know which pipelines its commands bring along.
+TEST_F(IndirectExecution, APassIsMarkedForTheCommandsPipelinesAsIfTheyWereBound) {
+    const auto marksOf = [](const Commands& passes) {
+        const auto [tiling, render] = recordOf(passes.at(0));
+        const ZQV3DCommandCommonRec& common = render.common;
+        return std::to_array<uint64_t>({tiling.firstProgramFlag, tiling.cannotSplit, common.firstProgramFlag,
+                                        common.memoryFlag, common.fragmentFlag, toUnderlying(common.fragmentFeature),
+                                        common.splitControl,
+                                        TileProgramWords::kPassControlMask.get(common.background.program.control)});
+    };
+    const struct {
+        Fields vertex = "", fragment = "";
+        uint64_t visibilityGroup = UINT32_MAX;
+    } cases[] = {
+        {.vertex = "program: {sets_command_flag: true}"},
+        {.fragment = "program: {sets_command_flag: true}"},
+        {.fragment = "program: {sets_fragment_flag: true}"},
+        {.fragment = "program: {accesses_memory: true}"},
+        {.fragment = "written_buffers: [1]"},
+        {.fragment = "arch: {fragment: {explicit_lib: {slot_elements: [1]}}}"},
+        {.visibilityGroup = 3},
+    };
+    for (const auto& [vertex, fragment, visibilityGroup] : cases) {
+        struct : RenderTest {
+            using RenderTest::device;
+            void TestBody() override {}
+        } fresh;
+        auto descriptor = forCommands<NYQRenderPipelineDescriptor>();
+        descriptor.explicitVisibilityGroupID = visibilityGroup;
+        const Pipeline own = fresh.pipeline(vertex, fragment, descriptor);
+        const Pipeline unused = fresh.pipeline();
+        const auto commands = newCommands(*fresh.device, NYQIndirectCommandTypeDraw);
+        const auto execute = [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); };
+        const auto drawAndExecute = [&](Encoder& encoder) {
+            drawTriangle(encoder);
+            execute(encoder);
+        };
+        EXPECT_EQ(marksOf(fresh.encode(unused, execute)), marksOf(fresh.encode(own, drawAndExecute)))
+            << vertex << fragment;
+    }
+}
+
+/// The GPU shades only after it has prepared the commands for both executions.
+TEST_F(IndirectExecution, EachExecutionShadesWithThePipelineThatItInherits) {
+    const auto commands = newCommands(*device, NYQIndirectCommandTypeDraw, kInheritPipeline);
+    const Pipeline other = commandPipeline("buffers: [1]", "buffers: [1]");
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+                                      encoder.executeCommandsInBuffer(*commands, {0, 3});
+                                      encoder.setRenderPipelineState(other.get());
+                                      encoder.executeCommandsInBuffer(*commands, {0, 3});
+                                  }).at(0);
+    EXPECT_EQ(outlineOf(command), "p|c|p|c");
+    EXPECT_EQ(commands->renderLayout().fragmentBranchOffset, kAbsentInLayout);
+
+    const RenderSteps patchUps = test::drawsOf(command);
+    std::vector<FragmentStateWords> shading;
+    for (const RenderStep& step : test::walkRenderStream(command)) {
+        if (!step.record.empty() && step.record[0] == FragmentStateWords::kHeader) {
+            shading.push_back(test::fromWords<FragmentStateWords>(step.record));
+        }
+    }
+    ASSERT_EQ(patchUps.size(), 2u);
+    ASSERT_EQ(shading.size(), 2u);
+    const Pipeline inherited[] = {state, other};
+    for (size_t execution = 0; execution < 2; ++execution) {
+        const auto& expected = ZQVQ7TFamilyRenderPipeline::implOf(*inherited[execution]);
+        const auto parameters = command.read<RenderPatchUpParameters>(argumentOf(command, patchUps[execution], 1));
+        EXPECT_EQ(test::wordsIn(parameters.inherited.fragment),
+                  test::wordsIn(expected.executeIndirectRecord().fragment));
+        EXPECT_EQ(registersAt(command, shading[execution].program.address()).branchTarget,
+                  expected.fragment_variant()->esl_state.indirectProgramAddress());
+    }
+}
+
 TEST_F(IndirectExecution, OwnPipelinesGetTheSpillMemoryOfTheLargest) {
     const auto commands = triangles(kOwnState);
     const auto spillPages = [&] {

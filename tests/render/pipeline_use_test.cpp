@@ -9,6 +9,8 @@
 #include "submission/zqva_context.h"
 #include "tests/render/render_fixture.h"
 
+#include <gmock/gmock.h>
+
 namespace ZQV {
 namespace {
 
@@ -145,6 +147,41 @@ TEST_F(PipelineUse, AVisibilityGroupForbidsSplitsForTheRestOfThePass) {
     const auto [tiling, render] = recordOf(commands[0]);
     EXPECT_TRUE(tiling.cannotSplit && render.cannotSplit);
     EXPECT_EQ(render.common.splitControl, 0x11FFFFu);
+}
+
+TEST_F(PipelineUse, APassThatCannotRunSaysWhatItLacks) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.explicitVisibilityGroupID = 3;
+    const Pipeline unsplittable = pipeline("", "", descriptor);
+    const Pipeline tracing = pipeline("",
+                                      "buffers: [64, 65], program: {traces_rays: true}, linker: "
+                                      "{ray_user_payload_bytes: 16384, ray_user_payload_alignment: 4}");
+    const auto drawWithEach = [](auto&& setNumber) {
+        return [=](Encoder& encoder) {
+            for (uint32_t number = 0; number <= UINT16_MAX; ++number) {
+                setNumber(encoder, number);
+                drawTriangle(encoder);
+            }
+        };
+    };
+    const auto setScissor = [](Encoder& encoder, uint32_t number) {
+        encoder.setScissorRect({1 + number % 2, 1, 7, 7});
+    };
+    const auto setBias = [](Encoder& encoder, uint32_t number) { encoder.setDepthBias(1.0f + number % 2, 0, 0); };
+    const struct {
+        const char* report;
+        Pipeline pipeline;
+        std::function<void(Encoder&)> body;
+    } cases[] = {
+        {"filled its scissor table", unsplittable, drawWithEach(setScissor)},
+        {"filled its depth-bias table", unsplittable, drawWithEach(setBias)},
+        {"no room for a single group of rays", tracing, [](Encoder& encoder) { drawTriangle(encoder); }},
+    };
+    for (const auto& [report, state, body] : cases) {
+        const sys::Recorder log;
+        EXPECT_TRUE(encode(state, body).at(0).head().skip);
+        EXPECT_THAT(log.messages(), testing::Contains(testing::HasSubstr(report)));
+    }
 }
 
 TEST_F(PipelineUse, AProgramWithOpenColourStateFollowsTheAttachmentMapAndTheBlendColour) {

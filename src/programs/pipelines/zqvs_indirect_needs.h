@@ -37,10 +37,17 @@ public:
     // Each is set once some such pipeline has the property.
     std::atomic<bool> ifbEmulationInUse = false;  ///< It calls functions through an intersection function buffer.
     std::atomic<bool> hasObjectPayload = false;
-    // These three are the fragment variant's.
+    std::atomic<bool> hasVisibilityGroup = false;
+    std::atomic<bool> firstGeometryFlag = false;  ///< The `firstCommandFlag` of a program before the rasteriser.
+    // These are the fragment variant's.
     std::atomic<bool> hasDepthFeedback = false;
+    std::atomic<bool> firstCommandFlag = false;
     std::atomic<bool> secondCommandFlag = false;
     std::atomic<bool> setsFragmentFlag = false;
+    std::atomic<bool> accessesMemory = false;
+    std::atomic<bool> writesResources = false;
+    std::atomic<bool> hasImageBlock = false;
+    std::atomic<bool> lacksImageBlock = false;
 
 private:
     sys::UnfairLock lock_;

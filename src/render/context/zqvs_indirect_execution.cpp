@@ -219,16 +219,24 @@ void IndirectRenderExecution::listInheritedBuffers(StageBindings& bindings, cons
     }
 }
 
+/// The pass is marked as if all such pipelines had been bound in it.
 void IndirectRenderExecution::allowForAnyPipeline() {
     IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
     auto& [tiling, render] = *context_.pass_.record;
     context_.totals_.programFlag |= needs.secondCommandFlag;
+    context_.totals_.fragmentWritesResources |= needs.writesResources;
+    tiling.firstProgramFlag |= needs.firstGeometryFlag;
     tiling.secondProgramFlag = 1;
     tiling.writesTextures |= context_.writesCompressedTexture;
+    render.common.firstProgramFlag |= needs.firstCommandFlag;
     render.common.writesTextures |= context_.writesCompressedTexture;
+    render.common.fragmentFlag |= needs.setsFragmentFlag;
+    if (needs.accessesMemory) {
+        render.common.fragmentFeature = std::max(render.common.fragmentFeature, FragmentFeature::MemoryAccess);
+    }
     if (hasMeshDraws()) {
         tiling.usesObjectPayload |= needs.hasObjectPayload;
-        render.common.fragmentFlag |= needs.setsFragmentFlag;
+        context_.barriers.stages.work |= kStageObject | kStageMesh;
     }
 
     const auto raise = [this](HardwarePass::Side& side, const SpillInfoGen3& largest) {
@@ -276,8 +284,20 @@ bool IndirectRenderExecution::flush() {
     if (inheritsPipeline()) {
         bits |= RenderStateBit::kVertexProgram | RenderStateBit::kVertexOutput;
     }
-    return inheritsMeshPipeline() ? context_.geometry_->emitICBRenderState()
-                                  : context_.encodeAndEmitRenderState(/*indirectExecution=*/true, !inheritsPipeline());
+    const uint32_t passType = context_.dirty.renderPassBits & RenderPassBit::kPassType;
+    const bool isFlushed = inheritsMeshPipeline()
+                               ? context_.geometry_->emitICBRenderState()
+                               : context_.encodeAndEmitRenderState(/*indirectExecution=*/true, !inheritsPipeline());
+    if (!inheritsPipeline() && passType != 0) {
+        // The pipeline that is bound draws nothing here. Unless all others have image blocks, a later draw knows
+        // better.
+        const IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(context_.device);
+        const bool hasImageBlock = needs.hasImageBlock && !needs.lacksImageBlock;
+        context_.loader_.backgroundWordIndex =
+            hasImageBlock ? PassControlMaskType::AboveExplicitLIB : PassControlMaskType::RenderTargets;
+        context_.dirty.renderPassBits = (context_.dirty.renderPassBits & ~passType) | (hasImageBlock ? 0 : passType);
+    }
+    return isFlushed;
 }
 
 bool IndirectRenderExecution::reserve() {
@@ -304,6 +324,9 @@ bool IndirectRenderExecution::reserve() {
 // The second half
 
 void IndirectRenderExecution::emit() {
+    // Not before: until here, the pass could be split.
+    context_.totals_.hasVisibilityGroups |=
+        !inheritsPipeline() && IndirectPipelineNeeds::of(context_.device).hasVisibilityGroup;
     const GpuAddress target = appendToBatch(emitPatchUpParameters());
     PerRenderStage<GpuAddress> prologues{};
     for (const RenderStage which : stages_) {

@@ -100,10 +100,12 @@ void RenderContext::dropPass() {
         ZQV_ERROR("A split handler's draw finds no room in the pass that is about to end, and is left out");
         return;
     }
-    if (command().skip || resourceList.isFull()) {
+    const NYQRenderSplitReasons missing = pendingSplitReasons();
+    if (command().skip || (missing & NYQRenderSplitResourceListFull)) {
         return dropCommandWithoutRoom();
     }
-    ZQV_ERROR("A render pass that cannot be split has filled its scissor or depth-bias table, and will not run");
+    ZQV_ERROR("A render pass that cannot be split has filled its %s table, and will not run",
+              missing & NYQRenderSplitScissorTableFull ? "scissor" : "depth-bias");
     skipCommand();
 }
 

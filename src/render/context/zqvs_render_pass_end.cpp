@@ -158,7 +158,7 @@ void RenderContext::setupRayTracing(HardwarePass::Side& side, const RayPayloadSi
         return dropCommandWithoutRoom();  // It is too late to split.
     }
     if (payload.scs_layout.num_cliques == 0) {
-        return skipCommand();  // The payloads leave no room for a single group of rays.
+        return dropCommandOfLargeRays();
     }
     record.setLayout(payload.scs_layout);
     side.spill.config.mergeFrom(table.spillConfig());

@@ -7,7 +7,6 @@
 #include "programs/factory/zqva_common_shader_factory.h"
 #include "programs/factory/zqvs_compile_statistics.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
-#include "programs/pipelines/zqvs_indirect_needs.h"
 
 namespace ZQV {
 namespace {
@@ -68,9 +67,6 @@ public:
         }
         takeDescriptorState();
         takeVariants();
-        if (descriptor_.supportIndirectCommandBuffers) {
-            raiseIndirectFlags();
-        }
         if (NYQRefusal refusal = checkAndLoadStages()) {
             return {.error = errorForRefusal(*std::move(refusal))};
         }
@@ -171,21 +167,6 @@ private:
             if (device_.switches.renderTargetVariants.enabled) {
                 state.mode = RenderTargetMode::LateBound;
             }
-        }
-    }
-
-    void raiseIndirectFlags() const {
-        IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(device_);
-        const auto raise = [](std::atomic<bool>& flag, bool needed) {
-            if (needed) {
-                flag = true;
-            }
-        };
-        raise(needs.hasObjectPayload, info_.objectVariant() && info_.objectVariant()->payloadBytes != 0);
-        if (const FragmentProgramVariant* fragment = info_.fragmentVariant()) {
-            raise(needs.hasDepthFeedback, fragment->hasDepthFeedback);
-            raise(needs.secondCommandFlag, fragment->secondCommandFlag);
-            raise(needs.setsFragmentFlag, fragment->setsFragmentFlag);
         }
     }
 

@@ -305,6 +305,28 @@ void RenderPipeline::raiseIndirectNeeds(Device& device) const {
         figures.geometryPayload.merge(max_gtp_ray_payload_size_align);
         figures.fragmentPayload.merge(max_frg_ray_payload_size_align);
     });
+
+    const auto raise = [](std::atomic<bool>& flag, bool needed) {
+        if (needed) {
+            flag = true;
+        }
+    };
+    raise(needs.hasObjectPayload, geometry_pipeline_state.payload_size != 0);
+    raise(needs.hasVisibilityGroup, explicit_visibility_group_id.has_value());
+    for (const ProgramVariant* program :
+         std::initializer_list<const ProgramVariant*>{vertex_variant(), object_variant(), mesh_variant()}) {
+        raise(needs.firstGeometryFlag, program && program->firstCommandFlag);
+    }
+    if (const FragmentProgramVariant* fragment = fragment_variant()) {
+        raise(needs.hasDepthFeedback, fragment->hasDepthFeedback);
+        raise(needs.firstCommandFlag, fragment->firstCommandFlag);
+        raise(needs.secondCommandFlag, fragment->secondCommandFlag);
+        raise(needs.setsFragmentFlag, fragment->setsFragmentFlag);
+        const bool writesTextures = fragment->view().needs.writtenTextures.any();
+        raise(needs.accessesMemory, writesTextures || fragment->accessesMemory);
+        raise(needs.writesResources, writesTextures || fragment->writtenBuffers.any());
+        raise(fragment->pass.has_explicit_lib_info ? needs.hasImageBlock : needs.lacksImageBlock, true);
+    }
 }
 
 }  // namespace ZQV
