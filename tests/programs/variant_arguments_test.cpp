@@ -17,7 +17,7 @@ constexpr uint32_t kUntouched = 0xAAAAAAAA;
 Words wordsFor(const ProgramRow& row, uint8_t kind, uint32_t slot, ConstantMapping mapping = Direct,
                uint32_t samples = 1) {
     Words words(300, kUntouched);
-    row.offsetForConstantType(words, 0, kind, slot, mapping, samples);
+    row.offsetForConstantType(words, 0, static_cast<ConstantKind>(kind), slot, mapping, samples);
     std::erase(words, kUntouched);
     return words;
 }
@@ -112,7 +112,7 @@ TEST(ProgramRows, DriverConstantsThatDifferBetweenRowsOrMappings) {
     EXPECT_THAT(wordsFor(kSoftwareEndOfTileRow, 63, 0), ElementsAre(279));
 
     Words shortList(3);
-    kTileRow.offsetForConstantType(shortList, 2, 142, 0);
+    kTileRow.offsetForConstantType(shortList, 2, ConstantKind::AttachmentSlabIndices, 0);
     EXPECT_THAT(shortList, ElementsAre(0, 0, 203));
 }
 

@@ -446,6 +446,37 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
     }
 }
 
+TEST_F(RenderDraws, AValueThatChangesAloneReachesTheProgramsThatReadNothingElse) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.maxVertexAmplificationCount = 2;
+    const auto views = pipeline("constants: [{kind: 85}]", "constants: [{kind: 112}]", descriptor);
+    const auto patches =
+        pipeline("constants: [{kind: 60, slot: 5}], tessellation: {post_tessellation: 1, patch_type: 1}", "");
+    const auto factors = newBuffer();
+    const KernelCommand command = encode(views, [&](Encoder& encoder) {
+        drawTriangle(encoder);
+        encoder.setVertexAmplificationMode(NYQVertexAmplificationMode::ViewMask, 0b1001);
+        drawTriangle(encoder);
+        encoder.setVertexAmplificationMode(NYQVertexAmplificationMode::ViewMask, 0b0110);
+        encoder.setProvokingVertexMode(NYQProvokingVertexMode::Last);
+        drawTriangle(encoder);
+        encoder.setRenderPipelineState(patches.get());
+        encoder.setTessellationFactorBuffer(factors.get(), 0, 0);
+        encoder.drawPatches(4, 0, 2, nullptr, 0, 1, 0);
+        encoder.drawPatches(3, 0, 2, nullptr, 0, 1, 0);
+    })[0];
+    const auto draws = drawsOf(command);
+    Words vertexWords, provokingWords;
+    for (const RenderStep& draw : draws) {
+        vertexWords.push_back(registersAt(command, draw.state->vertexProgram()).word(0));
+    }
+    for (const size_t draw : {0, 1, 2}) {
+        provokingWords.push_back(registersAt(command, draws.at(draw).state->fragmentProgram()).word(0));
+    }
+    EXPECT_EQ(vertexWords, (Words{1, 0b1001, 0b0110, 4, 3}));
+    EXPECT_EQ(provokingWords, (Words{0, 0, 1}));
+}
+
 TEST_F(RenderDraws, AToolsBufferReachesTheFirstProgramThatAsksForIt) {
     constexpr GpuAddress kAddress = 0x12'3456'7800;
     const auto reader = pipeline("", "buffers: [62]");

@@ -191,8 +191,8 @@ bool ProgramBindingRemap::isShaderExecuteIndirectCompatible(const ZQKDeserialize
         return isBound(binding) && !BindingWord::isConstant(binding.slot());
     };
     const auto describesBound = [&](const Binding& constant) {
-        return (isTextureConstant(constant.kind()) || isSamplerConstant(constant.kind())) &&
-               isBoundAndVariable(constant);
+        const auto kind = static_cast<ConstantKind>(constant.kind());
+        return (isTextureConstant(kind) || isSamplerConstant(kind)) && isBoundAndVariable(constant);
     };
     const auto gathersBound = [&](const Binding& buffer) {
         const uint32_t bindPoint = BindingWord::kIndex.get(buffer.slot());

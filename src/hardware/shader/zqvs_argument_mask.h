@@ -4,7 +4,6 @@
 #include "support/zqvs_bits.h"
 
 #include <array>
-#include <optional>
 #include <vector>
 
 namespace ZQV {
@@ -62,29 +61,12 @@ enum class RenderStateValue : uint32_t {
     SamplePositions,
     Amplification,
     ViewMappings,
-    ImageBlockBytes,
+    LocalMemoryBytes,
     ProvokingVertex,
     Reserved11,
     Reserved12,
     Reserved13,
 };
-
-/// The value that a driver constant of this kind loads, if it loads one.
-constexpr std::optional<RenderStateValue> renderStateValueOf(uint8_t constantKind) {
-    using enum RenderStateValue;
-    constexpr std::pair<uint8_t, RenderStateValue> kValues[] = {
-        {27, BlendColor},       {28, SampleCoverage}, {24, Reserved2},     {25, AlphaTestReference},
-        {59, TextureBindings},  {60, DrawValues},     {61, DrawValues},    {75, SamplePositions},
-        {84, Amplification},    {85, Amplification},  {108, ViewMappings}, {111, ImageBlockBytes},
-        {112, ProvokingVertex}, {118, Reserved11},    {119, Reserved12},   {120, Reserved13},
-    };
-    for (const auto& [kind, value] : kValues) {
-        if (kind == constantKind) {
-            return value;
-        }
-    }
-    return std::nullopt;
-}
 
 /// Some of one stage's arguments.
 struct ArgumentSet {

@@ -34,35 +34,131 @@ enum class LoadKind : uint8_t {
 
 enum class ConstantSamplerKind : uint8_t { Inline = 18, Bindless = 114 };
 
-/// The kinds of driver constant that the driver treats by name. Each program's row lists all that it supplies.
+/// The values that the driver supplies to programs. Each program's row says where it keeps those that it has. A
+/// numbered one is a word that no encoder writes, and of which nothing is known. The plurals stand for all attachments.
 enum class ConstantKind : uint8_t {
+    ClearValue = 0,
+    Constant1 = 1,
+    AttachmentTransform = 2,
+    AttachmentBackEndState = 3,
+    AttachmentPixelOffset = 5,
     TextureExtent = 11,  ///< Width, height, depth and array length.
     TextureAddressAndSlices = 12,
-    TextureFormatFlags = 13,
+    TextureFormatFlags = 13,  ///< A blit finds the offset in its page here.
     TextureLevelCount = 16,
     TextureSampleCount = 17,
-    Constant42 = 42,  ///< Nothing supplies it, nor the next but one.
+    BufferAddress = 22,
+    Constant24 = 24,
+    AlphaTestReference = 25,
+    BlendColor = 27,
+    SampleCoverage = 28,
+    GridWidth = 32,
+    GridHeight = 33,
+    GridDepth = 34,
+    ThreadgroupWidth = 35,
+    ThreadgroupHeight = 36,
+    ThreadgroupDepth = 37,
+    ThreadgroupsAcross = 38,
+    ThreadgroupsDown = 39,
+    ThreadgroupsDeep = 40,
+    Constant42 = 42,
     ThreadgroupBufferOffset = 43,
     Constant44 = 44,
-    VertexDrawValue = 60,
+    TotalThreads = 45,
+    DivideByLayer = 46,
+    DivideByRow = 47,
+    BlitSourceAddress = 51,
+    BlitDestinationAddress = 52,
+    Constant53 = 53,
+    TileThreadsX = 54,  ///< Across a tile, or all tiles of a dispatch.
+    TileThreadsY = 55,
+    TilesX = 56,
+    TilesY = 57,
+    ImageblockBytes = 58,
+    TextureBindings = 59,  ///< Supplies no word: the program depends on which textures are bound.
+    VertexDrawValue = 60,  ///< Its slot selects one of a draw's values.
+    Constant61 = 61,
     TextureBaseLevel = 62,
-    /// The address of the driver constants themselves.
-    ConstantsSelfAddress = 64,
+    StoreMask = 63,
+    ConstantsSelfAddress = 64,  ///< Of the driver constants themselves.
+    BlitExtent = 65,
+    BlitLinearExtent = 66,
+    BlitElementsPerRow = 67,
+    BlitDivisor = 68,
+    BlitSourceOrigin = 69,
+    BlitPixelsPerRow = 70,
+    BlitSourceSlice = 71,
+    StageInOrigin = 72,
+    StageInSize = 73,
+    Constant74 = 74,
     SamplePositions = 75,
+    BlitSourceLevel = 77,
+    BlitDestinationLevel = 78,
+    BlitDestinationSize = 79,  ///< Its slot selects width or height.
+    BlitFurtherLevels = 80,
+    BlitFirstSlice = 81,
+    BlitSliceCount = 82,
+    AmplificationCount = 84,
+    ViewMask = 85,
+    BlitDestinationOrigin = 86,
+    BlitDestinationSlice = 87,
+    BlitRegionExtent = 88,
+    BlitScaleX = 89,
+    BlitScaleY = 90,
+    BlitScaleZ = 91,
     TextureHeapSlot = 93,
+    Constant94 = 94,
+    TileWidth = 95,
+    TileHeight = 96,
     TextureHandle = 97,
     SamplerHandle = 98,
+    AttachmentAddress = 99,
+    Constant100 = 100,
+    BlitDestinationExtent = 101,
+    BlitOffsetInGrid = 102,
+    BlitSourceIndex = 103,
+    BlitDestinationIndex = 104,
+    SpillAddress = 105,
+    SpillBytesPerTile = 106,
+    SpillTilesInFlight = 107,
+    IsLayered = 108,
     BufferSizeLow = 109,
     BufferSizeHigh = 110,
+    LocalMemoryBytes = 111,  ///< Threadgroup memory, or a fragment's or tile's image block.
+    LastVertexProvokes = 112,
     SamplerWord = 113,
+    FirstTileX = 115,
+    FirstTileY = 116,
+    TileLayer = 117,
+    Constant118 = 118,
+    Constant119 = 119,
+    Constant120 = 120,
+    ClearValues = 121,
+    Constant122 = 122,
+    AttachmentTransforms = 123,
+    DrawBuffers = 124,
+    BackgroundActions = 125,
+    AttachmentPixelOffsets = 126,
+    Constant127 = 127,
+    AttachmentAddresses = 128,
+    StoreState = 129,
     AttributeStride = 131,
-    /// Supplies no word: it says that the program reaches the buffer by other means.
-    BufferUse = 139,
+    AttachmentLevelAndSlice = 132,
+    Constant133 = 133,
+    Constant134 = 134,
+    Constant135 = 135,
+    Constant136 = 136,
+    AttachmentPatchRecord = 137,
+    Constant138 = 138,
+    BufferUse = 139,  ///< Supplies no word: the program reaches the buffer by other means.
+    SpillBytesPerPixel = 140,
+    AttachmentSlabIndex = 141,
+    AttachmentSlabIndices = 142,  ///< Fragment and tile programs can load 256 unknown words.
 };
 
-constexpr bool isTextureConstant(uint8_t kind) {
+constexpr bool isTextureConstant(ConstantKind kind) {
     using enum ConstantKind;
-    switch (static_cast<ConstantKind>(kind)) {
+    switch (kind) {
         case TextureExtent:
         case TextureAddressAndSlices:
         case TextureFormatFlags:
@@ -75,8 +171,8 @@ constexpr bool isTextureConstant(uint8_t kind) {
     }
 }
 
-constexpr bool isSamplerConstant(uint8_t kind) {
-    return kind == toUnderlying(ConstantKind::SamplerHandle) || kind == toUnderlying(ConstantKind::SamplerWord);
+constexpr bool isSamplerConstant(ConstantKind kind) {
+    return kind == ConstantKind::SamplerHandle || kind == ConstantKind::SamplerWord;
 }
 
 /// What a fragment program's input fetch reads.

@@ -32,15 +32,16 @@ public:
     void addDriverConstant(const metadata::Binding& constant) {
         const uint32_t word = constant.slot();
         const auto kind = static_cast<ConstantKind>(constant.kind());
-        if (const std::optional<RenderStateValue> value = renderStateValueOf(constant.kind())) {
-            groups.loaded.renderState.set(toUnderlying(*value));
+        const DriverConstant* supplied = row_.findConstant(kind);
+        if (supplied && supplied->changedBy) {
+            groups.loaded.renderState.set(toUnderlying(*supplied->changedBy));
         } else if (kind == ConstantKind::BufferSizeLow || kind == ConstantKind::BufferSizeHigh) {
             add(groups.loaded, &ArgumentSet::buffers, BindingWord::kIndex.get(word));
         } else if (kind == ConstantKind::BufferUse) {
             add(groups.direct, &ArgumentSet::buffers, BindingWord::kIndex.get(word));
-        } else if (isTextureConstant(constant.kind()) && !BindingWord::isConstant(word)) {
+        } else if (isTextureConstant(kind) && !BindingWord::isConstant(word)) {
             add(groups.loaded, &ArgumentSet::textures, word);
-        } else if (isSamplerConstant(constant.kind()) && !BindingWord::isConstant(word)) {
+        } else if (isSamplerConstant(kind) && !BindingWord::isConstant(word)) {
             add(groups.loaded, &ArgumentSet::samplers, word);
         }
     }

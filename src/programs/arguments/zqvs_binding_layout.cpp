@@ -174,8 +174,8 @@ private:
     Entries constantEntries(uint32_t sampleCount) const {
         Entries entries(divideRoundingUp(bindings_.driverConstantBytes, 4));
         for (const Binding& constant : bindings_.driverConstants) {
-            row_.offsetForConstantType(entries, constant.index, constant.kind, constant.slot, ConstantMapping::Direct,
-                                       sampleCount);
+            row_.offsetForConstantType(entries, constant.index, static_cast<ConstantKind>(constant.kind), constant.slot,
+                                       ConstantMapping::Direct, sampleCount);
             if (row_.mapsOnlyFirstConstant) {
                 break;
             }
@@ -245,7 +245,7 @@ private:
         }
 
         // The address that a program gets for its driver constants skips the two words that hold it.
-        const DriverConstant* self = row_.findConstant(toUnderlying(ConstantKind::ConstantsSelfAddress));
+        const DriverConstant* self = row_.findConstant(ConstantKind::ConstantsSelfAddress);
         if (self && !row_.mapsOnlyFirstConstant && layout_.arguments.buffer_gatherer.byteSize() != 0) {
             layout_.arguments.selfAddresses.push_back({self->first / 2, layout_.arguments.driverConstantsOffset + 8});
         }
@@ -269,7 +269,7 @@ void appendGlobalBindings(Entries& entries, const ProgramRow& row, const GlobalB
         for (const uint32_t slot : slots) {
             const auto index = narrow<uint32_t>(entries.size());
             entries.resize(index + words);
-            row.offsetForConstantType(entries, index, toUnderlying(kind), slot);
+            row.offsetForConstantType(entries, index, kind, slot);
         }
     };
     append(ConstantKind::TextureHandle, 2, global.global_binding_textures);

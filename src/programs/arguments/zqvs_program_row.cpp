@@ -15,7 +15,7 @@ ProgramType ProgramRow::remapType() const {
     }
 }
 
-const DriverConstant* ProgramRow::findConstant(uint8_t kind) const {
+const DriverConstant* ProgramRow::findConstant(ConstantKind kind) const {
     for (const std::span<const DriverConstant> list : {constants, sharedConstants}) {
         for (const DriverConstant& constant : list) {
             if (constant.kind == kind || mapsOnlyFirstConstant) {
@@ -26,7 +26,7 @@ const DriverConstant* ProgramRow::findConstant(uint8_t kind) const {
     return nullptr;
 }
 
-void ProgramRow::offsetForConstantType(std::span<uint32_t> words, uint32_t index, uint8_t kind, uint32_t slot,
+void ProgramRow::offsetForConstantType(std::span<uint32_t> words, uint32_t index, ConstantKind kind, uint32_t slot,
                                        ConstantMapping mapping, uint32_t sampleCount) const {
     const DriverConstant* constant = findConstant(kind);
     if (!constant) {

@@ -37,9 +37,12 @@ enum class ConstantMapping { Direct, ExecuteIndirect };
 /// The words of one kind of driver constant: `count` of them, `step` apart, from `first + slotFactor * slot`.
 struct DriverConstant {
     /// As a count: two words for each sample.
-    static constexpr uint32_t kPerSample = 0;
+    static constexpr uint32_t kPerSample = ~0u;
 
-    uint8_t kind;
+    ConstantKind kind;
+    /// Whoever sets the words between two draws marks this value, so that the next draw loads them again. None if they
+    /// change with a binding, a pass, a program or a dispatch only, which is marked itself.
+    std::optional<RenderStateValue> changedBy;
     uint32_t first;  ///< A gather entry.
     uint32_t count = 1;
     uint32_t slotFactor = 0;
@@ -102,11 +105,11 @@ struct ProgramRow {
     /// The kind of program, as a binding remap tells them apart.
     ProgramType remapType() const;
 
-    const DriverConstant* findConstant(uint8_t kind) const;
+    const DriverConstant* findConstant(ConstantKind kind) const;
 
     /// Writes a driver constant's words from `index` on, as far as `words` reaches. A kind that the program does not
     /// know, and a texture or sampler inside an argument buffer, write nothing.
-    void offsetForConstantType(std::span<uint32_t> words, uint32_t index, uint8_t kind, uint32_t slot,
+    void offsetForConstantType(std::span<uint32_t> words, uint32_t index, ConstantKind kind, uint32_t slot,
                                ConstantMapping mapping = ConstantMapping::Direct, uint32_t sampleCount = 1) const;
 };
 

@@ -1,5 +1,5 @@
-// The rows of all programs. In the lists of driver constants, the first number is the compiler's kind and the second a
-// 32-bit word of the program's driver table. The entries of textures, samplers and buffers count 64-bit words.
+// The rows of all programs. A driver constant's number is a 32-bit word of the program's driver table. The entries of
+// textures, samplers and buffers count 64-bit words.
 #include "programs/arguments/zqvs_program_row.h"
 
 #include "bindings/zqvs_compute_driver_table.h"
@@ -18,6 +18,8 @@ namespace {
 
 using enum SectionType;
 using Type = ProgramVariantType;
+using Kind = ConstantKind;
+using Value = RenderStateValue;
 using SamplerEntries = std::array<uint32_t, 3>;
 
 constexpr uint32_t kNone = DriverArgumentOffset::kNone;
@@ -39,44 +41,42 @@ constexpr uint32_t kCommandAttributeStrides = DriverEIOffset::kRecord(DriverEIOf
 
 // ---- User stages ----
 
-constexpr DriverConstant ofTexture(ConstantKind kind, uint32_t word, uint32_t count = 1) {
-    return {toUnderlying(kind), entry(Textures, word), count, sizeof(TextureArgument) / sizeof(uint32_t), 1, true};
+constexpr DriverConstant ofTexture(Kind kind, uint32_t word, uint32_t count = 1) {
+    constexpr uint32_t kWords = sizeof(TextureArgument) / sizeof(uint32_t);
+    return {kind, {}, entry(Textures, word), count, kWords, 1, true};
 }
 
-constexpr DriverConstant ofSampler(ConstantKind kind, uint32_t count) {
-    return {toUnderlying(kind),
-            entry(Samplers, WORD(SamplerArgument, handle)),
-            count,
-            sizeof(SamplerArgument) / sizeof(uint32_t),
-            1,
-            true};
+constexpr DriverConstant ofSampler(Kind kind, uint32_t count) {
+    constexpr uint32_t kWords = sizeof(SamplerArgument) / sizeof(uint32_t);
+    return {kind, {}, entry(Samplers, WORD(SamplerArgument, handle)), count, kWords, 1, true};
 }
 
 constexpr DriverConstant textureHeapSlot() {
-    DriverConstant constant = ofTexture(ConstantKind::TextureHeapSlot, WORD(TextureArgument, heapSlot));
+    DriverConstant constant = ofTexture(Kind::TextureHeapSlot, WORD(TextureArgument, heapSlot));
     constant.special = [](uint32_t slot, ConstantMapping) {
         return BindingWord::isConstant(slot) ? std::optional(0u) : std::nullopt;
     };
     return constant;
 }
 
-constexpr DriverConstant kAttributeStride{toUnderlying(ConstantKind::AttributeStride), entry(AttributeStrides, 0), 1,
-                                          1};
+constexpr DriverConstant kAttributeStride{Kind::AttributeStride, {}, entry(AttributeStrides, 0), 1, 1};
 
 constexpr DriverConstant kBindingConstants[] = {
-    ofTexture(ConstantKind::TextureExtent, WORD(TextureArgument, state.width), 4),
-    ofTexture(ConstantKind::TextureAddressAndSlices, WORD(TextureArgument, state.gpuAddress), 4),
-    ofTexture(ConstantKind::TextureFormatFlags, WORD(TextureArgument, state.formatFlags)),
-    ofTexture(ConstantKind::TextureLevelCount, WORD(TextureArgument, state.levelCount)),
-    ofTexture(ConstantKind::TextureSampleCount, WORD(TextureArgument, state.sampleCount)),
-    ofTexture(ConstantKind::TextureBaseLevel, WORD(TextureArgument, state.baseLevel)),
+    ofTexture(Kind::TextureExtent, WORD(TextureArgument, state.width), 4),
+    ofTexture(Kind::TextureAddressAndSlices, WORD(TextureArgument, state.gpuAddress), 4),
+    ofTexture(Kind::TextureFormatFlags, WORD(TextureArgument, state.formatFlags)),
+    ofTexture(Kind::TextureLevelCount, WORD(TextureArgument, state.levelCount)),
+    ofTexture(Kind::TextureSampleCount, WORD(TextureArgument, state.sampleCount)),
+    ofTexture(Kind::TextureBaseLevel, WORD(TextureArgument, state.baseLevel)),
     textureHeapSlot(),
-    ofTexture(ConstantKind::TextureHandle, WORD(TextureArgument, identifier), 2),
-    ofSampler(ConstantKind::SamplerHandle, 2),
-    ofSampler(ConstantKind::SamplerWord, 1),
-    {toUnderlying(ConstantKind::BufferSizeLow), entry(BufferSizes, 0), 1, 2},
-    {toUnderlying(ConstantKind::BufferSizeHigh), entry(BufferSizes, 1), 1, 2},
+    ofTexture(Kind::TextureHandle, WORD(TextureArgument, identifier), 2),
+    ofSampler(Kind::SamplerHandle, 2),
+    ofSampler(Kind::SamplerWord, 1),
+    {Kind::BufferSizeLow, {}, entry(BufferSizes, 0), 1, 2},
+    {Kind::BufferSizeHigh, {}, entry(BufferSizes, 1), 1, 2},
     moved(kAttributeStride, kCommandAttributeStrides),
+    {Kind::TextureBindings, Value::TextureBindings, 0, 0},
+    {Kind::Constant120, Value::Reserved13, 0, 0},
 };
 
 /// The slot selects one of a draw's values. Two of them belong to each indirect command.
@@ -111,73 +111,75 @@ std::optional<uint32_t> vertexDrawValue(uint32_t slot, ConstantMapping mapping) 
 }
 
 constexpr DriverConstant kVertexConstants[] = {
-    {.kind = toUnderlying(ConstantKind::VertexDrawValue), .first = 0, .special = vertexDrawValue},
-    {61, WORD(VertexDriverArgumentTable, reserved166)},
-    {64, WORD(VertexDriverArgumentTable, head.driverConstants), 2},
-    {74, WORD(VertexDriverArgumentTable, head.reserved0)},
-    {84, WORD(VertexDriverArgumentTable, amplificationCount)},
-    {85, WORD(VertexDriverArgumentTable, viewMask)},
-    {108, WORD(VertexDriverArgumentTable, isLayered)},
-    {118, WORD(VertexDriverArgumentTable, head.reserved24), 2},
-    {119, WORD(VertexDriverArgumentTable, head.reserved32), 2},
+    {.kind = Kind::VertexDrawValue, .changedBy = Value::DrawValues, .first = 0, .special = vertexDrawValue},
+    {Kind::Constant61, Value::DrawValues, WORD(VertexDriverArgumentTable, reserved166)},
+    {Kind::ConstantsSelfAddress, {}, WORD(VertexDriverArgumentTable, head.driverConstants), 2},
+    {Kind::Constant74, {}, WORD(VertexDriverArgumentTable, head.reserved0)},
+    {Kind::AmplificationCount, Value::Amplification, WORD(VertexDriverArgumentTable, amplificationCount)},
+    {Kind::ViewMask, Value::Amplification, WORD(VertexDriverArgumentTable, viewMask)},
+    {Kind::IsLayered, Value::ViewMappings, WORD(VertexDriverArgumentTable, isLayered)},
+    {Kind::Constant118, Value::Reserved11, WORD(VertexDriverArgumentTable, head.reserved24), 2},
+    {Kind::Constant119, Value::Reserved12, WORD(VertexDriverArgumentTable, head.reserved32), 2},
 };
 
 constexpr DriverConstant kObjectConstants[] = {
-    moved({43, WORD(ObjectDriverArgumentTable, threadgroupOffsets), 1, 1}, kCommandThreadgroupOffsets),
-    {64, WORD(ObjectDriverArgumentTable, head.driverConstants), 2},
-    {84, WORD(ObjectDriverArgumentTable, amplificationCount)},
-    {111, WORD(ObjectDriverArgumentTable, threadgroupBytes)},
-    {118, WORD(ObjectDriverArgumentTable, head.reserved24), 2},
-    {119, WORD(ObjectDriverArgumentTable, head.reserved32), 2},
+    moved({Kind::ThreadgroupBufferOffset, {}, WORD(ObjectDriverArgumentTable, threadgroupOffsets), 1, 1},
+          kCommandThreadgroupOffsets),
+    {Kind::ConstantsSelfAddress, {}, WORD(ObjectDriverArgumentTable, head.driverConstants), 2},
+    {Kind::AmplificationCount, Value::Amplification, WORD(ObjectDriverArgumentTable, amplificationCount)},
+    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(ObjectDriverArgumentTable, threadgroupBytes)},
+    {Kind::Constant118, Value::Reserved11, WORD(ObjectDriverArgumentTable, head.reserved24), 2},
+    {Kind::Constant119, Value::Reserved12, WORD(ObjectDriverArgumentTable, head.reserved32), 2},
 };
 
 constexpr DriverConstant kMeshConstants[] = {
-    moved({43, WORD(MeshDriverArgumentTable, threadgroupOffset)},
+    moved({Kind::ThreadgroupBufferOffset, {}, WORD(MeshDriverArgumentTable, threadgroupOffset)},
           kPerCommandRecord | WORD(IndirectStageArguments, staticThreadgroupBytes)),
-    {64, WORD(MeshDriverArgumentTable, head.driverConstants), 2},
-    {84, WORD(MeshDriverArgumentTable, amplificationCount)},
-    {108, WORD(MeshDriverArgumentTable, isLayered)},
-    {118, WORD(MeshDriverArgumentTable, head.reserved24), 2},
-    {119, WORD(MeshDriverArgumentTable, head.reserved32), 2},
+    {Kind::ConstantsSelfAddress, {}, WORD(MeshDriverArgumentTable, head.driverConstants), 2},
+    {Kind::AmplificationCount, Value::Amplification, WORD(MeshDriverArgumentTable, amplificationCount)},
+    {Kind::IsLayered, Value::ViewMappings, WORD(MeshDriverArgumentTable, isLayered)},
+    {Kind::Constant118, Value::Reserved11, WORD(MeshDriverArgumentTable, head.reserved24), 2},
+    {Kind::Constant119, Value::Reserved12, WORD(MeshDriverArgumentTable, head.reserved32), 2},
 };
 
 constexpr DriverConstant kFragmentConstants[] = {
-    {24, WORD(FragmentDriverArgumentTable, reserved226)},
-    {25, WORD(FragmentDriverArgumentTable, alphaTestReference)},
-    {27, WORD(FragmentDriverArgumentTable, blendColor), 4},
-    {28, WORD(FragmentDriverArgumentTable, sampleCoverage), 2},
-    {43, WORD(FragmentDriverArgumentTable, threadgroupOffsets), 1, 1},
-    {56, WORD(FragmentDriverArgumentTable, reserved227)},
-    {64, WORD(FragmentDriverArgumentTable, head.driverConstants), 2},
-    {75, WORD(FragmentDriverArgumentTable, samplePositions), DriverConstant::kPerSample},
-    {105, WORD(FragmentDriverArgumentTable, head.spill.address), 2},
-    {106, WORD(FragmentDriverArgumentTable, head.spill.bytesPerTile)},
-    {107, WORD(FragmentDriverArgumentTable, head.spill.tilesInFlight)},
-    {111, WORD(FragmentDriverArgumentTable, imageBlockBytes)},
-    {112, WORD(FragmentDriverArgumentTable, lastVertexProvokes)},
+    {Kind::Constant24, Value::Reserved2, WORD(FragmentDriverArgumentTable, reserved226)},
+    {Kind::AlphaTestReference, Value::AlphaTestReference, WORD(FragmentDriverArgumentTable, alphaTestReference)},
+    {Kind::BlendColor, Value::BlendColor, WORD(FragmentDriverArgumentTable, blendColor), 4},
+    {Kind::SampleCoverage, Value::SampleCoverage, WORD(FragmentDriverArgumentTable, sampleCoverage), 2},
+    {Kind::ThreadgroupBufferOffset, {}, WORD(FragmentDriverArgumentTable, threadgroupOffsets), 1, 1},
+    {Kind::TilesX, {}, WORD(FragmentDriverArgumentTable, reserved227)},
+    {Kind::ConstantsSelfAddress, {}, WORD(FragmentDriverArgumentTable, head.driverConstants), 2},
+    {Kind::SamplePositions, Value::SamplePositions, WORD(FragmentDriverArgumentTable, samplePositions),
+     DriverConstant::kPerSample},
+    {Kind::SpillAddress, {}, WORD(FragmentDriverArgumentTable, head.spill.address), 2},
+    {Kind::SpillBytesPerTile, {}, WORD(FragmentDriverArgumentTable, head.spill.bytesPerTile)},
+    {Kind::SpillTilesInFlight, {}, WORD(FragmentDriverArgumentTable, head.spill.tilesInFlight)},
+    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(FragmentDriverArgumentTable, imageBlockBytes)},
+    {Kind::LastVertexProvokes, Value::ProvokingVertex, WORD(FragmentDriverArgumentTable, lastVertexProvokes)},
     kAttributeStride,
-    {140, WORD(FragmentDriverArgumentTable, head.spill.bytesPerPixel)},
-    {142, WORD(FragmentDriverArgumentTable, reserved228), 256},
+    {Kind::SpillBytesPerPixel, {}, WORD(FragmentDriverArgumentTable, head.spill.bytesPerPixel)},
+    {Kind::AttachmentSlabIndices, {}, WORD(FragmentDriverArgumentTable, reserved228), 256},
 };
 
 constexpr DriverConstant kTileConstants[] = {
-    {43, WORD(TileDriverArgumentTable, threadgroupOffsets), 1, 1, 1, true},
-    {54, WORD(TileDriverArgumentTable, dispatch.threadsPerTileWidth)},
-    {55, WORD(TileDriverArgumentTable, dispatch.threadsPerTileHeight)},
-    {56, WORD(TileDriverArgumentTable, dispatch.tilesX)},
-    {57, WORD(TileDriverArgumentTable, dispatch.tilesY)},
-    {64, WORD(TileDriverArgumentTable, head.driverConstants), 2},
-    {105, WORD(TileDriverArgumentTable, head.spill.address), 2},
-    {106, WORD(TileDriverArgumentTable, head.spill.bytesPerTile)},
-    {107, WORD(TileDriverArgumentTable, head.spill.tilesInFlight)},
-    {111, WORD(TileDriverArgumentTable, imageBlockBytes)},
-    {140, WORD(TileDriverArgumentTable, head.spill.bytesPerPixel)},
-    {142, WORD(TileDriverArgumentTable, reserved203), 256},
+    {Kind::ThreadgroupBufferOffset, {}, WORD(TileDriverArgumentTable, threadgroupOffsets), 1, 1, 1, true},
+    {Kind::TileThreadsX, {}, WORD(TileDriverArgumentTable, dispatch.threadsPerTileWidth)},
+    {Kind::TileThreadsY, {}, WORD(TileDriverArgumentTable, dispatch.threadsPerTileHeight)},
+    {Kind::TilesX, {}, WORD(TileDriverArgumentTable, dispatch.tilesX)},
+    {Kind::TilesY, {}, WORD(TileDriverArgumentTable, dispatch.tilesY)},
+    {Kind::ConstantsSelfAddress, {}, WORD(TileDriverArgumentTable, head.driverConstants), 2},
+    {Kind::SpillAddress, {}, WORD(TileDriverArgumentTable, head.spill.address), 2},
+    {Kind::SpillBytesPerTile, {}, WORD(TileDriverArgumentTable, head.spill.bytesPerTile)},
+    {Kind::SpillTilesInFlight, {}, WORD(TileDriverArgumentTable, head.spill.tilesInFlight)},
+    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(TileDriverArgumentTable, imageBlockBytes)},
+    {Kind::SpillBytesPerPixel, {}, WORD(TileDriverArgumentTable, head.spill.bytesPerPixel)},
+    {Kind::AttachmentSlabIndices, {}, WORD(TileDriverArgumentTable, reserved203), 256},
 };
 
-constexpr DriverConstant ofCommand(uint8_t kind, uint32_t word, uint32_t commandWord, uint32_t count = 1,
-                                   uint32_t slotFactor = 0) {
-    return moved({kind, word, count, slotFactor}, kPerCommandRecord | commandWord);
+constexpr DriverConstant ofCommand(Kind kind, std::optional<Value> changedBy, uint32_t word, uint32_t commandWord,
+                                   uint32_t count = 1, uint32_t slotFactor = 0) {
+    return moved({kind, changedBy, word, count, slotFactor}, kPerCommandRecord | commandWord);
 }
 
 /// A word of the encoder's table, and of an indirect command's own arguments.
@@ -185,30 +187,30 @@ constexpr DriverConstant ofCommand(uint8_t kind, uint32_t word, uint32_t command
     WORD(ComputeDriverArgumentTable, member) + element, WORD(IndirectKernelArguments, member) + element
 
 constexpr DriverConstant kComputeConstants[] = {
-    ofCommand(32, BOTH_WORDS(dispatch.threadsPerGrid, 0)),
-    ofCommand(33, BOTH_WORDS(dispatch.threadsPerGrid, 1)),
-    ofCommand(34, BOTH_WORDS(dispatch.threadsPerGrid, 2)),
-    ofCommand(35, BOTH_WORDS(dispatch.threadsPerThreadgroup, 0)),
-    ofCommand(36, BOTH_WORDS(dispatch.threadsPerThreadgroup, 1)),
-    ofCommand(37, BOTH_WORDS(dispatch.threadsPerThreadgroup, 2)),
-    ofCommand(38, BOTH_WORDS(dispatch.threadgroupsPerGrid, 0)),
-    ofCommand(39, BOTH_WORDS(dispatch.threadgroupsPerGrid, 1)),
-    ofCommand(40, BOTH_WORDS(dispatch.threadgroupsPerGrid, 2)),
-    ofCommand(42, BOTH_WORDS(constant42, 0)),
-    ofCommand(43, BOTH_WORDS(threadgroupOffsets, 0), 1, 1),
-    ofCommand(44, BOTH_WORDS(constant44, 0), 2),
-    ofCommand(45, BOTH_WORDS(dispatch.totalThreads, 0)),
-    ofCommand(46, BOTH_WORDS(dispatch.divideByLayer, 0)),
-    ofCommand(47, BOTH_WORDS(dispatch.divideByRow, 0)),
-    {58, WORD(ComputeDriverArgumentTable, imageblockBytes)},
-    {64, WORD(ComputeDriverArgumentTable, driverConstants), 2},
-    ofCommand(72, BOTH_WORDS(stageInOrigin, 0), 3),
-    ofCommand(73, BOTH_WORDS(stageInSize, 0), 3),
-    {84, WORD(ComputeDriverArgumentTable, constant84)},
-    ofCommand(94, BOTH_WORDS(constant94, 0)),
-    ofCommand(111, BOTH_WORDS(threadgroupMemoryBytes, 0)),
-    {118, WORD(ComputeDriverArgumentTable, constant118), 2},
-    {119, WORD(ComputeDriverArgumentTable, constant119), 2},
+    ofCommand(Kind::GridWidth, {}, BOTH_WORDS(dispatch.threadsPerGrid, 0)),
+    ofCommand(Kind::GridHeight, {}, BOTH_WORDS(dispatch.threadsPerGrid, 1)),
+    ofCommand(Kind::GridDepth, {}, BOTH_WORDS(dispatch.threadsPerGrid, 2)),
+    ofCommand(Kind::ThreadgroupWidth, {}, BOTH_WORDS(dispatch.threadsPerThreadgroup, 0)),
+    ofCommand(Kind::ThreadgroupHeight, {}, BOTH_WORDS(dispatch.threadsPerThreadgroup, 1)),
+    ofCommand(Kind::ThreadgroupDepth, {}, BOTH_WORDS(dispatch.threadsPerThreadgroup, 2)),
+    ofCommand(Kind::ThreadgroupsAcross, {}, BOTH_WORDS(dispatch.threadgroupsPerGrid, 0)),
+    ofCommand(Kind::ThreadgroupsDown, {}, BOTH_WORDS(dispatch.threadgroupsPerGrid, 1)),
+    ofCommand(Kind::ThreadgroupsDeep, {}, BOTH_WORDS(dispatch.threadgroupsPerGrid, 2)),
+    ofCommand(Kind::Constant42, {}, BOTH_WORDS(constant42, 0)),
+    ofCommand(Kind::ThreadgroupBufferOffset, {}, BOTH_WORDS(threadgroupOffsets, 0), 1, 1),
+    ofCommand(Kind::Constant44, {}, BOTH_WORDS(constant44, 0), 2),
+    ofCommand(Kind::TotalThreads, {}, BOTH_WORDS(dispatch.totalThreads, 0)),
+    ofCommand(Kind::DivideByLayer, {}, BOTH_WORDS(dispatch.divideByLayer, 0)),
+    ofCommand(Kind::DivideByRow, {}, BOTH_WORDS(dispatch.divideByRow, 0)),
+    {Kind::ImageblockBytes, {}, WORD(ComputeDriverArgumentTable, imageblockBytes)},
+    {Kind::ConstantsSelfAddress, {}, WORD(ComputeDriverArgumentTable, driverConstants), 2},
+    ofCommand(Kind::StageInOrigin, {}, BOTH_WORDS(stageInOrigin, 0), 3),
+    ofCommand(Kind::StageInSize, {}, BOTH_WORDS(stageInSize, 0), 3),
+    {Kind::AmplificationCount, Value::Amplification, WORD(ComputeDriverArgumentTable, constant84)},
+    ofCommand(Kind::Constant94, {}, BOTH_WORDS(constant94, 0)),
+    ofCommand(Kind::LocalMemoryBytes, Value::LocalMemoryBytes, BOTH_WORDS(threadgroupMemoryBytes, 0)),
+    {Kind::Constant118, Value::Reserved11, WORD(ComputeDriverArgumentTable, constant118), 2},
+    {Kind::Constant119, Value::Reserved12, WORD(ComputeDriverArgumentTable, constant119), 2},
 };
 #undef BOTH_WORDS
 
@@ -264,119 +266,122 @@ constexpr ProgramRow userRow(Type type, uint32_t driverTableBytes, uint32_t (*bu
 
 // ---- Driver programs ----
 
-constexpr DriverConstant kIntersectionConstants[] = {{64, 0, 2}};
+constexpr DriverConstant kIntersectionConstants[] = {{Kind::ConstantsSelfAddress, {}, 0, 2}};
 
 constexpr DriverConstant kBackgroundObjectConstants[] = {
-    {0, WORD(BackgroundObjectDriverArgumentTable, clearValues), 4, 4},
-    {1, WORD(BackgroundObjectDriverArgumentTable, reserved102), 1, 1},
-    {2, WORD(BackgroundObjectDriverArgumentTable, transforms), 6, 6},
-    {64, WORD(BackgroundObjectDriverArgumentTable, driverConstants), 2},
-    {105, WORD(BackgroundObjectDriverArgumentTable, spill.address), 2},
-    {106, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerTile)},
-    {107, WORD(BackgroundObjectDriverArgumentTable, spill.tilesInFlight)},
-    {121, WORD(BackgroundObjectDriverArgumentTable, clearValues), 32},
-    {122, WORD(BackgroundObjectDriverArgumentTable, reserved102), 8},
-    {123, WORD(BackgroundObjectDriverArgumentTable, transforms), 48},
-    {124, WORD(BackgroundObjectDriverArgumentTable, drawBuffers), 10},
-    {125, WORD(BackgroundObjectDriverArgumentTable, actions), 2},
-    {140, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerPixel)},
+    {Kind::ClearValue, {}, WORD(BackgroundObjectDriverArgumentTable, clearValues), 4, 4},
+    {Kind::Constant1, {}, WORD(BackgroundObjectDriverArgumentTable, reserved102), 1, 1},
+    {Kind::AttachmentTransform, {}, WORD(BackgroundObjectDriverArgumentTable, transforms), 6, 6},
+    {Kind::ConstantsSelfAddress, {}, WORD(BackgroundObjectDriverArgumentTable, driverConstants), 2},
+    {Kind::SpillAddress, {}, WORD(BackgroundObjectDriverArgumentTable, spill.address), 2},
+    {Kind::SpillBytesPerTile, {}, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerTile)},
+    {Kind::SpillTilesInFlight, {}, WORD(BackgroundObjectDriverArgumentTable, spill.tilesInFlight)},
+    {Kind::ClearValues, {}, WORD(BackgroundObjectDriverArgumentTable, clearValues), 32},
+    {Kind::Constant122, {}, WORD(BackgroundObjectDriverArgumentTable, reserved102), 8},
+    {Kind::AttachmentTransforms, {}, WORD(BackgroundObjectDriverArgumentTable, transforms), 48},
+    {Kind::DrawBuffers, {}, WORD(BackgroundObjectDriverArgumentTable, drawBuffers), 10},
+    {Kind::BackgroundActions, {}, WORD(BackgroundObjectDriverArgumentTable, actions), 2},
+    {Kind::SpillBytesPerPixel, {}, WORD(BackgroundObjectDriverArgumentTable, spill.bytesPerPixel)},
 };
 
 constexpr DriverConstant kBlitFragmentConstants[] = {
-    {65, WORD(BlitFragmentDriverTable, regionExtent)},
-    {66, WORD(BlitFragmentDriverTable, linearExtent)},
-    {67, WORD(BlitFragmentDriverTable, elementsPerRow)},
-    {68, WORD(BlitFragmentDriverTable, divisor)},
-    {69, WORD(BlitFragmentDriverTable, textureOrigin)},
-    {70, WORD(BlitFragmentDriverTable, pixelsPerRow)},
-    {77, WORD(BlitFragmentDriverTable, baseLevel)},
-    {78, WORD(BlitFragmentDriverTable, destinationLevel)},
-    {79, WORD(BlitFragmentDriverTable, destinationWidth), 1, 1},
-    {80, WORD(BlitFragmentDriverTable, furtherLevels)},
-    {81, WORD(BlitFragmentDriverTable, firstSlice)},
-    {82, WORD(BlitFragmentDriverTable, sliceCount)},
+    {Kind::BlitExtent, {}, WORD(BlitFragmentDriverTable, regionExtent)},
+    {Kind::BlitLinearExtent, {}, WORD(BlitFragmentDriverTable, linearExtent)},
+    {Kind::BlitElementsPerRow, {}, WORD(BlitFragmentDriverTable, elementsPerRow)},
+    {Kind::BlitDivisor, {}, WORD(BlitFragmentDriverTable, divisor)},
+    {Kind::BlitSourceOrigin, {}, WORD(BlitFragmentDriverTable, textureOrigin)},
+    {Kind::BlitPixelsPerRow, {}, WORD(BlitFragmentDriverTable, pixelsPerRow)},
+    {Kind::BlitSourceLevel, {}, WORD(BlitFragmentDriverTable, baseLevel)},
+    {Kind::BlitDestinationLevel, {}, WORD(BlitFragmentDriverTable, destinationLevel)},
+    {Kind::BlitDestinationSize, {}, WORD(BlitFragmentDriverTable, destinationWidth), 1, 1},
+    {Kind::BlitFurtherLevels, {}, WORD(BlitFragmentDriverTable, furtherLevels)},
+    {Kind::BlitFirstSlice, {}, WORD(BlitFragmentDriverTable, firstSlice)},
+    {Kind::BlitSliceCount, {}, WORD(BlitFragmentDriverTable, sliceCount)},
 };
 
 constexpr DriverConstant kBlitVertexConstants[] = {
-    {51, WORD(BlitVertexDriverTable, sourceAddress), 2},  {52, WORD(BlitVertexDriverTable, destinationAddress), 2},
-    {67, WORD(BlitVertexDriverTable, elementsPerRow)},    {69, WORD(BlitVertexDriverTable, sourceOrigin)},
-    {71, WORD(BlitVertexDriverTable, sourceSlice)},       {103, WORD(BlitVertexDriverTable, sourceIndex)},
-    {104, WORD(BlitVertexDriverTable, destinationIndex)},
+    {Kind::BlitSourceAddress, {}, WORD(BlitVertexDriverTable, sourceAddress), 2},
+    {Kind::BlitDestinationAddress, {}, WORD(BlitVertexDriverTable, destinationAddress), 2},
+    {Kind::BlitElementsPerRow, {}, WORD(BlitVertexDriverTable, elementsPerRow)},
+    {Kind::BlitSourceOrigin, {}, WORD(BlitVertexDriverTable, sourceOrigin)},
+    {Kind::BlitSourceSlice, {}, WORD(BlitVertexDriverTable, sourceSlice)},
+    {Kind::BlitSourceIndex, {}, WORD(BlitVertexDriverTable, sourceIndex)},
+    {Kind::BlitDestinationIndex, {}, WORD(BlitVertexDriverTable, destinationIndex)},
 };
 
 constexpr DriverConstant kBlitComputeConstants[] = {
-    {13, WORD(BlitComputeDriverTable, offsetInPage)},
-    {35, WORD(BlitComputeDriverTable, threadsPerThreadgroup)},
-    {36, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 1},
-    {37, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 2},
-    {43, WORD(BlitComputeDriverTable, threadgroupMemoryOffset)},
-    {51, WORD(BlitComputeDriverTable, sourceAddress), 2},
-    {52, WORD(BlitComputeDriverTable, destinationAddress), 2},
-    {67, WORD(BlitComputeDriverTable, elementsPerRow)},
-    {69, WORD(BlitComputeDriverTable, sourceOrigin)},
-    {71, WORD(BlitComputeDriverTable, sourceSlice)},
-    {77, WORD(BlitComputeDriverTable, sourceLevel)},
-    {86, WORD(BlitComputeDriverTable, destinationOrigin)},
-    {87, WORD(BlitComputeDriverTable, destinationSlice)},
-    {88, WORD(BlitComputeDriverTable, regionExtent)},
-    {89, WORD(BlitComputeDriverTable, scale)},
-    {90, WORD(BlitComputeDriverTable, scale) + 1},
-    {91, WORD(BlitComputeDriverTable, scale) + 2},
-    {101, WORD(BlitComputeDriverTable, destinationExtent)},
-    {102, WORD(BlitComputeDriverTable, offsetInGrid)},
-    {111, WORD(BlitComputeDriverTable, threadgroupMemoryBytes)},
+    {Kind::TextureFormatFlags, {}, WORD(BlitComputeDriverTable, offsetInPage)},
+    {Kind::ThreadgroupWidth, {}, WORD(BlitComputeDriverTable, threadsPerThreadgroup)},
+    {Kind::ThreadgroupHeight, {}, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 1},
+    {Kind::ThreadgroupDepth, {}, WORD(BlitComputeDriverTable, threadsPerThreadgroup) + 2},
+    {Kind::ThreadgroupBufferOffset, {}, WORD(BlitComputeDriverTable, threadgroupMemoryOffset)},
+    {Kind::BlitSourceAddress, {}, WORD(BlitComputeDriverTable, sourceAddress), 2},
+    {Kind::BlitDestinationAddress, {}, WORD(BlitComputeDriverTable, destinationAddress), 2},
+    {Kind::BlitElementsPerRow, {}, WORD(BlitComputeDriverTable, elementsPerRow)},
+    {Kind::BlitSourceOrigin, {}, WORD(BlitComputeDriverTable, sourceOrigin)},
+    {Kind::BlitSourceSlice, {}, WORD(BlitComputeDriverTable, sourceSlice)},
+    {Kind::BlitSourceLevel, {}, WORD(BlitComputeDriverTable, sourceLevel)},
+    {Kind::BlitDestinationOrigin, {}, WORD(BlitComputeDriverTable, destinationOrigin)},
+    {Kind::BlitDestinationSlice, {}, WORD(BlitComputeDriverTable, destinationSlice)},
+    {Kind::BlitRegionExtent, {}, WORD(BlitComputeDriverTable, regionExtent)},
+    {Kind::BlitScaleX, {}, WORD(BlitComputeDriverTable, scale)},
+    {Kind::BlitScaleY, {}, WORD(BlitComputeDriverTable, scale) + 1},
+    {Kind::BlitScaleZ, {}, WORD(BlitComputeDriverTable, scale) + 2},
+    {Kind::BlitDestinationExtent, {}, WORD(BlitComputeDriverTable, destinationExtent)},
+    {Kind::BlitOffsetInGrid, {}, WORD(BlitComputeDriverTable, offsetInGrid)},
+    {Kind::LocalMemoryBytes, Value::LocalMemoryBytes, WORD(BlitComputeDriverTable, threadgroupMemoryBytes)},
 };
 
-constexpr DriverConstant kBlitFastClearVertexConstants[] = {{22, entry(Buffers, 0), 2, 1}};
+constexpr DriverConstant kBlitFastClearVertexConstants[] = {{Kind::BufferAddress, {}, entry(Buffers, 0), 2, 1}};
 
-constexpr DriverConstant kOneAddress[] = {{0, 0, 2}};
+constexpr DriverConstant kOneAddress[] = {{Kind{}, {}, 0, 2}};
 
 constexpr DriverConstant kTileDispatchVertexConstants[] = {
-    {53, WORD(TileDispatchVertexDriverTable, reserved15)},
-    {54, WORD(TileDispatchVertexDriverTable, regions.xExtent), 2},
-    {55, WORD(TileDispatchVertexDriverTable, regions.yExtent), 2},
-    {56, WORD(TileDispatchVertexDriverTable, regions.tilesX), 2},
-    {57, WORD(TileDispatchVertexDriverTable, regions.tilesY), 2},
-    {64, WORD(TileDispatchVertexDriverTable, driverConstants), 2},
-    {95, WORD(TileDispatchVertexDriverTable, tileWidth)},
-    {96, WORD(TileDispatchVertexDriverTable, tileHeight)},
-    {115, WORD(TileDispatchVertexDriverTable, regions.firstTileX), 2},
-    {116, WORD(TileDispatchVertexDriverTable, regions.firstTileY), 2},
-    {117, WORD(TileDispatchVertexDriverTable, layer)},
+    {Kind::Constant53, {}, WORD(TileDispatchVertexDriverTable, reserved15)},
+    {Kind::TileThreadsX, {}, WORD(TileDispatchVertexDriverTable, regions.xExtent), 2},
+    {Kind::TileThreadsY, {}, WORD(TileDispatchVertexDriverTable, regions.yExtent), 2},
+    {Kind::TilesX, {}, WORD(TileDispatchVertexDriverTable, regions.tilesX), 2},
+    {Kind::TilesY, {}, WORD(TileDispatchVertexDriverTable, regions.tilesY), 2},
+    {Kind::ConstantsSelfAddress, {}, WORD(TileDispatchVertexDriverTable, driverConstants), 2},
+    {Kind::TileWidth, {}, WORD(TileDispatchVertexDriverTable, tileWidth)},
+    {Kind::TileHeight, {}, WORD(TileDispatchVertexDriverTable, tileHeight)},
+    {Kind::FirstTileX, {}, WORD(TileDispatchVertexDriverTable, regions.firstTileX), 2},
+    {Kind::FirstTileY, {}, WORD(TileDispatchVertexDriverTable, regions.firstTileY), 2},
+    {Kind::TileLayer, {}, WORD(TileDispatchVertexDriverTable, layer)},
 };
 
 constexpr DriverConstant kEndOfTileConstants[] = {
-    {1, WORD(EndOfTileDriverArgumentTable, reserved130), 1, 1},
-    {2, WORD(EndOfTileDriverArgumentTable, transforms), 6, 6},
-    {3, WORD(EndOfTileDriverArgumentTable, backEndStates), 8, 8},
-    {5, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 1, 1},
-    {64, WORD(EndOfTileDriverArgumentTable, driverConstants), 2},
-    {99, WORD(EndOfTileDriverArgumentTable, baseAddresses), 2, 2},
-    {100, WORD(EndOfTileDriverArgumentTable, reserved70), 2, 2},
-    {105, WORD(EndOfTileDriverArgumentTable, spill.address), 2},
-    {106, WORD(EndOfTileDriverArgumentTable, spill.bytesPerTile)},
-    {107, WORD(EndOfTileDriverArgumentTable, spill.tilesInFlight)},
-    {122, WORD(EndOfTileDriverArgumentTable, reserved130), 16},
-    {126, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 16},
-    {127, WORD(EndOfTileDriverArgumentTable, reserved70), 16, 0, 2},
-    {128, WORD(EndOfTileDriverArgumentTable, baseAddresses), 16, 0, 2},
-    {129, WORD(EndOfTileDriverArgumentTable, storeState), 20},
-    {132, WORD(EndOfTileDriverArgumentTable, levelsAndSlices), 1, 1},
-    {133, WORD(EndOfTileDriverArgumentTable, reserved146), 1, 1},
-    {134, WORD(EndOfTileDriverArgumentTable, reserved162), 1, 1},
-    {135, WORD(EndOfTileDriverArgumentTable, reserved210), 1, 1},
-    {136, WORD(EndOfTileDriverArgumentTable, reserved226), 1, 1},
-    {137, WORD(EndOfTileDriverArgumentTable, patchRecords), 2, 2},
-    {138, WORD(EndOfTileDriverArgumentTable, reserved178), 1, 1},
-    {140, WORD(EndOfTileDriverArgumentTable, spill.bytesPerPixel)},
-    {141, WORD(EndOfTileDriverArgumentTable, slabIndices), 1, 1},
-    {142, WORD(EndOfTileDriverArgumentTable, slabIndices), 16},
+    {Kind::Constant1, {}, WORD(EndOfTileDriverArgumentTable, reserved130), 1, 1},
+    {Kind::AttachmentTransform, {}, WORD(EndOfTileDriverArgumentTable, transforms), 6, 6},
+    {Kind::AttachmentBackEndState, {}, WORD(EndOfTileDriverArgumentTable, backEndStates), 8, 8},
+    {Kind::AttachmentPixelOffset, {}, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 1, 1},
+    {Kind::ConstantsSelfAddress, {}, WORD(EndOfTileDriverArgumentTable, driverConstants), 2},
+    {Kind::AttachmentAddress, {}, WORD(EndOfTileDriverArgumentTable, baseAddresses), 2, 2},
+    {Kind::Constant100, {}, WORD(EndOfTileDriverArgumentTable, reserved70), 2, 2},
+    {Kind::SpillAddress, {}, WORD(EndOfTileDriverArgumentTable, spill.address), 2},
+    {Kind::SpillBytesPerTile, {}, WORD(EndOfTileDriverArgumentTable, spill.bytesPerTile)},
+    {Kind::SpillTilesInFlight, {}, WORD(EndOfTileDriverArgumentTable, spill.tilesInFlight)},
+    {Kind::Constant122, {}, WORD(EndOfTileDriverArgumentTable, reserved130), 16},
+    {Kind::AttachmentPixelOffsets, {}, WORD(EndOfTileDriverArgumentTable, pixelOffsets), 16},
+    {Kind::Constant127, {}, WORD(EndOfTileDriverArgumentTable, reserved70), 16, 0, 2},
+    {Kind::AttachmentAddresses, {}, WORD(EndOfTileDriverArgumentTable, baseAddresses), 16, 0, 2},
+    {Kind::StoreState, {}, WORD(EndOfTileDriverArgumentTable, storeState), 20},
+    {Kind::AttachmentLevelAndSlice, {}, WORD(EndOfTileDriverArgumentTable, levelsAndSlices), 1, 1},
+    {Kind::Constant133, {}, WORD(EndOfTileDriverArgumentTable, reserved146), 1, 1},
+    {Kind::Constant134, {}, WORD(EndOfTileDriverArgumentTable, reserved162), 1, 1},
+    {Kind::Constant135, {}, WORD(EndOfTileDriverArgumentTable, reserved210), 1, 1},
+    {Kind::Constant136, {}, WORD(EndOfTileDriverArgumentTable, reserved226), 1, 1},
+    {Kind::AttachmentPatchRecord, {}, WORD(EndOfTileDriverArgumentTable, patchRecords), 2, 2},
+    {Kind::Constant138, {}, WORD(EndOfTileDriverArgumentTable, reserved178), 1, 1},
+    {Kind::SpillBytesPerPixel, {}, WORD(EndOfTileDriverArgumentTable, spill.bytesPerPixel)},
+    {Kind::AttachmentSlabIndex, {}, WORD(EndOfTileDriverArgumentTable, slabIndices), 1, 1},
+    {Kind::AttachmentSlabIndices, {}, WORD(EndOfTileDriverArgumentTable, slabIndices), 16},
 };
 constexpr DriverConstant kHardwareEndOfTileConstants[] = {
-    {63, WORD(EndOfTileDriverArgumentTable, hardwareStoreMask)},
+    {Kind::StoreMask, {}, WORD(EndOfTileDriverArgumentTable, hardwareStoreMask)},
 };
 constexpr DriverConstant kSoftwareEndOfTileConstants[] = {
-    {63, WORD(EndOfTileDriverArgumentTable, softwareStoreMask)},
+    {Kind::StoreMask, {}, WORD(EndOfTileDriverArgumentTable, softwareStoreMask)},
 };
 
 constexpr ProgramRow::BlockBindPoints kRenderBlockSlots{kRenderSlotBlockTextures, kRenderSlotBlockWritableTextures,

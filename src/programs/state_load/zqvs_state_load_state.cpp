@@ -26,8 +26,8 @@ std::vector<uint32_t> driverOffsetsOf(const ProgramRow& row, const metadata::Pro
     std::vector<uint32_t> offsets(divideRoundingUp(program.driver_constant_bytes(), 4),
                                   row.type == ProgramVariantType::Compute ? 0 : DriverEIOffset::kNone);
     for (const metadata::Binding* constant : items(program.driver_constants())) {
-        row.offsetForConstantType(offsets, constant->index(), constant->kind(), constant->slot(),
-                                  ConstantMapping::ExecuteIndirect, sampleCount);
+        row.offsetForConstantType(offsets, constant->index(), static_cast<ConstantKind>(constant->kind()),
+                                  constant->slot(), ConstantMapping::ExecuteIndirect, sampleCount);
     }
     return offsets;
 }
