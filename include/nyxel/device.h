@@ -145,7 +145,7 @@ public:
 
     /// Both are 0 for a texture that cannot be made.
     virtual NYQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(const NYQTextureDescriptor& descriptor) const = 0;
-    /// In pixels; all 0 for a format whose elements have no size.
+    /// In pixels; all 0 for a format whose elements have no size, and for a sample count that no texture has.
     virtual NYQSize tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType type, NYQPixelFormat format,
                                                uint64_t sampleCount) const = 0;
     NYQSize sparseTileSizeWithTextureType(NYQTextureType type, NYQPixelFormat format, uint64_t sampleCount,

@@ -59,7 +59,7 @@ struct FixedArgumentTable {
 
     void setBounds(uint32_t slot, GpuAddress base, uint64_t length) {
         lengths[slot] = saturate<uint32_t>(length);
-        bounds[slot] = {lengths[slot], narrow<uint32_t>(base / 256)};
+        bounds[slot] = {lengths[slot], static_cast<uint32_t>(base / 256)};  // Programs compare the low bits alone.
     }
 
     std::array<GpuAddress, kUserBufferSlots> buffers{};

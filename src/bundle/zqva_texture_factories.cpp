@@ -142,10 +142,10 @@ NYQSizeAndAlign ZQVQ7TFamilyDevice::heapTextureSizeAndAlignWithDescriptor(
 NYQSize ZQVQ7TFamilyDevice::tileSizeWithSparsePageSize(NYQSparsePageSize pageSize, NYQTextureType,
                                                        NYQPixelFormat pixelFormat, uint64_t sampleCount) const {
     const TextureFormat& format = formatForPixelFormat(pixelFormat);
-    const auto elementBytes = narrow<uint32_t>(format.bytesPerPixel * sampleCount);
-    if (elementBytes == 0) {
+    if (format.bytesPerPixel == 0 || !supportsSampleCount(sampleCount)) {
         return {};
     }
+    const auto elementBytes = narrow<uint32_t>(format.bytesPerPixel * sampleCount);
     const TileShape tile = sparseTile(sparsePageBytes(pageSize), elementBytes);
     return {uint64_t{tile.width()} * format.blockSize().width, uint64_t{tile.height()} * format.blockSize().height, 1};
 }

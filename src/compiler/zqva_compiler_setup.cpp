@@ -108,7 +108,7 @@ NYQHash readCompilerHash() {
     for (uint8_t& byte : hash) {
         uint16_t number = 0;
         file >> std::hex >> number;
-        byte = narrow<uint8_t>(number);
+        byte = static_cast<uint8_t>(number);  // Whatever is in the file makes a name.
     }
     return hash;
 }

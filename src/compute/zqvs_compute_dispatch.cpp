@@ -304,8 +304,9 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
     SpecLM memory;
     memory.setLocalMemory(bytes);
     memory.setImageBlock(divideRoundingUp(variant.imageblock_bytes_per_thread, 4), depth, width, height);
-    transform_ = {ShaderAllocation{pipeline_->stackBytes(), pipeline_->loader_runtime_state.total_ipr_buffer_bytes},
-                  memory.encode()};
+    transform_ = {
+        ShaderAllocation::fromBytes(pipeline_->stackBytes(), pipeline_->loader_runtime_state.total_ipr_buffer_bytes),
+        memory.encode()};
 }
 
 void ComputeContext::checkSpill(const SpillThreadgroup& group) {

@@ -3,6 +3,7 @@
 
 #include "hardware/shader/zqvs_argument_mask.h"
 #include "hardware/shader/zqvs_program_bindings.h"
+#include "hardware/shader/zqvs_ray_payload.h"
 #include "hardware/zqvs_reply_metadata_generated.h"
 
 #include <span>
@@ -78,6 +79,18 @@ inline bool hasSideEffects(const ProgramInfo& program) {
 inline ArgumentMask writableTextures(const LinkerInfo& linker) {
     return {uint64_t{linker.writable_textures_middle()} << 32 | linker.writable_textures_low(),
             linker.writable_textures_high()};
+}
+
+inline RayPayloadNeeds rayPayloadOf(const LinkerInfo& linker) {
+    return {linker.ray_user_payload_bytes(), linker.ray_user_payload_alignment(), linker.ray_driver_payload_bytes(),
+            linker.ray_instance_levels(), linker.ray_traversal_depth()};
+}
+
+inline RayPayloadNeeds rayPayloadOf(const IntersectionInfo& function) {
+    return {.userBytes = function.user_payload_bytes(),
+            .userAlignment = function.user_payload_alignment(),
+            .driverBytes = function.driver_payload_bytes(),
+            .instanceLevels = function.instance_levels()};
 }
 
 /// Whether the program reads one of the special registers that describe its threadgroup.

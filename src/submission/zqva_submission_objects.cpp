@@ -7,7 +7,7 @@ namespace ZQV {
 
 Ref<ZQVQ7TFamilyDeadlineProfile> ZQVQ7TFamilyDeadlineProfile::create(TravikDevice& device, uint64_t executionSize) {
     const KernexConnect kernel = TravikDeviceGetConnect(device);
-    KernelDeadlineProfile record{.executionSize = narrow<uint32_t>(executionSize)};
+    KernelDeadlineProfile record{.executionSize = saturate<uint32_t>(executionSize)};
     if (KernexConnectCallStructMethod(kernel, kKernelMethodCreateDeadlineProfile, KernexBytes(record),
                                       KernexBytes(record)) != kKernexSuccess) {
         return nullptr;

@@ -72,7 +72,8 @@ uint32_t Texture::atomicAddressingWord() const {
     const uint64_t offset = large && isAligned(levelOffset, kTileBytes)
                                 ? (levelOffset != 0 ? levelOffset - firstLevel : 0) / kTileBytes
                                 : (getMipmapSize() - levelOffset) / kLevelAlignment + ExtraWord::kSmallOffsetBias;
-    return ExtraWord::kLevelOffset(offset) | ExtraWord::kSlicePitch(pitch);
+    // Both fit the formats that have atomics. For any other the word means nothing.
+    return ExtraWord::kLevelOffset.low(offset) | ExtraWord::kSlicePitch.low(pitch);
 }
 
 uint64_t Texture::getExtraTextureMetadata() const {

@@ -48,7 +48,7 @@ uint32_t TextureLayout::firstMipInTail(bool requested) const {
                           [&](uint32_t level) { return !paddedShape().atLevel(level).contains(tile); });
 }
 
-uint32_t TextureLayout::tailSize(bool requested, bool hardwareRounding) const {
+uint64_t TextureLayout::tailSize(bool requested, bool hardwareRounding) const {
     if (!isSparse()) {
         return 0;
     }
@@ -63,7 +63,7 @@ uint32_t TextureLayout::tailSize(bool requested, bool hardwareRounding) const {
     for (uint32_t level = firstMipInTail(requested); level < firstPacked; ++level) {
         total += alignUp(paddedLevelBytes(*this, level), pageSize) * levelDepth(level);
     }
-    return narrow<uint32_t>(total);
+    return total;
 }
 
 SparseGeometry TextureLayout::sparseGeometry() const {

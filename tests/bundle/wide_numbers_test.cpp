@@ -122,6 +122,26 @@ const Mistake kWideNumbers[] = {
       "An indirect mesh draw has no effect: a threadgroup has up to 1024 threads"}},
 };
 
+TEST(WideNumbers, OfObjectsAreRefusedOrToldAsTheLargest) {
+    const Ref<NYQDevice> device = newTestDevice();
+    const Ref<NYQBuffer> buffer = device->newBufferWithLength(4096);
+    for (const uint64_t number : {kWide, kWide + 1, uint64_t{1} << 63, UINT64_MAX}) {
+        SCOPED_TRACE(number);
+        EXPECT_EQ(device->sparseTileSizeWithTextureType(NYQTextureType::Type2D, NYQPixelFormat::RGBA8, number),
+                  NYQSize{});
+        EXPECT_EQ(device->newProfileWithExecutionSize(number)->executionSize(), number);
+        const NYQTextureDescriptor texels{.textureType = NYQTextureType::TextureBuffer, .width = 16};
+        EXPECT_FALSE(buffer->newTextureWithDescriptor(texels, 0, number));
+
+        const NYQMemberType pointers{.dataType = NYQDataType::Array,
+                                     .arrayType = std::make_shared<NYQArrayType>(
+                                         NYQArrayType{.element = {NYQDataType::Pointer}, .arrayLength = number})};
+        const sys::Recorder log;
+        EXPECT_LE(device->newIndirectArgumentBufferLayoutWithStructType({{{0, 0, pointers}}})->encodedLength(), 8u);
+        EXPECT_EQ(log.failures().size(), 1u);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Numbers, Mistakes, testing::ValuesIn(kWideNumbers), nameOfMistake);
 
 }  // namespace

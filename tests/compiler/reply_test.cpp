@@ -215,6 +215,13 @@ TEST(CompilerReply, RefusesNumbersThatTheHardwaresWordsCannotHold) {
         {"mesh: {second_memory_bytes: 262128}", "mesh: {second_memory_bytes: 262129}"},
         {"linker: {constant_samplers: [{compare_code: 15}]}", "linker: {constant_samplers: [{compare_code: 16}]}"},
         {"linker: {constant_samplers: [{min_filter: 3}]}", "linker: {constant_samplers: [{min_filter: -1}]}"},
+        {"linker: {ifb_payload_variants: 255}", "linker: {ifb_payload_variants: 256}"},
+        {"linker: {ray_user_payload_bytes: 65520, ray_user_payload_alignment: 16}",
+         "linker: {ray_user_payload_bytes: 65521, ray_user_payload_alignment: 16}"},
+        {"linker: {ray_user_payload_alignment: 32768}", "linker: {ray_user_payload_alignment: 24}"},
+        {"linker: {ray_instance_levels: 255}", "linker: {ray_instance_levels: 256}"},
+        {"linker: {ray_traversal_depth: 65535}", "linker: {ray_traversal_depth: 65536}"},
+        {"intersection: {driver_payload_bytes: 65535}", "intersection: {driver_payload_bytes: 65536}"},
     };
     const auto parsesWith = [](const std::string& linker) {
         TestImage image;

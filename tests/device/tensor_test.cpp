@@ -47,6 +47,10 @@ TEST_F(TensorTest, OwnStorageIsAsLongAsItsPaddedRows) {
     }
     EXPECT_EQ(device->tensorSizeAndAlignWithDescriptor({.dimensions = {3, 5}, .strides = {{1, 3}}, .dataType = Int4}),
               (NYQSizeAndAlign{8, 16}));
+    constexpr uint64_t kWide = uint64_t{1} << 32;
+    for (const NYQTensorExtents& vast : {NYQTensorExtents{kWide, kWide}, {kWide, kWide, 4}, {UINT64_MAX, 1, 1}}) {
+        EXPECT_EQ(device->tensorSizeAndAlignWithDescriptor({.dimensions = vast}).size, UINT64_MAX);
+    }
 }
 
 TEST_F(TensorTest, PublishesItsStateRecord) {

@@ -139,9 +139,29 @@ TEST(Instructions, RandomRecordsReadBackFromTheShortestFormThatHoldsThem) {
 TEST(Instructions, AllocationPatchChangesOnlyItsThreeWords) {
     uint8_t slot[LoadShader::kSlotSize];
     std::memset(slot, 0xFF, sizeof slot);
-    LoadShader::patchAllocation(slot, {.spillAndTlsBytes = 1088, .iprBytes = 208});
+    LoadShader::patchAllocation(slot, ShaderAllocation::fromBytes(1088, 208));
     EXPECT_EQ(hexBytes(std::span(slot).subspan(18)), "FF FF FF 7F 0D 40 04 FC FF FF");
 }
+
+TEST(Instructions, AnAllocationThatNoFieldHoldsIsTheLargest) {
+    constexpr uint32_t kStack = 256 * KiB;
+    const std::pair<uint32_t, uint32_t> words[] = {
+        {0, 0}, {1, 1}, {kStack - 4, 0xFFFF}, {kStack - 3, 0xFFFF}, {kStack, 0xFFFF}, {UINT32_MAX, 0xFFFF}};
+    for (const auto& [bytes, expected] : words) {
+        EXPECT_EQ(ShaderAllocation::fromBytes(bytes, 0).spillWords, expected) << bytes;
+    }
+    EXPECT_EQ(ShaderAllocation::fromBytes(0, 16376).iprWords, 4094u);
+    EXPECT_EQ(ShaderAllocation::fromBytes(0, 16384).iprWords, 4094u);
+}
+
+#ifdef NYXEL_SANITIZED
+TEST(InstructionsDeathTest, NameThePlaceOfAnOperandThatDoesNotFit) {
+    constexpr OperandField kScattered{{8, 7}, {33, 4}};
+    EXPECT_EQ(kScattered.get(kScattered(0x7FF)), 0x7FFu);
+    EXPECT_EQ(kScattered.get(kScattered.low(0x801)), 1u);
+    EXPECT_DEATH(kScattered.replace(0, 0x800), "instructions_test.cpp:.*: 0x800 does not fit 11 bits");
+}
+#endif
 
 TEST(IndirectPrologue, LoadsItsBuffersAndKeepsAFixedSize) {
     using Common = IndirectExecutionCommonGen4;

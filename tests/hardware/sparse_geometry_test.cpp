@@ -21,6 +21,15 @@ TEST(SparseGeometry, BothFormsFindTheSameTiles) {
 
     zqvCalcSparseInputs(square, 0, 2, {3, 5, 4, 4}, tiles, true);
     EXPECT_EQ(rangeOf(tiles), (Rect{3, 4, 1, 0}));
+    constexpr uint32_t kMost = UINT32_MAX;
+    const std::pair<Rect, Rect> largeRegions[] = {{{0, 0, kMost, kMost}, {0, 0, 4, 4}},
+                                                  {{1, 3, kMost, kMost}, {1, 3, 3, 1}},
+                                                  {{1 << 26, 0, 1, 1}, {4, 0, 0, 1}},
+                                                  {{kMost, 0, 1, 1}, {4, 0, 0, 1}}};
+    for (const auto& [region, touched] : largeRegions) {
+        zqvCalcSparseInputs(square, 0, 2, region, tiles, true);
+        EXPECT_EQ(rangeOf(tiles), touched);
+    }
     zqvCalcSparseInputs(square, 0, 7, {0, 0, 8, 8}, pixels);
     EXPECT_EQ(pixels.pageIndexBase, 341u);
     EXPECT_EQ(SparsePageTable::wordIndex(300), 556u);

@@ -37,6 +37,11 @@ TEST(VDMWords, CommandsHaveTheirLiteralWords) {
           BarrierWord::kQueueStages, BarrierWord::kAliasedEncoderStages},
          {0x20000160, 0x21000160, 0x21000960, 0x2100017E, 0x2100097E}},
     };
+    constexpr uint64_t kMostBytes = uint64_t{1} << 34;
+    for (const uint64_t bytes : {kMostBytes, kMostBytes + 4, 4 * kMostBytes}) {
+        EXPECT_EQ(Indices::boundInBuffer(bytes, 0), UINT32_MAX);
+        EXPECT_EQ(Indices::boundAt(kHigh & ~GpuAddress{3}, bytes), UINT32_MAX);
+    }
     for (const auto& [words, expected] : cases) {
         EXPECT_EQ(words, expected);
     }

@@ -68,16 +68,18 @@ TEST_F(PipelineLink, EveryListedIntersectionFunctionHasItsOwnSet) {
 TEST_F(PipelineLink, IntersectionFunctionsSizeRayTracing) {
     NYQComputePipelineDescriptor descriptor =
         kernel("buffers: [62], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}");
-    descriptor.maxAccelerationStructureTraversalDepth = 13;
     descriptor.linkedFunctions.functions = {
         function("f", "type: Intersection, intersection: {user_payload_bytes: 20, user_payload_alignment: 4}"),
         function("g", "type: Intersection, intersection: {user_payload_bytes: 8, user_payload_alignment: 16}")};
-    const Pipeline pipeline = create(descriptor);
-    const ComputePipeline& linked = implOf(pipeline);
-    const auto layout = *linked.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
-    EXPECT_EQ(layout.per_ray_user_payload_size, 32);
-    EXPECT_EQ(layout.traversal_depth, 16);
-    EXPECT_EQ(linked.intersectionSpill.value().rtShaderPages, 22);
+    for (const auto& [limit, depth] : {std::pair{13u, 16}, {0u, 24}, {UINT32_MAX, 24}}) {
+        descriptor.maxAccelerationStructureTraversalDepth = limit;
+        const Pipeline pipeline = create(descriptor);
+        const ComputePipeline& linked = implOf(pipeline);
+        const auto layout = *linked.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
+        EXPECT_EQ(layout.per_ray_user_payload_size, 32);
+        EXPECT_EQ(layout.traversal_depth, depth);
+        EXPECT_EQ(linked.intersectionSpill.value().rtShaderPages, 22);
+    }
 }
 
 TEST_F(PipelineLink, FunctionsWithoutCodeFailTheCreation) {

@@ -36,7 +36,7 @@ void appendNeeds(std::vector<Bytes>& all, const DynamicLoader::RuntimeState& sta
             append(all, {table->cpuAddress<uint8_t>(), table->size()});
         }
     }
-    appendValue(all, std::array{state.stackBytes(), uint64_t{state.total_ipr_buffer_bytes}});
+    appendValue(all, std::array{state.stackBytes(), state.total_ipr_buffer_bytes});
     appendValue(all, program.view().needs.allocation());
     appendValue(all, program.view().argumentBytes());
     append(all, program.view().encoder.bytes());

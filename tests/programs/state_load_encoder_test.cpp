@@ -242,12 +242,12 @@ TEST(StateLoadEncoder, TypeDecidesTrailerAndEnding) {
 
 TEST(StateLoadEncoder, TransformsTouchOnlyASlotWithLocalMemory) {
     LdShdrTransform transform = LdShdrTransformFragment(4, 0, 24, 16, 65);
-    transform.allocation = {1088, 208};
+    transform.allocation = ShaderAllocation::fromBytes(1088, 208);
     for (const auto form : {LoadShaderEmitType::WithSpecLM, LoadShaderEmitType::WithoutSpecLM}) {
         Encoder encoder(ProgramVariantType::Fragment);
         encoder.loadShaderForm = form;
         encoder.loadShader.fetch.address = 0x12'34567880;
-        encoder.loadShader.setAllocation({16, 8});
+        encoder.loadShader.setAllocation(ShaderAllocation::fromBytes(16, 8));
         encoder.appendLdshdr();
         encoder.finish();
 

@@ -740,15 +740,23 @@ TEST_F(RenderDraws, OnlyAMeshThreadgroupMayNotBe1024Deep) {
 
 TEST_F(RenderDraws, TheObjectProgramsThreadgroupBuffersFollowOneAnother) {
     const auto state = meshPipeline("constants: [{kind: 43, slot: 1}, {kind: 43, slot: 4}, {kind: 111}]");
+    const sys::Recorder log;
     const KernelCommand command = encode(state, [&](Encoder& encoder) {
         encoder.setObjectThreadgroupMemoryLength(48, 1);
         encoder.setObjectThreadgroupMemoryLength(16, 4);
         encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
-        encoder.setObjectThreadgroupMemoryLength(16'384, 1);
-        encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+        for (const uint32_t length : {16'384, 65'520, 65'536}) {
+            encoder.setObjectThreadgroupMemoryLength(length, 1);
+            encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {32, 1, 1});
+        }
     })[0];
-    const Words expected[] = {{0x80000000, 0x80000030, 64}, {0x80000000, 0x80004000, 16'400}};
-    for (const size_t draw : {0, 1}) {
+    EXPECT_THAT(log.failures(),
+                testing::ElementsAre("A mesh draw with 65552 bytes of threadgroup memory has no effect: "
+                                     "there are 65536"));
+    const Words expected[] = {
+        {0x80000000, 0x80000030, 64}, {0x80000000, 0x80004000, 16'400}, {0x80000000, 0x8000FFF0, 65'536}};
+    ASSERT_EQ(drawsOf(command).size(), std::size(expected));
+    for (size_t draw = 0; draw < std::size(expected); ++draw) {
         const auto object = registersAt(command, drawsOf(command).at(draw).state->objectProgram());
         EXPECT_EQ((Words{object.word(0), object.word(1), object.word(2)}), expected[draw]);
     }

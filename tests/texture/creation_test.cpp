@@ -86,6 +86,12 @@ TEST_F(TextureCreation, ExtraWordServesAtomicsAndTextureBuffers) {
     EXPECT_EQ(extraOf(Type::Type2DArray, 2), 6u << 16 | 4);
     EXPECT_EQ(extraOf(Type::Type2DArray, 4), 6u << 16 | (96 + 0xAE99));
     EXPECT_EQ(extraOf(Type::Type2D, 1), 2048u);
+
+    // No atomic can use these.
+    for (const F format : {F::R8UI, F::RGBA32UI}) {
+        descriptor.pixelFormat = format;
+        EXPECT_TRUE(make(descriptor));
+    }
 }
 
 TEST_F(TextureCreation, SmallTexturesShareAnAllocationAndMemorylessOnesHaveNone) {

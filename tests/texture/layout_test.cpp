@@ -157,7 +157,12 @@ TEST(TextureLayout, SparseTails) {
 
     const TextureLayout volume =
         with(sparse, [](auto& p) { p.type = Type::Type3D, p.width = p.height = 256, p.depth = 64; });
-    EXPECT_EQ(std::pair(volume.firstMipInTail(true), volume.tailSize(true, false)), std::pair(2u, 1048576u));
+    EXPECT_EQ(std::pair(volume.firstMipInTail(true), volume.tailSize(true, false)), std::pair(2u, 1048576ul));
+    const TextureLayout flat = with(sparse, [](auto& p) {
+        p.type = Type::Type3D, p.pixelFormat = F::RGBA32F, p.requestedSparsePageSize = 262144;
+        p.width = p.depth = 2048, p.height = 64, p.mipmapLevelCount = 1;
+    });
+    EXPECT_EQ(flat.tailSize(true, false), 4 * GiB);
     EXPECT_EQ(std::pair(volume.cpuSize, volume.getOffset(View::GPU, 0, 0, 3, 0)), std::pair(64 * 2048ul, 6144ul));
 }
 

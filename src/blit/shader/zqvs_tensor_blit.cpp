@@ -61,6 +61,15 @@ std::optional<TensorUnit> unitOf(const NYQTensor& destination, const NYQTensorSl
     return std::nullopt;
 }
 
+/// Whether the elements can be counted.
+bool isCountable(const NYQTensorSlice& slice) {
+    CheckedSize elements = 1;
+    for (const uint64_t extent : slice.dimensions.extents()) {
+        elements *= extent;
+    }
+    return elements.value().has_value();
+}
+
 /// The units in the slice. 0 for one that is empty, or that has no rank or too great a one for its tensor.
 uint64_t describeSlice(TensorBlitRecord& record, TensorSide side, const Tensor& tensor, const NYQTensorSlice& slice,
                        TensorUnit unit) {
@@ -110,6 +119,9 @@ struct CuttableDimension {
 
 void BlitContext::copyTensor(const NYQTensor& destination, const NYQTensorSlice& destinationSlice,
                              const NYQTensor& source, const NYQTensorSlice& sourceSlice) {
+    if (!isCountable(sourceSlice) || !isCountable(destinationSlice)) {
+        return ZQV_ERROR("Cannot copy a tensor slice of 2^64 elements or more");
+    }
     const std::optional<TensorUnit> unit = unitOf(destination, destinationSlice, source, sourceSlice);
     if (!unit) {
         return ZQV_ERROR("Cannot copy a tensor slice that shares a byte with other elements");

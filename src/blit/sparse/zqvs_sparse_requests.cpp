@@ -75,9 +75,11 @@ uint64_t pagesOfLevel(const Texture& texture, SparseGeometry geometry, uint32_t 
 /// One direction of the macroblocks that a run of tiles covers.
 struct MovedMacroblocks {
     MovedMacroblocks(uint64_t firstTile, uint64_t tileCount, uint32_t tile, uint32_t macroblock, uint32_t levelExtent)
-        : inLevel(divideRoundingUp(levelExtent, macroblock)),
-          first(divideRoundingUp(narrow<uint32_t>(firstTile) * tile, macroblock)) {
-        const auto stop = narrow<uint32_t>(firstTile + tileCount) * tile;
+        : inLevel(divideRoundingUp(levelExtent, macroblock)) {
+        const uint64_t tiles = divideRoundingUp(levelExtent, tile);
+        firstTile = std::min(firstTile, tiles);
+        first = divideRoundingUp(narrow<uint32_t>(firstTile * tile), macroblock);
+        const auto stop = narrow<uint32_t>((firstTile + std::min(tileCount, tiles - firstTile)) * tile);
         count = std::max(stop < levelExtent ? stop / macroblock : inLevel, first) - first;
     }
 
@@ -221,7 +223,7 @@ uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece
     const SparseGeometry geometry = texture.sparseGeometry();
     const uint32_t lastLevel = std::min(geometry.firstTailLevel, geometry.levelCount - 1);
     const uint64_t begin = piece.source.origin.x;
-    const uint64_t end = begin + piece.size.width;
+    const uint64_t end = begin + std::min(piece.size.width, UINT64_MAX - begin);
     const bool runsDown = texture.width < texture.height;
 
     Piece part = piece;
@@ -447,7 +449,7 @@ void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPositio
                                          .levelCount = geometry.levelCount,
                                          .firstTailLevel = geometry.firstTailLevel,
                                          .firstTileTailLevel = geometry.firstTailLevelAlt,
-                                         .tailBytes = texture.tailSize(false, false),
+                                         .tailBytes = saturate<uint32_t>(texture.tailSize(false, false)),
                                          .mappingMode = toUnderlying(mode),
                                          .paddedAddressing = geometry.paddedAddressing,
                                          .is3D = texture.hardware.is3D(),

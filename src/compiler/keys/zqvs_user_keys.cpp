@@ -77,8 +77,8 @@ CompileSettings StageProgramKey::compileSettings() const {
 void StageProgramKey::takeCommonState(const NYQPipelineDescriptor& descriptor) {
     compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
     if (const std::optional<NYQProfileControl>& profile = descriptor.profileControl) {
-        profileControl = {narrow<uint8_t>(profile->uscCliqueTraceLevel), narrow<uint8_t>(profile->uscEmitPosition),
-                          narrow<uint8_t>(profile->uscEmitThreadControlFlow)};
+        profileControl = {saturate<uint8_t>(profile->uscCliqueTraceLevel), saturate<uint8_t>(profile->uscEmitPosition),
+                          saturate<uint8_t>(profile->uscEmitThreadControlFlow)};
     }
 }
 

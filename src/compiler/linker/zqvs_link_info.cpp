@@ -56,18 +56,6 @@ FunctionRequirements requirementsOf(const ZQKDeserializedReply& reply, const Pro
         .hasTextureStores = program.has_texture_stores()};
 }
 
-RayPayloadSizeAlignImpl rayPayloadOf(const LinkerInfo& linker) {
-    RayPayloadSizeAlignImpl payload;
-    payload.user_payload_align = std::max(narrow<uint32_t>(linker.ray_user_payload_alignment()), 1u);
-    ScsLayoutGen1& layout = payload.scs_layout;
-    layout.traversal_depth = narrow<uint16_t>(linker.ray_traversal_depth());
-    layout.max_instance_levels = narrow<uint8_t>(linker.ray_instance_levels());
-    layout.per_ray_user_payload_size =
-        narrow<uint16_t>(alignUp(linker.ray_user_payload_bytes(), payload.user_payload_align));
-    layout.per_ray_driver_payload_size = narrow<uint16_t>(linker.ray_driver_payload_bytes());
-    return payload;
-}
-
 /// Turns an image's relocation lists into the link information's, and stores each name once.
 class RelocationReader {
 public:
@@ -229,7 +217,7 @@ void LinkInfo::defineSymbol(const ZQKDeserializedReply& reply, const ZQKDeserial
                             classOf(reply.kindOfSection(symbol.section)), requirementsOf(reply, function)};
     usesBuiltinState |= info.requirements.usesBuiltinState;
     if (program.traces_rays()) {
-        rayPayload = rayPayloadOf(reply.linkerInfo());
+        rayPayload = metadata::rayPayloadOf(reply.linkerInfo()).record();
     }
 
     if (symbol.type & ImageSymbol::kPrivateExternal) {

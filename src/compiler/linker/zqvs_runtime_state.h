@@ -35,8 +35,8 @@ struct RuntimeState {
     GpuAddress gotAddress() const { return got ? got->gpuAddress() : 0; }
     GpuAddress constructorsAddress() const { return global_constructors ? global_constructors->gpuAddress() : 0; }
 
-    /// What a thread needs of its stack, with everything that it may call.
-    uint64_t stackBytes() const { return uint64_t{tls_alloc_size} + total_spill_buffer_bytes; }
+    /// What a thread needs of its stack, with everything that it may call: a sum that does not fit is the largest.
+    uint32_t stackBytes() const { return saturate<uint32_t>(uint64_t{tls_alloc_size} + total_spill_buffer_bytes); }
 
     std::shared_ptr<HeapBuffer> got;
     /// 64-bit slots: the data area's size in words, the constructors' addresses, and a 0.

@@ -94,6 +94,12 @@ bool constantSamplersFit(const ProgramInfo& program, const LinkerInfo& linker) {
     });
 }
 
+bool rayFiguresFit(const LinkerRoot& root) {
+    const LinkerInfo& linker = orEmpty(root.linker());
+    return linker.ifb_payload_variants() <= UINT8_MAX && rayPayloadOf(linker).fit() &&
+           rayPayloadOf(orEmpty(root.intersection())).fit();
+}
+
 }  // namespace
 
 template <class Root>
@@ -187,7 +193,7 @@ bool ReplyCheck::metadataFits() const {
         return bindingsFit(program) && loadsFit(program) && constantSamplersFit(program, reply_.linkerInfo()) &&
                items(orEmpty(root.fragment()).iterations()).size() <= kMaxVaryings;
     };
-    return fitsStageWords(reply_.programRoot(), reply_.linkerRoot()) &&
+    return fitsStageWords(reply_.programRoot(), reply_.linkerRoot()) && rayFiguresFit(reply_.linkerRoot()) &&
            allOf(reply_.linkerInfo().constant_samplers(), fitsSamplerDescriptor) && programFits(reply_.programRoot()) &&
            programFits(rootOf<ProgramRoot>(reply_.extraMetadata())) &&
            programFits(orEmpty(reply_.getBackendMetadataFBPtr(ZQKDeserializedReply::kDeferredAttributesKey))) &&

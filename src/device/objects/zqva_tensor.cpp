@@ -33,8 +33,8 @@ Tensor Tensor::dense(const NYQTensorDescriptor& descriptor) {
     const size_t rank = descriptor.dimensions.extents().size();
     std::array<uint64_t, NYQTensorExtents::kMaxRank> strides{1};
     for (size_t i = 1; i < rank; ++i) {
-        strides[i] =
-            alignUp(strides[i - 1] * descriptor.dimensions[i - 1], rowAlignmentBits / TensorStateFields::bitSize(type));
+        const CheckedSize row = CheckedSize(strides[i - 1]) * descriptor.dimensions[i - 1];
+        strides[i] = row.alignedUp(rowAlignmentBits / TensorStateFields::bitSize(type)).value().value_or(UINT64_MAX);
     }
     return {type, descriptor.dimensions, NYQTensorExtents(std::span(strides).first(rank))};
 }
@@ -56,8 +56,9 @@ bool Tensor::contains(const NYQTensorSlice& slice) const {
 
 uint64_t Tensor::sizeInBytes() const {
     const size_t rank = dimensions.extents().size();
-    const uint64_t elements = rank == 0 ? 1 : dimensions[rank - 1] * strides[rank - 1];
-    return divideRoundingUp(elements * bitsPerElement(), 8);
+    const CheckedSize elements = rank == 0 ? 1 : CheckedSize(dimensions[rank - 1]) * strides[rank - 1];
+    const std::optional<uint64_t> bits = (elements * bitsPerElement()).value();
+    return bits ? divideRoundingUp(*bits, 8) : UINT64_MAX;
 }
 
 NYQSizeAndAlign ZQVQ7TFamilyTensor::sizeAndAlign(const NYQTensorDescriptor& descriptor) {

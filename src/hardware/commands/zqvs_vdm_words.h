@@ -286,17 +286,18 @@ struct IndirectAddress {
 struct Indices {
     NYQIndexType type = NYQIndexType::UInt16;
     GpuAddress address = 0;
-    uint32_t bound = 0;  ///< The 32-bit words that may be read, less one.
+    /// The 32-bit words that may be read, less one. Of more than it can count, all may be.
+    uint32_t bound = 0;
     bool restartEnabled = false;
 
     static constexpr uint32_t boundOfLength(uint32_t bytes) { return ((bytes + 3) >> 2) - 1; }
     /// The words count from the one that the address lies in.
     static constexpr uint32_t boundAt(GpuAddress address, uint64_t bytes) {
-        return bytes == 0 ? UINT32_MAX : static_cast<uint32_t>((((address & 3) + bytes + 3) >> 2) - 1);
+        return bytes == 0 ? UINT32_MAX : saturate<uint32_t>((((address & 3) + bytes + 3) >> 2) - 1);
     }
     static constexpr uint32_t boundInBuffer(uint64_t bufferLength, uint64_t offset) {
         const uint64_t start = offset & ~uint64_t{3};
-        return bufferLength > start ? static_cast<uint32_t>(((bufferLength - start + 3) >> 2) - 1) : UINT32_MAX;
+        return bufferLength > start ? saturate<uint32_t>(((bufferLength - start + 3) >> 2) - 1) : UINT32_MAX;
     }
 
     constexpr uint32_t header(uint32_t form, Primitive primitive) const {

@@ -63,7 +63,7 @@ struct BranchInstruction {
         if (target % 2 != 0) {
             return storeInstruction(out, Opcode, kSize);
         }
-        const InstructionBits operands = kFlag(flag) | kAbsolute(absolute) | kHalfTarget(target / 2);
+        const InstructionBits operands = kFlag(flag) | kAbsolute(absolute) | kHalfTarget.low(target / 2);
         return storeInstruction(out, kFlowHead(Opcode, waitMask, attributes) | operands, kSize);
     }
 

@@ -45,8 +45,18 @@ public:
         }
     }
 
-    /// The operand in place; bits beyond the field's width are lost.
-    constexpr InstructionBits operator()(uint64_t value) const {
+    /// The operand in place. It fits the field, which builds with sanitizers check; `low()` drops its upper bits.
+    constexpr InstructionBits operator()(
+        uint64_t value, [[maybe_unused]] std::source_location place = std::source_location::current()) const {
+#ifdef NYXEL_SANITIZED
+        if (value > max()) {
+            reportCutValue(value, width(), place);
+        }
+#endif
+        return low(value);
+    }
+
+    constexpr InstructionBits low(uint64_t value) const {
         InstructionBits bits = 0;
 #pragma GCC unroll 9
         for (size_t i = 0; i < count_; ++i) {
@@ -66,10 +76,20 @@ public:
     }
 
     constexpr uint32_t get(InstructionBits bits) const { return static_cast<uint32_t>(get64(bits)); }
-    constexpr InstructionBits mask() const { return (*this)(~uint64_t{0}); }
-    constexpr InstructionBits replace(InstructionBits bits, uint64_t value) const {
-        return (bits & ~mask()) | (*this)(value);
+    constexpr unsigned width() const {
+        unsigned width = 0;
+        for (size_t i = 0; i < count_; ++i) {
+            width += runs_[i].width;
+        }
+        return width;
     }
+    constexpr uint64_t max() const { return lowBits(width()); }
+    constexpr InstructionBits mask() const { return low(~uint64_t{0}); }
+    constexpr InstructionBits replace(InstructionBits bits, uint64_t value,
+                                      std::source_location place = std::source_location::current()) const {
+        return (bits & ~mask()) | (*this)(value, place);
+    }
+    /// As much of each value as the field holds.
     InstructionPair replace(InstructionPair bits, InstructionPair values) const {
         bits &= ~static_cast<uint64_t>(mask());
 #pragma GCC unroll 9

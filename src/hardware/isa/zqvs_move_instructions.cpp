@@ -183,18 +183,20 @@ bool meetsConditions(const COPY& in) {
            (!in.dstFlag || in.dstFile == kGeneralFile) && in.reserved == 0;
 }
 
+/// A number that is too large for the form loses bits, and then does not read back.
 InstructionBits encodeOperands(const Layout& layout, const COPY& in) {
-    InstructionBits bits = layout.pattern.bits | layout.sourceLow(in.src) | kWideDestination(in.dstSize == kSize32) |
-                           layout.destination(in.dst & numberMask(in.dstFile)) | layout.file(in.dstFile) |
+    InstructionBits bits = layout.pattern.bits | layout.sourceLow.low(in.src) |
+                           kWideDestination(in.dstSize == kSize32) |
+                           layout.destination.low(in.dst & numberMask(in.dstFile)) | layout.file(in.dstFile) |
                            kDestinationFlag(in.dstFlag);
     if (in.dstFile == kConstantProgramFile) {
-        bits |= layout.file.notGeneral(in.dst >> kHighestDestinationBit);
+        bits |= layout.file.notGeneral.low(in.dst >> kHighestDestinationBit);
     }
     if (in.srcKind == kGeneralFile) {
-        return bits | kImmediateOrFlagA(in.srcFlagA) | kBit7OrFlagB(in.srcFlagB) | layout.sourceTop(in.src >> 7);
+        return bits | kImmediateOrFlagA(in.srcFlagA) | kBit7OrFlagB(in.srcFlagB) | layout.sourceTop.low(in.src >> 7);
     }
     return bits | layout.notGeneralSource(1) | kImmediateOrFlagA(in.srcKind == COPY::kImmediateSource) |
-           kBit7OrFlagB(in.src >> 7) | layout.sourceTop(in.src >> 8);
+           kBit7OrFlagB.low(in.src >> 7) | layout.sourceTop.low(in.src >> 8);
 }
 
 COPY decodeOperands(const Layout& layout, InstructionBits bits) {

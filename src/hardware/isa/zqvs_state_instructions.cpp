@@ -80,9 +80,9 @@ InstructionBits encodeAllocation(const LoadShader::Allocation& in) {
     if (in.skip || in.iprWords % 2 != 0) {
         return in.kOpcodeValue;
     }
-    return kStateHead(in.kOpcodeValue, in.count, in.options) | in.kFieldD(in.fieldD) | in.kFlagE(in.flagE) |
-           in.kFieldDTop(in.fieldD >> 8) | in.kIprPairs(in.iprWords / 2) | in.kSpillWords(in.spillWords) |
-           in.kSpillWordsAgain(in.spillWords) | in.kIprWordsAgain(in.iprWords);
+    return kStateHead(in.kOpcodeValue, in.count, in.options) | in.kFieldD.low(in.fieldD) | in.kFlagE(in.flagE) |
+           in.kFieldDTop.low(in.fieldD >> 8) | in.kIprPairs(in.iprWords / 2) | in.kSpillWords(in.spillWords) |
+           in.kSpillWordsAgain(in.spillWords) | in.kIprWordsAgain.low(in.iprWords);
 }
 
 }  // namespace
@@ -92,7 +92,7 @@ uint8_t* ZQVUvraInstruction_SETPROFILECTL_0::emit(uint8_t* out) const {
     if (suppress) {
         return storeInstruction(out, kOpcodeValue, kSize);
     }
-    const InstructionBits operands = kMode(encodeMode(mode)) | kOperand1(operand1) | kOperand2(operand2);
+    const InstructionBits operands = kMode(encodeMode(mode)) | kOperand1.low(operand1) | kOperand2.low(operand2);
     return storeInstruction(out, kStateHead(kOpcodeValue, waitMask, attributes) | operands, kSize);
 }
 
@@ -118,7 +118,8 @@ uint64_t SpecLM::encode() const {
     return static_cast<uint64_t>(
         kStateHead(kOpcodeValue, waitMask, attributes) | kSamples(encodeMode(imageBlock.samplesCode)) |
         kBlockBytesDiv8(imageBlock.blockBytes / 8) | kShape(kShapeCodes[imageBlock.widthCode][imageBlock.heightCode]) |
-        kHasImageBlock(hasImageBlock) | kHasLocalMemory(hasLocalMemory) | kLocalGranules(localGranules));
+        kHasImageBlock(hasImageBlock) | kHasLocalMemory(hasLocalMemory) |
+        kLocalGranules(localGranules == kMaxLocalMemory / kGranuleBytes ? 0 : localGranules));
 }
 
 SpecLM SpecLM::decode(uint64_t encoded) {

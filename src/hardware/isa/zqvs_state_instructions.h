@@ -4,6 +4,8 @@
 
 #include "hardware/isa/zqvs_instruction_bits.h"
 
+#include <algorithm>
+
 namespace ZQV {
 
 struct ZQVUvraInstruction_SETPROFILECTL_0 {
@@ -72,14 +74,20 @@ struct SpecLM {
     static SpecLM decode(uint64_t encoded);
 };
 
-/// The space that a shader needs beside its registers, in bytes.
+/// The space that a shader needs beside its registers, in words.
 struct ShaderAllocation {
-    uint32_t spillAndTlsBytes = 0;
-    uint32_t iprBytes = 0;
+    static constexpr uint32_t kMaxSpillWords = 0xFFFF;
+    static constexpr uint32_t kMaxIprWords = 0xFFE;
 
-    constexpr uint32_t spillWords() const { return (spillAndTlsBytes + 3) / 4; }
-    /// Interface registers come in pairs.
-    constexpr uint32_t iprWords() const { return ((iprBytes + 3) / 4 + 1) & 0xFFE; }
+    uint32_t spillWords = 0;
+    uint32_t iprWords = 0;  ///< Interface registers come in pairs.
+
+    /// More than the instruction can say is told as the most: a program that is allowed a large stack may need it, and
+    /// one that exceeds its limits is built before its pipeline is refused.
+    static constexpr ShaderAllocation fromBytes(uint64_t spillAndTlsBytes, uint64_t iprBytes) {
+        return {static_cast<uint32_t>(std::min<uint64_t>((spillAndTlsBytes + 3) / 4, kMaxSpillWords)),
+                static_cast<uint32_t>(std::min<uint64_t>((iprBytes + 3) / 4 + 1, kMaxIprWords)) & ~1u};
+    }
 };
 
 enum class LoadShaderEmitType : uint32_t { WithSpecLM, WithoutSpecLM, None };
@@ -129,8 +137,8 @@ struct LoadShader {
     SpecLM localMemory{};
 
     void setAllocation(const ShaderAllocation& sizes) {
-        allocation.spillWords = sizes.spillWords();
-        allocation.iprWords = sizes.iprWords();
+        allocation.spillWords = sizes.spillWords;
+        allocation.iprWords = sizes.iprWords;
     }
 
     static constexpr size_t slotSize(LoadShaderEmitType form) {
@@ -148,8 +156,8 @@ struct LoadShader {
     static void patchAllocation(uint8_t* slot, const uint8_t* original, const ShaderAllocation& sizes) {
         constexpr size_t kOffset = SpecLM::kSize + kInstructionSize;
         InstructionBits bits = loadInstruction(original + kOffset, sizeof(uint64_t));
-        bits = Allocation::kIprPairs.replace(bits, sizes.iprWords() / 2);
-        bits = Allocation::kSpillWords.replace(bits, sizes.spillWords());
+        bits = Allocation::kIprPairs.replace(bits, sizes.iprWords / 2);
+        bits = Allocation::kSpillWords.replace(bits, sizes.spillWords);
         storeInstruction(slot + kOffset, bits, sizeof(uint64_t));
     }
 };

@@ -1,8 +1,10 @@
 #include "hardware/shader/zqvs_argument_layout.h"
 
+#include "platform/system/log.h"
 #include "support/zqvs_math.h"
 
 #include <algorithm>
+#include <cinttypes>
 
 namespace ZQV {
 namespace {
@@ -55,8 +57,15 @@ void IndirectArgumentLayoutGen2::parseStruct(const NYQStructType& type, ParseInf
 }
 
 void IndirectArgumentLayoutGen2::parseArray(const NYQArrayType& type, ParseInfo& state) {
+    constexpr uint64_t kMostFields = 1 << 24;  // In one array. There are no more resources of any kind.
+    if (type.arrayLength > kMostFields) {
+        return sys::reportFailure("An array of %" PRIu64
+                                  " arguments has no place in an argument buffer: the limit is "
+                                  "%" PRIu64,
+                                  type.arrayLength, kMostFields);
+    }
     const uint64_t start = state.offset;
-    for (uint32_t i = 0; i < narrow<uint32_t>(type.arrayLength); ++i) {
+    for (uint64_t i = 0; i < type.arrayLength; ++i) {
         state.offset = start + type.stride * i;
         parseMember(type.element, isCompleteAsElement(type.element.dataType), state);
     }

@@ -73,7 +73,7 @@ void RayPayloadSizeAlignImpl::merge(const RayPayloadSizeAlignImpl& other) {
         .traversal_depth = narrow<uint16_t>(std::min(depth, max_traversal_depth)),
         .max_instance_levels = std::max(scs_layout.max_instance_levels, theirs.max_instance_levels),
         .num_cliques = scs_layout.num_cliques,
-        .per_ray_user_payload_size = narrow<uint16_t>(alignUp(userBytes, user_payload_align)),
+        .per_ray_user_payload_size = saturate<uint16_t>(alignUp(userBytes, user_payload_align)),
         .per_ray_driver_payload_size =
             std::max(scs_layout.per_ray_driver_payload_size, theirs.per_ray_driver_payload_size),
     };
@@ -81,6 +81,22 @@ void RayPayloadSizeAlignImpl::merge(const RayPayloadSizeAlignImpl& other) {
         scs_layout = merged;
         scs_layout.num_cliques = cliquesThatFit(merged);
     }
+}
+
+bool RayPayloadNeeds::fit() const {
+    constexpr uint64_t kMaxAlignment = 1u << 15;
+    return userAlignment <= kMaxAlignment && (userAlignment & (userAlignment - 1)) == 0 &&
+           alignUp(uint64_t{userBytes}, std::max<uint64_t>(userAlignment, 1)) <= UINT16_MAX &&
+           driverBytes <= UINT16_MAX && instanceLevels <= UINT8_MAX && traversalDepth <= UINT16_MAX;
+}
+
+RayPayloadSizeAlignImpl RayPayloadNeeds::record() const {
+    RayPayloadSizeAlignImpl record{.user_payload_align = std::max(narrow<uint32_t>(userAlignment), 1u)};
+    record.scs_layout.traversal_depth = narrow<uint16_t>(traversalDepth);
+    record.scs_layout.max_instance_levels = narrow<uint8_t>(instanceLevels);
+    record.scs_layout.per_ray_user_payload_size = narrow<uint16_t>(alignUp(userBytes, record.user_payload_align));
+    record.scs_layout.per_ray_driver_payload_size = narrow<uint16_t>(driverBytes);
+    return record;
 }
 
 uint32_t RayPayloadSizeAlignImpl::totalScsSize() const {

@@ -60,6 +60,19 @@ struct RayPayloadSizeAlignImpl {
     bool operator==(const RayPayloadSizeAlignImpl&) const = default;
 };
 
+/// What a compiler's reply says of the rays that a program traces.
+struct RayPayloadNeeds {
+    uint32_t userBytes = 0;
+    uint64_t userAlignment = 1;  ///< A power of two, or 0 for none.
+    uint32_t driverBytes = 0;
+    uint32_t instanceLevels = 0;
+    uint32_t traversalDepth = 0;
+
+    bool fit() const;
+    /// For needs that fit.
+    RayPayloadSizeAlignImpl record() const;
+};
+
 /// The ray-tracing block of a command record: one in a compute command, one per side in a render command.
 struct ZQVRayTracingStackRec {
     static constexpr uint32_t kIdleTraversalDepth = 8;  ///< the only field of a command that traces no rays

@@ -67,18 +67,19 @@ LevelTiles describeLevel(const SparseGeometry& g, uint32_t slice, uint32_t level
     return {tile, whole, level >= g.firstTailLevelAlt, spills};
 }
 
-/// The tiles that a region touches, where one unit of the region is `unit` elements and one tile is `tile` units.
-Rect touchedTiles(Rect region, TileShape unit, uint32_t tileWidth, uint32_t tileHeight) {
-    const uint32_t x = (region.x << unit.widthLog2) / tileWidth;
-    const uint32_t y = (region.y << unit.heightLog2) / tileHeight;
-    return {x, y, divideRoundingUp((region.x + region.width) << unit.widthLog2, tileWidth) - x,
-            divideRoundingUp((region.y + region.height) << unit.heightLog2, tileHeight) - y};
-}
-
-Rect clampTo(Rect range, Rect whole) {
-    const uint32_t x = std::min(range.x, whole.width);
-    const uint32_t y = std::min(range.y, whole.height);
-    return {x, y, std::min(range.x + range.width, whole.width) - x, std::min(range.y + range.height, whole.height) - y};
+/// The tiles of a level that a region touches, where one unit of the region is `unit` elements. The region may be as
+/// large as an application likes.
+Rect touchedTiles(Rect region, TileShape unit, BlockSize tile, Rect whole) {
+    const auto first = [](uint64_t start, uint32_t unitLog2, uint32_t extent, uint32_t count) {
+        return static_cast<uint32_t>(std::min<uint64_t>((start << unitLog2) / extent, count));
+    };
+    const auto end = [](uint64_t stop, uint32_t unitLog2, uint32_t extent, uint32_t count) {
+        return static_cast<uint32_t>(std::min<uint64_t>(divideRoundingUp(stop << unitLog2, extent), count));
+    };
+    const uint32_t x = first(region.x, unit.widthLog2, tile.width, whole.width);
+    const uint32_t y = first(region.y, unit.heightLog2, tile.height, whole.height);
+    return {x, y, end(uint64_t{region.x} + region.width, unit.widthLog2, tile.width, whole.width) - x,
+            end(uint64_t{region.y} + region.height, unit.heightLog2, tile.height, whole.height) - y};
 }
 
 void storeRange(Rect range, bool withSecondTailPage, ZQVSparseTextureConstInputs& out) {
@@ -95,7 +96,7 @@ void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_
     const LevelTiles grid = describeLevel(geometry, slice, level, out);
     if (!grid.isSmall) {
         const TileShape standard = sparseTile(geometry.pageSize, geometry.bytesPerPixel);
-        tiles = clampTo(touchedTiles(tiles, standard, grid.tile.width(), grid.tile.height()), grid.whole);
+        tiles = touchedTiles(tiles, standard, {grid.tile.width(), grid.tile.height()}, grid.whole);
     } else if (wholeSmallLevels) {
         tiles = grid.whole;
     }
@@ -105,9 +106,9 @@ void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_
 void zqvCalcSparseInputs(const SparseGeometry& geometry, uint32_t slice, uint32_t level, Rect pixels,
                          ZQVSparseTextureConstInputs& out) {
     const LevelTiles grid = describeLevel(geometry, slice, level, out);
-    const uint32_t tileWidth = grid.tile.width() * geometry.blockWidth;
-    const uint32_t tileHeight = grid.tile.height() * geometry.blockHeight;
-    storeRange(grid.isSmall ? grid.whole : touchedTiles(pixels, {}, tileWidth, tileHeight), grid.spills, out);
+    constexpr Rect kUnbounded{0, 0, UINT32_MAX, UINT32_MAX};
+    const BlockSize tile{grid.tile.width() * geometry.blockWidth, grid.tile.height() * geometry.blockHeight};
+    storeRange(grid.isSmall ? grid.whole : touchedTiles(pixels, {}, tile, kUnbounded), grid.spills, out);
 }
 
 uint64_t get_level_offset_within_tail(const SparseGeometry& geometry, uint32_t level) {

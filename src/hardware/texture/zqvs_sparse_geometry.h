@@ -99,15 +99,15 @@ constexpr uint32_t get_pte_offset(const ZQVSparseTextureConstInputs& record, uin
 }
 
 struct SparseTableSpan {
-    uint32_t start;
-    uint32_t end;
+    uint64_t start;
+    uint64_t end;
 };
 
 /// The bytes of the table from the entry of the record's first tile to the end of that of its last.
 constexpr SparseTableSpan get_sstt_gpu_va_region_offset(const ZQVSparseTextureConstInputs& record) {
-    constexpr uint32_t kWordBytes = sizeof(uint32_t);
+    constexpr uint64_t kWordBytes = sizeof(uint32_t);
     return {kWordBytes * get_pte_offset(record, 0, 0),
-            kWordBytes * (get_pte_offset(record, record.tileCountX - 1, record.tileCountY - 1) + 1)};
+            kWordBytes * (uint64_t{get_pte_offset(record, record.tileCountX - 1, record.tileCountY - 1)} + 1)};
 }
 
 /// Bytes from the start of the tail's first page.

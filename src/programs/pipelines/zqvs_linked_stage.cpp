@@ -34,7 +34,7 @@ _NYQProgramAddressTableMappedBinary mappingOf(const ProgramVariant& variant, std
 
 void limitTraversalDepth(RayPayloadSizeAlignImpl& payload, uint32_t maxDepth) {
     if (maxDepth != 0) {
-        payload.max_traversal_depth = alignUp(maxDepth, 8);
+        payload.max_traversal_depth = saturate<uint32_t>(alignUp<uint64_t>(maxDepth, 8));
     }
 }
 

@@ -62,7 +62,7 @@ public:
     bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 
     /// What a thread needs of its stack, with everything that it may call.
-    uint32_t stackBytes() const { return narrow<uint32_t>(loader_runtime_state.stackBytes()); }
+    uint32_t stackBytes() const { return loader_runtime_state.stackBytes(); }
     SpillBytes spillBytes() const {
         return {stackBytes(), program_->invariantSpillBytes, loader_runtime_state.total_ipr_buffer_bytes};
     }

@@ -14,7 +14,7 @@ using DynamicLoader::ModuleInfo;
 using DynamicLoader::RuntimeState;
 
 uint32_t resourceIndexAt(std::span<const uint64_t> indices, size_t position) {
-    return position < indices.size() ? narrow<uint32_t>(indices[position]) : 0;
+    return position < indices.size() ? saturate<uint32_t>(indices[position]) : 0;
 }
 
 bool hasAnythingToLink(const NYQStageView& stage, const LinkedProgramVariant& variant) {

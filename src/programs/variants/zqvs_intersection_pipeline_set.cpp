@@ -21,7 +21,7 @@ struct IntersectionArgumentWords {
 };
 
 ShaderAllocation allocationOf(const RuntimeState& state) {
-    return {narrow<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes};
+    return ShaderAllocation::fromBytes(state.stackBytes(), state.total_ipr_buffer_bytes);
 }
 
 }  // namespace

@@ -12,8 +12,7 @@ struct IntersectionPipeline {
                          std::shared_ptr<DynamicLibrary> callee, uint32_t maxCallStackDepth);
 
     SpillBytes spillBytes() const {
-        return {narrow<uint32_t>(runtimeState.stackBytes()), variant->invariantSpillBytes,
-                runtimeState.total_ipr_buffer_bytes};
+        return {runtimeState.stackBytes(), variant->invariantSpillBytes, runtimeState.total_ipr_buffer_bytes};
     }
 
     std::shared_ptr<const IntersectionProgramVariant> variant;

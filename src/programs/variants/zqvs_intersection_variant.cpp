@@ -9,8 +9,7 @@ IntersectionProgramVariant::IntersectionProgramVariant(Device& device, const ZQK
     : LinkedProgramVariant(kIntersectionRow, device, reply, remap,
                            {.supportIndirectCommandBuffers = true, .debugInstrumentationData = std::move(debugData)}) {
     const metadata::IntersectionInfo& info = metadata::orEmpty(reply.linkerRoot().intersection());
-    setRayPayload(ray_payload_size_align, info.user_payload_bytes(), narrow<uint32_t>(info.user_payload_alignment()),
-                  info.driver_payload_bytes(), info.instance_levels(), 0);
+    ray_payload_size_align = metadata::rayPayloadOf(info).record();
     telemetry_flag = info.telemetry_flag();
     function_handle_flag = info.has_function_handle();
     signatureWords = {info.first_signature_word(), info.second_signature_word()};

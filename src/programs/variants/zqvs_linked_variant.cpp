@@ -78,7 +78,7 @@ ArgumentMask LinkedProgramVariant::writtenTexturesWith(bool storesInLinkedCode) 
 }
 
 ProgramNeeds LinkedProgramVariant::needsAfter(const DynamicLoader::RuntimeState& state) const {
-    return {narrow<uint32_t>(state.stackBytes()), state.total_ipr_buffer_bytes, state.global_binding_table_layout,
+    return {state.stackBytes(), state.total_ipr_buffer_bytes, state.global_binding_table_layout,
             writtenTexturesWith(state.has_texture_stores)};
 }
 

@@ -64,16 +64,6 @@ CompileStatistics::CompileStatistics(const ZQKDeserializedReply& reply) {
     remarks.assign(text.begin(), std::ranges::find(text, 0));
 }
 
-void setRayPayload(RayPayloadSizeAlignImpl& record, uint32_t userBytes, uint32_t userAlignment, uint32_t driverBytes,
-                   uint32_t instanceLevels, uint32_t traversalDepth) {
-    record.user_payload_align = userAlignment;
-    ScsLayoutGen1& layout = record.scs_layout;
-    layout.traversal_depth = narrow<uint16_t>(traversalDepth);
-    layout.max_instance_levels = narrow<uint8_t>(instanceLevels);
-    layout.per_ray_user_payload_size = narrow<uint16_t>(alignUp(userBytes, userAlignment));
-    layout.per_ray_driver_payload_size = narrow<uint16_t>(driverBytes);
-}
-
 ProgramFacts::ProgramFacts(const ZQKDeserializedReply& reply) : compile_statistics(reply) {
     const metadata::ProgramInfo& program = reply.programInfo();
     const metadata::LinkerInfo& linker = reply.linkerInfo();
@@ -97,9 +87,7 @@ ProgramFacts::ProgramFacts(const ZQKDeserializedReply& reply) : compile_statisti
     allowsLargeStack = linker.allows_large_stack();
 
     if (program.traces_rays()) {
-        setRayPayload(ray_payload_size_align, linker.ray_user_payload_bytes(),
-                      narrow<uint32_t>(linker.ray_user_payload_alignment()), linker.ray_driver_payload_bytes(),
-                      linker.ray_instance_levels(), linker.ray_traversal_depth());
+        ray_payload_size_align = metadata::rayPayloadOf(linker).record();
         ray_ifb_payload_variants = linker.ifb_payload_variants();
     }
 

@@ -44,10 +44,6 @@ struct CompileStatistics {
     std::string remarks;
 };
 
-/// Gives the record a program's payload sizes. The user payload is rounded up to its alignment.
-void setRayPayload(RayPayloadSizeAlignImpl& record, uint32_t userBytes, uint32_t userAlignment, uint32_t driverBytes,
-                   uint32_t instanceLevels, uint32_t traversalDepth);
-
 /// The figures are the compiler's; what linking has added to them is in the variant's view.
 struct ProgramFacts {
     ProgramFacts() = default;

@@ -16,7 +16,7 @@ struct ProgramNeeds {
     GlobalBindingBlock global_binding_table_layout{};
     ArgumentMask writtenTextures{};
 
-    ShaderAllocation allocation() const { return {spill_and_tls_bytes, ipr_buffer_bytes}; }
+    ShaderAllocation allocation() const { return ShaderAllocation::fromBytes(spill_and_tls_bytes, ipr_buffer_bytes); }
     bool operator==(const ProgramNeeds&) const = default;
 };
 

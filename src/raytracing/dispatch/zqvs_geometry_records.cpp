@@ -178,7 +178,7 @@ private:
 template <class Kind>
 uint64_t joinedNumbersOf(const Kind& geometry) {
     const uint64_t common = primitiveCountOf(geometry) | geometry.intersectionFunctionTableOffset |
-                            geometry.primitiveDataStride |
+                            geometry.primitiveDataStride | geometry.primitiveDataElementSize |
                             alignedPrimitiveDataElementSize(geometry.primitiveDataElementSize);
     if constexpr (requires { geometry.vertexStride; }) {
         return common | geometry.vertexStride;

@@ -188,6 +188,16 @@ bool HWGeometryPipelineContext::beginDraw(const Extent& objectGroup, const Exten
 
 bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objectGroup, const Extent& meshGroup,
                                                              bool indirectExecution) {
+    const ProgramView& object = objectVariant()->view();
+    const ProgramView& mesh = meshVariant()->view();
+    layOutThreadgroupMemory(object);
+    // An indirect command has lengths of its own.
+    if (!indirectExecution && objectTable_.threadgroupBytes > SpecLM::kMaxLocalMemory) [[unlikely]] {
+        sys::reportFailure("A mesh draw with %u bytes of threadgroup memory has no effect: there are %u",
+                           objectTable_.threadgroupBytes, SpecLM::kMaxLocalMemory);
+        return false;
+    }
+
     uint64_t& bits = context_.dirty.renderStateBits;
     context_.totals_.hasWork = true;
     context_.barriers.stages.work |= kStageObject | kStageMesh;
@@ -198,8 +208,6 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
         bits |= RenderStateBit::kObjectProgram | RenderStateBit::kMeshProgram;
     }
 
-    const ProgramView& object = objectVariant()->view();
-    const ProgramView& mesh = meshVariant()->view();
     RenderContext::PendingDraw draw{indirectExecution, !indirectExecution};
     if (!context_.withRoom([&] { return prepareMeshDraw(draw, object, mesh); })) {
         return false;
@@ -207,7 +215,6 @@ bool HWGeometryPipelineContext::encodeAndEmitMeshRenderState(const Extent& objec
 
     const uint64_t changed =
         context_.consumeDirtyState(draw, {RenderStage::Object, RenderStage::Mesh, RenderStage::Fragment});
-    layOutThreadgroupMemory(object);
     mergeSpill(objectTable_.threadgroupBytes, threadsIn(objectGroup), threadsIn(meshGroup));
     if ((changed & kEmitGeometry) && draw.emitsPrograms) {
         emitGeometryState(object, mesh);

@@ -281,7 +281,7 @@ private:
     /// What the bound pipeline's link has made of a stage's needs.
     ShaderAllocation allocationOf(RenderStage which) const {
         const SpillBytes bytes = pipeline_->stage(which).spillBytes();
-        return {bytes.linked, bytes.ipr};
+        return ShaderAllocation::fromBytes(bytes.linked, bytes.ipr);
     }
 
     // zqvs_render_context.cpp

@@ -102,7 +102,7 @@ bool RenderContext::encodeTileDispatch(const TileDispatch& dispatch) {
         const TileProgramVariant& variant = *tileVariant();
         const SpillBytes linked = pipeline_->stage(RenderStage::Tile).spillBytes();
         program.emplace(variant, variant.fragmentStateWords, tile_.sections(),
-                        loader_.fragmentLoadTransform(ShaderAllocation{linked.linked, linked.ipr}),
+                        loader_.fragmentLoadTransform(ShaderAllocation::fromBytes(linked.linked, linked.ipr)),
                         StateLoaderProgramsTracker::kTile);
     }
 

@@ -87,8 +87,9 @@ bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTexture
         return offset % ZQV::kLevelAlignment == 0 && buffer.placementSparsePageSize() == NYQSparsePageSize::None;
     }
     const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
+    const bool holdsRow = bytesPerRow >= descriptor.width * format.bytesPerPixel && bytesPerRow <= buffer.length();
     return offset % ZQV::kLinearStrideUnit == 0 &&
-           (isOneRow ? bytesPerRow == 0 || bytesPerRow >= descriptor.width * format.bytesPerPixel
+           (isOneRow ? bytesPerRow == 0 || holdsRow
                      : rowsHold(bytesPerRow, bytesOf(descriptor.width, descriptor.pixelFormat), descriptor));
 }
 

@@ -1,7 +1,6 @@
 #include "programs/factory/render/zqvs_mesh_limits.h"
 
 #include "device/zqvs_device.h"
-#include "hardware/zqvs_extent.h"
 #include "programs/factory/render/zqvs_render_stages.h"
 #include "programs/pipelines/render/zqvs_render_pipeline.h"
 #include "support/zqvs_diagnostics.h"
@@ -36,8 +35,11 @@ NYQRefusal agreeOn(const char* name, Size descriptor, Size function, Size fallba
     return std::nullopt;
 }
 
+/// A draw refuses more threads than the pipeline allows, so extents that do not fit only have to stay too large.
 GridSize threadgroupSizeOf(NYQSize required, const GridSize& declared) {
-    return isGiven(toExtent(required)) ? toExtent(required) : declared;
+    const GridSize size{saturate<uint32_t>(required.width), saturate<uint32_t>(required.height),
+                        saturate<uint32_t>(required.depth)};
+    return isGiven(size) ? size : declared;
 }
 
 NYQRefusal refuseAbove(const char* name, uint32_t value, uint32_t limit) {

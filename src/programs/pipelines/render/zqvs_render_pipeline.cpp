@@ -13,6 +13,15 @@ bool usesDriverBuffer(const ProgramVariant* variant, uint32_t slot) {
     return variant && variant->esl_state.bufferUnion().test(slot);
 }
 
+/// Of the threadgroups that a draw can have.
+uint32_t threadsIn(const GeometryPipelineState::Size& threadgroup) {
+    uint32_t threads = 1;
+    for (const uint32_t extent : threadgroup) {
+        threads = std::min(threads * std::min(extent, kMaxThreadsPerThreadgroup), kMaxThreadsPerThreadgroup);
+    }
+    return threads;
+}
+
 /// Allows for the largest threadgroups that an indirect command can give the two stages, unless their size is fixed.
 void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipeline) {
     const GeometryPipelineState& geometry = pipeline.geometry_pipeline_state;
@@ -21,11 +30,11 @@ void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipelin
         spill.checkSpillParamsForObject(
             pipeline.stage(RenderStage::Object).spillBytes(),
             {.memoryBytes = takesBuffers ? kMaxThreadgroupMemory : object->esl_state.localMemoryBytes(),
-             .threads = volumeOf(geometry.object_tg_dims)});
+             .threads = threadsIn(geometry.object_tg_dims)});
     }
     spill.checkSpillParamsForMesh(pipeline.stage(RenderStage::Mesh).spillBytes(),
                                   {.memoryBytes = pipeline.mesh_variant()->esl_state.localMemoryBytes(),
-                                   .threads = volumeOf(geometry.mesh_tg_dims)});
+                                   .threads = threadsIn(geometry.mesh_tg_dims)});
 }
 
 /// What is allowed for the tile memory of a pass that is not known yet.
