@@ -27,7 +27,8 @@ public:
     /// How argument buffers name the pipeline; 0 unless it supports indirect command buffers.
     virtual uint64_t resourceIndex() const = 0;
 
-    // Linked functions. A handle is empty for a function that is not linked, or linked privately.
+    // Linked functions. A handle is empty for a function that is not linked, or linked privately. Only `functions` of
+    // the pipeline's own descriptor have names here: a pipeline that was derived from another knows none.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function) const = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction* function) const = 0;

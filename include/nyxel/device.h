@@ -215,8 +215,9 @@ public:
                                         std::function<void(Ref<NYQError>)> handler) = 0;
     virtual bool compileVisibleFunction(NYQFunction& function, const NYQFunctionDescriptor& descriptor,
                                         NYQBinaryArchive& destination, Ref<NYQError>* error) = 0;
-    /// For a compiled intersection function that any pipeline can call through a buffer; empty for any other. One that
-    /// calls separately compiled functions has a handle only from a pipeline that links them.
+    /// For a compiled intersection function that is called by a handle; empty for any other. If it was compiled for
+    /// buffers, any pipeline can call it through one, and otherwise its `gpuResourceID()` is 0, which names no
+    /// function. One that calls separately compiled functions has a handle only from a pipeline that links them.
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction& function,
                                                               uint64_t resourceIndex = 0) = 0;
     virtual Ref<NYQFunctionHandle> functionHandleWithBinaryFunction(const NYQ4BinaryFunction& function) = 0;

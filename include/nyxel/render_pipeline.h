@@ -71,7 +71,8 @@ public:
     virtual uint32_t meshThreadExecutionWidth() const = 0;
     virtual uint64_t maxTotalThreadgroupsPerMeshGrid() const = 0;
 
-    // Linked functions. A handle is empty for a function that is not linked, or linked privately.
+    // Linked functions. A handle is empty for a function that is not linked, or linked privately. Only `functions` of
+    // the pipeline's own descriptor have names here: a pipeline that was derived from another knows none.
 
     virtual Ref<NYQFunctionHandle> functionHandleWithFunction(const NYQFunction* function,
                                                               NYQRenderStages stage) const = 0;

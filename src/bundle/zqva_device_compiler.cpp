@@ -25,7 +25,7 @@ bool ZQVQ7TFamilyDevice::setupCompiler(ZQKTargetArch architecture) {
         core().slots.emplace<UserCommonShaderFactory>(core(), installed, std::move(queue), shouldUseVIRNTInterfaces());
     core().slots.emplace<UserTileShaderFactory>(common, shouldUseVIRNTInterfaces());
     setupDriverProgramCaches(core());
-    installEmulationTableSelector(core());
+    installEmulationPrograms(core());
     return true;
 }
 

@@ -26,7 +26,7 @@ void ComputeContext::setPipelineCommon(const ComputePipeline& pipeline) {
     }
     if (used.test(kComputeSlotEmulationTable) && state.ray_payload_size_align.hasPayloads() &&
         state.ray_ifb_payload_variants != 0) {
-        bindEmulationTable();
+        bindEmulationTable(state.ray_ifb_payload_variants);
     }
     if (pipeline.requires_binary_linking_bindings) {
         bindHeapBlock(kComputeSlotGlobalOffsetTable, state.got.get());
@@ -44,12 +44,15 @@ void ComputeContext::bindFastDivideBuffer() {
     bindings_.setBuffer(fastIntegerDivideBuffer(device), 0, kComputeSlotFastDivide);
 }
 
-void ComputeContext::bindEmulationTable() {
-    if (const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).current()) {
-        emulationTable_ = table;
-        bindings_.setHandle(intersectionTableHandle(table->buffer->gpuAddress()), table->buffer.get(),
-                            kComputeSlotEmulationTable);
-        listWithoutHolding(*table->buffer, kUsageDriver);
+void ComputeContext::bindEmulationTable(uint32_t groups) {
+    const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).tableFor(groups);
+    const ZQVBuffer* buffer = table ? table->buffer.get() : nullptr;
+    bindings_.setHandle(intersectionTableHandle(buffer ? buffer->gpuAddress() : 0), buffer, kComputeSlotEmulationTable);
+    if (buffer) {
+        listWithoutHolding(*buffer, kUsageDriver);
+    }
+    if (std::exchange(emulationTable_, table) != table) {
+        localMemory_.reset();  // So that the next dispatch allows for the table's programs.
     }
 }
 

@@ -340,7 +340,7 @@ private:
     // zqvs_compute_bindings.cpp
     void bindHeapBlock(uint32_t slot, const HeapAllocation* block);
     void bindFastDivideBuffer();
-    void bindEmulationTable();
+    void bindEmulationTable(uint32_t groups);
     void prepareForEnqueue(bool force);
     void bindDevicePool(DevicePool pool, const Mempool::ChunkInfo& chunk, bool list);
     void bindPipelineToCommand();
@@ -393,6 +393,7 @@ private:
                                        const TravikNyxelResource* rangeResource);
     void prepareForIndirectCommands(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
     void allowForEveryIndirectPipeline(bool tracesRays);
+    void bindEmulationTableOfEveryKernel();
     void listInheritedBuffers(const ArgumentMask& written);
     GpuAddress encodeExecutionKernels(const ZQVQ7TFamilyIndirectCommandBuffer& buffer, const ExecutionRange& range);
     GpuAddress emitInheritedState(const ZQVQ7TFamilyIndirectCommandBuffer& buffer);
@@ -434,7 +435,7 @@ private:
     // What outlives a restart of the pass.
     bool restartsBlocked_ = false;
     std::array<bool, SubstreamProgress::kSubstreams> needsFlush_{};
-    /// Once a kernel has needed it.
+    /// The last that a kernel has needed.
     const EmulationTable* emulationTable_ = nullptr;
     RayPayloadSizeAlignImpl rayPayload_;
     DevicePoolBindings devicePools_;

@@ -126,6 +126,9 @@ void ComputeContext::executeCommandsInBufferCommon(const ZQVQ7TFamilyIndirectCom
         return encodeExecutionKernels(buffer, range);
     }();
 
+    if (!inheritsPipeline && buffer.supportsRayTracing()) {
+        bindEmulationTableOfEveryKernel();
+    }
     const GpuAddress stateLoad = emitInheritedState(buffer);
     DataBuffer& stream = reserveStream(CDM::kStateLoadLaunchBytes + CDM::kJumpBytes);
     stream.advanceTo(CDM::writeCall(CDM::writeStateLoadLaunch(stream.words(), stateLoad), callee));
@@ -171,8 +174,7 @@ void ComputeContext::prepareForIndirectCommands(const ZQVQ7TFamilyIndirectComman
 }
 
 void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
-    IndirectPipelineNeeds& needs = IndirectPipelineNeeds::of(device);
-    const bool grew = needs.with([&](const IndirectPipelineNeeds::Figures& figures) {
+    const bool grew = IndirectPipelineNeeds::of(device).with([&](const IndirectPipelineNeeds::Figures& figures) {
         if (tracesRays) {
             rayPayload_.merge(figures.computePayload);
         }
@@ -182,11 +184,16 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
         bindComputeUSCSpillBuffer();
         telemetryUsage.set(Usage::ComputeSpill);
     }
-    if (tracesRays && rayPayload_.hasPayloads() && needs.ifbEmulationInUse) {
-        bindEmulationTable();
-        if (emulationTable_ && pass_.spill.config.mergeFrom(emulationTable_->spill)) {
-            bindComputeUSCSpillBuffer();
-        }
+}
+
+/// Comes after the driver's own kernels, behind which the encoder's pipeline has bound the table that serves it.
+void ComputeContext::bindEmulationTableOfEveryKernel() {
+    if (!rayPayload_.hasPayloads() || !IndirectPipelineNeeds::of(device).ifbEmulationInUse) {
+        return;
+    }
+    bindEmulationTable(RaytracingConstantsCommon::kAllEmulatedGroups);
+    if (emulationTable_ && pass_.spill.config.mergeFrom(emulationTable_->spill)) {
+        bindComputeUSCSpillBuffer();
     }
 }
 

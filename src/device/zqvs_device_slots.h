@@ -28,7 +28,7 @@ enum class DeviceSlot : size_t {
     DivideTable,
     QtbTables,
     StateLoader,
-    EmulationTableSelector,
+    EmulationPrograms,
     IntersectionEmulationTable,
     SubstreamProcessor,
     Count,

@@ -391,7 +391,7 @@ TEST_F(IndirectExecution, AKernelWithIntersectionFunctionBuffersGetsTheEmulation
         encoder.insertSplit();
         encoder.dispatchThreads(kOne, kOne);
     })[1];
-    const ZQVBuffer& table = *getOrCreateIFBEmulationIFTable(core).current()->buffer;
+    const ZQVBuffer& table = *getOrCreateIFBEmulationIFTable(core).tableFor(1)->buffer;
     EXPECT_EQ(registersOf(command, launchesIn(command)[0]).pointer(0), static_cast<uint32_t>(table.gpuAddress()) >> 7);
     EXPECT_EQ(command.usageOf(table), kUsageDriver);
 }

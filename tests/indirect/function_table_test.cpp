@@ -223,13 +223,11 @@ TEST(DriverIntersectionTables, BelongToEachDevice) {
         void TestBody() override {
             const auto table = intersectionTable(1);
             table->setOpaqueTriangleIntersectionFunctionWithSignature(0, 0);
-            auto& emulation = getOrCreateIFBEmulationIFTable(core);
-            emulation.select(1);
-            const auto emulated = loadUnaligned<IntersectionDispatchEntry>(emulation.current()->buffer->contents());
+            const auto emulated = loadUnaligned<IntersectionDispatchEntry>(
+                getOrCreateIFBEmulationIFTable(core).tableFor(1)->buffer->contents());
             for (const IntersectionDispatchEntry& entry : {table->slots()[0][0], emulated}) {
                 EXPECT_TRUE(core.deviceRef.addressSpace().resolve(programOf(entry)));
             }
-            emulation.select(2);
         }
     };
     OnNewDevice().TestBody();
@@ -245,38 +243,20 @@ TEST_F(DriverIntersection, ToolsFindTheProgramsByRowAndEntry) {
     EXPECT_EQ(binaries["driver-intersection-0-5"].size(), 8u);
 }
 
-TEST_F(DriverIntersection, TheEmulationTableFollowsWhatLinkedCodeNeeds) {
-    auto& table = getOrCreateIFBEmulationIFTable(core);
-    const auto entriesOf = [](const EmulationTable& version) {
-        return std::span(static_cast<const IntersectionDispatchEntry*>(version.buffer->contents()), 1024);
-    };
-    const auto expectSet = [&](uint8_t set) {
-        const EmulationTable& version = *table.current();
-        const auto entries = entriesOf(version);
-        EXPECT_EQ(programOf(entries[9]), version.programs->program(1).gpuAddress);
-        EXPECT_EQ(programOf(entries[1023]), version.programs->program(7).gpuAddress);
+TEST_F(DriverIntersection, AnEmulationTableHasTheProgramsThatServeAllOfTheGroups) {
+    auto& tables = getOrCreateIFBEmulationIFTable(core);
+    for (const auto& [groups, set] : {std::pair{1u, 0u}, {4u, 2u}, {5u, 8u}, {0u, 8u}, {0x100u, 8u}}) {
+        const EmulationTable& table = *tables.tableFor(groups);
+        const std::span entries(static_cast<const IntersectionDispatchEntry*>(table.buffer->contents()), 1024);
+        EXPECT_EQ(programOf(entries[9]), table.programs.program(1).gpuAddress);
+        EXPECT_EQ(programOf(entries[1023]), table.programs.program(7).gpuAddress);
         EXPECT_EQ(entries[9].high >> 32, 0x80000180u);
-        const BufferView& program = version.programs->program(1);
-        const auto loads = test::traceStateLoad({program.data, program.size}, {});
-        EXPECT_EQ(loads.shaderAddress,
-                  table.variant(set, 1)->program_address() + table.variant(set, 1)->esl_state.entryOffset());
-    };
-    const auto link = [&](const std::string& variants) {
-        NYQComputePipelineDescriptor descriptor = kernel("linker: {" + variants + "}");
-        descriptor.linkedFunctions.binaryFunctions = {function("callee", "type: Visible")};
-        device->compileVisibleFunction(*descriptor.linkedFunctions.binaryFunctions[0], {}, &error);
-        EXPECT_TRUE(create(descriptor)) << outcome();
-    };
-    const EmulationTable& unused = *table.current();
-    link("ifb_payload_variants: 1");
-    expectSet(0);
-    const EmulationTable* first = table.current();
-    table.select(0);
-    EXPECT_EQ(table.current(), first);
-    link("ifb_payload_variants: 4");
-    expectSet(8);
-    EXPECT_NE(table.current(), first);
-    EXPECT_THAT(entriesOf(unused), testing::Each(IntersectionDispatchEntry{}));
+        const BufferView& program = table.programs.program(1);
+        const IntersectionProgramVariant& variant = *tables.variant(set, 1);
+        EXPECT_EQ(test::traceStateLoad({program.data, program.size}, {}).shaderAddress,
+                  variant.program_address() + variant.esl_state.entryOffset());
+        EXPECT_EQ(tables.tableFor(groups), &table);
+    }
 }
 
 }  // namespace

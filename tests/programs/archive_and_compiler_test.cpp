@@ -405,7 +405,8 @@ TEST_F(NewerCompiler, SpecialisesAtOnceAndPassesAFailureOn) {
 
 TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     const NYQ4BinaryFunctionDescriptor fast{.functionDescriptor = specialized(named("shade"), "fast", 1)};
-    const NYQ4BinaryFunctionDescriptor hit{.functionDescriptor = named("hit")};
+    const NYQ4BinaryFunctionDescriptor hit{.functionDescriptor = named("hit"),
+                                           .pipelineOptions = {.shaderValidation = NYQShaderValidation::Enabled}};
     auto pixelTile = tile4();
     pixelTile.tileFunctionDescriptor = named("fragment");
     makeOneOfEachKind();

@@ -185,25 +185,24 @@ TEST_F(IntersectionProgram, EmulationLibraries) {
     EXPECT_TRUE(set->hasFunctionHandle());
     EXPECT_EQ(core.intersectionPipelineSetTable.read<uint64_t>(set->emulationSlot()), placed.codeAddress() + entry);
 
-    auto& emulation = getOrCreateIFBEmulationIFTable(core);
-    emulation.select(2);
-    const EmulationTable& first = *emulation.current();
-    const uint32_t own = run(first.programs->program(1)).spillWords;
-    EXPECT_EQ(run(first.programs->program(0)).spillWords, own + 10);
+    const auto table = [this] { return getOrCreateIFBEmulationIFTable(core).tableFor(1 << 2); };
+    const EmulationTable& first = *table();
+    const uint32_t own = run(first.programs.program(1)).spillWords;
+    EXPECT_EQ(run(first.programs.program(0)).spillWords, own + 10);
     EXPECT_GT(first.spill.rtShaderPages, 0);
 
     EXPECT_EQ(program.getOrCreatePipelineSet(core, 4, 0, function->relocations())->emulationSlot(),
               set->emulationSlot());
-    const EmulationTable& second = *emulation.current();
+    const EmulationTable& second = *table();
     EXPECT_NE(&second, &first) << "a call depth of 4 needs more";
-    EXPECT_EQ(emulation.current(), &second);
-    EXPECT_EQ(run(second.programs->program(0)).spillWords, own + 10 + 40);
-    EXPECT_EQ(run(first.programs->program(0)).spillWords, own + 10) << "as commands may still run it";
+    EXPECT_EQ(table(), &second);
+    EXPECT_EQ(run(second.programs.program(0)).spillWords, own + 10 + 40);
+    EXPECT_EQ(run(first.programs.program(0)).spillWords, own + 10) << "as commands may still run it";
     program.getOrCreatePipelineSet(core, UINT32_MAX, 0, function->relocations());
-    EXPECT_EQ(emulation.current(), &second) << "for a pipeline that will be refused";
+    EXPECT_EQ(table(), &second) << "for a pipeline that will be refused";
     for (const uint32_t depth : {6000u, 6500u}) {
         program.getOrCreatePipelineSet(core, depth, 0, function->relocations());
-        EXPECT_GE(run(emulation.current()->programs->program(0)).spillWords, own + 10 + 10 * depth);
+        EXPECT_GE(run(table()->programs.program(0)).spillWords, own + 10 + 10 * depth);
     }
 
     const auto changed = program.getOrCreatePipelineSet(core, 4, 0, {NYQConstantRelocation{"setting", makeData({8})}});

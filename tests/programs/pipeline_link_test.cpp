@@ -281,7 +281,7 @@ TEST_F(PipelineLink, WithoutMemoryForItsRecordAFunctionGetsNoHandle) {
     NYQComputePipelineDescriptor descriptor = kernel();
     descriptor.linkedFunctions.binaryFunctions = {binary("f", fields)};
     const auto other = binary("g", fields);
-    IntersectionEmulationPrograms::of(core)->variant(2, 0);
+    core.slots.get<IntersectionEmulationPrograms>().variant(2, 0);
     sys::FaultTrigger& pieces = travikControl().fault(TravikFailure::SubAllocation);
     sys::FaultTrigger& resources = travikControl().fault(TravikFailure::Resource);
     pieces.failAlways();

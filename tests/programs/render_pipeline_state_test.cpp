@@ -185,7 +185,9 @@ TEST_F(RenderPipelineWords, AStageThatTracesRaysGetsItsTables) {
 
     EXPECT_EQ(impl(state).scs_per_shader_config_table_mask, 2u);
     EXPECT_EQ(impl(state).executeIndirectRecord().fragmentScsTable, fragment.scs_per_shader_config_table.gpuAddress());
-    EXPECT_EQ(fragment.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>()->per_ray_user_payload_size, 20);
+    const auto& told = *fragment.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
+    EXPECT_EQ(told.per_ray_user_payload_size, 20);
+    EXPECT_EQ(told.traversal_depth, 16);
     EXPECT_EQ(impl(state).max_frg_ray_payload_size_align.scs_layout.traversal_depth, 16);
     EXPECT_FALSE(impl(state).max_gtp_ray_payload_size_align.hasPayloads());
     EXPECT_TRUE(fragment.intersectionSpill);

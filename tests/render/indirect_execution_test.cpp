@@ -349,11 +349,12 @@ TEST_F(IndirectExecution, OwnPipelinesThatMayTraceRaysGetStacksAndTheEmulationTa
         commandPipeline("",
                         "buffers: [69, 64, 65], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
                         "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, ifb_payload_variants: 1}");
-    const ZQVBuffer& table = *getOrCreateIFBEmulationIFTable(core).current()->buffer;
+    auto& emulation = getOrCreateIFBEmulationIFTable(core);
     const KernelCommand direct = encode(tracing, [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
     EXPECT_EQ(registersAt(direct, test::drawsOf(direct).at(0).state->fragmentProgram()).pointer(0),
-              static_cast<uint32_t>(table.gpuAddress()) >> 7);
+              intersectionTableHandle(emulation.tableFor(1)->buffer->gpuAddress()));
 
+    const ZQVBuffer& table = *emulation.tableFor(RaytracingConstantsCommon::kAllEmulatedGroups)->buffer;
     for (const bool tracesRays : {false, true}) {
         NYQIndirectCommandBufferDescriptor descriptor = commandsOf(NYQIndirectCommandTypeDraw);
         descriptor.supportRayTracing = tracesRays;

@@ -114,7 +114,6 @@ public:
             patchReferences(module);
         }
         appendConstructors();
-        selectEmulation(device_, first_);
         return true;
     }
 
@@ -176,11 +175,7 @@ private:
             addImageFigures(*module.linkInfo, callees, state);
         }
         addCalleeFigures(callees, state);
-        if (!fitsLaunch(state, error_)) {
-            return false;
-        }
-        selectEmulation(device_, state);
-        return true;
+        return fitsLaunch(state, error_);
     }
 
     void mergeEntryPoints() {
@@ -330,15 +325,6 @@ bool fitsLaunch(const RuntimeState& state, std::string* error) {
         *error = "Exceeds maximum interface register allocation";
     }
     return fits;
-}
-
-void selectEmulation(Device& device, const RuntimeState& state) {
-    const auto variants = narrow<uint8_t>(state.ray_ifb_payload_variants);
-    auto* selector = variants != 0 ? device.slots.find<EmulationTableSelector>() : nullptr;
-    if (selector) {
-        selector->select(std::has_single_bit(variants) ? static_cast<uint8_t>(std::countr_zero(variants))
-                                                       : EmulationTableSelector::kAllVariants);
-    }
 }
 
 bool load(Device& device, const LoadRequest& request, std::string* error) {

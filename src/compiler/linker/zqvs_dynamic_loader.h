@@ -5,7 +5,6 @@
 
 #include "compiler/linker/zqvs_link_info.h"
 #include "compiler/linker/zqvs_runtime_state.h"
-#include "device/zqvs_device_slots.h"
 
 #include <functional>
 #include <map>
@@ -69,21 +68,7 @@ struct LoadRequest {
 /// Whether the totals fit the fields of a launch. Otherwise the message is that of a failed link.
 bool fitsLaunch(const RuntimeState& state, std::string* error);
 
-/// Has the table that emulates intersection-function buffers serve what the code needs. A link does so itself.
-void selectEmulation(Device& device, const RuntimeState& state);
-
 /// A failed link patches nothing and, if asked, says why.
 bool load(Device& device, const LoadRequest& request, std::string* error = nullptr);
-
-/// Told which payload variants the linked code needs of the table that emulates intersection-function buffers.
-class EmulationTableSelector {
-public:
-    static constexpr auto kSlot = DeviceSlot::EmulationTableSelector;
-    /// The set that serves every variant.
-    static constexpr uint8_t kAllVariants = 8;
-
-    virtual ~EmulationTableSelector() = default;
-    virtual void select(uint8_t variant) = 0;
-};
 
 }  // namespace ZQV::DynamicLoader

@@ -39,9 +39,19 @@ constexpr uint32_t driverTableIndex(uint32_t row, uint32_t column, uint32_t entr
     return (row * kDriverTableColumns + column) * kDriverTableEntriesPerRecord + entry;
 }
 
-// The programs that emulate intersection function buffers.
+// The programs that emulate intersection function buffers: a set for each group of functions, and one that serves all.
 constexpr uint32_t kEmulationSets = 9;
+constexpr uint32_t kEmulationSetOfAll = 8;
 constexpr uint32_t kEmulationProgramsPerSet = 8;
+
+constexpr uint32_t kAllEmulatedGroups = 0xFF;
+
+/// `groups` has a bit for each group whose functions are called.
+constexpr uint32_t emulationSetFor(uint32_t groups) {
+    return std::has_single_bit(groups) && (groups & kAllEmulatedGroups) != 0
+               ? narrow<uint32_t>(std::countr_zero(groups))
+               : kEmulationSetOfAll;
+}
 
 constexpr uint32_t emulationKeyWord(uint32_t set, uint32_t program) {
     return 16 * set + program;

@@ -1,9 +1,10 @@
-// The table through which intersection function buffers are emulated. All of its entries start the driver's emulation
+// The tables through which intersection function buffers are emulated. All entries of one start the driver's emulation
 // programs of one set, which call the application's functions.
 #pragma once
 
 #include "device/zqvs_device.h"
 #include "hardware/shader/zqvs_dispatch_entry.h"
+#include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "hardware/shader/zqvs_spill_info.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 
@@ -11,11 +12,10 @@
 
 namespace ZQV {
 
-/// The table as commands use it. It never changes, since a command may run long after it was encoded: when linked code
-/// needs more, there is a new one.
+/// A table as commands use it. It never changes, since a command may run long after it was encoded: when functions need
+/// more, there is a new one.
 struct EmulationTable {
-    /// None while no linked code needs the table, whose entries are then zeros.
-    std::optional<IntersectionEslData> programs{};
+    IntersectionEslData programs;
     /// Programs name the table by intersectionTableHandle() of its address.
     Ref<ZQVBuffer> buffer;
     /// What a command that binds the table must allow for.
@@ -30,34 +30,35 @@ public:
     /// Compiles every set. A failed compile ends the process.
     explicit IntersectionFunctionBuffersEmulationTableGen1(Device& device);
 
-    /// The newest table, which allows for all functions that have been linked. Null when there is no memory for it. It
-    /// lives as long as the device.
-    const EmulationTable* current();
-    /// Linked code needs that set. Once two different ones are needed, the table has the set that serves all.
-    void select(uint8_t set);
+    /// For code that calls functions of these groups, which is what `ray_ifb_payload_variants` tells. The table allows
+    /// for all functions that there are now, and lives as long as the device. Null when there is no memory for it.
+    const EmulationTable* tableFor(uint32_t groups);
     /// The programs of `group` call the application's functions with the sizes of these pipelines.
     void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers);
 
-    const std::shared_ptr<const IntersectionProgramVariant>& variant(uint8_t set, size_t index) const {
-        return sets_[set][index].variant;
+    const std::shared_ptr<const IntersectionProgramVariant>& variant(uint32_t set, size_t index) const {
+        return sets_[set].programs[index].variant;
     }
 
 private:
-    EmulationTable newTable() const;
+    struct ProgramSet {
+        /// With the largest sizes that any function has asked for.
+        std::vector<IntersectionPipeline> programs;
+        /// Null until a command needs one that allows for those sizes.
+        const EmulationTable* table = nullptr;
+    };
+
+    const EmulationTable* newTable(std::span<const IntersectionPipeline> programs);
 
     Device& device_;
     sys::UnfairLock lock_;
-    /// The programs of each set, with the largest sizes that any function has asked for.
-    std::vector<std::vector<IntersectionPipeline>> sets_;
-    std::optional<uint8_t> selected_;
+    std::array<ProgramSet, RaytracingConstantsCommon::kEmulationSets> sets_;
     std::list<EmulationTable> tables_;
-    bool isCurrent_ = false;
 };
 
 IntersectionFunctionBuffersEmulationTableGen1& getOrCreateIFBEmulationIFTable(Device& device);
 
-/// A step of the device's start-up: lets the loader and the pipeline sets reach the table, which their first use
-/// builds.
-void installEmulationTableSelector(Device& device);
+/// A step of the device's start-up: lets the pipeline sets reach the programs, which the first use compiles.
+void installEmulationPrograms(Device& device);
 
 }  // namespace ZQV

@@ -204,7 +204,6 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
         return false;
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
-        DynamicLoader::selectEmulation(device, loader_runtime_state);
         // The caller has its own words for a stack that is too large.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }

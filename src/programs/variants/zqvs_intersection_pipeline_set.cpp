@@ -74,10 +74,6 @@ IntersectionEslData::IntersectionEslData(HeapSet& heaps, std::span<const Interse
     }
 }
 
-IntersectionEmulationPrograms* IntersectionEmulationPrograms::of(Device& device) {
-    return dynamic_cast<IntersectionEmulationPrograms*>(device.slots.find<EmulationTableSelector>());
-}
-
 IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionProgramVariantSet& variants, Device& device,
                                                  uint32_t maxCallStackDepth, uint32_t emulationSlot, bool global)
     : device_(device), global_(global) {
@@ -115,7 +111,7 @@ IntersectionPipelineSet::IntersectionPipelineSet(const IntersectionPipelineSet& 
 
 void IntersectionPipelineSet::addEmulationPipelines(const IntersectionProgramVariantSet& variants,
                                                     uint32_t maxCallStackDepth) {
-    emulation_ = IntersectionEmulationPrograms::of(device_);
+    emulation_ = device_.slots.find<IntersectionEmulationPrograms>();
     ZQV_ASSERT(emulation_ != nullptr);
     emulationGroup_ = variants.emulationGroup;
     hasFunctionHandle_ = true;

@@ -2,6 +2,7 @@
 // and a state-load program that lies in GPU memory together with its arguments.
 #pragma once
 
+#include "device/zqvs_device_slots.h"
 #include "memory/zqva_mempool.h"
 #include "programs/variants/zqvs_intersection_variant.h"
 
@@ -38,13 +39,12 @@ private:
     std::vector<BufferView> programs_;
 };
 
-/// The driver's programs that emulate intersection-function buffers: a set for each group, and one that serves all.
-/// The device's selector of the emulation table is one of these.
-class IntersectionEmulationPrograms : public DynamicLoader::EmulationTableSelector {
+/// The driver's programs that emulate intersection function buffers, with a set for each group of functions.
+class IntersectionEmulationPrograms {
 public:
-    /// Null on a device without them.
-    static IntersectionEmulationPrograms* of(Device& device);
+    static constexpr auto kSlot = DeviceSlot::EmulationPrograms;
 
+    virtual ~IntersectionEmulationPrograms() = default;
     virtual std::shared_ptr<const IntersectionProgramVariant> variant(uint8_t group, size_t index) = 0;
     /// From now on, the programs of the group can call functions with the sizes of these pipelines.
     virtual void allowFor(uint8_t group, std::span<const IntersectionPipeline> callers) = 0;

@@ -1,6 +1,7 @@
 #include "programs/variants/zqvs_user_intersection_program.h"
 
 #include "device/zqvs_device.h"
+#include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "hardware/shader/zqvs_shader_limits.h"
 #include "hardware/zqvs_reply_metadata.h"
 
@@ -46,10 +47,10 @@ public:
 
 private:
     bool chooseEmulationGroup(const ZQKDeserializedReply& reply) {
-        constexpr uint8_t kAnyGroup = IntersectionEmulationPrograms::kAllVariants;
+        constexpr uint8_t kAnyGroup = RaytracingConstantsCommon::kEmulationSetOfAll;
         const metadata::EmulationInfo* emulation = reply.linkerRoot().emulation();
         set_->emulationGroup = emulation ? emulation->group() : kAnyGroup;
-        return set_->emulationGroup <= kAnyGroup && IntersectionEmulationPrograms::of(device_);
+        return set_->emulationGroup <= kAnyGroup && device_.slots.find<IntersectionEmulationPrograms>();
     }
 
     std::shared_ptr<DynamicLibrary> newIntersectionEmulationVariant(const ZQKDeserializedReply& reply) const {
@@ -157,7 +158,7 @@ std::shared_ptr<IntersectionPipelineSet> UserIntersectionProgram::getOrCreatePip
     }
     if (!variants->emulationLibraries.empty()) {
         // The first to ask has the driver's emulation programs compiled, for which nobody should wait at the lock.
-        IntersectionEmulationPrograms::of(device)->variant(variants->emulationGroup, 0);
+        device.slots.get<IntersectionEmulationPrograms>().variant(variants->emulationGroup, 0);
     }
     const std::lock_guard guard(m_lock);
     std::shared_ptr<IntersectionPipelineSet> set;

@@ -1,6 +1,7 @@
 // Executing a range of an indirect command buffer. The encoder's state is copied to where the commands' programs find
 // it, a prologue for each stage loads those addresses, and the control stream calls the commands.
 #include "hardware/isa/zqvs_abi_state_load.h"
+#include "hardware/shader/zqvs_driver_intersection_functions.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "render/context/zqvs_geometry_context.h"
@@ -265,11 +266,8 @@ void IndirectRenderExecution::allowForRayTracing() {
         context_.listDriverIntersectionTable();
     }
     if (!inheritsPipeline() && context_.tracesRays() && needs.ifbEmulationInUse) {
-        context_.bindEmulationTable(RenderStage::Vertex);
-        context_.bindEmulationTable(RenderStage::Fragment);
-        if (hasMeshDraws()) {
-            context_.bindEmulationTable(RenderStage::Object);
-            context_.bindEmulationTable(RenderStage::Mesh);
+        for (const RenderStage which : stages_) {
+            context_.bindEmulationTable(which, RaytracingConstantsCommon::kAllEmulatedGroups);
         }
     }
 }

@@ -372,7 +372,7 @@ private:
     void listPipelineResources();
     void traceVariant(RenderStage which) const;
     void bindPipelineBuffers(RenderStage which);
-    void bindEmulationTable(RenderStage which);
+    void bindEmulationTable(RenderStage which, uint32_t groups);
     void setViewCount(uint32_t count, const NYQVertexAmplificationViewMapping* mappings);
     void updateVertexOutputs();
     void updateVirtualMapping(bool usesPipelineMap = true);
@@ -461,8 +461,8 @@ private:
 
     // Bound state.
     const RenderPipeline* pipeline_ = nullptr;
-    /// Once a stage has needed it.
-    const EmulationTable* emulationTable_ = nullptr;
+    /// The last that each stage has needed.
+    PerRenderStage<const EmulationTable*> emulationTables_{};
     PerRenderStage<const ProgramVariant*> variants_{};
     PerRenderStage<StageBindings*> stages_{};
     /// A tools buffer has been set, and no draw has written its record yet.

@@ -182,8 +182,8 @@ void RenderContext::mergeSpill(RenderStage which) {
     if (const std::optional<SpillConfig>& intersections = pipeline.stage(which).intersectionSpill) {
         grew |= side.spill.config.mergeFrom(*intersections);
     }
-    if (emulationTable_) [[unlikely]] {
-        grew |= side.spill.config.mergeFrom(emulationTable_->spill);
+    if (const EmulationTable* table = emulationTables_[which]) [[unlikely]] {
+        grew |= side.spill.config.mergeFrom(table->spill);
     }
     if (grew) {
         pass_.writeSpill(side);
@@ -242,25 +242,24 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     }
     if (state.ray_ifb_payload_variants != 0 && state.ray_payload_size_align.hasPayloads() &&
         stages_[which]->usesBuffer(kRenderSlotEmulationTable)) {
-        bindEmulationTable(which);
+        bindEmulationTable(which, state.ray_ifb_payload_variants);
     }
 }
 
-void RenderContext::bindEmulationTable(RenderStage which) {
-    StageBindings& bindings = *stages_[which];
-    const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).current();
-    if (!table) {
-        return;
-    }
-    emulationTable_ = table;
+void RenderContext::bindEmulationTable(RenderStage which, uint32_t groups) {
+    const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).tableFor(groups);
+    const ZQVBuffer* buffer = table ? table->buffer.get() : nullptr;
+    emulationTables_[which] = table;
     HardwarePass::Side& side = pass_.sideOf(which);
-    if (side.spill.config.mergeFrom(table->spill)) {
+    if (table && side.spill.config.mergeFrom(table->spill)) {
         pass_.writeSpill(side);
     }
-    const uint64_t handle = intersectionTableHandle(table->buffer->gpuAddress());
-    if (bindings.driverBuffer(kRenderSlotEmulationTable) != handle) {
-        bindings.setMemoryToList(kRenderSlotEmulationTable, handle, table->buffer.get());
-        addResource(*table->buffer, kUsageDriver);
+    const uint64_t handle = intersectionTableHandle(buffer ? buffer->gpuAddress() : 0);
+    if (stages_[which]->driverBuffer(kRenderSlotEmulationTable) != handle) {
+        stages_[which]->setMemoryToList(kRenderSlotEmulationTable, handle, buffer);
+        if (buffer) {
+            addResource(*buffer, kUsageDriver);
+        }
     }
 }
 

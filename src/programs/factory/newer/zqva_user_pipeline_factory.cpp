@@ -86,8 +86,7 @@ void UserPipelineFactory::createRenderPipeline(const NYQ4PipelineDescriptor& des
 void UserBinaryFunctionFactory::createBinaryFunction(const NYQ4BinaryFunctionDescriptor& descriptor,
                                                      BinaryArchiveList archives, PipelineRequest request,
                                                      Handler done) const {
-    const NYQFunctionDescriptor classic{.pipelineOptions = optionsOf(descriptor),
-                                        .binaryArchives = std::move(archives)};
+    const NYQFunctionDescriptor classic{.binaryArchives = std::move(archives)};
     runNowOrOn(queue_.get(), request.asynchronous, [=, this, done = std::move(done)] {
         build(descriptor, classic, request, "Internal error creating binary function", done);
     });
@@ -99,11 +98,8 @@ void UserBinaryFunctionFactory::lookupBinaryFunction(const NYQ4BinaryFunctionDes
     if (!archive) {
         return done(nullptr, binaryFunctionError(kInternalBinaryLookupError));
     }
-    build(descriptor,
-          {.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss,
-           .pipelineOptions = optionsOf(descriptor),
-           .binaryArchives = {archive}},
-          {}, kInternalBinaryLookupError, std::move(done));
+    build(descriptor, {.options = NYQFunctionDescriptor::kFailOnBinaryArchiveMiss, .binaryArchives = {archive}}, {},
+          kInternalBinaryLookupError, std::move(done));
 }
 
 void UserBinaryFunctionFactory::build(const NYQ4BinaryFunctionDescriptor& descriptor, NYQFunctionDescriptor classic,
@@ -114,6 +110,7 @@ void UserBinaryFunctionFactory::build(const NYQ4BinaryFunctionDescriptor& descri
     if (!function || conversion.error()) {
         return done(nullptr, conversion.error() ? conversion.error() : binaryFunctionError(internalError));
     }
+    classic.pipelineOptions = optionsOf(descriptor);
     classic.options |= NYQFunctionDescriptor::kCompileToBinary;
     if (descriptor.options & NYQ4BinaryFunctionDescriptor::kPipelineIndependent) {
         classic.options |= NYQFunctionDescriptor::kPipelineIndependent;
