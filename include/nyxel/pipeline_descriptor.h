@@ -65,6 +65,7 @@ struct NYQPipelineDescriptor {
     bool supportIndirectCommandBuffers = false;
 
     // For tools and the framework.
+    /// Not for programs that get their samplers from an argument table, which holds no custom colours.
     bool needsCustomBorderColorSamplers = false;
     NYQTextureWriteRoundingMode textureWriteRoundingMode = NYQTextureWriteRoundingMode::Native;
     NYQCompilerOptions driverCompilerOptions{};
