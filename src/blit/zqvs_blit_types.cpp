@@ -26,6 +26,18 @@ BlitViewParams viewParamsOf(const Subresource& subresource, const BlitViewFormat
     return params;
 }
 
+TextureParams linearParams(const BufferImages& rows, NYQPixelFormat format, BlockSize extent, RowAccess access) {
+    const uint32_t elementBytes = formatForPixelFormat(format).bytesPerBlock[0];
+    const bool fits = fitsLinearTexture(extent, rows.first.address, rows.bytesPerRow, elementBytes, access);
+    return {.requestedOrder = ZQVHardwareTextureMemoryOrder::Linear,
+            .pixelFormat = fits ? format : NYQPixelFormat::Invalid,
+            .storageMode = rows.first.resource->storageMode(),
+            .cpuCacheMode = rows.first.resource->cpuCacheMode(),
+            .width = std::max(extent.width, 1u),
+            .height = std::max(extent.height, 1u),
+            .bytesPerRow = rows.bytesPerRow};
+}
+
 BlockSize dispatchAlignment(const Texture* texture) {
     constexpr uint32_t kLeast = 16;
     if (texture && texture->isSparse()) {
@@ -49,30 +61,25 @@ uint64_t blitSamplerWord(BlitFilter filter) {
 }
 
 BlitImage::BlitImage(const Subresource& subresource, const BlitViewFormat& format, Options options)
-    : BlitImage(subresource.object, viewParamsOf(subresource, format, options)) {}
+    : BlitImage(subresource.object, viewParamsOf(subresource, format, options), options.hasAlternative) {}
 
-BlitImage::BlitImage(const NYQTexture& texture, const BlitViewParams& params)
+BlitImage::BlitImage(const NYQTexture& texture, const BlitViewParams& params, bool hasAlternative)
     : resources(texture),
       object(&texture),
       storedSamples(ZQVQ7TFamilyTexture::implOf(texture).sampleCount),
       view(ZQVQ7TFamilyTexture::implOf(texture).createTextureViewForBlit(params, &metadata_)) {
-    if (!view.isValid()) {
+    if (!view.isValid() && !hasAlternative) {
         ZQV_ERROR("Cannot blit a texture of pixel format %u", toUnderlying(texture.pixelFormat()));
     }
 }
 
-BlitImage::BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, uint32_t width, uint32_t height)
+BlitImage::BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, BlockSize extent,
+                     RowAccess access)
     : resources(*rows.first.resource),
-      view(device,
-           {.requestedOrder = ZQVHardwareTextureMemoryOrder::Linear,
-            .pixelFormat = format,
-            .storageMode = rows.first.resource->storageMode(),
-            .cpuCacheMode = rows.first.resource->cpuCacheMode(),
-            .width = std::max(width, 1u),
-            .height = std::max(height, 1u),
-            .bytesPerRow = rows.bytesPerRow},
-           Texture::SlotUse::None) {
-    view.bind(nullptr, rows.first.address);
+      view(device, linearParams(rows, format, extent, access), Texture::SlotUse::None) {
+    if (view.isValid()) {
+        view.bind(nullptr, rows.first.address);
+    }
 }
 
 BlitImage::BlitImage(const Subresource& subresource, uint32_t firstDepthSlice)

@@ -3,7 +3,8 @@
 #pragma once
 
 #include "blit/zqvs_range_tree.h"
-#include "hardware/blit/zqvs_blit_format.h"
+#include "blit/zqvs_run_move.h"
+#include "hardware/blit/zqvs_blit_records.h"
 #include "submission/zqva_context.h"
 #include "texture/zqva_family_texture.h"
 #include "texture/zqvs_plane_size.h"
@@ -76,6 +77,9 @@ struct Subresource {
     uint32_t storageLevel() const { return texture.viewBaseLevel + level; }
     bool isCompressed() const { return texture.isLevelCompressed(storageLevel()); }
     bool allowsView() const { return texture.blitTextureViewAllowed(level); }
+    uint32_t sampleBytes() const { return planeSampleBytes(texture, plane); }
+    /// With all samples.
+    uint32_t elementBytes() const { return sampleBytes() * texture.sampleCount; }
     /// Of the plane, which may be smaller than the texture.
     NYQSize extent() const {
         const BlockSize size = planeSizeOf(texture, plane);
@@ -125,19 +129,20 @@ public:
         const Texture* colorSpaceOf = nullptr;
         bool samplesAsPixels = false;
         bool ignoreCompression = false;
+        bool hasAlternative = false;  ///< The caller has another way, so nothing is reported.
     };
 
     /// A view of a subresource.
     BlitImage(const Subresource& subresource, const BlitViewFormat& format, Options options);
     BlitImage(const Subresource& subresource, const BlitViewFormat& format) : BlitImage(subresource, format, {}) {}
-    BlitImage(const NYQTexture& texture, const BlitViewParams& params);
-    /// A linear texture over a buffer's rows.
-    BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, uint32_t width, uint32_t height);
+    BlitImage(const NYQTexture& texture, const BlitViewParams& params, bool hasAlternative = false);
+    /// A linear texture over a buffer's rows. Invalid, without a report, where they do not lie as the hardware needs.
+    BlitImage(Device& device, const BufferImages& rows, NYQPixelFormat format, BlockSize extent, RowAccess access);
     /// The macroblock headers of a subresource, from a depth slice on.
     BlitImage(const Subresource& subresource, uint32_t firstDepthSlice);
     BlitImage(const BlitImage&) = delete;
 
-    /// A view that cannot be laid out has been reported, and must not be used.
+    /// Whether the view shows what it was made for. Another one must not be used, and has been reported.
     explicit operator bool() const { return view.isValid(); }
     uint32_t bytesPerElement() const { return view.format->bytesPerBlock[0]; }
 

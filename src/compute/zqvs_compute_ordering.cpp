@@ -52,7 +52,8 @@ void ComputeContext::waitForFence(const NYQFence& fence) {
 
 void ComputeContext::selectSubstream(uint32_t substream) {
     writeStreamWord(CDM::selectSubstreamWord(substream));
-    substreams_.current = substream;
+    // As at a pass's start, work without a selected substream is the first one's.
+    substreams_.current = substream < SubstreamProgress::kSubstreams ? substream : 0;
 }
 
 void ComputeContext::setSubstream(uint32_t substream) {

@@ -1,6 +1,5 @@
 // The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the legacy
 // one, the pass makes way.
-#include "blit/encoder/zqvs_blit_path.h"
 #include "newer_compute/zqva_newer_compute_encoder.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -63,12 +62,9 @@ void ZQVQ7TFamilyComputeContext_nyqnext::route(const BlitCall& call, BlitWork wo
         return;
     }
     const UserCommandScope scope = beginOperation(NYQStageBlit, labelOf(call.operation));
-    // Kernels see textures as plain numbers, of which no filter can take the average. Nor can they write samples, as
-    // the headers of large tiles are.
-    const bool marksSamples = call.operation == BlitOperation::Decompress && call.texture &&
-                              ZQVQ7TFamilyTexture::implOf(*call.texture).hasLargeTiles();
-    if (call.operation != BlitOperation::GenerateMipmaps && !marksSamples &&
-        !BlitUtil::requireLegacyBlit(CommandEncoding::Newer, call.texture, call.otherTexture)) [[likely]] {
+    // Kernels see textures as plain numbers, of which no filter can take the average.
+    if (call.operation != BlitOperation::GenerateMipmaps && !BlitUtil::requireLegacyBlit(CommandEncoding::Newer, call))
+        [[likely]] {
         return work(createBlitContextIfNeeded());
     }
     runLegacyBlit(work);

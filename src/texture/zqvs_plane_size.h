@@ -1,4 +1,4 @@
-// The size of a texture's planes.
+// The size of a texture's planes, and of their elements.
 #pragma once
 
 #include "hardware/texture/zqvs_plane_scale.h"
@@ -10,6 +10,14 @@ namespace ZQV {
 inline BlockSize planeSizeOf(const TextureLayout& texture, uint32_t plane) {
     const PlaneScale scale(*texture.format, plane);
     return {narrow<uint32_t>(scale.width(texture.width)), narrow<uint32_t>(scale.height(texture.height))};
+}
+
+/// Of one sample of an element of the plane. 0 where that is no whole number of bytes.
+inline uint32_t planeSampleBytes(const TextureLayout& texture, uint32_t plane) {
+    const TextureFormat& format = *texture.format;
+    // Chroma has two components of the luma's size.
+    const bool isChroma = plane == 1 && format.yuvType != eZQVTextureFormatYUVType::None;
+    return isChroma ? 2 * format.bytesPerBlock[0] : format.bytesPerBlock[plane];
 }
 
 }  // namespace ZQV

@@ -142,7 +142,7 @@ public:
         return {*this, slice, level, plane};
     }
     /// A bound view whose level `viewBaseLevel` coincides with the chosen one. It has a pixel for each block, and no
-    /// slot.
+    /// slot. Invalid where it could not show just these elements.
     Texture createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage = nullptr) const;
     bool blitTextureViewAllowed(uint32_t level) const;
 

@@ -63,15 +63,18 @@ BlockSize TextureLayout::macroblockSize(uint32_t plane) const {
     return forSamples({tile.width, tile.height}, sampleCount);
 }
 
-FastClearTarget TextureLayout::fastClearTarget(uint32_t level, uint32_t plane) const {
-    return {.pixelFormat = pixelFormat,
-            .bytesPerElement = format->bytesPerBlock[plane],
-            .sampleCount = sampleCount,
-            .levelWidth = levelWidth(level),
-            .order = hardware.order,
-            .rotation = rotation,
-            .footprint = isLevelCompressed(level) ? settings.footprint() : ZQVTextureFootprint::Lossless,
-            .hasLargeTiles = hasLargeTiles(surface ? plane : 0)};
+std::optional<FastClearPlan> TextureLayout::planFastClear(uint32_t level, uint32_t plane) const {
+    if (isSparse() || !isLevelCompressed(level)) {
+        return std::nullopt;
+    }
+    return BlitDispatchParametersGen2_2::planFastClear({.pixelFormat = pixelFormat,
+                                                        .bytesPerElement = format->bytesPerBlock[plane],
+                                                        .sampleCount = sampleCount,
+                                                        .levelWidth = levelWidth(level),
+                                                        .order = hardware.order,
+                                                        .rotation = rotation,
+                                                        .footprint = settings.footprint(),
+                                                        .hasLargeTiles = hasLargeTiles(plane)});
 }
 
 TextureParams TextureLayout::metadataParams(uint32_t plane) const {

@@ -45,6 +45,14 @@ Settings askedSettings(const NYQTextureDescriptor& descriptor) {
         Settings::kWriteAccessPattern(descriptor.writeAccessPattern)};
 }
 
+/// Whether passes store pixels that compressed memory would not give back: integers of 10 bits leave a tile as two
+/// of 16, which are coded otherwise.
+bool storesOtherChannels(const NYQTextureDescriptor& descriptor) {
+    const bool isTarget =
+        descriptor.usage == NYQTextureUsageUnknown || (descriptor.usage & NYQTextureUsageRenderTarget) != 0;
+    return isTarget && formatForPixelFormat(descriptor.pixelFormat).drawBufferFormat == DrawBufferFormat::Uint1010102;
+}
+
 /// Null when the texture may lie over the compressed surface.
 const char* surfaceRefusal(const Device& device, const NYQTextureDescriptor& descriptor, Footprint asked,
                            Footprint stored) {
@@ -67,7 +75,8 @@ std::optional<Settings> settingsFor(const Device& device, const NYQTextureDescri
     const TextureFormat& format = formatForPixelFormat(descriptor.pixelFormat);
     Settings settings = askedSettings(descriptor);
     if (!backing.paneo) {
-        return Settings{settings.word | Settings::kRequested(format.isDepthOrStencil())};
+        return Settings{settings.word | Settings::kRequested(format.isDepthOrStencil()) |
+                        Settings::kUnwanted(storesOtherChannels(descriptor))};
     }
     if (!backing.isCompressedPaneo) {
         return Settings{settings.word | Settings::kUnwanted(!Settings::kRequested.get(settings.word))};

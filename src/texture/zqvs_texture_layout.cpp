@@ -1,6 +1,7 @@
 // The decisions that make a layout: memory order, sparse tier, validity and the packed form.
 #include "texture/zqvs_texture_layout.h"
 
+#include "hardware/texture/zqvs_texture_words.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
 
@@ -241,18 +242,30 @@ void TextureLayout::initSizes() {
 }
 
 bool TextureLayout::storesLike(const TextureLayout& parent) const {
-    if (hardware.order != parent.hardware.order || hasMetadata() != parent.hasMetadata()) {
-        return false;
-    }
-    if (hardware.isLinear() && hardware.isCube()) {
-        return false;  // its faces would all start at one address
-    }
+    // The faces of a linear cube would all start at one address.
     const uint32_t plane = isStencilView(pixelFormat) && parent.format->hasStencilPlane() ? 1 : 0;
-    if (hasMetadata() && plane == 0 && !isCodedLike(*format, *parent.format, settings.isLossy())) {
+    return hasMetadata() == parent.hasMetadata() && !(hardware.isLinear() && hardware.isCube()) &&
+           storesPlaneLike(parent, plane, hasMetadata());
+}
+
+bool TextureLayout::storesPlaneLike(const TextureLayout& parent, uint32_t plane, bool isCompressed) const {
+    if (hardware.order != parent.hardware.order ||
+        (hardware.hasRowStride() && getStride() != parent.getStride(plane)) ||
+        (hardware.isInterchange() && interchangeTile().height != parent.interchangeTile(plane).height)) {
         return false;
     }
-    return getStride() == parent.getStride(plane) &&
-           (!hardware.isInterchange() || interchangeTile().height == parent.interchangeTile().height);
+    const bool isStencil = plane == 1 && parent.format->hasStencilPlane();
+    const TextureFormat& stored = isStencil ? formatForPixelFormat(NYQPixelFormat::S8) : *parent.format;
+    return !isCompressed || isCodedLike(*format, stored, settings.isLossy());
+}
+
+bool TextureLayout::fitsDescriptor() const {
+    using Words = ImageReadState;
+    const uint64_t strideOrDepth =
+        hardware.hasRowStride() ? getStride(0, View::GPU, Units::Hardware) : std::max(depth, arrayLength);
+    return Words::kWidth.fits(width - 1) && Words::kHeight.fits(height - 1) &&
+           Words::kStrideOrDepth.fits(std::max<uint64_t>(strideOrDepth, 1) - 1) &&
+           Words::kLastLevel.fits(viewBaseLevel + viewLevelCount - 1);
 }
 
 }  // namespace ZQV

@@ -45,6 +45,11 @@ public:
     bool isMemoryless() const { return storageMode == NYQStorageMode::Memoryless; }
     /// Whether a view with this layout finds the parent's pixels where the parent does.
     bool storesLike(const TextureLayout& parent) const;
+    /// The same for a view of one plane, whose pixels may be compressed.
+    bool storesPlaneLike(const TextureLayout& parent, uint32_t plane, bool isCompressed) const;
+    /// Whether a descriptor's fields hold the extents, levels and stride. They would keep the low bits of anything
+    /// else.
+    bool fitsDescriptor() const;
 
     // Levels.
 
@@ -90,7 +95,8 @@ public:
         return hasMetadata() && hardware.isInterchange() &&
                interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent;
     }
-    FastClearTarget fastClearTarget(uint32_t level, uint32_t plane) const;
+    /// How a fill or an empty pass clears whole macroblocks. Nothing where it must write the level like any other.
+    std::optional<FastClearPlan> planFastClear(uint32_t level, uint32_t plane) const;
     TextureParams metadataParams(uint32_t plane) const;
     /// From the base address to the first plane's headers.
     uint64_t metadataOffset(View view) const;

@@ -77,6 +77,16 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     return view;
 }
 
+/// Whether the view has an element for each of the plane's, finds it in the same place, and reads it as it was written.
+bool showsWhatIsWanted(const Texture& view, const Texture& parent, const BlitViewParams& wanted) {
+    const uint32_t level = view.viewBaseLevel;
+    const uint32_t samples = wanted.samplesAsPixels ? wanted.texture.sampleCount : view.sampleCount;
+    const bool ignoresHeaders = parent.hasMetadata() && !view.hasMetadata() && wanted.texture.settings.isDisabled();
+    return view.format->bytesPerBlock[0] * samples == planeSampleBytes(parent, wanted.plane) * parent.sampleCount &&
+           (ignoresHeaders || view.isLevelCompressed(level) == parent.isLevelCompressed(level)) &&
+           view.storesPlaneLike(parent, wanted.plane, view.isLevelCompressed(level)) && view.fitsDescriptor();
+}
+
 /// The type of one slice.
 NYQTextureType sliceType(NYQTextureType type) {
     if (type == NYQTextureType::Type1DArray) {
@@ -153,7 +163,8 @@ void Texture::bindAsView(const Texture& parent, uint32_t firstSlice) {
 
 Texture Texture::createTextureViewForBlit(const BlitViewParams& params, MetadataStorage* metadataStorage) const {
     Texture view(device(), paramsOfBlitView(*this, params), SlotUse::None, metadataStorage);
-    if (!view.isValid()) {
+    if (!view.isValid() || !showsWhatIsWanted(view, *this, params)) {
+        view.invalidate();
         return view;
     }
     view.sparseHeap = sparseHeap;

@@ -59,9 +59,9 @@ protected:
         return device->newTextureWithDescriptor(descriptor);
     }
     Ref<NYQTexture> newMultisampled(NYQPixelFormat format, uint64_t samples, bool compressed);
-    static NYQTextureDescriptor compressedTexture(uint64_t width, uint64_t height, bool mipmapped = false) {
-        return NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, width, height,
-                                                                        mipmapped);
+    static NYQTextureDescriptor compressedTexture(uint64_t width, uint64_t height, bool mipmapped = false,
+                                                  NYQPixelFormat format = NYQPixelFormat::RGBA8) {
+        return NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, width, height, mipmapped);
     }
 
     CompilerProbe probe;

@@ -164,6 +164,23 @@ struct ShaderBlitProcess : BufferBlitTest {
         EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counterStartIndex, UINT32_MAX);
         EXPECT_EQ(blits[2].command.record<ZQVComputeCommandRec>().counterEndIndex, 3);
 
+        // No kernel writes the headers of large tiles, which are a texture of four samples.
+        const auto surface = PaneoCreate({{{.width = 64,
+                                            .height = 64,
+                                            .addressFormat = PaneoAddressFormat::Interchange,
+                                            .compressionType = PaneoCompressionType::Interchange,
+                                            .tileWidth = 32,
+                                            .tileHeight = 32,
+                                            .bytesPerTileData = 2048,
+                                            .headerBytes = 128}}});
+        const auto shared =
+            device->newTextureWithDescriptor(compressedTexture(64, 64, false, NYQPixelFormat::R16), *surface, 0);
+        const DecodedBlits marks = classic([&](NYQBlitCommandEncoder& e) {
+            e.optimizeContentsForCPUAccess(shared.get(), 0, 0);
+            e.invalidateCompressedTexture(shared.get(), 0, 0);
+        });
+        EXPECT_THAT(each(marks, &DecodedBlit::program), testing::Each(testing::Ne(Program::UberBlit)));
+
         // Their memory is not tracked, so they wait for whatever is.
         const auto tensor = newTensor({16});
         const auto commands =

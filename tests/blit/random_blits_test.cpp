@@ -306,57 +306,140 @@ private:
         check("mipmaps of " + describe(*texture), [&](auto& e) { e.generateMipmapsForTexture(texture); });
     }
 
+    /// A pass that draws nothing: it clears some attachments, keeps others and resolves those with samples.
     void clearInPass() {
-        const auto isSuited = [](NYQPixelFormat pixelFormat) {
-            const TextureFormat& format = formatForPixelFormat(pixelFormat);
-            return format.drawBufferFormat != DrawBufferFormat::Invalid && !format.isDepthOrStencil() &&
-                   !format.has(TextureFormat::kYUV) && format.planeCount == 1;
-        };
-        const Place place(dice(), *stock_->newTexture([&](NYQTextureDescriptor& descriptor) {
-            const bool isFlat = descriptor.textureType == Type1D || descriptor.textureType == Type1DArray;
-            descriptor.textureType = isFlat ? Type2D : descriptor.textureType;
-            descriptor.arrayLength = isFlat ? 1 : descriptor.arrayLength;
-            while (!isSuited(descriptor.pixelFormat)) {
-                descriptor.pixelFormat = dice().pickFrom(wholeByteFormats());
+        static const std::vector<NYQPixelFormat> colors = [] {
+            std::vector<NYQPixelFormat> found;
+            for (const NYQPixelFormat pixelFormat : wholeByteFormats()) {
+                const TextureFormat& format = formatForPixelFormat(pixelFormat);
+                std::array<uint8_t, 16> pixel;
+                if (format.drawBufferFormat != DrawBufferFormat::Invalid && !format.isDepthOrStencil() &&
+                    !format.has(TextureFormat::kYUV) && format.planeCount == 1 &&
+                    NYQPackColor(pixelFormat, {}, pixel)) {
+                    found.push_back(pixelFormat);
+                }
             }
-            descriptor.usage |= NYQTextureUsageRenderTarget;
-        }));
-        if (!isSuited(place.texture->pixelFormat())) {  // A view may have another.
-            return;
+            return found;
+        }();
+        using enum NYQPixelFormat;
+        static constexpr std::array kDepth{D16, D32, D32FS8_2PLANE};
+        const uint64_t samples = dice().pick({1, 1, 1, 2, 4});
+        RandomPass pass;
+        for (uint32_t count = dice().flip() ? 1 : dice().below(5); count != 0; --count) {
+            NYQRenderPassColorAttachmentDescriptor& color =
+                pass.descriptor.colorAttachments[dice().below(samples > 1 ? 4 : 8)];
+            if (!color.texture) {
+                // No transfer function changes 0 and 1. Formats without alpha are opaque.
+                color.clearColor = {1, double(dice().below(2)), double(dice().below(2)), 1};
+                attach(pass, color, 0, stock_->newAttachment(colors, samples));
+                std::array<uint8_t, 16> pixel{};
+                const size_t bytes = NYQPackColor(color.texture->pixelFormat(), color.clearColor, pixel);
+                pass.values.back().assign(pixel.begin(), pixel.begin() + bytes);
+            }
         }
-        NYQRenderPassDescriptor pass;
-        const uint64_t z = dice().below(place.extent.depth);
-        pass.colorAttachments[0] = {{.texture = Ref(place.texture),
-                                     .level = place.level,
-                                     .slice = place.slice,
-                                     .depthPlane = z,
-                                     .loadAction = NYQLoadAction::Clear,
-                                     .storeAction = NYQStoreAction::Store}};
-        // No transfer function changes 0 and 1. Formats without alpha are opaque.
-        NYQClearColor& color = pass.colorAttachments[0].clearColor;
-        color = {1, double(dice().below(2)), double(dice().below(2)), 1};
-        std::array<uint8_t, 16> element{};
-        const size_t bytes = NYQPackColor(place.texture->pixelFormat(), color, element);
-        if (bytes == 0) {
-            return;
+        if (pass.images.empty() || dice().oneIn(3)) {
+            NYQTexture* texture = nullptr;
+            do {  // The unit that stores depth knows only the device's own orders.
+                texture = stock_->newAttachment(kDepth, samples);
+            } while (impl(*texture).hardware.hasRowStride());
+            NYQRenderPassDepthAttachmentDescriptor& depth = pass.descriptor.depthAttachment;
+            depth.clearDepth = dice().below(2);
+            attach(pass, depth, 0, texture);
+            const uint32_t word = depthWordOf(float(depth.clearDepth), texture->pixelFormat() == D16);
+            const auto* bytes = reinterpret_cast<const uint8_t*>(&word);
+            pass.values.back().assign(bytes, bytes + formatForPixelFormat(texture->pixelFormat()).bytesPerBlock[0]);
+            if (texture->pixelFormat() == D32FS8_2PLANE && dice().flip()) {
+                NYQRenderPassStencilAttachmentDescriptor& stencil = pass.descriptor.stencilAttachment;
+                stencil.clearStencil = dice().below(256);
+                attach(pass, stencil, 1, texture);
+                pass.values.back() = {static_cast<uint8_t>(stencil.clearStencil)};
+            }
         }
-        const auto promise = [&](PromisedMemory& e) {
-            e.clear(*place.texture, 0, place.slice, place.level, z, std::span(element).first(bytes));
-        };
-        const std::string description =
-            sys::format("clear slice %u, level %u, depth %lu of ", place.slice, place.level, z) +
-            describe(*place.texture);
-        check(Generation::Classic, description, promise, [&] {
+        const bool coversAll = std::ranges::all_of(pass.images, [&](const RandomPass::Image& image) {
+            const Texture& texture = impl(*image.own.texture);
+            const uint32_t level = texture.viewBaseLevel + static_cast<uint32_t>(image.own.level);
+            return texture.levelWidth(level) == pass.size.width && texture.levelHeight(level) == pass.size.height;
+        });
+        if (stock_->mayLoseBits() && !coversAll) {
+            return;  // A clear colour beside other pixels does not fit a lossy footprint.
+        }
+        const auto promise = [&](PromisedMemory& e) { pass.promise(e); };
+        check(Generation::Classic, pass.description, promise, [&] {
             const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
-            commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+            commandBuffer->renderCommandEncoderWithDescriptor(pass.descriptor)->endEncoding();
             commandBuffer->commit();
             return decodeLast();
         });
-        check(Generation::Newer, description, promise, [&] {
+        check(Generation::Newer, pass.description, promise, [&] {
             return newerCommands([&](NYQ4CommandBuffer& commandBuffer) {
-                commandBuffer.renderCommandEncoderWithDescriptor(pass, 0)->endEncoding();
+                commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor, 0)->endEncoding();
             });
         });
+    }
+
+    struct RandomPass {
+        struct Image {
+            PromisedMemory::PassImage own;
+            PromisedMemory::PassImage target{};
+            bool isCleared = false;
+            bool isStored = false;
+        };
+
+        void promise(PromisedMemory& e) const {
+            for (size_t i = 0; i < images.size(); ++i) {
+                const auto& [own, target, isCleared, isStored] = images[i];
+                e.expectUnchanged(*own.texture);
+                if (!isStored) {
+                    e.discard(own);
+                } else if (isCleared) {
+                    e.clear(own, size, values[i]);
+                }
+                if (target.texture && isCleared) {
+                    e.clear(target, size, values[i]);
+                } else if (target.texture) {
+                    e.resolve(own, target, size);
+                }
+            }
+        }
+
+        NYQRenderPassDescriptor descriptor;
+        BlockSize size{UINT32_MAX, UINT32_MAX};
+        std::vector<Image> images;
+        std::vector<Bytes> values;  ///< Of one sample.
+        std::string description = "a pass with";
+    };
+
+    void attach(RandomPass& pass, NYQRenderPassAttachmentDescriptor& attachment, uint32_t plane, NYQTexture* texture) {
+        using enum NYQStoreAction;
+        const Place place(dice(), *texture);
+        const bool isColor = !place.layout.format->isDepthOrStencil();
+        const uint64_t z = dice().below(place.extent.depth);
+        const bool isCleared = !dice().oneIn(4);
+        // Tile programs of their own resolve integers.
+        const bool canResolve = isColor ? isCleared && !isInteger(place.layout.format->drawBufferFormat) : true;
+        const bool resolves = texture->sampleCount() > 1 && canResolve && dice().flip();
+        attachment.texture = Ref(texture);
+        attachment.level = place.level;
+        attachment.slice = place.slice;
+        attachment.depthPlane = z;
+        attachment.loadAction = isCleared ? NYQLoadAction::Clear : NYQLoadAction::Load;
+        attachment.storeAction = !resolves ? Store : dice().flip() ? MultisampleResolve : StoreAndMultisampleResolve;
+        RandomPass::Image image{{texture, place.level, place.slice, z, plane}};
+        image.isCleared = isCleared;
+        image.isStored = attachment.storeAction != MultisampleResolve;
+        if (resolves) {
+            NYQTexture* target = stock_->newResolveTarget(*texture, place.level);
+            attachment.resolveTexture = Ref(target);
+            image.target = {target, 0, 0, 0, plane};
+        }
+        pass.images.push_back(image);
+        pass.values.emplace_back();
+        pass.size = {std::min<uint32_t>(pass.size.width, place.pixels.width),
+                     std::min<uint32_t>(pass.size.height, place.pixels.height)};
+        pass.description += sys::format(" slice %u, level %u, depth %lu, plane %u of %s (%s, store action %lu%s),",
+                                        place.slice, place.level, z, plane, describe(*texture).c_str(),
+                                        isCleared ? "cleared" : "loaded", toUnderlying(attachment.storeAction),
+                                        resolves ? (" to " + describe(*attachment.resolveTexture)).c_str() : "");
     }
 
     void copyTensor() {

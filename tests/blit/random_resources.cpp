@@ -304,6 +304,39 @@ NYQTexture* RandomResources::newPartnerOf(NYQTexture& texture) {
     });
 }
 
+NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples) {
+    NYQTexture* texture = nullptr;
+    do {  // A view may have another format.
+        texture = newTexture([&](NYQTextureDescriptor& descriptor) {
+            const bool isLine = descriptor.textureType == Type1D || descriptor.textureType == Type1DArray;
+            descriptor.textureType = isLine ? Type2D : descriptor.textureType;
+            descriptor.arrayLength = isLine ? 1 : descriptor.arrayLength;
+            descriptor.pixelFormat = dice.pickFrom(formats);
+            descriptor.usage |= NYQTextureUsageRenderTarget;
+            if (samples > 1) {
+                makeMultisampled(descriptor, samples);
+            }
+        });
+    } while (std::ranges::count(formats, texture->pixelFormat()) == 0);
+    return texture;
+}
+
+NYQTexture* RandomResources::newResolveTarget(const NYQTexture& attachment, uint64_t level) {
+    const bool isDepth = impl(attachment).format->isDepthOrStencil();
+    NYQTexture* texture = nullptr;
+    do {  // The unit that stores depth knows only the device's own orders.
+        texture = newTexture([&](NYQTextureDescriptor& descriptor) {
+            descriptor.textureType = Type2D;
+            descriptor.pixelFormat = attachment.pixelFormat();
+            descriptor.width = std::max<uint64_t>(attachment.width() >> level, 1);
+            descriptor.height = std::max<uint64_t>(attachment.height() >> level, 1);
+            descriptor.depth = descriptor.arrayLength = descriptor.mipmapLevelCount = 1;
+            descriptor.usage |= NYQTextureUsageRenderTarget;
+        });
+    } while (texture->pixelFormat() != attachment.pixelFormat() || (isDepth && impl(*texture).hardware.hasRowStride()));
+    return texture;
+}
+
 NYQTexture* RandomResources::newTextureOfAnyType() {
     const uint32_t choice = dice.below(8);
     return newTexture([&](NYQTextureDescriptor& descriptor) {

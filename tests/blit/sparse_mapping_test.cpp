@@ -1,5 +1,6 @@
 // Sparse mappings, from the three places that can ask for them.
 #include "blit/zqvs_blit_types.h"
+#include "compiler/keys/zqvs_driver_keys.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "platform/system/recorder.h"
 #include "tests/blit/blit_fixture.h"
@@ -248,6 +249,128 @@ TEST_F(SparseMappingTest, AMoveTakesTheHeadersAlong) {
               std::pair(impl(to).getMetadataGPUAddress(0, 1), impl(large).getMetadataGPUAddress(0, 5)));
 }
 
+TEST_F(SparseMappingTest, SlicesOfAVolumeMoveOntoOneAnotherWithTheirHeaders) {
+    NYQTextureDescriptor descriptor = slices(256, 256);
+    descriptor.textureType = NYQTextureType::Type3D;
+    descriptor.arrayLength = 1;
+    descriptor.depth = 8;
+    descriptor.allowGPUOptimizedContents = true;
+    const auto volume = heap->newTextureWithDescriptor(descriptor);
+    const auto headersOf = [&](uint32_t z) { return impl(volume).getMetadataGPUAddress(0, 0, z); };
+    for (const auto& [from, to] : {std::pair(0u, 1u), {1, 0}, {2, 5}}) {
+        const DecodedBlits blits = resourceState([&](auto& e) {
+            e.moveTextureMappingsFromTexture(volume.get(), 0, 0, {0, 0, from}, {1, 1, 3}, volume.get(), 0, 0,
+                                             {0, 0, to});
+        });
+        // By place, where things were at first.
+        std::map<uint64_t, uint64_t> pagesAt, headersAt;
+        const auto move = [](std::map<uint64_t, uint64_t>& origins, uint64_t source, uint64_t destination) {
+            const auto moved = origins.find(source);
+            origins[destination] = moved == origins.end() ? source : moved->second;
+        };
+        for (const DecodedBlit& blit : blits) {
+            if (blit.key == FastClearWord::kHeaderCopy) {
+                move(headersAt, blit.buffer(2), blit.buffer(1));
+                continue;
+            }
+            for (const Inputs& request : requestsOf(blit)) {
+                const auto target = blit.command.read<Inputs>(request.moveTargetAddress);
+                move(pagesAt, request.pageIndexBase, target.pageIndexBase);
+            }
+        }
+        ASSERT_EQ(std::pair(pagesAt.size(), headersAt.size()), std::pair(3ul, 3ul));
+        const uint64_t slicePages = std::next(pagesAt.begin())->first - pagesAt.begin()->first;
+        for (uint32_t z = 0; z < 3; ++z) {
+            EXPECT_EQ(pagesAt[(to + z) * slicePages], (from + z) * slicePages);
+            EXPECT_EQ(headersAt[headersOf(to + z)], headersOf(from + z));
+        }
+    }
+}
+
+TEST_F(SparseMappingTest, HeadersThatMoveWithinTheirLevelAreReadBeforeTheyAreOverwritten) {
+    NYQTextureDescriptor descriptor = slices(1024, 1024);
+    descriptor.allowGPUOptimizedContents = true;
+    const auto moved = heap->newTextureWithDescriptor(descriptor);
+    constexpr uint32_t kThreadgroup = 32, kTiles = 16, kHeadersInTile = 4;
+    std::minstd_rand random(7);
+    for (int round = 0; round < 100; ++round) {
+        const NYQSize size{1 + random() % kTiles, 1 + random() % kTiles, 1};
+        const auto any = [&] {
+            return NYQOrigin{random() % (kTiles - size.width + 1), random() % (kTiles - size.height + 1), 0};
+        };
+        const NYQOrigin from = any(), to = any();
+        // Each header is named by where it was at first.
+        std::map<std::pair<uint32_t, uint32_t>, std::pair<uint32_t, uint32_t>> headers;
+        for (uint32_t y = 0; y < kTiles * kHeadersInTile; ++y) {
+            for (uint32_t x = 0; x < kTiles * kHeadersInTile; ++x) {
+                headers[{x, y}] = {x, y};
+            }
+        }
+        const auto before = headers;
+        for (const DecodedBlit& blit : resourceState([&](auto& e) {
+                 e.moveTextureMappingsFromTexture(moved.get(), 0, 0, from, size, moved.get(), 0, 0, to);
+             })) {
+            if (blit.key != FastClearWord::kHeaderCopy) {
+                continue;
+            }
+            const auto [width, height, depth] = blit.grid;
+            const auto record = blit.recordAt<SparseMetadataMoveRecord>(0);
+            const BlockSize source = record.sourceStart, target = record.destinationStart;
+            const auto meet = [](uint32_t a, uint32_t b, uint32_t length) { return a < b + length && b < a + length; };
+            const bool isOneGroupARow = source.height == target.height && width <= kThreadgroup;
+            ASSERT_TRUE(isOneGroupARow || !meet(source.width, target.width, width) ||
+                        !meet(source.height, target.height, height) || source == target);
+            const auto old = headers;
+            for (uint32_t y = 0; y < height; ++y) {
+                for (uint32_t x = 0; x < width; ++x) {
+                    headers[{target.width + x, target.height + y}] = old.at({source.width + x, source.height + y});
+                }
+            }
+        }
+        for (uint32_t y = 0; y < size.height * kHeadersInTile; ++y) {
+            for (uint32_t x = 0; x < size.width * kHeadersInTile; ++x) {
+                const auto at = [&](NYQOrigin origin) {
+                    return std::pair(uint32_t(origin.x) * kHeadersInTile + x, uint32_t(origin.y) * kHeadersInTile + y);
+                };
+                ASSERT_EQ(headers.at(at(to)), before.at(at(from))) << round;
+            }
+        }
+    }
+}
+
+TEST_F(SparseMappingTest, NoRequestLeavesItsTextures) {
+    NYQTextureDescriptor descriptor = slices(512, 512);
+    descriptor.textureType = NYQTextureType::Type3D;
+    descriptor.arrayLength = 1;
+    descriptor.depth = 4;
+    const auto flat = heap->newTextureWithDescriptor(descriptor);
+    descriptor.depth = 64;
+    const auto deep = heap->newTextureWithDescriptor(descriptor);
+    const uint64_t tail = deep->firstMipmapInTail();
+    // The tail moves at its full depth, of which the other volume has less.
+    const DecodedBlits moves = resourceState([&](auto& e) {
+        e.moveTextureMappingsFromTexture(deep.get(), 0, tail, {}, {1, 1, 1}, flat.get(), 0, tail, {});
+    });
+    size_t requests = 0;
+    for (const DecodedBlit& blit : moves) {
+        requests += blit.key == 0 ? requestsOf(blit).size() : 0;
+    }
+    EXPECT_EQ(requests, std::max<uint64_t>(4 >> tail, 1));
+
+    const sys::Recorder log;
+    const auto small = device->newBufferWithLength(8);
+    EXPECT_THAT(classic([&](NYQBlitCommandEncoder& e) {
+                    e.updateTextureMapping(texture.get(), Map, tiles(0, 0, 1, 1), 0, 4);
+                    e.updateTextureMapping(deep.get(), Map, {{0, 0, 60}, {1, 1, 5}}, 0, 0);
+                    e.moveTextureMappingsFromTexture(texture.get(), 0, 0, {}, {1, 1, 1}, texture.get(), 4, 0, {});
+                    e.getTextureAccessCounters(texture.get(), tiles(0, 0, 3, 1), 0, 0, false, small.get(), 0);
+                    e.getTextureAccessCounters(texture.get(), {{}, {1ull << 62, 1, 1}}, 0, 0, false, small.get(), 0);
+                    e.getTextureAccessCounters(deep.get(), tiles(0, 0, 1, 1), tail, 0, false, small.get(), 0);
+                }),
+                testing::IsEmpty());
+    EXPECT_EQ(log.failures().size(), 6);
+}
+
 TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
     const auto thin = newPlacementTexture(slices(8192, 128));
     const auto entryOf = [&](uint64_t page) {
@@ -378,6 +501,15 @@ TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
     const DecodedBlit shader = newer(encode).at(0);
     EXPECT_EQ(std::tuple(shader.key, shader.buffer(1), shader.recordAt<MiptailBlitRecord>(2).destinationOffsetInPage),
               std::tuple(5, table.destinationAddress, 384));
+
+    // The program moves 16 bytes, so smaller blocks go through memory where nothing follows them.
+    const auto halves = heap->newTextureWithDescriptor(slices(512, 512, NYQPixelFormat::BC1_RGBA_UNORM));
+    const DecodedBlits download =
+        classic([&](auto& e) { e.copyFromTexture(halves.get(), 0, 8, {}, {1, 1, 1}, buffer.get(), 32, 8, 0); });
+    ASSERT_EQ(download.size(), 2);
+    EXPECT_EQ(std::pair(download[1].driver<BlitComputeDriverTable>().destinationAddress,
+                        download[1].elementBytes() * download[1].grid[0]),
+              std::pair(base + 32, 8u));
 
     const DecodedBlit upload =
         classic([&](auto& e) { e.copyFromBuffer(buffer.get(), 32, 16, 0, {1, 1, 1}, strip.get(), 0, 14, {}); }).at(0);

@@ -160,6 +160,34 @@ TEST_F(TextureBlitTest, AViewLiesExactlyOverItsSubresource) {
     }
 }
 
+TEST_F(TextureBlitTest, AViewThatCannotShowWhatItIsMadeForIsInvalid) {
+    const auto shows = [](const Ref<NYQTexture>& texture, NYQPixelFormat format, BlitImage::Options options = {}) {
+        options.hasAlternative = true;
+        const auto samples = static_cast<uint32_t>(texture->sampleCount());
+        return bool(BlitImage(Subresource(*texture, 0, 0), {.pixelFormat = format, .sampleCount = samples}, options));
+    };
+    const auto plain = newTexture(plainTexture(RGBA8, 64, 64)), compressed = newTexture(compressedTexture(64, 64));
+    EXPECT_TRUE(shows(plain, R32UI) && shows(plain, RG16UI) && shows(compressed, RGBA8UI));
+    EXPECT_FALSE(shows(plain, Invalid));
+    EXPECT_FALSE(shows(plain, R8UI)) << "one byte of four";
+    EXPECT_FALSE(shows(compressed, R32UI)) << "other channels than the pixels are coded in";
+    EXPECT_TRUE(shows(compressed, R32UI, {.ignoreCompression = true}));
+
+    // Fields of descriptors have 14 bits for an extent, and 16 for a pitch in units of 16 bytes.
+    NYQTextureDescriptor descriptor = newMultisampled(RGBA8, 4, true)->descriptor();
+    for (const uint64_t width : {8192, 8200}) {
+        descriptor.width = width;
+        EXPECT_EQ(shows(newTexture(descriptor), RGBA8UI, {.samplesAsPixels = true}), width == 8192);
+    }
+    const auto showsRows = [&](uint64_t offset, uint64_t bytesPerRow, RowAccess access) {
+        const BufferImages rows{BufferPosition::in(*buffer, offset), bytesPerRow};
+        return bool(BlitImage(core, rows, R32UI, {4, 2}, access));
+    };
+    EXPECT_TRUE(showsRows(16, 48, RowAccess::Read) && showsRows(0, 1 * MiB, RowAccess::Write));
+    EXPECT_FALSE(showsRows(4, 48, RowAccess::Read) || showsRows(0, 40, RowAccess::Read) ||
+                 showsRows(0, 48, RowAccess::Write) || showsRows(0, 1 * MiB + 1024, RowAccess::Read));
+}
+
 TEST_F(TextureBlitTest, ARegionIsCopiedInBlocksAndByDepthSlice) {
     const auto from = newVolume(plainTexture(BC1_RGBA_UNORM, 64, 64), 8),
                to = newVolume(plainTexture(BC1_RGBA_UNORM, 32, 32), 8);
@@ -488,6 +516,28 @@ TEST_F(TextureBlitTest, ADrawnCopyHasTheHardwaresWords) {
               std::tuple(1, 32, 0x300, 1, 0x40));
     EXPECT_EQ(blit.command.head().stages, (StageSummary{kStageBlit, kStageBlit}));
     EXPECT_TRUE(blit.command.canReach(record.common.contextSwitchArea));
+}
+
+TEST_F(TextureBlitTest, ACopyOfNoPixelsEncodesNothing) {
+    const auto from = newTexture(compressedTexture(64, 64)),
+               to = newTexture(compressedTexture(64, 64, false, RG16));  // No view shows both.
+    for (const Generation generation : kGenerations) {
+        for (const NYQSize size : {NYQSize{0, 4, 1}, {4, 0, 1}}) {
+            EXPECT_THAT(
+                on(generation, [&](auto& e) { e.copyFromTexture(from.get(), 0, 0, {}, size, to.get(), 0, 0, {}); }),
+                IsEmpty());
+        }
+    }
+}
+
+TEST_F(TextureBlitTest, LevelsThatMoveUpBeginWithTheLastAlsoThroughAView) {
+    const auto array = newArray(plainTexture(RGBA8, 64, 64, true), 3);
+    const auto view = array->newTextureViewWithPixelFormat(RGBA8, NYQTextureType::Type2DArray, {1, 4}, {2, 1});
+    for (const Generation generation : kGenerations) {
+        const DecodedBlits blits =
+            on(generation, [&](auto& e) { e.copyFromTexture(array.get(), 2, 0, view.get(), 0, 0, 1, 3); });
+        EXPECT_THAT(each(blits, writtenRect), ElementsAre(Rect{0, 0, 8, 8}, Rect{0, 0, 16, 16}, Rect{0, 0, 32, 32}));
+    }
 }
 
 TEST_F(TextureBlitTest, WholeSubresourcesMoveAsBytesOnlyWhereTheyOverlap) {

@@ -59,6 +59,14 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.copyIndirectCommandBuffer(commands.get(), {0, 1},
                                       newCommands(app, NYQIndirectCommandTypeConcurrentDispatch).get(), 0);
 
+    const auto bytes =
+        app.device->newTextureWithDescriptor({.pixelFormat = NYQPixelFormat::R8, .width = 64, .height = 64});
+    const auto blocks = app.device->newTextureWithDescriptor(
+        {.pixelFormat = NYQPixelFormat::BC1_RGBA_UNORM, .width = 64, .height = 64, .mipmapLevelCount = 3});
+    encoder.copyFromTexture(bytes.get(), 0, 0, {}, {8, 8, 1}, texture, 0, 0, {});
+    encoder.copyFromTexture(texture, 0, 0, bytes.get(), 0, 0, 1, 1);
+    encoder.generateMipmapsForTexture(blocks.get());
+
     encoder.copyFromTexture(texture, 0, 0, {60, 60, 0}, {4, 4, 1}, buffer, 4096 - 64, 16, 0);
 }
 
@@ -83,6 +91,9 @@ const Reports kWrongBlits{
     outside("copyFromTexture", "source", "up to slice 1 and level 0, but there are 1 and 1"),
     "copyIndirectCommandBuffer of 2 from index 1 has no effect: there are 2 commands",
     "copyIndirectCommandBuffer has no effect: the buffer holds compute commands",
+    "copyFromTexture has no effect: pixel format 10 has other elements than 70",
+    "copyFromTexture has no effect: pixel format 70 has other elements than 10",
+    "generateMipmapsForTexture has no effect: pixel format 130 cannot be rendered to",
 };
 
 constexpr uint64_t kMostBytes = 32'752;

@@ -283,6 +283,19 @@ TEST_F(PassOrder, EachSubstreamHasItsOwnWork) {
                                              work.waitForProgress(7);
                                              work.read(2);
                                          }}});
+    check("a signal from none", {{kSubstreams, [](Work& work) {
+                                      work.setSubstream(CDM::kDeselectSubstream);
+                                      work->dispatchFlushInvalidate();
+                                      work.write(1);
+                                      work.signalProgress(7);
+                                      work.setSubstream(1);
+                                      work.waitForProgress(7);
+                                      work.read(2);
+                                      work.signalProgress(8);
+                                      work.setSubstream(0);
+                                      work.waitForProgress(8);
+                                      work.dispatch(3);
+                                  }}});
     check("commands on both", {{kSubstreams, [&](Work& work) {
                                     work.setSubstream(0);
                                     work.execute(first, {0, 4});

@@ -9,26 +9,47 @@ namespace {
 using enum NYQPixelFormat;
 using Alias = BlitFormatAliasType;
 
-TEST(BlitViewFormat, KeepsTheElementSizeAndNamesItAlikeInBothNumberings) {
+TEST(BlitViewFormat, ShowsEachFormatsElementsAsTheTableSaysThatTheyAreStored) {
+    using Type = eZQVTextureFormatComponentType;
     // Bytes by code.
     constexpr uint8_t kBytes[] = {0, 1, 2, 4, 1,  2,  0, 2, 4, 2, 4, 8, 2, 4, 0, 4, 8, 4,
                                   8, 4, 8, 8, 16, 16, 0, 4, 2, 2, 2, 2, 2, 4, 4, 4, 8};
     constexpr uint8_t kLegacyBytes[] = {0, 1, 2, 4, 2, 4, 2, 4, 8, 4, 8, 4, 8, 8, 16, 16, 4, 2, 2, 2, 2, 2, 4, 4, 4, 8};
+    const auto isSigned = [](const TextureFormat& format) {
+        return format.compressionComponentType == Type::Snorm || format.compressionComponentType == Type::Sint;
+    };
+    const auto isFloat = [](const TextureFormat& format) { return format.compressionComponentType == Type::Float; };
     for (uint32_t value = 0; value <= 700; ++value) {
         const TextureFormat& format = formatForPixelFormat(NYQPixelFormat(value));
-        for (uint32_t plane = 0; format.isSupported() && plane < format.planeCount; ++plane) {
+        const bool hasElements = format.isSupported() && !format.isBlockCompressed() &&
+                                 !format.has(TextureFormat::kYUV) && !format.hasSecondColorPlane() &&
+                                 format.bytesPerBlock[0] != 0;
+        for (uint32_t plane = 0; plane < format.planeCount; ++plane) {
+            const TextureFormat& stored = plane == 1 ? formatForPixelFormat(S8) : format;
+            const uint32_t bytes = format.bytesPerBlock[plane];
             for (const Alias alias : {Alias::Uncompressed, Alias::Lossless, Alias::Lossy}) {
                 for (const uint32_t samples : {1, 2, 4, 8}) {
-                    const uint32_t bytes = format.bytesPerBlock[plane];
+                    SCOPED_TRACE(testing::Message() << "format " << value << ", plane " << plane << ", alias "
+                                                    << int(alias) << ", samples " << samples);
                     const auto view = getTextureViewFormat(bytes, samples, NYQPixelFormat(value), plane, alias, false);
-                    if (view.code == _BlitTextureFormat::None) {
-                        ASSERT_EQ(view, BlitViewFormat{}) << value;
+                    const TextureFormat& shown = formatForPixelFormat(view.pixelFormat);
+                    ASSERT_EQ(bool(view), alias == Alias::Uncompressed ? std::has_single_bit(bytes) : hasElements);
+                    if (!view) {
+                        ASSERT_EQ(view, BlitViewFormat{});
                         continue;
                     }
-                    const uint32_t viewBytes = formatForPixelFormat(view.pixelFormat).bytesPerBlock[0];
-                    ASSERT_EQ(viewBytes * view.sampleCount, bytes * samples) << value;
-                    ASSERT_EQ(kBytes[toUnderlying(view.code)], viewBytes) << value;
-                    ASSERT_EQ(kLegacyBytes[toUnderlying(view.legacyCode)], viewBytes) << value;
+                    ASSERT_EQ(shown.bytesPerBlock[0] * view.sampleCount, bytes * samples);
+                    ASSERT_EQ(kBytes[toUnderlying(view.code)], shown.bytesPerBlock[0]);
+                    ASSERT_EQ(kLegacyBytes[toUnderlying(view.legacyCode)], shown.bytesPerBlock[0]);
+                    if (alias != Alias::Uncompressed) {
+                        ASSERT_EQ(shown.readFormat, stored.readFormat);
+                        ASSERT_TRUE(shown.codecClass == stored.codecClass || stored.codecClass == CodecClass::None);
+                    }
+                    // 24-bit depth has the record of 32-bit depth.
+                    if (alias == Alias::Lossy && value != toUnderlying(D24S8)) {
+                        ASSERT_EQ(isSigned(shown), isSigned(stored));
+                        ASSERT_EQ(isFloat(shown), isFloat(stored));
+                    }
                 }
             }
         }
@@ -65,7 +86,8 @@ TEST(FastClearArguments, PacksTheValueForTheProgramsTexelSize) {
     };
     for (const auto& [target, packed, codes, threads] : cases) {
         FastClearArguments out;
-        EXPECT_EQ(BlitDispatchParametersGen2_2::setupFastClearArguments(out, &value, target, 0, 0, 1, 1), threads);
+        BlitDispatchParametersGen2_2::setupFastClearArguments(out, &value, target, 0, 0, 1, 1);
+        EXPECT_EQ(BlitDispatchParametersGen2_2::planFastClear(target).value().texelThreads, threads);
         EXPECT_EQ((std::bit_cast<std::array<uint8_t, 16>>(out.value)), packed);
         EXPECT_EQ(out.componentSizeCodes, codes);
         EXPECT_EQ(uint8_t(out.compression), 8);

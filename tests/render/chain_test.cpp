@@ -3,6 +3,7 @@
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
 #include "programs/function_tables/zqva_intersection_function_table.h"
+#include "tests/indirect/command_fixture.h"
 #include "tests/render/chain_fixture.h"
 
 #include <gmock/gmock.h>
@@ -758,6 +759,33 @@ TEST_F(SampledEncoder, ADrawFindsItsOwnIntersectionTablesAlsoWhenItSplitsThePass
         EXPECT_TRUE(entries.insert(command.read<uint64_t>(pool + 8 * table->resourceIndex())).second);
         EXPECT_TRUE(command.canReach(table->bufferBlock().gpuAddress()));
     }
+}
+
+TEST_F(SampledEncoder, CommandsFindTheDevicesIntersectionTablesBehindADrawThatClonesItsOwn) {
+    plain = pipeline("", "buffers: [57]");
+    const auto table = plain->newIntersectionFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment);
+    const auto commands = newCommands(*device, NYQIndirectCommandTypeDraw);
+    std::vector<GpuAddress> pools;
+    for (const bool clones : {false, true}) {
+        commandBuffer = queue->commandBufferWithDescriptor(
+            {.captureProgramAddressTable = true, .cloneIntersectionFunctionTablesPerDispatch = clones});
+        const auto encoder = commandBuffer->sampledRenderCommandEncoderWithDescriptor(pass, nullptr, 0);
+        drawNumber(*encoder, 0);
+        encoder->executeCommandsInBuffer(*commands, {0, 1});
+        encoder->endEncoding();
+
+        const KernelCommand command = submit().at(0);
+        for (const RenderStep& step : test::walkRenderStream(command)) {
+            if (!step.record.empty() && step.record[0] == IndirectInheritedPipelineState::Fragment{}.header) {
+                const auto prologue = test::fromWords<IndirectInheritedPipelineState::Fragment>(step.record).program;
+                const GpuAddress inherited = registersAt(command, prologue.address()).abiBuffers.at(4);
+                pools.push_back(command.read<GpuAddress>(inherited + 8 * (57 - 35)));
+            }
+        }
+    }
+    ASSERT_EQ(pools.size(), 2u);
+    EXPECT_EQ(pools[0], pools[1]);
+    EXPECT_NE(pools[0], 0u);
 }
 
 TEST_F(SampledEncoder, AFastClearReportsItsPrograms) {

@@ -329,6 +329,31 @@ TEST_F(IndirectExecution, EachExecutionShadesWithThePipelineThatItInherits) {
     }
 }
 
+TEST_F(IndirectExecution, InheritedBuffersAreListedAsWrittenWhereAProgramMayWriteThem) {
+    constexpr Fields kReads = "buffers: [0, 1]", kWrites = "buffers: [0], written_buffers: [1]";
+    const Pipeline reader = commandPipeline(kReads, kReads);
+    const Pipeline writers[] = {commandPipeline(kWrites, kReads), commandPipeline(kReads, kWrites)};
+    const auto inheriting = newCommands(*device, NYQIndirectCommandTypeDraw, kInheritPipeline | kInheritBuffers);
+    const auto ownPipelines = newCommands(*device, NYQIndirectCommandTypeDraw, kInheritBuffers);
+    const std::array buffers{newBuffer(), newBuffer()};
+    const auto usagesWith = [&](const Pipeline& bound, const ZQV::Commands& executed, bool inVertexStage) {
+        const KernelCommand command = encode(bound, [&](Encoder& encoder) {
+            for (uint32_t index = 0; index < 2; ++index) {
+                inVertexStage ? encoder.setVertexBuffer(buffers[index].get(), 0, index)
+                              : encoder.setFragmentBuffer(buffers[index].get(), 0, index);
+            }
+            encoder.executeCommandsInBuffer(*executed, {0, 1});
+        })[0];
+        return std::pair(command.usageOf(*buffers[0]).value(), command.usageOf(*buffers[1]).value());
+    };
+    for (const bool inVertexStage : {false, true}) {
+        const uint32_t written = 5 | (inVertexStage ? 2 : 8);
+        EXPECT_EQ(usagesWith(reader, inheriting, inVertexStage), std::pair(5u, 5u));
+        EXPECT_EQ(usagesWith(writers[!inVertexStage], inheriting, inVertexStage), std::pair(5u, written));
+        EXPECT_EQ(usagesWith(reader, ownPipelines, inVertexStage), std::pair(5u, written));
+    }
+}
+
 TEST_F(IndirectExecution, OwnPipelinesGetTheSpillMemoryOfTheLargest) {
     const auto commands = triangles(kOwnState);
     const auto spillPages = [&] {

@@ -1,3 +1,4 @@
+#include "hardware/commands/zqvs_cdm_words.h"
 #include "submission/zqvs_resource_usage.h"
 #include "tests/stress/walk.h"
 
@@ -268,7 +269,7 @@ private:
         --depth_;
     }
 
-    void switchSubstream() { encoder_.setSubstream(dice_.below(2)); }
+    void switchSubstream() { encoder_.setSubstream(dice_.oneIn(8) ? ZQV::CDM::kDeselectSubstream : dice_.below(2)); }
 
     void makeProgress() {
         for (uint32_t count = dice_.oneIn(16) ? 250 : 1; count > 0; --count) {

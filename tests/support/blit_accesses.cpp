@@ -129,7 +129,7 @@ BlitAccesses::BlitAccesses(const ZQVDeviceBase& device) {
                                                          levelByteSize(texture.metadata->plane(plane), level, 0)},
                                                         {texture.width, texture.height},
                                                         texture.getMacroblockDimensions(plane),
-                                                        hasWideMacroblocks(texture)});
+                                                        texture.hasLargeTiles()});
                     }
                 }
             }

@@ -128,7 +128,8 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
                        .tables = scatterArguments(program.variant->view(), trace, command, tableOf)};
 }
 
-DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record) const {
+DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
+                                      const RenderTargetRec& area) const {
     // All programs of one kind have the same arguments.
     Device& core = Device::of(device_);
     const test::StateLoadTrace load = traceTileProgram(command, record.background.program);
@@ -147,8 +148,14 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
         const auto& [address, program] = *std::prev(next);
         actions = *load.shaderAddress - address < program.codeSize ? program.actions : actions;
     }
-    return {stores.backEndStates[0], (stores.hardwareStoreMask & 1) != 0, (actions.clearMask & 1) != 0,
-            loads.clearValues[0], loads.drawBuffers.encoded[0]};
+    return {.targets = stores.backEndStates,
+            .storeMask = stores.hardwareStoreMask | stores.softwareStoreMask,
+            .clearMask = static_cast<uint32_t>(actions.clearMask),
+            .clearValues = loads.clearValues,
+            .drawBuffers = loads.drawBuffers.encoded,
+            .depthStencil = record.depthStencil,
+            .clearDepthAndStencil = {record.clearDepth, record.clearStencil},
+            .area = area};
 }
 
 DecodedBlit BlitDecoder::decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const {
@@ -177,14 +184,19 @@ void BlitDecoder::decodeKernels(const test::KernelCommand& command, DecodedBlits
 }
 
 void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const {
+    // A pass can have tile programs that store what the end-of-tile program cannot. They are told the same.
     const test::RenderSteps draws = test::drawsOf(command);
-    if (draws.empty()) {
-        blits.push_back({command});
-        blits.back().tiles = decodeTiles(command, command.record<ZQVRenderCommandRec>().render.common);
-    }
+    size_t count = blits.size();
     for (const test::RenderStep& draw : draws) {
-        blits.push_back(decodeBlit(command, draw.state->vertexProgram()));
-        blits.back().grid = {draw.words[1], draw.words[2], 1};
+        if (const std::optional<DecodedBlit> blit = decodeProgram(command, draw.state->vertexProgram())) {
+            blits.push_back(*blit);
+            blits.back().grid = {draw.words[1], draw.words[2], 1};
+        }
+    }
+    if (blits.size() == count) {
+        const ZQV3DCommandRec render = command.record<ZQVRenderCommandRec>().render;
+        blits.push_back({command});
+        blits.back().tiles = decodeTiles(command, render.common, render.target);
     }
 }
 
@@ -203,7 +215,8 @@ DecodedBlits BlitDecoder::decode(const TravikSubmission& submission) {
             const auto primitive = test::decodeFastRender(command);
             blits.push_back(primitive ? decodeBlit(command, primitive->stateLoadProgram) : DecodedBlit{command});
             blits.back().primitive = primitive.value_or(test::FastRenderPrimitive{});
-            blits.back().tiles = decodeTiles(command, command.record<ZQVFastRenderCommandRec>().common);
+            const auto record = command.record<ZQVFastRenderCommandRec>();
+            blits.back().tiles = decodeTiles(command, record.common, record.target);
         }
     }
     return blits;

@@ -17,13 +17,20 @@ using Program = _ZQKStreamToken;
 /// The tables from which a program's arguments were gathered, as far as the program reads them.
 using ArgumentTables = std::array<std::vector<uint8_t>, kSectionCount>;
 
-/// What a pass without draws, or a drawn blit, does to its first render target besides drawing.
+/// What a pass without draws, or a drawn blit, does to its attachments besides drawing.
 struct DecodedTiles {
-    TextureWords target{};  ///< As the pixel back end is told.
-    bool isStored = false;
-    bool isCleared = false;  ///< Or else loaded.
-    ClearWords clearValue{};
-    ZQKDrawBuffer drawBuffer{};
+    bool isCleared(uint32_t attachment = 0) const { return (clearMask >> attachment & 1) != 0; }
+    bool isStored(uint32_t slot = 0) const { return (storeMask >> slot & 1) != 0; }
+
+    /// The colour attachments and then their resolve targets, as the pixel back end is told.
+    std::array<TextureWords, 2 * kMaxDrawBuffers> targets{};
+    uint32_t storeMask = 0;
+    uint32_t clearMask = 0;  ///< What is not cleared is loaded.
+    std::array<ClearWords, kMaxDrawBuffers> clearValues{};
+    std::array<ZQKDrawBuffer, kMaxDrawBuffers> drawBuffers{};
+    DepthStencilWords depthStencil{};
+    std::array<uint32_t, 2> clearDepthAndStencil{};
+    RenderTargetRec area{};
 };
 
 struct DecodedBlit {
@@ -72,7 +79,8 @@ public:
     /// Nothing for another program. The grid and the barriers are the caller's to add.
     std::optional<DecodedBlit> decodeProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
     /// The programs with which a command loads and stores its tiles.
-    DecodedTiles decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record) const;
+    DecodedTiles decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
+                             const RenderTargetRec& area) const;
 
 private:
     struct KnownProgram {

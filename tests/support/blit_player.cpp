@@ -37,19 +37,21 @@ Bytes repeated(std::span<const uint8_t> value, size_t count) {
 }
 
 /// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel.
-Bytes clearedElement(const DecodedTiles& tiles, const StoredImage& target) {
+Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage& target) {
     constexpr uint32_t kAlphaFirst = 6;
     const TextureFormat& format = *target.layout().format;
-    const auto [red, green, blue, alpha] = clearColorOf(tiles.clearValue, format.drawBufferFormat);
-    if (tiles.drawBuffer.packed) {
+    const ZQKDrawBuffer drawBuffer = tiles.drawBuffers[slot % kMaxDrawBuffers];
+    const auto [red, green, blue, alpha] =
+        clearColorOf(tiles.clearValues[slot % kMaxDrawBuffers], format.drawBufferFormat);
+    if (drawBuffer.packed) {
         std::array<uint8_t, 16> bytes{};
         NYQPackColor(NYQPixelFormat::RGB10_A2UI, NYQClearColor{red, green, blue, alpha}, bytes);
         return repeated(std::span(bytes).first(sizeof(uint32_t)), target.sampleCount());
     }
-    const std::array shown{tiles.drawBuffer.preEmitSwizzle == kAlphaFirst ? alpha : red, green, blue, alpha};
+    const std::array shown{drawBuffer.preEmitSwizzle == kAlphaFirst ? alpha : red, green, blue, alpha};
     std::array stored{0.0, 0.0, 0.0, 1.0};
     for (size_t i = 0; i < format.componentCount; ++i) {
-        const size_t from = PBEStateEncoderGen9::StateFields::kSwizzle.get(tiles.target[0]) >> 2 * i & 3;
+        const size_t from = PBEStateEncoderGen9::StateFields::kSwizzle.get(tiles.targets[slot][0]) >> 2 * i & 3;
         const Channel selector = selectChannel(format.writeSwizzle, Channel(size_t(Channel::R) + i));
         stored[size_t(selector) - size_t(Channel::R)] = shown[from];
     }
@@ -133,27 +135,28 @@ std::span<uint8_t> BlitPlayer::touch(const test::KernelCommand& command, GpuAddr
     return command.memory(address, size);
 }
 
-std::pair<StoredImage, uint32_t> BlitPlayer::findCompressed(GpuAddress address, bool isHeaders) const {
+BlitPlayer::StoredLevel BlitPlayer::findLevel(GpuAddress address, bool isHeaders) const {
     for (const Owner& owner : owners_) {
         if (address - owner.range.start >= owner.range.length ||
             owner.resource->res().kind != TravikResourceKind::Texture) {
             continue;
         }
         const Texture& texture = ZQVQ7TFamilyTexture::implOf(static_cast<const NYQTexture&>(*owner.resource));
-        for (uint32_t plane = 0; texture.hasMetadata() && plane < texture.planeCount(); ++plane) {
+        const uint32_t levels = isHeaders ? texture.compressedLevelCount : texture.mipmapLevelCount;
+        for (uint32_t plane = 0; plane < texture.planeCount(); ++plane) {
             for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
                 const StoredImage image(texture, slice, plane);
-                for (uint32_t level = 0; level < texture.compressedLevelCount; ++level) {
+                for (uint32_t level = 0; level < levels; ++level) {
                     for (uint32_t z = 0; z < texture.levelDepth(level); ++z) {
                         if (address == (isHeaders ? image.headerAddress(level, z) : image.pixelAddress(level, z))) {
-                            return {image, level};
+                            return {image, level, z};
                         }
                     }
                 }
             }
         }
     }
-    failDecoding("no compressed level has its %s at 0x%lx", isHeaders ? "headers" : "pixels", address);
+    failDecoding("no level has its %s at 0x%lx", isHeaders ? "headers" : "pixels", address);
 }
 
 /// One blit.
@@ -381,32 +384,83 @@ private:
         write(PlainRows{driver.destinationAddress, driver.elementsPerRow * sampleBytes}, size, read(from, size));
     }
 
+    /// The part of an image that a pass covers.
+    Rect areaIn(BlockSize image) const {
+        const RenderTargetRec& area = blit_.tiles->area;
+        return {area.originX, area.originY, std::min(area.originX + area.width, image.width) - area.originX,
+                std::min(area.originY + area.height, image.height) - area.originY};
+    }
+
+    /// What a tile has loaded is stored as it was.
     void clearTiles() {
-        const PlayedSide target{StoredImage::writtenThrough(blit_.tiles->target), 0};
-        const BlockSize size = target.image.size(target.image.level());
-        if (!blit_.tiles->isCleared || !blit_.tiles->isStored) {
-            failDecoding("a command without a primitive clears nothing");
+        const DecodedTiles& tiles = *blit_.tiles;
+        for (uint32_t slot = 0; slot < tiles.targets.size(); ++slot) {
+            if (tiles.isStored(slot) && tiles.isCleared(slot % kMaxDrawBuffers)) {
+                const StoredImage target = StoredImage::writtenThrough(tiles.targets[slot]);
+                const Rect area = areaIn(target.size(target.level()));
+                target.write(access(), target.level(), 0, area,
+                             repeated(clearedElement(tiles, slot, target), size_t{area.width} * area.height));
+            }
         }
-        write(target, size, repeated(clearedElement(*blit_.tiles, target.image), size_t{size.width} * size.height));
+        for (uint32_t aspect = 0; aspect < tiles.clearDepthAndStencil.size(); ++aspect) {
+            transferDepthOrStencil(aspect);
+        }
+    }
+
+    /// The unit takes the first sample where it resolves.
+    void transferDepthOrStencil(uint32_t aspect) {
+        const DepthStencilWords& words = blit_.tiles->depthStencil;
+        const DepthStencilAspectBits& bits = kDepthStencilAspects[aspect];
+        const auto find = [&](const DepthStencilSurfaceWords& surface, uint64_t compressed) {
+            const StoredLevel found = player_.findLevel(surface.address, false);
+            const auto& [image, level, z] = found;
+            const GpuAddress headers = image.isCompressed(level) ? image.headerAddress(level, z) : 0;
+            if (surface.metadataAddress != headers || ((words.control & compressed) != 0) != (headers != 0)) {
+                failDecoding("a depth or stencil surface has its headers at 0x%lx, not at 0x%lx", headers,
+                             surface.metadataAddress);
+            }
+            return found;
+        };
+        if ((words.control & bits.store) == 0) {
+            return;
+        }
+        const auto& [load, store] = words.aspects[aspect];
+        const auto [to, level, z] = find(store, bits.compressedStore);
+        const Rect area = areaIn(to.size(level));
+        const size_t count = size_t{area.width} * area.height;
+        const uint32_t sampleBytes = to.elementBytes() / to.sampleCount();
+        Bytes stored;
+        if ((words.control & bits.load) == 0) {
+            const uint32_t value = blit_.tiles->clearDepthAndStencil[aspect];
+            const auto* first = reinterpret_cast<const uint8_t*>(&value);
+            stored = repeated({first, sampleBytes}, count * to.sampleCount());
+        } else {
+            const auto [from, fromLevel, fromZ] = find(load, bits.compressedLoad);
+            const Bytes loaded = from.read(access(), fromLevel, fromZ, area);
+            for (size_t i = 0; i < count; ++i) {
+                const auto pixel = std::span(loaded).subspan(i * from.elementBytes(), to.elementBytes());
+                stored.insert(stored.end(), pixel.begin(), pixel.end());
+            }
+        }
+        to.write(access(), level, z, area, stored);
     }
 
     void playFragments() {
-        if (!blit_.tiles->isStored) {
+        if (!blit_.tiles->isStored()) {
             failDecoding("a drawn blit stores nothing");
         }
         const auto mode = BlitFragmentKey::kMode.get<Blit3DMode>(blit_.key);
         if (mode >= Blit3DMode::DownsampleUneven) {
             return downsample();
         }
-        if (blit_.tiles->isCleared) {
+        if (blit_.tiles->isCleared()) {
             clearTiles();
         }
         const auto [left, top] = blit_.primitive.vertices.front();
         const auto [right, bottom] = blit_.primitive.vertices.back();
         const BlockSize size{right - left, bottom - top};
-        const PlayedSide target{StoredImage::writtenThrough(blit_.tiles->target), 0, left, top};
-        const test::KernelCommand& command = blit_.command;
-        const RenderTargetRec tiles = command.record<ZQVFastRenderCommandRec>().target;
+        const PlayedSide target{StoredImage::writtenThrough(blit_.tiles->targets[0]), 0, left, top};
+        const RenderTargetRec& tiles = blit_.tiles->area;
         if (left < tiles.originX || top < tiles.originY || right > tiles.originX + tiles.width ||
             bottom > tiles.originY + tiles.height) {
             failDecoding("a drawn blit leaves its %u x %u pixels at (%u, %u)", tiles.width, tiles.height, tiles.originX,
@@ -515,7 +569,7 @@ private:
     /// Writes the constant form of whole macroblocks: all their headers, or the one sample of each subblock.
     void clearMacroblocks(const FastClearArguments& arguments, GpuAddress address, bool byVertices) {
         const bool isHeaders = blit_.key == FastClearWord::kCommon;
-        const auto [image, level] = player_.findCompressed(address, isHeaders);
+        const auto [image, level, z] = player_.findLevel(address, isHeaders);
         const CompressedLevel stored = image.compressedLevel(level);
         const VantorCompressionGen2::Compressor& codec = stored.codec;
         const BlockSize extent{divideRoundingUp(stored.width, codec.macroblockWidth()),

@@ -23,14 +23,19 @@ public:
 
 private:
     class Run;
+    struct StoredLevel {
+        StoredImage image;
+        uint32_t level;
+        uint32_t z;
+    };
     struct Owner {
         GPUVirtualAddressRange range;
         const NYQResource* resource;
     };
 
     std::span<uint8_t> touch(const test::KernelCommand& command, GpuAddress address, uint64_t size, bool writes);
-    /// The level of a live texture whose pixels, or headers, start at an address.
-    std::pair<StoredImage, uint32_t> findCompressed(GpuAddress address, bool isHeaders) const;
+    /// The depth slice of a live texture whose pixels, or headers, start at an address.
+    StoredLevel findLevel(GpuAddress address, bool isHeaders) const;
 
     std::vector<Owner> owners_;
     std::set<const NYQResource*> written_;

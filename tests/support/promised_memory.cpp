@@ -318,12 +318,24 @@ void PromisedMemory::invalidateCompressedTexture(NYQTexture* object, uint64_t sl
     }
 }
 
-void PromisedMemory::clear(NYQTexture& texture, uint32_t plane, uint64_t slice, uint64_t level, uint64_t z,
-                           std::span<const uint8_t> element) {
-    Bytes& image = levelOf(texture, plane, slice, level).slices.at(z);
-    for (size_t i = 0; i < image.size(); ++i) {
-        image[i] = element[i % element.size()];
+void PromisedMemory::clear(const PassImage& image, BlockSize pass, std::span<const uint8_t> sample) {
+    Level& level = levelOf(*image.texture, image.plane, image.slice, image.level);
+    Bytes elements(size_t{pass.width} * pass.height * level.image.elementBytes());
+    for (size_t i = 0; i < elements.size(); ++i) {
+        elements[i] = sample[i % sample.size()];
     }
+    put(level, {0, 0, image.z, pass.width, pass.height, 1}, elements);
+}
+
+void PromisedMemory::resolve(const PassImage& from, const PassImage& to, BlockSize pass) {
+    const Level& samples = levelOf(*from.texture, from.plane, from.slice, from.level);
+    const Bytes pixels = take(samples, {0, 0, from.z, pass.width, pass.height, 1});
+    Level& target = levelOf(*to.texture, to.plane, to.slice, to.level);
+    Bytes first;
+    for (size_t i = 0; i < pixels.size(); i += samples.image.elementBytes()) {
+        first.insert(first.end(), &pixels[i], &pixels[i] + target.image.elementBytes());
+    }
+    put(target, {0, 0, to.z, pass.width, pass.height, 1}, first);
 }
 
 void PromisedMemory::expectUnchanged(NYQTexture& object) {
@@ -362,7 +374,7 @@ std::string PromisedMemory::firstDifference() {
     };
     for (const auto& [name, level] : levels_) {
         const auto& [texture, plane, slice, index] = name;
-        for (uint32_t z = 0; z < level.slices.size(); ++z) {
+        for (uint32_t z = 0; z < level.slices.size() && !level.isDiscarded; ++z) {
             const std::string where = sys::format("plane %u, slice %u, level %u, depth %u of a texture of format %u",
                                                   plane, slice, index, z, toUnderlying(texture->pixelFormat()));
             const std::string difference =

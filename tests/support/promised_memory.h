@@ -43,9 +43,22 @@ public:
     void optimizeContentsForCPUAccess(NYQTexture* texture, uint64_t, uint64_t) { expectUnchanged(*texture); }
     void invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level);
 
-    /// One plane of a level has this element everywhere.
-    void clear(NYQTexture& texture, uint32_t plane, uint64_t slice, uint64_t level, uint64_t z,
-               std::span<const uint8_t> element);
+    /// One image of a pass, which has a plane for depth and another for stencil.
+    struct PassImage {
+        NYQTexture* texture;
+        uint64_t level = 0;
+        uint64_t slice = 0;
+        uint64_t z = 0;
+        uint32_t plane = 0;
+    };
+    /// All samples inside the pass have this value.
+    void clear(const PassImage& image, BlockSize pass, std::span<const uint8_t> sample);
+    /// What the pass leaves there does not count.
+    void discard(const PassImage& image) {
+        levelOf(*image.texture, image.plane, image.slice, image.level).isDiscarded = true;
+    }
+    /// Takes the first sample of each pixel.
+    void resolve(const PassImage& from, const PassImage& to, BlockSize pass);
     /// Nothing that no call has named may be written, and no other part of what one has.
     void expectUnchanged(NYQTexture& texture);
     bool expects(const NYQResource* resource) const;
@@ -59,6 +72,7 @@ private:
         StoredImage image;
         uint32_t level;
         std::vector<Bytes> slices;
+        bool isDiscarded = false;
     };
     /// The texture at the end of a chain of views, then plane, slice and level.
     using Name = std::tuple<const NYQTexture*, uint32_t, uint32_t, uint32_t>;

@@ -203,6 +203,16 @@ TEST_F(TextureCreation, CompressedSurfacesDecideTheFootprint) {
     EXPECT_FALSE(device->newTextureWithDescriptor({.width = 5}, *PaneoCreate({{{4, 4, 32}}}), 0));
 }
 
+TEST_F(TextureCreation, IntegersOf10BitsAreCompressedWhereNoPassStoresThem) {
+    NYQTextureDescriptor descriptor{.pixelFormat = F::RGB10_A2UI, .width = 64, .height = 64};
+    EXPECT_TRUE(make(descriptor)->isCompressed());
+    descriptor.compressionType = NYQTextureCompressionType::Always;
+    descriptor.usage |= NYQTextureUsageRenderTarget;
+    EXPECT_FALSE(make(descriptor)->isCompressed());
+    descriptor.pixelFormat = F::RGB10_A2;
+    EXPECT_TRUE(make(descriptor)->isCompressed());
+}
+
 TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
     const auto surface = compressedSurface(0, 3);
     const auto array = device->newTextureWithDescriptor(

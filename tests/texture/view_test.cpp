@@ -90,9 +90,10 @@ TEST_F(TextureViews, ARenderTargetIsTrackedAsTheLevelThatItWrites) {
 }
 
 TEST_F(TextureViews, AFastClearSeesTheLevelOfTheStorage) {
-    const auto texture = device->newTextureWithDescriptor({Type::Type2D, F::RGBA8, 512, 512, 1, 3});
+    const auto texture = device->newTextureWithDescriptor(
+        NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(F::RGBA8, 512, 512, true));
     const auto view = texture->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {1, 2}, {0, 1});
-    EXPECT_EQ(impl(view).fastClearTarget(2, 0).levelWidth, 128u);
+    EXPECT_EQ(impl(view).planFastClear(2, 0).value().target.levelWidth, 128u);
 }
 
 TEST_F(TextureViews, ThatWouldAddressOtherBytesAreRefused) {

@@ -1,6 +1,5 @@
 #include "blit/encoder/zqva_blit_encoder.h"
 
-#include "blit/encoder/zqvs_blit_path.h"
 #include "platform/system/host.h"
 #include "support/zqvs_diagnostics.h"
 
@@ -92,7 +91,7 @@ void ZQVQ7TFamilyBlitContext::route(const BlitCall& call, BlitWork work) {
         return;
     }
     const bool isLegacy = call.operation == BlitOperation::FillBufferWithWords ||
-                          BlitUtil::requireLegacyBlit(CommandEncoding::Classic, call.texture, call.otherTexture);
+                          BlitUtil::requireLegacyBlit(CommandEncoding::Classic, call);
     BlitBackEnd& backEnd = isLegacy ? static_cast<BlitBackEnd&>(switchToLegacy()) : switchToShader();
     if (call.operation >= BlitOperation::Compress) {
         return work(backEnd);
@@ -191,8 +190,10 @@ void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, cons
                                                        uint64_t slice, bool resetCounters, NYQBuffer* countersBuffer,
                                                        uint64_t countersBufferOffset) {
     // With neither, the request would be taken for a map.
-    const uint64_t countersBytes = region.size.width * region.size.height * region.size.depth * sizeof(uint32_t);
-    if (countersBuffer && !checkBlitBuffer("counters buffer", countersBuffer, countersBufferOffset, countersBytes)) {
+    const CheckedSize countersBytes =
+        CheckedSize(region.size.width) * region.size.height * region.size.depth * sizeof(uint32_t);
+    if (countersBuffer && !checkBlitBuffer("counters buffer", countersBuffer, countersBufferOffset,
+                                           countersBytes.value().value_or(UINT64_MAX))) {
         return;
     }
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {

@@ -3,35 +3,12 @@
 #pragma once
 
 #include "blit/encoder/zqvs_blit_checks.h"
+#include "blit/encoder/zqvs_blit_path.h"
 #include "blit/legacy/zqvs_blit_dispatch_context.h"
 #include "blit/shader/zqvs_blit_context.h"
 #include "indirect/zqva_indirect_command_buffer.h"
 
 namespace ZQV {
-
-enum class BlitOperation : uint8_t {
-    BufferToBuffer,
-    BufferToTexture,
-    TextureToBuffer,
-    TextureToTexture,
-    FillBuffer,
-    FillBufferWithWords,
-    FillTexture,
-    GenerateMipmaps,
-    ResetCommands,
-    CopyCommands,
-    OptimizeCommands,
-    // These change only how a texture is stored.
-    Compress,
-    Decompress,
-    Invalidate,
-};
-
-struct BlitCall {
-    BlitOperation operation;
-    const NYQTexture* texture = nullptr;
-    const NYQTexture* otherTexture = nullptr;
-};
 
 using BlitWork = sys::FunctionRef<void(BlitBackEnd&)>;
 
@@ -78,7 +55,8 @@ public:
                          NYQSize size, NYQTexture* destination, uint64_t slice, uint64_t level, NYQOrigin origin,
                          NYQBlitOptions) final {
         if (!checkBlitTexture("destination", destination, {slice, level, origin, size}) ||
-            !checkBlitTexture("source", source, {sourceSlice, sourceLevel, sourceOrigin, size}, destination)) {
+            !checkBlitTexture("source", source, {sourceSlice, sourceLevel, sourceOrigin, size}, destination) ||
+            !checkBlitElements(*destination, *source)) {
             return;
         }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {
@@ -89,7 +67,8 @@ public:
     void copyFromTexture(NYQTexture* source, uint64_t sourceSlice, uint64_t sourceLevel, NYQTexture* destination,
                          uint64_t slice, uint64_t level, uint64_t sliceCount, uint64_t levelCount) final {
         if (!checkBlitSubresources("source", source, {sourceSlice, sliceCount}, {sourceLevel, levelCount}) ||
-            !checkBlitSubresources("destination", destination, {slice, sliceCount}, {level, levelCount})) {
+            !checkBlitSubresources("destination", destination, {slice, sliceCount}, {level, levelCount}) ||
+            !checkBlitElements(*destination, *source)) {
             return;
         }
         route({BlitOperation::TextureToTexture, destination, source}, [&](BlitBackEnd& backEnd) {

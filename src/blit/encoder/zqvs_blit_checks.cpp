@@ -89,6 +89,16 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
            refuseBox(argument, box, levelSize);
 }
 
+bool checkDifferentElements(const NYQTexture& destination, const NYQTexture& source, const char* call) {
+    const Subresource to(destination, 0, 0), from(source, 0, 0);
+    if (haveEqualElements(to, from)) {
+        return true;
+    }
+    sys::reportFailure("%s has no effect: pixel format %u has other elements than %u", call,
+                       toUnderlying(source.pixelFormat()), toUnderlying(destination.pixelFormat()));
+    return false;
+}
+
 bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint64_t offset, uint64_t bytesPerRow,
                      uint64_t bytesPerImage, const NYQTexture& texture, NYQSize size, NYQBlitOptions options) {
     if (!checkObject(buffer, argument.role, argument.call)) {

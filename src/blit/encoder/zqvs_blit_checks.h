@@ -32,6 +32,15 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
                       const NYQTexture* unit = nullptr);
 /// A level or a slice that the texture lacks, as a memoryless one lacks all.
 bool checkBlitSubresources(const BlitArgument& argument, const NYQTexture* texture, NYQRange slices, NYQRange levels);
+bool checkDifferentElements(const NYQTexture& destination, const NYQTexture& source, const char* call);
+/// Copies between textures move whole elements.
+inline bool checkBlitElements(const NYQTexture& destination, const NYQTexture& source,
+                              const char* call = __builtin_FUNCTION()) {
+    const Texture& to = ZQVQ7TFamilyTexture::implOf(destination);
+    const Texture& from = ZQVQ7TFamilyTexture::implOf(source);
+    return (to.format == from.format && to.sampleCount == from.sampleCount) ||
+           checkDifferentElements(destination, source, call);
+}
 
 /// The buffer's side of a copy whose texture has been checked.
 bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint64_t offset, uint64_t bytesPerRow,

@@ -25,11 +25,17 @@ bool isMultisampled(const NYQTexture* texture) {
     return texture && ZQVQ7TFamilyTexture::implOf(*texture).sampleCount > 1;
 }
 
+/// The headers of large tiles are a texture of four samples.
+bool writesHeaderSamples(const BlitCall& call) {
+    return (call.operation == BlitOperation::Decompress || call.operation == BlitOperation::Invalidate) &&
+           call.texture && ZQVQ7TFamilyTexture::implOf(*call.texture).hasLargeTiles();
+}
+
 }  // namespace
 
-bool requireLegacyBlit(CommandEncoding encoding, const NYQTexture* texture, const NYQTexture* other) {
-    return (encoding == CommandEncoding::Classic && !processAsksForShaderBlits()) || isMultisampled(texture) ||
-           isMultisampled(other);
+bool requireLegacyBlit(CommandEncoding encoding, const BlitCall& call) {
+    return (encoding == CommandEncoding::Classic && !processAsksForShaderBlits()) || isMultisampled(call.texture) ||
+           isMultisampled(call.otherTexture) || writesHeaderSamples(call);
 }
 
 }  // namespace ZQV::BlitUtil

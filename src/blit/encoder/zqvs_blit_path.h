@@ -3,11 +3,37 @@
 
 #include "compute/zqvs_compute_context.h"
 
-namespace ZQV::BlitUtil {
+namespace ZQV {
 
-/// The newer generation always prefers the shader back end; the classic one only where the process has asked for it,
-/// which is read once. Only the legacy back end can draw a multisampled texture. Either texture may be null.
-bool requireLegacyBlit(CommandEncoding encoding, const NYQTexture* texture = nullptr,
-                       const NYQTexture* other = nullptr);
+enum class BlitOperation : uint8_t {
+    BufferToBuffer,
+    BufferToTexture,
+    TextureToBuffer,
+    TextureToTexture,
+    FillBuffer,
+    FillBufferWithWords,
+    FillTexture,
+    GenerateMipmaps,
+    ResetCommands,
+    CopyCommands,
+    OptimizeCommands,
+    // These change only how a texture is stored.
+    Compress,
+    Decompress,
+    Invalidate,
+};
 
-}  // namespace ZQV::BlitUtil
+struct BlitCall {
+    BlitOperation operation = BlitOperation::BufferToBuffer;
+    const NYQTexture* texture = nullptr;
+    const NYQTexture* otherTexture = nullptr;
+};
+
+namespace BlitUtil {
+
+/// The newer generation prefers the shader back end; the classic one only where the process has asked for it, which is
+/// read once. Only the legacy back end can write samples.
+bool requireLegacyBlit(CommandEncoding encoding, const BlitCall& call = {});
+
+}  // namespace BlitUtil
+}  // namespace ZQV

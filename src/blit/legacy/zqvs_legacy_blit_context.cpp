@@ -74,7 +74,8 @@ void LegacyBlitContext::copyRows(const RowCopy& copy) {
 void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
     const bool toTexture = copy.direction == Direction::ToTexture;
     const BlitRegion& region = copy.region;
-    const uint64_t elementBytes = copy.image.bytesPerElement();
+    const uint32_t elementBytes = copy.image.bytesPerElement();
+    const RowAccess access = toTexture ? RowAccess::Read : RowAccess::Write;
     if (toTexture && region.width * copy.image.view.sampleCount > UINT16_MAX) {
         // The programs' linear extents have 16 bits.
         RowCopy half = copy;
@@ -91,9 +92,7 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
         copy.rows.bytesPerRow);
 
     const bool fits = foldRowsToFit(config, [&](BlockSize extent, uint64_t elementsPerRow) {
-        const uint64_t pitch = toTexture ? elementsPerRow * elementBytes : elementsPerRow;
-        return fitsLinearTexture(extent.width, extent.height, elementsPerRow * elementBytes,
-                                 copy.rows.first.address | pitch);
+        return fitsLinearTexture(extent, copy.rows.first.address, elementsPerRow * elementBytes, elementBytes, access);
     });
     if (!fits && toTexture) {
         config.mode = Blit3DMode::FromAddress;
@@ -104,7 +103,7 @@ void LegacyBlitContext::copyMultisampledRows(const RowCopy& copy) {
     }
 
     const BlitImage linear(context().device, {copy.rows.first, config.elementsPerRow * elementBytes},
-                           copy.format.pixelFormat, config.linearExtent.width, config.linearExtent.height);
+                           copy.format.pixelFormat, config.linearExtent, access);
     if (!toTexture) {
         config.drawn = {0, 0, config.linearExtent.width, config.linearExtent.height};
     }

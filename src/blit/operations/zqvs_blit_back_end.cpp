@@ -13,12 +13,8 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource) {
 
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide) {
     const Texture& texture = subresource.texture;
-    // A chroma element has two components of the luma's size.
-    const bool isChroma = subresource.plane == 1 && texture.format->yuvType != eZQVTextureFormatYUVType::None;
-    const uint32_t bytes =
-        isChroma ? 2 * texture.format->bytesPerBlock[0] : texture.format->bytesPerBlock[subresource.plane];
-    const BlitViewFormat view =
-        getTextureViewFormat(bytes, texture.sampleCount, texture.pixelFormat, subresource.plane, alias, wide);
+    const BlitViewFormat view = getTextureViewFormat(subresource.sampleBytes(), texture.sampleCount,
+                                                     texture.pixelFormat, subresource.plane, alias, wide);
     // Interchange tiles have no channels of 32 bits.
     return texture.hardware.isInterchange() && alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view)
                                                                                           : view;
@@ -50,11 +46,6 @@ BlitRegion regionInBlocks(BlockSize block, NYQOrigin destination, NYQOrigin sour
             .sourceX = word(source.x) / block.width,
             .sourceY = word(source.y) / block.height,
             .sourceZ = word(source.z)};
-}
-
-bool hasWideMacroblocks(const Texture& texture) {
-    const uint32_t samplesAcross = texture.getMacroblockDimensions().width * (texture.sampleCount > 2 ? 2 : 1);
-    return samplesAcross == InterchangeTiledMemory::kLargeTileExtent;
 }
 
 }  // namespace ZQV

@@ -149,7 +149,7 @@ private:
     };
 
     void copyInPieces(BufferPosition destination, BufferPosition source, uint64_t size);
-    void copyOverlapping(BufferPosition destination, BufferPosition source, uint64_t size);
+    void copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move);
     BufferPosition getBlitBounceBuffer();
 
     void copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
@@ -170,8 +170,8 @@ private:
                           const BufferImages& buffer);
     void copyBufferImage(const RowCopy& copy, const Subresource& subresource);
 
-    void fillCompressedLevel(const Subresource& target, const TextureRegion& box, BlitViewFormat format,
-                             const FillValue& value);
+    void fillCompressedLevel(const Subresource& target, const FastClearPlan& plan, const TextureRegion& box,
+                             BlitViewFormat format, const FillValue& value);
 
     BufferPosition bounceBuffer_;
     // The lists of one copy of whole subresources. They are kept for their memory.
@@ -201,11 +201,11 @@ NYQPixelFormat filteredFormatOf(const Texture& texture);
 /// Without the extents that the type does not have.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
 
+/// Whether each element of one side has room for the other's, plane by plane. Copies convert nothing.
+bool haveEqualElements(const Subresource& destination, const Subresource& source);
 /// The plane that a copy between a buffer and a texture takes part in.
 Subresource planeChosenBy(NYQBlitOptions options, const Subresource& subresource);
 /// The region in blocks. Origins are rounded down and extents up.
 BlitRegion regionInBlocks(BlockSize block, NYQOrigin destination, NYQOrigin source, NYQSize size);
-/// Whether the programs treat each header of the texture as four.
-bool hasWideMacroblocks(const Texture& texture);
 
 }  // namespace ZQV

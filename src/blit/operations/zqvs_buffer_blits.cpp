@@ -15,28 +15,27 @@ void forEachAddressablePiece(uint64_t size, auto visit) {
     } while (offset < size);
 }
 
-/// Calls `visit(offset, length)` for the head, the body in chunks, and the tail, or for all of them from the end.
-void forEachChunk(const ByteSplit& split, uint64_t chunkBytes, bool backwards, auto visit) {
-    const uint64_t bodyChunks = divideRoundingUp(split.body, chunkBytes);
-    const uint64_t last = bodyChunks + 1;
-    for (uint64_t step = 0; step <= last; ++step) {
-        const uint64_t index = backwards ? last - step : step;
+/// Calls `visit(offset, length)` for the head, the body in chunks, and the tail, in the order of the move.
+void forEachChunk(const ByteSplit& split, uint64_t chunkBytes, const RunMove& move, auto visit) {
+    const uint64_t last = divideRoundingUp(split.body, chunkBytes) + 1;
+    RunMove{move.from, move.to, last + 1}.forEachPiece(1, [&](uint64_t index, uint64_t) {
         const auto boundary = [&](uint64_t chunks) { return split.head + std::min(chunks * chunkBytes, split.body); };
         const uint64_t begin = index == 0 ? 0 : boundary(index - 1);
         const uint64_t end = boundary(index) + (index == last ? split.tail : 0);
         if (end != begin) {
             visit(begin, end - begin);
         }
-    }
+    });
 }
 
 }  // namespace
 
 void BlitBackEnd::copyBufferToBuffer(BufferPosition destination, BufferPosition source, uint64_t size) {
-    if (destination.address >= source.address + size || source.address >= destination.address + size) [[likely]] {
+    const RunMove move{source.address, destination.address, size};
+    if (move.way() >= size) [[likely]] {
         copyInPieces(destination, source, size);
-    } else if (destination.address != source.address) {
-        copyOverlapping(destination, source, size);
+    } else if (move.overlaps()) {
+        copyOverlapping(destination, source, move);
     }
 }
 
@@ -50,14 +49,12 @@ void BlitBackEnd::copyInPieces(BufferPosition destination, BufferPosition source
         size, [&](uint64_t offset, uint32_t length) { copyBytes(destination + offset, source + offset, length); });
 }
 
-/// A chunk that is no longer than the distance does not overlap itself. Shorter distances go through the bounce area.
-void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition source, uint64_t size) {
-    const bool backwards = destination.address > source.address;
-    const uint64_t distance = backwards ? destination.address - source.address : source.address - destination.address;
-    const bool bounces = distance < kBounceBytes;
-    const uint64_t chunkBytes = alignDown(std::max(distance, kBounceBytes), ByteSplit::kWidestElement);
+/// Where the way is short, longer chunks go through the bounce area.
+void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move) {
+    const bool bounces = move.way() < kBounceBytes;
+    const uint64_t chunkBytes = alignDown(std::max(move.way(), kBounceBytes), ByteSplit::kWidestElement);
     const ByteSplit split(
-        destination.address, size,
+        destination.address, move.count,
         bounces ? ByteSplit::kWidestElement : ByteSplit::elementBytesFor(destination.address, source.address));
 
     // An earlier copy may still be reading the bounce area.
@@ -68,7 +65,7 @@ void BlitBackEnd::copyOverlapping(BufferPosition destination, BufferPosition sou
         }
         copyInPieces(to, from, length);
     };
-    forEachChunk(split, chunkBytes, backwards, [&](uint64_t offset, uint64_t length) {
+    forEachChunk(split, chunkBytes, move, [&](uint64_t offset, uint64_t length) {
         if (bounces) {
             copyPiece(getBlitBounceBuffer(), source + offset, length);
         }

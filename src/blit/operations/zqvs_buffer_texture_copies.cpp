@@ -53,7 +53,7 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     if (subresource.texture.isSparse()) {
         const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
         // The program always moves the widest element.
-        const uint64_t bytes = subresource.texture.elementBytes(subresource.plane);
+        const uint64_t bytes = subresource.elementBytes();
         const bool bounces = bytes != ByteSplit::kWidestElement && !isBounceBuffer(buffer.first);
         const BufferPosition bounce = bounces ? getBlitBounceBuffer() : buffer.first;
         const MiptailLocation plain{*bounce.resource, bounce.address};
@@ -71,24 +71,20 @@ void BlitBackEnd::copyOneBlockEach(Direction direction, const Subresource& subre
     for (uint64_t i = 0; i < depth; ++i) {
         const BufferPosition block = subresource.position(firstZ + i);
         const BufferPosition plain = buffer.from(i).first;
-        copyBufferToBuffer(toTexture ? block : plain, toTexture ? plain : block,
-                           subresource.texture.format->bytesPerBlock[subresource.plane]);
+        copyBufferToBuffer(toTexture ? block : plain, toTexture ? plain : block, subresource.elementBytes());
     }
 }
 
 void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subresource) {
     const bool toTexture = copy.direction == Direction::ToTexture;
     const BlitRegion& region = copy.region;
-    const uint64_t elementBytes = std::max(subresource.texture.elementBytes(subresource.plane), 1u);
-    const uint64_t rowElements = copy.rows.bytesPerRow / elementBytes;
-    // The hardware reads rows at multiples of 16 bytes, and writes them at multiples of 16 elements. It has no linear
-    // form of 24-bit depth.
-    const uint64_t pitch = toTexture ? rowElements * elementBytes : rowElements;
-    if (copy.format.sampleCount == 1 &&
-        fitsLinearTexture(region.width, region.height, copy.rows.bytesPerRow, copy.rows.first.address | pitch) &&
-        subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
-        const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, region.width, region.height);
-        return copyImage(toTexture ? copy.image : rows, copy.destinationZ, toTexture ? rows : copy.image, &region);
+    // There is no linear form of 24-bit depth.
+    if (copy.format.sampleCount == 1 && subresource.texture.pixelFormat != NYQPixelFormat::D24S8) {
+        const BlitImage rows(context().device, copy.rows, copy.format.pixelFormat, {region.width, region.height},
+                             toTexture ? RowAccess::Read : RowAccess::Write);
+        if (rows) {
+            return copyImage(toTexture ? copy.image : rows, copy.destinationZ, toTexture ? rows : copy.image, &region);
+        }
     }
 
     // The programs work out the places in the buffer in 32 bits.
@@ -103,7 +99,8 @@ void BlitBackEnd::copyBufferImage(const RowCopy& copy, const Subresource& subres
         copyRows({copy.direction,
                   copy.image,
                   copy.format,
-                  {copy.rows.first + row * bytesPerRow, isFarFromNext ? region.width * elementBytes : bytesPerRow},
+                  {copy.rows.first + row * bytesPerRow,
+                   isFarFromNext ? region.width * subresource.elementBytes() : bytesPerRow},
                   part,
                   copy.destinationZ});
     }

@@ -50,27 +50,23 @@ NYQSize commonExtent(const Subresource& destination, const Subresource& source) 
                        divideRoundingUp<uint64_t>(extent.height, from.height) * to.height, extent.depth});
 }
 
+/// Whether the two are one texture, or views of one.
+bool shareStorage(const NYQTexture& a, const NYQTexture& b) {
+    const auto storageOf = [](const NYQTexture& texture) {
+        return texture.res().parent ? texture.res().parent : &texture.res();
+    };
+    return storageOf(a) == storageOf(b);
+}
+
 bool haveEqualExtents(const Subresource& first, const Subresource& second) {
     const NYQSize a = first.extent(), b = second.extent();
     return a.width == b.width && a.height == b.height && a.depth == b.depth;
-}
-
-CodecClass codecClassOf(const Subresource& subresource) {
-    const TextureFormat& format = *subresource.texture.format;
-    return subresource.plane == 1 && format.hasStencilPlane() ? CodecClass::R8 : format.codecClass;
 }
 
 /// How little the texture leaves to the choice of a view.
 uint32_t strictnessOf(const Subresource& subresource) {
     const Texture& texture = subresource.texture;
     return subresource.isCompressed() ? 3 : texture.hasMetadata() ? 2 : texture.hardware.isInterchange();
-}
-
-/// Compressed pixels make sense only in a format with the same channels, and not every format has interchange tiles.
-bool canShow(const Subresource& subresource, NYQPixelFormat view) {
-    return subresource.isCompressed()
-               ? formatForPixelFormat(view).codecClass == codecClassOf(subresource)
-               : !subresource.texture.hardware.isInterchange() || TextureFormatTable::existsInInterchangeTiles(view);
 }
 
 uint64_t dataBytesOf(const Subresource& subresource) {
@@ -101,7 +97,7 @@ NYQOrigin originFrom(BlockSize other, NYQOrigin origin, BlockSize own) {
 
 /// For a box of so many elements, whose rows lie one behind the other.
 BufferImages elementsOfTextureBuffer(const Subresource& subresource, uint64_t first, uint64_t width, uint64_t height) {
-    const uint64_t elementBytes = subresource.texture.elementBytes(subresource.plane);
+    const uint64_t elementBytes = subresource.elementBytes();
     const uint64_t bytesPerRow = width * elementBytes;
     return {subresource.position(0) + first * elementBytes, bytesPerRow, height * bytesPerRow};
 }
@@ -109,8 +105,7 @@ BufferImages elementsOfTextureBuffer(const Subresource& subresource, uint64_t fi
 /// A level that no view can show has one block in each depth slice.
 BufferImages onlyBlocksOf(const Subresource& subresource, uint64_t firstZ) {
     const BufferPosition first = subresource.position(firstZ);
-    return {first, subresource.texture.elementBytes(subresource.plane),
-            subresource.position(firstZ + 1).address - first.address};
+    return {first, subresource.elementBytes(), subresource.position(firstZ + 1).address - first.address};
 }
 
 /// Plain memory begins with a level's first block, unless the level is compressed.
@@ -121,6 +116,14 @@ bool needsView(const Subresource& subresource, NYQOrigin origin) {
 }
 
 }  // namespace
+
+bool haveEqualElements(const Subresource& destination, const Subresource& source) {
+    bool areEqual = true;
+    forEachPair(destination, source, 1, 1, [&](const Subresource& to, const Subresource& from) {
+        areEqual = areEqual && to.elementBytes() == from.elementBytes();
+    });
+    return areEqual;
+}
 
 void BlitBackEnd::copyTextureRegion(const Subresource& destination, NYQOrigin destinationOrigin,
                                     const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
@@ -134,11 +137,17 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
                                            const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
     const BlockSize to = destination.texture.block, from = source.texture.block;
     if (source.texture.isTextureBuffer()) {
+        if (destination.texture.isTextureBuffer()) {
+            size = {size.width * size.height * size.depth, 1, 1};
+        }
         const BlitRegion elements = regionInBlocks(to, {}, sourceOrigin, size);
         return copyBufferImages(Direction::ToTexture, destination, destinationOrigin, size,
                                 elementsOfTextureBuffer(source, elements.sourceX, elements.width, elements.height));
     }
     size = normalizedSize(destination.texture, normalizedSize(source.texture, size));
+    if (size.width == 0 || size.height == 0 || size.depth == 0) {
+        return;
+    }
     if (destination.texture.isTextureBuffer()) {
         return copyBufferImages(Direction::ToBuffer, source, originFrom(to, sourceOrigin, from),
                                 {size.width * from.width, size.height * from.height, size.depth},
@@ -148,16 +157,17 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
         return copyWithoutViews(destination, destinationOrigin, source, originFrom(to, sourceOrigin, from), size);
     }
 
-    const bool sourceDecides = strictnessOf(source) > strictnessOf(destination);
-    const BlitViewFormat format =
-        viewFormatOf(sourceDecides ? source : destination, std::max(aliasTypeOf(source), aliasTypeOf(destination)));
-    if (!canShow(sourceDecides ? destination : source, format.pixelFormat)) {
-        return copyThroughRows(destination, destinationOrigin, source, sourceOrigin, size);
+    const BlitViewFormat format = viewFormatOf(strictnessOf(source) > strictnessOf(destination) ? source : destination,
+                                               std::max(aliasTypeOf(source), aliasTypeOf(destination)));
+    // If one format does not show both sides, each has one of its own.
+    const bool hasAlternative = bool(format);
+    const BlitImage read(source, format, {.hasAlternative = hasAlternative});
+    const BlitImage written(destination, format, {.colorSpaceOf = &source.texture, .hasAlternative = hasAlternative});
+    if (!read || !written) {
+        return hasAlternative ? copyThroughRows(destination, destinationOrigin, source, sourceOrigin, size) : void();
     }
-    const BlitImage read(source, format);
-    const BlitImage written(destination, format, {.colorSpaceOf = &source.texture});
     BlitRegion region = regionInBlocks(to, destinationOrigin, sourceOrigin, size);
-    for (uint32_t i = 0; read && written && i < size.depth; ++i, ++region.sourceZ) {
+    for (uint32_t i = 0; i < size.depth; ++i, ++region.sourceZ) {
         if (written.storedSamples > 1 && !canDraw()) {
             printNotice("ZQV: blitCDM copy texture requirements not met\n");
         } else {
@@ -168,7 +178,7 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
 
 void BlitBackEnd::copyThroughRows(const Subresource& destination, NYQOrigin to, const Subresource& source,
                                   NYQOrigin from, NYQSize size) {
-    const uint64_t elementBytes = source.texture.elementBytes(source.plane);
+    const uint64_t elementBytes = source.elementBytes();
     const uint64_t width = std::min(size.width, kBounceBytes / elementBytes);
     const uint64_t pitch = alignUp(width, ByteSplit::kWidestElement) * elementBytes;
     const uint64_t height = std::max<uint64_t>(kBounceBytes / pitch, 1);
@@ -188,7 +198,7 @@ void BlitBackEnd::copyThroughRows(const Subresource& destination, NYQOrigin to, 
 
 void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin destinationOrigin,
                                    const Subresource& source, NYQOrigin sourceOrigin, NYQSize size) {
-    const uint64_t bytes = source.texture.elementBytes(source.plane);
+    const uint64_t bytes = source.elementBytes();
     const bool isOnePlace = destination.texture.isSparse() != source.texture.isSparse() && !destination.allowsView() &&
                             !source.allowsView();
     if (isOnePlace && bytes == ByteSplit::kWidestElement) {
@@ -213,21 +223,17 @@ void BlitBackEnd::copyWithoutViews(const Subresource& destination, NYQOrigin des
     }
 }
 
-/// Depth slices that overwrite no source are copied at once. The others are moved as plain memory, in an order that
-/// reads everything before it is overwritten.
+/// Depth slices that overwrite no source are copied at once. The others are moved as plain memory, behind them.
 void BlitBackEnd::copyTextureToTexture(const Subresource& destination, const Subresource& source, uint32_t sliceCount,
                                        uint32_t levelCount) {
-    if (levelCount > 1 && destination.texture.gpuAddress() == source.texture.gpuAddress() &&
-        destination.storageLevel() != source.storageLevel()) {
-        // Each level is read before another one takes its place.
-        const bool backwards = destination.storageLevel() > source.storageLevel();
-        for (uint32_t i = 0; i < levelCount; ++i) {
-            const uint32_t level = backwards ? levelCount - 1 - i : i;
+    if (levelCount > 1 && destination.storageLevel() != source.storageLevel() &&
+        shareStorage(destination.object, source.object)) {
+        const RunMove move{source.storageLevel(), destination.storageLevel(), levelCount};
+        return move.forEachPiece(1, [&](uint64_t level, uint64_t) {
             orderAfterEarlierPieces();
             copyTextureToTexture({destination.object, destination.slice, destination.level + level},
                                  {source.object, source.slice, source.level + level}, sliceCount, 1);
-        }
-        return;
+        });
     }
     const auto forEach = [&](auto visit) { forEachPair(destination, source, sliceCount, levelCount, visit); };
     if (destination.texture.isSparse() || source.texture.isSparse() ||
@@ -291,15 +297,18 @@ void BlitBackEnd::copyDeferredRanges(const NYQTexture& destination, const NYQTex
         kept.length += continues ? next.length : 0;
         return continues;
     });
-    if (!deferredRanges_.empty() && deferredRanges_[0].destination >= deferredRanges_[0].source) {
-        std::ranges::reverse(deferredRanges_);
+    if (deferredRanges_.empty()) {
+        return;
     }
-    for (const CopyRange& range : deferredRanges_) {
+    // They all go the same way.
+    const RunMove move{deferredRanges_[0].source, deferredRanges_[0].destination, deferredRanges_.size()};
+    move.forEachPiece(1, [&](uint64_t index, uint64_t) {
+        const CopyRange& range = deferredRanges_[index];
         if (range.destination != range.source) {
             orderAfterEarlierPieces();
             copyBufferToBuffer({&destination, range.destination}, {&source, range.source}, range.length);
         }
-    }
+    });
 }
 
 }  // namespace ZQV

@@ -36,17 +36,19 @@ std::array<Rect, 4> edgeStrips(const TextureRegion& box, const MacroblockRun& ac
              {across.end, down.begin, box.x + box.width - across.end, down.end - down.begin}}};
 }
 
-FastClear fastClearOf(const Subresource& target, const TextureRegion& box, const MacroblockRun& across,
-                      const MacroblockRun& down, const FillValue& value) {
-    using namespace BlitDispatchParametersGen2_2;
-    const FastClearTarget level = target.texture.fastClearTarget(target.storageLevel(), 0);
-    FastClear clear{target, box.z, box.z + box.depth, down.count};
-    const uint32_t threadsEach = setupFastClearArguments(clear.arguments, value.first(FillValue::kBytes).data(), level,
-                                                         across.first, down.first, across.inLevel, down.inLevel);
-    clear.headerKey = FastClearWord::kCommon;
-    clear.headerThreads = across.count * (hasWideMacroblocks(target.texture) ? 4 : 1);
-    clear.texelKey = FastClearWord::forTexelSize(getFastClearShaderTexelSize(level));
-    clear.texelThreads = across.count * threadsEach;
+FastClear fastClearOf(const Subresource& target, const FastClearPlan& plan, const TextureRegion& box,
+                      const MacroblockRun& across, const MacroblockRun& down, const FillValue& value) {
+    FastClear clear{.target = target,
+                    .firstZ = box.z,
+                    .endZ = box.z + box.depth,
+                    .rows = down.count,
+                    .headerKey = FastClearWord::kCommon,
+                    .headerThreads = across.count * plan.headerThreads,
+                    .texelKey = FastClearWord::forTexelSize(plan.texelSize),
+                    .texelThreads = across.count * plan.texelThreads};
+    BlitDispatchParametersGen2_2::setupFastClearArguments(clear.arguments, value.first(FillValue::kBytes).data(),
+                                                          plan.target, across.first, down.first, across.inLevel,
+                                                          down.inLevel);
     return clear;
 }
 
@@ -62,9 +64,8 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
     region.size = normalizedSize(texture, region.size);
     const TextureRegion box = TextureRegion::from(region, target.slice, target.level);
     const BlitViewFormat format = viewFormatOf(target, aliasTypeOf(target), texture.sampleCount == 2);
-    if (!texture.isSparse() && target.isCompressed() &&
-        BlitDispatchParametersGen2_2::hasProgramFor(texture.fastClearTarget(target.storageLevel(), 0))) {
-        return fillCompressedLevel(target, box, format, value);
+    if (const std::optional<FastClearPlan> plan = texture.planFastClear(target.storageLevel(), target.plane)) {
+        return fillCompressedLevel(target, *plan, box, format, value);
     }
     const BlitImage image(target, format);
     const BlitRegion blocks = regionInBlocks(texture.block, region.origin, {}, region.size);
@@ -73,8 +74,8 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
     }
 }
 
-void BlitBackEnd::fillCompressedLevel(const Subresource& target, const TextureRegion& box, BlitViewFormat format,
-                                      const FillValue& value) {
+void BlitBackEnd::fillCompressedLevel(const Subresource& target, const FastClearPlan& plan, const TextureRegion& box,
+                                      BlitViewFormat format, const FillValue& value) {
     const Texture& texture = target.texture;
     const BlitTraceScope trace(context());
     barrierBeforeFastClear();
@@ -86,24 +87,28 @@ void BlitBackEnd::fillCompressedLevel(const Subresource& target, const TextureRe
     const std::array<Rect, 4> strips = edgeStrips(box, across, down);
     const auto hasPixels = [](const Rect& strip) { return strip.width != 0 && strip.height != 0; };
     if (std::ranges::any_of(strips, hasPixels)) {
-        const bool samplesAsPixels =
-            canDraw() && texture.sampleCount == 4 && 2 * std::max(texture.width, texture.height) <= kTextureBufferWidth;
-        const uint32_t scale = samplesAsPixels ? 2 : 1;
         format.sampleCount = texture.sampleCount;
         format = canDraw() ? storableByPasses(format) : format;
-        const BlitImage image(target, format, {.samplesAsPixels = samplesAsPixels});
-        for (uint32_t i = 0; image && i < box.depth; ++i) {
-            for (const Rect& strip : strips) {
-                if (hasPixels(strip)) {
-                    const BlitRegion region{scale * strip.width, scale * strip.height, scale * strip.x,
-                                            scale * strip.y};
-                    fillImage(image, box.z + i, region, format, value, FillPart::CompressedEdge);
+        const auto fillStrips = [&](const BlitImage& image, uint32_t scale) {
+            for (uint32_t i = 0; image && i < box.depth; ++i) {
+                for (const Rect& strip : strips) {
+                    if (hasPixels(strip)) {
+                        const BlitRegion region{scale * strip.width, scale * strip.height, scale * strip.x,
+                                                scale * strip.y};
+                        fillImage(image, box.z + i, region, format, value, FillPart::CompressedEdge);
+                    }
                 }
             }
+            return bool(image);
+        };
+        // A kernel can write four samples as 2 x 2 pixels, but no view is wide enough for those of the widest textures.
+        const bool samplesAsPixels = canDraw() && texture.sampleCount == 4;
+        if (!samplesAsPixels || !fillStrips({target, format, {.samplesAsPixels = true, .hasAlternative = true}}, 2)) {
+            fillStrips({target, format}, 1);
         }
     }
     if (across.count != 0 && down.count != 0) {
-        fastClear(fastClearOf(target, box, across, down, value));
+        fastClear(fastClearOf(target, plan, box, across, down, value));
     }
 }
 

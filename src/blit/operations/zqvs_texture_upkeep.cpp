@@ -1,5 +1,6 @@
 // What a texture does to itself: making its mipmaps, and changing whether its levels are compressed.
 #include "blit/operations/zqvs_blit_back_end.h"
+#include "platform/system/log.h"
 
 namespace ZQV {
 namespace {
@@ -12,8 +13,15 @@ bool isLosslesslyCompressed(const Subresource& subresource) {
 
 void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
-    if (texture.surface || texture.format->has(TextureFormat::kAlphaPlane) || !texture.format->hasMipmapClass() ||
-        drawMipmaps(object)) {
+    if (texture.surface || texture.format->has(TextureFormat::kAlphaPlane) || !texture.format->hasMipmapClass()) {
+        return;
+    }
+    if (texture.format->isBlockCompressed()) {
+        // The GPU filters blocks, but cannot write any.
+        return sys::reportFailure("generateMipmapsForTexture has no effect: pixel format %u cannot be rendered to",
+                                  toUnderlying(object.pixelFormat()));
+    }
+    if (drawMipmaps(object)) {
         return;
     }
     filterLevels(object, [this](const BlitImage& to, uint32_t z, const BlitImage& from) {

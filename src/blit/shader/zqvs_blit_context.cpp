@@ -10,11 +10,10 @@ using Slots = UberBlitSlots;
 
 constexpr uint32_t kSide = TextureDispatchSize::kThreadgroupSide;
 
-/// The view of a lossy texture keeps its normalised format, though its code is an integer's.
-bool takesIntegers(_BlitTextureFormat code, NYQPixelFormat format) {
-    using enum NYQPixelFormat;
-    constexpr std::array kNormalized{R8, R8_SNORM, R16_SNORM, RG8_SNORM, RG16_SNORM, RGBA8_SNORM, RGBA16_SNORM};
-    return isIntegerElement(code) && std::ranges::find(kNormalized, format) == kNormalized.end();
+/// The view of a compressed texture can have normalised channels, though its code is an integer's.
+bool takesIntegers(_BlitTextureFormat code, const TextureFormat& view) {
+    using enum eZQVTextureFormatComponentType;
+    return isIntegerElement(code) && view.writeComponentType != Unorm && view.writeComponentType != Snorm;
 }
 
 }  // namespace
@@ -142,8 +141,8 @@ void BlitContext::blitCDMBufferToTexture(const BlitImage& image, uint32_t z, con
                                          BlitFlags flags) {
     const KernelScope scope(compute_);
     bindMemory(Slots::kSource, rows.first);
-    dispatchToTexture(takesIntegers(code, image.view.pixelFormat) ? UberBlitKind::BufferToIntegerTexture
-                                                                  : UberBlitKind::BufferToFloatTexture,
+    dispatchToTexture(takesIntegers(code, *image.view.format) ? UberBlitKind::BufferToIntegerTexture
+                                                              : UberBlitKind::BufferToFloatTexture,
                       image, region,
                       {.destinationSlice = z,
                        .bytesPerTexel = bytesPerTexel,
@@ -184,7 +183,7 @@ void BlitContext::dispatchToTexture(UberBlitKind kind, const BlitImage& image, c
 
 void BlitContext::fillImage(const BlitImage& image, uint32_t z, const BlitRegion& region, const BlitViewFormat& format,
                             const FillValue& value, FillPart part) {
-    const bool isWide = part == FillPart::CompressedEdge && hasWideMacroblocks(image.view);
+    const bool isWide = part == FillPart::CompressedEdge && image.view.hasLargeTiles();
     const BufferPosition texel = placeValue(value, image.bytesPerElement() * (isWide ? 4 : 1));
     blitCDMBufferToTexture(image, z, region, format.code, {texel}, 0);
 }

@@ -117,6 +117,8 @@ private:
     void dispatchPlaced(const SparseRequest& request, const Piece& piece, const BlitComputeProgramVariant& program,
                         ZQVSparseTextureConstInputs& inputs, const ZQVSparseTextureConstInputs& target);
     void moveCompressionMetadata(const SparseRequest& request, const Piece& piece);
+    void moveHeaders(const SparseRequest& request, const Piece& piece, const Subresource& toLevel,
+                     const Subresource& fromLevel);
 
     // zqvs_sparse_batch.cpp
 

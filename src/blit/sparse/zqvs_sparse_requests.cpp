@@ -35,8 +35,8 @@ SparseOverlapOrder overlapOrderOf(const ZQVSparseTextureConstInputs& from, const
         !meet(from.firstTileY, from.tileCountY, to.firstTileY, to.tileCountY)) {
         return SparseOverlapOrder::Apart;
     }
-    return get_pte_offset(from, 0, 0) <= get_pte_offset(to, 0, 0) ? SparseOverlapOrder::StartsInside
-                                                                  : SparseOverlapOrder::EndsInside;
+    const RunMove move{get_pte_offset(from, 0, 0), get_pte_offset(to, 0, 0), from.tileCount()};
+    return move.goesUp() || move.way() == 0 ? SparseOverlapOrder::StartsInside : SparseOverlapOrder::EndsInside;
 }
 
 /// Only the tables of tier 2 are the GPU's to write. The memory of tier 1 holds pixels, and the kernel maps it.
@@ -48,18 +48,34 @@ bool hasPageTable(const NYQTexture& object) {
     return tier == NYQTextureSparseTier::Tier2;
 }
 
+/// Of a level that the texture has.
+uint64_t depthOf(const SparseRequest::Place& place) {
+    return place.impl().levelDepth(place.impl().viewBaseLevel + narrow<uint32_t>(place.level));
+}
+
 bool checkSlices(const SparseRequest::Place& place, uint64_t depth) {
     const Texture& texture = place.impl();
     const bool is3D = texture.hardware.is3D();
     const uint64_t first = is3D ? place.origin.z : place.slice;
     const bool hasLevel = place.level < texture.mipmapLevelCount;
-    const auto level = hasLevel ? narrow<uint32_t>(place.level) : 0;
-    const uint64_t count = is3D ? texture.levelDepth(texture.viewBaseLevel + level) : texture.sliceCount();
+    const uint64_t count = !hasLevel ? 0 : is3D ? depthOf(place) : texture.sliceCount();
     if (hasLevel && rangeFits(first, is3D ? depth : 1, count)) {
         return true;
     }
     sys::reportFailure("A sparse mapping outside its texture has no effect: slice %lu of %lu, level %lu", first, count,
                        place.level);
+    return false;
+}
+
+/// A request on the tail counts all of its first level's tiles, whatever the region.
+bool checkCounters(BufferPosition counters, uint64_t tileCount) {
+    const auto& buffer = counters.resource->res();
+    const uint64_t offset = counters.address - buffer.hardwareAddress;
+    if (rangeFits(offset, tileCount * sizeof(uint32_t), buffer.length)) {
+        return true;
+    }
+    sys::reportFailure("Access counters outside their buffer have no effect: %lu tiles from offset %lu of %lu",
+                       tileCount, offset, buffer.length);
     return false;
 }
 
@@ -171,16 +187,23 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
         return;
     }
     Piece piece{request.source, request.destination, request.size};
-    if (request.isPlaced && request.type() == Type::Map) {
+    const bool wholeDepth = isTail && !request.isPlaced;
+    const auto countTiles = [&] {
         Piece counted = piece;
         counted.onlyCounts = true;
-        const uint64_t pages = issueLevel(request, counted, false);
+        return issueLevel(request, counted, wholeDepth);
+    };
+    if (request.isPlaced && request.type() == Type::Map) {
+        const uint64_t pages = countTiles();
         if (pages == 0 || !checkHeapPages(request.heap, request.firstHeapPage, pages, texture.sparsePageSize)) {
             return;
         }
     }
-    issueLevel(request, piece, isTail && !request.isPlaced);
-    if (isTail && !request.isPlaced && geometry.firstTailLevel < geometry.levelCount) {
+    if (request.counters.resource && !checkCounters(request.counters, countTiles())) {
+        return;
+    }
+    issueLevel(request, piece, wholeDepth);
+    if (wholeDepth && geometry.firstTailLevel < geometry.levelCount) {
         piece.isTailFollowUp = true;
         while (piece.source.level < geometry.firstTailLevel) {
             piece.destination.level = ++piece.source.level;
@@ -203,17 +226,19 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
     }
     if (wholeDepth) {
         piece.source.origin.z = piece.destination.origin.z = 0;
-        piece.size.depth = texture.levelDepth(texture.viewBaseLevel + narrow<uint32_t>(piece.source.level));
+        piece.size.depth = depthOf(piece.source);
+        if (piece.destination.texture) {
+            piece.size.depth = std::min(piece.size.depth, depthOf(piece.destination));
+        }
     }
-    // A move onto later slices of its own texture begins with the last.
-    const bool backwards =
-        piece.destination.texture == piece.source.texture && piece.destination.origin.z > piece.source.origin.z;
-    for (uint64_t i = 0; i < piece.size.depth; ++i) {
-        piece.depthIndex = narrow<uint32_t>(backwards ? piece.size.depth - 1 - i : i);
-        piece.source.slice = piece.source.origin.z + piece.depthIndex;
-        piece.destination.slice = piece.destination.origin.z + piece.depthIndex;
+    // Without a destination nothing moves, and the first slice comes first.
+    const RunMove move{piece.source.origin.z, piece.destination.origin.z, piece.size.depth};
+    move.forEachPiece(1, [&](uint64_t index, uint64_t) {
+        piece.depthIndex = narrow<uint32_t>(index);
+        piece.source.slice = piece.source.origin.z + index;
+        piece.destination.slice = piece.destination.origin.z + index;
         issue();
-    }
+    });
     return piece.firstPage;
 }
 
@@ -328,96 +353,94 @@ void SparseMapper::dispatchPlaced(const SparseRequest& request, const Piece& pie
 void SparseMapper::moveCompressionMetadata(const SparseRequest& request, const Piece& piece) {
     const SparseRequest::Place& from = piece.source;
     const SparseRequest::Place& to = piece.destination;
-    const Texture& source = from.impl();
-    const Texture& destination = to.impl();
-    const bool isTail = from.level == destination.firstMipInTail(false);
-    const uint64_t endLevel = isTail ? source.mipmapLevelCount : from.level + 1;
+    const bool isTail = from.level == to.impl().firstMipInTail(false);
+    const RunMove levels{from.level, to.level, isTail ? from.impl().mipmapLevelCount - from.level : 1};
+    levels.forEachPiece(1, [&](uint64_t index, uint64_t) {
+        const Subresource fromLevel(*from.texture, from.slice, from.level + index);
+        const Subresource toLevel(*to.texture, to.slice, to.level + index);
+        if (fromLevel.isCompressed() && toLevel.isCompressed()) {
+            moveHeaders(request, piece, toLevel, fromLevel);
+        }
+    });
+}
+
+void SparseMapper::moveHeaders(const SparseRequest& request, const Piece& piece, const Subresource& toLevel,
+                               const Subresource& fromLevel) {
+    const NYQOrigin from = piece.source.origin, to = piece.destination.origin;
+    const Texture& source = fromLevel.texture;
+    const Texture& destination = toLevel.texture;
+    const auto& program =
+        findOrCreateBlitProgramVariant(commands_.context.device, BlitFastClearProgramKey(FastClearWord::kHeaderCopy));
+    const auto bind = [&] {
+        bindSparseTexturePerSubDispatchResources(request);
+        commands_.bindProgramResources(program);
+    };
+    if (!commands_.beginComputePassIfNeeded(bind, true)) {
+        return;
+    }
+
     // The tail's levels move as a whole, whatever the region.
-    const bool movesWholeLevels = from.level >= source.firstMipInTail(true);
+    const bool movesWholeLevels = piece.source.level >= source.firstMipInTail(true);
     const BlockSize tile = destination.sparseTileSize;
     const BlockSize macroblock = destination.getMacroblockDimensions();
+    const auto moved = [&](uint64_t firstTile, uint64_t tileCount, uint32_t tileExtent, uint32_t macroblockExtent,
+                           uint64_t levelExtent) {
+        const auto extent = narrow<uint32_t>(levelExtent);
+        return movesWholeLevels
+                   ? MovedMacroblocks(0, divideRoundingUp(extent, tileExtent), tileExtent, macroblockExtent, extent)
+                   : MovedMacroblocks(firstTile, tileCount, tileExtent, macroblockExtent, extent);
+    };
+    const auto across = [&](const Subresource& side, NYQOrigin origin) {
+        return moved(origin.x, piece.size.width, tile.width, macroblock.width, side.extent().width);
+    };
+    const auto down = [&](const Subresource& side, NYQOrigin origin) {
+        return moved(origin.y, piece.size.height, tile.height, macroblock.height, side.extent().height);
+    };
+    const MovedMacroblocks columns = across(fromLevel, from), toColumns = across(toLevel, to);
+    const MovedMacroblocks rows = down(fromLevel, from), toRows = down(toLevel, to);
 
-    for (uint64_t level = from.level; level < endLevel; ++level) {
-        const Subresource fromLevel(*from.texture, from.slice, level);
-        const Subresource toLevel(*to.texture, to.slice, to.level + (level - from.level));
-        if (!fromLevel.isCompressed() || !toLevel.isCompressed()) {
-            return;
+    // Only headers that stay in their image can lie in each other's way. While rows move, a launch reads none of the
+    // rows that it writes, and a threadgroup reads all of its headers before it writes one.
+    const bool isInPlace = fromLevel.headerAddress(from.z) == toLevel.headerAddress(to.z);
+    const uint32_t threadsEach = destination.hasLargeTiles() ? 4 : 1;
+    const bool fitsThreadgroup = columns.count * threadsEach <= kSparseThreadgroupSide;
+    const auto moveOf = [](const MovedMacroblocks& run, const MovedMacroblocks& target, bool mayOverlap) {
+        return RunMove{run.first, mayOverlap ? target.first : run.first, run.count};
+    };
+    const RunMove rowMove = moveOf(rows, toRows, isInPlace);
+    const RunMove columnMove = moveOf(columns, toColumns, isInPlace && rowMove.way() == 0 && !fitsThreadgroup);
+
+    const auto launchMove = [&](uint64_t z, Rect part) {
+        const auto headersOf = [](const Subresource& side, uint64_t slice) {
+            return GPUVirtualAddressRange{side.headerAddress(slice),
+                                          levelByteSize(side.texture.metadata->plane(), side.storageLevel(), 0)};
+        };
+        const GPUVirtualAddressRange read = headersOf(fromLevel, from.z + z), written = headersOf(toLevel, to.z + z);
+        if (commands_.tracker.checkDependentBlits(read, written)) {
+            commands_.encodeBarrier();
         }
-        const auto& program = findOrCreateBlitProgramVariant(commands_.context.device,
-                                                             BlitFastClearProgramKey(FastClearWord::kHeaderCopy));
-        const auto bind = [&] {
-            bindSparseTexturePerSubDispatchResources(request);
-            commands_.bindProgramResources(program);
-        };
-        if (!commands_.beginComputePassIfNeeded(bind, true)) {
-            return;
-        }
-
-        const auto moved = [&](uint64_t firstTile, uint64_t tileCount, uint32_t tileExtent, uint32_t macroblockExtent,
-                               uint64_t levelExtent) {
-            const auto extent = narrow<uint32_t>(levelExtent);
-            return movesWholeLevels
-                       ? MovedMacroblocks(0, divideRoundingUp(extent, tileExtent), tileExtent, macroblockExtent, extent)
-                       : MovedMacroblocks(firstTile, tileCount, tileExtent, macroblockExtent, extent);
-        };
-        const auto across = [&](const Subresource& side, NYQOrigin origin) {
-            return moved(origin.x, piece.size.width, tile.width, macroblock.width, side.extent().width);
-        };
-        const auto down = [&](const Subresource& side, NYQOrigin origin) {
-            return moved(origin.y, piece.size.height, tile.height, macroblock.height, side.extent().height);
-        };
-        const MovedMacroblocks columns = across(fromLevel, from.origin), toColumns = across(toLevel, to.origin);
-        const MovedMacroblocks rows = down(fromLevel, from.origin), toRows = down(toLevel, to.origin);
-        // The threadgroups of one launch have no order, so a launch that moves headers within a level is no longer than
-        // the way that they go.
-        const bool isInPlace = fromLevel.headerAddress(from.origin.z) == toLevel.headerAddress(to.origin.z);
-        const auto distance = [&](const MovedMacroblocks& run, const MovedMacroblocks& target) {
-            const uint32_t way = std::max(run.first, target.first) - std::min(run.first, target.first);
-            return isInPlace && way != 0 ? std::min(way, run.count) : run.count;
-        };
-        const uint32_t rowStep = distance(rows, toRows);
-        const uint32_t threadsEach = hasWideMacroblocks(destination) ? 4 : 1;
-        const bool fitsThreadgroup = columns.count * threadsEach <= kSparseThreadgroupSide;
-        const uint32_t columnStep =
-            rows.first == toRows.first && !fitsThreadgroup ? distance(columns, toColumns) : columns.count;
-
-        const uint64_t depth = movesWholeLevels ? fromLevel.extent().depth : piece.size.depth;
-        for (uint64_t z = 0; z < depth && columns.count != 0 && rows.count != 0; ++z) {
-            const auto headersOf = [&](const Subresource& side, uint64_t slice) {
-                return GPUVirtualAddressRange{side.headerAddress(slice),
-                                              levelByteSize(side.texture.metadata->plane(), side.storageLevel(), 0)};
-            };
-            const auto moveRun = [&](uint32_t column, uint32_t row) {
-                if (commands_.tracker.checkDependentBlits(headersOf(fromLevel, from.origin.z + z),
-                                                          headersOf(toLevel, to.origin.z + z))) {
-                    commands_.encodeBarrier();
-                }
-                const SparseMetadataMoveRecord move{{columns.inLevel, rows.inLevel},
-                                                    {toColumns.inLevel, toRows.inLevel},
-                                                    {columns.first + column, rows.first + row},
-                                                    {toColumns.first + column, toRows.first + row},
-                                                    source.hasLargeTiles()};
-                const uint32_t width = std::min(columnStep, columns.count - column);
-                BlitKernelLaunch launch{
-                    .arguments = {.buffers = {commands_.context.pools.put(Pool::Arguments, move, alignof(uint32_t)),
-                                              toLevel.headerAddress(to.origin.z + z),
-                                              fromLevel.headerAddress(from.origin.z + z)}},
-                    .driver = {.threadsPerThreadgroup = {kSparseThreadgroupSide, 1, 1},
-                               .threadsPerGrid = {width * threadsEach, std::min(rowStep, rows.count - row), 1}}};
-                commands_.emitComputeProgramVariantArguments(program, launch);
-            };
-            const auto forEachStep = [](uint32_t count, uint32_t step, bool backwards, auto visit) {
-                const uint32_t steps = divideRoundingUp(count, step);
-                for (uint32_t i = 0; i < steps; ++i) {
-                    visit((backwards ? steps - 1 - i : i) * step);
-                }
-            };
-            forEachStep(rows.count, rowStep, toRows.first > rows.first, [&](uint32_t row) {
-                forEachStep(columns.count, columnStep, toColumns.first > columns.first,
-                            [&](uint32_t column) { moveRun(column, row); });
+        const SparseMetadataMoveRecord move{{columns.inLevel, rows.inLevel},
+                                            {toColumns.inLevel, toRows.inLevel},
+                                            {columns.first + part.x, rows.first + part.y},
+                                            {toColumns.first + part.x, toRows.first + part.y},
+                                            source.hasLargeTiles()};
+        BlitKernelLaunch launch{
+            .arguments = {.buffers = {commands_.context.pools.put(Pool::Arguments, move, alignof(uint32_t)),
+                                      written.start, read.start}},
+            .driver = {.threadsPerThreadgroup = {kSparseThreadgroupSide, 1, 1},
+                       .threadsPerGrid = {part.width * threadsEach, part.height, 1}}};
+        commands_.emitComputeProgramVariantArguments(program, launch);
+    };
+    const uint64_t wholeDepth = std::min(fromLevel.extent().depth, toLevel.extent().depth);
+    const RunMove slices{from.z, to.z, movesWholeLevels ? wholeDepth : piece.size.depth};
+    slices.forEachPiece(1, [&](uint64_t z, uint64_t) {
+        rowMove.forEachPiece(rows.count, [&](uint64_t row, uint64_t height) {
+            columnMove.forEachPiece(columns.count, [&](uint64_t column, uint64_t width) {
+                const auto word = [](uint64_t value) { return narrow<uint32_t>(value); };
+                launchMove(z, {word(column), word(row), word(width), word(height)});
             });
-        }
-    }
+        });
+    });
 }
 
 void SparseMapper::sparseTextureIndirect(const NYQTexture& object, BufferPosition arguments,

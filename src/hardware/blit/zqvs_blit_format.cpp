@@ -1,5 +1,8 @@
 #include "hardware/blit/zqvs_blit_format.h"
 
+#include "hardware/texture/zqvs_texture_format.h"
+#include "support/zqvs_bits.h"
+
 namespace ZQV {
 namespace {
 
@@ -23,156 +26,96 @@ BlitViewFormat uncompressedViewFormat(uint64_t bytes, bool wide) {
     }
 }
 
-/// The lossy coder depends on the channels' type, so only unsigned formats may stand for one another.
-BlitViewFormat lossyViewFormat(NYQPixelFormat format, uint32_t plane) {
+/// The views of what one hardware format stores. The pixel formats that share it differ in how shaders read their
+/// channels, which a copy leaves alone.
+struct StoredElement {
+    HardwareFormat stored;
+    BlitViewFormat view;
+    // The lossy coder also depends on the channels' type, so these keep their own format there.
+    _BlitTextureFormat signedCode = _BlitTextureFormat::None;
+    _BlitTextureFormat floatCode = _BlitTextureFormat::None;
+    _ZQKBlitTextureFormat legacyFloatCode = _ZQKBlitTextureFormat::None;
+};
+
+/// By hardware format. What has no view here lies in blocks, in video planes or across the bounds of bytes.
+constexpr auto kStoredElements = [] {
     using enum NYQPixelFormat;
-    using Code = _BlitTextureFormat;
-    using LegacyCode = _ZQKBlitTextureFormat;
-    switch (format) {
-        case R8:
-        case sR8: return {R8, Code::R8, LegacyCode::R8};
-        case R8_SNORM:
-        case R8I: return {format, Code::R8Signed, LegacyCode::R8};
-        case R16_SNORM:
-        case R16I: return {format, Code::R16Signed, LegacyCode::R16};
-        case R16F: return {format, Code::R16F, LegacyCode::R16F};
-        case RG8_SNORM:
-        case RG8I: return {format, Code::RG8Signed, LegacyCode::RG8};
-        case R32I: return {format, Code::R32, LegacyCode::R32};
-        case RG16_SNORM:
-        case RG16I: return {format, Code::RG16Signed, LegacyCode::RG16};
-        case RG16F: return {format, Code::RG16F, LegacyCode::RG16F};
-        case RGBA8_SNORM:
-        case RGBA8I:
-        case RGB8_SNORM:
-        case RGB8I: return {format, Code::RGBA8Signed, LegacyCode::RGBA8};
-        case RG32I: return {format, Code::RG32, LegacyCode::RG32};
-        case RG32F: return {format, Code::RG32F, LegacyCode::RG32F};
-        case RGBA16_SNORM:
-        case RGBA16I:
-        case RGBX16I: return {format, Code::RGBA16Signed, LegacyCode::RGBA16};
-        case RGBA16F:
-        case RGBX16F:
-        case RGBX16: return {format, Code::RGBA16F, LegacyCode::RGBA16F};
-        case RGBA32I:
-        case RGBX32I: return {format, Code::RGBA32, LegacyCode::RGBA32};
-        case RGBA32F:
-        case RGBX32F: return {format, Code::RGBA32F, LegacyCode::RGBA32F};
-        default: return losslessViewFormat(format, plane);
+    using H = HardwareFormat;
+    using C = _BlitTextureFormat;
+    using L = _ZQKBlitTextureFormat;
+    constexpr StoredElement kRows[] = {
+        {H::R8, {R8UI, C::R8, L::R8}, C::R8Signed},
+        {H::R10, {R10X6UI, C::R16, L::R16}},
+        {H::R12, {R12X4U, C::R16, L::R16}},
+        {H::R16, {R16UI, C::R16, L::R16}, C::R16Signed, C::R16F, L::R16F},
+        {H::RG8, {RG8UI, C::RG8, L::RG8}, C::RG8Signed},
+        {H::RGB565, {RGB565, C::RGB565, L::RGB565}},
+        {H::RGBA4, {RGBA4, C::RGBA4, L::RGBA4}},
+        {H::RGB5A1, {RGB5A1, C::RGB5A1, L::RGB5A1}},
+        {H::A1RGB5, {A1RGB5, C::A1RGB5, L::A1RGB5}},
+        {H::R32, {R32UI, C::R32, L::R32}, C::R32},
+        {H::RG10, {RG10X12UI, C::RG16, L::RG16}},
+        {H::RG12, {RG12X8U, C::RG16, L::RG16}},
+        {H::RG16, {RG16UI, C::RG16, L::RG16}, C::RG16Signed, C::RG16F, L::RG16F},
+        {H::R11G11B10, {R11FG11FB10F, C::R11FG11FB10F, L::R11FG11FB10F}},
+        {H::RGB10A2, {RGB10_A2UI, C::RGB10A2, L::RGB10A2}},
+        {H::RGB9E5, {RGB9_E5, C::RGB9E5, L::RGB9E5}},
+        {H::RGBA8, {RGBA8UI, C::RGBA8, L::RGBA8}, C::RGBA8Signed},
+        {H::RG32, {RG32UI, C::RG32, L::RG32}, C::RG32, C::RG32F, L::RG32F},
+        {H::RGBA10, {RGBA10UI, C::RGBA16, L::RGBA16}},
+        {H::RGBA16, {RGBA16UI, C::RGBA16, L::RGBA16}, C::RGBA16Signed, C::RGBA16F, L::RGBA16F},
+        {H::RGBA32, {RGBA32UI, C::RGBA32, L::RGBA32}, C::RGBA32, C::RGBA32F, L::RGBA32F},
+    };
+    std::array<StoredElement, toUnderlying(H::BC7) + 1> elements{};
+    for (const StoredElement& row : kRows) {
+        elements[toUnderlying(row.stored)] = row;
     }
+    return elements;
+}();
+
+BlitViewFormat lossyViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
+    using enum eZQVTextureFormatComponentType;
+    const TextureFormat& format = formatForPixelFormat(pixelFormat);
+    const StoredElement& element = kStoredElements[toUnderlying(format.readFormat)];
+    const eZQVTextureFormatComponentType type = format.compressionComponentType;
+    if ((type == Snorm || type == Sint) && element.signedCode != _BlitTextureFormat::None) {
+        return {pixelFormat, element.signedCode, element.view.legacyCode};
+    }
+    if (type == Float && element.floatCode != _BlitTextureFormat::None) {
+        return {pixelFormat, element.floatCode, element.legacyFloatCode};
+    }
+    // A single byte is the only unsigned channel that keeps its normalised format.
+    const bool isNormalizedR8 = pixelFormat == NYQPixelFormat::R8 || pixelFormat == NYQPixelFormat::sR8;
+    return isNormalizedR8 ? BlitViewFormat{NYQPixelFormat::R8, element.view.code, element.view.legacyCode}
+                          : losslessViewFormat(pixelFormat, plane);
 }
 
 }  // namespace
 
-BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane) {
+BlitViewFormat losslessViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
     using enum NYQPixelFormat;
     using Code = _BlitTextureFormat;
     using LegacyCode = _ZQKBlitTextureFormat;
-    switch (format) {
-        case A8:
-        case R8:
-        case sR8:
-        case R8_SNORM:
-        case R8UI:
-        case R8I:
-        case S8:
-        case S8OfD32FS8:
-        case S8OfD24S8: return {R8UI, Code::R8, LegacyCode::R8};
-        case R16:
-        case R16_SNORM:
-        case R16UI:
-        case R16I:
-        case R16F:
-        case R16BF:
-        case D16: return {R16UI, Code::R16, LegacyCode::R16};
-        case R10X6F:
-        case sR10X6F:
-        case R10X6UI:
-        case pqR10X6U:
-        case hlgR10X6U: return {R10X6UI, Code::R16, LegacyCode::R16};
-        case R12X4U:
-        case pqR12X4U:
-        case hlgR12X4U: return {R12X4U, Code::R16, LegacyCode::R16};
-        case RG8:
-        case sRG8:
-        case RG8_SNORM:
-        case RG8UI:
-        case RG8I: return {RG8UI, Code::RG8, LegacyCode::RG8};
-        case RGB565: return {RGB565, Code::RGB565, LegacyCode::RGB565};
-        case RGB5A1: return {RGB5A1, Code::RGB5A1, LegacyCode::RGB5A1};
-        case RGBA4: return {RGBA4, Code::RGBA4, LegacyCode::RGBA4};
-        case A1RGB5: return {A1RGB5, Code::A1RGB5, LegacyCode::A1RGB5};
+    const TextureFormat& format = formatForPixelFormat(pixelFormat);
+    if (!format.isSupported() || (plane == 1 && !format.hasStencilPlane())) {
+        return {};
+    }
+    if (plane == 1) {
+        return kStoredElements[toUnderlying(HardwareFormat::R8)].view;
+    }
+    switch (pixelFormat) {
+        // Stored as RGBA4 is, but the programs know the order of the channels by the code.
         case BGRA4: return {BGRA4, Code::BGRA4, LegacyCode::BGRA4};
-        case R32UI:
-        case R32I: return {R32UI, Code::R32, LegacyCode::R32};
+        // Depth can be nothing but floats, and colour shares its view.
         case R32F:
-        case D32: return {R32F, Code::R32F, LegacyCode::R32F};
-        case RG16:
-        case RG16_SNORM:
-        case RG16UI:
-        case RG16I:
-        case RG16F:
-        case RG16BF: return {RG16UI, Code::RG16, LegacyCode::RG16};
-        case RG10X12F:
-        case sRG10X12F:
-        case RG10X12UI: return {RG10X12UI, Code::RG16, LegacyCode::RG16};
-        case RG12X8U: return {RG12X8U, Code::RG16, LegacyCode::RG16};
-        case RGBA8:
-        case sRGBA8:
-        case RGBA8_SNORM:
-        case RGBA8UI:
-        case RGBA8I:
-        case BGRA8:
-        case sBGRA8:
-        case ARGB8:
-        case sARGB8:
-        case RGB8:
-        case sRGB8:
-        case RGB8_SNORM:
-        case RGB8UI:
-        case RGB8I: return {RGBA8UI, Code::RGBA8, LegacyCode::RGBA8};
-        case RGB10_A2:
-        case RGB10_A2UI:
-        case BGR10_A2:
-        case XRRGB10:
-        case XRSRGB10:
-        case sRGB10_A2:
-        case pqRGB10_A2:
-        case hlgRGB10_A2:
-        case sBGR10_A2:
-        case pqBGR10_A2: return {RGB10_A2UI, Code::RGB10A2, LegacyCode::RGB10A2};
-        case R11FG11FB10F: return {R11FG11FB10F, Code::R11FG11FB10F, LegacyCode::R11FG11FB10F};
-        case RGB9_E5: return {RGB9_E5, Code::RGB9E5, LegacyCode::RGB9E5};
-        case RG32UI:
-        case RG32I:
-        case RG32F: return {RG32UI, Code::RG32, LegacyCode::RG32};
-        case RGBA16:
-        case RGBA16_SNORM:
-        case RGBA16UI:
-        case RGBA16I:
-        case RGBA16F:
-        case RGBA16BF:
-        case RGBX16UI:
-        case RGBX16I:
-        case RGBX16F:
-        case RGBX16: return {RGBA16UI, Code::RGBA16, LegacyCode::RGBA16};
-        case RGBA10UI:
-        case ARGB10_UNORM:
-        case sARGB10_UNORM:
-        case hlgARGB10_UNORM:
-        case pqARGB10_UNORM: return {RGBA10UI, Code::RGBA16, LegacyCode::RGBA16};
-        case RGBA32UI:
-        case RGBA32I:
-        case RGBA32F:
-        case RGBX32UI:
-        case RGBX32I:
-        case RGBX32F: return {RGBA32UI, Code::RGBA32, LegacyCode::RGBA32};
+        case D32:
+        case D32FS8_2PLANE: return {R32F, Code::R32F, LegacyCode::R32F};
+        // The code says that the element has eight bits of padding.
+        case D24S8: return {R32UI, Code::Depth24, LegacyCode::Depth24};
+        // Channels of extended range are no plain numbers.
         case ARGBV16_XR10:
         case sARGBV16_XR10: return {ARGBV16_XR10, Code::XR10, LegacyCode::XR10};
-        case D24S8:
-            return plane == 0 ? BlitViewFormat{R32UI, Code::Depth24, LegacyCode::Depth24} : losslessViewFormat(S8, 0);
-        case D32FS8_2PLANE: return losslessViewFormat(plane == 0 ? D32 : S8, 0);
-        default: return {};
+        default: return kStoredElements[toUnderlying(format.readFormat)].view;
     }
 }
 
@@ -195,7 +138,7 @@ BlitViewFormat getTextureViewFormat(uint64_t bytesPerElement, uint32_t sampleCou
     }
     BlitViewFormat view =
         alias == BlitFormatAliasType::Lossy ? lossyViewFormat(format, plane) : losslessViewFormat(format, plane);
-    view.sampleCount = view.code != _BlitTextureFormat::None ? sampleCount : 1;
+    view.sampleCount = view ? sampleCount : 1;
     return view.sampleCount > 1 ? storableByPasses(view) : view;
 }
 

@@ -84,17 +84,18 @@ constexpr bool isIntegerElement(_BlitTextureFormat code) {
     return code != None && code <= RGB10A2 && !isFloat;
 }
 
+/// None, unless it names a pixel format: there are elements for which nothing can stand.
 struct BlitViewFormat {
-    /// Invalid where nothing can stand for the elements.
-    NYQPixelFormat pixelFormat{};
+    explicit operator bool() const { return pixelFormat != NYQPixelFormat::Invalid; }
+    bool operator==(const BlitViewFormat&) const = default;
+
+    NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     _BlitTextureFormat code = _BlitTextureFormat::None;
     _ZQKBlitTextureFormat legacyCode = _ZQKBlitTextureFormat::None;
     uint32_t sampleCount = 1;
-
-    bool operator==(const BlitViewFormat&) const = default;
 };
 
-/// The single-sample view with the format's own channel widths; one without a code if there is none.
+/// The single-sample view with the format's own channel widths, in which compressed elements keep their meaning.
 BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane);
 
 /// A view with elements of the same size, and channels of 16 bits where it has wider ones.

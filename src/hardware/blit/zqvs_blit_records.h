@@ -8,11 +8,16 @@
 
 namespace ZQV {
 
-/// Whether a linear texture can have this extent and row pitch. `offsets` is its address, ORed with what else must be a
-/// multiple of the pitch's unit.
-constexpr bool fitsLinearTexture(uint64_t width, uint64_t height, uint64_t bytesPerRow, uint64_t offsets) {
-    return (width | height) < kTextureBufferWidth && bytesPerRow <= kMaxLinearStride &&
-           offsets % kLinearStrideUnit == 0;
+enum class RowAccess : bool { Read, Write };
+
+/// Whether a linear texture can lie over rows in plain memory. The hardware reads rows at multiples of 16 bytes, and
+/// writes them at multiples of 16 elements.
+constexpr bool fitsLinearTexture(BlockSize extent, GpuAddress address, uint64_t bytesPerRow, uint32_t elementBytes,
+                                 RowAccess access) {
+    const uint64_t elements = bytesPerRow / elementBytes;
+    const uint64_t pitch = access == RowAccess::Read ? elements * elementBytes : elements;
+    return (extent.width | extent.height) < kTextureBufferWidth && bytesPerRow <= kMaxLinearStride &&
+           (address | pitch) % kLinearStrideUnit == 0;
 }
 
 /// The word of the uber blit program's key.

@@ -1,6 +1,5 @@
 #include "hardware/texture/zqvs_fast_clear.h"
 
-#include "hardware/blit/zqvs_blit_format.h"
 #include "hardware/texture/zqvs_morton.h"
 
 namespace ZQV::BlitDispatchParametersGen2_2 {
@@ -10,8 +9,8 @@ constexpr uint32_t kPixelsPerWideTexel = 4;
 constexpr uint32_t kTenBitTexelSize = 5;
 
 bool hasFourTenBitChannels(NYQPixelFormat format) {
-    using enum NYQPixelFormat;
-    return format == ARGBV16_XR10 || format == sARGBV16_XR10 || (format >= RGBA10UI_PACKED && format <= pqARGB10_UNORM);
+    const HardwareFormat stored = formatForPixelFormat(format).readFormat;
+    return stored == HardwareFormat::RGBA10 || stored == HardwareFormat::RGBA10Packed;
 }
 
 FastClearCompression compressionCode(const FastClearTarget& target) {
@@ -19,7 +18,7 @@ FastClearCompression compressionCode(const FastClearTarget& target) {
         case ZQVTextureFootprint::Percent50: return FastClearCompression::Percent50;
         case ZQVTextureFootprint::Percent62: return FastClearCompression::Percent62;
         case ZQVTextureFootprint::Percent75:
-            return losslessViewFormat(target.pixelFormat, 0).pixelFormat == NYQPixelFormat::RGB10_A2UI
+            return formatForPixelFormat(target.pixelFormat).readFormat == HardwareFormat::RGB10A2
                        ? FastClearCompression::Percent75RGB10A2
                        : FastClearCompression::Percent75;
         default: return FastClearCompression::NotLossy;
@@ -76,15 +75,19 @@ uint32_t getFastClearShaderTexelSize(const FastClearTarget& target) {
     return target.bytesPerElement * (target.hasLargeTiles ? kPixelsPerWideTexel : 1);
 }
 
-bool hasProgramFor(const FastClearTarget& target) {
+std::optional<FastClearPlan> planFastClear(const FastClearTarget& target) {
     using enum HardwareFormat;
     constexpr std::array kPaddedWords{R10, R12, RG10, RG12};
-    return std::ranges::count(validTexelSize, getFastClearShaderTexelSize(target)) != 0 &&
-           std::ranges::count(kPaddedWords, formatForPixelFormat(target.pixelFormat).readFormat) == 0;
+    const uint32_t texelSize = getFastClearShaderTexelSize(target);
+    if (std::ranges::count(validTexelSize, texelSize) == 0 ||
+        std::ranges::count(kPaddedWords, formatForPixelFormat(target.pixelFormat).readFormat) != 0) {
+        return std::nullopt;
+    }
+    return FastClearPlan{target, texelSize, (texelSize + 1) / 2, target.hasLargeTiles ? 4u : 1u};
 }
 
-uint32_t setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
-                                 uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight) {
+void setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
+                             uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight) {
     const uint32_t texelSize = getFastClearShaderTexelSize(target);
     const uint32_t componentBytes = target.hasLargeTiles ? texelSize / kPixelsPerWideTexel : texelSize;
     out = {.componentSizeCodes = 0x01010101u * componentSizeCode(componentBytes, target.bytesPerElement),
@@ -105,7 +108,6 @@ uint32_t setupFastClearArguments(FastClearArguments& out, const void* value, con
     if (out.tiled) {
         out.elementsPerTileRow = elementsPerTileRow(out, target, texelSize);
     }
-    return (texelSize + 1) / 2;
 }
 
 }  // namespace ZQV::BlitDispatchParametersGen2_2

@@ -5,6 +5,8 @@
 #include "hardware/texture/zqvs_hardware_texture_layout.h"
 #include "hardware/texture/zqvs_texture_format.h"
 
+#include <optional>
+
 namespace ZQV {
 
 enum class FastClearCompression : uint8_t { Percent50 = 4, Percent62, Percent75, Percent75RGB10A2, NotLossy };
@@ -27,7 +29,7 @@ struct FastClearArguments {
 static_assert(offsetof(FastClearArguments, levelWidth) == 20 && offsetof(FastClearArguments, compression) == 44);
 static_assert(sizeof(FastClearArguments) == 48);
 
-/// What the programs must know of one level of one plane. TextureLayout::fastClearTarget() gives it.
+/// What the programs must know of one level of one plane.
 struct FastClearTarget {
     NYQPixelFormat pixelFormat = NYQPixelFormat::Invalid;
     uint32_t bytesPerElement = 0;  ///< Of one sample.
@@ -39,19 +41,29 @@ struct FastClearTarget {
     bool hasLargeTiles = false;                                     ///< Compressed in 32 x 32 interchange tiles.
 };
 
+/// The programs that clear one plane of a level, for its texels and for their headers. TextureLayout::planFastClear()
+/// gives it.
+struct FastClearPlan {
+    FastClearTarget target;
+    uint32_t texelSize;  ///< Names the texels' program.
+    // For each macroblock.
+    uint32_t texelThreads;
+    uint32_t headerThreads;
+};
+
 namespace BlitDispatchParametersGen2_2 {
 
 inline constexpr std::array<uint32_t, 6> validTexelSize{1, 2, 4, 5, 8, 16};
 
 uint32_t getFastClearShaderTexelSize(const FastClearTarget& target);
 
-/// There is none for wide texels of 8 bytes, and none that takes the padding out of words of 10 or 12 bits.
-bool hasProgramFor(const FastClearTarget& target);
+/// Nothing for wide texels of 8 bytes, or where a program would have to take the padding out of words of 10 or 12 bits.
+std::optional<FastClearPlan> planFastClear(const FastClearTarget& target);
 
 /// `value` is one element in the texture's format, or four 16-bit components where the texel size is 5. The origin and
-/// the level's extent count macroblocks. Returns the threads of the texel pass for each macroblock.
-uint32_t setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
-                                 uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight);
+/// the level's extent count macroblocks.
+void setupFastClearArguments(FastClearArguments& out, const void* value, const FastClearTarget& target,
+                             uint32_t originX, uint32_t originY, uint32_t levelWidth, uint32_t levelHeight);
 
 }  // namespace BlitDispatchParametersGen2_2
 }  // namespace ZQV

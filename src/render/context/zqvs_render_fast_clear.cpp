@@ -1,20 +1,11 @@
 // A pass that draws nothing and only clears compressed attachments touches no tile. Vertex programs write the
 // macroblocks' headers and then their texels.
-#include "hardware/texture/zqvs_fast_clear.h"
 #include "programs/driver/zqvs_driver_programs.h"
 #include "render/context/zqvs_render_context.h"
 #include "render/context/zqvs_render_trace.h"
 #include "texture/zqvs_texture.h"
 
 namespace ZQV {
-namespace {
-
-FastClearTarget fastClearTargetOf(const FastClearConfig::Entry& entry, const AttachmentImage& image) {
-    return image.texture->fastClearTarget(image.storageLevel(), entry.getTexturePlane(image));
-}
-
-}  // namespace
-
 /// One image of an attachment or of its resolve target.
 struct RenderContext::FastClearImage {
     uint32_t attachment;
@@ -110,18 +101,18 @@ bool RenderContext::prepareFastClear(const FastClearConfig::Entry& entry, const 
 
     std::array<uint8_t, 16> value{};
     entry.makeClearBytes(value);
-    const FastClearTarget target = fastClearTargetOf(entry, image);
-    const uint32_t threadsPerMacroblock = BlitDispatchParametersGen2_2::setupFastClearArguments(
-        *arguments.cpu, value.data(), target, 0, 0, columns, rows);
+    const FastClearPlan plan = *image.planFastClear(entry.attachment);
+    BlitDispatchParametersGen2_2::setupFastClearArguments(*arguments.cpu, value.data(), plan.target, 0, 0, columns,
+                                                          rows);
 
-    const uint32_t headers = alignUp(columns, 2u) * alignUp(rows, 2u) * (target.hasLargeTiles ? 4 : 1);
+    const uint32_t headers = alignUp(columns, 2u) * alignUp(rows, 2u) * plan.headerThreads;
     prepared = {entry.attachment,
-                BlitDispatchParametersGen2_2::getFastClearShaderTexelSize(target),
+                plan.texelSize,
                 arguments.gpu,
                 texture.getMetadataGPUAddress(image.slice, level, image.depthPlane, plane),
                 std::max(headers / 4, 1u),
                 texture.getGPUVirtualAddress(image.slice, level, image.depthPlane, plane),
-                divideRoundingUp(columns * rows * threadsPerMacroblock, threadsPerMacroblock == 3 ? 3u : 4u)};
+                divideRoundingUp(columns * rows * plan.texelThreads, plan.texelThreads == 3 ? 3u : 4u)};
     return true;
 }
 

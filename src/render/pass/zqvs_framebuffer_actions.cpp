@@ -28,7 +28,7 @@ FastClearConfig::Entry fastClearEntryOf(uint32_t index, const Attachment& attach
 
 bool canFastClearEntry(const FastClearConfig::Entry& entry, bool resolves) {
     const auto& [image, target] = entry.images;
-    if (!image.canFastClear() || (resolves && !target.canFastClear())) {
+    if (!image.planFastClear(entry.attachment) || (resolves && !target.planFastClear(entry.attachment))) {
         return false;
     }
     if (entry.attachment >= kDepthAttachment) {

@@ -1,7 +1,6 @@
 #include "render/pass/zqvs_framebuffer_config.h"
 
 #include "device/objects/zqva_rasterization_rate_map.h"
-#include "hardware/texture/zqvs_fast_clear.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
@@ -19,9 +18,8 @@ uint32_t AttachmentImage::plane(uint32_t attachment) const {
     return attachment == kStencilAttachment ? texture->planeCount() - 1 : 0;
 }
 
-bool AttachmentImage::canFastClear() const {
-    return texture && !texture->isSparse() && texture->isLevelCompressed(storageLevel()) &&
-           BlitDispatchParametersGen2_2::hasProgramFor(texture->fastClearTarget(storageLevel(), 0));
+std::optional<FastClearPlan> AttachmentImage::planFastClear(uint32_t attachment) const {
+    return texture ? texture->planFastClear(storageLevel(), plane(attachment)) : std::nullopt;
 }
 
 bool AttachmentImage::isUntracked() const {

@@ -4,6 +4,7 @@
 
 #include "hardware/commands/zqvs_render_command.h"
 #include "hardware/texture/zqvs_clear_color.h"
+#include "hardware/texture/zqvs_fast_clear.h"
 #include "programs/render_targets/zqvs_framebuffer_compiler_config.h"
 
 #include <nyxel/render_pass.h>
@@ -37,8 +38,8 @@ struct AttachmentImage {
     uint32_t storageLevel() const;
     /// The plane that it has as this attachment: the last for stencil, else the first.
     uint32_t plane(uint32_t attachment) const;
-    /// Whether the fast-clear programs can write it.
-    bool canFastClear() const;
+    /// How the fast-clear programs write the plane that it has as this attachment, if they can.
+    std::optional<FastClearPlan> planFastClear(uint32_t attachment) const;
     bool isUntracked() const;
     /// Tells the tracker that a pass writes it.
     void track(ResourceGroupUsage& tracker) const;

@@ -51,6 +51,25 @@ std::string uberBlit(ZQV::UberBlitKind kind) {
     return sys::format(R"({name: "uber_blit", %s})", bindings());
 }
 
+/// Stores all colour attachments and the resolve targets of the first four. There are no registers for more.
+std::string endOfTile() {
+    constexpr uint32_t kTargets = 12;
+    std::string otherTargets;
+    for (uint32_t slot = 1; slot < kTargets; ++slot) {
+        otherTargets += sys::format(", {kind: 3, slot: %u, words: 8}", slot);
+    }
+    return R"({name: "end_of_tile", type: Fragment,
+        buffers: [49, 50, 53], textures: [{slot: 0, written: true}],
+        constants: [{kind: 1}, {kind: 2, words: 6}, {kind: 3, words: 8}, {kind: 5}, {kind: 63}, {kind: 64, words: 2},
+                    {kind: 99, words: 2}, {kind: 100, words: 2}, {kind: 105, words: 2}, {kind: 106}, {kind: 107},
+                    {kind: 122, words: 16}, {kind: 126, words: 16}, {kind: 127, words: 16}, {kind: 128, words: 16},
+                    {kind: 129, words: 20}, {kind: 132}, {kind: 133}, {kind: 134}, {kind: 135}, {kind: 136},
+                    {kind: 137, words: 2}, {kind: 138}, {kind: 140}, {kind: 141}, {kind: 142, words: 16})" +
+           otherTargets + R"(],
+        program: {spill_bytes: 32, base_spill_bytes: 32},
+        linker: {gathered_textures_low: 1, gathered_write_textures_low: 1, gathered_samplers: 1}})";
+}
+
 // Never destroyed: a compile in the background can outlast the exit handlers.
 const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>{
     // Render passes.
@@ -61,15 +80,7 @@ const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>
                     {kind: 124, words: 10}, {kind: 125, words: 2}, {kind: 140}],
         program: {spill_bytes: 16, base_spill_bytes: 16},
         linker: {gathered_textures_low: 1, gathered_samplers: 1}})"},
-    {EndOfTile, R"({name: "end_of_tile", type: Fragment,
-        buffers: [49, 50, 53], textures: [{slot: 0, written: true}],
-        constants: [{kind: 1}, {kind: 2, words: 6}, {kind: 3, words: 8}, {kind: 5}, {kind: 63}, {kind: 64, words: 2},
-                    {kind: 99, words: 2}, {kind: 100, words: 2}, {kind: 105, words: 2}, {kind: 106}, {kind: 107},
-                    {kind: 122, words: 16}, {kind: 126, words: 16}, {kind: 127, words: 16}, {kind: 128, words: 16},
-                    {kind: 129, words: 20}, {kind: 132}, {kind: 133}, {kind: 134}, {kind: 135}, {kind: 136},
-                    {kind: 137, words: 2}, {kind: 138}, {kind: 140}, {kind: 141}, {kind: 142, words: 16}],
-        program: {spill_bytes: 32, base_spill_bytes: 32},
-        linker: {gathered_textures_low: 1, gathered_write_textures_low: 1, gathered_samplers: 1}})"},
+    {EndOfTile, endOfTile()},
     {TileDispatchVertex, R"({name: "tile_dispatch_vertex", type: Vertex,
         constants: [{kind: 53}, {kind: 54, words: 2}, {kind: 55, words: 2}, {kind: 56, words: 2}, {kind: 57, words: 2},
                     {kind: 64, words: 2}, {kind: 95}, {kind: 96}, {kind: 115, words: 2}, {kind: 116, words: 2},
