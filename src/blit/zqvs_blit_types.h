@@ -63,7 +63,7 @@ struct BufferImages {
     BufferImages from(uint64_t image) const { return {first + image * bytesPerImage, bytesPerRow, bytesPerImage}; }
 };
 
-/// One plane of one level of one slice. The level counts from the texture's first, and only 32 bits of each count.
+/// One plane of one level of one slice. The level counts from the texture's first.
 struct Subresource {
     Subresource(const NYQTexture& owner, uint64_t sliceIndex, uint64_t levelIndex, uint32_t planeIndex = 0)
         : object(owner),

@@ -48,6 +48,11 @@ inline bool checkNumbers(uint64_t joined, const char* call = __builtin_FUNCTION(
     return true;
 }
 
+/// The interface also writes -1 for a buffer without a stride of its own: the GPU takes its low 32 bits.
+inline bool checkStride(uint64_t stride, const char* call = __builtin_FUNCTION()) {
+    return stride == UINT64_MAX || checkNumbers(stride, call);
+}
+
 inline bool checkByteCount(uint64_t bytes, uint64_t limit, const char* call = __builtin_FUNCTION()) {
     if (bytes > limit) [[unlikely]] {
         reportTooManyBytes(call, bytes, limit);

@@ -223,13 +223,21 @@ bool TextureLayout::initSparseNPOT() {
 }
 
 void TextureLayout::initSizes() {
-    for (const View view : {View::GPU, View::CPU}) {
-        uint64_t& size = view == View::GPU ? gpuSize : cpuSize;
+    constexpr auto kGPU = toUnderlying(View::GPU), kCPU = toUnderlying(View::CPU);
+    const auto sizePlanes = [this](View view, uint64_t& size) {
         for (uint32_t plane = 0; plane < planeCount(); ++plane) {
             mipChainSizes_[toUnderlying(view)][plane] = computeMipmapSize(plane, view);
             secondPlaneOffsets[toUnderlying(view)] = size;
             size += getPlaneSize(plane, true, view);
         }
+    };
+    sizePlanes(View::GPU, gpuSize);
+    if (packedNPOT || isTextureBuffer()) {
+        sizePlanes(View::CPU, cpuSize);
+    } else {
+        mipChainSizes_[kCPU] = mipChainSizes_[kGPU];
+        secondPlaneOffsets[kCPU] = secondPlaneOffsets[kGPU];
+        cpuSize = gpuSize;
     }
     if (hasMetadata() && planeCount() > 1) {
         const auto distance = [&](View view) {

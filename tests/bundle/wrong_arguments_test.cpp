@@ -66,6 +66,7 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.copyFromTexture(bytes.get(), 0, 0, {}, {8, 8, 1}, texture, 0, 0, {});
     encoder.copyFromTexture(texture, 0, 0, bytes.get(), 0, 0, 1, 1);
     encoder.generateMipmapsForTexture(blocks.get());
+    encoder.generateMipmapsForTexture(memoryless.get());
 
     encoder.copyFromTexture(texture, 0, 0, {60, 60, 0}, {4, 4, 1}, buffer, 4096 - 64, 16, 0);
 }
@@ -94,6 +95,7 @@ const Reports kWrongBlits{
     "copyFromTexture has no effect: pixel format 10 has other elements than 70",
     "copyFromTexture has no effect: pixel format 70 has other elements than 10",
     "generateMipmapsForTexture has no effect: pixel format 130 cannot be rendered to",
+    "generateMipmapsForTexture with a memoryless texture has no effect",
 };
 
 constexpr uint64_t kMostBytes = 32'752;

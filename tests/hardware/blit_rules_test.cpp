@@ -94,6 +94,21 @@ TEST(FastClearArguments, PacksTheValueForTheProgramsTexelSize) {
     }
 }
 
+TEST(FastClearArguments, NameTenBitColourApartWhereTheCodecKnowsIt) {
+    using Footprint = ZQVTextureFootprint;
+    for (const auto& [format, footprint, code] : {std::tuple(RGB10_A2, Footprint::Percent75, 7),
+                                                  {XRSRGB10, Footprint::Percent75, 7},
+                                                  {hlgRGB10_A2, Footprint::Percent75, 6},
+                                                  {RGBA8, Footprint::Percent75, 6},
+                                                  {RGB10_A2, Footprint::Percent62, 5},
+                                                  {RGB10_A2, Footprint::Lossless, 8}}) {
+        FastClearArguments out;
+        BlitDispatchParametersGen2_2::setupFastClearArguments(
+            out, "1234", {.pixelFormat = format, .bytesPerElement = 4, .footprint = footprint}, 0, 0, 1, 1);
+        EXPECT_EQ(int(out.compression), code) << toUnderlying(format);
+    }
+}
+
 TEST(FastClearArguments, FollowsTheMemoryOrder) {
     using Order = ZQVHardwareTextureMemoryOrder;
     const auto setUp = [](const FastClearTarget& target) {

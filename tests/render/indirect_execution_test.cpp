@@ -197,6 +197,7 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
     const Ref<NYQBuffer> vertices = newBuffer(), meshlets = newBuffer();
     const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
                                       encoder.setVertexBuffer(vertices.get(), 16, 12, 30);
+                                      encoder.setVertexBuffer(vertices.get(), 0, UINT64_MAX, 29);  // No own stride.
                                       encoder.setMeshBuffer(meshlets.get(), 0, 1);
                                       encoder.setVertexAmplificationCount(2, nullptr);
                                       encoder.executeCommandsInBuffer(*commands, *range, 0);
@@ -215,6 +216,7 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
     EXPECT_EQ(vertex.ending, test::StateLoadTrace::Ending::Return);
     EXPECT_EQ(command.read<GpuAddress>(vertex.abiBuffers.at(6) + 8 * 30), vertices->gpuAddress() + 16);
     EXPECT_EQ(command.read<uint32_t>(vertex.abiBuffers.at(14) + 4 * 30), 12);
+    EXPECT_EQ(command.read<uint32_t>(vertex.abiBuffers.at(14) + 4 * 29), UINT32_MAX);
     EXPECT_FALSE(vertex.abiBuffers.contains(8));
     // The snapshot starts at buffer 35, and the whole table follows. Buffer 52 is the samplers' heap.
     const GpuAddress samplers = recordOf(command).render.common.samplerHeap;

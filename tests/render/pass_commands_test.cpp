@@ -1,6 +1,7 @@
 // What the kernel receives of a pass as a whole: its load and store programs, and its tile dispatches.
 #include "device/objects/zqva_rasterization_rate_map.h"
 #include "platform/compiler_service/probe.h"
+#include "platform/system/recorder.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
 #include "programs/variants/zqvs_driver_variants.h"
@@ -182,6 +183,7 @@ TEST_F(PassCommands, ADepthOnlyDrawLeavesTheClearsMaskToTheFirstFragmentProgram)
 TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     const auto pipeline = tilePipeline("buffers: [3, 62], constants: [{kind: 56}, {kind: 57}]");
     const auto buffer = device->newBufferWithLength(65536, 0);
+    const sys::Recorder log;
     const KernelCommand command = encode(passWith(0, {}), [&](Encoder& encoder) {
                                       encoder.setRenderPipelineState(pipeline.get());
                                       encoder.setTileBuffer(buffer.get(), 16, 3);
@@ -190,6 +192,7 @@ TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
                                       encoder.dispatchThreadsPerTile({64, 32});  // Too many threads.
                                       encoder.dispatchThreadsPerTile({8, 4}, {{40, 31}, {8, 2}}, 0);
                                   }).at(0);
+    EXPECT_EQ(log.failures().size(), 1u);
     const RenderSteps draws = test::drawsOf(command);
     ASSERT_EQ(draws.size(), 3u);
     EXPECT_THAT(draws[0].words, ElementsAre(kTileDraw, 24, 1, 0));

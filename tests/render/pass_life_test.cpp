@@ -1,4 +1,5 @@
 // How the classic encoder's hardware passes begin, split and end.
+#include "hardware/texture/zqvs_fast_clear.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
 #include "platform/travik/trace.h"
@@ -469,6 +470,48 @@ TEST_F(RenderPassLife, AnEmptyPassThatClearsCompressedTargetsBecomesAFastClear) 
 
     for (const KernelCommand& half : encode(pass, [](Encoder& encoder) { encoder.insertSplit(); })) {
         EXPECT_FALSE(recordOf(half).tiling.isFastClear);
+    }
+}
+
+TEST_F(RenderPassLife, AResolveTargetInLargeTilesIsClearedAsItWouldBeAlone) {
+    const auto surface = PaneoCreate({{{.width = kWidth,
+                                        .height = kHeight,
+                                        .addressFormat = PaneoAddressFormat::Interchange,
+                                        .compressionType = PaneoCompressionType::Interchange,
+                                        .tileWidth = 32,
+                                        .tileHeight = 32,
+                                        .bytesPerTileData = 4096,
+                                        .headerBytes = 512}}});
+    NYQTextureDescriptor descriptor{.width = kWidth, .height = kHeight};
+    descriptor.usage = NYQTextureUsageRenderTarget;
+    const Ref<NYQTexture> tiled = device->newTextureWithDescriptor(descriptor, *surface, 0);
+    const Texture& impl = ZQVQ7TFamilyTexture::implOf(*tiled);
+    ASSERT_TRUE(impl.hasLargeTiles());
+
+    /// The program, the threads and the arguments of each draw that writes to the target.
+    const auto clearsIn = [&](const NYQRenderPassDescriptor& pass) {
+        const KernelCommand command = encode(pass, [](Encoder&) {}).at(0);
+        EXPECT_TRUE(recordOf(command).tiling.isFastClear);
+        std::vector<std::tuple<uint64_t, uint32_t, Words>> clears;
+        for (const RenderStep& draw : drawsOf(command)) {
+            const auto registers = registersAt(command, draw.state->vertexProgram());
+            if (registers.pointer(0) == impl.getGPUVirtualAddress() ||
+                registers.pointer(0) == impl.getMetadataGPUAddress()) {
+                clears.emplace_back(registers.shaderAddress.value(), draw.words[1],
+                                    test::wordsIn(command.read<FastClearArguments>(registers.pointer(2))));
+            }
+        }
+        return clears;
+    };
+    NYQRenderPassDescriptor alone = passWith(0, {.compressed = true});
+    alone.colorAttachments[0].texture = tiled;
+    const auto expected = clearsIn(alone);
+    EXPECT_EQ(expected.size(), 2u);
+    for (const NYQStoreAction action :
+         {NYQStoreAction::MultisampleResolve, NYQStoreAction::StoreAndMultisampleResolve}) {
+        NYQRenderPassDescriptor pass = passWith(0, {.samples = 4, .compressed = true}, NYQLoadAction::Clear, action);
+        pass.colorAttachments[0].resolveTexture = tiled;
+        EXPECT_EQ(clearsIn(pass), expected);
     }
 }
 

@@ -189,13 +189,13 @@ void ZQVQ7TFamilyBlitContext::invalidateCompressedTexture(NYQTexture* texture, u
 void ZQVQ7TFamilyBlitContext::getTextureAccessCounters(NYQTexture* texture, const NYQRegion& region, uint64_t mipLevel,
                                                        uint64_t slice, bool resetCounters, NYQBuffer* countersBuffer,
                                                        uint64_t countersBufferOffset) {
-    // With neither, the request would be taken for a map.
     const CheckedSize countersBytes =
         CheckedSize(region.size.width) * region.size.height * region.size.depth * sizeof(uint32_t);
     if (countersBuffer && !checkBlitBuffer("counters buffer", countersBuffer, countersBufferOffset,
                                            countersBytes.value().value_or(UINT64_MAX))) {
         return;
     }
+    // With neither, the request would be taken for a map.
     if ((countersBuffer || resetCounters) && checkObject(texture, "texture")) {
         submit({.source = {texture, region.origin, mipLevel, slice},
                 .size = region.size,

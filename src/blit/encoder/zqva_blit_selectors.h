@@ -107,7 +107,7 @@ public:
         });
     }
     void generateMipmapsForTexture(NYQTexture* texture) final {
-        if (checkObject(texture, "texture")) {
+        if (checkBlitSubresources("texture", texture, {0, 1}, {0, 1})) {
             route({BlitOperation::GenerateMipmaps, texture},
                   [&](BlitBackEnd& backEnd) { backEnd.generateMipmapsForTexture(*texture); });
         }
@@ -161,7 +161,7 @@ protected:
     }
     void changeStorage(BlitOperation operation, StorageChange change, const NYQTexture* texture,
                        const char* call = __builtin_FUNCTION()) {
-        if (checkObject(texture, "texture", call)) {
+        if (checkBlitSubresources({"texture", call}, texture, {0, 1}, {0, 1})) {
             route({operation, texture}, [&](BlitBackEnd& backEnd) {
                 forEachSubresource(*texture, [&](const Subresource& subresource) { (backEnd.*change)(subresource); });
             });

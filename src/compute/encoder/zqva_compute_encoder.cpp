@@ -96,8 +96,9 @@ void ZQVQ7TFamilyComputeContext::setBuffers(std::span<NYQBuffer* const> buffers,
     }
     for (uint32_t index = 0; index < buffers.size(); ++index) {
         const uint64_t stride = attributeStrides.empty() ? 0 : attributeStrides[index];
-        if (checkNumbers(stride)) {
-            _impl->bindings().setBuffer(buffers[index], offsets[index], firstIndex + index, narrow<uint32_t>(stride));
+        if (checkStride(stride)) {
+            _impl->bindings().setBuffer(buffers[index], offsets[index], firstIndex + index,
+                                        static_cast<uint32_t>(stride));
         }
     }
 }

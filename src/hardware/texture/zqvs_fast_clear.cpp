@@ -18,7 +18,7 @@ FastClearCompression compressionCode(const FastClearTarget& target) {
         case ZQVTextureFootprint::Percent50: return FastClearCompression::Percent50;
         case ZQVTextureFootprint::Percent62: return FastClearCompression::Percent62;
         case ZQVTextureFootprint::Percent75:
-            return formatForPixelFormat(target.pixelFormat).readFormat == HardwareFormat::RGB10A2
+            return formatForPixelFormat(target.pixelFormat).codecClass == CodecClass::RGB10A2
                        ? FastClearCompression::Percent75RGB10A2
                        : FastClearCompression::Percent75;
         default: return FastClearCompression::NotLossy;

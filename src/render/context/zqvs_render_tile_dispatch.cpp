@@ -88,6 +88,9 @@ void RenderContext::dispatchThreadsImpl(const TileDispatch& dispatch) {
 
     if (uint64_t{dispatch.threadsWidth} * dispatch.threadsHeight <= variant->max_total_threads_per_threadgroup) {
         withRoom([&] { return encodeTileDispatch(dispatch); });
+    } else {
+        sys::reportFailure("A tile dispatch with %u x %u threads has no effect: the pipeline allows up to %u",
+                           dispatch.threadsWidth, dispatch.threadsHeight, variant->max_total_threads_per_threadgroup);
     }
     // The dispatch has replaced every state record, and the programs of a pipeline that draws.
     markAllStateDirty();

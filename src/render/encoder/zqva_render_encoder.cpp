@@ -132,21 +132,21 @@ void ZQVQ7TFamilyRenderContext::addSplitHandler(SplitHandler handler) {
 // Bindings
 
 void ZQVQ7TFamilyRenderContext::setBytes(Stage stage, Bytes bytes, uint64_t stride, uint64_t index) {
-    if (isEncoding() && checkSlotBytes(index, bytes) && checkNumbers(stride)) {
-        _impl->setBytes(static_cast<RenderStage>(stage), bytes, narrow<uint32_t>(index), narrow<uint32_t>(stride));
+    if (isEncoding() && checkSlotBytes(index, bytes) && checkStride(stride)) {
+        _impl->setBytes(static_cast<RenderStage>(stage), bytes, narrow<uint32_t>(index), static_cast<uint32_t>(stride));
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setBuffer(Stage stage, NYQBuffer* buffer, uint64_t offset, uint64_t stride,
                                           uint64_t index) {
-    if (isEncoding() && checkSlot(kBufferSlots, index) && checkNumbers(stride)) {
-        bindings(stage).setBuffer(buffer, offset, narrow<uint32_t>(index), narrow<uint32_t>(stride));
+    if (isEncoding() && checkSlot(kBufferSlots, index) && checkStride(stride)) {
+        bindings(stage).setBuffer(buffer, offset, narrow<uint32_t>(index), static_cast<uint32_t>(stride));
     }
 }
 
 void ZQVQ7TFamilyRenderContext::setBufferOffset(Stage stage, uint64_t offset, uint64_t stride, uint64_t index) {
-    if (isEncoding() && checkSlot(kBufferSlots, index) && checkNumbers(stride)) {
-        bindings(stage).setBufferOffset(offset, narrow<uint32_t>(index), narrow<uint32_t>(stride));
+    if (isEncoding() && checkSlot(kBufferSlots, index) && checkStride(stride)) {
+        bindings(stage).setBufferOffset(offset, narrow<uint32_t>(index), static_cast<uint32_t>(stride));
     }
 }
 

@@ -42,6 +42,13 @@ void finishGroup(CommandBuffers group) {
 
 void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* feedback,
                          ZQVQ7TFamilyCommandQueue_nyqnext& queue) {
+    const auto hasParts = [](NYQ4CommandBuffer* commandBuffer) {
+        return mergeableRenderOf(commandBuffer) || implOf(commandBuffer).hasPartsSetAside();
+    };
+    if (std::ranges::none_of(commandBuffers, hasParts)) {
+        return queue.noMergeCommit(commandBuffers, feedback);
+    }
+
     // A part that other work follows has been set aside in a command buffer of its own.
     std::vector<Ref<NYQ4CommandBuffer>> partsSetAside;
     std::vector<NYQ4CommandBuffer*> all;
@@ -50,9 +57,6 @@ void mergeRenderEncoders(CommandBuffers commandBuffers, TravikCommitFeedback* fe
             all.push_back(partsSetAside.emplace_back(std::move(part)).get());
         }
         all.push_back(commandBuffer);
-    }
-    if (std::ranges::none_of(all, mergeableRenderOf)) {
-        return queue.noMergeCommit(all, feedback);
     }
 
     std::vector<NYQ4CommandBuffer*> post_merge_command_buffers;
