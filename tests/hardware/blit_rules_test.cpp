@@ -92,6 +92,9 @@ TEST(FastClearArguments, PacksTheValueForTheProgramsTexelSize) {
         EXPECT_EQ(out.componentSizeCodes, codes);
         EXPECT_EQ(uint8_t(out.compression), 8);
     }
+    // Four of its pixels are more than any program's texel.
+    EXPECT_FALSE(BlitDispatchParametersGen2_2::planFastClear(
+        {.pixelFormat = RGBA16F, .bytesPerElement = 8, .hasLargeTiles = true}));
 }
 
 TEST(FastClearArguments, NameTenBitColourApartWhereTheCodecKnowsIt) {

@@ -85,6 +85,10 @@ TEST_F(StoredFiles, KeepTheirModeAndTheLinksToThem) {
     EXPECT_EQ(fs::status(file).permissions(), fs::perms{0640});
     EXPECT_TRUE(fs::is_symlink(path) && fs::is_symlink(folder / "inner"));
     EXPECT_EQ(sizeIn(file), 200u);
+
+    fs::create_hard_link(file, folder / "kept");
+    ASSERT_TRUE(save(path, 300));
+    EXPECT_EQ(sizeIn(folder / "kept"), 200u) << "whoever reads the old file goes on with it";
 }
 
 TEST_F(StoredFiles, AreWrittenInPlaceWhereNothingCanReplaceThem) {

@@ -105,8 +105,12 @@ TEST_F(TravikSubmissionTest, RefusesEachMalformedSubmission) {
              TravikNyxelCommandBufferStorageAllocResourceAtIndex(storage, 3);
              storage.resourceInfo[3].current = storage.resourceInfo[3].end + 1;
          }},
-        {"listed resource is not alive",
-         [&](auto& storage, auto&) { TravikResourceListAddResource(&storage.resourceList, newBuffer().get(), 1); }},
+        {"listed resource is not alive: \"Vertices\"",
+         [&](auto& storage, auto&) {
+             const auto buffer = newBuffer();
+             buffer->setLabel("Vertices");
+             TravikResourceListAddResource(&storage.resourceList, buffer.get(), 1);
+         }},
         {"committed twice", [](auto& storage, auto&) { storage.markSubmitted(); }},
     };
 

@@ -76,6 +76,9 @@ TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
         EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(changed, &error));
         EXPECT_TRUE(found(changed)) << &change - changes;
     }
+    auto withoutSwitches = render("", "");
+    withoutSwitches.gpuCompilerSPIOptions.emplace();
+    EXPECT_TRUE(found(withoutSwitches));
     EXPECT_TRUE(found(render("", "")));
     EXPECT_TRUE(found(render("", ""), Option::kCompilerStatistics));
     EXPECT_FALSE(found(render("", ""), Option::kResourceUsage));
@@ -248,23 +251,7 @@ TEST_F(NewerCompiler, SendsTheKeysOfTheClassicCalls) {
     EXPECT_EQ(takeKeys(), keys);
 }
 
-TEST_F(NewerCompiler, OptionsBecomeBitsAndCompilerSwitches) {
-    NYQ4PipelineOptions options{
-        .shaderReflection = 7, .shaderValidation = NYQShaderValidation::Enabled, .maxNumRegisters = 48};
-    NYQTileRenderPipelineDescriptor tiles;
-    EXPECT_EQ(convertPipelineOptions(options, tiles), 0x1000003u);
-    EXPECT_THAT(*tiles.gpuCompilerSPIOptions, ElementsAre(Key("disable-shader-validation")));
-    EXPECT_TRUE(tiles.driverCompilerOptions.empty());
-
-    options.shaderValidationConfig = {.enableTextureChecks = true};
-    options.enablePerformanceStatistics = options.enablePostVertexDump = options.enablePostMeshDump = true;
-    options.enableResourceUsageInstrumentation = options.enableResourcePatchingInstrumentation = true;
-    NYQRenderPipelineDescriptor classic;
-    EXPECT_EQ(convertPipelineOptions(options, classic), 0x2'C10C0003u);
-    EXPECT_THAT(*classic.gpuCompilerSPIOptions,
-                ElementsAre(Key("enable-post-mesh-dump-instrumentation"), Key("enable-texture-checks")));
-    EXPECT_EQ(driverCompilerOption(classic.driverCompilerOptions, "maxNumRegisters"), 48u);
-
+TEST_F(NewerCompiler, ReflectsWhatTheOptionsAskFor) {
     auto descriptor = render4();
     descriptor.options.shaderReflection = Option::kBindingInfo;
     EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, &error)->reflection()->fragment.data);

@@ -45,6 +45,7 @@ TEST_F(ComputePipelines, Refusals) {
         {"program: {spill_bytes: 261732}", false, "none"},
         {"program: {spill_bytes: 261733}", false, "3 Compute function exceeds available stack space"},
         {"program: {spill_bytes: 4187712}, linker: {allows_large_stack: true}", false, "none"},
+        {"buffers: [2], program: {loads: [{kind: 5, buffer: 2, offset: 16384, count: 1}]}", false, "none"},
         {"load_shader: {trailer: 1}", false, "3 Internal error during function compilation"},
         {"textures: [{slot: 0}]", true, "3 Compute function cannot be used with indirect command buffers"},
         {"type: Vertex", false, "2 computeFunction has the wrong function type"},

@@ -256,6 +256,11 @@ TEST_F(PipelineLink, OnlyAnIntersectionFunctionWithAHandleGetsOneFromTheDevice) 
     EXPECT_EQ(device->functionHandleWithFunction(*callable)->functionType(), NYQFunctionType::Intersection);
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("g", kIntersection)));
     EXPECT_FALSE(device->functionHandleWithFunction(*binary("v", kVisible)));
+
+    const std::string emulated = "type: Intersection, emulation: {group: 2}";
+    const auto kept = device->functionHandleWithFunction(*binary("h", emulated));
+    const auto next = device->functionHandleWithFunction(*binary("i", emulated));
+    EXPECT_NE(kept->resourceIndex(), next->resourceIndex()) << "a handle names its function as long as it lives";
 }
 
 TEST_F(PipelineLink, OnlyAPipelinesHandleReachesAFunctionThatCallsOthers) {

@@ -243,6 +243,29 @@ TEST_F(DerivedPipelines, OfOneSourceLeaveItAndEachOtherAlone) {
     EXPECT_EQ(stateOf(implOf(source)), sourceBefore);
 }
 
+TEST_F(DerivedPipelines, TakeNoFunctionThatReadsATableWhichTheirProgramNeverLoads) {
+    const auto caller = compiled("caller", "type: Visible, table_references: [\"caller\"]");
+    NYQComputePipelineDescriptor open = kernel();
+    open.supportAddingBinaryFunctions = true;
+    ASSERT_TRUE(extend(create(open), caller)) << outcome();
+
+    // A table that the intersection functions load for themselves is of no use to others.
+    constexpr char kIntersection[] = "type: Intersection, buffers: [35], table_references: [\"shown\"]";
+    NYQComputePipelineDescriptor closed = kernel();
+    closed.preloadedLibraries = {library("shown", "")};
+    for (const bool hasTable : {false, true}) {
+        if (hasTable) {
+            closed.linkedFunctions.functions = {function("linked", kIntersection)};
+        }
+        const Pipeline source = create(closed);
+        ASSERT_TRUE(source) << outcome();
+        EXPECT_FALSE(extend(source, caller)) << hasTable;
+        EXPECT_EQ(outcome(), "1 The pipeline was made without support for adding such functions");
+        const Ref<NYQFunction> others[] = {compiled("added", kIntersection), compiled("shown", "type: Visible")};
+        EXPECT_TRUE(source->newComputePipelineStateWithAdditionalBinaryFunctions(others, &error)) << outcome();
+    }
+}
+
 TEST_F(DerivedPipelines, AddedGlobalBindingsLieBehindThoseThatCodeHoldsAlready) {
     NYQComputePipelineDescriptor descriptor = kernel("calls: [\"tint\"]");
     descriptor.preloadedLibraries = {library("tint", "global_textures: [1], global_threadgroup_buffers: [2]")};

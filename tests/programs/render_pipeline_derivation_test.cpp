@@ -199,6 +199,12 @@ TEST_F(RenderPipelineDerivation, SpecializationSaysWhyItFails) {
     EXPECT_EQ(outcome(), "1 Provided pipeline was not of the correct type");
     EXPECT_FALSE(specialize(source.get(), NYQ4TileRenderPipelineDescriptor{}));
     EXPECT_EQ(outcome(), "1 Provided descriptor was of incorrect type");
+    for (const uint32_t samples : {3u, 260u}) {
+        NYQ4RenderPipelineDescriptor descriptor;
+        descriptor.rasterSampleCount = samples;
+        EXPECT_FALSE(specialize(source.get(), descriptor));
+        EXPECT_EQ(outcome(), "1 The device does not support the descriptor's sample count");
+    }
     sys::systemFaults().hostAllocation.failNth(1);
     EXPECT_FALSE(specialize(source.get()));
     EXPECT_EQ(outcome(), "1 Failed to allocate new pipeline object");

@@ -261,7 +261,7 @@ TEST_F(VariantArguments, LoadsOfConstantsAndBufferContents) {
 TEST_F(VariantArguments, Groups) {
     const auto& reply = compile(R"(buffers: [44, 49, 63, 64], samplers: [1],
         argument_buffers: [{slot: 7, members: [{id: 0, kind: Texture}]}],
-        constants: [{kind: 25}, {kind: 109, slot: 50}, {kind: 13, slot: 70}, {kind: 113, slot: 0x400002},
+        constants: [{kind: 84}, {kind: 109, slot: 50}, {kind: 13, slot: 70}, {kind: 113, slot: 0x400002},
                     {kind: 139, slot: 38, written: true}])");
     const auto vertex = make<VertexProgramVariant>(kVertexRow, reply);
     const ArgumentGroups& groups = vertex->esl_state.groups();
@@ -270,7 +270,7 @@ TEST_F(VariantArguments, Groups) {
     EXPECT_EQ(groups.loaded.buffers, ArgumentMask::of(50));
     EXPECT_EQ(groups.loaded.textures, ArgumentMask::of(70));
     EXPECT_EQ(groups.used.samplers, ArgumentMask::of(1));
-    EXPECT_EQ(groups.loaded.renderState, ArgumentMask::of(toUnderlying(RenderStateValue::AlphaTestReference)));
+    EXPECT_EQ(groups.loaded.renderState, ArgumentMask::of(toUnderlying(RenderStateValue::Amplification)));
     EXPECT_EQ(vertex->writtenBuffers, ArgumentMask::of(38));
 
     const auto kernel = make<ComputeProgramVariant>(kComputeRow, reply);

@@ -426,7 +426,9 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
     NYQRenderPipelineDescriptor descriptor;
     descriptor.maxVertexAmplificationCount = 2;
     const NYQVertexAmplificationViewMapping mappings[] = {{1, 2}, {3, 4}};
+    const sys::Recorder log;
     const KernelCommand command = encode(pipeline("buffers: [58]", "", descriptor), [&](Encoder& encoder) {
+        encoder.setVertexAmplificationCount(0, nullptr);  // Reported, and without effect.
         drawTriangle(encoder);
         encoder.setVertexAmplificationCount(2, mappings);
         drawTriangle(encoder);
@@ -439,6 +441,7 @@ TEST_F(RenderDraws, TheAmplificationCountReachesEveryDrawAfterIt) {
     const auto mappingsOf = [&](const RenderStep& draw) {
         return registersAt(command, draw.state->vertexProgram()).pointer(0);
     };
+    EXPECT_EQ(log.failures().size(), 1u);
     EXPECT_EQ(command.read<uint64_t>(mappingsOf(draws[0])), 0u);
     EXPECT_EQ(command.read<uint32_t>(mappingsOf(draws[1]) + 12), 4u);
     for (uint32_t draw = 0; draw < 4; ++draw) {

@@ -471,6 +471,13 @@ TEST_F(RenderPassLife, AnEmptyPassThatClearsCompressedTargetsBecomesAFastClear) 
     for (const KernelCommand& half : encode(pass, [](Encoder& encoder) { encoder.insertSplit(); })) {
         EXPECT_FALSE(recordOf(half).tiling.isFastClear);
     }
+
+    // A vertex clears two macroblocks of this format, and the last of three needs one too.
+    NYQTextureDescriptor odd{.width = 48, .height = 16};
+    odd.usage = NYQTextureUsageRenderTarget;
+    pass = passWith(0, {});
+    pass.colorAttachments[0].texture = device->newTextureWithDescriptor(odd);
+    EXPECT_EQ(drawsOf(encode(pass, [](Encoder&) {})[0]).at(1).words[1], 2u);
 }
 
 TEST_F(RenderPassLife, AResolveTargetInLargeTilesIsClearedAsItWouldBeAlone) {

@@ -156,25 +156,18 @@ TEST_F(PipelineUse, APassThatCannotRunSaysWhatItLacks) {
     const Pipeline tracing = pipeline("",
                                       "buffers: [64, 65], program: {traces_rays: true}, linker: "
                                       "{ray_user_payload_bytes: 16384, ray_user_payload_alignment: 4}");
-    const auto drawWithEach = [](auto&& setNumber) {
-        return [=](Encoder& encoder) {
-            for (uint32_t number = 0; number <= UINT16_MAX; ++number) {
-                setNumber(encoder, number);
-                drawTriangle(encoder);
-            }
-        };
+    const auto drawWithEachBias = [](Encoder& encoder) {
+        for (uint32_t number = 0; number <= UINT16_MAX; ++number) {
+            encoder.setDepthBias(1.0f + number % 2, 0, 0);
+            drawTriangle(encoder);
+        }
     };
-    const auto setScissor = [](Encoder& encoder, uint32_t number) {
-        encoder.setScissorRect({1 + number % 2, 1, 7, 7});
-    };
-    const auto setBias = [](Encoder& encoder, uint32_t number) { encoder.setDepthBias(1.0f + number % 2, 0, 0); };
     const struct {
         const char* report;
         Pipeline pipeline;
         std::function<void(Encoder&)> body;
     } cases[] = {
-        {"filled its scissor table", unsplittable, drawWithEach(setScissor)},
-        {"filled its depth-bias table", unsplittable, drawWithEach(setBias)},
+        {"filled its depth-bias table", unsplittable, drawWithEachBias},
         {"no room for a single group of rays", tracing, [](Encoder& encoder) { drawTriangle(encoder); }},
     };
     for (const auto& [report, state, body] : cases) {

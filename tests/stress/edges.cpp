@@ -18,4 +18,9 @@ void expectReportUnless(bool allowed, sys::FunctionRef<void()> call, std::source
         << where.file_name() << ':' << where.line() << ": " << testing::PrintToString(recorder.failures());
 }
 
+void callWithReports(sys::FunctionRef<void()> call) {
+    const sys::Recorder recorder;
+    call();
+}
+
 }  // namespace nyxel::test

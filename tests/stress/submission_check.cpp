@@ -39,8 +39,9 @@ struct OrderCheck {
 /// Whether two registers hold an address of the kind that the kernel hands out, and not two small numbers.
 bool looksLikeAddress(uint64_t value) {
     constexpr uint64_t kOrdinaryStart = bit(37);
+    constexpr uint64_t kFastClearOf32Blocks = uint64_t{32} << 32 | bit(31);  // The header, and the count behind it.
     return (value - kOrdinaryStart < 16 * GiB || value - kTravikApertureAlias < GiB) &&
-           static_cast<uint32_t>(value) > UINT16_MAX;
+           static_cast<uint32_t>(value) > UINT16_MAX && value != kFastClearOf32Blocks;
 }
 
 /// The builder's kernels share one description, so each also loads buffers that were bound for the ones before.

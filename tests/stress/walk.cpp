@@ -76,7 +76,7 @@ void Walk::encodeAnything() {
 void Walk::interrupt() {
     using namespace std::chrono_literals;
     if (wantsEdges()) {
-        return makeTextureAtTheEdges();
+        return callAtTheEdges(*this);
     }
     dice.choose([&] { stock.releaseSome(); }, [&] { accessTexture(); }, [&] { commitOne(); },
                 [&] { gate_->setSignaledValue(gate_->signaledValue() + 1); },
@@ -123,20 +123,6 @@ void Walk::accessTexture() {
                                      << " reads back changed.";
     }
     viewTexture(*texture, part, read);
-}
-
-void Walk::makeTextureAtTheEdges() {
-    using Type = NYQTextureType;
-    const Type type = dice.pick({Type::Type2D, Type::Type3D, Type::Type2DArray});
-    NYQTextureDescriptor descriptor{.textureType = type, .pixelFormat = NYQPixelFormat::R8, .width = 4, .height = 4};
-    const uint64_t limit = type == Type::Type2D ? 16384 : 2048;
-    uint64_t& extent = type == Type::Type2DArray ? descriptor.arrayLength
-                       : dice.flip()             ? descriptor.width
-                                                 : descriptor.height;
-    extent = edgeOf(dice, limit);
-    const bool isAllowed = extent >= 1 && extent <= limit;
-    EXPECT_EQ(device.newTextureWithDescriptor(descriptor) != nullptr, isAllowed)
-        << "type " << uint32_t(type) << ", extent " << extent;
 }
 
 /// Whatever a view's format, type, levels and slices, it shows the bytes that its texture holds.

@@ -90,7 +90,6 @@ private:
     void interrupt();
     void commitOne();
     void accessTexture();
-    void makeTextureAtTheEdges();
     void viewTexture(NYQTexture& texture, const TexturePart& part, const std::vector<uint8_t>& held);
     std::shared_ptr<Ref<NYQ4CommandAllocator>> idleAllocator();
 
@@ -160,6 +159,9 @@ private:
     std::map<uint32_t, BoundTexture> textures_;
     std::set<uint32_t> samplers_;
 };
+
+/// One call outside a pass.
+void callAtTheEdges(Walk& walk);
 
 NYQPassSampleBufferAttachments anySamples(Walk& walk, Recording& recording);
 /// One call that orders an encoder's work, of which `stages` are the encoder's own.

@@ -19,22 +19,26 @@ public:
     }
 
 private:
-    static bool fits(uint64_t offset, uint64_t length, uint64_t size) {
-        return offset <= size && length <= size - offset;
-    }
-
     void blitAtTheEdges() {
         NYQBuffer* vast = recording_.hold(stock_.vastBuffer());
         const uint64_t length = vast->length(), offset = edgeOf(dice_, length), size = edgeOf(dice_, length / 2);
         dice_.choose(
             [&] {
-                expectReportUnless(fits(offset, size, length), [&] { encoder_.fillBuffer(vast, {offset, size}, 1); });
+                expectReportUnless(isInside({offset, size}, length),
+                                   [&] { encoder_.fillBuffer(vast, {offset, size}, 1); });
             },
             [&] {
                 expectReportUnless(size <= length / 2,
                                    [&] { encoder_.copyFromBuffer(vast, 0, vast, length / 2, size); });
             },
-            [&] { copyWithPitch(vast, edgeOf(dice_, 1 << 20)); });
+            [&] { copyWithPitch(vast, edgeOf(dice_, 1 << 20)); },
+            [&] {
+                const auto commands = stock_.computeCommands();
+                NYQIndirectCommandBuffer* buffer = recording_.hold(commands.buffer);
+                const NYQRange range{edgeOf(dice_, commands.count), edgeOf(dice_, commands.count)};
+                expectReportUnless(isInside(range, commands.count),
+                                   [&] { encoder_.resetCommandsInBuffer(buffer, range); });
+            });
     }
 
     void copyWithPitch(NYQBuffer* buffer, uint64_t pitch) {
@@ -49,7 +53,7 @@ private:
         const uint64_t images = part.region.size.depth, image = part.bytesPerRow + (rows - 1) * std::min(pitch, kFar);
         const auto& [origin, size] = part.region;
         const bool isAllowed =
-            (rows == 1 || (pitch >= part.bytesPerRow && pitch < kFar)) && fits(images * image, 0, buffer->length());
+            (rows == 1 || (pitch >= part.bytesPerRow && pitch < kFar)) && images * image <= buffer->length();
         expectReportUnless(isAllowed, [&] {
             dice_.flip()
                 ? encoder_.copyFromBuffer(buffer, 0, pitch, image, size, texture.get(), part.slice, part.level, origin)
@@ -152,12 +156,28 @@ NYQRegion anyTiles(Dice& dice) {
     return {{dice.below(4), dice.below(4), 0}, {dice.upTo(4), dice.upTo(4), 1}};
 }
 
+/// They may begin or end anywhere. What lies outside the level has no effect.
+NYQRegion tilesAtTheEdges(Dice& dice) {
+    constexpr uint64_t kTiles = 16;
+    return {{edgeOf(dice, kTiles), dice.flip() ? 0 : edgeOf(dice, kTiles), 0},
+            {edgeOf(dice, kTiles), edgeOf(dice, kTiles), 1}};
+}
+
 void mapTiles(Walk& walk, Recording& recording, auto& encoder) {
     Dice& dice = walk.dice;
     const SparseTexture sparse = walk.stock.sparseTexture(NYQHeapType::Sparse);
     recording.kept.push_back(sparse.heap);
     NYQTexture* texture = recording.hold(sparse.texture);
     const auto mode = dice.upToValue(NYQSparseTextureMappingMode::Unmap);
+    if (walk.wantsEdges()) {
+        const NYQRegion tiles = tilesAtTheEdges(dice);
+        const uint64_t level = dice.flip() ? 0 : edgeOf(dice, texture->mipmapLevelCount());
+        return expectReportUnless(level < texture->mipmapLevelCount(), [&] {
+            dice.flip() ? encoder.updateTextureMapping(texture, mode, tiles, level, 0)
+                        : encoder.moveTextureMappingsFromTexture(texture, 0, level, tiles.origin, tiles.size,
+                                                                 recording.hold(sparse.twin), 0, level, {});
+        });
+    }
     const NYQRegion tiles = anyTiles(dice);
     dice.choose(
         [&] { encoder.updateTextureMapping(texture, mode, tiles, 0, 0); },
@@ -232,6 +252,18 @@ void mappingStep(Walk& walk, Recording& recording, NYQ4CommandQueue& queue) {
     NYQHeap* heap = recording.hold(sparse.heap);
     NYQTexture* texture = recording.hold(sparse.texture);
     const auto mode = dice.upToValue(NYQSparseMappingMode::Unmap);
+    if (walk.wantsEdges()) {
+        NYQBuffer* buffer = recording.hold(walk.stock.sparseBuffer());
+        const uint64_t heapPages = heap->size() >> 14, bufferPages = buffer->length() >> 14;
+        const uint64_t heapPage = edgeOf(dice, heapPages);
+        const NYQRange pages{edgeOf(dice, bufferPages), edgeOf(dice, bufferPages)};
+        const bool isAllowed = isInside(pages, bufferPages) &&
+                               (mode == NYQSparseMappingMode::Unmap || isInside({heapPage, pages.length}, heapPages));
+        const NYQ4UpdateSparseBufferMappingOperation ofBuffer{mode, pages, heapPage};
+        expectReportUnless(isAllowed, [&] { queue.updateBufferMappings(buffer, heap, {&ofBuffer, 1}); });
+        const NYQ4UpdateSparseTextureMappingOperation ofTexture{mode, tilesAtTheEdges(dice), 0, 0, heapPage};
+        return callWithReports([&] { queue.updateTextureMappings(texture, heap, {&ofTexture, 1}); });
+    }
     dice.choose(
         [&] {
             const NYQ4UpdateSparseBufferMappingOperation operation{

@@ -152,6 +152,11 @@ private:
                 const uint32_t slot = dice.below(35);
                 expectReportUnless(bytes <= 64 << 10, [&] { encoder_.setThreadgroupMemoryLength(bytes, slot); });
                 encoder_.setThreadgroupMemoryLength(16, slot);
+            },
+            [&] {
+                const auto commands = walk_.stock.computeCommands();
+                const NYQRange range{commands.count + edgeOf(dice, uint64_t{1} << 32), 1};
+                expectReportUnless(false, [&] { encoder_.executeCommandsInBuffer(commands.buffer.get(), range); });
             });
     }
 

@@ -287,6 +287,16 @@ private:
                 expectReportUnless(count <= mostViewports(),
                                    [&] { encoder_.setScissorRects(std::vector(count, NYQScissorRect{0, 0, 8, 8})); });
             },
+            [&] {
+                const uint64_t bytes = edge(64 << 10), slot = dice_.below(35);
+                expectReportUnless(bytes <= 64 << 10, [&] { encoder_.setObjectThreadgroupMemoryLength(bytes, slot); });
+                encoder_.setObjectThreadgroupMemoryLength(16, slot);
+            },
+            [&] {
+                const auto commands = stock_.renderCommands(pass_.attachments);
+                const NYQRange range{commands.count + edge(uint64_t{1} << 32), 1};
+                expectReportUnless(false, [&] { encoder_.executeCommandsInBuffer(*commands.buffer, range); });
+            },
             [&] { drawAtTheEdges(); });
     }
 
@@ -306,8 +316,10 @@ private:
             expectListed(work);
         }
         if (pipeline_->kind == PipelineKind::Mesh) {
-            return expectReportUnless(isAllowed,
-                                      [&] { encoder_.drawMeshThreads({1, count, 1}, {1, 1, 1}, {32, 1, 1}); });
+            return expectReportUnless(isAllowed, [&] {
+                dice_.flip() ? encoder_.drawMeshThreads({1, count, 1}, {1, 1, 1}, {32, 1, 1})
+                             : encoder_.drawMeshThreadgroups({count, 1, 1}, {1, 1, 1}, {32, 1, 1});
+            });
         }
         const uint32_t mark = walk_.nextMark();
         if (isAllowed) {

@@ -2,12 +2,15 @@
 #include "platform/kernex/kernel.h"
 #include "platform/system/work_queue.h"
 #include "platform/travik/control.h"
+#include "tests/support/allocation_counter.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/process.h"
 
 #include <nyxel/nyxel.h>
 
 #include <gmock/gmock.h>
+
+#include <barrier>
 
 namespace ZQV {
 namespace {
@@ -76,6 +79,57 @@ TEST_F(Handlers, LetGoOfTheLastReferences) {
     }
 }
 
+/// Two threads commit to one queue, and either may call the handlers of both.
+TEST_F(Handlers, OfConcurrentCommitsLetGoOfTheLastReferences) {
+    constexpr int kRounds = 5000;
+    const auto run = [&](auto prepare, auto commit) {
+        std::barrier together(2);
+        std::atomic<int> handled = 0;
+        const auto takePart = [&](size_t own) {
+            for (int round = 0; round < kRounds; ++round) {
+                if (own == 0) {
+                    prepare();
+                    handled = 0;
+                }
+                together.arrive_and_wait();
+                commit(own, [&] { ++handled; });
+                while (handled < 2) {
+                    std::this_thread::yield();
+                }
+                together.arrive_and_wait();
+            }
+        };
+        std::thread other(takePart, 1);
+        takePart(0);
+        other.join();
+        sys::waitUntilIdle();
+    };
+
+    std::array<Ref<NYQCommandBuffer>, 2> commandBuffers;
+    run(
+        [&] {
+            const auto queue = device->newCommandQueue();
+            std::ranges::generate(commandBuffers, [&] { return queue->commandBuffer(); });
+        },
+        [&](size_t own, auto done) {
+            NYQCommandBuffer& commandBuffer = *commandBuffers[own];
+            commandBuffer.addCompletedHandler([&, own, done](NYQCommandBuffer&) {
+                commandBuffers[own].reset();
+                done();
+            });
+            commandBuffer.commit();
+        });
+
+    std::array<Ref<NYQ4CommandQueue>, 2> queues;
+    run([&] { queues.fill(device->newNYQ4CommandQueue()); },
+        [&](size_t own, auto done) {
+            commitNewer(*device, *queues[own], [&, own, done] {
+                queues[own].reset();
+                done();
+            });
+        });
+}
+
 /// Each frame's handler commits the next, until the thread says stop that has committed the first.
 TEST_F(Handlers, CommitTheNextFrameWithoutHoldingTheCaller) {
     std::atomic<bool> stops = false;
@@ -101,6 +155,27 @@ TEST_F(Handlers, CommitTheNextFrameWithoutHoldingTheCaller) {
     run([&](auto handler) { workFor(queue, handler)->commit(); });
     run([&](auto handler) { commitNewer(*device, *newerQueue, handler); });
     run([&](auto handler) { workFor(device->newCommandQueue(), handler)->commit(); });
+}
+
+/// Each frame is committed before the event for which the last one waits.
+TEST_F(Handlers, OfAQueueThatNeverRunsEmptyLeaveNoMemoryBehind) {
+    const auto queue = device->newCommandQueue();
+    const auto event = device->newSharedEvent();
+    uint64_t frame = 0;
+    int handled = 0;
+    const auto run = [&](int frames) {
+        for (; frames > 0; --frames) {
+            const auto commandBuffer = workFor(queue, [&] { ++handled; });
+            commandBuffer->encodeWaitForEvent(event.get(), ++frame);
+            commandBuffer->commit();
+            event->setSignaledValue(frame - 1);
+        }
+        return test::allocatedBytes();
+    };
+    const uint64_t before = run(1000);
+    EXPECT_LT(run(10000), before + 100'000);
+    event->setSignaledValue(frame);
+    EXPECT_EQ(handled, 11000);
 }
 
 TEST_F(Handlers, WaitForWorkOfOtherQueues) {

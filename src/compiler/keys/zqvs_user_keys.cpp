@@ -59,7 +59,7 @@ void warnOnce(sys::Once& guard, const char* text) {
 
 void ReflectionKey::initGPUCompilerSPIOptionsHash(const std::optional<NYQCompilerOptions>& options) {
     gpuCompilerSPIOptionsHash = {};
-    if (!options) {
+    if (!options || options->empty()) {
         return;
     }
     sys::Sha256 digest;

@@ -213,6 +213,9 @@ bool ZQKDeserializedReply::readSymbols(uint64_t commandOffset) {
         if ((symbol.type & ImageSymbol::kInSection) == ImageSymbol::kInSection) {
             symbol.definedIn = kindOfSection(symbol.section);
         }
+        if ((symbol.definedIn || symbol.isFunctionMetadata()) && symbol.value > UINT32_MAX) {
+            return false;
+        }
     }
     indexFunctionMetadata();
     return true;

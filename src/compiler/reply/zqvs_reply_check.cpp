@@ -21,6 +21,8 @@ constexpr uint32_t kMaxTableBytes = 65535;
 /// As many as a COPY can name.
 constexpr uint32_t kUniformRegisters = 256;
 constexpr uint32_t kMaxVaryings = 127;
+/// In words, so that the bytes have 32 bits.
+constexpr uint32_t kMaxLoadOffset = (1u << 30) - kUniformRegisters;
 
 template <class T, class Predicate>
 bool allOf(const flatbuffers::Vector<T>* list, Predicate holds) {
@@ -67,7 +69,7 @@ bool loadsFit(const ProgramInfo& program) {
     const BindingTableSizes sizes = bindingTableSizes(program);
     std::bitset<kUniformRegisters> loaded;
     const auto loadFits = [&](const LoadRecord& load) {
-        if (!rangeFits(load.destination(), load.count(), kUniformRegisters)) {
+        if (!rangeFits(load.destination(), load.count(), kUniformRegisters) || load.offset() > kMaxLoadOffset) {
             return false;
         }
         for (uint32_t i = 0; i < load.count(); ++i) {

@@ -50,9 +50,8 @@ Ref<NYQComputePipelineState> ZQVQ7TFamilyComputePipeline::newComputePipelineStat
         ComputePipeline& pipeline = derived->_impl;
         const bool linked = pipeline.addFunctions(core, _impl, functions, resourceIndices,
                                                   {.useIndirectHeaps = supportIndirectCommandBuffers()});
-        const bool addsSlots = pipeline.loader_runtime_state.got_size > _impl.loader_runtime_state.got_size;
-        if (linked && addsSlots && !pipeline.requires_binary_linking_bindings) {
-            message = "The pipeline was made without support for adding such functions";
+        if (const auto unfit = linked ? pipeline.refusalOfAdded(_impl) : std::nullopt) {
+            message = *unfit;
         } else if (const auto refusal = linked ? pipeline.limitThreads() : std::nullopt) {
             message = *refusal;
         } else if (linked && !pipeline.exceedsStackLimit() && pipeline.reserveResourceIndex(core, 0)) {

@@ -58,6 +58,8 @@ public:
     /// handles. `resourceIndices` may be empty.
     bool addFunctions(Device& device, const LinkedStage& source, std::span<const Ref<NYQFunction>> functions,
                       std::span<const uint64_t> resourceIndices, const StageLinkOptions& options);
+    /// After that, why the stage cannot run the functions that `source` lacks, if it cannot.
+    std::optional<std::string> refusalOfAdded(const LinkedStage& source) const;
     /// The first link of a stage that has been given the program of `source`: with copies of its libraries.
     bool linkCopyOf(Device& device, const LinkedStage& source, const StageLinkOptions& options);
 

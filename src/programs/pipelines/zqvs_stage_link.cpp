@@ -310,4 +310,17 @@ bool LinkedStage::addFunctions(Device& device, const LinkedStage& source, std::s
     return true;
 }
 
+std::optional<std::string> LinkedStage::refusalOfAdded(const LinkedStage& source) const {
+    const uint32_t table = program_->row().type == ProgramVariantType::Compute ? uint32_t{kComputeSlotGlobalOffsetTable}
+                                                                               : uint32_t{kRenderSlotGlobalOffsetTable};
+    if (program_->esl_state.bufferUnion().test(table)) {
+        return std::nullopt;
+    }
+    // Library code has the table from the stage's program, where an intersection function loads it itself.
+    const auto added = std::span(dylib_resources).subspan(source.dylib_resources.size());
+    const bool readsTable = std::ranges::any_of(
+        added, [](const DynamicLibrary::Use& library) { return library->linkInfo().gotLayout.size() != 0; });
+    return readsTable ? std::optional("The pipeline was made without support for adding such functions") : std::nullopt;
+}
+
 }  // namespace ZQV

@@ -216,19 +216,18 @@ void emitChunk(EslBuilder& builder, const DataAddresses& addresses, const Unifor
     constexpr uint64_t kUntaggedBits = lowBits(40);
     const uint32_t destination = load.destination + first;
     const uint32_t offset = load.offset + 4 * first;
-    const auto shortOffset = narrow<uint16_t>(offset);
     const GpuAddress region = addresses[toUnderlying(load.region)];
     switch (load.source) {
         case Data: return builder.loadAbsolute(destination, count, region + offset, copy);
         case DataAddress:
             return builder.loadImmediate(
                 destination, count, (load.addressTag ? load.addressTag | (region & kUntaggedBits) : region) + offset);
-        case GatherBuffer: return builder.loadFromGatherBuffer(destination, count, shortOffset, copy);
+        case GatherBuffer: return builder.loadFromGatherBuffer(destination, count, narrow<uint16_t>(offset), copy);
         case UserBuffer: return builder.loadFromUserBuffer(destination, count, offset, load.buffer, copy);
         case IndirectUserBuffer:
             return builder.loadFromIndirectUserBuffer(destination, count, load.pointerOffset, offset, load.buffer,
                                                       copy);
-        case ConstantSpace: return builder.loadFromSCS(destination, count, shortOffset, copy);
+        case ConstantSpace: return builder.loadFromSCS(destination, count, narrow<uint16_t>(offset), copy);
         case IndirectConstantSpace:
             return builder.loadFromIndirectSCS(destination, count, narrow<uint16_t>(load.pointerOffset), offset, copy);
         case ABIBuffer: return builder.loadFromABIBuffer(destination, count, offset, load.buffer, copy);

@@ -138,9 +138,10 @@ void TravikNyxelCommandBuffer::commit() {
     TravikCommandBufferArgs args;
     fillCommandBufferArgs(args);
     const auto completeSelf = [](NYQObject& self) { static_cast<TravikNyxelCommandBuffer&>(self).complete(); };
-    TravikChannel& channel = queue_->channel();
-    channel.add(*storage_, args, {.target = this, .run = completeSelf});
-    channel.begin();
+    // Another thread may complete the work as soon as it is added, and its handler lets go of this and the queue.
+    const Ref channel(&queue_->channel());
+    channel->add(*storage_, args, {.target = this, .run = completeSelf});
+    channel->begin();
 }
 
 void TravikNyxelCommandBuffer::complete() {

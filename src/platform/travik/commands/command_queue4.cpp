@@ -143,6 +143,7 @@ void TravikNyxel4CommandQueue::waitForEvent(NYQEvent* event, uint64_t value) {
 }
 
 void TravikNyxel4CommandQueue::add(TravikEventOperation operation) {
+    const Ref self(this);  // What is added may complete on another thread, whose handler lets go of the queue.
     addMappings();
     channel().add(std::move(operation));
     channel().begin();
@@ -216,6 +217,7 @@ Ref<TravikCommitFeedback> TravikNyxel4CommandQueue::preCommit(const NYQ4CommitOp
 
 void TravikNyxel4CommandQueue::_commit(std::span<NYQ4CommandBuffer* const> commandBuffers,
                                        TravikCommitFeedback* feedback) {
+    const Ref self(this);  // As above.
     for (NYQ4CommandBuffer* commandBuffer : commandBuffers) {
         auto& submitted = static_cast<TravikNyxel4CommandBuffer&>(*commandBuffer);
         lastCommitted_ = submitted.globalTraceObjectID();

@@ -55,7 +55,7 @@ public:
         for (const TravikSegmentInfo& bracket : storage_.segments()) {
             offset_ = bracket.offset;
             for (const TravikResourceListEntry& entry : storage_.resourcesOf(bracket)) {
-                require(isAlive(entry.resourceID), "a listed resource has gone before its command has run");
+                requireAlive(entry, "a listed resource has gone before its command has run");
             }
         }
     }
@@ -69,6 +69,14 @@ private:
     }
 
     bool isAlive(uint32_t resourceID) const { return storage_.device().addressSpace().isAlive(resourceID); }
+
+    void requireAlive(const TravikResourceListEntry& entry, const char* complaint) const {
+        if (!isAlive(entry.resourceID)) {
+            travikControl().reportViolation("%s: \"%s\" (command at byte %zu)", complaint,
+                                            storage_.device().addressSpace().rememberedLabel(entry.resourceID).c_str(),
+                                            offset_);
+        }
+    }
 
     bool checkBracket(const TravikSegmentInfo& bracket, Bytes rest) {
         while (!rest.empty()) {
@@ -127,7 +135,7 @@ private:
         require((barriers.source | barriers.destination) <= kAllStages, "a barrier mask does not fit 10 bits");
 
         for (const TravikResourceListEntry& entry : storage_.resourcesOf(bracket)) {
-            require(isAlive(entry.resourceID), "a listed resource is not alive");
+            requireAlive(entry, "a listed resource is not alive");
         }
         if (head.kind == SegmentKind::Render && !head.skip &&
             require(segment.size() >= sizeof(SegmentHead) + sizeof(ZQVRenderCommandRec),

@@ -184,6 +184,17 @@ bool TravikAddressSpace::isAlive(uint32_t resourceID) const {
     return byID_.contains(resourceID);
 }
 
+void TravikAddressSpace::rememberLabel(uint32_t resourceID, std::string label) {
+    const std::lock_guard guard(lock_);
+    labels_[resourceID % labels_.size()] = {resourceID, std::move(label)};
+}
+
+std::string TravikAddressSpace::rememberedLabel(uint32_t resourceID) const {
+    const std::lock_guard guard(lock_);
+    const auto& [id, label] = labels_[resourceID % labels_.size()];
+    return id == resourceID ? label : std::string();
+}
+
 size_t TravikAddressSpace::allocationCount() const {
     const std::lock_guard guard(lock_);
     return byID_.size();

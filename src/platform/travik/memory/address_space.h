@@ -6,7 +6,9 @@
 
 #include <nyxel/resource.h>
 
+#include <array>
 #include <mutex>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -104,6 +106,10 @@ public:
     void appendMappedRanges(uint32_t resourceID, std::vector<TravikMappedRange>& ranges) const;
 
     bool isAlive(uint32_t resourceID) const;
+    /// Notes what the resource at an allocation was called, for the report of work that still names it.
+    void rememberLabel(uint32_t resourceID, std::string label);
+    /// Empty when the resource had none, or went long ago.
+    std::string rememberedLabel(uint32_t resourceID) const;
     size_t allocationCount() const;
     uint64_t allocatedBytes() const;
 
@@ -119,6 +125,7 @@ private:
     std::map<uint64_t, TravikAllocation*> byAddress_;
     std::unordered_map<uint32_t, TravikAllocation*> byID_;
     uint32_t nextResourceID_ = 1;
+    std::array<std::pair<uint32_t, std::string>, 256> labels_;  ///< Of those that went last, by the low bits of the ID.
     uint64_t allocatedBytes_ = 0;
 };
 

@@ -153,6 +153,12 @@ void TravikResourceRecord::registerWithDevice() const {
     device->memoryInfo().addResource(*object);
 }
 
+void TravikResourceRecord::rememberLabel(std::string label) const {
+    if (allocation_ && !label.empty()) {
+        device->addressSpace().rememberLabel(info.resourceID, std::move(label));
+    }
+}
+
 NYQPurgeableState TravikResourceRecord::exchangePurgeableState(NYQPurgeableState state) {
     return state == NYQPurgeableState::KeepCurrent ? purgeableState_ : std::exchange(purgeableState_, state);
 }

@@ -174,6 +174,7 @@ public:
     /// The device object, for the resource to answer with.
     NYQDevice* deviceObject() const;
     void registerWithDevice() const;
+    void rememberLabel(std::string label) const;
 
     NYQPurgeableState exchangePurgeableState(NYQPurgeableState state);
     /// The emitter is called whenever the resource announces itself again, and not any more once it has been replaced.
@@ -202,6 +203,8 @@ template <class Interface>
 class TravikResource : public Interface {
 public:
     TravikResourceRecord _res;
+
+    ~TravikResource() override { _res.rememberLabel(this->label()); }
 
     bool initWithDevice(TravikDevice& device, NYQResourceOptions options, const TravikResourceArgs& args) {
         return finishInit(_res.initWithArgs(device, options, args));

@@ -125,6 +125,11 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyRenderPipeline::newRenderPipelineStateBy
     if (!colors) {
         return refuseDerivation(error, "Provided descriptor was of incorrect type");
     }
+    for (const uint32_t count : {colors->rasterSampleCount, colors->colorSampleCount}) {
+        if (count != 0 && !source->device()->supportsSampleCount(count)) {
+            return refuseDerivation(error, "The device does not support the descriptor's sample count");
+        }
+    }
     RenderPipelineObject specialized = source->initWithUnretainedParent();
     if (!specialized) {
         return refuseDerivation(error, "Failed to allocate new pipeline object");

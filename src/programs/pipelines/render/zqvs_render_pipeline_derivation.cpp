@@ -38,10 +38,9 @@ bool RenderPipeline::incrementalLoad(Device& device, const RenderPipeline& sourc
     if (!linked.addFunctions(device, before, added.functions, added.resourceIndices, options)) {
         return false;
     }
-    const bool addsSlots = linked.loader_runtime_state.got_size > before.loader_runtime_state.got_size;
-    if (addsSlots && !variant(added.stage)->esl_state.bufferUnion().test(kRenderSlotGlobalOffsetTable)) {
+    if (const std::optional<std::string> refusal = linked.refusalOfAdded(before)) {
         if (message) {
-            *message = "The pipeline was made without support for adding such functions";
+            *message = *refusal;
         }
         return false;
     }
