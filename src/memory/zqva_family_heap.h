@@ -21,6 +21,11 @@ class ZQVQ7TFamilyHeap final : public TravikNyxelHeap {
 public:
     bool initWithDevice(TravikDevice& device, const NYQHeapDescriptor& descriptor, bool forceTracking);
 
+    /// No resource lies closer than a buffer may.
+    uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const override {
+        return TravikNyxelHeap::maxAvailableSizeWithAlignment(std::max(alignment, ZQVBuffer::kMinimumAlignment));
+    }
+
     Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options) override;
     Ref<NYQBuffer> newBufferWithLength(uint64_t length, NYQResourceOptions options, uint64_t offset) override;
     Ref<NYQBuffer> newBufferWithDescriptor(const NYQBufferDescriptor& descriptor) override;

@@ -77,6 +77,13 @@ TextureParams paramsOfBlitView(const Texture& parent, const BlitViewParams& want
     return view;
 }
 
+/// Whether a descriptor with the view's format stands for the tiles of the parent's plane.
+bool hasTilesOf(const Texture& view, const Texture& parent, uint32_t plane) {
+    return !parent.hardware.isInterchange() || TextureFormatTable::existsInBothInterchangeTiles(view.pixelFormat) ||
+           InterchangeTiledMemory::getPlaneInfo(0, view.pixelFormat, 0).macroblock.width ==
+               parent.interchangeTile(plane).width;
+}
+
 /// Whether the view has an element for each of the plane's, finds it in the same place, and reads it as it was written.
 bool showsWhatIsWanted(const Texture& view, const Texture& parent, const BlitViewParams& wanted) {
     const uint32_t level = view.viewBaseLevel;
@@ -84,7 +91,8 @@ bool showsWhatIsWanted(const Texture& view, const Texture& parent, const BlitVie
     const bool ignoresHeaders = parent.hasMetadata() && !view.hasMetadata() && wanted.texture.settings.isDisabled();
     return view.format->bytesPerBlock[0] * samples == planeSampleBytes(parent, wanted.plane) * parent.sampleCount &&
            (ignoresHeaders || view.isLevelCompressed(level) == parent.isLevelCompressed(level)) &&
-           view.storesPlaneLike(parent, wanted.plane, view.isLevelCompressed(level)) && view.fitsDescriptor();
+           view.storesPlaneLike(parent, wanted.plane, view.isLevelCompressed(level)) && view.fitsDescriptor() &&
+           hasTilesOf(view, parent, wanted.plane);
 }
 
 /// The type of one slice.

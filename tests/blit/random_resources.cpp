@@ -25,13 +25,6 @@ bool holdsPaddedWords(const TextureFormat& format) {
     return std::ranges::count(std::array{R10, R12, RG10, RG12, RGBA10XR}, format.codecClass) != 0;
 }
 
-/// Whether a view with one channel of 8 bits cannot tell the tiles from larger ones.
-bool hasAmbiguousTiles(const Texture& texture) {
-    const uint32_t plane = texture.planeCount() - 1;
-    return texture.hardware.isInterchange() && texture.format->bytesPerBlock[plane] == 1 &&
-           texture.interchangeTile(plane).width == InterchangeTiledMemory::kSmallTileExtent;
-}
-
 /// Whether only a surface can hold both planes.
 bool isVideoOfTwoPlanes(const TextureFormat& format) {
     return format.planeCount > 1 && format.has(TextureFormat::kYUV);
@@ -168,7 +161,7 @@ NYQTexture* RandomResources::newTexture(sys::FunctionRef<void(NYQTextureDescript
             descriptor.compressionFootprint = dice.upToValue(NYQTextureCompressionFootprint::Percent50);
         }
         const Ref<NYQTexture> texture = descriptor.validateWithDevice(device_) ? makeTexture(descriptor) : nullptr;
-        if (!texture || !StoredImage(impl(*texture), 0, 0).hasCodec() || hasAmbiguousTiles(impl(*texture))) {
+        if (!texture || !StoredImage(impl(*texture), 0, 0).hasCodec()) {
             continue;
         }
         if (texture->buffer()) {

@@ -173,6 +173,12 @@ TEST_F(TextureBlitTest, AViewThatCannotShowWhatItIsMadeForIsInvalid) {
     EXPECT_FALSE(shows(compressed, R32UI)) << "other channels than the pixels are coded in";
     EXPECT_TRUE(shows(compressed, R32UI, {.ignoreCompression = true}));
 
+    const auto surface = PaneoCreate(
+        {{{.width = 64, .height = 64, .addressFormat = PaneoAddressFormat::Interchange, .bytesPerTileData = 512}}});
+    const auto tiles = device->newTextureWithDescriptor(plainTexture(RG8, 64, 64), *surface, 0);
+    EXPECT_TRUE(shows(tiles, R16UI));
+    EXPECT_FALSE(shows(tiles, R12X4U)) << "stands for tiles of 32 x 32";
+
     // Fields of descriptors have 14 bits for an extent, and 16 for a pitch in units of 16 bytes.
     NYQTextureDescriptor descriptor = newMultisampled(RGBA8, 4, true)->descriptor();
     for (const uint64_t width : {8192, 8200}) {

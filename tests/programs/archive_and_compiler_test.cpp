@@ -423,7 +423,7 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
 
     const Ref<NYQ4Archive> orphaned = device->newArchiveWithURL(path, &error);
     std::remove(path.c_str());
-    EXPECT_FALSE(orphaned->newBinaryFunctionWithDescriptor(hit, &error));
+    EXPECT_TRUE(orphaned->newBinaryFunctionWithDescriptor(hit, &error)) << "read once";
     EXPECT_FALSE(device->newArchiveWithURL(path, &error));
     EXPECT_EQ(probe.compileCount(), 0u);
     EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(mesh4(), &error));

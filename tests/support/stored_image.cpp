@@ -54,7 +54,7 @@ NYQPixelFormat formatOfPlane(const TextureFormat& format, uint32_t plane) {
         return plane == 0 ? R32F : R8UI;
     }
     if (format.has(TextureFormat::kAlphaPlane)) {
-        return plane == 0 ? RGB10_A2UI : R8UI;
+        return plane == 0 ? RGB10_A2UI : A8;  // In the smaller of the interchange tiles for bytes.
     }
     const uint32_t lumaBytes = format.bytesPerBlock[0];
     return lumaBytes == 1 ? (plane == 0 ? R8UI : RG8UI) : lumaBytes == 2 ? (plane == 0 ? R16UI : RG16UI) : Invalid;

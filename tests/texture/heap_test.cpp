@@ -54,6 +54,14 @@ TEST_F(Heaps, PlacementHeapTakesTheCallersOffsets) {
     EXPECT_THAT(actions, testing::ContainsRegex("Size=65536.*Action=Create.*Action=Echo.*Action=Destroy"));
 }
 
+TEST_F(Heaps, GiveABufferOfTheSizeThatTheyCallAvailable) {
+    const auto heap = device->newHeapWithDescriptor({.size = 65536, .type = NYQHeapType::Automatic});
+    const auto first = heap->newBufferWithLength(100, NYQResourceStorageModePrivate);
+    const uint64_t available = heap->maxAvailableSizeWithAlignment(1);
+    EXPECT_EQ(available, 65536u - 256);
+    EXPECT_TRUE(heap->newBufferWithLength(available, NYQResourceStorageModePrivate));
+}
+
 TEST_F(Heaps, SparseHeapQueuesItsPages) {
     const auto heap = staticRefCast<ZQVQ7TFamilySparseHeap>(device->newHeapWithDescriptor(
         {300000, NYQHeapType::Sparse, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K}));

@@ -75,6 +75,10 @@ constexpr auto kStoredElements = [] {
 
 BlitViewFormat lossyViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
     using enum eZQVTextureFormatComponentType;
+    const BlitViewFormat lossless = losslessViewFormat(pixelFormat, plane);
+    if (!lossless || plane != 0) {
+        return lossless;
+    }
     const TextureFormat& format = formatForPixelFormat(pixelFormat);
     const StoredElement& element = kStoredElements[toUnderlying(format.readFormat)];
     const eZQVTextureFormatComponentType type = format.compressionComponentType;
@@ -84,10 +88,9 @@ BlitViewFormat lossyViewFormat(NYQPixelFormat pixelFormat, uint32_t plane) {
     if (type == Float && element.floatCode != _BlitTextureFormat::None) {
         return {pixelFormat, element.floatCode, element.legacyFloatCode};
     }
-    // A single byte is the only unsigned channel that keeps its normalised format.
-    const bool isNormalizedR8 = pixelFormat == NYQPixelFormat::R8 || pixelFormat == NYQPixelFormat::sR8;
-    return isNormalizedR8 ? BlitViewFormat{NYQPixelFormat::R8, element.view.code, element.view.legacyCode}
-                          : losslessViewFormat(pixelFormat, plane);
+    // A single byte is the only unsigned channel that keeps its normalised format, which exists in tiles of two sizes.
+    const bool isNormalizedR8 = type == Unorm && format.readFormat == HardwareFormat::R8;
+    return isNormalizedR8 ? BlitViewFormat{NYQPixelFormat::R8, lossless.code, lossless.legacyCode} : lossless;
 }
 
 }  // namespace

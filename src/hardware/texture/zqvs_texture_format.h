@@ -322,8 +322,9 @@ constexpr bool isStencilView(NYQPixelFormat format) {
 struct TextureFormatTable {
     // The record of a texture in the interchange order; texFormatUnsupported if the format has no such form.
     static const TextureFormat& chooseInterchangeFormat(NYQPixelFormat format, bool narrowTiles);
-    static bool existsInInterchangeTiles(NYQPixelFormat format) {
-        return chooseInterchangeFormat(format, false).isSupported();
+    /// Whether the hardware tells tiles of both sizes apart. Any other format stands for those of its own size.
+    static bool existsInBothInterchangeTiles(NYQPixelFormat format) {
+        return chooseInterchangeFormat(format, false).readFormat != chooseInterchangeFormat(format, true).readFormat;
     }
 };
 

@@ -5,6 +5,7 @@
 #include "platform/system/work_queue.h"
 
 #include <nyxel/compiler4.h>
+#include <nyxel/device.h>
 
 namespace nyxel {
 
@@ -49,14 +50,21 @@ private:
 /// Its file is a serialized binary archive.
 class _NYQ4Archive : public NYQ4Archive, public NYQArchiveSource {
 public:
-    virtual bool loadFromURL(const std::string& path, Ref<NYQError>* error) { return store_.read(path, error); }
+    /// Only before the archive is handed out. The file is read this once: it may be replaced at any time.
+    bool loadFromURL(const std::string& path, Ref<NYQError>* error) {
+        binaryArchive_ = device()->newBinaryArchiveWithDescriptor({}, error);
+        return binaryArchive_ && _NYQBinaryArchive::of(*binaryArchive_).store().read(path, error);
+    }
+    /// The same programs as a classic archive.
+    const Ref<NYQBinaryArchive>& binaryArchive() const { return binaryArchive_; }
+
     NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
                                                        const NYQData& driverKey) const final {
-        return archiveReplyFrom(store_, stage, functionId, driverKey);
+        return _NYQBinaryArchive::of(*binaryArchive_).newArchiveReplyForPipelineFunction(stage, functionId, driverKey);
     }
 
 private:
-    ProgramStore store_{ProgramStore::Kind::BinaryArchive};
+    Ref<NYQBinaryArchive> binaryArchive_;
 };
 
 }  // namespace nyxel

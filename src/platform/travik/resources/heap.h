@@ -11,7 +11,7 @@ public:
     uint64_t size() const final { return backing().length(); }
     uint64_t usedSize() const final { return arena_->usedSize(); }
     uint64_t currentAllocatedSize() const final { return backing().allocatedSize(); }
-    uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const final {
+    uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const override {
         return arena_->maxAvailableSize(alignment);
     }
     NYQPurgeableState setPurgeableState(NYQPurgeableState state) final { return backing().setPurgeableState(state); }

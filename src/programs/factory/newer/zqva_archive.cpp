@@ -10,19 +10,6 @@ ZQVQ7TFamilyArchive_nyqnext::ZQVQ7TFamilyArchive_nyqnext(Device& device)
     setDevice(&device.object);
 }
 
-bool ZQVQ7TFamilyArchive_nyqnext::loadFromURL(const std::string& path, Ref<NYQError>* error) {
-    if (!_NYQ4Archive::loadFromURL(path, error)) {
-        return false;
-    }
-    _url = path;
-    return true;
-}
-
-const Ref<NYQBinaryArchive>& ZQVQ7TFamilyArchive_nyqnext::getOrCreateBinaryArchive() {
-    binaryArchiveOnce_.run([&] { binaryArchive_ = device()->newBinaryArchiveWithDescriptor({.url = _url}, nullptr); });
-    return binaryArchive_;
-}
-
 Ref<NYQComputePipelineState> ZQVQ7TFamilyArchive_nyqnext::newComputePipelineStateWithDescriptor(
     const NYQ4ComputePipelineDescriptor& descriptor, const NYQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking,
     Ref<NYQError>* error) {
@@ -44,16 +31,15 @@ Ref<NYQRenderPipelineState> ZQVQ7TFamilyArchive_nyqnext::newRenderPipelineStateW
 Ref<NYQ4BinaryFunction> ZQVQ7TFamilyArchive_nyqnext::newBinaryFunctionWithDescriptor(
     const NYQ4BinaryFunctionDescriptor& descriptor, Ref<NYQError>* error) {
     CreationResult<NYQ4BinaryFunction> result;
-    binaryFunctionFactory_.lookupBinaryFunction(descriptor, getOrCreateBinaryArchive(), result.receiver());
+    binaryFunctionFactory_.lookupBinaryFunction(descriptor, binaryArchive(), result.receiver());
     return std::move(result).take(error);
 }
 
 BinaryArchiveList convertBinaryArchives(std::span<const Ref<NYQ4Archive>> archives) {
     BinaryArchiveList converted;
     for (const Ref<NYQ4Archive>& archive : archives) {
-        auto* own = static_cast<ZQVQ7TFamilyArchive_nyqnext*>(archive.get());
-        if (own && own->getOrCreateBinaryArchive()) {
-            converted.push_back(own->getOrCreateBinaryArchive());
+        if (archive) {
+            converted.push_back(static_cast<_NYQ4Archive&>(*archive).binaryArchive());
         }
     }
     return converted;
