@@ -42,7 +42,6 @@ public:
     virtual uint64_t usedSize() const = 0;
     virtual uint64_t currentAllocatedSize() const = 0;
     uint64_t allocatedSize() const final { return currentAllocatedSize(); }
-    /// For resources of the alignment that the device's size-and-align call gives, which for buffers is 256.
     virtual uint64_t maxAvailableSizeWithAlignment(uint64_t alignment) const = 0;
     virtual NYQPurgeableState setPurgeableState(NYQPurgeableState state) = 0;
 
