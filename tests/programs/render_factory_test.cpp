@@ -266,6 +266,9 @@ TEST_F(RenderFactoryTest, MeshLimits) {
     const State plain = make(meshRender());
     EXPECT_THAT(impl(plain).geometry_pipeline_state.max_mesh_tgs, ElementsAre(1024, 1, 1));
     EXPECT_EQ(plain->maxTotalThreadgroupsPerMeshGrid(), 1u << 20);
+    auto limited = meshRender();
+    limited.maxTotalThreadgroupsPerMeshGrid = 64;
+    EXPECT_EQ(make(limited)->maxTotalThreadgroupsPerMeshGrid(), 64u);
     auto descriptor = meshRender("object: {mesh_grid: {x: 4, y: 1, z: 1}}");
     descriptor.maxThreadgroupsPerMeshGrid = {0, 1, 1};
     EXPECT_THAT(impl(make(descriptor)).geometry_pipeline_state.max_mesh_tgs, ElementsAre(4, 1, 1));

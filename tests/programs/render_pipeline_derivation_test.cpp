@@ -134,6 +134,18 @@ TEST_F(RenderPipelineDerivation, SpecializationLinksTheTargetsFunction) {
     EXPECT_EQ(specialize(closed.get()), closed);
 }
 
+TEST_F(RenderPipelineDerivation, SpecializationStartsFromTheSampleCountsOfTheSource) {
+    const auto expectCounts = [&](auto descriptor) {
+        descriptor.rasterSampleCount = 4;
+        descriptor.colorSampleCount = 2;
+        const auto offered = make(withOpenTarget(descriptor))->newRenderPipelineDescriptorForSpecialization();
+        const auto& draw = dynamic_cast<NYQ4DrawPipelineDescriptor&>(*offered);
+        EXPECT_EQ(std::pair(draw.rasterSampleCount, draw.colorSampleCount), std::pair(4u, 2u));
+    };
+    expectCounts(render("", kWritesHalf4));
+    expectCounts(meshRender("", "", kWritesHalf4));
+}
+
 TEST_F(RenderPipelineDerivation, FramebufferFunctionsAreNamedForAllThatTheyDo) {
     constexpr char kTarget[] = "_framebuffer.Unorm8.4.RGBA.vouchedNoLIBSpilling";
     const std::tuple<std::string, size_t, std::string> cases[] = {
