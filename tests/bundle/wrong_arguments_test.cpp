@@ -68,6 +68,11 @@ void blitWrongly(Application& app, auto& encoder) {
     encoder.generateMipmapsForTexture(blocks.get());
     encoder.generateMipmapsForTexture(memoryless.get());
 
+    const auto texels =
+        app.device->newTextureWithDescriptor({.textureType = NYQTextureType::TextureBuffer, .width = 64});
+    encoder.copyFromTexture(texels.get(), 0, 0, {}, {65, 0, 1}, buffer, 0, 0, 0);
+    encoder.copyFromBuffer(buffer, 4000, 0, 0, {64, 0, 1}, texels.get(), 0, 0, {});
+
     encoder.copyFromTexture(texture, 0, 0, {60, 60, 0}, {4, 4, 1}, buffer, 4096 - 64, 16, 0);
 }
 
@@ -96,6 +101,8 @@ const Reports kWrongBlits{
     "copyFromTexture has no effect: pixel format 70 has other elements than 10",
     "generateMipmapsForTexture has no effect: pixel format 130 cannot be rendered to",
     "generateMipmapsForTexture with a memoryless texture has no effect",
+    outside("copyFromTexture", "source", "65 x 0 x 1 at (0, 0, 0) of 64 x 1 x 1"),
+    outside("copyFromBuffer", "source", "256 bytes from offset 4000 of 4096"),
 };
 
 constexpr uint64_t kMostBytes = 32'752;

@@ -77,9 +77,10 @@ bool checkBlitTexture(const BlitArgument& argument, const NYQTexture* texture, c
     const NYQSize levelSize{impl.levelWidth(level), impl.levelHeight(level), impl.levelDepth(level)};
     const NYQSize size = normalizedSize(impl, box.size);
     if (impl.isTextureBuffer()) {
-        // The rows of a region lie one behind the other.
+        // The rows of a region lie one behind the other. There is always one, whatever the height.
         const CheckedSize elements = CheckedSize(divideRoundingUp(size.width, unitBlock.width)) *
-                                         divideRoundingUp(size.height, unitBlock.height) * size.depth +
+                                         std::max<uint64_t>(divideRoundingUp(size.height, unitBlock.height), 1) *
+                                         std::max<uint64_t>(size.depth, 1) +
                                      box.origin.x / unitBlock.width;
         return elements.fitsIn(levelSize.width) || refuseBox(argument, box, levelSize);
     }
@@ -107,7 +108,7 @@ bool checkBlitImages(const BlitArgument& argument, const NYQBuffer* buffer, uint
     const Subresource subresource = planeChosenBy(options, {texture, 0, 0});
     const Texture& impl = subresource.texture;
     size = normalizedSize(impl, size);
-    if (size.width == 0 || size.height == 0 || size.depth == 0) {
+    if (size.width == 0 || (!impl.isTextureBuffer() && (size.height == 0 || size.depth == 0))) {
         return true;
     }
     const uint64_t rows = impl.isTextureBuffer() ? 1 : divideRoundingUp(size.height, impl.block.height);

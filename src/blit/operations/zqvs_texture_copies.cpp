@@ -138,7 +138,7 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
     const BlockSize to = destination.texture.block, from = source.texture.block;
     if (source.texture.isTextureBuffer()) {
         if (destination.texture.isTextureBuffer()) {
-            size = {size.width * size.height * size.depth, 1, 1};
+            size = {size.width * std::max<uint64_t>(size.height, 1) * std::max<uint64_t>(size.depth, 1), 1, 1};
         }
         const BlitRegion elements = regionInBlocks(to, {}, sourceOrigin, size);
         return copyBufferImages(Direction::ToTexture, destination, destinationOrigin, size,
