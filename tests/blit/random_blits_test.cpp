@@ -62,14 +62,18 @@ protected:
 
     std::vector<Generation> generations{Generation::Classic, Generation::Newer};
 
-    /// Makes the call that a seed stands for.
+    /// Makes the calls that a seed stands for: one, or several in one encoder.
     void runCall(uint64_t seed) {
         seed_ = seed;
         stock_.emplace(*device, *residency, seed);
-        dice().choose([&] { copyBuffer(); }, [&] { fillBuffer(); }, [&] { copyWithBuffer(); },
-                      [&] { copyWithBuffer(); }, [&] { copyRegion(); }, [&] { copyRegion(); },
-                      [&] { copySubresources(); }, [&] { fillTexture(); }, [&] { fillTexture(); },
-                      [&] { changeStorage(); }, [&] { makeMipmaps(); }, [&] { clearInPass(); }, [&] { copyTensor(); });
+        for (uint32_t count = dice().oneIn(3) ? dice().between(2, 5) : 1; count != 0; --count) {
+            dice().choose([&] { copyBuffer(); }, [&] { fillBuffer(); }, [&] { copyWithBuffer(); },
+                          [&] { copyWithBuffer(); }, [&] { copyRegion(); }, [&] { copyRegion(); },
+                          [&] { copySubresources(); }, [&] { fillTexture(); }, [&] { fillTexture(); },
+                          [&] { changeStorage(); }, [&] { makeMipmaps(); }, [&] { clearInPass(); },
+                          [&] { copyTensor(); });
+        }
+        checkCalls();
         stock_.reset();
     }
 
@@ -90,10 +94,46 @@ private:
 
     // The check.
 
-    void check(const std::string& description, auto call) {
-        for (const Generation generation : generations) {
-            check(generation, description, call, [&] { return on(generation, call); });
+    /// A call on any of the three that answer it.
+    struct Call {
+        std::string description;
+        std::function<void(PromisedMemory&)> promise;
+        std::function<void(NYQBlitCommandEncoder&)> classic;
+        std::function<void(NYQ4ComputeCommandEncoder&)> newer;
+    };
+
+    void check(const std::string& description, auto call) { calls_.push_back({description, call, call, call}); }
+
+    void checkCalls() {
+        // A lossy texture can take only what was chosen for it.
+        const std::vector<Call> calls = std::exchange(calls_, {});
+        if (calls.empty() || (calls.size() > 1 && stock_->mayLoseBits())) {
+            return;
         }
+        std::string description;
+        for (const Call& call : calls) {
+            description += (description.empty() ? "" : ";\n") + call.description;
+        }
+        const auto promise = [&](PromisedMemory& e) {
+            for (const Call& call : calls) {
+                call.promise(e);
+            }
+        };
+        check(Generation::Classic, description, promise, [&] {
+            return classic([&](NYQBlitCommandEncoder& e) {
+                for (const Call& call : calls) {
+                    call.classic(e);
+                }
+            });
+        });
+        check(Generation::Newer, description, promise, [&] {
+            return newer([&](NYQ4ComputeCommandEncoder& e) {
+                for (const Call& call : calls) {
+                    call.newer(e);
+                    e.barrierAfterEncoderStages(NYQStageBlit, NYQStageBlit, 0);
+                }
+            });
+        });
     }
 
     /// `promise` makes the call on the promised memory, `play` on the device.
@@ -153,14 +193,14 @@ private:
                        to = dice().below(destination->length() - size + 1);
         check(sys::format("%lu bytes from %lu to %lu, %s", size, from, to,
                           source == destination ? "in one buffer" : "between buffers"),
-              [&](auto& e) { e.copyFromBuffer(source, from, destination, to, size); });
+              [=](auto& e) { e.copyFromBuffer(source, from, destination, to, size); });
     }
 
     void fillBuffer() {
         NYQBuffer* buffer = stock_->newBuffer(dice().upTo(5'000));
         const auto [start, length] = anyPart(buffer->length());
         const bool isLong = dice().flip();
-        check(sys::format("fill %lu bytes from %lu with %u", length, start, isLong ? 4 : 1), [&](auto& e) {
+        check(sys::format("fill %lu bytes from %lu with %u", length, start, isLong ? 4 : 1), [=](auto& e) {
             isLong ? e.fillBufferWithPattern4(buffer, {start, length}, 0x04030201)
                    : e.fillBuffer(buffer, {start, length}, 7);
         });
@@ -191,7 +231,7 @@ private:
         check(sys::format("%s %s, slice %u, level %u of %s, rows of %lu, images of %lu, offset %lu, options %lu",
                           toTexture ? "buffer to" : "to buffer from", describeBox(origin, size).c_str(), place.slice,
                           place.level, describe(*place.texture).c_str(), bytesPerRow, bytesPerImage, offset, options),
-              [&](auto& e) {
+              [=](auto& e) {
                   toTexture ? e.copyFromBuffer(buffer, offset, bytesPerRow, bytesPerImage, size, place.texture,
                                                place.slice, place.level, origin, options)
                             : e.copyFromTexture(place.texture, place.slice, place.level, origin, size, buffer, offset,
@@ -239,7 +279,7 @@ private:
                           describeBox(sourceOrigin, size).c_str(), from.slice, from.level, describe(*source).c_str(),
                           origin.x, origin.y, origin.z, to.slice, to.level,
                           source == destination ? "itself" : describe(*destination).c_str()),
-              [&](auto& e) {
+              [=](auto& e) {
                   e.copyFromTexture(source, from.slice, from.level, sourceOrigin, size, destination, to.slice, to.level,
                                     origin);
               });
@@ -256,7 +296,7 @@ private:
         check(sys::format("%lu slices from %u and %lu levels from %u of %s to slice %u and level %u of %s", slices,
                           from.slice, levels, from.level, describe(*source).c_str(), to.slice, to.level,
                           source == destination ? "itself" : describe(*destination).c_str()),
-              [&](auto& e) {
+              [=](auto& e) {
                   e.copyFromTexture(source, from.slice, from.level, destination, to.slice, to.level, slices, levels);
               });
     }
@@ -271,7 +311,7 @@ private:
         check(
             sys::format("fill %s, slice %u, level %u of %s with %u bytes", describeBox(box.origin, box.size).c_str(),
                         place.slice, place.level, describe(*place.texture).c_str(), length),
-            [&](auto& e) { e.fillTexture(place.texture, place.level, place.slice, box, value.data(), value.size()); });
+            [=](auto& e) { e.fillTexture(place.texture, place.level, place.slice, box, value.data(), value.size()); });
     }
 
     void changeStorage() {
@@ -285,7 +325,7 @@ private:
             };
             return check(Generation::Classic, "invalidate " + where, invalidate, [&] { return classic(invalidate); });
         }
-        check((choice == 0 ? "compress " : "decompress ") + where, [&](auto& e) {
+        check((choice == 0 ? "compress " : "decompress ") + where, [=](auto& e) {
             choice == 0 ? e.optimizeContentsForGPUAccess(place.texture, place.slice, place.level)
                         : e.optimizeContentsForCPUAccess(place.texture, place.slice, place.level);
         });
@@ -303,7 +343,7 @@ private:
         if (!isSuited(texture->pixelFormat())) {  // A view may have another.
             return;
         }
-        check("mipmaps of " + describe(*texture), [&](auto& e) { e.generateMipmapsForTexture(texture); });
+        check("mipmaps of " + describe(*texture), [=](auto& e) { e.generateMipmapsForTexture(texture); });
     }
 
     /// A pass that draws nothing: it clears some attachments, keeps others and resolves those with samples.
@@ -466,10 +506,11 @@ private:
         const auto [destination, to] = make();
         check(sys::format("%lu x %lu x %lu (rank %zu) of type %u from column %lu to %lu", extents[0], extents[1],
                           extents[2], dimensions.rank(), toUnderlying(type), from.origin[0], to.origin[0]),
-              [&](auto& e) { e.copyFromTensor(source, from, destination, to); });
+              [=](auto& e) { e.copyFromTensor(source, from, destination, to); });
     }
 
     std::optional<RandomResources> stock_;
+    std::vector<Call> calls_;
     uint64_t seed_ = 0;
     uint64_t callCount_ = 0;
 };

@@ -6,6 +6,7 @@
 #include "platform/system/log.h"
 #include "platform/travik/device.h"
 #include "tests/support/stored_image.h"
+#include "texture/compressed/zqvs_compressed_level.h"
 
 #include <nyxel/buffer.h>
 
@@ -28,6 +29,20 @@ bool holdsPaddedWords(const TextureFormat& format) {
 /// Whether only a surface can hold both planes.
 bool isVideoOfTwoPlanes(const TextureFormat& format) {
     return format.planeCount > 1 && format.has(TextureFormat::kYUV);
+}
+
+bool canWriteByCPU(const Texture& texture) {
+    return texture.storageMode == NYQStorageMode::Shared && texture.sampleCount == 1 && texture.planeCount() == 1 &&
+           (!texture.hasMetadata() ||
+            (!texture.settings.isLossy() &&
+             describeCompressedLevel(texture, 0, *texture.device().serialMacroblockQueue).has_value()));
+}
+
+void writeByCPU(const NYQTexture& object, uint32_t level, uint32_t slice, uint32_t z, const StoredImage::Bytes& bytes) {
+    const Texture& texture = impl(object);
+    const uint64_t pitch = uint64_t{texture.levelSizeInBlocks(level).width} * texture.elementBytes();
+    const NYQRegion region{{0, 0, z}, {texture.levelWidth(level), texture.levelHeight(level), 1}};
+    const_cast<NYQTexture&>(object).replaceRegion(region, level, slice, bytes.data(), pitch, bytes.size());
 }
 
 void makeMultisampled(NYQTextureDescriptor& descriptor, uint64_t samples) {
@@ -79,8 +94,14 @@ RandomResources::~RandomResources() {
 }
 
 NYQBuffer* RandomResources::newBuffer(uint64_t length) {
-    return keep(device_.newBufferWithLength(
-        length, dice.flip() ? NYQResourceStorageModePrivate : NYQResourceStorageModeShared));
+    for (NYQBuffer* earlier : buffers_) {
+        if (earlier->length() >= length && dice.flip()) {
+            return earlier;
+        }
+    }
+    buffers_.push_back(keep(device_.newBufferWithLength(
+        length, dice.flip() ? NYQResourceStorageModePrivate : NYQResourceStorageModeShared)));
+    return buffers_.back();
 }
 
 RandomResources::Bytes RandomResources::contents(Dice& chance, uint64_t width, uint64_t height,
@@ -123,8 +144,13 @@ void RandomResources::fill() {
                 for (uint32_t level = 0; level < texture.mipmapLevelCount; ++level) {
                     for (uint32_t z = 0; z < texture.levelDepth(level); ++z) {
                         const auto [width, height] = image.size(level);
-                        image.writeAll(memory, level, z, contents(chance, width, height, image.elementBytes()),
-                                       chance.flip());
+                        const Bytes bytes = contents(chance, width, height, image.elementBytes());
+                        image.writeAll(memory, level, z, bytes, chance.flip());
+                        if (chance.oneIn(4) && canWriteByCPU(texture)) {
+                            writeByCPU(object, level, slice, z, bytes);
+                            EXPECT_TRUE(image.readAll(memory, level, z) == bytes)
+                                << "The GPU finds something else than the CPU has written to " << describe(object);
+                        }
                     }
                 }
             }
@@ -298,6 +324,10 @@ NYQTexture* RandomResources::newPartnerOf(NYQTexture& texture) {
 }
 
 NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples) {
+    // A pass cannot store integers of 10 bits in a surface that is compressed.
+    const auto storesOtherChannels = [](const Texture& layout) {
+        return layout.hasMetadata() && layout.format->drawBufferFormat == DrawBufferFormat::Uint1010102;
+    };
     NYQTexture* texture = nullptr;
     do {  // A view may have another format.
         texture = newTexture([&](NYQTextureDescriptor& descriptor) {
@@ -310,7 +340,7 @@ NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> forma
                 makeMultisampled(descriptor, samples);
             }
         });
-    } while (std::ranges::count(formats, texture->pixelFormat()) == 0);
+    } while (std::ranges::count(formats, texture->pixelFormat()) == 0 || storesOtherChannels(impl(*texture)));
     return texture;
 }
 
@@ -331,15 +361,19 @@ NYQTexture* RandomResources::newResolveTarget(const NYQTexture& attachment, uint
 }
 
 NYQTexture* RandomResources::newTextureOfAnyType() {
+    if (!textures_.empty() && dice.flip()) {
+        return dice.pickFrom(textures_);
+    }
     const uint32_t choice = dice.below(8);
-    return newTexture([&](NYQTextureDescriptor& descriptor) {
+    textures_.push_back(newTexture([&](NYQTextureDescriptor& descriptor) {
         if (choice < 2) {
             makeMultisampled(descriptor, choice == 0 ? 2 : 4);
         } else if (choice == 2) {
             descriptor.textureType = TextureBuffer;
             descriptor.height = descriptor.depth = descriptor.arrayLength = descriptor.mipmapLevelCount = 1;
         }
-    });
+    }));
+    return textures_.back();
 }
 
 }  // namespace ZQV

@@ -31,11 +31,12 @@ public:
         return resource.get();
     }
 
+    /// At least so long. It may be one that an earlier call has.
     NYQBuffer* newBuffer(uint64_t length);
     /// `change` settles what the call asks for. Of any type, if it is not settled, but those for samples and texture
     /// buffers.
     NYQTexture* newTexture(sys::FunctionRef<void(NYQTextureDescriptor&)> change = [](NYQTextureDescriptor&) {});
-    /// Of all types.
+    /// Of all types. It may be one that an earlier call has.
     NYQTexture* newTextureOfAnyType();
     /// Of a type that a pass can have, with a format among these.
     NYQTexture* newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples);
@@ -66,6 +67,8 @@ private:
     NYQResidencySet& residency_;
     const uint64_t seed_;
     std::vector<Ref<NYQResource>> kept_;
+    std::vector<NYQBuffer*> buffers_;  ///< Those without textures.
+    std::vector<NYQTexture*> textures_;
     bool isLossy_ = false;         ///< One of the textures is.
     bool hasPaddedWords_ = false;  ///< So has one of them.
 };

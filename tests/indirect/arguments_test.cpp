@@ -61,6 +61,24 @@ TEST_F(ArgumentEncoder, ABufferOfTheEncodedLengthHoldsMembersInAnyOrder) {
     EXPECT_EQ(layout->encodedLength(), 16u);
 }
 
+TEST_F(ArgumentEncoder, EachStructureOfAnArrayHasItsOwnIds) {
+    const auto pair = std::make_shared<NYQStructType>(
+        NYQStructType{{{1, 0, argumentOf(NYQArgumentType::Texture)}, {0, 8, argumentOf(NYQArgumentType::Buffer)}}});
+    const NYQMemberType element{.dataType = NYQDataType::Struct, .structType = pair};
+    const IndirectArgumentLayout layout(
+        {{{0, 0, {.dataType = NYQDataType::Array, .arrayType = std::make_shared<NYQArrayType>(element, 2, 16)}}}});
+    const std::array offsets{layout.offsetOf(0), layout.offsetOf(1), layout.offsetOf(2), layout.offsetOf(3)};
+    EXPECT_THAT(offsets, testing::ElementsAre(8, 0, 24, 16));
+}
+
+TEST_F(ArgumentEncoder, WhatTheCPUCannotSeeReadsAsNothing) {
+    const auto layout =
+        device->newIndirectArgumentBufferLayoutWithStructType({{{0, 8, argumentOf(NYQArgumentType::Texture)}}});
+    const auto hidden = device->newBufferWithLength(64, NYQResourceStorageModePrivate);
+    EXPECT_EQ(layout->uniqueIdentifierForTextureAtIndex(0, *hidden, 0), 0u);
+    EXPECT_EQ(layout->uniqueIdentifierForTextureAtIndex(0, *device->newBufferWithLength(16), 4), 0u);
+}
+
 TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
     using Argument = NYQArgumentType;
     const auto inner = std::make_shared<NYQStructType>(NYQStructType{{

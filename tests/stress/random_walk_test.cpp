@@ -62,5 +62,28 @@ TEST(RandomWalk, EverySubmissionHoldsWhatWasEncodedAndNothingOutlivesTheDevice) 
     std::fprintf(stderr, "%lu steps\n", steps);
 }
 
+/// Of many encoders, with pools that grow all the time and lists that fill up.
+TEST(RandomWalk, BlitsWriteWhatTheyPromise) {
+    constexpr uint32_t kScenes = 40, kSteps = 20;
+    for (const uint32_t seed : walkSeeds(1, 6)) {
+        if (HasFailure()) {
+            break;
+        }
+        std::fprintf(stderr, "WALK_SEED=%u\n", seed);
+        travikControl().reset();
+        seed % 2 == 0 ? tightenPlatform() : void(travikControl().resourceListCapacity = kShortList);
+        const Ref<ZQV::ZQVDeviceBase> device = ZQV::newTestDevice();
+        checkEverySubmission(*device);
+        Walk walk(*device, seed);
+        walk.playsBlits = true;
+        walk.stock.mayAlias = false;
+        for (uint32_t scene = 0; scene < kScenes && !HasFailure(); ++scene) {
+            walk.scene(scene % 2 == 0 ? Generation::Classic : Generation::Newer, Activity::Blit, kSteps);
+            walk.commitAll();
+        }
+    }
+    travikControl().submissionObservers.clear();
+}
+
 }  // namespace
 }  // namespace nyxel::test

@@ -184,6 +184,9 @@ public:
     void share(const Stock& other);
     void releaseSome();
 
+    /// Whether resources of a placement heap may lie on one another.
+    bool mayAlias = true;
+
     // Resources.
     Ref<NYQBuffer> buffer(uint64_t leastBytes = kLeastBufferBytes);
     /// Of some GiB, of which nobody touches much.
@@ -224,7 +227,7 @@ private:
     NYQResourceOptions anyOptions();
     Ref<NYQBuffer> newBuffer(uint64_t length);
     NYQTextureDescriptor anyTextureDescriptor();
-    Ref<NYQTexture> newTexture(NYQTextureDescriptor descriptor, bool mayAlias = true);
+    Ref<NYQTexture> newTexture(NYQTextureDescriptor descriptor, bool isAlone = false);
     Ref<NYQTexture> newTextureOverOtherMemory();
     Pass newPass();
     Arguments newArguments();

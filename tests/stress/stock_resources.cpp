@@ -87,7 +87,7 @@ Ref<NYQBuffer> Stock::newBuffer(uint64_t length) {
     constexpr NYQResourceOptions kPrivate = NYQResourceStorageModePrivate;
     constexpr uint64_t kPage = 16384;
     const NYQResourceOptions options = anyOptions();
-    switch (dice_.below(8)) {
+    switch (mayAlias ? dice_.below(8) : dice_.pick({0, 2, 3, 4, 5})) {
         case 0: return heap(NYQHeapType::Automatic, length)->newBufferWithLength(length, kPrivate);
         case 1:
             return heap(NYQHeapType::Placement, length)->newBufferWithLength(length, kPrivate, kPage * dice_.below(4));
@@ -150,7 +150,7 @@ NYQTextureDescriptor Stock::anyTextureDescriptor() {
 }
 
 /// Chooses how and where it is stored.
-Ref<NYQTexture> Stock::newTexture(NYQTextureDescriptor descriptor, bool mayAlias) {
+Ref<NYQTexture> Stock::newTexture(NYQTextureDescriptor descriptor, bool isAlone) {
     using Footprint = NYQTextureCompressionFootprint;
     const bool isPlainColor = descriptor.pixelFormat == RGBA8 && descriptor.textureType == Type2D;
     const bool isShared = descriptor.sampleCount == 1 && descriptor.pixelFormat < D16 && dice_.flip();
@@ -170,8 +170,9 @@ Ref<NYQTexture> Stock::newTexture(NYQTextureDescriptor descriptor, bool mayAlias
             return device_.newTextureWithDescriptor(descriptor);
         }
         const uint64_t size = device_.heapTextureSizeAndAlignWithDescriptor(descriptor).size;
-        return !mayAlias || dice_.flip() ? heap(NYQHeapType::Automatic, size)->newTextureWithDescriptor(descriptor)
-                                         : heap(NYQHeapType::Placement, size)->newTextureWithDescriptor(descriptor, 0);
+        return isAlone || !mayAlias || dice_.flip()
+                   ? heap(NYQHeapType::Automatic, size)->newTextureWithDescriptor(descriptor)
+                   : heap(NYQHeapType::Placement, size)->newTextureWithDescriptor(descriptor, 0);
     });
 }
 
@@ -211,7 +212,7 @@ Ref<NYQTexture> Stock::newTextureLike(const NYQTexture& texture) {
                        .mipmapLevelCount = texture.mipmapLevelCount(),
                        .sampleCount = texture.sampleCount(),
                        .arrayLength = texture.arrayLength()},
-                      /*mayAlias=*/false);
+                      /*isAlone=*/true);
 }
 
 SparseTexture Stock::sparseTexture(NYQHeapType heapType) {

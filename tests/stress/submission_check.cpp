@@ -5,11 +5,14 @@
 #include "hardware/indirect/zqvs_indirect_render_state.h"
 #include "platform/travik/control.h"
 #include "tests/support/blit_accesses.h"
+#include "tests/support/blit_player.h"
 #include "tests/support/builder_decoder.h"
 #include "tests/support/compute_stream_decoder.h"
 #include "tests/support/fast_render_decoder.h"
 #include "tests/support/render_stream_walker.h"
 #include "tests/support/state_load_decoder.h"
+
+#include <nyxel/texture.h>
 
 #include <gtest/gtest.h>
 
@@ -23,6 +26,7 @@ struct Commit {
     bool decoded = false;
     bool skipped = false;
     ZQVDeviceBase* device = nullptr;  ///< If it is known to whom the order of the work matters.
+    BlitDecoder* decoder = nullptr;
     std::deque<TravikSubmission> submissions{};
 };
 thread_local Commit* currentCommit = nullptr;
@@ -341,6 +345,22 @@ void checkComputeOrder(const Commit& commit) {
     }
 }
 
+void playBlits(const Commit& commit) {
+    PromisedMemory promised(*commit.device);
+    for (const auto& call : commit.expected.blits.calls) {
+        call(promised);
+    }
+    BlitPlayer player(*commit.device);
+    for (const TravikSubmission& submission : commit.submissions) {
+        for (const DecodedBlit& blit : commit.decoder->decode(submission, /*skipsOthers=*/true)) {
+            if (BlitPlayer::canPlay(blit)) {
+                player.play(blit);
+            }
+        }
+    }
+    EXPECT_EQ(promised.firstDifference(), "");
+}
+
 void checkSubmission(const TravikSubmission& submission, OrderCheck* order = nullptr) {
     std::set<GpuAddress> seenBuffers;
     if (order) {
@@ -365,12 +385,27 @@ void checkSubmission(const TravikSubmission& submission, OrderCheck* order = nul
         currentCommit->decoded = true;
         if (order) {
             currentCommit->device = &order->device;
+            currentCommit->decoder = &order->decoder;
             currentCommit->submissions.push_back(submission);
         }
     }
 }
 
 }  // namespace
+
+void ExpectedBlits::add(std::initializer_list<const NYQResource*> touched,
+                        std::function<void(ZQV::PromisedMemory&)> call) {
+    for (const NYQResource* resource : touched) {
+        held.emplace_back(resource);
+        if (resource->res().kind == TravikResourceKind::Texture) {
+            const auto& texture = static_cast<const NYQTexture&>(*resource);
+            const bool isLossy =
+                texture.isCompressed() && texture.compressionFootprint() != NYQTextureCompressionFootprint::Lossless;
+            areComparable &= !texture.isSparse() && !isLossy && texture.storageMode() != NYQStorageMode::Memoryless;
+        }
+    }
+    calls.push_back(std::move(call));
+}
 
 void checkEverySubmission() {
     travikControl().submissionObservers.push_back(
@@ -393,6 +428,9 @@ void commitExpecting(Expectations& expected, sys::FunctionRef<void()> commit) {
     if (current.device) {
         try {
             checkComputeOrder(current);
+            if (!expected.blits.calls.empty() && expected.blits.areComparable && !current.skipped) {
+                playBlits(current);
+            }
         } catch (const std::exception& error) {
             ADD_FAILURE() << error.what();
         }

@@ -5,6 +5,7 @@
 #include "platform/system/log.h"
 #include "tests/support/compute_order.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/promised_memory.h"
 #include "tests/support/submission_decoder.h"
 
 #include <map>
@@ -30,6 +31,16 @@ struct ExpectedWork {
     uint32_t timesSeen = 0;
 };
 
+/// Copies, fills and clears whose outcome is compared with what they promise.
+struct ExpectedBlits {
+    void add(std::initializer_list<const NYQResource*> touched, std::function<void(ZQV::PromisedMemory&)> call);
+
+    std::vector<std::function<void(ZQV::PromisedMemory&)>> calls;
+    std::vector<Ref<const NYQResource>> held;
+    /// False once one of them touches pages that nobody has mapped, or pixels that may change.
+    bool areComparable = true;
+};
+
 /// Of the compute encoders whose calls are noted.
 inline constexpr char kComputeLabel[] = "compute";
 
@@ -39,6 +50,7 @@ struct Expectations {
     /// What some command must list or find resident, with the place in the walk that used it.
     std::map<uint32_t, std::string> resourceIDs;
     ComputeCalls computeCalls;
+    ExpectedBlits blits;
     /// A pass that cannot be split is skipped when it has to be.
     bool maySkip = false;
 };

@@ -26,9 +26,7 @@ Walk::Walk(NYQDevice& device, uint64_t seed, sys::ManualClock* clock)
       gate_(made([&] { return device.newSharedEvent(); })) {}
 
 Walk::~Walk() {
-    while (!commits_.empty()) {
-        commitOne();
-    }
+    commitAll();
     gate_->setSignaledValue(UINT64_MAX);
 }
 
@@ -92,6 +90,12 @@ void Walk::interrupt() {
                                     : sys::postMemoryPressure(dice.pick({Warning, Critical}));
                     }
                 });
+}
+
+void Walk::commitAll() {
+    while (!commits_.empty()) {
+        commitOne();
+    }
 }
 
 void Walk::commitOne() {
@@ -221,6 +225,7 @@ void Walk::betweenNewerPasses(Recording& recording, NYQ4CommandBuffer& commandBu
                     NYQBuffer* destination = recording.use(stock.buffer());
                     NYQFence* fence = dice.flip() ? recording.hold(stock.fence()) : nullptr;
                     commandBuffer.resolveCounterHeap(heap, {1, 8}, destination, 0, nullptr, fence);
+                    recording.expected.blits.areComparable = false;  // Times are not.
                 },
                 [&] {
                     const auto encoder = made([&] { return commandBuffer.machineLearningCommandEncoder(); });

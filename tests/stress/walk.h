@@ -68,6 +68,7 @@ public:
 
     /// Repeats `step` for the length of one pass, with the interruptions between.
     void steps(Recording& recording, sys::FunctionRef<void()> step);
+    void commitAll();
     /// Whether the next call shall have numbers at the edges of what it allows. Only one thread can expect reports.
     bool wantsEdges() { return clock_ && dice.oneIn(16); }
     bool wantsSampledEncoder() { return isWatched && dice.flip(); }
@@ -76,7 +77,8 @@ public:
     NYQDevice& device;
     Dice dice;
     Stock stock{device, dice};
-    bool isWatched = false;  ///< By a tool that has mapped a buffer for samples, if only an empty one.
+    bool playsBlits = false;  ///< And compares what they write.
+    bool isWatched = false;   ///< By a tool that has mapped a buffer for samples, if only an empty one.
 
 private:
     using Activities = std::span<const Activity>;

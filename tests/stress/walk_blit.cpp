@@ -18,6 +18,14 @@ public:
                      [&] { changeTexture(); }, [&] { dice_.flip() ? copyTensor() : changeCommands(); });
     }
 
+    /// Makes the call, and notes it where its outcome is to be compared.
+    void call(std::initializer_list<const NYQResource*> touched, auto work) {
+        work(encoder_);
+        if (walk_.playsBlits) {
+            recording_.expected.blits.add(touched, work);
+        }
+    }
+
 private:
     void blitAtTheEdges() {
         NYQBuffer* vast = recording_.hold(stock_.vastBuffer());
@@ -67,33 +75,38 @@ private:
         NYQBuffer* destination = recording_.use(stock_.buffer());
         const uint64_t size = dice_.upTo(std::min(source->length(), destination->length()) - 64);
         const uint64_t offset = dice_.below(64);
-        encoder_.copyFromBuffer(source, offset, destination, (offset + dice_.between(1, 63)) % 64, size);
+        const uint64_t target = (offset + dice_.between(1, 63)) % 64;
+        call({source, destination}, [=](auto& e) { e.copyFromBuffer(source, offset, destination, target, size); });
     }
 
     void fillBuffer() {
         NYQBuffer* buffer = recording_.use(stock_.buffer());
         const uint64_t start = dice_.below(16), length = dice_.upTo(buffer->length() / 4 - 16);
-        dice_.flip() ? encoder_.fillBuffer(buffer, {start, length}, 7)
-                     : encoder_.fillBufferWithPattern4(buffer, {4 * start, 4 * length}, 0x01020304);
+        call({buffer}, [=, isByte = dice_.flip()](auto& e) {
+            isByte ? e.fillBuffer(buffer, {start, length}, 7)
+                   : e.fillBufferWithPattern4(buffer, {4 * start, 4 * length}, 0x01020304);
+        });
     }
 
     void copyWithBuffer() {
-        const Ref<NYQTexture> texture = stock_.texture();
-        if (texture->sampleCount() > 1) {
+        const Ref<NYQTexture> any = stock_.texture();
+        if (any->sampleCount() > 1) {
             return copyTexture();
         }
-        recording_.use(texture);
+        NYQTexture* texture = recording_.use(any);
         const TexturePart part(dice_, *texture);
         NYQBuffer* buffer = recording_.use(stock_.buffer(part.bytes + 16));
         const NYQBlitOptions options =
             texture->pixelFormat() == NYQPixelFormat::D32FS8_2PLANE
                 ? dice_.pick({NYQBlitOptionDepthFromDepthStencil, NYQBlitOptionStencilFromDepthStencil})
                 : NYQBlitOptionNone;
-        const auto& [origin, size] = part.region;
-        dice_.flip() ? encoder_.copyFromBuffer(buffer, 16, part.bytesPerRow, part.bytesPerImage, size, texture.get(),
-                                               part.slice, part.level, origin, options)
-                     : encoder_.copyFromTexture(texture.get(), part.slice, part.level, origin, size, buffer, 16,
-                                                part.bytesPerRow, part.bytesPerImage, options);
+        call({texture, buffer}, [=, toTexture = dice_.flip()](auto& e) {
+            const auto& [origin, size] = part.region;
+            toTexture ? e.copyFromBuffer(buffer, 16, part.bytesPerRow, part.bytesPerImage, size, texture, part.slice,
+                                         part.level, origin, options)
+                      : e.copyFromTexture(texture, part.slice, part.level, origin, size, buffer, 16, part.bytesPerRow,
+                                          part.bytesPerImage, options);
+        });
     }
 
     void copyTexture() {
@@ -103,32 +116,42 @@ private:
             std::swap(source, destination);
         }
         const TexturePart part(dice_, *source);
-        dice_.flip() ? encoder_.copyFromTexture(source, part.slice, part.level, part.region.origin, part.region.size,
-                                                destination, part.slice, part.level, part.region.origin)
-                     : encoder_.copyFromTexture(source, 0, 0, destination, 0, 0, source->descriptor().sliceCount(),
-                                                source->mipmapLevelCount());
+        call({source, destination}, [=, isPart = dice_.flip()](auto& e) {
+            isPart ? e.copyFromTexture(source, part.slice, part.level, part.region.origin, part.region.size,
+                                       destination, part.slice, part.level, part.region.origin)
+                   : e.copyFromTexture(source, 0, 0, destination, 0, 0, source->descriptor().sliceCount(),
+                                       source->mipmapLevelCount());
+        });
     }
 
     void changeTexture() {
-        const Ref<NYQTexture> texture = stock_.texture();
-        const bool isColor = texture->pixelFormat() < NYQPixelFormat::BC1_RGBA_UNORM && texture->sampleCount() == 1;
-        const TexturePart part(dice_, *texture);
+        const Ref<NYQTexture> any = stock_.texture();
+        const bool isColor = any->pixelFormat() < NYQPixelFormat::BC1_RGBA_UNORM && any->sampleCount() == 1;
+        const TexturePart part(dice_, *any);
         const std::array<uint8_t, 16> texel{1, 2, 3};
         if (!isColor || dice_.oneIn(3)) {
-            dice_.flip() ? encoder_.optimizeContentsForGPUAccess(recording_.hold(texture))
-                         : encoder_.optimizeContentsForCPUAccess(recording_.hold(texture), part.slice, part.level);
-        } else if (texture->mipmapLevelCount() > 1 && texture->pixelFormat() != NYQPixelFormat::R32UI && dice_.flip()) {
-            encoder_.generateMipmapsForTexture(recording_.use(texture));
+            NYQTexture* texture = recording_.hold(any);
+            call({texture}, [=, compresses = dice_.flip()](auto& e) {
+                compresses ? e.optimizeContentsForGPUAccess(texture)
+                           : e.optimizeContentsForCPUAccess(texture, part.slice, part.level);
+            });
+        } else if (any->mipmapLevelCount() > 1 && any->pixelFormat() != NYQPixelFormat::R32UI && dice_.flip()) {
+            NYQTexture* texture = recording_.use(any);
+            call({texture}, [=](auto& e) { e.generateMipmapsForTexture(texture); });
         } else {
-            encoder_.fillTexture(recording_.use(texture), part.level, part.slice, part.region, texel.data(),
-                                 shapeOf(texture->pixelFormat()).blockBytes);
+            NYQTexture* texture = recording_.use(any);
+            call({texture}, [=](auto& e) {
+                e.fillTexture(texture, part.level, part.slice, part.region, texel.data(),
+                              shapeOf(texture->pixelFormat()).blockBytes);
+            });
         }
     }
 
     void copyTensor() {
         const NYQTensorSlice slice{{0, 0, 0}, {dice_.upTo(40), dice_.upTo(9), dice_.upTo(3)}};
         NYQTensor* source = recording_.use(stock_.newTensor(slice.dimensions));
-        encoder_.copyFromTensor(source, slice, recording_.use(stock_.newTensor({40, 9, 3})), slice);
+        NYQTensor* destination = recording_.use(stock_.newTensor({40, 9, 3}));
+        call({source, destination}, [=](auto& e) { e.copyFromTensor(source, slice, destination, slice); });
     }
 
     void changeCommands() {
@@ -216,10 +239,16 @@ void blitPass(Walk& walk, Recording& recording, NYQCommandBuffer& commandBuffer)
             return Blitter(walk, recording, *encoder).step();
         }
         walk.dice.choose([&] { orderPass(walk, recording, *encoder); }, [&] { mapTiles(walk, recording, *encoder); },
-                         [&] { encoder->invalidateCompressedTexture(recording.hold(walk.stock.texture())); },
+                         [&] {
+                             NYQTexture* texture = recording.hold(walk.stock.texture());
+                             Blitter(walk, recording, *encoder).call({texture}, [=](auto& e) {
+                                 e.invalidateCompressedTexture(texture);
+                             });
+                         },
                          [&] {
                              NYQCounterSampleBuffer* samples = recording.hold(walk.stock.sampleBuffer());
                              encoder->resolveCounters(samples, {2, 8}, recording.use(walk.stock.buffer()), 0);
+                             recording.expected.blits.areComparable = false;  // Times are not.
                          });
     });
     encoder->endEncoding();

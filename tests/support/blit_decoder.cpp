@@ -165,13 +165,16 @@ DecodedBlit BlitDecoder::decodeBlit(const test::KernelCommand& command, GpuAddre
     test::failDecoding("no blit program is loaded at 0x%lx", stateLoad);
 }
 
-void BlitDecoder::decodeKernels(const test::KernelCommand& command, DecodedBlits& blits) const {
+void BlitDecoder::decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const {
     const size_t first = blits.size();
     std::vector<uint32_t> barriers;
     for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
         if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] != CDM::BarrierWord::kEmpty) {
             barriers.push_back(step.words[0]);
         } else if (step.isLaunch()) {
+            if (skipsOthers && !decodeProgram(command, step.launch.stateLoadProgram)) {
+                continue;
+            }
             DecodedBlit& blit = blits.emplace_back(decodeBlit(command, step.launch.stateLoadProgram));
             blit.grid = step.launch.threadsPerGrid;
             blit.threadgroup = step.launch.threadsPerThreadgroup;
@@ -200,7 +203,7 @@ void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits&
     }
 }
 
-DecodedBlits BlitDecoder::decode(const TravikSubmission& submission) {
+DecodedBlits BlitDecoder::decode(const TravikSubmission& submission, bool skipsOthers) {
     learnPrograms();
     DecodedBlits blits;
     for (const test::KernelCommand& command : test::segmentsOf(submission)) {
@@ -208,10 +211,10 @@ DecodedBlits BlitDecoder::decode(const TravikSubmission& submission) {
             continue;
         }
         if (command.head().kind == SegmentKind::Compute) {
-            decodeKernels(command, blits);
+            decodeKernels(command, skipsOthers, blits);
         } else if (command.head().kind == SegmentKind::Render) {
             decodeRender(command, blits);
-        } else {
+        } else if (command.head().kind == SegmentKind::FastRender) {
             const auto primitive = test::decodeFastRender(command);
             blits.push_back(primitive ? decodeBlit(command, primitive->stateLoadProgram) : DecodedBlit{command});
             blits.back().primitive = primitive.value_or(test::FastRenderPrimitive{});

@@ -72,8 +72,8 @@ public:
     /// The probe must have seen all of the device's requests.
     BlitDecoder(ZQVDeviceBase& device, CompilerProbe& probe) : device_(device), probe_(probe) {}
 
-    /// Fails on a program that is no blit's.
-    DecodedBlits decode(const TravikSubmission& submission);
+    /// Fails on a kernel that is no blit's, unless those are passed over.
+    DecodedBlits decode(const TravikSubmission& submission, bool skipsOthers = false);
     /// Asks the device again for each blit program that it has had compiled.
     void learnPrograms();
     /// Nothing for another program. The grid and the barriers are the caller's to add.
@@ -96,7 +96,7 @@ private:
     };
 
     DecodedBlit decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const;
-    void decodeKernels(const test::KernelCommand& command, DecodedBlits& blits) const;
+    void decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const;
     void decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const;
 
     ZQVDeviceBase& device_;

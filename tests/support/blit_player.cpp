@@ -117,7 +117,8 @@ std::span<uint8_t> BlitPlayer::touch(const test::KernelCommand& command, GpuAddr
     }
     // Heaps lend their memory to those inside them.
     std::erase_if(started, [&](const Owner* lender) {
-        return std::ranges::any_of(started, [&](const Owner* other) {
+        const bool isTexture = lender->resource->res().kind == TravikResourceKind::Texture;
+        return !isTexture && std::ranges::any_of(started, [&](const Owner* other) {
             return other->range.length < lender->range.length && other->range.start >= lender->range.start &&
                    other->range.end() <= lender->range.end();
         });
@@ -222,6 +223,14 @@ private:
         std::ranges::copy(Bytes(source.begin(), source.end()), memory(to, bytes, true).begin());
     }
 
+    /// A copy converts nothing, so what one side gives as a number the other must take as such.
+    static void requireSameNumbers(const StoredImage& source, const StoredImage& destination) {
+        const auto given = source.layout().format->readComponentType;
+        const auto taken = destination.layout().format->writeComponentType;
+        if (given != taken) {
+            failDecoding("elements of type %u are stored as type %u", toUnderlying(given), toUnderlying(taken));
+        }
+    }
     void requireElementBytes(uint32_t expected, const StoredImage& image) const {
         if (expected != image.elementBytes()) {
             failDecoding("elements of %u bytes are moved as %u", image.elementBytes(), expected);
@@ -272,6 +281,7 @@ private:
             return write(PlainRows{driver.destinationAddress, bytesPerRow}, size, read(from(), size));
         }
         if (source == Key::kTexture) {
+            requireSameNumbers(from().image, destination().image);
             return write(destination(), size, read(from(), size));
         }
         requireElementBytes(elementBytes, destination().image);
@@ -298,6 +308,11 @@ private:
                                   rows.sourceX,
                                   rows.sourceY};
             requireElementBytes(rows.bytesPerTexel, from.image);
+            const auto numbers = from.image.layout().format->readComponentType;
+            if (isInteger && numbers != eZQVTextureFormatComponentType::Uint &&
+                numbers != eZQVTextureFormatComponentType::Sint) {
+                failDecoding("texels of type %u are read as integers", toUnderlying(numbers));
+            }
             return write(PlainRows{blit_.buffer(Slots::kDestination), rows.bytesPerRow}, grid, read(from, grid));
         }
         if (kind > UberBlitKind::ScaledTextureToTexture) {
@@ -323,6 +338,7 @@ private:
             {0, record.sourceSlice},
             record.sourceX,
             record.sourceY};
+        requireSameNumbers(from.image, to.image);
         if (kind == UberBlitKind::TextureToTexture) {
             return write(to, size, read(from, size));
         }
@@ -619,6 +635,16 @@ private:
     BlitPlayer& player_;
     const DecodedBlit& blit_;
 };
+
+bool BlitPlayer::canPlay(const DecodedBlit& blit) {
+    switch (blit.program) {
+        case Program::BlitSparse: return false;
+        case Program::BlitFastClear: return blit.key != FastClearWord::kHeaderCopy;
+        case Program::BlitVertex: return BlitVertexKey::kOperation.get(blit.key) == BlitVertexKey::kTextureToBuffer;
+        case Program::UberBlit: return static_cast<UberBlitKind>(blit.key) != UberBlitKind::IndirectCommands;
+        default: return true;
+    }
+}
 
 void BlitPlayer::play(const DecodedBlit& blit) {
     Run(*this, blit).play();

@@ -17,6 +17,8 @@ public:
     explicit BlitPlayer(const ZQVDeviceBase& device);
 
     void play(const DecodedBlit& blit);
+    /// False for what changes pages, or the commands of indirect command buffers.
+    static bool canPlay(const DecodedBlit& blit);
 
     /// The resources that have been written. A texture over a buffer counts as the buffer.
     const std::set<const NYQResource*>& writtenResources() const { return written_; }

@@ -86,8 +86,9 @@ PromisedMemory::Level& PromisedMemory::levelOf(const NYQTexture& texture, uint32
         level += showsBlocks ? root->parentRelativeLevel() + layoutBehind(*root->parentTexture()).viewBaseLevel : 0;
     }
     if (layoutBehind(*root).hardware.isLinear()) {
-        root->buffer() ? memoryOf(*root->buffer(), root->buffer()->length())
-                       : memoryOf(*root, root->res().allocatedSize);
+        // It may lie in what the allocation has behind the buffer's length.
+        const NYQResource& lender = root->buffer() ? static_cast<const NYQResource&>(*root->buffer()) : *root;
+        memoryOf(lender, lender.res().allocatedSize);
     }
     const auto [entry, isNew] = levels_.try_emplace(
         Name{root, plane, static_cast<uint32_t>(slice), static_cast<uint32_t>(level)},
@@ -112,7 +113,17 @@ PromisedMemory::Box PromisedMemory::boxOf(const Texture& texture, uint32_t plane
             size.depth};
 }
 
+void PromisedMemory::requireInside(const Level& level, const Box& box) {
+    const BlockSize size = level.image.size(level.level);
+    if (!rangeFits(box.x, box.width, size.width) || !rangeFits(box.y, box.height, size.height) ||
+        !rangeFits(box.z, box.depth, level.slices.size())) {
+        test::failDecoding("the call leaves a level: %lu x %lu x %lu at (%lu, %lu, %lu) of %u x %u x %zu", box.width,
+                           box.height, box.depth, box.x, box.y, box.z, size.width, size.height, level.slices.size());
+    }
+}
+
 PromisedMemory::Bytes PromisedMemory::take(const Level& level, const Box& box) {
+    requireInside(level, box);
     const uint32_t elementBytes = level.image.elementBytes();
     const uint64_t pitch = uint64_t{level.image.size(level.level).width} * elementBytes;
     Bytes elements;
@@ -126,6 +137,7 @@ PromisedMemory::Bytes PromisedMemory::take(const Level& level, const Box& box) {
 }
 
 void PromisedMemory::put(Level& level, const Box& box, const Bytes& elements) {
+    requireInside(level, box);
     const uint32_t elementBytes = level.image.elementBytes();
     const uint64_t pitch = uint64_t{level.image.size(level.level).width} * elementBytes;
     auto from = elements.begin();
@@ -318,6 +330,15 @@ void PromisedMemory::invalidateCompressedTexture(NYQTexture* object, uint64_t sl
     }
 }
 
+void PromisedMemory::invalidateCompressedTexture(NYQTexture* object) {
+    const Texture& texture = layoutBehind(*object);
+    for (uint32_t slice = 0; slice < texture.sliceCount(); ++slice) {
+        for (uint32_t level = 0; level < texture.viewLevelCount; ++level) {
+            invalidateCompressedTexture(object, slice, level);
+        }
+    }
+}
+
 void PromisedMemory::clear(const PassImage& image, BlockSize pass, std::span<const uint8_t> sample) {
     Level& level = levelOf(*image.texture, image.plane, image.slice, image.level);
     Bytes elements(size_t{pass.width} * pass.height * level.image.elementBytes());
@@ -387,7 +408,12 @@ std::string PromisedMemory::firstDifference() {
                 texture->buffer() ? static_cast<const NYQResource*>(texture->buffer()) : texture;
             if (const auto around = memories_.find(lender); around != memories_.end()) {
                 const auto expected = [&](GpuAddress address, uint64_t size, bool) {
-                    return std::span(around->second).subspan(address - lender->res().hardwareAddress, size);
+                    const uint64_t offset = address - lender->res().hardwareAddress;
+                    if (!rangeFits(offset, size, around->second.size())) {
+                        test::failDecoding("%s, %lu bytes at %lu, leaves its memory of %zu", where.c_str(), size,
+                                           offset, around->second.size());
+                    }
+                    return std::span(around->second).subspan(offset, size);
                 };
                 level.image.writeAll(expected, level.level, z, level.slices[z]);
             }

@@ -42,6 +42,7 @@ public:
     void optimizeContentsForCPUAccess(NYQTexture* texture) { expectUnchanged(*texture); }
     void optimizeContentsForCPUAccess(NYQTexture* texture, uint64_t, uint64_t) { expectUnchanged(*texture); }
     void invalidateCompressedTexture(NYQTexture* texture, uint64_t slice, uint64_t level);
+    void invalidateCompressedTexture(NYQTexture* texture);
 
     /// One image of a pass, which has a plane for depth and another for stencil.
     struct PassImage {
@@ -88,6 +89,7 @@ private:
     Level& levelOf(const NYQTexture& texture, uint32_t plane, uint64_t slice, uint64_t level);
 
     static Box boxOf(const Texture& texture, uint32_t plane, BlockSize block, NYQOrigin origin, NYQSize size);
+    static void requireInside(const Level& level, const Box& box);
     static Bytes take(const Level& level, const Box& box);
     static void put(Level& level, const Box& box, const Bytes& elements);
 

@@ -69,6 +69,9 @@ TextureLayout layoutOfPlane(const Texture& texture, uint32_t plane) {
     params.requestedOrder = texture.hardware.order;
     params.twiddledOnly = true;
     params.pixelFormat = formatOfPlane(*texture.format, plane);
+    // Either stands for its tiles' size.
+    params.interchangeTileFormat =
+        texture.interchangeTile(plane).width == InterchangeTiledMemory::kLargeTileExtent ? R8 : RGBA8;
     params.width = size.width;
     params.height = size.height;
     params.bytesPerRow = texture.hardware.isLinear() ? texture.getStride(plane) : 0;
@@ -143,6 +146,9 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
                            width, height, depth, samples, toUnderlying(format));
     }
     const auto level = hasLevels ? static_cast<uint32_t>(W::kFirstLevel.get(words[2])) : 0;
+    if (level >= layout.layoutLevelCount) {
+        test::failDecoding("a descriptor shows level %u of an image of %u x %u x %u", level, width, height, depth);
+    }
     return {layout, W::kAddress.get(words[1]) << W::kAddressShift,
             hasHeaders ? W::kSecondAddress.get(words[2]) << W::kAddressShift : 0,
             layout.hardware.hasRowStride() ? strideOrDepth : 0, level};

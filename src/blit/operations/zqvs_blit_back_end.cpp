@@ -13,18 +13,13 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource) {
 
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide) {
     const Texture& texture = subresource.texture;
-    BlitViewFormat view = getTextureViewFormat(subresource.sampleBytes(), texture.sampleCount, texture.pixelFormat,
-                                               subresource.plane, alias, wide);
+    const BlitViewFormat view = getTextureViewFormat(subresource.sampleBytes(), texture.sampleCount,
+                                                     texture.pixelFormat, subresource.plane, alias, wide);
     if (!texture.hardware.isInterchange()) {
         return view;
     }
-    if (view.pixelFormat == NYQPixelFormat::R8UI &&
-        texture.interchangeTile(subresource.plane).width == InterchangeTiledMemory::kSmallTileExtent) {
-        // Integers of one byte stand for large tiles.
-        view.pixelFormat = NYQPixelFormat::R8;
-    }
     // Interchange tiles have no channels of 32 bits.
-    return alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view;
+    return tellingTileSize(alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view);
 }
 
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {

@@ -135,6 +135,7 @@ protected:
     void filterLevels(const NYQTexture& texture,
                       sys::FunctionRef<void(const BlitImage&, uint32_t, const BlitImage&)> copy);
 
+    BufferPosition getBlitBounceBuffer();
     bool isBounceBuffer(BufferPosition position) const { return position.resource == bounceBuffer_.resource; }
 
 private:
@@ -150,7 +151,6 @@ private:
 
     void copyInPieces(BufferPosition destination, BufferPosition source, uint64_t size);
     void copyOverlapping(BufferPosition destination, BufferPosition source, const RunMove& move);
-    BufferPosition getBlitBounceBuffer();
 
     void copyTextureToTextureImpl(const Subresource& destination, NYQOrigin destinationOrigin,
                                   const Subresource& source, NYQOrigin sourceOrigin, NYQSize size);

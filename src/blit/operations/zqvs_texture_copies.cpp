@@ -157,8 +157,11 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
         return copyWithoutViews(destination, destinationOrigin, source, originFrom(to, sourceOrigin, from), size);
     }
 
-    const BlitViewFormat format = viewFormatOf(strictnessOf(source) > strictnessOf(destination) ? source : destination,
-                                               std::max(aliasTypeOf(source), aliasTypeOf(destination)));
+    BlitViewFormat format = viewFormatOf(strictnessOf(source) > strictnessOf(destination) ? source : destination,
+                                         std::max(aliasTypeOf(source), aliasTypeOf(destination)));
+    if (source.texture.hardware.isInterchange() || destination.texture.hardware.isInterchange()) {
+        format = tellingTileSize(format);
+    }
     // If one format does not show both sides, each has one of its own.
     const bool hasAlternative = bool(format);
     const BlitImage read(source, format, {.hasAlternative = hasAlternative});

@@ -62,6 +62,15 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
                           value.patternFor(bytes));
     }
     region.size = normalizedSize(texture, region.size);
+    if (!target.allowsView()) {
+        // Its one block in each depth slice comes from the bounce area.
+        const uint64_t bytes = target.elementBytes();
+        const BufferImages block{getBlitBounceBuffer(), bytes, 0};
+        orderAfterEarlierPieces();
+        fillBuffer(block.first, bytes, value.patternFor(bytes));
+        orderAfterEarlierPieces();
+        return copyBufferImages(Direction::ToTexture, target, region.origin, region.size, block);
+    }
     const TextureRegion box = TextureRegion::from(region, target.slice, target.level);
     const BlitViewFormat format = viewFormatOf(target, aliasTypeOf(target), texture.sampleCount == 2);
     if (const std::optional<FastClearPlan> plan = texture.planFastClear(target.storageLevel(), target.plane)) {

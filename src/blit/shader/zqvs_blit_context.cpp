@@ -105,11 +105,42 @@ void BlitContext::copyImage(const BlitImage& destination, uint32_t z, const Blit
 }
 
 void BlitContext::copyRows(const RowCopy& copy) {
-    if (copy.direction == Direction::ToBuffer) {
+    const bool toBuffer = copy.direction == Direction::ToBuffer;
+    if (toBuffer && isIntegerElement(copy.format.code) && !takesIntegers(copy.format.code, *copy.image.view.format)) {
+        copyNormalizedRows(copy);
+    } else if (toBuffer) {
         blitCDMTextureToBuffer(copy);
     } else {
         blitCDMBufferToTexture(copy.image, copy.destinationZ, copy.region, copy.format.code, copy.rows,
                                copy.image.bytesPerElement());
+    }
+}
+
+/// By such a code the program for rows reads integers, and a normalised view gives none.
+void BlitContext::copyNormalizedRows(const RowCopy& copy) {
+    const uint32_t elementBytes = copy.image.bytesPerElement();
+    const auto most = narrow<uint32_t>(kBounceBytes / elementBytes);
+    const uint32_t width = std::min(copy.region.width, most);
+    const uint32_t pitch = alignUp(width, ByteSplit::kWidestElement) * elementBytes;
+    const uint32_t height = std::max(narrow<uint32_t>(kBounceBytes) / std::max(pitch, 1u), 1u);
+    for (uint32_t y = 0; y < copy.region.height; y += height) {
+        for (uint32_t x = 0; x < copy.region.width; x += width) {
+            BlitRegion strip = copy.region;
+            strip.width = std::min(width, copy.region.width - x);
+            strip.height = std::min(height, copy.region.height - y);
+            strip.sourceX += x;
+            strip.sourceY += y;
+            const BufferPosition bounce = getBlitBounceBuffer();
+            const BlitImage rows(compute_.device, {bounce, pitch}, copy.format.pixelFormat, {strip.width, strip.height},
+                                 RowAccess::Write);
+            orderAfterEarlierPieces();
+            copyImage(rows, 0, copy.image, &strip, {});
+            orderAfterEarlierPieces();
+            for (uint32_t row = 0; row < strip.height; ++row) {
+                copyBufferToBuffer(copy.rows.first + (y + row) * copy.rows.bytesPerRow + x * elementBytes,
+                                   bounce + row * pitch, strip.width * elementBytes);
+            }
+        }
     }
 }
 

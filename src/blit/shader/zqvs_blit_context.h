@@ -45,6 +45,8 @@ private:
                             const NYQTensor& source, const NYQTensorSlice& sourceSlice, uint64_t unitElements);
     void blitCDMBuffer(BufferPosition destination, BufferPosition source, uint32_t length, uint32_t patternBytes);
     void blitCDMTextureToBuffer(const RowCopy& copy);
+    /// In strips, through a linear texture over the bounce area.
+    void copyNormalizedRows(const RowCopy& copy);
     /// Rows of no bytes give every texel the one element at their start.
     void blitCDMBufferToTexture(const BlitImage& image, uint32_t z, const BlitRegion& region, _BlitTextureFormat code,
                                 const BufferImages& rows, uint32_t bytesPerTexel, BlitFlags flags = {});

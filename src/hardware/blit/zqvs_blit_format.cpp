@@ -128,6 +128,12 @@ BlitViewFormat withNarrowChannels(BlitViewFormat view) {
     return narrow != Invalid ? losslessViewFormat(narrow, 0) : view;
 }
 
+BlitViewFormat tellingTileSize(BlitViewFormat view) {
+    using enum NYQPixelFormat;
+    view.pixelFormat = view.pixelFormat == R8UI ? R8 : view.pixelFormat;
+    return view;
+}
+
 BlitViewFormat storableByPasses(BlitViewFormat view) {
     using enum NYQPixelFormat;
     view.pixelFormat = view.pixelFormat == RGB10_A2UI ? RGB10_A2 : view.pixelFormat;

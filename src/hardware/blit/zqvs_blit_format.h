@@ -101,6 +101,10 @@ BlitViewFormat losslessViewFormat(NYQPixelFormat format, uint32_t plane);
 /// A view with elements of the same size, and channels of 16 bits where it has wider ones.
 BlitViewFormat withNarrowChannels(BlitViewFormat view);
 
+/// A view of the same elements whose code also tells how large an interchange tile is. Of single bytes, only the
+/// normalised ones have a code for each size.
+BlitViewFormat tellingTileSize(BlitViewFormat view);
+
 /// A view of the same elements that a pass can store. Integers of 10 bits would leave the tile as two of 16, which a
 /// compressed texture's other pixels are not.
 BlitViewFormat storableByPasses(BlitViewFormat view);
