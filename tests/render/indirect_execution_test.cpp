@@ -204,6 +204,7 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
                                   }).at(0);
     EXPECT_EQ(command.usageOf(*vertices), 5);
     EXPECT_EQ(command.usageOf(*meshlets), 5);
+    EXPECT_EQ(command.head().stages.work, kStageVertex | kStageObject | kStageMesh);
 
     const RenderSteps steps = stepsBeforeCall(command);
     ASSERT_EQ(steps.size(), 5);

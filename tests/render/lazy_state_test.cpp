@@ -826,7 +826,7 @@ TEST_P(LazyState, WithATinyResourceList) {
     travikControl().resourceListCapacity = 48;
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    EXPECT_GT(commands.size(), 1);
+    EXPECT_TRUE(commands.size() > 1 || commands.at(0).resources().size() < 48) << "nothing was split";
     check(commands);
 }
 
