@@ -90,6 +90,7 @@ bool showsWhatIsWanted(const Texture& view, const Texture& parent, const BlitVie
     const uint32_t samples = wanted.samplesAsPixels ? wanted.texture.sampleCount : view.sampleCount;
     const bool ignoresHeaders = parent.hasMetadata() && !view.hasMetadata() && wanted.texture.settings.isDisabled();
     return view.format->bytesPerBlock[0] * samples == planeSampleBytes(parent, wanted.plane) * parent.sampleCount &&
+           (view.sampleCount == 1 || parent.sampleCount > 1) &&
            (ignoresHeaders || view.isLevelCompressed(level) == parent.isLevelCompressed(level)) &&
            view.storesPlaneLike(parent, wanted.plane, view.isLevelCompressed(level)) && view.fitsDescriptor() &&
            hasTilesOf(view, parent, wanted.plane);

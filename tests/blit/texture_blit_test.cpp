@@ -173,6 +173,9 @@ TEST_F(TextureBlitTest, AViewThatCannotShowWhatItIsMadeForIsInvalid) {
     EXPECT_FALSE(shows(compressed, R32UI)) << "other channels than the pixels are coded in";
     EXPECT_TRUE(shows(compressed, R32UI, {.ignoreCompression = true}));
 
+    const auto wide = newTexture(plainTexture(RGBA32UI, 64, 64));
+    const BlitViewFormat fourSamples{.pixelFormat = RGBA8UI, .sampleCount = 4};
+    EXPECT_FALSE(BlitImage(Subresource(*wide, 0, 0), fourSamples, {.hasAlternative = true})) << "no kernel writes it";
     const auto surface = PaneoCreate(
         {{{.width = 64, .height = 64, .addressFormat = PaneoAddressFormat::Interchange, .bytesPerTileData = 512}}});
     const auto tiles = device->newTextureWithDescriptor(plainTexture(RG8, 64, 64), *surface, 0);
