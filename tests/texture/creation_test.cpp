@@ -106,6 +106,16 @@ TEST_F(TextureCreation, SmallTexturesShareAnAllocationAndMemorylessOnesHaveNone)
     EXPECT_FALSE(memoryless->newTextureViewWithPixelFormat(F::RGBA8));
 }
 
+TEST_F(TextureCreation, ATextureBuffersRowMayBeRoundedUpPastItsBuffer) {
+    const auto buffer = device->newBufferWithLength(40);
+    const NYQTextureDescriptor texels{
+        .textureType = Type::TextureBuffer, .pixelFormat = F::RGBA8, .width = 10, .usage = NYQTextureUsageShaderRead};
+    for (const auto& [bytesPerRow, isAllowed] :
+         {std::pair(0ul, true), {40, true}, {48, true}, {256, true}, {39, false}, {uint64_t{1} << 32, false}}) {
+        EXPECT_EQ(buffer->newTextureWithDescriptor(texels, 0, bytesPerRow) != nullptr, isAllowed) << bytesPerRow;
+    }
+}
+
 TEST_F(TextureCreation, DescriptorsAreValidated) {
     const NYQTextureDescriptor invalid[] = {
         {.width = 0},

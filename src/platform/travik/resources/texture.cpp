@@ -87,7 +87,9 @@ bool TravikNyxelTexture::canViewBuffer(const NYQBuffer& buffer, const NYQTexture
         return offset % ZQV::kLevelAlignment == 0 && buffer.placementSparsePageSize() == NYQSparsePageSize::None;
     }
     const bool isOneRow = descriptor.textureType == NYQTextureType::TextureBuffer;
-    const bool holdsRow = bytesPerRow >= descriptor.width * format.bytesPerPixel && bytesPerRow <= buffer.length();
+    // A program rounds its row up, which may then end behind the buffer.
+    const bool holdsRow = bytesPerRow >= descriptor.width * format.bytesPerPixel &&
+                          bytesPerRow <= ZQV::alignUp(buffer.length(), sys::kPageSize);
     return offset % ZQV::kLinearStrideUnit == 0 &&
            (isOneRow ? bytesPerRow == 0 || holdsRow
                      : rowsHold(bytesPerRow, bytesOf(descriptor.width, descriptor.pixelFormat), descriptor));
