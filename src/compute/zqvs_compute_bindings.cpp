@@ -48,11 +48,12 @@ void ComputeContext::bindEmulationTable(uint32_t groups) {
     const EmulationTable* table = getOrCreateIFBEmulationIFTable(device).tableFor(groups);
     const ZQVBuffer* buffer = table ? table->buffer.get() : nullptr;
     bindings_.setHandle(intersectionTableHandle(buffer ? buffer->gpuAddress() : 0), buffer, kComputeSlotEmulationTable);
-    if (buffer) {
+    emulationTable_ = table;
+    if (table) {
         listWithoutHolding(*buffer, kUsageDriver);
-    }
-    if (std::exchange(emulationTable_, table) != table) {
-        localMemory_.reset();  // So that the next dispatch allows for the table's programs.
+        if (pass_.spill.config.mergeFrom(table->spill)) {
+            bindComputeUSCSpillBuffer();
+        }
     }
 }
 

@@ -188,12 +188,8 @@ void ComputeContext::allowForEveryIndirectPipeline(bool tracesRays) {
 
 /// Comes after the driver's own kernels, behind which the encoder's pipeline has bound the table that serves it.
 void ComputeContext::bindEmulationTableOfEveryKernel() {
-    if (!rayPayload_.hasPayloads() || !IndirectPipelineNeeds::of(device).ifbEmulationInUse) {
-        return;
-    }
-    bindEmulationTable(RaytracingConstantsCommon::kAllEmulatedGroups);
-    if (emulationTable_ && pass_.spill.config.mergeFrom(emulationTable_->spill)) {
-        bindComputeUSCSpillBuffer();
+    if (rayPayload_.hasPayloads() && IndirectPipelineNeeds::of(device).ifbEmulationInUse) {
+        bindEmulationTable(RaytracingConstantsCommon::kAllEmulatedGroups);
     }
 }
 

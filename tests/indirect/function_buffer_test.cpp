@@ -95,6 +95,10 @@ public:
     }
 
     Pipeline renderPipeline(Groups groups) {
+        Pipeline& made = renderPipelines[groups];
+        return made ? made : made = newRenderPipeline(groups);
+    }
+    Pipeline newRenderPipeline(Groups groups) {
         const std::string first = caller("68, 69, 65", groups);
         const std::string second = caller("68, 69, 65", groupsOfProgram(1, groups));
         if (work == Work::Draw) {
@@ -328,6 +332,7 @@ public:
     const Work work = std::get<Work>(GetParam());
     std::vector<Function> functions;
     std::map<Groups, Ref<NYQComputePipelineState>> kernels;
+    std::map<Groups, Pipeline> renderPipelines;
     std::vector<Ref<NYQObject>> kept;
 };
 
@@ -342,6 +347,9 @@ TEST_P(FunctionBuffer, IsCalledThroughWithTheProgramsAndTheStackOfItsFunctions) 
                                {{Direct, 2}, {Split}, {Again}},
                                {{Direct, 2}, {LargerFunction}, {Direct, 2}}}) {
         expectCalls(steps);
+    }
+    if (work == Work::Kernel) {  // The kernels that make a command ready have the pipeline bound again.
+        expectCalls({{Direct, 2}, {LargerFunction}, {InheritingCommand}});
     }
     if (work == Work::TileDispatch) {
         return;  // No command has one.

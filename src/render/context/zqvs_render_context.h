@@ -120,11 +120,16 @@ public:
     void useResources(std::span<NYQResource* const> resources, ResourceUsage listFlags, ResourceUsage use);
 
     void setRenderPipelineStateCommon(const RenderPipeline& pipeline) {
-        if (&pipeline != pipeline_) {
+        if (needsBinding(pipeline)) {
             bindPipeline(pipeline);
         }
     }
     const RenderPipeline* pipeline() const { return pipeline_; }
+    /// Also for the same pipeline, if it may call functions through buffers that have been compiled since.
+    bool needsBinding(const RenderPipeline& pipeline) const {
+        return &pipeline != pipeline_ ||
+               std::ranges::any_of(emulationTables_, [](const EmulationTable* table) { return table != nullptr; });
+    }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings);
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value);
     void setColorAttachmentMap(const RenderTargetIndexMap& map);

@@ -48,7 +48,7 @@ public:
         if (!this->acceptsPipeline(pipeline)) {
             return;
         }
-        if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); &impl != _impl->pipeline()) {
+        if (const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline); _impl->needsBinding(impl)) {
             _impl->retainObject(pipeline);
             _impl->setRenderPipelineStateCommon(impl);
         }
