@@ -4,10 +4,19 @@
 #include "bundle/zqva_command_buffers.h"
 #include "newer_compute/zqva_newer_compute_encoder.h"
 #include "support/zqvs_diagnostics.h"
+#include "support/zqvs_math.h"
 
 #include <nyxel/buffer_range.h>
 
 namespace ZQV {
+namespace {
+
+/// The greatest size for more than there can be, which fits no destination.
+uint64_t resolvedBytes(NYQRange samples) {
+    return (CheckedSize(samples.length) * kCounterSampleBytes).value().value_or(UINT64_MAX);
+}
+
+}  // namespace
 
 Ref<NYQBlitCommandEncoder> ZQVQ7TCommandBuffer::blitCommandEncoder() {
     return blitCommandEncoderWithDescriptor({});
@@ -53,7 +62,7 @@ SparseMappingEncoder* ZQVQ7TCommandBuffer_nyqnext::allocateInternalSparseMapping
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      const NYQ4BufferRange& destination, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    if (checkCanUseHeap(heap) && checkByteCount(range.length * kCounterSampleBytes, destination.length)) {
+    if (checkCanUseHeap(heap) && checkByteCount(resolvedBytes(range), destination.length)) {
         encodeCounterResolve(*heap, range, {nullptr, destination.bufferAddress}, waitFence, updateFence);
     }
 }
@@ -61,8 +70,7 @@ void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap
 void ZQVQ7TCommandBuffer_nyqnext::resolveCounterHeap(const NYQ4CounterHeap* heap, NYQRange range,
                                                      NYQBuffer* destination, uint64_t offset, NYQFence* waitFence,
                                                      NYQFence* updateFence) {
-    if (checkCanUseHeap(heap) &&
-        checkBlitBuffer("destination", destination, offset, range.length * kCounterSampleBytes)) {
+    if (checkCanUseHeap(heap) && checkBlitBuffer("destination", destination, offset, resolvedBytes(range))) {
         encodeCounterResolve(*heap, range, BufferPosition::in(*destination, offset), waitFence, updateFence);
     }
 }

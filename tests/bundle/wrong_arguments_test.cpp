@@ -251,7 +251,9 @@ const Mistake kArgumentMistakes[] = {
          NYQ4CommandBuffer& commandBuffer = *app.commandBuffer4;
          commandBuffer.writeTimestampIntoHeap(heap.get(), 8);
          commandBuffer.resolveCounterHeap(heap.get(), {0, 8}, buffer, 4096 - 56, nullptr, nullptr);
-         commandBuffer.resolveCounterHeap(heap.get(), {0, 8}, {buffer->gpuAddress(), 56}, nullptr, nullptr);
+         for (const uint64_t count : {uint64_t{8}, uint64_t{1} << 61}) {
+             commandBuffer.resolveCounterHeap(heap.get(), {0, count}, {buffer->gpuAddress(), 56}, nullptr, nullptr);
+         }
          const auto compute = commandBuffer.computeCommandEncoder();
          compute->writeTimestampWithGranularity(Relaxed, heap.get(), 8);
          app.dispatch(*compute);
@@ -275,6 +277,7 @@ const Mistake kArgumentMistakes[] = {
      {noSuch("writeTimestampIntoHeap", 8, 8, "timestamps in the heap"),
       outside("resolveCounterHeap", "destination", "64 bytes from offset 4040 of 4096"),
       "resolveCounterHeap of 64 bytes has no effect: the limit is 56",
+      "resolveCounterHeap of 18446744073709551615 bytes has no effect: the limit is 56",
       noSuch("writeTimestampWithGranularity", 8, 8, "timestamps in the heap"),
       noSuch("writeTimestampWithGranularity", 8, 8, "timestamps in the heap"),
       "writeTimestampIntoHeap has no effect behind an encoder that suspends a render pass",

@@ -59,7 +59,7 @@ void warnOnce(sys::Once& guard, const char* text) {
 
 void ReflectionKey::initGPUCompilerSPIOptionsHash(const std::optional<NYQCompilerOptions>& options) {
     gpuCompilerSPIOptionsHash = {};
-    if (!options || options->empty()) {
+    if (!options) {
         return;
     }
     sys::Sha256 digest;
@@ -75,7 +75,10 @@ CompileSettings StageProgramKey::compileSettings() const {
 }
 
 void StageProgramKey::takeCommonState(const NYQPipelineDescriptor& descriptor) {
-    compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
+    // An empty list changes no program, and archives hold such programs under the plain key.
+    if (descriptor.gpuCompilerSPIOptions && !descriptor.gpuCompilerSPIOptions->empty()) {
+        compilerOptionsHash.initGPUCompilerSPIOptionsHash(descriptor.gpuCompilerSPIOptions);
+    }
     if (const std::optional<NYQProfileControl>& profile = descriptor.profileControl) {
         profileControl = {saturate<uint8_t>(profile->uscCliqueTraceLevel), saturate<uint8_t>(profile->uscEmitPosition),
                           saturate<uint8_t>(profile->uscEmitThreadControlFlow)};
