@@ -29,7 +29,8 @@ BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {
 }
 
 NYQPixelFormat filteredFormatOf(const Texture& texture) {
-    return texture.pixelFormat == NYQPixelFormat::A8 ? NYQPixelFormat::R8 : texture.pixelFormat;
+    const NYQPixelFormat format = texture.pixelFormat == NYQPixelFormat::A8 ? NYQPixelFormat::R8 : texture.pixelFormat;
+    return texture.hasMetadata() ? storableByPasses({format}).pixelFormat : format;
 }
 
 NYQSize normalizedSize(const Texture& texture, NYQSize size) {

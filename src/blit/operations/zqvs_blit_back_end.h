@@ -196,7 +196,7 @@ BlitFormatAliasType aliasTypeOf(const Subresource& subresource);
 BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType alias, bool wide = false);
 /// The same, except that 24-bit depth keeps its own code even where it is not compressed.
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
-/// What a filter sees: the texture's own numbers. The drawable R8 stands for A8.
+/// What a filter sees: the texture's own numbers, in a format that passes can store. The drawable R8 stands for A8.
 NYQPixelFormat filteredFormatOf(const Texture& texture);
 /// Without the extents that the type does not have.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
