@@ -22,11 +22,12 @@ ProgramStore::Key archiveKey(const NYQFunction& function, const NYQLinkedFunctio
     return {{identifier.begin(), identifier.end()}, driverKey ? *driverKey : std::vector<uint8_t>()};
 }
 
-NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId,
-                                 const NYQData& driverKey) {
+NYQArchiveReply _NYQBinaryArchive::newArchiveReplyForPipelineFunction(const NYQStageView& stage,
+                                                                      const NYQHash& functionId,
+                                                                      const NYQData& driverKey) const {
     const NYQLinkedFunctions& linked = stage.linkedFunctions;
     const auto program =
-        store.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId, driverKey));
+        store_.find(archiveKey(*stage.function, linked.functions, linked.privateFunctions, functionId, driverKey));
     if (!program) {
         return {.isError = true, .errorMessage = kArchiveMissMessage};
     }

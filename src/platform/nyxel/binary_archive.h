@@ -24,9 +24,6 @@ struct NYQArchiveReply {
     NYQData reflectionBlock{};
 };
 
-NYQArchiveReply archiveReplyFrom(const ProgramStore& store, const NYQStageView& stage, const NYQHash& functionId,
-                                 const NYQData& driverKey);
-
 /// Answers for pipelines that are looked up and never compiled.
 class NYQArchiveSource {
 public:
@@ -48,9 +45,7 @@ public:
     }
     bool serializeToURL(const std::string& path, Ref<NYQError>* error) const final { return store_.write(path, error); }
     NYQArchiveReply newArchiveReplyForPipelineFunction(const NYQStageView& stage, const NYQHash& functionId,
-                                                       const NYQData& driverKey) const final {
-        return archiveReplyFrom(store_, stage, functionId, driverKey);
-    }
+                                                       const NYQData& driverKey) const final;
 
     ProgramStore& store() { return store_; }
 
