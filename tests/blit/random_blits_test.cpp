@@ -485,18 +485,18 @@ private:
     void copyTensor() {
         using enum NYQTensorDataType;
         const NYQTensorDataType type = dice().pick({Float32, Float16, UInt8, UInt4, Int4});
-        // Of elements that share a byte, only whole bytes can be copied.
+        // Of elements that share a byte, only whole bytes can be copied, or what ends a tensor's row.
         const bool sharesBytes = type == UInt4 || type == Int4;
-        std::array<uint64_t, 3> extents{dice().upTo(70) << sharesBytes, dice().upTo(9), dice().upTo(3)};
+        const bool endsRow = sharesBytes && dice().flip();
+        std::array<uint64_t, 3> extents{(dice().upTo(70) << sharesBytes) - endsRow, dice().upTo(9), dice().upTo(3)};
         const NYQTensorExtents dimensions{std::span(extents).first(dice().between(1, 3))};
         const auto make = [&] {
             std::array<uint64_t, 3> larger = extents;
             std::array<uint64_t, 3> origin{};
             for (size_t i = 0; i < larger.size(); ++i) {
                 origin[i] = dice().below(3) * (i == 0 ? dice().pick({2, 32}) : 1);
-                larger[i] += origin[i] + dice().below(4);
+                larger[i] += origin[i] + (i == 0 && endsRow ? 0 : dice().below(4));
             }
-
             const NYQTensorDescriptor descriptor{
                 .dimensions = NYQTensorExtents(std::span(larger).first(dimensions.rank())), .dataType = type};
             return std::pair(stock_->keep(device->newTensorWithDescriptor(descriptor, nullptr)),

@@ -168,6 +168,10 @@ NYQTextureDescriptor RandomResources::anyDescriptor() {
                                     .depth = type == Type3D ? dice.upTo(9) : 1,
                                     .arrayLength = isArrayType(type) ? dice.upTo(4) : 1};
     descriptor.height = type == Type1D || type == Type1DArray ? 1 : type == Cube ? descriptor.width : descriptor.height;
+    if (type == Type2D && dice.oneIn(32)) {  // Descriptors hold no more than 16,384.
+        descriptor.width = dice.pick({8'232, 16'384}) - dice.below(60);
+        descriptor.height = dice.upTo(48);
+    }
     if (dice.flip()) {
         descriptor.mipmapLevelCount =
             dice.between(1, std::bit_width(std::max({descriptor.width, descriptor.height, descriptor.depth})));

@@ -5,7 +5,9 @@
 #include "platform/system/recorder.h"
 #include "submission/zqva_command_buffer.h"
 #include "tests/blit/blit_fixture.h"
+#include "tests/support/blit_player.h"
 #include "tests/support/process.h"
+#include "tests/support/promised_memory.h"
 
 #include <nyxel/render_pass.h>
 
@@ -612,6 +614,72 @@ TEST_F(TextureBlitTest, ALevelWithoutAViewIsOneBlockOfMemory) {
     const auto back = blits[2].driver<BlitComputeDriverTable>();
     EXPECT_EQ(std::pair(back.sourceOrigin, back.destinationAddress),
               std::pair(PackedPair::of(2, 1), table.sourceAddress));
+}
+
+TEST_F(TextureBlitTest, AnEmptyBoxIsLeftAlone) {
+    const auto texture = newTexture(plainTexture(BC1_RGBA_UNORM, 64, 64, true));
+    residency->addAllocation(texture.get());
+    residency->addAllocation(buffer.get());
+    const uint64_t end = buffer->length();
+    for (const Generation generation : kGenerations) {
+        for (const uint64_t level : {0, 5}) {  // No view can show the second.
+            for (const NYQSize size : {NYQSize{0, 2, 1}, {2, 0, 1}}) {
+                EXPECT_THAT(on(generation,
+                               [&](auto& e) {
+                                   e.copyFromTexture(texture.get(), 0, level, {}, size, buffer.get(), end, 0, 0);
+                                   e.copyFromBuffer(buffer.get(), end, 0, 0, size, texture.get(), 0, level, {});
+                                   e.fillTexture(texture.get(), level, 0, {{}, size}, "abcdefgh", 8);
+                               }),
+                            IsEmpty());
+            }
+        }
+    }
+}
+
+TEST_F(TextureBlitTest, WideLossyTexturesLoseNothingOnTheWayThroughRows) {
+    constexpr uint32_t kWidth = 16384, kHeight = 20;
+    const auto make = [&](NYQPixelFormat format) {
+        NYQTextureDescriptor descriptor = compressedTexture(kWidth, kHeight, false, format);
+        descriptor.compressionType = NYQTextureCompressionType::Always;
+        descriptor.compressionFootprint = NYQTextureCompressionFootprint::Percent50;
+        const auto texture = newTexture(descriptor);
+        residency->addAllocation(texture.get());
+        return texture;
+    };
+    residency->addAllocation(buffer.get());
+    const auto memory = [&](GpuAddress address, uint64_t size, bool) {
+        return std::span(device->deviceRef().addressSpace().resolve(address).value().bytes, size);
+    };
+    for (const auto& [format, other] : {std::pair(R8, R8I), {R16, R16I}}) {
+        const auto source = make(format), destination = make(other);
+        const uint32_t elementBytes = impl(source).elementBytes();
+        const StoredImage::Bytes pixels(kWidth * kHeight * elementBytes, 0x40);
+        // What shares a macroblock with the copy has the same value. Nothing else may count.
+        StoredImage::Bytes stale(pixels.size());
+        for (size_t i = 0; i < stale.size(); ++i) {
+            stale[i] = i / elementBytes % kWidth < 16 ? 0x40 : 0;
+        }
+        const auto expectPromised = [&](Generation generation, auto call) {
+            PromisedMemory expected(*device);
+            call(expected);
+            BlitPlayer player(*device);
+            for (const DecodedBlit& blit : on(generation, call)) {
+                player.play(blit);
+            }
+            EXPECT_EQ(expected.firstDifference(), "") << "format " << toUnderlying(format);
+        };
+        for (const Generation generation : kGenerations) {
+            StoredImage(impl(source), 0, 0).writeAll(memory, 0, 0, pixels);
+            StoredImage(impl(destination), 0, 0).writeAll(memory, 0, 0, stale);
+            expectPromised(generation, [&](auto& e) {
+                e.copyFromTexture(source.get(), 0, 0, {}, {kWidth - 5, kHeight, 1}, destination.get(), 0, 0, {5, 0, 0});
+            });
+            expectPromised(generation, [&](auto& e) {
+                e.copyFromTexture(source.get(), 0, 0, {}, {kWidth, kHeight, 1}, buffer.get(), elementBytes,
+                                  (kWidth + 3) * elementBytes, 0);
+            });
+        }
+    }
 }
 
 TEST_F(TextureBlitTest, TheNewerEncoderMatchesLevelsBySizeAndPacksColours) {

@@ -268,7 +268,11 @@ void PromisedMemory::copyFromTensor(NYQTensor* source, const NYQTensorSlice& sou
     for (uint64_t element = 0; element < count; ++element) {
         const uint64_t read = bitOf(*source, sourceSlice, element);
         const uint64_t written = bitOf(*destination, destinationSlice, element);
-        if (bits < 8) {
+        // Nothing shares the last byte of a tensor's row.
+        const uint64_t row = sourceSlice.dimensions[0];
+        if (bits < 8 && element % row == row - 1 && written % 8 == 0) {
+            to.at(written / 8) = from.at(read / 8);
+        } else if (bits < 8) {
             const auto value = static_cast<uint8_t>(from.at(read / 8) >> read % 8 & lowBits(bits));
             uint8_t& byte = to.at(written / 8);
             byte = static_cast<uint8_t>((byte & ~(lowBits(bits) << written % 8)) | value << written % 8);

@@ -92,6 +92,21 @@ public:
 protected:
     static constexpr uint64_t kBounceBytes = 32 * KiB;
 
+    /// The strips in which a region goes through the bounce area. Unless its elements are very large, they hold whole
+    /// macroblocks, since a lossy one would suffer from each strip that it is written in.
+    struct BounceStrips {
+        BounceStrips(uint64_t regionWidth, uint64_t elementBytes)
+            : width(std::min(regionWidth, kBounceBytes / (kSide * elementBytes))),
+              pitch(alignUp(width, ByteSplit::kWidestElement) * elementBytes),
+              height(kBounceBytes / pitch < kSide ? kBounceBytes / pitch : alignDown(kBounceBytes / pitch, kSide)) {}
+
+        static constexpr uint64_t kSide = InterchangeTiledMemory::kLargeTileExtent;
+
+        uint64_t width;
+        uint64_t pitch;
+        uint64_t height;
+    };
+
     enum class Direction : bool { ToTexture, ToBuffer };
     enum class FillPart : bool { PlainLevel, CompressedEdge };
 
@@ -200,6 +215,9 @@ BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
 NYQPixelFormat filteredFormatOf(const Texture& texture);
 /// Without the extents that the type does not have.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
+inline bool isEmpty(NYQSize size) {
+    return size.width == 0 || size.height == 0 || size.depth == 0;
+}
 
 /// Whether each element of one side has room for the other's, plane by plane. Copies convert nothing.
 bool haveEqualElements(const Subresource& destination, const Subresource& source);

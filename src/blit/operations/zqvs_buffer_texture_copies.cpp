@@ -29,6 +29,9 @@ void BlitBackEnd::copyBufferImages(Direction direction, const Subresource& subre
                                   size.width * texture.elementBytes());
     }
     size = normalizedSize(texture, size);
+    if (isEmpty(size)) {
+        return;
+    }
     if (!subresource.allowsView()) {
         return copyOneBlockEach(direction, subresource, origin.z, size.depth, buffer);
     }

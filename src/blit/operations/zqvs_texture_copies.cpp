@@ -145,7 +145,7 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
                                 elementsOfTextureBuffer(source, elements.sourceX, elements.width, elements.height));
     }
     size = normalizedSize(destination.texture, normalizedSize(source.texture, size));
-    if (size.width == 0 || size.height == 0 || size.depth == 0) {
+    if (isEmpty(size)) {
         return;
     }
     if (destination.texture.isTextureBuffer()) {
@@ -181,15 +181,19 @@ void BlitBackEnd::copyTextureToTextureImpl(const Subresource& destination, NYQOr
 
 void BlitBackEnd::copyThroughRows(const Subresource& destination, NYQOrigin to, const Subresource& source,
                                   NYQOrigin from, NYQSize size) {
-    const uint64_t elementBytes = source.elementBytes();
-    const uint64_t width = std::min(size.width, kBounceBytes / elementBytes);
-    const uint64_t pitch = alignUp(width, ByteSplit::kWidestElement) * elementBytes;
-    const uint64_t height = std::max<uint64_t>(kBounceBytes / pitch, 1);
+    const BounceStrips strips(size.width, source.elementBytes());
+    const BlockSize macroblock = destination.texture.macroblockSize(destination.plane);
+    // Wherever the box begins, its strips meet between the destination's macroblocks.
+    const auto lengthOfStrip = [](uint64_t start, uint64_t end, uint64_t most, uint64_t unit) {
+        return (end - start <= most ? end : alignDown(start + most, unit)) - start;
+    };
     for (uint64_t z = 0; z < size.depth; ++z) {
-        for (uint64_t y = 0; y < size.height; y += height) {
-            for (uint64_t x = 0; x < size.width; x += width) {
-                const NYQSize part{std::min(width, size.width - x), std::min(height, size.height - y), 1};
-                const BufferImages rows{getBlitBounceBuffer(), pitch, 0};
+        for (uint64_t y = 0, height = 0; y < size.height; y += height) {
+            height = lengthOfStrip(to.y + y, to.y + size.height, strips.height, macroblock.height);
+            for (uint64_t x = 0, width = 0; x < size.width; x += width) {
+                width = lengthOfStrip(to.x + x, to.x + size.width, strips.width, macroblock.width);
+                const NYQSize part{width, height, 1};
+                const BufferImages rows{getBlitBounceBuffer(), strips.pitch, 0};
                 orderAfterEarlierPieces();
                 copyBufferImages(Direction::ToBuffer, source, {from.x + x, from.y + y, from.z + z}, part, rows);
                 orderAfterEarlierPieces();

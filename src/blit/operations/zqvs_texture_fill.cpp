@@ -62,6 +62,9 @@ void BlitBackEnd::fillTexture(const Subresource& target, NYQRegion region, const
                           value.patternFor(bytes));
     }
     region.size = normalizedSize(texture, region.size);
+    if (isEmpty(region.size)) {
+        return;
+    }
     if (!target.allowsView()) {
         // Its one block in each depth slice comes from the bounce area.
         const uint64_t bytes = target.elementBytes();

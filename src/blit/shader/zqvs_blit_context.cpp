@@ -119,10 +119,8 @@ void BlitContext::copyRows(const RowCopy& copy) {
 /// By such a code the program for rows reads integers, and a normalised view gives none.
 void BlitContext::copyNormalizedRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
-    const auto most = narrow<uint32_t>(kBounceBytes / elementBytes);
-    const uint32_t width = std::min(copy.region.width, most);
-    const uint32_t pitch = alignUp(width, ByteSplit::kWidestElement) * elementBytes;
-    const uint32_t height = std::max(narrow<uint32_t>(kBounceBytes) / std::max(pitch, 1u), 1u);
+    const BounceStrips strips(copy.region.width, elementBytes);
+    const auto width = narrow<uint32_t>(strips.width), height = narrow<uint32_t>(strips.height);
     for (uint32_t y = 0; y < copy.region.height; y += height) {
         for (uint32_t x = 0; x < copy.region.width; x += width) {
             BlitRegion strip = copy.region;
@@ -131,14 +129,14 @@ void BlitContext::copyNormalizedRows(const RowCopy& copy) {
             strip.sourceX += x;
             strip.sourceY += y;
             const BufferPosition bounce = getBlitBounceBuffer();
-            const BlitImage rows(compute_.device, {bounce, pitch}, copy.format.pixelFormat, {strip.width, strip.height},
-                                 RowAccess::Write);
+            const BlitImage rows(compute_.device, {bounce, strips.pitch}, copy.format.pixelFormat,
+                                 {strip.width, strip.height}, RowAccess::Write);
             orderAfterEarlierPieces();
             copyImage(rows, 0, copy.image, &strip, {});
             orderAfterEarlierPieces();
             for (uint32_t row = 0; row < strip.height; ++row) {
                 copyBufferToBuffer(copy.rows.first + (y + row) * copy.rows.bytesPerRow + x * elementBytes,
-                                   bounce + row * pitch, strip.width * elementBytes);
+                                   bounce + row * strips.pitch, strip.width * elementBytes);
             }
         }
     }
