@@ -43,8 +43,8 @@ public:
     void* mergeableRender() const { return _mergeable_render.get(); }
     /// Before other work, which goes on in a storage of its own. False when there is no memory.
     bool setOpenPartAside();
-    /// Command buffers of the driver's own, to be committed in front of this one.
     bool hasPartsSetAside() const { return !partsSetAside_.empty(); }
+    /// Command buffers of the driver's own, to be committed in front of this one.
     std::vector<Ref<NYQ4CommandBuffer>> takePartsSetAside() { return std::exchange(partsSetAside_, {}); }
 
     /// A pass of its own that orders the work before it against the work after it, through aliases too.

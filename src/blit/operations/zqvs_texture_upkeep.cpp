@@ -13,7 +13,8 @@ bool isLosslesslyCompressed(const Subresource& subresource) {
 
 void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
-    if (texture.surface || texture.format->has(TextureFormat::kAlphaPlane) || !texture.format->hasMipmapClass()) {
+    if (texture.viewLevelCount == 1 || texture.surface || texture.format->has(TextureFormat::kAlphaPlane) ||
+        !texture.format->hasMipmapClass()) {
         return;
     }
     if (texture.format->isBlockCompressed()) {

@@ -126,10 +126,7 @@ public:
     }
     const RenderPipeline* pipeline() const { return pipeline_; }
     /// Also for the same pipeline, if it may call functions through buffers that have been compiled since.
-    bool needsBinding(const RenderPipeline& pipeline) const {
-        return &pipeline != pipeline_ ||
-               std::ranges::any_of(emulationTables_, [](const EmulationTable* table) { return table != nullptr; });
-    }
+    bool needsBinding(const RenderPipeline& pipeline) const { return &pipeline != pipeline_ || callsThroughBuffers_; }
     void setVertexAmplificationCount(uint64_t count, const NYQVertexAmplificationViewMapping* mappings);
     void setVertexAmplificationMode(NYQVertexAmplificationMode mode, uint64_t value);
     void setColorAttachmentMap(const RenderTargetIndexMap& map);
@@ -466,6 +463,7 @@ private:
 
     // Bound state.
     const RenderPipeline* pipeline_ = nullptr;
+    bool callsThroughBuffers_ = false;  ///< The pipeline, in any stage.
     /// The last that each stage has needed.
     PerRenderStage<const EmulationTable*> emulationTables_{};
     PerRenderStage<const ProgramVariant*> variants_{};

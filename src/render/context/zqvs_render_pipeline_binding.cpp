@@ -34,6 +34,7 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
     }
 
     const RenderPipeline* previous = std::exchange(pipeline_, &pipeline);
+    callsThroughBuffers_ = false;
     totals_.hasVisibilityGroups |= pipeline.explicit_visibility_group_id.has_value();
     dirty.renderStateBits |= RenderStateBit::kFullFlush;
     for (const RenderStage which : kRenderStages) {
@@ -242,6 +243,7 @@ void RenderContext::bindPipelineBuffers(RenderStage which) {
     }
     if (state.ray_ifb_payload_variants != 0 && state.ray_payload_size_align.hasPayloads() &&
         stages_[which]->usesBuffer(kRenderSlotEmulationTable)) {
+        callsThroughBuffers_ = true;
         bindEmulationTable(which, state.ray_ifb_payload_variants);
     }
 }
