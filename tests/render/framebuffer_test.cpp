@@ -10,6 +10,7 @@
 #include <nyxel/command_queue4.h>
 #include <nyxel/heap.h>
 #include <nyxel/pipeline_descriptor.h>
+#include <nyxel/render_encoder.h>
 #include <nyxel/render_encoder4.h>
 
 #include <gmock/gmock.h>
@@ -167,6 +168,31 @@ TEST_F(Framebuffers, APassMayOnlyNameImagesThatItsTexturesHave) {
         refused += !isValid;
         EXPECT_EQ(reports.failures().size(), refused);
     }
+}
+
+TEST_F(Framebuffers, NoPassStoresIntegersOf10BitsInCompressedLevels) {
+    const auto viewOf = [&](const Target& target) {
+        return newTarget(target)->newTextureViewWithPixelFormat(Format::RGB10_A2UI);
+    };
+    const auto compressed = viewOf({.format = Format::RGB10_A2, .compressed = true});
+    ASSERT_TRUE(compressed->isCompressed());
+    NYQRenderPassDescriptor stores, resolves;
+    stores.colorAttachments[1].texture = compressed;
+    resolves.colorAttachments[1].texture = viewOf({.format = Format::RGB10_A2, .samples = 4});
+    resolves.colorAttachments[1].resolveTexture = compressed;
+    for (const NYQRenderPassDescriptor& pass : {stores, resolves}) {
+        const sys::Recorder reports;
+        EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor(pass));
+        EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("pixel format 91 is stored uncompressed")));
+    }
+
+    resolves.colorAttachments[1].resolveTexture = nullptr;
+    resolves.colorAttachments[1].storeAction = Action::Unknown;
+    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(resolves);
+    const sys::Recorder reports;
+    encoder->setColorResolveTexture(*compressed, 0, 0, 0, 1);
+    EXPECT_EQ(reports.failures().size(), 1);
+    encoder->endEncoding();
 }
 
 TEST_F(Framebuffers, APassAndAPipelineAgreeOnTheLayout) {

@@ -11,8 +11,8 @@
 
 namespace ZQV {
 
-/// In one of `blocks`. Null for a pass without a size, and when there is no memory. With `storeActions`, those of the
-/// descriptor go there, and the framebuffer's stay open.
+/// In one of `blocks`. Null for a pass without a size or with images that it cannot have, and when there is no memory.
+/// With `storeActions`, those of the descriptor go there, and the framebuffer's stay open.
 template <class Blocks, class Owner>
 auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDescriptor& descriptor,
                     eZQVLoadStorePatchMode patchMode, PassDecisions* storeActions = nullptr) {
@@ -26,7 +26,7 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
     };
     uint64_t width = 0;
     uint64_t height = 0;
-    return descriptor.validate(core.object, width, height)
+    return descriptor.validate(core.object, width, height) && checkColorImages(descriptor)
                ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList, makeConfig(),
                                                    narrow<uint32_t>(width), narrow<uint32_t>(height))
                : nullptr;

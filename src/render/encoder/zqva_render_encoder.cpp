@@ -262,7 +262,8 @@ void ZQVQ7TFamilyRenderContext::useResidencySets(Many<NYQResidencySet> sets) {
 bool ZQVQ7TFamilyRenderContext::canResolveTo(const NYQTexture& texture, uint64_t slice, uint64_t depthPlane,
                                              uint64_t level) {
     return isEncoding() && checkPassImages(texture, level, slice, depthPlane, _impl->framebuffer.layerCount) &&
-           checkResolveSize(texture, level, _impl->framebuffer.width, _impl->framebuffer.height);
+           checkResolveSize(texture, level, _impl->framebuffer.width, _impl->framebuffer.height) &&
+           AttachmentImage::of(texture, level, slice, depthPlane).checkStorable();
 }
 
 void ZQVQ7TFamilyRenderContext::setColorResolveTexture(NYQTexture& texture, uint64_t slice, uint64_t depthPlane,

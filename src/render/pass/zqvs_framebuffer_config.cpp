@@ -1,6 +1,7 @@
 #include "render/pass/zqvs_framebuffer_config.h"
 
 #include "device/objects/zqva_rasterization_rate_map.h"
+#include "platform/system/log.h"
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
@@ -26,10 +27,30 @@ bool AttachmentImage::isUntracked() const {
     return resource && (resource->resourceOptions() & NYQResourceHazardTrackingModeUntracked);
 }
 
+bool AttachmentImage::checkStorable() const {
+    if (texture->format->drawBufferFormat != DrawBufferFormat::Uint1010102 ||
+        !texture->isLevelCompressed(storageLevel())) [[likely]] {
+        return true;
+    }
+    sys::reportFailure("A render pass cannot store to texture \"%s\": pixel format %u is stored uncompressed",
+                       resource->label().c_str(), toUnderlying(texture->pixelFormat));
+    return false;
+}
+
 void AttachmentImage::track(ResourceGroupUsage& tracker) const {
     if (resource) {
         texture->trackRenderTarget(tracker, *resource, slice, level, depthPlane);
     }
+}
+
+bool checkColorImages(const NYQRenderPassDescriptor& pass) {
+    return std::ranges::all_of(pass.colorAttachments, [](const NYQRenderPassColorAttachmentDescriptor& color) {
+        return !color.texture ||
+               (AttachmentImage::of(*color.texture, color.level, color.slice, color.depthPlane).checkStorable() &&
+                (!color.resolveTexture || AttachmentImage::of(*color.resolveTexture, color.resolveLevel,
+                                                              color.resolveSlice, color.resolveDepthPlane)
+                                              .checkStorable()));
+    });
 }
 
 FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& pass, eZQVLoadStorePatchMode patchMode)

@@ -41,6 +41,9 @@ struct AttachmentImage {
     /// How the fast-clear programs write the plane that it has as this attachment, if they can.
     std::optional<FastClearPlan> planFastClear(uint32_t attachment) const;
     bool isUntracked() const;
+    /// Whether a pass can store to it. Integers of 10 bits leave a tile as two of 16, which no compressed level takes.
+    /// Reports it if not.
+    bool checkStorable() const;
     /// Tells the tracker that a pass writes it.
     void track(ResourceGroupUsage& tracker) const;
 
@@ -95,6 +98,9 @@ struct AttachmentMasks {
     AttachmentMask dontCareStoreMask = 0;
     AttachmentMask unknownStoreMask = 0;  ///< Those whose store action can still be set.
 };
+
+/// Asks AttachmentImage::checkStorable() of all that the pass may store colours to.
+bool checkColorImages(const NYQRenderPassDescriptor& pass);
 
 /// Both constructors also lay the pixel out.
 struct FramebufferDriverConfig {
