@@ -73,7 +73,6 @@ void TravikChannel::add(TravikCompletion completion) {
 }
 
 void TravikChannel::begin() {
-    const Ref self(this);  // A handler may let go of the queue.
     std::unique_lock guard(lock_);
     if (!std::exchange(busy_, true)) {
         run(std::move(guard), Runner::Submitter);

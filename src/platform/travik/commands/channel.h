@@ -35,6 +35,7 @@ public:
 
     // Work takes its place when it is added, which may be under the caller's locks, and begins with begin(). That comes
     // without locks, and last: it runs handlers of the application's, which may call anything and let go of anything.
+    // The caller therefore holds the channel from the first add() to the end of begin().
 
     /// The storage must stay as it is until `completion` runs.
     void add(TravikNyxelCommandBufferStorage& storage, const TravikCommandBufferArgs& args,
