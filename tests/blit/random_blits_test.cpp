@@ -365,13 +365,14 @@ private:
         static constexpr std::array kDepth{D16, D32, D32FS8_2PLANE};
         const uint64_t samples = dice().pick({1, 1, 1, 2, 4});
         RandomPass pass;
+        const bool hasLayers = pass.hasLayers = dice().oneIn(3);
         for (uint32_t count = dice().flip() ? 1 : dice().below(5); count != 0; --count) {
             NYQRenderPassColorAttachmentDescriptor& color =
                 pass.descriptor.colorAttachments[dice().below(samples > 1 ? 4 : 8)];
             if (!color.texture) {
                 // No transfer function changes 0 and 1. Formats without alpha are opaque.
                 color.clearColor = {1, double(dice().below(2)), double(dice().below(2)), 1};
-                attach(pass, color, 0, stock_->newAttachment(colors, samples));
+                attach(pass, color, 0, stock_->newAttachment(colors, samples, hasLayers));
                 std::array<uint8_t, 16> pixel{};
                 const size_t bytes = NYQPackColor(color.texture->pixelFormat(), color.clearColor, pixel);
                 pass.values.back().assign(pixel.begin(), pixel.begin() + bytes);
@@ -380,7 +381,7 @@ private:
         if (pass.images.empty() || dice().oneIn(3)) {
             NYQTexture* texture = nullptr;
             do {  // The unit that stores depth knows only the device's own orders.
-                texture = stock_->newAttachment(kDepth, samples);
+                texture = stock_->newAttachment(kDepth, samples, hasLayers);
             } while (impl(*texture).hardware.hasRowStride());
             NYQRenderPassDepthAttachmentDescriptor& depth = pass.descriptor.depthAttachment;
             depth.clearDepth = dice().below(2);
@@ -394,6 +395,10 @@ private:
                 attach(pass, stencil, 1, texture);
                 pass.values.back() = {static_cast<uint8_t>(stencil.clearStencil)};
             }
+        }
+        if (hasLayers) {
+            pass.descriptor.renderTargetArrayLength = static_cast<uint32_t>(dice().between(1, pass.layers));
+            pass.description += sys::format(" in %u layers", pass.descriptor.renderTargetArrayLength);
         }
         const bool coversAll = std::ranges::all_of(pass.images, [&](const RandomPass::Image& image) {
             const Texture& texture = impl(*image.own.texture);
@@ -426,8 +431,20 @@ private:
         };
 
         void promise(PromisedMemory& e) const {
+            for (uint32_t layer = 0; layer < std::max(descriptor.renderTargetArrayLength, 1u); ++layer) {
+                promiseLayer(e, layer);
+            }
+        }
+
+        void promiseLayer(PromisedMemory& e, uint32_t layer) const {
+            const auto inLayer = [layer](PromisedMemory::PassImage image) {
+                const bool isVolume = image.texture && image.texture->textureType() == Type3D;
+                (isVolume ? image.z : image.slice) += layer;
+                return image;
+            };
             for (size_t i = 0; i < images.size(); ++i) {
-                const auto& [own, target, isCleared, isStored] = images[i];
+                const auto& [first, firstTarget, isCleared, isStored] = images[i];
+                const PromisedMemory::PassImage own = inLayer(first), target = inLayer(firstTarget);
                 e.expectUnchanged(*own.texture);
                 if (!isStored) {
                     e.discard(own);
@@ -444,6 +461,8 @@ private:
 
         NYQRenderPassDescriptor descriptor;
         BlockSize size{UINT32_MAX, UINT32_MAX};
+        bool hasLayers = false;
+        uint64_t layers = UINT64_MAX;  ///< That all images have.
         std::vector<Image> images;
         std::vector<Bytes> values;  ///< Of one sample.
         std::string description = "a pass with";
@@ -453,7 +472,10 @@ private:
         using enum NYQStoreAction;
         const Place place(dice(), *texture);
         const bool isColor = !place.layout.format->isDepthOrStencil();
-        const uint64_t z = dice().below(place.extent.depth);
+        const bool isVolume = place.layout.hardware.is3D();
+        // A target counts its volume's planes from its own on, and so does not tell how many levels a deep one has.
+        const bool isDeep = place.layout.depth > std::max(place.layout.width, place.layout.height);
+        const uint64_t z = pass.hasLayers && isDeep ? 0 : dice().below(place.extent.depth);
         const bool isCleared = !dice().oneIn(4);
         // Tile programs of their own resolve integers.
         const bool canResolve = isColor ? isCleared && !isInteger(place.layout.format->drawBufferFormat) : true;
@@ -471,9 +493,12 @@ private:
             NYQTexture* target = stock_->newResolveTarget(*texture, place.level);
             attachment.resolveTexture = Ref(target);
             image.target = {target, 0, 0, 0, plane};
+            pass.layers = std::min<uint64_t>(pass.layers, impl(*target).sliceCount());
         }
         pass.images.push_back(image);
         pass.values.emplace_back();
+        pass.layers =
+            std::min(pass.layers, isVolume ? place.extent.depth - z : place.layout.sliceCount() - place.slice);
         pass.size = {std::min<uint32_t>(pass.size.width, place.pixels.width),
                      std::min<uint32_t>(pass.size.height, place.pixels.height)};
         pass.description += sys::format(" slice %u, level %u, depth %lu, plane %u of %s (%s, store action %lu%s),",

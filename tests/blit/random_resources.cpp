@@ -327,7 +327,7 @@ NYQTexture* RandomResources::newPartnerOf(NYQTexture& texture) {
     });
 }
 
-NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples) {
+NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples, bool hasLayers) {
     // A pass cannot store integers of 10 bits in a surface that is compressed.
     const auto storesOtherChannels = [](const Texture& layout) {
         return layout.hasMetadata() && layout.format->drawBufferFormat == DrawBufferFormat::Uint1010102;
@@ -338,6 +338,10 @@ NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> forma
             const bool isLine = descriptor.textureType == Type1D || descriptor.textureType == Type1DArray;
             descriptor.textureType = isLine ? Type2D : descriptor.textureType;
             descriptor.arrayLength = isLine ? 1 : descriptor.arrayLength;
+            if (hasLayers && descriptor.textureType == Type2D) {
+                descriptor.textureType = Type2DArray;
+                descriptor.arrayLength = dice.between(2, 5);
+            }
             descriptor.pixelFormat = dice.pickFrom(formats);
             descriptor.usage |= NYQTextureUsageRenderTarget;
             if (samples > 1) {
@@ -353,11 +357,12 @@ NYQTexture* RandomResources::newResolveTarget(const NYQTexture& attachment, uint
     NYQTexture* texture = nullptr;
     do {  // The unit that stores depth knows only the device's own orders.
         texture = newTexture([&](NYQTextureDescriptor& descriptor) {
-            descriptor.textureType = Type2D;
             descriptor.pixelFormat = attachment.pixelFormat();
             descriptor.width = std::max<uint64_t>(attachment.width() >> level, 1);
             descriptor.height = std::max<uint64_t>(attachment.height() >> level, 1);
-            descriptor.depth = descriptor.arrayLength = descriptor.mipmapLevelCount = 1;
+            descriptor.arrayLength = impl(attachment).sliceCount();
+            descriptor.textureType = descriptor.arrayLength > 1 ? Type2DArray : Type2D;
+            descriptor.depth = descriptor.mipmapLevelCount = 1;
             descriptor.usage |= NYQTextureUsageRenderTarget;
         });
     } while (texture->pixelFormat() != attachment.pixelFormat() || (isDepth && impl(*texture).hardware.hasRowStride()));

@@ -38,8 +38,8 @@ public:
     NYQTexture* newTexture(sys::FunctionRef<void(NYQTextureDescriptor&)> change = [](NYQTextureDescriptor&) {});
     /// Of all types. It may be one that an earlier call has.
     NYQTexture* newTextureOfAnyType();
-    /// Of a type that a pass can have, with a format among these.
-    NYQTexture* newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples);
+    /// Of a type that a pass can have, or of one that has layers, with a format among these.
+    NYQTexture* newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples, bool hasLayers);
     /// With one sample, and otherwise like the attachment's level.
     NYQTexture* newResolveTarget(const NYQTexture& attachment, uint64_t level);
     /// With elements of the same size, though perhaps of another format, type and shape. It may share memory.

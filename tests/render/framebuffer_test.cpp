@@ -550,12 +550,18 @@ TEST_F(Framebuffers, ABounceBufferHoldsEveryLayerAndItsHeaders) {
         uint32_t level;
         bool isCompressed;
         bool isSparse = false;
+        bool isVolume = false;
     };
-    for (const auto& [layers, level, isCompressed, isSparse] :
-         {Case{1, 0, true}, {4, 0, false}, {4, 0, true}, {4, 1, true}, {1, 1, false, true}}) {
+    for (const auto& [layers, level, isCompressed, isSparse, isVolume] : {Case{1, 0, true},
+                                                                          {4, 0, false},
+                                                                          {4, 0, true},
+                                                                          {4, 1, true},
+                                                                          {1, 1, false, true},
+                                                                          {4, 0, true, false, true}}) {
+        using enum NYQTextureType;
         NYQTextureDescriptor descriptor = plainTexture(Format::D32, kSide, kSide, true);
-        descriptor.textureType = layers > 1 ? NYQTextureType::Type2DArray : NYQTextureType::Type2D;
-        descriptor.arrayLength = layers;
+        descriptor.textureType = isVolume ? Type3D : layers > 1 ? Type2DArray : Type2D;
+        (isVolume ? descriptor.depth : descriptor.arrayLength) = layers;
         descriptor.usage = NYQTextureUsageRenderTarget;
         descriptor.resourceOptions = NYQResourceStorageModePrivate;
         descriptor.allowGPUOptimizedContents = isCompressed;

@@ -9,6 +9,8 @@
 #include "tests/support/render_stream_walker.h"
 #include "tests/support/state_load_decoder.h"
 
+#include <numeric>
+
 namespace ZQV {
 namespace {
 
@@ -148,6 +150,12 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
         const auto& [address, program] = *std::prev(next);
         actions = *load.shaderAddress - address < program.codeSize ? program.actions : actions;
     }
+    uint32_t resolvedLayers = 1;
+    if (record.layerMask != 0) {
+        const auto mask = command.read<std::array<uint64_t, 32>>(record.layerMask);
+        resolvedLayers = std::accumulate(mask.begin(), mask.end(), 0u,
+                                         [](uint32_t sum, uint64_t bits) { return sum + std::popcount(bits); });
+    }
     return {.targets = stores.backEndStates,
             .storeMask = stores.hardwareStoreMask | stores.softwareStoreMask,
             .clearMask = static_cast<uint32_t>(actions.clearMask),
@@ -155,7 +163,9 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
             .drawBuffers = loads.drawBuffers.encoded,
             .depthStencil = record.depthStencil,
             .clearDepthAndStencil = {record.clearDepth, record.clearStencil},
-            .area = area};
+            .area = area,
+            .layerCount = resolvedLayers,
+            .resolvedLayerCount = resolvedLayers};
 }
 
 DecodedBlit BlitDecoder::decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const {
@@ -200,6 +210,7 @@ void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits&
         const ZQV3DCommandRec render = command.record<ZQVRenderCommandRec>().render;
         blits.push_back({command});
         blits.back().tiles = decodeTiles(command, render.common, render.target);
+        blits.back().tiles->layerCount = render.layerCount;
     }
 }
 

@@ -31,6 +31,8 @@ struct DecodedTiles {
     DepthStencilWords depthStencil{};
     std::array<uint32_t, 2> clearDepthAndStencil{};
     RenderTargetRec area{};
+    uint32_t layerCount = 1;
+    uint32_t resolvedLayerCount = 1;  ///< A command without draws has no other count.
 };
 
 struct DecodedBlit {

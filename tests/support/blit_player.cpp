@@ -64,6 +64,15 @@ Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage
     return repeated(std::span(bytes).first(size), target.sampleCount());
 }
 
+/// From one layer to the next, of pixels and of headers.
+std::array<uint64_t, 2> layerStridesOf(const DepthStencilSurfaceWords& surface) {
+    using Words = DepthStencilSurfaceWords;
+    constexpr uint64_t kSmallUnit = 128, kLargeUnit = 16 * KiB;
+    const uint64_t unit = Words::kLargeUnits.get(surface.layerStride) != 0 ? kLargeUnit : kSmallUnit;
+    return {(Words::kLayerUnits.get(surface.layerStride) + 1) * unit,
+            (Words::kMetadataLayerUnits.get(surface.metadataLayerStride) + 1) * kSmallUnit};
+}
+
 }  // namespace
 
 std::array<uint32_t, 2> nearestTexels(uint32_t index, uint32_t to, uint32_t from) {
@@ -410,30 +419,45 @@ private:
     /// What a tile has loaded is stored as it was.
     void clearTiles() {
         const DecodedTiles& tiles = *blit_.tiles;
-        for (uint32_t slot = 0; slot < tiles.targets.size(); ++slot) {
-            if (tiles.isStored(slot) && tiles.isCleared(slot % kMaxDrawBuffers)) {
-                const StoredImage target = StoredImage::writtenThrough(tiles.targets[slot]);
-                const Rect area = areaIn(target.size(target.level()));
-                target.write(access(), target.level(), 0, area,
-                             repeated(clearedElement(tiles, slot, target), size_t{area.width} * area.height));
+        for (uint32_t layer = 0; layer < tiles.layerCount; ++layer) {
+            for (uint32_t slot = 0; slot < tiles.targets.size(); ++slot) {
+                const bool isReached = slot < kMaxDrawBuffers || layer < tiles.resolvedLayerCount;
+                if (isReached && tiles.isStored(slot) && tiles.isCleared(slot % kMaxDrawBuffers)) {
+                    clearLayer(slot, layer);
+                }
             }
-        }
-        for (uint32_t aspect = 0; aspect < tiles.clearDepthAndStencil.size(); ++aspect) {
-            transferDepthOrStencil(aspect);
+            for (uint32_t aspect = 0; aspect < tiles.clearDepthAndStencil.size(); ++aspect) {
+                transferDepthOrStencil(aspect, layer);
+            }
         }
     }
 
+    void clearLayer(uint32_t slot, uint32_t layer) {
+        const DecodedTiles& tiles = *blit_.tiles;
+        const StoredImage first = StoredImage::writtenThrough(tiles.targets[slot]);
+        const bool isVolume = first.layout().hardware.is3D();
+        if (layer >= (isVolume ? first.depth(0) : first.layout().sliceCount())) {
+            failDecoding("layer %u leaves the image in slot %u", layer, slot);
+        }
+        const StoredImage target = isVolume ? first : first.ofArraySlice(layer);
+        const Rect area = areaIn(target.size(target.level()));
+        target.write(access(), target.level(), isVolume ? layer : 0, area,
+                     repeated(clearedElement(tiles, slot, target), size_t{area.width} * area.height));
+    }
+
     /// The unit takes the first sample where it resolves.
-    void transferDepthOrStencil(uint32_t aspect) {
+    void transferDepthOrStencil(uint32_t aspect, uint32_t layer) {
         const DepthStencilWords& words = blit_.tiles->depthStencil;
         const DepthStencilAspectBits& bits = kDepthStencilAspects[aspect];
         const auto find = [&](const DepthStencilSurfaceWords& surface, uint64_t compressed) {
-            const StoredLevel found = player_.findLevel(surface.address, false);
+            const auto [strideOfPixels, strideOfHeaders] = layerStridesOf(surface);
+            const StoredLevel found = player_.findLevel(surface.address + layer * strideOfPixels, false);
             const auto& [image, level, z] = found;
             const GpuAddress headers = image.isCompressed(level) ? image.headerAddress(level, z) : 0;
-            if (surface.metadataAddress != headers || ((words.control & compressed) != 0) != (headers != 0)) {
-                failDecoding("a depth or stencil surface has its headers at 0x%lx, not at 0x%lx", headers,
-                             surface.metadataAddress);
+            const GpuAddress told = surface.metadataAddress ? surface.metadataAddress + layer * strideOfHeaders : 0;
+            if (told != headers || ((words.control & compressed) != 0) != (headers != 0)) {
+                failDecoding("layer %u of a depth or stencil surface has its headers at 0x%lx, not at 0x%lx", layer,
+                             headers, told);
             }
             return found;
         };

@@ -118,12 +118,13 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
     const auto type = W::kComponentType.get<eZQVTextureFormatComponentType>(words[0]);
     const NYQPixelFormat format = formatNamed(code, type, written);
     const uint32_t depth = isVolume ? strideOrDepth : 1;
-    const bool isArray = kind == SurfaceKind::PlaneArray || kind == SurfaceKind::Cube;
+    const bool isArray =
+        kind == SurfaceKind::PlaneArray || kind == SurfaceKind::Cube || kind == SurfaceKind::MultisampleArray;
     const bool isLinear = order == ZQVHardwareTextureMemoryOrder::Linear;
     TextureParams params{
         .requestedOrder = order,
         .type = isVolume      ? NYQTextureType::Type3D
-                : isArray     ? NYQTextureType::Type2DArray
+                : isArray     ? (samples > 1 ? NYQTextureType::Type2DMultisampleArray : NYQTextureType::Type2DArray)
                 : samples > 1 ? NYQTextureType::Type2DMultisample
                               : NYQTextureType::Type2D,
         .pixelFormat = format,
@@ -132,6 +133,7 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
         .depth = depth,
         .mipmapLevelCount = hasLevels ? std::max<uint32_t>(std::bit_width(std::max({width, height, depth})), 2) : 1,
         .sampleCount = samples,
+        .arrayLength = isArray && kind != SurfaceKind::Cube && !isLinear ? strideOrDepth : 1,
         .bytesPerRow = isLinear ? uint64_t{strideOrDepth} * kLinearStrideUnit : 0,
         .interchangeTileFormat = tileFormatOf(code, type, format),
         .twiddledOnly = true,

@@ -16,9 +16,9 @@ constexpr uint32_t aspectOf(uint32_t attachment) {
     return attachment - kDepthAttachment;
 }
 
-/// 0 for a texture that has one layer.
+/// 0 for a texture that has one layer. Those of a volume are its depth planes.
 uint64_t layerBytesOf(const Texture& texture, uint32_t plane) {
-    if (!texture.hardware.isCube() && !texture.hardware.isArray()) {
+    if (!texture.hardware.hasSlices()) {
         return 0;
     }
     if (texture.hardware.hasRowStride()) {
