@@ -477,9 +477,7 @@ private:
         const bool isDeep = place.layout.depth > std::max(place.layout.width, place.layout.height);
         const uint64_t z = pass.hasLayers && isDeep ? 0 : dice().below(place.extent.depth);
         const bool isCleared = !dice().oneIn(4);
-        // Tile programs of their own resolve integers.
-        const bool canResolve = isColor ? isCleared && !isInteger(place.layout.format->drawBufferFormat) : true;
-        const bool resolves = texture->sampleCount() > 1 && canResolve && dice().flip();
+        const bool resolves = texture->sampleCount() > 1 && (isCleared || !isColor) && dice().flip();
         attachment.texture = Ref(texture);
         attachment.level = place.level;
         attachment.slice = place.slice;

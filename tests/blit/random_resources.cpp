@@ -45,6 +45,11 @@ void writeByCPU(const NYQTexture& object, uint32_t level, uint32_t slice, uint32
     const_cast<NYQTexture&>(object).replaceRegion(region, level, slice, bytes.data(), pitch, bytes.size());
 }
 
+/// A pass cannot store integers of 10 bits in a surface that is compressed.
+bool storesOtherChannels(const Texture& texture) {
+    return texture.hasMetadata() && texture.format->drawBufferFormat == DrawBufferFormat::Uint1010102;
+}
+
 void makeMultisampled(NYQTextureDescriptor& descriptor, uint64_t samples) {
     descriptor.textureType = descriptor.arrayLength > 1 ? Type2DMultisampleArray : Type2DMultisample;
     descriptor.sampleCount = samples;
@@ -328,10 +333,6 @@ NYQTexture* RandomResources::newPartnerOf(NYQTexture& texture) {
 }
 
 NYQTexture* RandomResources::newAttachment(std::span<const NYQPixelFormat> formats, uint64_t samples, bool hasLayers) {
-    // A pass cannot store integers of 10 bits in a surface that is compressed.
-    const auto storesOtherChannels = [](const Texture& layout) {
-        return layout.hasMetadata() && layout.format->drawBufferFormat == DrawBufferFormat::Uint1010102;
-    };
     NYQTexture* texture = nullptr;
     do {  // A view may have another format.
         texture = newTexture([&](NYQTextureDescriptor& descriptor) {
@@ -365,7 +366,8 @@ NYQTexture* RandomResources::newResolveTarget(const NYQTexture& attachment, uint
             descriptor.depth = descriptor.mipmapLevelCount = 1;
             descriptor.usage |= NYQTextureUsageRenderTarget;
         });
-    } while (texture->pixelFormat() != attachment.pixelFormat() || (isDepth && impl(*texture).hardware.hasRowStride()));
+    } while (texture->pixelFormat() != attachment.pixelFormat() || storesOtherChannels(impl(*texture)) ||
+             (isDepth && impl(*texture).hardware.hasRowStride()));
     return texture;
 }
 

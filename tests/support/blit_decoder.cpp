@@ -50,6 +50,10 @@ SectionType ofTwoTables(SectionType section) {
     return section == SectionType::Driver || section == SectionType::Zero ? section : SectionType::Buffers;
 }
 
+SectionType ofEndOfTile(SectionType section) {
+    return section == SectionType::Zero ? section : SectionType::Driver;
+}
+
 test::StateLoadTrace traceTileProgram(const test::KernelCommand& command, const TileProgramWords& words) {
     return test::traceStateLoad(command.memoryFrom(words.program & TileProgramWords::kAddressDiv64.mask));
 }
@@ -139,10 +143,9 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
         findOrCreateDriverProgramVariant(core, BackgroundObjectProgramKey()).view(), load, command, ofTwoTables);
     const auto loads =
         test::readAt<BackgroundObjectDriverArgumentTable>(loadTables[toUnderlying(SectionType::Driver)], 0);
-    const ArgumentTables storeTables = scatterArguments(
-        findOrCreateDriverProgramVariant(core, EndOfTileProgramKey()).view(),
-        traceTileProgram(command, record.endOfTile.program), command,
-        [](SectionType section) { return section == SectionType::Zero ? section : SectionType::Driver; });
+    const ArgumentTables storeTables =
+        scatterArguments(findOrCreateDriverProgramVariant(core, EndOfTileProgramKey()).view(),
+                         traceTileProgram(command, record.endOfTile.program), command, ofEndOfTile);
     const auto stores = test::readAt<EndOfTileDriverArgumentTable>(storeTables[toUnderlying(SectionType::Driver)], 0);
 
     _ZQKBackgroundObjectState actions = loads.actions;
@@ -157,7 +160,7 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
                                          [](uint32_t sum, uint64_t bits) { return sum + std::popcount(bits); });
     }
     return {.targets = stores.backEndStates,
-            .storeMask = stores.hardwareStoreMask | stores.softwareStoreMask,
+            .storeMask = stores.hardwareStoreMask,
             .clearMask = static_cast<uint32_t>(actions.clearMask),
             .clearValues = loads.clearValues,
             .drawBuffers = loads.drawBuffers.encoded,
@@ -166,6 +169,13 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
             .area = area,
             .layerCount = resolvedLayers,
             .resolvedLayerCount = resolvedLayers};
+}
+
+uint32_t BlitDecoder::storeMaskOfTileProgram(const test::KernelCommand& command, GpuAddress stateLoad) const {
+    const ArgumentTables tables = scatterArguments(
+        findOrCreateSWEndOfTileProgramVariant(Device::of(device_), EndOfTileProgramKey()).view(),
+        test::traceStateLoad(command.memoryFrom(stateLoad), {.mayBeUnfinished = true}), command, ofEndOfTile);
+    return test::readAt<EndOfTileDriverArgumentTable>(tables[toUnderlying(SectionType::Driver)], 0).softwareStoreMask;
 }
 
 DecodedBlit BlitDecoder::decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const {
@@ -197,7 +207,6 @@ void BlitDecoder::decodeKernels(const test::KernelCommand& command, bool skipsOt
 }
 
 void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const {
-    // A pass can have tile programs that store what the end-of-tile program cannot. They are told the same.
     const test::RenderSteps draws = test::drawsOf(command);
     size_t count = blits.size();
     for (const test::RenderStep& draw : draws) {
@@ -211,6 +220,9 @@ void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits&
         blits.push_back({command});
         blits.back().tiles = decodeTiles(command, render.common, render.target);
         blits.back().tiles->layerCount = render.layerCount;
+        if (!draws.empty()) {
+            blits.back().tiles->storeMask |= storeMaskOfTileProgram(command, draws.back().state->fragmentProgram());
+        }
     }
 }
 

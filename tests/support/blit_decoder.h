@@ -97,6 +97,8 @@ private:
         _ZQKBackgroundObjectState actions;
     };
 
+    /// A pass without other draws can end with one that stores what the end-of-tile program cannot.
+    uint32_t storeMaskOfTileProgram(const test::KernelCommand& command, GpuAddress stateLoad) const;
     DecodedBlit decodeBlit(const test::KernelCommand& command, GpuAddress stateLoad) const;
     void decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const;
     void decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const;
