@@ -1,9 +1,11 @@
 // Sparse mappings, from the three places that can ask for them.
+#include "blit/operations/zqvs_blit_back_end.h"
 #include "blit/zqvs_blit_types.h"
 #include "compiler/keys/zqvs_driver_keys.h"
 #include "hardware/commands/zqvs_compute_command.h"
 #include "platform/system/recorder.h"
 #include "tests/blit/blit_fixture.h"
+#include "tests/blit/random_resources.h"
 
 #include <nyxel/heap.h>
 
@@ -516,6 +518,140 @@ TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
     const auto uploaded = upload.driver<BlitComputeDriverTable>();
     EXPECT_EQ(std::tuple(upload.key, uploaded.sourceAddress, uploaded.destinationAddress, uploaded.offsetInPage),
               std::tuple(kernel.key, base + 32, table.destinationAddress, 384));
+}
+
+/// Where an element lies: the table's entry for its page, and the bytes before it in the page.
+std::pair<GpuAddress, uint64_t> placeOf(const Texture& texture, GpuAddress table, uint32_t slice, uint32_t level,
+                                        uint32_t x, uint32_t y) {
+    SparseGeometry geometry = texture.sparseGeometry();
+    Inputs tiles{};
+    zqvCalcSparseInputs(geometry, slice, level, {}, tiles);
+    const TileShape tile{tiles.sparseTileWidthLog2, tiles.sparseTileHeightLog2};
+    geometry.paddedAddressing = true;  // The tail has room for padded levels, whatever the order inside them.
+    const uint64_t inTail = get_level_offset_within_tail(geometry, level);
+    const uint32_t entry =
+        tiles.pageIndex(x >> tile.widthLog2, y >> tile.heightLog2) + static_cast<uint32_t>(inTail / geometry.pageSize);
+    const MortonOrder inPage(texture.addressingShape(level).clampedTo(tile));
+    return {table + SparsePageTable::wordIndex(entry) * sizeof(uint32_t),
+            inTail % geometry.pageSize + inPage.index(x, y) * texture.elementBytes()};
+}
+
+class RandomSparseTextures : public SparseMappingTest {
+protected:
+    Ref<NYQTexture> newRandomTexture(uint64_t longestSide) {
+        using enum NYQTextureType;
+        for (;;) {
+            NYQTextureDescriptor descriptor = plainTexture(dice.pickFrom(wholeByteFormats()), dice.upTo(longestSide),
+                                                           dice.upTo(longestSide), dice.flip());
+            descriptor.textureType = dice.pick({Type2D, Type2DArray, Type3D});
+            descriptor.depth = descriptor.textureType == Type3D ? dice.upTo(5) : 1;
+            descriptor.arrayLength = descriptor.textureType == Type2DArray ? dice.upTo(5) : 1;
+            descriptor.resourceOptions = NYQResourceStorageModePrivate;
+            if (descriptor.validateWithDevice(*device) &&
+                formatForPixelFormat(descriptor.pixelFormat).planeCount == 1) {
+                if (const auto texture = dice.pickFrom(heaps)->newTextureWithDescriptor(descriptor)) {
+                    return texture;
+                }
+            }
+        }
+    }
+
+    test::Dice dice{1};
+    const std::vector<Ref<NYQHeap>> heaps = [this] {
+        std::vector<Ref<NYQHeap>> made;
+        for (const auto size : {NYQSparsePageSize::Size16K, NYQSparsePageSize::Size64K, NYQSparsePageSize::Size256K}) {
+            made.push_back(
+                device->newHeapWithDescriptor({.size = 4 * MiB, .type = NYQHeapType::Sparse, .sparsePageSize = size}));
+        }
+        return made;
+    }();
+};
+
+TEST_F(RandomSparseTextures, BlitsFindEachElementWhereTheMappingsPutIt) {
+    for (uint32_t count = 0; count < 3000 && !HasFailure(); ++count) {
+        const Ref<NYQTexture> object = newRandomTexture(2000);
+        const Texture& whole = impl(object);
+        const bool isVolume = whole.hardware.is3D();
+        const uint32_t level = dice.below(whole.mipmapLevelCount);
+        const uint32_t slice = dice.below(isVolume ? whole.levelDepth(level) : whole.sliceCount());
+        const BlockSize size = whole.levelSizeInBlocks(level);
+        const uint32_t x = dice.flip() ? size.width - 1 : dice.below(size.width);
+        const uint32_t y = dice.flip() ? size.height - 1 : dice.below(size.height);
+        const auto wanted = placeOf(whole, whole.gpuAddress(), slice, level, x, y);
+
+        const Subresource subresource(*object, isVolume ? 0 : slice, level);
+        std::pair<GpuAddress, uint64_t> found;
+        if (subresource.allowsView()) {
+            const BlitImage image(subresource, depthAwareViewFormatOf(subresource));
+            ASSERT_TRUE(image) << describe(*object);
+            found = placeOf(image.view, image.view.getGPUVirtualAddress(0, 0, isVolume ? slice : 0), 0, level, x, y);
+        } else {
+            const MiptailLocation tail = BlitUtil::CalcSparseBlockCompressedMiptailParams(subresource);
+            found = {tail.address, tail.offsetInPage};
+        }
+        EXPECT_EQ(found, wanted) << describe(*object) << ", slice " << slice << ", level " << level << ", (" << x
+                                 << ", " << y << ")";
+    }
+}
+
+TEST_F(RandomSparseTextures, AMappingTakesThePagesOfItsTilesAndNoOthers) {
+    for (uint32_t count = 0; count < 200 && !HasFailure(); ++count) {
+        const Ref<NYQTexture> object = newRandomTexture(900);
+        const Texture& whole = impl(object);
+        const bool isVolume = whole.hardware.is3D();
+        const uint32_t tailLevel = whole.firstMipInTail(true);
+        const uint32_t level = dice.below(std::min(tailLevel + 1, whole.mipmapLevelCount));
+        const uint32_t slice = dice.below(isVolume ? whole.levelDepth(level) : whole.sliceCount());
+        const TileShape tile = sparseTile(whole.sparsePageSize, whole.elementBytes());
+        const BlockSize size = whole.levelSizeInBlocks(level);
+        const uint32_t columns = divideRoundingUp(size.width, tile.width());
+        const uint32_t rows = divideRoundingUp(size.height, tile.height());
+        const uint32_t x = dice.below(columns), y = dice.below(rows);
+        const uint32_t width = dice.upTo(columns - x), height = dice.upTo(rows - y);
+
+        std::set<GpuAddress> wanted;
+        const auto addElements = [&](uint32_t inSlice, uint32_t inLevel, Rect elements) {
+            for (uint32_t row = elements.y; row < elements.y + elements.height; ++row) {
+                for (uint32_t column = elements.x; column < elements.x + elements.width; ++column) {
+                    wanted.insert(placeOf(whole, whole.gpuAddress(), inSlice, inLevel, column, row).first);
+                }
+            }
+        };
+        if (level < tailLevel) {
+            const uint32_t left = x << tile.widthLog2, top = y << tile.heightLog2;
+            addElements(slice, level,
+                        {left, top, std::min(width << tile.widthLog2, size.width - left),
+                         std::min(height << tile.heightLog2, size.height - top)});
+        }
+        for (uint32_t last = tailLevel; level == tailLevel && last < whole.mipmapLevelCount; ++last) {
+            for (uint32_t z = isVolume ? 0 : slice; z < (isVolume ? whole.levelDepth(last) : slice + 1); ++z) {
+                // Some formats have levels that are padded to powers of two, and all of that is mapped.
+                const BlockSize extent = whole.levelSizeInBlocks(last);
+                const TileShape padded = whole.addressingShape(last);
+                const bool isPadded = whole.sparseGeometry().paddedAddressing;
+                addElements(
+                    z, last,
+                    {0, 0, isPadded ? padded.width() : extent.width, isPadded ? padded.height() : extent.height});
+            }
+        }
+
+        const DecodedBlits blits = resourceState([&](auto& e) {
+            const NYQRegion region{{x, y, isVolume ? slice : 0}, {width, height, 1}};
+            e.updateTextureMapping(object.get(), Map, region, level, isVolume ? 0 : slice);
+        });
+        std::set<GpuAddress> found;
+        for (const DecodedBlit& batch : blits) {
+            for (const Inputs& request : requestsOf(batch)) {
+                for (uint32_t index = 0; index < request.tileCount(); ++index) {
+                    found.insert(request.translationTableAddress +
+                                 sizeof(uint32_t) *
+                                     get_pte_offset(request, index % request.tileCountX, index / request.tileCountX));
+                }
+            }
+        }
+        EXPECT_EQ(found, wanted) << describe(*object) << ", slice " << slice << ", level " << level << " (tail "
+                                 << tailLevel << "), " << width << " x " << height << " at (" << x << ", " << y << ")";
+    }
 }
 
 }  // namespace
