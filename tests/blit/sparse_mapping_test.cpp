@@ -654,5 +654,60 @@ TEST_F(RandomSparseTextures, AMappingTakesThePagesOfItsTilesAndNoOthers) {
     }
 }
 
+TEST_F(RandomSparseTextures, AMoveTakesEachPageToTheSameTileElsewhere) {
+    for (uint32_t count = 0; count < 200 && !HasFailure(); ++count) {
+        const Ref<NYQTexture> object = newRandomTexture(2000);
+        const Texture& whole = impl(object);
+        const uint32_t levelCount = std::min(whole.firstMipInTail(true), whole.mipmapLevelCount);
+        if (levelCount == 0) {
+            continue;
+        }
+        const TileShape tile = sparseTile(whole.sparsePageSize, whole.elementBytes());
+        const bool isVolume = whole.hardware.is3D();
+        struct Side {
+            uint32_t level, slice, columns, rows, x, y;
+        };
+        const auto anySide = [&] {
+            Side side{};
+            side.level = dice.below(levelCount);
+            side.slice = dice.below(isVolume ? whole.levelDepth(side.level) : whole.sliceCount());
+            const BlockSize size = whole.levelSizeInBlocks(side.level);
+            side.columns = divideRoundingUp(size.width, tile.width());
+            side.rows = divideRoundingUp(size.height, tile.height());
+            side.x = dice.below(side.columns);
+            side.y = dice.below(side.rows);
+            return side;
+        };
+        const Side from = anySide(), to = anySide();
+        const uint32_t width = dice.upTo(std::min(from.columns - from.x, to.columns - to.x));
+        const uint32_t height = dice.upTo(std::min(from.rows - from.y, to.rows - to.y));
+        const auto entryOf = [&](const Side& side, uint32_t column, uint32_t row) {
+            return placeOf(whole, whole.gpuAddress(), side.slice, side.level, (side.x + column) << tile.widthLog2,
+                           (side.y + row) << tile.heightLog2)
+                .first;
+        };
+        std::set<std::pair<GpuAddress, GpuAddress>> wanted, found;
+        for (uint32_t index = 0; index < width * height; ++index) {
+            wanted.emplace(entryOf(from, index % width, index / width), entryOf(to, index % width, index / width));
+        }
+        const auto originOf = [&](const Side& side) { return NYQOrigin{side.x, side.y, isVolume ? side.slice : 0}; };
+        const DecodedBlits blits = resourceState([&](auto& e) {
+            e.moveTextureMappingsFromTexture(object.get(), isVolume ? 0 : from.slice, from.level, originOf(from),
+                                             {width, height, 1}, object.get(), isVolume ? 0 : to.slice, to.level,
+                                             originOf(to));
+        });
+        for (const Inputs& request : requestsOf(blits.at(0))) {
+            const auto target = blits[0].command.read<Inputs>(request.moveTargetAddress);
+            for (uint32_t index = 0; index < request.tileCount(); ++index) {
+                const uint32_t column = index % request.tileCountX, row = index / request.tileCountX;
+                found.emplace(request.translationTableAddress + sizeof(uint32_t) * get_pte_offset(request, column, row),
+                              request.auxiliaryAddress + sizeof(uint32_t) * get_pte_offset(target, column, row));
+            }
+        }
+        EXPECT_EQ(found, wanted) << describe(*object) << ", level " << from.level << " to " << to.level << ", " << width
+                                 << " x " << height;
+    }
+}
+
 }  // namespace
 }  // namespace ZQV
