@@ -88,7 +88,9 @@ public:
     }
 
 private:
-    ZQV_VECTOR_INLINE void putMasked(uint64_t word, uint64_t mask) { put(packBits(word, mask), hwy::PopCount(mask)); }
+    ZQV_VECTOR_INLINE void putMasked(uint64_t word, uint64_t mask) {
+        put(packBits(word, mask), static_cast<unsigned>(hwy::PopCount(mask)));
+    }
 };
 
 class BitReader {

@@ -247,7 +247,8 @@ ZQV_VECTOR_INLINE DQuadModes readModes(const LossyFormat& format, BitReader& rea
     DQuadModes modes{};
     for (unsigned c = 0; c < format.componentCount; ++c) {
         const DQuadFamily& family = dquadFamily(format.family[c]);
-        const uint32_t subCode = reader.take(family.hasSubCode() && modeCodes[c] == 0 ? kModeSubCodeBits : 0);
+        const auto subCode =
+            static_cast<uint32_t>(reader.take(family.hasSubCode() && modeCodes[c] == 0 ? kModeSubCodeBits : 0));
         const DQuadModeData data = getDquadModeData(family, {modeCodes[c], subCode});
         modes[c] = data.mode;
         constants[c] = data.isAllOnes ? format.maximum[c] : 0;

@@ -7,6 +7,8 @@
 #include "tests/support/state_load_decoder.h"
 #include "tests/support/work_order.h"
 
+#include <cstdarg>
+
 namespace nyxel::test {
 namespace {
 
@@ -350,8 +352,12 @@ public:
     }
 
 private:
-    [[noreturn]] void fail(const char* pattern, auto... values) const {
-        failDecoding("%s%s", sys::format(pattern, values...).c_str(), way_.describe().c_str());
+    [[noreturn, gnu::format(printf, 2, 3)]] void fail(const char* pattern, ...) const {
+        va_list arguments;
+        va_start(arguments, pattern);
+        const std::string text = sys::formatList(pattern, arguments);
+        va_end(arguments);
+        failDecoding("%s%s", text.c_str(), way_.describe().c_str());
     }
 
     void follow(const ComputeStep& step) {

@@ -279,7 +279,7 @@ void RenderContext::setVertexAmplificationCount(uint64_t count, const NYQVertexA
     }
     setBytes(RenderStage::Vertex, std::as_bytes(std::span(viewMappings_).first(count)), kRenderSlotViewMappings);
     dirty.renderPassBits &= ~RenderPassBit::kDefaultAmplification;
-    vertexTable_.viewMask = narrow<uint32_t>(lowBits(count));
+    vertexTable_.viewMask = narrow<uint32_t>(lowBits(narrow<uint32_t>(count)));
     setViewCount(narrow<uint32_t>(count), viewMappings_.data());
 }
 
