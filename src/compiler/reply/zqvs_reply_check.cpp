@@ -113,9 +113,8 @@ bool ReplyCheck::verifies(std::span<const uint8_t> buffer) const {
 
 bool ReplyCheck::buffersVerify() const {
     const auto functionVerifies = [this](const ZQKDeserializedReply::Symbol& symbol) {
-        const auto offset = narrow<uint32_t>(symbol.value);
         return !symbol.isFunctionMetadata() ||
-               (offset < reply_.image().size() && verifies<ProgramRoot>(reply_.image().subspan(offset)));
+               (symbol.value < reply_.image().size() && verifies<ProgramRoot>(reply_.image().subspan(symbol.value)));
     };
     const std::span<const uint8_t> arch = reply_.bytes(ReplySection::ArchMetadata);
     return verifies<ProgramRoot>(reply_.bytes(ReplySection::Metadata)) &&
