@@ -167,6 +167,7 @@ TEST(CompilerReply, RefusesMetadataThatPointsOutsideItsTables) {
     const std::pair<std::string, const char*> cases[] = {
         {"buffer_table_bytes: 65536", ""},
         {"buffer_table_bytes: 8, buffers: [{index: 2}]", ""},
+        {"buffer_table_bytes: 8, buffers: [{slot: 0x200000}]", ""},
         {"texture_table_bytes: 56, textures: [{index: 1}]", ""},
         {"texture_table_bytes: 32, textures: [{index: 0x40000000}]", ""},
         {"samplers: [{}]", ""},
@@ -204,6 +205,15 @@ TEST(CompilerReply, RefusesMoreVaryingsThanATableHolds) {
                           test::metadataFromJson("LoadShaderRoot", "{second_fragment: " + list + "}"));
         EXPECT_EQ(parses(first.build()), count == 127);
         EXPECT_EQ(parses(second.build()), count == 127);
+    }
+    for (const int components : {0, 4, 5}) {
+        TestImage image;
+        image.setSection(ReplySection::Metadata,
+                         test::metadataFromJson("ProgramRoot",
+                                                "{program: {}, fragment: {iterations: [{kind: 1, "
+                                                "component_count: " +
+                                                    std::to_string(components) + "}]}}"));
+        EXPECT_EQ(parses(image.build()), components == 4);
     }
 }
 

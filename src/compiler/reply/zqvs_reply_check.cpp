@@ -1,5 +1,6 @@
 #include "compiler/reply/zqvs_reply_check.h"
 
+#include "compiler/remap/zqvs_binding_remap.h"
 #include "compiler/reply/zqvs_relocation_kinds.h"
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "hardware/isa/zqvs_move_instructions.h"
@@ -41,6 +42,12 @@ bool bindingsFit(const ProgramInfo& program) {
     }
     const BindingTableSizes sizes = bindingTableSizes(program);
     uint32_t threadgroupBuffers = 0;
+    const auto bufferFits = [&](const Binding& buffer) {
+        const uint32_t slot = buffer.slot();
+        const bool hasClass = BindingWord::isInArgumentBuffer(slot) ||
+                              BindingWord::kClass.get<RemapClass>(slot) == RemapClass::ConstantSpace;
+        return buffer.index() / 2 < sizes.buffers && (hasClass || slot <= BindingWord::kIndex.max);
+    };
     const auto constantFits = [&](const Binding& constant) {
         const auto kind = static_cast<ConstantKind>(constant.kind());
         threadgroupBuffers += kind == ConstantKind::ThreadgroupBufferOffset;
@@ -50,8 +57,8 @@ bool bindingsFit(const ProgramInfo& program) {
     return allOf(program.textures(),
                  [&](const Binding& texture) { return texture.index() < sizes.textures / kTextureEntries; }) &&
            allOf(program.samplers(), [&](const Binding& sampler) { return sampler.index() < sizes.samplers; }) &&
-           allOf(program.buffers(), [&](const Binding& buffer) { return buffer.index() / 2 < sizes.buffers; }) &&
-           allOf(program.driver_constants(), constantFits) && threadgroupBuffers <= kMaxThreadgroupBuffers;
+           allOf(program.buffers(), bufferFits) && allOf(program.driver_constants(), constantFits) &&
+           threadgroupBuffers <= kMaxThreadgroupBuffers;
 }
 
 /// The halves that the constant calculation reads are in order, and each is in a register that gets loaded.
@@ -94,6 +101,24 @@ bool constantSamplersFit(const ProgramInfo& program, const LinkerInfo& linker) {
         return binding.sampler() < items(linker.constant_samplers()).size() &&
                binding.slot() < program.constant_sampler_bytes() / slotBytes;
     });
+}
+
+/// The words of the varying table have 7 bits for a slot, a location, and the sum of all components.
+template <class Info>
+bool varyingsFit(const Info* info) {
+    constexpr uint32_t kMostComponents = 4;
+    uint32_t components = 0;
+    const auto* iterations = orEmpty(info).iterations();
+    return items(iterations).size() <= kMaxVaryings &&
+           allOf(iterations, [&](const metadata::FragmentShaderIteration& iteration) {
+               const auto kind = static_cast<IterationKind>(iteration.kind());
+               const bool isVarying = kind == IterationKind::Varying || kind == IterationKind::LinearVarying ||
+                                      kind == IterationKind::PerspectiveVarying;
+               const uint32_t count = isVarying ? iteration.component_count() : 1;
+               components += count;
+               return count >= 1 && count <= kMostComponents && components <= kMaxVaryings &&
+                      iteration.slot() <= kMaxVaryings && iteration.source() < kMaxVaryings;
+           });
 }
 
 bool rayFiguresFit(const LinkerRoot& root) {
@@ -192,14 +217,13 @@ bool ReplyCheck::metadataFits() const {
     const auto programFits = [this](const ProgramRoot& root) {
         const ProgramInfo& program = orEmpty(root.program());
         return bindingsFit(program) && loadsFit(program) && constantSamplersFit(program, reply_.linkerInfo()) &&
-               items(orEmpty(root.fragment()).iterations()).size() <= kMaxVaryings;
+               varyingsFit(root.fragment());
     };
     return fitsStageWords(reply_.programRoot(), reply_.linkerRoot()) && rayFiguresFit(reply_.linkerRoot()) &&
            allOf(reply_.linkerInfo().constant_samplers(), fitsSamplerDescriptor) && programFits(reply_.programRoot()) &&
            programFits(rootOf<ProgramRoot>(reply_.extraMetadata())) &&
            programFits(orEmpty(reply_.getBackendMetadataFBPtr(ZQKDeserializedReply::kDeferredAttributesKey))) &&
-           items(orEmpty(reply_.loadShaderRoot().second_fragment()).iterations()).size() <= kMaxVaryings &&
-           codeOffsetsFit();
+           varyingsFit(reply_.loadShaderRoot().second_fragment()) && codeOffsetsFit();
 }
 
 }  // namespace ZQV

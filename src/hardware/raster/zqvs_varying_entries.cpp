@@ -39,7 +39,8 @@ void append(VaryingTableBits& table, uint32_t slot, const Fetch& fetch) {
     Header::kComponentCount.set(table.header, Header::kComponentCount.get(table.header) + fetch.components);
     if (fetch.raisesLocationCount) {
         const uint32_t inUse = Header::kLocationCount.get(table.header);
-        Header::kLocationCount.set(table.header, std::max(inUse, fetch.location + fetch.components));
+        const uint32_t end = std::min(fetch.location + fetch.components, Header::kLocationCount.max);
+        Header::kLocationCount.set(table.header, std::max(inUse, end));
     }
 }
 

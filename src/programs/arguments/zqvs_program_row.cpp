@@ -3,6 +3,12 @@
 #include "compiler/remap/zqvs_binding_remap.h"
 
 namespace ZQV {
+namespace {
+
+/// More than an indirect command has. Only a damaged program names a slot beyond, whose words have no number.
+constexpr uint32_t kMostSlots = 4096;
+
+}  // namespace
 
 ProgramType ProgramRow::remapType() const {
     switch (type) {
@@ -41,10 +47,13 @@ void ProgramRow::offsetForConstantType(std::span<uint32_t> words, uint32_t index
     const uint32_t offsetMask = direct ? DriverArgumentOffset::kOffset.max : DriverEIOffset::kWord.max;
     uint32_t first =
         direct ? constant->first : constant->indirectFirst.value_or(DriverArgumentOffset::kOffset.get(constant->first));
-    uint32_t distance = constant->slotFactor * (constant->slotIsBindingWord ? BindingWord::kIndex.get(slot) : slot);
+    const uint32_t place = constant->slotIsBindingWord ? BindingWord::kIndex.get(slot) : slot;
+    uint32_t distance = constant->slotFactor * place;
     if (const std::optional<uint32_t> replaced = constant->special ? constant->special(slot, mapping) : std::nullopt) {
         first = *replaced;
         distance = 0;
+    } else if (!direct && constant->slotFactor != 0 && place >= kMostSlots) {
+        return;
     }
 
     const uint32_t count = constant->count == DriverConstant::kPerSample ? 2 * sampleCount : constant->count;
