@@ -148,9 +148,7 @@ private:
             promise(expected);
             const DecodedBlits blits = play();
             BlitPlayer player(*device);
-            for (const DecodedBlit& blit : blits) {
-                player.play(blit);
-            }
+            seed_ % 2 != 0 ? player.playLateOnesFirst(blits) : player.play(blits);
             for (const NYQResource* resource : player.writtenResources()) {
                 outcome = expected.expects(resource)
                               ? outcome

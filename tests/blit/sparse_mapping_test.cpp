@@ -147,6 +147,13 @@ TEST_F(SparseMappingTest, AVolumeIsMappedByDepthSlice) {
     EXPECT_GE(slicePages, 16u);
     EXPECT_EQ(std::tuple(requests[1].pageIndexBase, requests[2].pageIndexBase, requests[2].tileCount()),
               std::tuple(4 * slicePages, 5 * slicePages, 2));
+
+    // Each slice has a counter for every tile, behind those of the slice before.
+    const DecodedBlits counted = classic([&](NYQBlitCommandEncoder& e) {
+        e.getTextureAccessCounters(volume.get(), {{}, {2, 3, 3}}, 0, 0, false, buffer.get(), 64);
+    });
+    const auto at = [&](uint64_t offset) { return testing::Field(&Inputs::auxiliaryAddress, base + offset); };
+    EXPECT_THAT(requestsOf(counted.at(0)), ElementsAre(at(64), at(64 + 24), at(64 + 48)));
 }
 
 TEST_F(SparseMappingTest, ABlitSeesTheMappingsBeforeIt) {

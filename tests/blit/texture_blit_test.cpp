@@ -421,15 +421,20 @@ TEST_F(TextureBlitTest, ThePitchDecidesWhetherABufferPassesForATexture) {
     NYQTextureDescriptor depthStencil = plainTexture(D32FS8_2PLANE, 12, 12);
     depthStencil.resourceOptions = NYQResourceStorageModePrivate;
     const auto stencil = newTexture(depthStencil);
+    const PaneoPlaneDescriptor plane{.width = 12,
+                                     .height = 12,
+                                     .addressFormat = PaneoAddressFormat::Interchange,
+                                     .tileWidth = 32,
+                                     .tileHeight = 32,
+                                     .bytesPerTileData = 1024};
+    const auto shared = device->newTextureWithDescriptor(plainTexture(R8, 12, 12), *PaneoCreate({{plane}}), 0);
     const struct {
         NYQTexture* texture;
         uint64_t offset, pitch;
         bool fastUp, fastDown;
-    } cases[] = {{color.get(), 0, 48, true, false},
-                 {color.get(), 0, 64, true, true},
-                 {color.get(), 0, 100, false, false},
-                 {color.get(), 4, 64, false, false},
-                 {stencil.get(), 0, 16, true, true}};
+    } cases[] = {{color.get(), 0, 48, true, false},   {color.get(), 0, 64, true, true},
+                 {color.get(), 0, 100, false, false}, {color.get(), 4, 64, false, false},
+                 {shared.get(), 0, 12, false, false}, {stencil.get(), 0, 16, true, true}};
     for (const Generation generation : kGenerations) {
         for (const auto& c : cases) {
             const DecodedBlits blits = on(generation, [&](auto& e) {
@@ -663,9 +668,9 @@ TEST_F(TextureBlitTest, WideLossyTexturesLoseNothingOnTheWayThroughRows) {
             PromisedMemory expected(*device);
             call(expected);
             BlitPlayer player(*device);
-            for (const DecodedBlit& blit : on(generation, call)) {
-                player.play(blit);
-            }
+            const DecodedBlits blits = on(generation, call);
+            EXPECT_LT(blits.size(), 4 * kHeight) << "Strips must not be cut into rows";
+            player.playLateOnesFirst(blits);
             EXPECT_EQ(expected.firstDifference(), "") << "format " << toUnderlying(format);
         };
         for (const Generation generation : kGenerations) {

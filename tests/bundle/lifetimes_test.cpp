@@ -179,6 +179,29 @@ TEST_F(Lifetimes, AClassicCommandBufferHoldsTheSparseHeapsOfItsTextures) {
     EXPECT_EQ(aliveCount(), 0u);
 }
 
+/// The number of a fence goes to the next one.
+TEST_F(Lifetimes, AClassicCommandBufferHoldsTheFencesOfItsEncoders) {
+    const auto queue = device->newCommandQueue();
+    const auto commandBuffer = queue->commandBuffer();
+    const auto use = [&](const auto& encoder, auto... stages) {
+        encoder->waitForFence(lend(device->newFence()).get(), stages...);
+        encoder->updateFence(lend(device->newFence()).get(), stages...);
+        encoder->endEncoding();
+    };
+    NYQRenderPassDescriptor pass;
+    pass.colorAttachments[0].texture = newTarget();
+    use(commandBuffer->renderCommandEncoderWithDescriptor(pass), NYQRenderStageFragment);
+    use(commandBuffer->computeCommandEncoder());
+    use(commandBuffer->blitCommandEncoder());
+    use(commandBuffer->resourceStateCommandEncoder());
+    use(commandBuffer->accelerationStructureCommandEncoder());
+    travikControl().holdCompletions();
+    commandBuffer->commit();
+    EXPECT_EQ(aliveCount(), lent.size());
+    travikControl().releaseCompletions();
+    EXPECT_EQ(aliveCount(), 0u);
+}
+
 TEST_F(Lifetimes, MappingsThatWaitForTheQueuesNextCallHoldTheirTexturesAndHeaps) {
     const auto queue = device->newNYQ4CommandQueue();
     for (const NYQTextureUsage usage : {NYQTextureUsageShaderWrite, NYQTextureUsageShaderRead}) {

@@ -86,6 +86,34 @@ TEST_F(SparseHeapTest, TilesAreMappedOnDemandAndTheNextCommitWaitsOnce) {
     EXPECT_FALSE(Range(pool, 1, 1 << 28));
 }
 
+TEST_F(SparseHeapTest, RunsAreCopiedAcrossTilesAsInPlainMemory) {
+    ASSERT_TRUE(switchToSparse());
+    const Range run(pool, 3 * kTile);
+    std::vector<uint64_t> expected(3 * kTile);
+    std::iota(expected.begin(), expected.end(), 1);
+    const Mempool::Entries entries = pool.entries();
+    const auto forEach = [&](auto visit) {
+        for (uint32_t index = 0; index < expected.size(); ++index) {
+            for (const auto array : {kTextureReadDescriptors, kTextureWriteDescriptors, kTextureExtraWords}) {
+                visit(entries.element(run.first() + index, array), expected[index]);
+            }
+        }
+    };
+    forEach([](std::span<std::byte> element, uint64_t value) { storeUnaligned(&element.back() - 7, value); });
+    std::minstd_rand random(1);
+    for (int round = 0; round < 20; ++round) {
+        const uint32_t count = random() % (2 * kTile), room = 3 * kTile - count;
+        const uint32_t from = random() % room, to = random() % room;
+        entries.copyRun(run.first() + from, run.first() + to, count);
+        std::memmove(&expected[to], &expected[from], count * sizeof(uint64_t));
+    }
+    size_t wrong = 0;
+    forEach([&](std::span<std::byte> element, uint64_t value) {
+        wrong += loadUnaligned<uint64_t>(&element.back() - 7) != value;
+    });
+    EXPECT_EQ(wrong, 0u);
+}
+
 TEST_F(SparseHeapTest, ReservationBacksItsHighestIndex) {
     ASSERT_TRUE(switchToSparse());
     device->reserveResourceIndicesForResourceType(NYQResourceType::Texture, std::array<uint64_t, 1>{kTile});

@@ -56,19 +56,39 @@ TEST(BatchesOfMemory, AnswerLikeAPlainListOfTheirRanges) {
     }
 }
 
-// Each build leaves a number of its own in its structure, which copies and size writes carry on. Commands that share
-// memory must not run side by side, either.
+// Each build leaves a number of its own in its structure, which refits raise, and copies and size writes carry on. That
+// of a scene comes from the structures in it. Commands that share memory must not run side by side, either.
 TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
     std::mt19937 random(3);
     const std::array structures{&structure, &newStructure(), &newStructure(), &newStructure(), &newStructure()};
+    NYQAccelerationStructure& scene = *keep(device->newAccelerationStructureWithSize(MiB));
+    constexpr uint32_t kRefitStep = 1000;
+    const auto sceneOf = [](uint32_t previous, uint32_t model) { return 31 * previous + model; };
     std::map<GpuAddress, uint32_t> expected, played;
     std::map<uint32_t, GpuAddress> scratchOf;
     const Pass pass = run([&](Encoder& encoder) {
         for (uint32_t command = 1; command <= 300; ++command) {
             const size_t pick = random() % 5;
             NYQAccelerationStructure &from = *structures[pick], &to = *structures[(pick + 1 + random() % 4) % 5];
-            const uint32_t kind = random() % 4;
-            if (kind == 0) {
+            const uint32_t kind = random() % 5;
+            if (random() % 16 == 0) {
+                auto models = instances(command, kRefit);
+                models.instancedAccelerationStructures.assign(structures.begin(), structures.end());
+                if (kind % 2 == 0) {
+                    encoder.buildAccelerationStructure(scene, models, scratch, 0);
+                    scratchOf[command] = scratch.gpuAddress();
+                } else {
+                    encoder.refitAccelerationStructure(scene, models, nullptr, nullptr, 0);
+                }
+                uint32_t& value = expected[scene.gpuAddress()] = 0;
+                for (const NYQAccelerationStructure* model : structures) {
+                    value = sceneOf(value, expected[model->gpuAddress()]);
+                }
+            } else if (kind == 4) {
+                const bool inPlace = random() % 2 != 0;
+                encoder.refitAccelerationStructure(from, boxes(command), inPlace ? nullptr : &to, nullptr, 0);
+                expected[(inPlace ? from : to).gpuAddress()] = expected[from.gpuAddress()] + kRefitStep;
+            } else if (kind == 0) {
                 const uint64_t offset = random() % 4 * 65536;
                 encoder.buildAccelerationStructure(to, boxes(command), scratch, offset);
                 scratchOf[command] = scratch.gpuAddress() + offset;
@@ -93,11 +113,20 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         const uint32_t value = access(pass.pointerAt(record), false);
         access(pass.pointerAt(record + 16), true) = value;
     };
+    const auto readScene = [&](GpuAddress models) {
+        uint32_t value = 0;
+        for (size_t index = 0; index < structures.size(); ++index) {
+            value = sceneOf(value, access(pass.pointerAt(models + 8 * index), false));
+        }
+        return value;
+    };
     test::MemoryOrder order;
+    std::set<GpuAddress> copied;
     auto next = pass.launches.begin();
     for (const test::ComputeStep& step : test::decodeComputeStream(pass.command)) {
         if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] == CDM::BarrierWord::kResetProgress) {
             order.barrier();  // All substreams have come this far.
+            copied.clear();
         }
         if (!step.isLaunch()) {
             continue;
@@ -105,10 +134,19 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         const Launch& launch = *next++;
         if (launch.kernel == 76) {
             const uint32_t command = pass.at(launch.buffers[7] + 20);
-            access(pass.pointerAt(launch.buffers[7] + 240), true) = command;
+            const GpuAddress models = pass.pointerAt(launch.buffers[7] + 208);
+            const uint32_t value = models != 0 ? readScene(models) : command;
+            access(pass.pointerAt(launch.buffers[7] + 240), true) = value;
             accesses.push_back({.range = {scratchOf.at(command), 1}, .writes = true});
+        } else if (launch.kernel == 98) {
+            const GpuAddress target = pass.pointerAt(launch.buffers[7]),
+                             models = pass.pointerAt(launch.buffers[7] + 48);
+            const uint32_t value = models != 0 ? readScene(models) : played[target] + kRefitStep;
+            // A refit into another structure begins with a copy, which has stood for it.
+            (copied.contains(target) ? played[target] : access(target, true)) = value;
         } else if (launch.kernel == 123 || launch.kernel == 57) {
             move(launch.buffers[12]);
+            copied.insert(pass.pointerAt(launch.buffers[12] + 16));
         }
         for (uint32_t i = 0; launch.kernel == 124 && i < pass.at(launch.buffers[14]); ++i) {
             move(launch.buffers[12] + 40 * i);
@@ -191,6 +229,14 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
             encoder->buildAccelerationStructure(built, mesh, *newBuffer(), 0);
             if (index == 5) {
                 encoder->serializePrimitiveAccelerationStructure(built, *newBuffer(), 0);
+                NYQIndirectInstanceAccelerationStructureDescriptor scene;
+                scene.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
+                scene.maxInstanceCount = scene.maxMotionTransformCount = 10;
+                for (NYQBufferAndOffset* source : {&scene.instanceDescriptorBuffer, &scene.motionTransformBuffer,
+                                                   &scene.instanceCountBuffer, &scene.motionTransformCountBuffer}) {
+                    *source = {Ref(newBuffer())};
+                }
+                encoder->buildAccelerationStructure(structure, scene, scratch, 0);
             }
         }
         for (size_t index = 0; index < declarations; ++index) {
@@ -198,7 +244,7 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
         }
         encoder->endEncoding();
 
-        size_t finished = 0;
+        size_t finished = 0, scenes = 0;
         for (const test::KernelCommand& command : commit()) {
             const Pass pass = decode({command});
             const auto expectReach = [&](uint32_t kernel, uint32_t slot, uint32_t field) {
@@ -212,10 +258,18 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
             for (const uint32_t field : {88, 144, 240, 648, 784}) {
                 expectReach(76, 7, field);
             }
+            for (const uint32_t field : {0, 24, 40}) {
+                expectReach(20, 6, field);
+            }
+            for (const uint32_t field : {0, 8}) {
+                expectReach(56, 16, field);
+            }
+            scenes += pass.all(20).size() + pass.all(56).size();
             finished += command.head().skip ? 0 : pass.all(76).size();
             EXPECT_TRUE(command.record<ZQVComputeCommandRec>().isBuilderPass);
         }
         EXPECT_EQ(finished, builds);
+        EXPECT_EQ(scenes, builds > 5 ? 2 : 0);
     };
 
     travikControl().resourceListCapacity = 64;

@@ -491,7 +491,7 @@ private:
         }
         const auto mode = BlitFragmentKey::kMode.get<Blit3DMode>(blit_.key);
         if (mode >= Blit3DMode::DownsampleUneven) {
-            return downsample();
+            return downsample(mode);
         }
         if (blit_.tiles->isCleared()) {
             clearTiles();
@@ -568,6 +568,7 @@ private:
         }
 
         // The target is the linear view. What lies behind the region in a row stays as it is.
+        const PackedPair origin = Key::kHasOrigin.get(blit_.key) != 0 ? driver.textureOrigin : PackedPair();
         Bytes linear = read(target, size);
         for (uint32_t y = 0; y < size.height; ++y) {
             for (uint32_t x = 0; x < size.width; ++x) {
@@ -576,8 +577,7 @@ private:
                 const uint64_t column = isFolded ? pixel % divisor : pixel;
                 const uint64_t row = isFolded ? pixel / divisor : y;
                 if (column < driver.regionExtent.x && row < driver.regionExtent.y) {
-                    const uint64_t from =
-                        (row + driver.textureOrigin.y) * extent.width + column + driver.textureOrigin.x;
+                    const uint64_t from = (row + origin.y) * extent.width + column + origin.x;
                     std::copy_n(all.begin() + static_cast<ptrdiff_t>((from * samples + element % samples) * pixelBytes),
                                 pixelBytes, linear.begin() + static_cast<ptrdiff_t>((y * size.width + x) * pixelBytes));
                 }
@@ -586,8 +586,9 @@ private:
         return linear;
     }
 
-    /// The program also stores what the tile holds, so the outcome is the same.
-    void downsample() {
+    /// The program also stores what the tile holds, so the outcome is the same. From its second level on, it halves
+    /// what each tile holds, and only one of its modes can do that across an odd edge.
+    void downsample(Blit3DMode mode) {
         const auto arguments = blit_.arguments<BlitFragmentArgumentTable>();
         const auto driver = blit_.driver<BlitFragmentDriverTable>();
         const StoredImage source = StoredImage::readThrough(arguments.source);
@@ -595,6 +596,13 @@ private:
         const uint32_t first = driver.baseLevel + driver.destinationLevel;
         if (destination.size(first) != BlockSize{driver.destinationWidth, driver.destinationHeight}) {
             failDecoding("a downsampled level is not %u x %u", driver.destinationWidth, driver.destinationHeight);
+        }
+        const auto canHalve = [](uint32_t extent) { return extent == 1 || extent % 2 == 0; };
+        for (uint32_t level = first; level < first + driver.furtherLevels; ++level) {
+            const BlockSize size = destination.size(level);
+            if (mode != Blit3DMode::DownsampleUneven && !(canHalve(size.width) && canHalve(size.height))) {
+                failDecoding("one pass makes %u x %u pixels and halves them", size.width, size.height);
+            }
         }
         for (uint32_t slice = 0; slice < driver.sliceCount; ++slice) {
             for (uint32_t level = first; level <= first + driver.furtherLevels; ++level) {
@@ -672,6 +680,26 @@ bool BlitPlayer::canPlay(const DecodedBlit& blit) {
 
 void BlitPlayer::play(const DecodedBlit& blit) {
     Run(*this, blit).play();
+}
+
+void BlitPlayer::play(std::span<const DecodedBlit> blits) {
+    for (const DecodedBlit& blit : blits) {
+        play(blit);
+    }
+}
+
+void BlitPlayer::playLateOnesFirst(std::span<const DecodedBlit> blits) {
+    const auto areOrdered = [](const DecodedBlit& blit, const DecodedBlit& next) {
+        return !next.barriersBefore.empty() || blit.command.bytes().data() != next.command.bytes().data();
+    };
+    while (!blits.empty()) {
+        const auto last = std::ranges::adjacent_find(blits, areOrdered);
+        const size_t count = last == blits.end() ? blits.size() : last - blits.begin() + 1;
+        for (size_t index = count; index-- > 0;) {
+            play(blits[index]);
+        }
+        blits = blits.subspan(count);
+    }
 }
 
 }  // namespace ZQV

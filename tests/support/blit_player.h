@@ -17,6 +17,9 @@ public:
     explicit BlitPlayer(const ZQVDeviceBase& device);
 
     void play(const DecodedBlit& blit);
+    void play(std::span<const DecodedBlit> blits);
+    /// Blits of one command with no barrier between them may run in any order, and here the last one does so first.
+    void playLateOnesFirst(std::span<const DecodedBlit> blits);
     /// False for what changes pages, or the commands of indirect command buffers.
     static bool canPlay(const DecodedBlit& blit);
 

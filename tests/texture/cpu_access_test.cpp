@@ -20,6 +20,20 @@ protected:
     Ref<NYQTexture> make(const NYQTextureDescriptor& descriptor) {
         return device->newTextureWithDescriptor(descriptor);
     }
+    /// The same as a view, below a larger level and behind another slice.
+    Ref<NYQTexture> makeView(NYQTextureDescriptor descriptor) {
+        const bool isVolume = descriptor.textureType == Type::Type3D;
+        const NYQTextureViewDescriptor view{descriptor.pixelFormat,
+                                            descriptor.textureType,
+                                            {1, descriptor.mipmapLevelCount++},
+                                            {isVolume ? 0u : 1u, 1}};
+        descriptor.width *= 2;
+        descriptor.height *= 2;
+        descriptor.depth *= isVolume ? 2 : 1;
+        descriptor.arrayLength = isVolume ? 1 : 2;
+        descriptor.textureType = isVolume ? Type::Type3D : Type::Type2DArray;
+        return make(descriptor)->newTextureViewWithDescriptor(view);
+    }
 
     /// Writes one pixel, and tells where its last four bytes went.
     static ptrdiff_t storedAt(const Ref<NYQTexture>& texture, uint64_t x, uint64_t y, uint32_t level = 0,
@@ -206,25 +220,28 @@ TEST_F(CPUAccess, MipmapsAreABoxFilterInEveryLayout) {
              {std::pair{F::R8_SNORM, false}, {F::RG8, false}, {F::sBGRA8, false}, {F::RG8, true}}) {
             auto descriptor = plainTexture(format, width, height, true);
             descriptor.allowGPUOptimizedContents = compressed;
-            const auto texture = make(descriptor);
-            const PixelBytes top = fillLevel(texture);
-            PixelBytes expected = top;
-            for (uint32_t level = 1; level < descriptor.mipmapLevelCount; ++level) {
-                const bool isLast = level + 1 == descriptor.mipmapLevelCount;
-                const PixelBytes next = isLast ? top : fillLevel(texture, level + 1);
-                texture->generateMipmapLevel(level, 0);
-                expected = boxFilter(expected, levelExtent(width, level - 1), levelExtent(height, level - 1),
-                                     impl(texture).elementBytes());
-                ASSERT_TRUE(readLevel(texture, level) == expected)
-                    << width << " level " << level << " of " << uint32_t(format);
-                ASSERT_TRUE(readLevel(texture, isLast ? 0 : level + 1) == next);
+            for (const auto& texture : {make(descriptor), makeView(descriptor)}) {
+                const PixelBytes top = fillLevel(texture);
+                PixelBytes expected = top;
+                for (uint32_t level = 1; level < descriptor.mipmapLevelCount; ++level) {
+                    const bool isLast = level + 1 == descriptor.mipmapLevelCount;
+                    const PixelBytes next = isLast ? top : fillLevel(texture, level + 1);
+                    texture->generateMipmapLevel(level, 0);
+                    expected = boxFilter(expected, levelExtent(width, level - 1), levelExtent(height, level - 1),
+                                         impl(texture).elementBytes());
+                    ASSERT_TRUE(readLevel(texture, level) == expected)
+                        << width << " level " << level << " of " << uint32_t(format);
+                    ASSERT_TRUE(readLevel(texture, isLast ? 0 : level + 1) == next);
+                }
             }
         }
     }
 
     // A slice of a volume's level comes from the two above it, and the last of an odd number is left out.
-    for (const auto& [width, height] : {std::pair{64u, 64u}, {1, 1}}) {
-        const auto volume = make({Type::Type3D, F::RGBA8, width, height, 5, 3});
+    for (const auto& [width, height, isView] :
+         {std::tuple{64u, 64u, false}, {1, 1, false}, {64, 64, true}, {1, 1, true}}) {
+        const NYQTextureDescriptor descriptor{Type::Type3D, F::RGBA8, width, height, 5, 3};
+        const auto volume = isView ? makeView(descriptor) : make(descriptor);
         const size_t imageBytes = 4 * width * height;
         const PixelBytes top = randomPixelBytes(5 * imageBytes);
         volume->replaceRegion({{}, {width, height, 5}}, 0, 0, top.data(), 4 * width, imageBytes);

@@ -64,14 +64,16 @@ TEST_F(Heaps, GiveABufferOfTheSizeThatTheyCallAvailable) {
 
 TEST_F(Heaps, SparseHeapQueuesItsPages) {
     const auto heap = staticRefCast<ZQVQ7TFamilySparseHeap>(device->newHeapWithDescriptor(
-        {300000, NYQHeapType::Sparse, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K}));
+        {500000, NYQHeapType::Sparse, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K}));
     auto* words = static_cast<uint32_t*>(heap->sparseQueueResource().contents());
     const auto first = static_cast<uint32_t>(alignUp(heap->sparsePagesResource().gpuAddress(), 65536) >> 14);
-    EXPECT_THAT(std::vector(words, words + 9),
-                testing::ElementsAre(0, 5, 8, first, first + 4, first + 8, first + 12, first + 16, 0));
-    EXPECT_EQ(std::pair(heap->usedSize(), heap->currentAllocatedSize()), std::pair(0ul, 5 * 65536ul));
-    words[0] = 6;
-    words[1] = 1;
+    // Eight pages do not fill the ring, or it would look empty.
+    EXPECT_THAT(std::vector(words, words + 12),
+                testing::ElementsAre(0, 8, 16, first, first + 4, first + 8, first + 12, first + 16, first + 20,
+                                     first + 24, first + 28, 0));
+    EXPECT_EQ(std::pair(heap->usedSize(), heap->currentAllocatedSize()), std::pair(0ul, 8 * 65536ul));
+    words[0] = 14;
+    words[1] = 4;
     EXPECT_EQ(heap->usedSize(), 131072u);
 
     for (const uint64_t buffer : {1, 2}) {

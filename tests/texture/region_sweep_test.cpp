@@ -144,18 +144,20 @@ TEST(LargeCopy, MatchesTheSameCopyInStrips) {
         std::iota(client.begin(), client.end(), 0x01020304);
         auto* rows = reinterpret_cast<std::byte*>(client.data());
         const size_t size = pitch * whole.height;
-        PixelBytes expected(size), memory(size + 2 * kLevelAlignment);
+        PixelBytes expected(size), memory(size + whole.height * bytes + 2 * kLevelAlignment);
         for (uint32_t y = 0; y < whole.height; y += kStripRows) {
             getTwiddleFunc(bytes)(expected.data(), addressing, {rows + y * pitch, pitch},
                                   {0, y, whole.width, kStripRows});
         }
-        // Only an aligned destination can be streamed to.
+        // Only an aligned destination can be streamed to, and of rows each one counts.
         std::byte* aligned = memory.data() + -reinterpret_cast<uintptr_t>(memory.data()) % kLevelAlignment;
-        for (std::byte* destination : {aligned, aligned + 4}) {
+        for (const auto& [destination, padding] : {std::pair{aligned, 0u}, {aligned + 4, 0u}, {aligned, bytes}}) {
             getTwiddleFunc(bytes)(destination, addressing, {rows, pitch}, whole);
             EXPECT_EQ(std::memcmp(destination, expected.data(), size), 0);
-            getDetwiddleFunc(bytes)(expected.data(), addressing, {destination, pitch}, whole);
-            EXPECT_EQ(std::memcmp(destination, rows, size), 0);
+            getDetwiddleFunc(bytes)(expected.data(), addressing, {destination, pitch + padding}, whole);
+            for (uint32_t y = 0; y < whole.height; ++y) {
+                ASSERT_EQ(std::memcmp(destination + y * (pitch + padding), rows + y * pitch, pitch), 0);
+            }
         }
     }
 }

@@ -287,7 +287,20 @@ TEST_F(TextureViews, AResidencySlotBelongsToAllThatNameIt) {
     EXPECT_NE(mapOf(wordsOf(placed)), reserved.resourceIndex + 1);
 
     const auto first = device->newTextureViewPoolWithDescriptor({2}),
-               second = device->newTextureViewPoolWithDescriptor({2});
+               second = device->newTextureViewPoolWithDescriptor({3});
+    // Each slice has a map of its own.
+    auto array = descriptor;
+    array.textureType = Type::Type2DArray;
+    array.arrayLength = 3;
+    const auto slices = device->newTextureWithDescriptor(array);
+    const NYQTextureViewDescriptor last{F::RGBA8, Type::Type2D, {0, 1}, {2, 1}};
+    const auto lastSlice = slices->newTextureViewWithDescriptor(last);
+    for (const uint64_t id : {lastSlice->gpuResourceID(), first->setTextureView(slices.get(), &last, 1)}) {
+        EXPECT_EQ(SurfaceWords::kAddress.get(slot(mapOf(slot(id))).read[1]) << SurfaceWords::kAddressShift,
+                  impl(slices).residencyTexture->getGPUVirtualAddress(2));
+    }
+    first->setTextureView(nullptr, 1);
+
     const uint32_t before = slotsInUse();
     const NYQTextureViewDescriptor view{F::RGBA8UI};
     EXPECT_EQ(slot(mapOf(slot(first->setTextureView(sparse.get(), &view, 1)))).read, map.read);
@@ -295,13 +308,15 @@ TEST_F(TextureViews, AResidencySlotBelongsToAllThatNameIt) {
     first->setTextureView(nullptr, 1);
 
     first->setTextureView(sparse.get(), 0);
-    second->copyResourceViewsFromPool(*first, {0, 1}, 1);
+    second->copyResourceViewsFromPool(*first, {0, 1}, 0);
+    second->copyResourceViewsFromPool(*second, {0, 2}, 1);
+    second->copyResourceViewsFromPool(*second, {1, 2}, 0);
     first->setTextureView(nullptr, 0);
     EXPECT_EQ(slotsInUse(), before);
     sparse = nullptr;
     EXPECT_EQ(slotsInUse(), before - 1);
-    EXPECT_EQ(slot(mapOf(slot(second->baseResourceID() + 1))), map);
-    second->copyResourceViewsFromPool(*first, {1, 1}, 1);
+    EXPECT_EQ(slot(mapOf(slot(second->baseResourceID()))), map);
+    second->copyResourceViewsFromPool(*first, {1, 1}, 0);
     EXPECT_EQ(slotsInUse(), before - 2);
 }
 

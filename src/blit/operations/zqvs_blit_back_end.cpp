@@ -19,7 +19,10 @@ BlitViewFormat viewFormatOf(const Subresource& subresource, BlitFormatAliasType 
         return view;
     }
     // Interchange tiles have no channels of 32 bits.
-    return tellingTileSize(alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view);
+    const BlitViewFormat narrow = alias == BlitFormatAliasType::Uncompressed ? withNarrowChannels(view) : view;
+    // Rows leave a view of integers in one step, so it stays wherever it stands for the right tiles.
+    const uint32_t tileWidth = InterchangeTiledMemory::getPlaneInfo(0, narrow.pixelFormat, 0).macroblock.width;
+    return tileWidth == texture.interchangeTile(subresource.plane).width ? narrow : tellingTileSize(narrow);
 }
 
 BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource) {

@@ -119,6 +119,8 @@ void BlitContext::copyRows(const RowCopy& copy) {
 /// By such a code the program for rows reads integers, and a normalised view gives none.
 void BlitContext::copyNormalizedRows(const RowCopy& copy) {
     const uint32_t elementBytes = copy.image.bytesPerElement();
+    const BlitViewFormat plain = getTextureViewFormat(elementBytes, 1, NYQPixelFormat::Invalid, 0,
+                                                      BlitFormatAliasType::Uncompressed, /*wide=*/false);
     const BounceStrips strips(copy.region.width, elementBytes);
     const auto width = narrow<uint32_t>(strips.width), height = narrow<uint32_t>(strips.height);
     for (uint32_t y = 0; y < copy.region.height; y += height) {
@@ -134,10 +136,15 @@ void BlitContext::copyNormalizedRows(const RowCopy& copy) {
             orderAfterEarlierPieces();
             copyImage(rows, 0, copy.image, &strip, {});
             orderAfterEarlierPieces();
-            for (uint32_t row = 0; row < strip.height; ++row) {
-                copyBufferToBuffer(copy.rows.first + (y + row) * copy.rows.bytesPerRow + x * elementBytes,
-                                   bounce + row * strips.pitch, strip.width * elementBytes);
-            }
+            const BlitImage integers(compute_.device, {bounce, strips.pitch}, plain.pixelFormat,
+                                     {strip.width, strip.height}, RowAccess::Read);
+            const BufferPosition first = copy.rows.first + y * copy.rows.bytesPerRow + x * elementBytes;
+            blitCDMTextureToBuffer({.direction = Direction::ToBuffer,
+                                    .image = integers,
+                                    .format = plain,
+                                    .rows = {first, copy.rows.bytesPerRow},
+                                    .region = {.width = strip.width, .height = strip.height},
+                                    .destinationZ = 0});
         }
     }
 }
