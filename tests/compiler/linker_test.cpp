@@ -277,6 +277,17 @@ TEST_F(Linker, FiguresCoverReferencedAndVisibleFunctionsButNoOthers) {
                 ElementsAre(true, true, false, false));
     EXPECT_EQ(state.ray_payload_size_align.scs_layout.per_ray_user_payload_size, 32);
     EXPECT_FALSE(state.got || state.global_constructors);
+
+    TestImage started;
+    started.function("zqk.global_constructor",
+                     "temporary_registers: 50, spill_bytes: 200, lm_spill_bytes: 4, sgpr_lm_bytes: 6", kPrivate);
+    place(started);
+    state = {};
+    state.max_call_stack_depth = 3;
+    ASSERT_EQ(link(), "");
+    EXPECT_THAT((std::array{state.max_temporary_register_count, state.total_spill_buffer_bytes, state.max_lm_spill_size,
+                            state.max_sgpr_lm_size}),
+                ElementsAre(50, 600, 12, 18));
 }
 
 TEST_F(Linker, GlobalBindingsAndConstantSamplersBecomeValues) {

@@ -71,8 +71,11 @@ TEST_F(SamplerCache, NotificationReachesEveryLiveWordAndLaterOnes) {
     notify(3);
     const ConstantSamplerList lateList = core.samplers.registerConstantSamplerList({&late});
     const auto bindless = core.samplers.allocateBindlessConstantSampler(SamplerDescriptor::from({}));
-    EXPECT_EQ((std::array{implOf(sampler).word(), bindless->word(), listed, unlisted, late}),
-              (std::array<uint64_t, 5>{plain | kOverride, plain | kOverride, 1 | kOverride, 1, kOverride}));
+    const auto lateSampler = device->newSamplerStateWithDescriptor({.label = "late"});
+    EXPECT_EQ(
+        (std::array{implOf(sampler).word(), implOf(lateSampler).word(), bindless->word(), listed, unlisted, late}),
+        (std::array<uint64_t, 6>{plain | kOverride, plain | kOverride, plain | kOverride, 1 | kOverride, 1,
+                                 kOverride}));
     notify(0);
     EXPECT_EQ((std::array{implOf(sampler).word(), bindless->word(), listed}),
               (std::array<uint64_t, 3>{plain, plain, 1}));

@@ -48,6 +48,14 @@ protected:
         device->newCommandQueue()->commandBuffer()->commit();
         return travikControl().eventWaits - before;
     }
+    uint64_t waitsOfANewerCommit() {
+        const uint64_t before = travikControl().eventWaits;
+        const auto commandBuffer = device->newCommandBuffer();
+        commandBuffer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        commandBuffer->endCommandBuffer();
+        device->newNYQ4CommandQueue()->commit(std::array{commandBuffer.get()});
+        return travikControl().eventWaits - before;
+    }
 
     Mempool& pool = core.textureHeap;
     std::vector<uint64_t> heapTiles;
@@ -75,7 +83,7 @@ TEST_F(SparseHeapTest, TilesAreMappedOnDemandAndTheNextCommitWaitsOnce) {
     EXPECT_THAT(heapTiles, ElementsAre(1, 2));
 
     travikControl().fault(TravikFailure::EventWait).failNth(1);
-    EXPECT_THAT((std::array{waitsOfACommit(), waitsOfACommit(), waitsOfACommit()}), ElementsAre(1, 1, 0));
+    EXPECT_THAT((std::array{waitsOfACommit(), waitsOfANewerCommit(), waitsOfACommit()}), ElementsAre(1, 1, 0));
 
     // The free tile is used up first. A large request gets a heap of its own, and the doubling goes on after it.
     for (const uint32_t tile : {2, 22, 23}) {

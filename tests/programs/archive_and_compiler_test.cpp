@@ -53,7 +53,7 @@ TEST_F(Archives, ServeFreshFunctionsOfEveryKindOfPipeline) {
 }
 
 TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
-    const std::function<void(NYQRenderPipelineDescriptor&)> changes[] = {
+    std::vector<std::function<void(NYQRenderPipelineDescriptor&)>> changes{
         [](auto& descriptor) { descriptor.clipDistanceEnableMask = 1; },
         [](auto& descriptor) { descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode{1}; },
         [](auto& descriptor) { descriptor.driverCompilerOptions["maxNumRegisters"] = int64_t{48}; },
@@ -61,6 +61,17 @@ TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
         [](auto& descriptor) { descriptor.gpuCompilerSPIOptions = NYQCompilerOptions{{"enable-bounds-checking", {}}}; },
         [](auto& descriptor) { descriptor.gpuCompilerSPIOptions = NYQCompilerOptions{{"enable-texture-checks", {}}}; },
     };
+    const auto shade = function("shade", "type: Visible"), tint = function("tint", "type: Visible");
+    using Descriptor = NYQRenderPipelineDescriptor;
+    constexpr NYQLinkedFunctions Descriptor::* kStages[] = {&Descriptor::vertexLinkedFunctions,
+                                                            &Descriptor::fragmentLinkedFunctions};
+    for (const auto stage : kStages) {
+        for (const auto list : {&NYQLinkedFunctions::functions, &NYQLinkedFunctions::privateFunctions}) {
+            for (const auto& linked : {shade, tint}) {
+                changes.push_back([=](auto& descriptor) { (descriptor.*stage).*list = {linked}; });
+            }
+        }
+    }
     const auto found = [&](const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options = 0) {
         auto searching = descriptor;
         searching.binaryArchives = {archive};
@@ -72,9 +83,9 @@ TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
     for (const auto& change : changes) {
         auto changed = render("", "");
         change(changed);
-        EXPECT_FALSE(found(changed)) << &change - changes;
+        EXPECT_FALSE(found(changed)) << &change - changes.data();
         EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(changed, &error));
-        EXPECT_TRUE(found(changed)) << &change - changes;
+        EXPECT_TRUE(found(changed)) << &change - changes.data();
     }
     auto withoutSwitches = render("", "");
     withoutSwitches.gpuCompilerSPIOptions.emplace();

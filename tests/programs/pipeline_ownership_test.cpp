@@ -1,8 +1,10 @@
 // Pipelines that are made from the same functions: each owns what it links, so making or releasing one never changes
 // another.
 #include "hardware/isa/zqvs_move_instructions.h"
+#include "platform/travik/memory/address_space.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/render_pipeline_fixture.h"
+#include "tests/programs/stage_description.h"
 #include "tests/support/process.h"
 
 #include <gmock/gmock.h>
@@ -83,7 +85,7 @@ public:
 
     /// Holds a pipeline, and finds the stage in it that was made from the inputs.
     struct Made {
-        Ref<NYQObject> pipeline;
+        Ref<NYQAllocation> pipeline;
         const LinkedStage* stage;
     };
 
@@ -126,6 +128,13 @@ private:
     int libraryCount_ = 0;
 };
 
+constexpr std::tuple<const char*, const char*, PipelineOwnership::Made (PipelineOwnership::*)(const StageInputs&)>
+    kKinds[] = {
+        {"kernel", "", &PipelineOwnership::makeKernel},
+        {"vertex function", "type: Vertex, ", &PipelineOwnership::makeVertex},
+        {"fragment function", "type: Fragment, ", &PipelineOwnership::makeFragment},
+};
+
 TEST_F(PipelineOwnership, PipelinesFromOneFunctionLeaveEachOtherAlone) {
     using Apply = std::function<void(StageInputs&, bool second)>;
     const Ref<NYQDynamicLibrary> caller = library("tint", "calls: [\"clamp\"]");
@@ -153,11 +162,6 @@ TEST_F(PipelineOwnership, PipelinesFromOneFunctionLeaveEachOtherAlone) {
         {"the call depth", "program: {base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48}",
          [&](StageInputs& inputs, bool second) { inputs.callDepth = second ? 8 : 2; }},
     };
-    const std::tuple<const char*, const char*, Made (PipelineOwnership::*)(const StageInputs&)> kinds[] = {
-        {"kernel", "", &PipelineOwnership::makeKernel},
-        {"vertex function", "type: Vertex, ", &PipelineOwnership::makeVertex},
-        {"fragment function", "type: Fragment, ", &PipelineOwnership::makeFragment},
-    };
 
     const auto check = [&](const std::string& type, const std::string& fields, const Apply& apply, auto makePipeline) {
         StageInputs inputs{type.starts_with("type: Intersection") ? compiled("main", type + fields)
@@ -178,7 +182,7 @@ TEST_F(PipelineOwnership, PipelinesFromOneFunctionLeaveEachOtherAlone) {
         EXPECT_EQ(stateOf(*first.stage), before) << "after it";
     };
     for (const auto& [difference, fields, apply] : differences) {
-        for (const auto& [kind, type, makePipeline] : kinds) {
+        for (const auto& [kind, type, makePipeline] : kKinds) {
             SCOPED_TRACE(std::string(kind) + ", " + difference);
             check(type, fields, apply, [&](const StageInputs& inputs) { return (this->*makePipeline)(inputs); });
         }
@@ -208,6 +212,32 @@ TEST_F(PipelineOwnership, PipelinesThatAreGoneLeaveNoMemory) {
         create(descriptor);
     }
     EXPECT_EQ(core.heaps.liveBlockCount(), blocks);
+}
+
+TEST_F(PipelineOwnership, AResidencySetBringsAllTheCodeAndDataOfAStage) {
+    const std::string large = "common_bytes: 65535, ";  // So that each image has a chunk of its own.
+    StageInputs inputs{};
+    inputs.libraries = {library("tint", large)};
+    inputs.linked.functions = {function("hit", "type: Intersection, " + large)};
+    inputs.linked.binaryFunctions = {compiled("shade", "type: Visible, " + large),
+                                     compiled("emulated", "type: Intersection, emulation: {group: 1}, " + large)};
+    for (const auto& [kind, type, makePipeline] : kKinds) {
+        SCOPED_TRACE(kind);
+        inputs.function = function("main", type + large + "calls: [\"tint\", \"shade\"]");
+        const Made made = (this->*makePipeline)(inputs);
+        ASSERT_TRUE(made.stage) << outcome();
+        const auto set = device->newResidencySetWithDescriptor({});
+        set->addAllocation(made.pipeline.get());
+        ASSERT_TRUE(set->commit());
+        const std::vector<uint32_t> resident = static_cast<TravikNyxelResidencySet&>(*set)._groupRef.resourceIDs();
+        for (const auto& [linkInfo, sections] : imagesOf(*made.stage)) {
+            for (const BufferView* view : {&sections.code, &sections.constants, &sections.data, &sections.common}) {
+                const auto memory = core.deviceRef.addressSpace().resolve(view->gpuAddress);
+                EXPECT_TRUE(view->size == 0 || std::ranges::count(resident, memory.value().resourceID) != 0)
+                    << linkInfo->name;
+            }
+        }
+    }
 }
 
 class DerivedPipelines : public PipelineOwnership {

@@ -198,7 +198,10 @@ void Walk::encodeClassic(Activities activities) {
         recording->passing.clear();
     }
     // The handler holds the recording until completion, or for as long as an abandoned command buffer lives.
-    commandBuffer->addCompletedHandler([recording](NYQCommandBuffer&) {});
+    commandBuffer->addCompletedHandler([recording](NYQCommandBuffer&) {
+        EXPECT_TRUE(std::ranges::none_of(recording->used, &WeakRef<const NYQObject>::expired))
+            << "A completed handler finds memory of its work released.";
+    });
     const bool abandoned = sceneLength_ == 0 && dice.oneIn(32);
     commits_.push_back([=] {
         if (!abandoned) {
@@ -232,6 +235,7 @@ void Walk::betweenNewerPasses(Recording& recording, NYQ4CommandBuffer& commandBu
                     orderStages(*this, recording, *encoder, NYQStageMachineLearning);
                     encoder->endEncoding();
                 },
+                [&] { commandBuffer.setPrivateData(device.newBufferWithLength(1 << 16).get(), 16); },
                 [&] { newerQueue_->waitForEvent(gate_.get(), gate_->signaledValue() + 1); });
 }
 

@@ -34,6 +34,7 @@ struct Recording {
     template <class Resource>
     Resource* use(const Ref<Resource>& resource, std::source_location where = std::source_location::current()) {
         expectListed(idOf(*resource), where);
+        used.emplace_back(resource.get());
         return hold(resource);
     }
     void expectListed(uint32_t resourceID, std::source_location where = std::source_location::current());
@@ -46,6 +47,7 @@ struct Recording {
     Ref<NYQResidencySet> residency;                     ///< In the newer generation.
     std::pair<Ref<NYQBuffer>, uint64_t> indirectSizes;  ///< With the end of what is taken.
     std::vector<Ref<NYQObject>> kept, passing;
+    std::vector<WeakRef<const NYQObject>> used;  ///< Alive until the completed handlers have run.
     Expectations expected;
 };
 
@@ -173,6 +175,14 @@ void orderPass(Walk& walk, Recording& recording, auto&& encoder) {
     walk.dice.choose([&] { encoder.updateFence(recording.hold(walk.stock.fence())); },
                      [&] { encoder.waitForFence(recording.hold(walk.stock.fence())); },
                      [&] { encoder.barrierAfterQueueStages(NYQStageAll, NYQStageDispatch | NYQStageBlit); });
+}
+/// Brings memory that nothing else names. `encoder` points to a classic one.
+void useResidencySet(Walk& walk, Recording& recording, const auto& encoder,
+                     std::source_location where = std::source_location::current()) {
+    const auto set = madeOrExplained([&](auto error) { return walk.device.newResidencySetWithDescriptor({}, error); });
+    set->addAllocation(recording.use(made([&] { return walk.device.newBufferWithLength(1 << 16); }), where));
+    made([&] { return set->commit(); });
+    encoder->useResidencySet(recording.hold(set));
 }
 
 // Whole passes.

@@ -215,8 +215,9 @@ public:
                      [&] { encoder_.memoryBarrierWithScope(dice_.between(1, 3)); },
                      [&] { dispatcher_.declare(walk_.stock.texture(), dice_.between(1, 3)); },
                      [&] { encoder_->useHeap(recording_.hold(walk_.stock.heap(NYQHeapType::Automatic))); },
-                     [&] { makeProgress(); }, [&] { hasSubstreams_ ? switchSubstream() : makeProgress(); },
-                     [&] { controlFlow(); }, [&] { lanes(); }, [&] { flushOrSplit(); });
+                     [&] { useResidencySet(walk_, recording_, encoder_); }, [&] { makeProgress(); },
+                     [&] { hasSubstreams_ ? switchSubstream() : makeProgress(); }, [&] { controlFlow(); },
+                     [&] { lanes(); }, [&] { flushOrSplit(); });
     }
 
 private:

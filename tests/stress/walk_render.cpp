@@ -401,6 +401,7 @@ private:
                          [&] { encoder_.waitForFence(recording_.hold(stock_.fence()), stage); },
                          [&] { encoder_.useResource(recording_.use(stock_.texture()), dice_.between(1, 3), stage); },
                          [&] { encoder_.useHeap(recording_.hold(stock_.heap(NYQHeapType::Automatic))); },
+                         [&] { useResidencySet(walk_, recording_, &encoder_); },
                          [&] { encoder_.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, stage); });
         } else if (dice_.oneIn(4)) {
             encoder_.writeTimestampWithGranularity(dice_.upToValue(NYQ4TimestampGranularity::Precise), stage,

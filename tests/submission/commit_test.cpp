@@ -41,7 +41,7 @@ TEST_F(CommitTest, ACommandBufferHoldsItsResourcesUntilCompletionAndItsDeviceBey
     auto commandBuffer = newCommandBuffer();
     WeakRef<ZQVBuffer> used;
     bool handled = false;
-    commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { handled = true; });
+    commandBuffer->addCompletedHandler([&](NYQCommandBuffer&) { handled = !used.expired(); });
     submitCommand(
         [&](ContextCommon& context) {
             used = newBuffer(16);

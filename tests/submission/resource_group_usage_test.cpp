@@ -98,6 +98,8 @@ TEST_F(ResourceGroupUsageTest, TagsDecideWhatAWriteReportsAndSlotsRememberThem) 
     const auto inTwo = newMember({low, middle}), otherTag = newMember({low, high}), unbound = newMember({low});
     const auto view = newBuffer(384);
     view->res().parent = &newMember({middle})->res();
+    const auto subCommandBuffer = newCommandBuffer();  // As a parallel encoder's.
+    subCommandBuffer->takeResourceGroupsOf(*commandBuffer);
 
     const auto segment = submitCommand(
         [&](ContextCommon& context) {
@@ -112,7 +114,7 @@ TEST_F(ResourceGroupUsageTest, TagsDecideWhatAWriteReportsAndSlotsRememberThem) 
             write(context, otherTag);
             usage.setAndBindRenderTarget(*view, view->gpuAddress() + 1, 256);
         },
-        commandBuffer);
+        subCommandBuffer);
     EXPECT_THAT(segment.resourceGroups(), ElementsAre(5));
     EXPECT_EQ(segment.resourceGroupSection().ungroupedWrites, 1);
     EXPECT_THAT(segment.writeRanges(),

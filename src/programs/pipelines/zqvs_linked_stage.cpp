@@ -264,12 +264,23 @@ void LinkedStage::forEachLinkedResource(ResourceVisitor visit) const {
     }
 }
 
+void LinkedStage::enumIntersectionResources(ResourceVisitor visit) const {
+    for (const auto& set : intersection_pipeline_sets) {
+        for (const IntersectionPipeline& pipeline : set->pipelines()) {
+            visitResources(*pipeline.variant, visit);
+            if (pipeline.library) {
+                pipeline.library->enumResources(visit);
+            }
+        }
+    }
+}
+
 void LinkedStage::enumResources(ResourceVisitor visit) const {
     visitResources(*program_, visit);
     for (const DynamicLibrary::Use& library : dylib_resources) {
         library->enumResources(visit);
     }
-    forEachIntersectionVariant([&](const ProgramVariant& variant) { visitResources(variant, visit); });
+    enumIntersectionResources(visit);
     forEachTable(visit);
 }
 

@@ -96,6 +96,7 @@ public:
     /// Otherwise there is nothing to list, but for the layout table that its binding lists.
     bool isLinked() const { return isLinked_; }
     void forEachTable(ResourceVisitor visit) const;
+    void enumIntersectionResources(ResourceVisitor visit) const;
     /// The memory of the program, the libraries, the intersection functions and the tables, as a residency set holds
     /// it.
     void enumResources(ResourceVisitor visit) const;

@@ -150,7 +150,7 @@ std::optional<LinkedStage::FunctionLibraries> LinkedStage::librariesOf(std::span
 void LinkedStage::finishParts() {
     isLinked_ = true;
     for (const auto& set : intersection_pipeline_sets) {
-        set->finishLink(&loader_runtime_state.global_binding_table_layout);
+        set->finishLink();
     }
     for (const DynamicLibrary::Use& library : dylib_resources) {
         library->refreshDebugImage();

@@ -177,21 +177,12 @@ void IntersectionPipelineSet::applySPIRelocations(const std::vector<NYQRelocatio
     }
 }
 
-void IntersectionPipelineSet::finishLink(const GlobalBindingBlock* globalBindings) {
+void IntersectionPipelineSet::finishLink() {
     bool movedLibraries = false;
     for (size_t index = 0; index < pipelines_.size(); ++index) {
         IntersectionPipeline& pipeline = pipelines_[index];
-        const ProgramNeeds& before = pipeline.variant->view().needs;
-        ProgramNeeds needs = before;
-        if (globalBindings && needs.global_binding_table_layout.hasBindings()) {
-            needs.global_binding_table_layout = *globalBindings;
-        }
-        std::shared_ptr<LinkedProgramVariant> own = std::move(ownVariants_[index]);
-        if (!own && needs != before) {
-            own = pipeline.variant->newCopy();
-        }
-        if (own) {
-            own->complete(needs);
+        if (std::shared_ptr<LinkedProgramVariant> own = std::move(ownVariants_[index])) {
+            own->complete(pipeline.variant->view().needs);
             pipeline.variant = std::static_pointer_cast<const IntersectionProgramVariant>(std::move(own));
         }
         movedLibraries |= std::exchange(ownsImage_[index], false) && pipeline.library;

@@ -78,8 +78,8 @@ public:
     void applySPIRelocations(const std::vector<NYQRelocation>& relocations);
     /// Gives the pipeline a copy of its image, which may be written to.
     DynamicLoader::ImageSections copyImage(size_t index);
-    /// After the link, or in place of one. `globalBindings` is how the link has laid them out.
-    void finishLink(const GlobalBindingBlock* globalBindings = nullptr);
+    /// After the link, or in place of one.
+    void finishLink();
 
     /// Before the state-load data is first asked for.
     void setTableBuffer(const BufferView& buffer) { tableBuffer_ = buffer; }

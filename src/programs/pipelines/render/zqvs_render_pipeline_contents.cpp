@@ -64,8 +64,7 @@ void RenderPipeline::enumResources(ResourceVisitor visit) const {
         }
     }
     for (const LinkedStage& linked : stages_) {
-        linked.forEachIntersectionVariant(
-            [&](const ProgramVariant& program) { program.esl_state.forEachResource(report); });
+        linked.enumIntersectionResources(visit);
     }
     report(ei_state.resource());
     for (const LinkedStage& linked : stages_) {
