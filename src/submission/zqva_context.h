@@ -183,7 +183,7 @@ public:
     bool hasSamplingIdentifier = false;
     uint32_t firstCounterBatch = 0;
     uint32_t lastCounterBatch = UINT32_MAX;
-    /// Set by useResourceCommon(), and cleared by the encoder.
+    /// Programs may write one through a handle in memory. Set by useResourceCommon().
     bool writesCompressedTexture = false;
     uint8_t writtenCompressionKinds = 0;
 

@@ -129,14 +129,17 @@ TEST_F(ArgumentTable, DescribesATextureLikeTheClassicTable) {
 }
 
 TEST_F(ArgumentTable, ACaptureMakesTheNextSetterRaiseTheVersion) {
-    table->setAddress(1, 0);
     uint64_t recorded = impl.kAlwaysChanged;
     EXPECT_TRUE(impl.captureIfChanged(recorded));
-    EXPECT_FALSE(impl.captureIfChanged(recorded));
-    table->setTexture(0, 0);
-    table->setSamplerState(0, 0);
-    EXPECT_EQ(impl.version(), recorded + 1);
-    EXPECT_TRUE(impl.captureIfChanged(recorded));
+    const std::function<void()> setters[] = {[&] { table->setAddress(1, 0); }, [&] { table->setAddress(1, 4, 0); },
+                                             [&] { table->setTexture(0, 0); }, [&] { table->setSamplerState(0, 0); }};
+    for (const auto& set : setters) {
+        EXPECT_FALSE(impl.captureIfChanged(recorded));
+        set();
+        set();
+        EXPECT_EQ(impl.version(), recorded + 1);
+        EXPECT_TRUE(impl.captureIfChanged(recorded));
+    }
 }
 
 }  // namespace

@@ -157,7 +157,8 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
 
 TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
     NYQBuffer *buffer = newBuffer(), *region = newBuffer();
-    NYQTexture* texture = keep(device->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::R8, 48, 48}));
+    const auto pages = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Sparse});
+    NYQTexture* texture = keep(pages->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::R8, 48, 48}));
     NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({}));
     const auto command = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(kernel(R"(buffers: [3, 40], textures: [{slot: 5}], samplers: [1, 3], constants:
@@ -177,6 +178,7 @@ TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
     EXPECT_THAT((Words{registers.word(4), registers.word(5), registers.word(6)}),
                 ElementsAre(20, 48, sampler->gpuResourceID()));
     EXPECT_THAT(registers.word(7), testing::Not(testing::AnyOf(0, sampler->gpuResourceID())));
+    pages->forEachResource([&](const NYQResource& resource) { EXPECT_EQ(command.usageOf(resource), kUsageRead); });
 }
 
 TEST_F(Dispatch, EachCacheOperationIsOneWord) {
@@ -233,16 +235,21 @@ TEST_F(Dispatch, ResidencySetsBringTheirMembersAndNullsAreSkipped) {
 
 TEST_F(Dispatch, ANewPipelineListsWhatWasBoundBeforeIt) {
     NYQBuffer *first = newBuffer(), *second = newBuffer();
+    NYQTexture* texture =
+        keep(device->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::RGBA8, 512, 512}));
     const auto command = encode([&](Encoder& encoder) {
         encoder.setBuffer(first, 0, 0);
         encoder.setBuffer(second, 0, 1);
-        for (const char* fields : {"buffers: [0]", "written_buffers: [0], buffers: [1]"}) {
+        encoder.setTexture(texture, 0);
+        for (const char* fields : {"buffers: [0], textures: [{slot: 0}]",
+                                   "written_buffers: [0], buffers: [1], textures: [{slot: 0, written: true}]"}) {
             encoder.setComputePipelineState(kernel(fields));
             encoder.dispatchThreads(kOne, kOne);
         }
     })[0];
     EXPECT_EQ(command.usageOf(*first), 3u);
     EXPECT_EQ(command.usageOf(*second), 1u);
+    EXPECT_EQ(command.usageOf(*texture), 3u);
 }
 
 TEST_F(Dispatch, WritingACompressedTextureAsksForTheFlushingBarrier) {
@@ -320,6 +327,27 @@ TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {
     };
     EXPECT_LT(poolFor({32}), poolFor({1024}));
     EXPECT_EQ(poolFor({32, 1024}), poolFor({1024}));
+}
+
+TEST_F(Dispatch, TheSpillPoolHasRoomForLinkedIntersectionFunctions) {
+    NYQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction = test::newFunction("{name: \"kernel\", program: {traces_rays: true}}", device.get());
+    std::vector<uint32_t> pages;
+    for (const char* bytes : {"64", "4096"}) {
+        descriptor.linkedFunctions.functions = {
+            test::newFunction(sys::format("{name: \"hit\", type: Intersection, program: {spill_bytes: %s}, "
+                                          "intersection: {user_payload_bytes: 4, user_payload_alignment: 4}}",
+                                          bytes),
+                              device.get())};
+        auto* pipeline = keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
+        pages.push_back(encode([&](Encoder& encoder) {
+                            encoder.setComputePipelineState(pipeline);
+                            encoder.dispatchThreadgroups(kOne, kSimdGroup);
+                        })[0]
+                            .record<ZQVComputeCommandRec>()
+                            .spill.rtPagesPerCore);
+    }
+    EXPECT_LT(pages[0], pages[1]);
 }
 
 TEST_F(Dispatch, TelemetryLearnsWhatEachEncoderUsed) {
@@ -586,6 +614,28 @@ TEST_F(Dispatch, ARestartKeepsTheEndSampleAndLinksItsCommandsThroughTheStream) {
     const auto proxy = std::ranges::find(commands[0].resources(), 3u, &TravikResourceListEntry::usage);
     ASSERT_NE(proxy, commands[0].resources().end());
     EXPECT_EQ(commands[1].usageOf(proxy->resourceID), 1u);
+}
+
+TEST_F(Dispatch, ARestartKeepsTheResourceGroupsOfWhatIsBound) {
+    NYQBuffer* buffer = newBuffer();
+    NYQTexture* texture =
+        keep(device->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::RGBA8, 512, 512}));
+    const std::array<Ref<NYQResourceGroup>, 2> groups{
+        device->newResourceGroupFromResources(std::array<NYQResource*, 1>{buffer}),
+        device->newResourceGroupFromResources(std::array<NYQResource*, 1>{texture})};
+    commandBuffer->setResourceGroups(std::array{groups[0].get(), groups[1].get()});
+    const auto commands = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("buffers: [0], textures: [{slot: 0}]"));
+        encoder.setBuffer(buffer, 0, 0);
+        encoder.setTexture(texture, 0);
+        encoder.dispatchThreads(kOne, kOne);
+        encoder.insertSplit();
+        encoder.dispatchThreads(kOne, kOne);
+    });
+    ASSERT_EQ(commands.size(), 2u);
+    for (const test::KernelCommand& command : commands) {
+        EXPECT_THAT(command.resourceGroups(), testing::SizeIs(2));
+    }
 }
 
 TEST_F(Dispatch, SteadyStateAllocatesNothing) {

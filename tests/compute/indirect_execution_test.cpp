@@ -10,6 +10,7 @@
 #include "tests/support/compute_fixture.h"
 
 #include <nyxel/indirect_command.h>
+#include <nyxel/texture.h>
 
 #include <regex>
 
@@ -247,6 +248,44 @@ TEST_F(IndirectExecution, InheritedBuffersAreListedAsWrittenWhereAKernelMayWrite
     EXPECT_THAT(usagesWith(reader, newCommands(true)), ElementsAre(1, 1));
     EXPECT_THAT(usagesWith(writer, newCommands(true)), ElementsAre(1, 3));
     EXPECT_THAT(usagesWith(reader, ownPipelines), ElementsAre(1, 3));
+}
+
+TEST_F(IndirectExecution, CommandsThatMayWriteACompressedTextureEndWithTheFlushingBarrier) {
+    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 512, 512, false);
+    descriptor.usage |= NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
+    NYQTexture* texture = keep(device->newTextureWithDescriptor(descriptor));
+    NYQComputePipelineState* reader = kernel("", true);
+    NYQComputePipelineState* writer = kernel("program: {has_texture_stores: true}", true);
+    const struct {
+        NYQResourceUsage declared;
+        NYQComputePipelineState* inherited;
+        bool classic, newer;
+    } cases[] = {
+        {NYQResourceUsageRead, nullptr, false, true},
+        {NYQResourceUsageWrite, nullptr, true, true},
+        {NYQResourceUsageWrite, reader, false, false},
+        {NYQResourceUsageWrite, writer, true, true},
+    };
+    for (const auto& [declared, inherited, classic, newer] : cases) {
+        NYQIndirectCommandBuffer* executed = inherited ? newCommands(true) : commands;
+        const auto flushes = [](const test::KernelCommand& command) {
+            const bool isFlushed = std::ranges::count(wordsIn(command), 0x60001560u) == 1;
+            EXPECT_EQ(command.record<ZQVComputeCommandRec>().needsFlush, isFlushed);
+            return isFlushed;
+        };
+        EXPECT_EQ(flushes(encode([&](Encoder& encoder) {
+                      encoder.useResource(texture, declared);
+                      inherited ? encoder.setComputePipelineState(inherited) : void();
+                      encoder.executeCommandsInBuffer(executed, {0, 1});
+                  })[0]),
+                  classic);
+        EXPECT_EQ(flushes(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+                      inherited ? encoder.setComputePipelineState(inherited) : void();
+                      encoder.executeCommandsInBuffer(executed, NYQRange{0, 1});
+                      encoder.barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, 0);
+                  })[0]),
+                  newer);
+    }
 }
 
 TEST_F(IndirectExecution, AFullResourceListNeverPartsTheKernelsFromTheCall) {

@@ -227,6 +227,7 @@ public:
         } else {
             if (number == 0) {
                 encoder.writeTimestampWithGranularity({}, NYQRenderStageVertex, *heap, 0);
+                encoder.writeTimestampWithGranularity({}, NYQRenderStageFragment, *heap, 2);
             }
             table->setAddress(vertices->gpuAddress() + 16 * number, 0);
             encoder.setArgumentTable(table.get(), NYQRenderStageVertex);
@@ -237,6 +238,7 @@ public:
         if constexpr (!kClassic) {
             if (number + 1 == kDraws) {
                 encoder.writeTimestampWithGranularity({}, NYQRenderStageVertex, *heap, 1);
+                encoder.writeTimestampWithGranularity({}, NYQRenderStageFragment, *heap, 3);
             }
         }
     }
@@ -272,7 +274,8 @@ public:
             seen.lastEndTimestamps.clear();
             const auto timestamps = command.timestamps();
             for (const auto& [list, indices] :
-                 {std::pair(0, &seen.startTimestamps), std::pair(1, &seen.lastEndTimestamps)}) {
+                 {std::pair(0, &seen.startTimestamps), std::pair(1, &seen.lastEndTimestamps),
+                  std::pair(2, &seen.startTimestamps), std::pair(3, &seen.lastEndTimestamps)}) {
                 std::ranges::transform(timestamps[list], std::back_inserter(*indices),
                                        &TimestampRecord::Entry::sampleIndex);
             }
@@ -286,7 +289,7 @@ public:
     const Ref<NYQBuffer> vertices = newBuffer();
     const Ref<NYQFence> waited = device->newFence();
     const Ref<NYQFence> updated = device->newFence();
-    const Ref<NYQ4CounterHeap> heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 2});
+    const Ref<NYQ4CounterHeap> heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 4});
     const Ref<NYQ4ArgumentTable> table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
     const Ref<NYQResidencySet> resident = device->newResidencySetWithDescriptor({});
 };
@@ -304,8 +307,8 @@ TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
         });
     };
     const Seen whole = seenIn(encodeNewer(false));
-    EXPECT_THAT(whole.startTimestamps, ElementsAre(0));
-    EXPECT_THAT(whole.lastEndTimestamps, ElementsAre(1));
+    EXPECT_THAT(whole.startTimestamps, ElementsAre(0, 2));
+    EXPECT_THAT(whole.lastEndTimestamps, ElementsAre(1, 3));
     const Commands cut = encodeNewer(true);
     EXPECT_EQ(cut.size(), kDraws);
     seenIn(cut).expect(whole);

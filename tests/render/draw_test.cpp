@@ -296,10 +296,15 @@ TEST_F(RenderDraws, DeclaredResourcesAreListedForTheirStages) {
         {NYQResourceUsageSample, NYQRenderStageTile, 4},
     };
     const auto buffer = newBuffer();
+    const auto pages = device->newHeapWithDescriptor({.size = MiB, .type = NYQHeapType::Sparse});
+    const auto texture = pages->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 512, 512));
     for (const auto& [usage, stages, listed] : cases) {
-        EXPECT_EQ(
-            encode(plainPass(), [&](Encoder& e) { e.useResource(buffer.get(), usage, stages); })[0].usageOf(*buffer),
-            listed);
+        const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+            encoder.useResource(buffer.get(), usage, stages);
+            encoder.useResource(texture.get(), usage, stages);
+        })[0];
+        EXPECT_EQ(command.usageOf(*buffer), listed);
+        pages->forEachResource([&](const NYQResource& resource) { EXPECT_EQ(command.usageOf(resource), listed); });
     }
     EXPECT_EQ(encode(plainPass(), [&](Encoder& e) { e.useResource(buffer.get(), NYQResourceUsageWrite); })[0].usageOf(
                   *buffer),
@@ -512,6 +517,12 @@ TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
         drawTriangle(encoder);
         encoder.setViewports(std::vector(4, NYQViewport{0, 0, 50, 50}));
         drawTriangle(encoder);
+        // The second viewport is back, behind another first one.
+        for (const size_t count : {1, 2}) {
+            const NYQViewport next[] = {{0, 0, 40, 60}, {0, 0, 50, 50}};
+            encoder.setViewports(std::span(next, count));
+            drawTriangle(encoder);
+        }
     })[0];
     const auto draws = drawsOf(command);
     const auto testsScissor = [](const RenderStep& draw) {
@@ -531,6 +542,8 @@ TEST_F(RenderDraws, ScissorsTakeTableEntriesOnlyWhereTilesDoNotSuffice) {
     EXPECT_EQ(scissorOf(command, draws[2], 1), ScissorBits::make({56, 110, 56, 70}));
     EXPECT_EQ(scissorOf(command, draws[2], 2), ScissorBits::make({}));
     EXPECT_EQ(scissorOf(command, draws[3], 3), ScissorBits::make({10, 50, 20, 50}));
+    EXPECT_EQ(scissorOf(command, draws[5], 0), ScissorBits::make({10, 40, 20, 60}));
+    EXPECT_EQ(scissorOf(command, draws[5], 1), ScissorBits::make({10, 50, 20, 50}));
 }
 
 TEST_F(RenderDraws, ADepthBiasCountsStepsOfA16BitFormat) {

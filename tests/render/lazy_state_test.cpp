@@ -15,6 +15,7 @@
 #include <nyxel/heap.h>
 #include <nyxel/render_encoder4.h>
 #include <nyxel/residency_set.h>
+#include <nyxel/sampler.h>
 
 #include <thread>
 
@@ -23,6 +24,9 @@ namespace {
 
 /// What a draw finds, by name.
 using Findings = std::map<std::string, Words>;
+
+/// What the draw's command provides, which may be more than it needs.
+constexpr const char* kCommand = "command";
 
 std::string differencesOf(const Findings& found, const Findings& expected) {
     std::set<std::string> names;
@@ -37,6 +41,9 @@ std::string differencesOf(const Findings& found, const Findings& expected) {
             const auto place = findings.find(name);
             return place == findings.end() ? "none" : testing::PrintToString(place->second);
         };
+        if (name == kCommand && std::ranges::equal(found.at(name), expected.at(name), std::greater_equal())) {
+            continue;
+        }
         if (const std::string one = wordsOf(found), other = wordsOf(expected); one != other) {
             message << name << ": " << one << ", alone: " << other << "\n";
         }
@@ -67,7 +74,8 @@ protected:
     /// The seed also decides what kind of pass it is.
     void makePass() {
         attach(pass, 0, {});
-        attach(pass, kDepthAttachment, {NYQPixelFormat::D32});
+        attach(pass, kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
+        attach(pass, kStencilAttachment, {NYQPixelFormat::S8}, NYQLoadAction::Load);
         pass.visibilityResultBuffer = newBuffer();
         pass.visibilityResultType =
             GetParam() % 2 ? NYQVisibilityResultType::Reset : NYQVisibilityResultType::Accumulate;
@@ -101,10 +109,11 @@ protected:
                 return known ? known : known = function(type, found->second.fields().c_str());
             };
             const auto describe = [&](auto& descriptor) {
-                descriptor.supportIndirectCommandBuffers = kind != kPatches;
+                descriptor.supportIndirectCommandBuffers = supportsIndirectCommands(kind);
                 descriptor.maxVertexAmplificationCount = 2;
                 descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
                 descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
+                descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
                 descriptor.fragmentFunction = functionOf(RenderStage::Fragment, "Fragment");
             };
             if (kind == kTiles) {
@@ -136,7 +145,16 @@ protected:
         for (uint32_t index = 0; index < kBuffers; ++index) {
             auto* words = static_cast<uint32_t*>(buffers.emplace_back(newBuffer(kUnevenLength))->contents());
             std::iota(words, words + 64, index << 8);
-            textures.push_back(device->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 512, 512)));
+            NYQTextureDescriptor texture = plainTexture(NYQPixelFormat::RGBA8, 512 + index, 512);
+            const bool isSparse = index % 3 == 0;
+            texture.allowGPUOptimizedContents = index % 3 == 1;
+            texture.usage |= isSparse ? 0 : NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
+            texture.resourceOptions = NYQResourceStorageModePrivate;
+            textures.push_back(isSparse ? sparseHeap->newTextureWithDescriptor(texture)
+                                        : device->newTextureWithDescriptor(texture));
+            EXPECT_TRUE(textures.back());
+            samplers.push_back(
+                device->newSamplerStateWithDescriptor({.maxAnisotropy = 1 + index, .supportArgumentBuffers = true}));
         }
         // The first two lie in one place.
         for (const uint64_t length : {64, 64 * 1024}) {
@@ -176,34 +194,66 @@ protected:
         const uint32_t* word() const { return static_cast<const uint32_t*>(buffer->contents()) + offset / 4; }
     };
     static Setting settingOf(RenderStage stage, uint32_t slot) {
-        return Setting(kFirstBuffer + 2 * toUnderlying(stage) + slot);
+        return Setting(kFirstBinding + kStageBindings * toUnderlying(stage) + slot);
     }
     Binding bindingOf(const Model& model, RenderStage stage, uint32_t slot) const {
         const uint32_t value = model[settingOf(stage, slot)];
         return {buffers[value % kBuffers].get(), value / kBuffers % 8 * 16, slot == 0 && value % 5 == 4};
     }
-
-    void bind(Encoder& encoder, RenderStage stage, uint32_t slot, const Binding& binding) {
-        using SetBuffer = void (Encoder::*)(NYQBuffer*, uint64_t, uint64_t);
-        using SetBytes = void (Encoder::*)(Encoder::Bytes, uint64_t);
-        const PerRenderStage<std::pair<SetBuffer, SetBytes>> setters{{{
-            {SetBuffer(&Encoder::setVertexBuffer), SetBytes(&Encoder::setVertexBytes)},
-            {&Encoder::setFragmentBuffer, &Encoder::setFragmentBytes},
-            {&Encoder::setTileBuffer, &Encoder::setTileBytes},
-            {&Encoder::setObjectBuffer, &Encoder::setObjectBytes},
-            {&Encoder::setMeshBuffer, &Encoder::setMeshBytes},
-        }}};
-        binding.asBytes ? (encoder.*setters[stage].second)(std::as_bytes(std::span(binding.word(), 16)), slot)
-                        : (encoder.*setters[stage].first)(binding.buffer, binding.offset, slot);
+    /// Null in one of five cases.
+    NYQTexture* textureOf(const Model& model, RenderStage stage) const {
+        const uint32_t value = model[settingOf(stage, kTexture)];
+        return value % 5 ? textures[value % kBuffers].get() : nullptr;
     }
-    void bind(NewerEncoder& encoder, RenderStage stage, uint32_t slot, const Binding& binding) {
-        if (!tables[stage]) {
-            tables[stage] =
-                device->newArgumentTableWithDescriptor({.maxBufferBindCount = 2, .maxTextureBindCount = 1}, nullptr);
+    NYQSamplerState* samplerOf(const Model& model, RenderStage stage) const {
+        const uint32_t value = model[settingOf(stage, kSampler)];
+        return value % 5 ? samplers[value % kBuffers].get() : nullptr;
+    }
+
+    void bind(Encoder& encoder, const Model& model, RenderStage stage, uint32_t slot) {
+        struct Setters {
+            void (Encoder::*buffer)(NYQBuffer*, uint64_t, uint64_t);
+            void (Encoder::*bytes)(Encoder::Bytes, uint64_t);
+            void (Encoder::*texture)(NYQTexture*, uint64_t);
+            void (Encoder::*sampler)(NYQSamplerState*, uint64_t);
+        };
+        constexpr PerRenderStage<Setters> kSetters{{{
+            {&Encoder::setVertexBuffer, &Encoder::setVertexBytes, &Encoder::setVertexTexture,
+             &Encoder::setVertexSamplerState},
+            {&Encoder::setFragmentBuffer, &Encoder::setFragmentBytes, &Encoder::setFragmentTexture,
+             &Encoder::setFragmentSamplerState},
+            {&Encoder::setTileBuffer, &Encoder::setTileBytes, &Encoder::setTileTexture, &Encoder::setTileSamplerState},
+            {&Encoder::setObjectBuffer, &Encoder::setObjectBytes, &Encoder::setObjectTexture,
+             &Encoder::setObjectSamplerState},
+            {&Encoder::setMeshBuffer, &Encoder::setMeshBytes, &Encoder::setMeshTexture, &Encoder::setMeshSamplerState},
+        }}};
+        const Setters& set = kSetters[stage];
+        if (slot == kTexture) {
+            return (encoder.*set.texture)(textureOf(model, stage), 0);
         }
-        tables[stage]->setAddress(binding.buffer->gpuAddress() + binding.offset, slot);
+        if (slot == kSampler) {
+            return (encoder.*set.sampler)(samplerOf(model, stage), 0);
+        }
+        const Binding binding = bindingOf(model, stage, slot);
+        binding.asBytes ? (encoder.*set.bytes)(std::as_bytes(std::span(binding.word(), 16)), slot)
+                        : (encoder.*set.buffer)(binding.buffer, binding.offset, slot);
+    }
+    void bind(NewerEncoder& encoder, const Model& model, RenderStage stage, uint32_t slot) {
+        Ref<NYQ4ArgumentTable>& table = tables[stage];
+        if (!table) {
+            table = device->newArgumentTableWithDescriptor({2, 1, 1, false, true}, nullptr);
+        }
+        const auto identifierOf = [](const auto* object) { return object ? object->gpuResourceID() : 0; };
+        if (slot == kTexture) {
+            return table->setTexture(identifierOf(textureOf(model, stage)), 0);
+        }
+        if (slot == kSampler) {
+            return table->setSamplerState(identifierOf(samplerOf(model, stage)), 0);
+        }
+        const Binding binding = bindingOf(model, stage, slot);
+        table->setAddress(binding.buffer->gpuAddress() + binding.offset, slot);
         if (slot == 0) {
-            encoder.setArgumentTable(tables[stage].get(), bit(stage));
+            encoder.setArgumentTable(table.get(), bit(stage));
         }
     }
 
@@ -237,6 +287,14 @@ protected:
     }
     static uint32_t viewsOf(const Model& model) { return 1 + model[kViews] % 2; }
 
+    Ref<NYQDepthStencilState> depthStencilOf(const Model& model) const {
+        const uint32_t value = model[kDepthStencil];
+        return device->newDepthStencilStateWithDescriptor(
+            {NYQCompareFunction(value % 8),
+             value % 3 == 1,
+             {.depthStencilPassOperation = NYQStencilOperation(value % 5)}});
+    }
+
     template <class AnyEncoder>
     void setViews(AnyEncoder& encoder, uint32_t value) {
         using enum NYQVertexAmplificationMode;
@@ -262,9 +320,7 @@ protected:
             case kWinding: return encoder.setFrontFacingWinding(NYQWinding(value % 2));
             case kDepthClipMode: return encoder.setDepthClipMode(NYQDepthClipMode(value % 2));
             case kFillMode: return encoder.setTriangleFillMode(NYQTriangleFillMode(value % 2));
-            case kDepthStencil:
-                return encoder.setDepthStencilState(
-                    device->newDepthStencilStateWithDescriptor({NYQCompareFunction(value % 8), value % 3 == 1}).get());
+            case kDepthStencil: return encoder.setDepthStencilState(depthStencilOf(model).get());
             case kStencilReference: return encoder.setStencilReferenceValue(value % 256);
             case kDepthBias: return encoder.setDepthBias(static_cast<float>(value % 3), 0, 0);
             case kVisibility:
@@ -283,15 +339,9 @@ protected:
                     encoder.setTessellationFactorScale(static_cast<float>(1 + value % 3));
                 }
                 return;
-            case kTexture:
-                if constexpr (kClassic) {
-                    encoder.setFragmentTexture(textures[value % kBuffers].get(), 0);
-                }
-                return;
             default:
-                const auto stage = RenderStage((setting - kFirstBuffer) / 2);
-                const uint32_t slot = (setting - kFirstBuffer) % 2;
-                return bind(encoder, stage, slot, bindingOf(model, stage, slot));
+                const uint32_t binding = setting - kFirstBinding;
+                return bind(encoder, model, RenderStage(binding / kStageBindings), binding % kStageBindings);
         }
     }
 
@@ -335,7 +385,7 @@ protected:
     }
     static void drawDeclaredMeshes(Encoder& encoder, const Step&) { encoder.drawMeshThreadgroups({3, 1, 1}); }
     static void drawDeclaredMeshes(NewerEncoder& encoder, const Step& step) {
-        encoder.drawMeshThreadgroups({3, 1, 1}, step.pipeline() == kMeshes ? NYQSize{4, 2, 1} : NYQSize{0, 0, 0},
+        encoder.drawMeshThreadgroups({3, 1, 1}, step.pipeline() == kMeshesAlone ? NYQSize{0, 0, 0} : NYQSize{4, 2, 1},
                                      {32, 1, 1});
     }
     static void execute(Encoder& encoder, NYQIndirectCommandBuffer& commands, const Source& range) {
@@ -556,6 +606,24 @@ protected:
                    : 1;
     }
 
+    static void findTexture(const KernelCommand& command, const NYQTexture& texture, RenderStage stage, bool written,
+                            bool classic) {
+        const TextureResidency& residency = *TextureResidency::of(texture);
+        if (written && residency.isCompressed) {
+            const auto& [tiling, render] = recordOf(command);
+            EXPECT_TRUE(isFragmentSide(stage) ? render.common.writesTextures : tiling.writesTextures);
+        }
+        if (!classic) {
+            return;
+        }
+        const uint32_t read = isFragmentSide(stage) ? kUsageFragmentRead : kUsageRead;
+        const uint32_t usage = written ? 3 * read : read;
+        EXPECT_EQ(command.usageOf(texture).value_or(0) & usage, usage);
+        for (const TravikNyxelResource* ofSparseHeap : residency.auxiliaryResources) {
+            EXPECT_TRUE(command.usageOf(*ofSparseHeap).value_or(0) & read);
+        }
+    }
+
     /// The model itself says which programs run, and how what they read is listed.
     Findings findProgram(const KernelCommand& command, const Step& step, RenderStage stage, GpuAddress address,
                          bool classic) {
@@ -571,6 +639,9 @@ protected:
             if (classic && !binding.asBytes) {
                 EXPECT_EQ(command.usageOf(*binding.buffer).value_or(0) & usage, usage);
             }
+        }
+        if (const NYQTexture* texture = textureOf(step.model, stage); texture && program.samples) {
+            findTexture(command, *texture, stage, program.writes, classic);
         }
 
         Findings found;
@@ -599,16 +670,42 @@ protected:
                                                                       : state.fragmentProgram();
             found.merge(findProgram(command, step, stage, address, classic));
         }
-        if (classic && step.pipeline() == kPatches) {
-            EXPECT_EQ(command.usageOf(*textures[step.model[kTexture] % kBuffers]), 4);
-        }
+    }
+
+    static Words provisionsOf(const KernelCommand& command) {
+        const auto [tiling, render] = recordOf(command);
+        const auto& common = render.common;
+        const auto pagesOf = [](uint64_t bytes) { return static_cast<uint32_t>(bytes / (16 * KiB)); };
+        return {tiling.firstProgramFlag,
+                tiling.secondProgramFlag,
+                tiling.writesTextures,
+                tiling.usesObjectPayload,
+                pagesOf(tiling.spill.minimumPoolBytes),
+                pagesOf(tiling.spill.idealPoolBytes),
+                common.firstProgramFlag,
+                common.writesTextures,
+                common.memoryFlag,
+                common.fragmentFlag,
+                toUnderlying(common.fragmentFeature),
+                common.samplerCount,
+                pagesOf(common.spill.minimumPoolBytes),
+                pagesOf(common.spill.idealPoolBytes),
+                (common.passFlags & PassFlagsWord::kHasFeedback) != 0};
     }
 
     Findings findingsAt(const KernelCommand& command, const Step& step, const RenderStep& draw) {
         const test::RenderStreamState& state = *draw.state;
         if (step.pipeline() == kTiles && step.work < kInheriting) {
-            return {{"draw", draw.words}};  // It brings all of its state.
+            return {{"draw", draw.words}, {kCommand, provisionsOf(command)}};  // It brings all of its state.
         }
+        const auto needed = depthStencilOf(step.model);
+        const uint64_t transfers = recordOf(command).render.common.depthStencil.control;
+        const auto& [depth, stencil] = kDepthStencilAspects;
+        EXPECT_TRUE(!needed->readsDepth() || (transfers & depth.load));
+        EXPECT_TRUE(!needed->writesDepth() || (transfers & depth.store));
+        EXPECT_TRUE(!needed->readsStencil() || (transfers & stencil.load));
+        EXPECT_TRUE(!needed->writesStencil() || (transfers & stencil.store));
+
         const Words& viewports = state.recordWords(state.kRasterToken);
         auto fragment = state.record<ISPFragmentRecord>();
         auto winding = state.record<WindingRecord>();
@@ -633,6 +730,7 @@ protected:
                 command.read<DepthBiasBits>(recordOf(command).render.common.depthBiasTable +
                                             sizeof(DepthBiasBits) * state.record<TableIndexRecord>().depthBias));
         }
+        found[kCommand] = provisionsOf(command);
         if (step.work == kOwnPipeline) {
             return found;
         }
@@ -715,7 +813,10 @@ protected:
     Ref<NYQRasterizationRateMap> map;  ///< Null in a third of the passes.
     std::vector<Pipeline> pipelines;
     std::vector<Ref<NYQBuffer>> buffers;
+    /// Before the textures, which do not keep it.
+    const Ref<NYQHeap> sparseHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Sparse});
     std::vector<Ref<NYQTexture>> textures;
+    std::vector<Ref<NYQSamplerState>> samplers;
     PerRenderStage<Ref<NYQ4ArgumentTable>> tables;
     const Ref<NYQBuffer> vast = newBuffer(5 * GiB);
     const Ref<NYQHeap> factorHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Placement});

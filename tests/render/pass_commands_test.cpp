@@ -180,6 +180,31 @@ TEST_F(PassCommands, ADepthOnlyDrawLeavesTheClearsMaskToTheFirstFragmentProgram)
     EXPECT_NE(maskOf({depthOnly}), maskOf({withImageBlock}));
 }
 
+TEST_F(PassCommands, APassSaysWhichSideMayWriteACompressedTextureThroughAHandle) {
+    NYQTextureDescriptor descriptor = plainTexture(Format::RGBA8, 512, 512);
+    descriptor.allowGPUOptimizedContents = true;
+    descriptor.usage |= NYQTextureUsageShaderWrite | NYQTextureUsageCompressedWrite;
+    const auto texture = device->newTextureWithDescriptor(descriptor);
+    constexpr const char* kFields[] = {"", "program: {has_texture_stores: true}"};
+    for (const auto& [vertex, fragment] : {std::pair(0, 0), {1, 0}, {0, 1}}) {
+        const auto state = pipeline(kFields[vertex], kFields[fragment]);
+        const auto classic = encode(state, [&](Encoder& encoder) {
+            encoder.useResource(texture.get(), NYQResourceUsageWrite, NYQRenderStageVertex | NYQRenderStageFragment);
+            drawTriangle(encoder);
+        });
+        // The newer generation's applications declare nothing.
+        const auto newer = encodeNewer(plainPass(), [&](NYQ4RenderCommandEncoder& encoder) {
+            encoder.setRenderPipelineState(state.get());
+            encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
+        });
+        for (const KernelCommand& command : {classic.at(0), newer.at(0)}) {
+            const auto [tiling, render] = recordOf(command);
+            EXPECT_EQ(std::pair(int(tiling.writesTextures), int(render.common.writesTextures)),
+                      std::pair(vertex, fragment));
+        }
+    }
+}
+
 TEST_F(PassCommands, ATileDispatchIsOneDrawOverItsTiles) {
     const auto pipeline = tilePipeline("buffers: [3, 62], constants: [{kind: 56}, {kind: 57}]");
     const auto buffer = device->newBufferWithLength(65536, 0);
@@ -351,6 +376,12 @@ TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
     EXPECT_EQ(record.tiling.rateTables[1] + bit(36), record.render.rateTables[1]);
     EXPECT_TRUE(command.canReach(record.render.rateTables[0]));
     EXPECT_EQ(command.read<uint64_t>(record.tiling.rateData) & command.read<uint64_t>(record.render.rateData), 2u);
+
+    command = encode(pass, [&](Encoder& encoder) {
+                  encoder.setRenderPipelineState(pipeline.get());
+                  encoder.dispatchThreadsPerTile({32, 32}, {{0, 0}, {65, 8}}, 1);
+              }).at(0);
+    EXPECT_THAT(regionsOf(command, test::drawsOf(command).back()).second, ElementsAre(2, 0, 1, 0));
 
     rates.mutability = NYQRasterizationRateMapMutability::Mutable;
     pass.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(rates);

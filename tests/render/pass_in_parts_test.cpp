@@ -138,27 +138,28 @@ TEST_F(PassInParts, AMemorylessPassThatFillsItsTablesOrListIsReportedWhole) {
 
 TEST_F(PassInParts, NoPartClearsWhatAnEarlierOneHasCounted) {
     pass.visibilityResultBuffer = newBuffer();
-    const auto count = [&](NYQ4CommandBuffer& buffer, NYQ4RenderEncoderOptions options) {
+    const auto count = [&](NYQ4CommandBuffer& buffer, NYQ4RenderEncoderOptions options, uint64_t results) {
         const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass, options);
-        encoder->setVisibilityResultMode(NYQVisibilityResultMode::Counting, 8);
-        drawNumber(*encoder, 1);
+        for (uint64_t result = 1; result <= results; ++result) {
+            encoder->setVisibilityResultMode(NYQVisibilityResultMode::Counting, 8 * result);
+            drawNumber(*encoder, 1);
+        }
         encoder->endEncoding();
     };
     for (const bool isCut : {false, true}) {
         addBuffer([&](NYQ4CommandBuffer& buffer) {
-            count(buffer, kSuspending);
+            count(buffer, kSuspending, 1);
             isCut ? compute(buffer) : void();
         });
         addBuffer([&](NYQ4CommandBuffer& buffer) {
-            count(buffer, kResuming);
+            count(buffer, kResuming, 2);
             compute(buffer);
         });
         const Commands commands = commitPending();
         ASSERT_EQ(commands.size(), isCut ? 4u : 2u);
-        EXPECT_THAT(clearedResultsOf(commands[0]), ElementsAre(2, 2));
-        if (isCut) {
-            EXPECT_THAT(clearedResultsOf(commands[2]), IsEmpty());
-        }
+        std::vector<uint16_t> cleared = clearedResultsOf(commands[0]);
+        std::ranges::copy(isCut ? clearedResultsOf(commands[2]) : std::vector<uint16_t>(), std::back_inserter(cleared));
+        EXPECT_THAT(cleared, ElementsAre(2, 2, 4, 4));
     }
 }
 

@@ -292,7 +292,12 @@ TEST_F(RenderPassLife, ASplitForTheSoftwareEndOfTileKeepsDepthOutOfItsResolveTar
 TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
     const NYQRenderPassDescriptor pass =
         passWith(kDepthAttachment, {NYQPixelFormat::D32, 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
-    const auto late = newTarget({NYQPixelFormat::D32, 1, 2});
+    NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::D32, kWidth, kHeight);
+    descriptor.textureType = NYQTextureType::Type2DArray;
+    descriptor.arrayLength = 2;
+    descriptor.usage = NYQTextureUsageRenderTarget;
+    const auto pages = device->newHeapWithDescriptor({.size = MiB, .type = NYQHeapType::Sparse});
+    const auto late = pages->newTextureWithDescriptor(descriptor);
     const sys::Recorder reports;
     const KernelCommand command = encode(pass, [&](Encoder& encoder) {
                                       encoder.setDepthResolveTexture(*late, 1, 0, 0, true);
@@ -304,6 +309,8 @@ TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
     EXPECT_EQ(recordOf(command).render.common.depthStencil.aspects[0].store.address,
               layers.getGPUVirtualAddress() + layers.gpuSize / 2);
     EXPECT_EQ(command.usageOf(*late), 12u);
+    pages->forEachResource(
+        [&](const NYQResource& resource) { EXPECT_TRUE(command.usageOf(resource).value_or(0) & kUsageFragmentRead); });
 }
 
 // Ordering

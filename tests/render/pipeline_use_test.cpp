@@ -61,6 +61,7 @@ protected:
         for (const std::string name : {"first", "second", "third"}) {
             descriptor.fragmentLinkedFunctions.functions.push_back(
                 test::newFunction("{name: \"" + name + R"(", type: Intersection, common_bytes: 65535,
+                                  program: {spill_bytes: 4096},
                                   intersection: {user_payload_bytes: 20, user_payload_alignment: 4}})",
                                   device.get()));
         }
@@ -91,6 +92,7 @@ TEST_F(RayTracingDraws, EachHardwarePassHasTheIntersectionFunctionsAndAStack) {
         EXPECT_TRUE(command.canReach(render.common.rayTracing.intersectionTable));
         EXPECT_EQ(render.common.rayTracing.stackWords[0], 0x6F00000000u);
         EXPECT_NE(render.common.rayTracing.cliqueCount, 0u);
+        EXPECT_GE(render.common.spill.rtPagesPerCore, fragment.intersectionSpill.value().rtShaderPages);
 
         const auto registers = registersAt(command, test::drawsOf(command).at(0).state->fragmentProgram());
         EXPECT_EQ(command.read<ScsPerKickParameters>(registers.pointer(0)).layout.num_cliques,

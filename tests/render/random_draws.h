@@ -20,12 +20,23 @@ enum PipelineKind : uint32_t {
     kHalfCovered,
     kFragmentWriter,
     kVertexWriter,
+    kTextureReader,
+    kTextureWriter,
     kPatches,
     kMeshes,
     kMeshesAlone,  ///< Without an object function.
+    kTexturedMeshes,
     kTiles,
     kPipelineKinds
 };
+
+/// Indirect commands can inherit these, which therefore have no textures and samplers.
+constexpr bool supportsIndirectCommands(PipelineKind kind) {
+    return kind < kTextureReader || kind == kMeshes || kind == kMeshesAlone;
+}
+
+/// What each stage has bound.
+enum StageBinding : uint32_t { kBuffer0, kBuffer1, kTexture, kSampler, kStageBindings };
 
 /// Each takes its value from a number, so the model of an encoder is one number for each.
 enum Setting : uint32_t {
@@ -45,9 +56,8 @@ enum Setting : uint32_t {
     kObjectMemory,
     kFactors,
     kFactorScale,
-    kTexture,
-    kFirstBuffer,  ///< Two for each stage.
-    kSettings = kFirstBuffer + 10,
+    kFirstBinding,  ///< The bindings of one stage after the other.
+    kSettings = kFirstBinding + 5 * kStageBindings,
 };
 using Model = std::array<uint32_t, kSettings>;
 
@@ -71,7 +81,7 @@ struct Step {
 
     PipelineKind pipeline() const { return PipelineKind{model[kPipeline] % kPipelineKinds}; }
     bool drawsVertices() const { return pipeline() < kPatches; }
-    bool drawsMeshes() const { return pipeline() == kMeshes || pipeline() == kMeshesAlone; }
+    bool drawsMeshes() const { return pipeline() >= kMeshes && pipeline() < kTiles; }
 };
 
 inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
@@ -86,7 +96,7 @@ inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
         step.model = model;
         step.variation = random() % 60;
         step.work = Work(random() % 3 ? random() % kInheriting : random() % kWorks);
-        if (step.work == kInheriting && !step.drawsVertices() && !step.drawsMeshes()) {
+        if (step.work == kInheriting && !supportsIndirectCommands(step.pipeline())) {
             step.work = kOwnPipeline;
         }
     }
@@ -95,11 +105,12 @@ inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
 
 /// One of the test's functions. It reads its buffers 0 and 1, and then some of what the driver supplies.
 struct Program {
-    bool writes = false;                               ///< To buffer 1.
+    bool writes = false;                               ///< To buffer 1, and to its texture.
     std::vector<RenderSlot> records{};                 ///< The driver's buffers.
     std::vector<std::array<uint32_t, 3>> constants{};  ///< Their kinds, slots and words.
     const char* more = "";
     bool isDrivers = false;  ///< Then it has no buffer of the application's.
+    bool samples = false;    ///< It has texture 0 and sampler 0.
 
     uint32_t firstRecord() const { return isDrivers ? 0 : 2; }
     uint32_t constantWords() const {
@@ -118,7 +129,11 @@ struct Program {
         for (const auto& [kind, slot, words] : constants) {
             text += sys::format("{kind: %u, slot: %u, words: %u}, ", kind, slot, words);
         }
-        return text + "], " + more;
+        text += "], ";
+        if (samples) {
+            text += sys::format("textures: [{slot: 0, written: %s}], samplers: [0], ", writes ? "true" : "false");
+        }
+        return text + more;
     }
 };
 using Programs = std::map<RenderStage, Program>;
@@ -127,9 +142,15 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}}};
     const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}}};
+    const Program sampler{.constants = {{11, 0, 4}, {113, 0, 1}}, .samples = true};
+    Program textureWriter = sampler;
+    textureWriter.writes = true;
+    textureWriter.more = "program: {spill_bytes: 4096}";
     const Program mesh{.records = {kRenderSlotViewMappings},
                        .constants = {{84, 0, 1}},
                        .more = "mesh: {threads_per_threadgroup: {x: 32, y: 1, z: 1}}"};
+    Program texturedMesh = sampler;
+    texturedMesh.more = mesh.more;
     static const std::array<Programs, kPipelineKinds> all{{
         {{Vertex, reader}, {Fragment, shader}},
         {{Vertex, reader}, {Fragment, shader}},
@@ -137,12 +158,16 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
          {Fragment,
           {.writes = true, .records = {kRenderSlotDepthRanges}, .more = "fragment_link: {uses_depth_ranges: true}"}}},
         {{Vertex,
-          {.writes = true, .records = {kRenderSlotBaseVertex, kRenderSlotBaseInstance, kRenderSlotBaseInstanceValue}}}},
+          {.writes = true,
+           .records = {kRenderSlotBaseVertex, kRenderSlotBaseInstance, kRenderSlotBaseInstanceValue},
+           .more = "program: {spill_bytes: 4096}"}}},
+        {{Vertex, sampler}, {Fragment, sampler}},
+        {{Vertex, textureWriter}, {Fragment, textureWriter}},
         {{Vertex,
           {.records = {kRenderSlotPatchIndices, kRenderSlotControlPointIndices, kRenderSlotBaseInstance},
            .constants = {{60, 3, 1}, {60, 4, 1}, {60, 5, 1}, {60, 6, 1}},
            .more = "tessellation: {post_tessellation: 1}"}},
-         {Fragment, {.more = "textures: [{slot: 0}]"}}},
+         {Fragment, sampler}},
         {{Object,
           {.records = {kRenderSlotMeshGrid, kRenderSlotMeshGridScale},
            .constants = {{43, 1, 1}, {84, 0, 1}, {111, 0, 1}},
@@ -150,7 +175,16 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
          {Mesh, mesh},
          {Fragment, {.writes = true}}},
         {{Object, {.records = {kRenderSlotMeshGrid}, .isDrivers = true}}, {Mesh, mesh}, {Fragment, shader}},
-        {{Tile, {.writes = true, .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}}}}},
+        {{Object,
+          {.constants = {{11, 0, 4}, {113, 0, 1}},
+           .more = "object: {threads_per_threadgroup: {x: 4, y: 2, z: 1}}",
+           .samples = true}},
+         {Mesh, texturedMesh},
+         {Fragment, textureWriter}},
+        {{Tile,
+          {.writes = true,
+           .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {11, 0, 4}, {113, 0, 1}},
+           .samples = true}}},
     }};
     return all;
 }

@@ -28,6 +28,8 @@ RenderContext::RenderContext(const EncoderLinks& links, const RenderContextConfi
         if (!role.passLoads()) {
             counterSampling_.forgetStart();
         }
+    } else {
+        writesCompressedTexture = true;  // Its applications do not declare what programs write through handles.
     }
     if (!device.options.has(DeviceOption::depthSnapshot)) {
         totals_.depthBounce.state = DepthReadWriteWAState::NotApplicable;
