@@ -81,6 +81,7 @@ public:
 
     // Acceleration structures.
 
+    /// Fewer instances can need more scratch memory than many, so ask again for each count.
     virtual NYQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
         const NYQAccelerationStructureDescriptor& descriptor) const = 0;
     virtual NYQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(

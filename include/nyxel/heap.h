@@ -26,8 +26,8 @@ struct NYQHeapDescriptor {
     bool validateWithDevice(const NYQDevice& device) const;
 };
 
-/// A resource keeps its heap alive, unless the heap is sparse. Each factory is empty when the resource does not fit,
-/// or when the heap is of another type than the call needs.
+/// A resource keeps its heap alive, unless the heap is sparse, and has its storage mode, whatever the call asks for.
+/// Each factory is empty when the resource does not fit, or when the heap is of another type than the call needs.
 class NYQHeap : public NYQAllocation {
 public:
     NYQAllocationType allocationType() const final { return NYQAllocationType::Heap; }

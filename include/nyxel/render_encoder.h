@@ -78,7 +78,8 @@ public:
                                     uint64_t controlPointIndexBufferOffset, NYQBuffer& indirectBuffer,
                                     uint64_t indirectBufferOffset) = 0;
 
-    // Ordering. A barrier after the fragment or the tile stage cuts the pass in two, where the device offers that.
+    // Ordering. A barrier after the fragment or the tile stage cuts the pass in two, where the device offers that. A
+    // pass with memoryless attachments cannot be cut, and does without the barrier.
 
     virtual void textureBarrier() = 0;
     virtual void memoryBarrierWithScope(NYQBarrierScope scope, NYQRenderStages afterStages,

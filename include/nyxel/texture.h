@@ -132,8 +132,10 @@ public:
     virtual uint32_t writeAccessPattern() const = 0;
     virtual uint64_t uniqueIdentifier() const = 0;
     virtual uint64_t resourceIndex() const = 0;
+    /// False for every texture, although the next call works.
     virtual bool canGenerateMipmapLevels() const = 0;
-    /// Fills a level from the one above it with a 2 x 2 box filter, on the CPU.
+    /// Fills a level from the one above it with a 2 x 2 box filter, on the CPU. Only for formats with 8-bit channels,
+    /// which are averaged as plain numbers, rounding down.
     virtual void generateMipmapLevel(uint64_t level, uint64_t slice) = 0;
 };
 

@@ -21,6 +21,9 @@ constexpr std::array<uint32_t, 3> toExtentOrZeros(const NYQSize& size) {
 constexpr bool isEmpty(const std::array<uint32_t, 3>& size) {
     return size[0] == 0 || size[1] == 0 || size[2] == 0;
 }
+constexpr bool isEmpty(const NYQSize& size) {
+    return size.width == 0 || size.height == 0 || size.depth == 0;
+}
 
 /// Of a threadgroup. The threads of a grid may need 96 bits.
 constexpr uint32_t volumeOf(const std::array<uint32_t, 3>& size) {

@@ -1,8 +1,11 @@
 #include "texture/zqvs_sparse_pages.h"
 
+#include "hardware/zqvs_extent.h"
 #include "support/zqvs_misuse.h"
 
 #include <nyxel/heap.h>
+
+#include <cinttypes>
 
 namespace ZQV {
 namespace {
@@ -15,14 +18,17 @@ struct TilePage {
     TilePage from(NYQOrigin origin) const { return {{origin.x + tile.x, origin.y + tile.y, origin.z + tile.z}, page}; }
 };
 
+bool hasImage(const TextureLayout& texture, uint64_t level, uint64_t slice) {
+    return level < texture.mipmapLevelCount && (texture.hardware.is3D() || slice < texture.sliceCount());
+}
+
 /// One level of one slice.
 class LevelPages {
 public:
     /// Nothing for a level or slice that the texture does not have, and for the levels inside the mip tail.
     static std::optional<LevelPages> of(const TextureLayout& texture, uint64_t level, uint64_t slice) {
         const uint32_t tailLevel = texture.hardware.isLinear() ? 0 : texture.firstMipInTail(true);
-        if (texture.requestedSparsePageSize < kTileBytes || level > tailLevel || level >= texture.mipmapLevelCount ||
-            (!texture.hardware.is3D() && slice >= texture.sliceCount())) {
+        if (texture.requestedSparsePageSize < kTileBytes || level > tailLevel || !hasImage(texture, level, slice)) {
             return std::nullopt;
         }
         return LevelPages(texture, narrow<uint32_t>(level), narrow<uint32_t>(slice), level == tailLevel);
@@ -122,18 +128,29 @@ SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
                                 const NYQ4UpdateSparseTextureMappingOperation& operation) {
     SparsePageRuns runs;
     const auto level = LevelPages::of(texture, operation.textureLevel, operation.textureSlice);
+    const NYQRegion& region = operation.textureRegion;
+    const NYQSize tiles = level ? level->clip(region.origin, region.size) : NYQSize{};
+    const bool exists = level ? !isEmpty(tiles) : hasImage(texture, operation.textureLevel, operation.textureSlice);
+    if (!exists && !isEmpty(region.size)) {
+        reportMappingOutside(region.origin, operation.textureSlice, operation.textureLevel);
+    }
     if (!level || operation.mode > NYQSparseMappingMode::Unmap) {
         return runs;
     }
-    const NYQRegion& region = operation.textureRegion;
     uint32_t heapPage = static_cast<uint32_t>(operation.heapOffset) * level->pagesPerTile();
-    forEachPage(level->clip(region.origin, region.size), level->pagesPerTile(), [&](TilePage at) {
+    forEachPage(tiles, level->pagesPerTile(), [&](TilePage at) {
         if (const std::optional<uint32_t> page = level->pageIndex(at.from(region.origin))) {
             appendPage(runs, operation.mode == NYQSparseMappingMode::Map, heapPage, *page);
         }
         ++heapPage;
     });
     return runs;
+}
+
+void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level) {
+    sys::reportFailure("A sparse mapping outside its texture has no effect: it begins at tile (%" PRIu64 ", %" PRIu64
+                       ", %" PRIu64 ") of slice %" PRIu64 ", level %" PRIu64,
+                       tile.x, tile.y, tile.z, slice, level);
 }
 
 bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize) {

@@ -15,6 +15,9 @@ using SparsePageRuns = std::vector<SparseMappingCommand::Entry>;
 /// for an operation that names nothing. The mip tail counts as one row of tiles in its first level.
 SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture, const NYQ4UpdateSparseTextureMappingOperation& operation);
 
+/// For a mapping that begins outside its level, or names a level or a slice that the texture lacks.
+[[gnu::cold]] void reportMappingOutside(NYQOrigin tile, uint64_t slice, uint64_t level);
+
 /// Whether a mapping can take these pages of a heap, counted in the texture's page size. Reports why it cannot.
 bool checkHeapPages(const NYQHeap* heap, uint64_t firstPage, uint64_t pageCount, uint32_t pageSize);
 

@@ -73,7 +73,7 @@ TEST_F(PipelineMistakes, AMissingFunctionIsNamed) {
     }
 }
 
-TEST_F(PipelineMistakes, SampleCountsThatTheDeviceLacksAreRefused) {
+TEST_F(PipelineMistakes, SampleCountsMustSuitTheDeviceAndThePass) {
     const auto errorOf = [&](auto descriptor, uint32_t raster, uint32_t color = 0) -> std::string {
         descriptor.rasterSampleCount = raster;
         descriptor.colorSampleCount = color;
@@ -85,6 +85,11 @@ TEST_F(PipelineMistakes, SampleCountsThatTheDeviceLacksAreRefused) {
     EXPECT_EQ(errorOf(drawing, 4), "");
     EXPECT_EQ(errorOf(drawing, 8), "the device does not support 8 samples");
     EXPECT_EQ(errorOf(drawing, 4, 3), "the device does not support 3 samples");
+
+    drawing.colorAttachments[0].pixelFormat = RGBA8;
+    drawing.rasterSampleCount = 4;
+    EXPECT_THAT(reportsOf(device->newRenderPipelineStateWithDescriptor(drawing, nullptr), passWith(RGBA8, Invalid)),
+                ElementsAre("The render pipeline has 4 samples for a pass with 1"));
 }
 
 TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding) {

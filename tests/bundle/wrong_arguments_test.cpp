@@ -63,9 +63,12 @@ void blitWrongly(Application& app, auto& encoder) {
         app.device->newTextureWithDescriptor({.pixelFormat = NYQPixelFormat::R8, .width = 64, .height = 64});
     const auto blocks = app.device->newTextureWithDescriptor(
         {.pixelFormat = NYQPixelFormat::BC1_RGBA_UNORM, .width = 64, .height = 64, .mipmapLevelCount = 3});
+    const auto depth = app.device->newTextureWithDescriptor(
+        {.pixelFormat = NYQPixelFormat::D32, .width = 64, .height = 64, .mipmapLevelCount = 3});
     encoder.copyFromTexture(bytes.get(), 0, 0, {}, {8, 8, 1}, texture, 0, 0, {});
     encoder.copyFromTexture(texture, 0, 0, bytes.get(), 0, 0, 1, 1);
     encoder.generateMipmapsForTexture(blocks.get());
+    encoder.generateMipmapsForTexture(depth.get());
     encoder.generateMipmapsForTexture(memoryless.get());
 
     const auto texels =
@@ -99,7 +102,8 @@ const Reports kWrongBlits{
     "copyIndirectCommandBuffer has no effect: the buffer holds compute commands",
     "copyFromTexture has no effect: pixel format 10 has other elements than 70",
     "copyFromTexture has no effect: pixel format 70 has other elements than 10",
-    "generateMipmapsForTexture has no effect: pixel format 130 cannot be rendered to",
+    "generateMipmapsForTexture has no effect: the GPU makes none of pixel format 130",
+    "generateMipmapsForTexture has no effect: the GPU makes none of pixel format 252",
     "generateMipmapsForTexture with a memoryless texture has no effect",
     outside("copyFromTexture", "source", "65 x 0 x 1 at (0, 0, 0) of 64 x 1 x 1"),
     outside("copyFromBuffer", "source", "256 bytes from offset 4000 of 4096"),

@@ -23,7 +23,8 @@ class ChainTest : public RenderTest {
 public:
     /// A draw is known by its first vertex.
     void drawNumber(auto& encoder, uint32_t number) {
-        encoder.setRenderPipelineState(plain.get());
+        const bool isMultisampled = contextOf(encoder).framebuffer.rasterSampleCount == 4;
+        encoder.setRenderPipelineState((isMultisampled ? multisampled : plain).get());
         encoder.drawPrimitives(NYQPrimitiveType::Triangle, number, 3);
     }
 
@@ -98,6 +99,7 @@ public:
 
     NYQRenderPassDescriptor pass = plainPass();
     Pipeline plain = pipeline();
+    Pipeline multisampled = pipeline("", "", withSamples(4));
     Ref<NYQ4CommandAllocator> allocator = device->newCommandAllocator();
     Ref<NYQ4CommandQueue> newerQueue = device->newNYQ4CommandQueue();
     std::vector<Ref<NYQ4CommandBuffer>> pending;

@@ -195,6 +195,17 @@ TEST_F(Framebuffers, NoPassStoresIntegersOf10BitsInCompressedLevels) {
     encoder->endEncoding();
 }
 
+TEST_F(Framebuffers, NoPassTakesAFormatThatDoesNotSuitTheAttachment) {
+    const std::tuple<uint32_t, Format, std::string> cases[] = {{2, Format::BC7_RGBA_UNORM, "color"},
+                                                               {kDepthAttachment, Format::RGBA8, "depth"},
+                                                               {kStencilAttachment, Format::D32, "stencil"}};
+    for (const auto& [index, format, role] : cases) {
+        const sys::Recorder reports;
+        EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor(passWith(index, {format})));
+        EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("as a " + role + " attachment")));
+    }
+}
+
 TEST_F(Framebuffers, APassAndAPipelineAgreeOnTheLayout) {
     const std::array<Format, 8> formats{Format::sBGRA8, {}, Format::R16F, Format::RGB10_A2UI, Format::RGBA32F};
     NYQRenderPassDescriptor pass;

@@ -31,10 +31,12 @@ constexpr uint32_t kTileDraw = 0x61C40D00;
 
 class PassCommands : public RenderTest {
 public:
-    Ref<NYQRenderPipelineState> tilePipeline(const std::string& fields = "", NYQPixelFormat format = Format::RGBA8) {
+    Ref<NYQRenderPipelineState> tilePipeline(const std::string& fields = "", NYQPixelFormat format = Format::RGBA8,
+                                             uint32_t samples = 1) {
         NYQTileRenderPipelineDescriptor descriptor;
         descriptor.tileFunction = test::newFunction("{name: \"tile\", " + fields + "}", device.get());
         descriptor.colorAttachments[0].pixelFormat = format;
+        descriptor.rasterSampleCount = samples;
         return device->newRenderPipelineStateWithTileDescriptor(descriptor, nullptr);
     }
 
@@ -117,8 +119,8 @@ TEST_F(PassCommands, APassThatLoadsAndStoresEverythingHasOnePairOfPrograms) {
 
 TEST(DepthSnapshot, AllOfDepthGoesToTheBounceBufferAndComesBack) {
     runWithOptions<PassCommands>(bit(DeviceOption::depthSnapshot), [](PassCommands& t) {
-        const auto state = t.pipeline("", "textures: [{slot: 0}]");
         for (const auto& [samples, action] : {std::pair{1u, Action::Store}, {4, Action::MultisampleResolve}}) {
+            const auto state = t.pipeline("", "textures: [{slot: 0}]", t.withSamples(samples));
             const auto pass = t.passWith(kDepthAttachment, {Format::D32, samples}, Load::Load, action);
             const auto& depth = pass.depthAttachment;
             const auto commands = t.encode(pass, [&](Encoder& encoder) {
@@ -421,7 +423,7 @@ TEST_F(PassCommands, OnlyAnIntegerResolveEndsWithTheSoftwareProgram) {
 TEST(PassRefusals, AListThatFillsAnywhereSplitsOrSkips) {
     runWithOptions<PassCommands>(bit(DeviceOption::enableZLSStall), [](PassCommands& fixture) {
         constexpr size_t kDispatches = 400;
-        const auto pipeline = fixture.tilePipeline("", Format::RGBA8UI);
+        const auto pipeline = fixture.tilePipeline("", Format::RGBA8UI, 4);
         const auto pass = fixture.passWith(0, {Format::RGBA8UI, 4}, Load::Clear, Action::MultisampleResolve);
         const auto body = [&](Encoder& encoder) {
             encoder.setRenderPipelineState(pipeline.get());

@@ -313,6 +313,12 @@ TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
         [&](const NYQResource& resource) { EXPECT_TRUE(command.usageOf(resource).value_or(0) & kUsageFragmentRead); });
 }
 
+TEST_F(RenderPassLife, AStoreOfAMemorylessAttachmentIsReported) {
+    const sys::Recorder log;
+    encode(passWith(0, {.memoryless = true}), [](Encoder&) {});
+    EXPECT_THAT(log.failures(), testing::ElementsAre(testing::HasSubstr("attachment 0, which is memoryless")));
+}
+
 // Ordering
 
 TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {

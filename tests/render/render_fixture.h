@@ -80,6 +80,12 @@ public:
         return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
     }
 
+    static NYQRenderPipelineDescriptor withSamples(uint32_t count) {
+        NYQRenderPipelineDescriptor descriptor;
+        descriptor.rasterSampleCount = count;
+        return descriptor;
+    }
+
     Pipeline meshPipeline(Fields object = "", Fields mesh = "", NYQMeshRenderPipelineDescriptor descriptor = {}) {
         descriptor.objectFunction = function("Object", object);
         descriptor.meshFunction = function("Mesh", mesh);

@@ -179,7 +179,7 @@ NYQRegion anyTiles(Dice& dice) {
     return {{dice.below(4), dice.below(4), 0}, {dice.upTo(4), dice.upTo(4), 1}};
 }
 
-/// They may begin or end anywhere. What lies outside the level has no effect.
+/// They may end anywhere: what lies outside the level has no effect. If they begin there, that is reported.
 NYQRegion tilesAtTheEdges(Dice& dice) {
     constexpr uint64_t kTiles = 16;
     return {{edgeOf(dice, kTiles), dice.flip() ? 0 : edgeOf(dice, kTiles), 0},
@@ -195,11 +195,12 @@ void mapTiles(Walk& walk, Recording& recording, auto& encoder) {
     if (walk.wantsEdges()) {
         const NYQRegion tiles = tilesAtTheEdges(dice);
         const uint64_t level = dice.flip() ? 0 : edgeOf(dice, texture->mipmapLevelCount());
-        return expectReportUnless(level < texture->mipmapLevelCount(), [&] {
+        const auto map = [&] {
             dice.flip() ? encoder.updateTextureMapping(texture, mode, tiles, level, 0)
                         : encoder.moveTextureMappingsFromTexture(texture, 0, level, tiles.origin, tiles.size,
                                                                  recording.hold(sparse.twin), 0, level, {});
-        });
+        };
+        return level < texture->mipmapLevelCount() ? callWithReports(map) : expectReportUnless(false, map);
     }
     const NYQRegion tiles = anyTiles(dice);
     dice.choose(

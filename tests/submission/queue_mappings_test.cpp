@@ -45,15 +45,15 @@ TEST_F(QueueMappingsTest, Tier1MappingsReachTheKernelBeforeTheQueuesNextWork) {
     const NYQ4UpdateSparseTextureMappingOperation unmap[] = {{NYQSparseMappingMode::Unmap, {{}, {1, 1, 1}}}};
     const NYQ4CopySparseTextureMappingOperation copy[] = {{.sourceRegion = {{1, 1, 0}, {2, 1, 1}}}};
 
-    newerQueue->updateTextureMappings(texture.get(), heap.get(), updates);
-    newerQueue->updateTextureMappings(texture.get(), nullptr, unmap);
-    newerQueue->copyTextureMappingsFromTexture(texture.get(), twin.get(), copy);
     {
         const sys::Recorder reports;
+        newerQueue->updateTextureMappings(texture.get(), heap.get(), updates);
+        newerQueue->updateTextureMappings(texture.get(), nullptr, unmap);
+        newerQueue->copyTextureMappingsFromTexture(texture.get(), twin.get(), copy);
         newerQueue->copyTextureMappingsFromTexture(texture.get(), newTexture(NYQSparsePageSize::Size64K).get(), copy);
         newerQueue->copyTextureMappingsFromTexture(
             texture.get(), newTexture(NYQSparsePageSize::Size16K, NYQTextureUsageShaderRead).get(), copy);
-        EXPECT_THAT(reports.failures(), testing::SizeIs(2));
+        EXPECT_THAT(reports.failures(), testing::SizeIs(3));
     }
     EXPECT_TRUE(recorder.all().empty());
     flush();

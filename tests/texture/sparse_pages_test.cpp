@@ -1,5 +1,7 @@
 #include "texture/zqvs_sparse_pages.h"
 
+#include "platform/system/recorder.h"
+
 #include <gmock/gmock.h>
 
 namespace ZQV {
@@ -43,9 +45,11 @@ TEST(SparsePagesTest, RowsOfARegionTakeConsecutiveHeapPages) {
         {kMap, {{}, {1, 1, 1}}, 0, 2},
         {kMap, {{}, {0, 1, 1}}},
     };
+    const sys::Recorder log;
     for (const auto& operation : ignored) {
         EXPECT_THAT(pageRunsOfUpdate(texture, operation), IsEmpty());
     }
+    EXPECT_EQ(log.failures().size(), 3u);  // Of what the texture lacks.
 }
 
 TEST(SparsePagesTest, ALargeTileGroupsPagesAndStopsAtTheEdge) {

@@ -4,6 +4,7 @@
 
 #include "blit/zqvs_blit_types.h"
 #include "hardware/blit/zqvs_blit_records.h"
+#include "hardware/zqvs_extent.h"
 
 #include <nyxel/blit_encoder.h>
 
@@ -215,9 +216,6 @@ BlitViewFormat depthAwareViewFormatOf(const Subresource& subresource);
 NYQPixelFormat filteredFormatOf(const Texture& texture);
 /// Without the extents that the type does not have.
 NYQSize normalizedSize(const Texture& texture, NYQSize size);
-inline bool isEmpty(NYQSize size) {
-    return size.width == 0 || size.height == 0 || size.depth == 0;
-}
 
 /// Whether each element of one side has room for the other's, plane by plane. Copies convert nothing.
 bool haveEqualElements(const Subresource& destination, const Subresource& source);

@@ -13,13 +13,12 @@ bool isLosslesslyCompressed(const Subresource& subresource) {
 
 void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     const Texture& texture = ZQVQ7TFamilyTexture::implOf(object);
-    if (texture.viewLevelCount == 1 || texture.surface || texture.format->has(TextureFormat::kAlphaPlane) ||
-        !texture.format->hasMipmapClass()) {
+    if (texture.viewLevelCount == 1 || texture.surface || texture.format->has(TextureFormat::kAlphaPlane)) {
         return;
     }
-    if (texture.format->isBlockCompressed()) {
-        // The GPU filters blocks, but cannot write any.
-        return sys::reportFailure("generateMipmapsForTexture has no effect: pixel format %u cannot be rendered to",
+    // The GPU filters blocks, but cannot write any.
+    if (!texture.format->hasMipmapClass() || texture.format->isBlockCompressed()) {
+        return sys::reportFailure("generateMipmapsForTexture has no effect: the GPU makes none of pixel format %u",
                                   toUnderlying(object.pixelFormat()));
     }
     if (drawMipmaps(object)) {

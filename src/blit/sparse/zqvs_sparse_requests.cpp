@@ -62,8 +62,7 @@ bool checkSlices(const SparseRequest::Place& place, uint64_t depth) {
     if (hasLevel && rangeFits(first, is3D ? depth : 1, count)) {
         return true;
     }
-    sys::reportFailure("A sparse mapping outside its texture has no effect: slice %lu of %lu, level %lu", first, count,
-                       place.level);
+    reportMappingOutside(place.origin, place.slice, place.level);
     return false;
 }
 
@@ -193,13 +192,16 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
         counted.onlyCounts = true;
         return issueLevel(request, counted, wholeDepth);
     };
-    if (request.isPlaced && request.type() == Type::Map) {
-        const uint64_t pages = countTiles();
-        if (pages == 0 || !checkHeapPages(request.heap, request.firstHeapPage, pages, texture.sparsePageSize)) {
-            return;
-        }
+    const uint64_t tiles = countTiles();
+    if (tiles == 0) {
+        return isEmpty(request.size) ? void()
+                                     : reportMappingOutside(request.source.origin, request.source.slice, level);
     }
-    if (request.counters.resource && !checkCounters(request.counters, countTiles())) {
+    if (request.isPlaced && request.type() == Type::Map &&
+        !checkHeapPages(request.heap, request.firstHeapPage, tiles, texture.sparsePageSize)) {
+        return;
+    }
+    if (request.counters.resource && !checkCounters(request.counters, tiles)) {
         return;
     }
     issueLevel(request, piece, wholeDepth);

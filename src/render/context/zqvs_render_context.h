@@ -362,7 +362,7 @@ private:
 
     // zqvs_render_pipeline_binding.cpp
     void bindPipeline(const RenderPipeline& pipeline);
-    void checkTargetFormats(const RenderPipeline& pipeline) const;
+    void checkTargets(const RenderPipeline& pipeline) const;
     void bindStage(RenderStage which, const RenderPipeline* previous);
     void markVariant(RenderStage which);
     bool fragmentStateDiffers(const RenderPipeline* previous) const;

@@ -24,7 +24,7 @@ namespace {
 }  // namespace
 
 void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
-    checkTargetFormats(pipeline);
+    checkTargets(pipeline);
     // This may split the pass, so it comes before any change.
     if (pipeline.mesh_variant()) {
         geometry();
@@ -64,13 +64,17 @@ void RenderContext::bindPipeline(const RenderPipeline& pipeline) {
 }
 
 /// The pipeline is bound in any case. What it draws to an attachment that the pass lacks goes nowhere.
-void RenderContext::checkTargetFormats(const RenderPipeline& pipeline) const {
+void RenderContext::checkTargets(const RenderPipeline& pipeline) const {
     for (uint32_t index = 0; index < kAttachmentCount; ++index) {
         const NYQPixelFormat expected = pipeline.target_formats[index];
         const Texture* texture = framebuffer.attachment(index).image.texture;
         if (expected != NYQPixelFormatUnspecialized && texture && texture->pixelFormat != expected) [[unlikely]] {
             reportTargetFormat(index, expected, texture->pixelFormat);
         }
+    }
+    const uint32_t samples = framebuffer.rasterSampleCount;
+    if (pipeline.rasterization_enabled && pipeline.sample_count != samples) [[unlikely]] {
+        sys::reportFailure("The render pipeline has %u samples for a pass with %u", pipeline.sample_count, samples);
     }
 }
 

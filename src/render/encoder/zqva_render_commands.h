@@ -26,7 +26,7 @@ auto newFramebuffer(Blocks& blocks, Owner& commandBuffer, const NYQRenderPassDes
     };
     uint64_t width = 0;
     uint64_t height = 0;
-    return descriptor.validate(core.object, width, height) && checkColorImages(descriptor)
+    return descriptor.validate(core.object, width, height) && checkPassTextures(descriptor)
                ? blocks.template make<Framebuffer>(core, commandBuffer.commandBufferStorage().objectList, makeConfig(),
                                                    narrow<uint32_t>(width), narrow<uint32_t>(height))
                : nullptr;

@@ -133,6 +133,11 @@ void Framebuffer::finalizeStoreActions() {
             sys::reportFailure("A render pass resolves attachment %u, which has no resolve texture: it is lost", index);
         }
     }
+    for (const unsigned index : SetBits(masks_.memorylessMask)) {
+        if (attachments_[index].storeAction == NYQStoreAction::Store) {
+            sys::reportFailure("A render pass stores attachment %u, which is memoryless: it is lost", index);
+        }
+    }
     masks_.unknownStoreMask = masks_.undecided();
     for (const unsigned index : SetBits(masks_.attachmentMask & ~kColorAttachmentMask)) {
         if (testBit(masks_.unknownStoreMask, index)) {

@@ -5,6 +5,20 @@
 #include "texture/zqva_family_texture.h"
 
 namespace ZQV {
+namespace {
+
+bool checkFormat(const NYQRenderPassAttachmentDescriptor& attachment, const char* role,
+                 bool (*suits)(const TextureFormat& format)) {
+    const NYQTexture* texture = attachment.texture.get();
+    if (!texture || suits(formatForPixelFormat(texture->pixelFormat()))) [[likely]] {
+        return true;
+    }
+    sys::reportFailure("A render pass cannot use texture \"%s\" as a %s attachment: it has pixel format %u",
+                       texture->label().c_str(), role, toUnderlying(texture->pixelFormat()));
+    return false;
+}
+
+}  // namespace
 
 AttachmentImage AttachmentImage::of(const NYQTexture& texture, uint64_t level, uint64_t slice, uint64_t depthPlane) {
     return {&texture, &ZQVQ7TFamilyTexture::implOf(texture), narrow<uint32_t>(level), narrow<uint32_t>(slice),
@@ -43,14 +57,21 @@ void AttachmentImage::track(ResourceGroupUsage& tracker) const {
     }
 }
 
-bool checkColorImages(const NYQRenderPassDescriptor& pass) {
-    return std::ranges::all_of(pass.colorAttachments, [](const NYQRenderPassColorAttachmentDescriptor& color) {
+bool checkPassTextures(const NYQRenderPassDescriptor& pass) {
+    const auto isDrawable = [](const TextureFormat& format) {
+        return format.drawBufferFormat != DrawBufferFormat::Invalid;
+    };
+    const auto isStorable = [&](const NYQRenderPassColorAttachmentDescriptor& color) {
         return !color.texture ||
-               (AttachmentImage::of(*color.texture, color.level, color.slice, color.depthPlane).checkStorable() &&
+               (checkFormat(color, "color", isDrawable) &&
+                AttachmentImage::of(*color.texture, color.level, color.slice, color.depthPlane).checkStorable() &&
                 (!color.resolveTexture || AttachmentImage::of(*color.resolveTexture, color.resolveLevel,
                                                               color.resolveSlice, color.resolveDepthPlane)
                                               .checkStorable()));
-    });
+    };
+    return std::ranges::all_of(pass.colorAttachments, isStorable) &&
+           checkFormat(pass.depthAttachment, "depth", [](const TextureFormat& f) { return f.hasDepth(); }) &&
+           checkFormat(pass.stencilAttachment, "stencil", [](const TextureFormat& f) { return f.hasStencil(); });
 }
 
 FramebufferDriverConfig::FramebufferDriverConfig(const NYQRenderPassDescriptor& pass, eZQVLoadStorePatchMode patchMode)

@@ -99,8 +99,8 @@ struct AttachmentMasks {
     AttachmentMask unknownStoreMask = 0;  ///< Those whose store action can still be set.
 };
 
-/// Asks AttachmentImage::checkStorable() of all that the pass may store colours to.
-bool checkColorImages(const NYQRenderPassDescriptor& pass);
+/// Whether the formats suit the attachments, and the pass can store all its colours. Reports it if not.
+bool checkPassTextures(const NYQRenderPassDescriptor& pass);
 
 /// Both constructors also lay the pixel out.
 struct FramebufferDriverConfig {
