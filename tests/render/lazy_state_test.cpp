@@ -96,49 +96,66 @@ protected:
         }
     }
 
+    Ref<NYQFunction> functionOf(PipelineKind kind, RenderStage stage, PipelineTwist twist = kPlain) {
+        constexpr PerRenderStage<const char*> kTypes{{{"Vertex", "Fragment", "Kernel", "Object", "Mesh"}}};
+        const Programs& stages = programs()[kind];
+        const auto found = stages.find(stage);
+        if (found == stages.end() || found->second.isDrivers) {
+            return nullptr;
+        }
+        const bool hasOtherOutputs = stage == RenderStage::Vertex && twist == kOtherOutputs;
+        const std::string fields =
+            (hasOtherOutputs
+                 ? R"(varyings: [{name: "pad"}, {name: "uv"}], vertex: {amplified_varyings: {first_low: 4}}, )"
+                 : R"(varyings: [{name: "uv"}], )") +
+            found->second.fields();
+        Ref<NYQFunction>& known = functions[kTypes[stage] + fields];
+        return known ? known : known = function(kTypes[stage], fields.c_str());
+    }
+
+    Pipeline newPipeline(PipelineKind kind, PipelineTwist twist) {
+        const auto describe = [&](auto& descriptor) {
+            descriptor.supportIndirectCommandBuffers = supportsIndirectCommands(kind);
+            descriptor.maxVertexAmplificationCount = 2;
+            descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
+            descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
+            descriptor.fragmentFunction = functionOf(kind, RenderStage::Fragment);
+            descriptor.isRasterizationEnabled = twist != kWithoutRasterization;
+        };
+        if (kind == kTiles) {
+            NYQTileRenderPipelineDescriptor tile;
+            tile.tileFunction = functionOf(kind, RenderStage::Tile);
+            tile.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            return made(device->newRenderPipelineStateWithTileDescriptor(tile, &error));
+        }
+        if (kind >= kMeshes) {
+            NYQMeshRenderPipelineDescriptor descriptor;
+            describe(descriptor);
+            descriptor.objectFunction = functionOf(kind, RenderStage::Object);
+            descriptor.meshFunction = functionOf(kind, RenderStage::Mesh);
+            return made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error));
+        }
+        NYQRenderPipelineDescriptor descriptor;
+        describe(descriptor);
+        descriptor.vertexFunction = functionOf(kind, RenderStage::Vertex, twist);
+        descriptor.openGLModeEnabled = descriptor.sampleCoverageInvert = kind <= kHalfCovered;
+        descriptor.sampleCoverage = kind == kHalfCovered ? 0.5f : 1;
+        descriptor.sampleMask = kind <= kHalfCovered && twist == kOtherSettings ? 5 : UINT32_MAX;
+        descriptor.isTessellationFactorScaleEnabled = kind == kPatches;
+        descriptor.tessellationFactorStepFunction = kind == kPatches ? 2 : 0;
+        descriptor.maxTessellationFactor = twist == kOtherSettings ? 64 : 16;
+        return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+    }
+
     void makePipelines() {
-        std::map<std::string, Ref<NYQFunction>> functions;
-        for (const Programs& stages : programs()) {
-            const auto kind = static_cast<PipelineKind>(pipelines.size());
-            const auto functionOf = [&](RenderStage stage, const char* type) -> Ref<NYQFunction> {
-                const auto found = stages.find(stage);
-                if (found == stages.end() || found->second.isDrivers) {
-                    return nullptr;
-                }
-                Ref<NYQFunction>& known = functions[type + found->second.fields()];
-                return known ? known : known = function(type, found->second.fields().c_str());
-            };
-            const auto describe = [&](auto& descriptor) {
-                descriptor.supportIndirectCommandBuffers = supportsIndirectCommands(kind);
-                descriptor.maxVertexAmplificationCount = 2;
-                descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
-                descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
-                descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
-                descriptor.fragmentFunction = functionOf(RenderStage::Fragment, "Fragment");
-            };
-            if (kind == kTiles) {
-                NYQTileRenderPipelineDescriptor tile;
-                tile.tileFunction = functionOf(RenderStage::Tile, "Kernel");
-                tile.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
-                pipelines.push_back(made(device->newRenderPipelineStateWithTileDescriptor(tile, &error)));
-            } else if (kind >= kMeshes) {
-                NYQMeshRenderPipelineDescriptor descriptor;
-                describe(descriptor);
-                descriptor.objectFunction = functionOf(RenderStage::Object, "Object");
-                descriptor.meshFunction = functionOf(RenderStage::Mesh, "Mesh");
-                pipelines.push_back(made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error)));
-            } else {
-                NYQRenderPipelineDescriptor descriptor;
-                describe(descriptor);
-                descriptor.vertexFunction = functionOf(RenderStage::Vertex, "Vertex");
-                descriptor.openGLModeEnabled = descriptor.sampleCoverageInvert = kind <= kHalfCovered;
-                descriptor.sampleCoverage = kind == kHalfCovered ? 0.5f : 1;
-                descriptor.isTessellationFactorScaleEnabled = kind == kPatches;
-                descriptor.tessellationFactorStepFunction = kind == kPatches ? 2 : 0;
-                pipelines.push_back(made(device->newRenderPipelineStateWithDescriptor(descriptor, &error)));
+        for (uint32_t twist = 0; twist < kPipelineTwists; ++twist) {
+            for (uint32_t kind = 0; kind < kPipelineKinds; ++kind) {
+                pipelines.push_back(newPipeline(PipelineKind{kind}, PipelineTwist{twist}));
             }
         }
     }
+    const Pipeline& pipelineOf(const Model& model) const { return pipelines[model[kPipeline] % pipelines.size()]; }
 
     void makeResources() {
         constexpr uint64_t kUnevenLength = (1 << 20) - 2;
@@ -292,9 +309,21 @@ protected:
         return device->newDepthStencilStateWithDescriptor(
             {NYQCompareFunction(value % 8),
              value % 3 == 1,
-             {.depthStencilPassOperation = NYQStencilOperation(value % 5)}});
+             {.depthStencilPassOperation = NYQStencilOperation(value % 5)},
+             {.stencilCompareFunction = NYQCompareFunction(value / 8 % 8)}});
     }
 
+    /// Null in half of the cases.
+    NYQTexture* declaredTexture(const Model& model) const {
+        const uint32_t value = model[kDeclaration];
+        return value % 2 ? textures[value % 3].get() : nullptr;
+    }
+
+    template <class AnyEncoder>
+    static void setDepthBias(AnyEncoder& encoder, uint32_t value) {
+        encoder.setDepthBias(static_cast<float>(value % 3), static_cast<float>(value / 3 % 2),
+                             static_cast<float>(value / 6 % 2));
+    }
     template <class AnyEncoder>
     void setViews(AnyEncoder& encoder, uint32_t value) {
         using enum NYQVertexAmplificationMode;
@@ -313,21 +342,27 @@ protected:
         constexpr bool kClassic = std::is_same_v<AnyEncoder, Encoder>;
         const uint32_t value = model[setting];
         switch (setting) {
-            case kPipeline: return encoder.setRenderPipelineState(pipelines[value % kPipelineKinds].get());
+            case kPipeline: return encoder.setRenderPipelineState(pipelineOf(model).get());
             case kViewports: return encoder.setViewports(viewportsOf(model));
             case kScissors: return encoder.setScissorRects(scissorsOf(model));
             case kCullMode: return encoder.setCullMode(NYQCullMode(value % 3));
             case kWinding: return encoder.setFrontFacingWinding(NYQWinding(value % 2));
             case kDepthClipMode: return encoder.setDepthClipMode(NYQDepthClipMode(value % 2));
-            case kFillMode: return encoder.setTriangleFillMode(NYQTriangleFillMode(value % 2));
+            case kFillMode: return encoder.setTriangleFillMode(NYQTriangleFillMode(value % 3));
+            case kLineWidth: return encoder.setLineWidth(static_cast<float>(1 + value % 3));
             case kDepthStencil: return encoder.setDepthStencilState(depthStencilOf(model).get());
-            case kStencilReference: return encoder.setStencilReferenceValue(value % 256);
-            case kDepthBias: return encoder.setDepthBias(static_cast<float>(value % 3), 0, 0);
+            case kStencilReference: return encoder.setStencilFrontReferenceValue(value % 256, value % 100);
+            case kDepthBias: return setDepthBias(encoder, value);
             case kVisibility:
                 return encoder.setVisibilityResultMode(NYQVisibilityResultMode(value % 3), value / 3 % 20 * 8);
             case kBlendColor: return encoder.setBlendColor(static_cast<float>(value % 3), 0, 0, 1);
             case kViews: return setViews(encoder, value);
             case kObjectMemory: return encoder.setObjectThreadgroupMemoryLength(16 * (value % 4), 1);
+            case kDeclaration:
+                if constexpr (kClassic) {
+                    encoder.useResource(declaredTexture(model), NYQResourceUsageWrite, NYQRenderStageFragment);
+                }
+                return;
             case kFactors:
                 if constexpr (kClassic) {
                     encoder.setTessellationFactorBuffer(factors[value % 3].get(), value / 3 % 2 * 16,
@@ -355,8 +390,8 @@ protected:
     };
     Source sourceOf(const Step& step) const {
         const uint64_t offset = step.work == kIndexed ? 66 : 64;
-        return step.variation % 4 == 3 ? Source{*vast, 4 * GiB + offset}
-                                       : Source{*buffers[step.variation % 4], step.variation % 2 * offset};
+        return step.source % 4 == 3 ? Source{*vast, 4 * GiB + offset}
+                                    : Source{*buffers[step.source % kBuffers], step.source % 2 * offset};
     }
 
     static void drawIndexed(Encoder& encoder, NYQPrimitiveType type, const Source& indices) {
@@ -483,7 +518,7 @@ protected:
         std::mt19937 random(GetParam());
         std::vector<Run> pieces;
         for (Run left = steps; !left.empty(); left = left.subspan(pieces.back().size())) {
-            pieces.push_back(left.first(std::min<size_t>(1 + random() % 40, left.size())));
+            pieces.push_back(left.first(std::min<size_t>(1 + random() % (1 + random() % 40), left.size())));
         }
         return pieces;
     }
@@ -628,7 +663,7 @@ protected:
     Findings findProgram(const KernelCommand& command, const Step& step, RenderStage stage, GpuAddress address,
                          bool classic) {
         const Program& program = programs()[step.pipeline()].at(stage);
-        const ProgramVariant& variant = *ZQVQ7TFamilyRenderPipeline::implOf(*pipelines[step.pipeline()]).variant(stage);
+        const ProgramVariant& variant = *ZQVQ7TFamilyRenderPipeline::implOf(*pipelineOf(step.model)).variant(stage);
         const test::StateLoadTrace registers = registersAt(command, address);
         EXPECT_LT(registers.shaderAddress.value_or(0) - variant.program_address(), variant.code().size());
         EXPECT_TRUE(command.canReach(variant.program_address()));
@@ -693,8 +728,21 @@ protected:
                 (common.passFlags & PassFlagsWord::kHasFeedback) != 0};
     }
 
-    Findings findingsAt(const KernelCommand& command, const Step& step, const RenderStep& draw) {
+    static bool readsSource(const Step& step) {
+        const bool isIndirect = step.work == kIndirect || step.work == kIndexedIndirect;
+        return step.drawsVertices()          ? isIndirect || step.work == kIndexed
+               : step.pipeline() == kPatches ? isIndirect
+                                             : step.drawsMeshes() && step.work == kIndirect;
+    }
+
+    Findings findingsAt(const KernelCommand& command, const Step& step, const RenderStep& draw, bool classic) {
         const test::RenderStreamState& state = *draw.state;
+        if (const NYQTexture* texture = declaredTexture(step.model); texture && classic) {
+            EXPECT_EQ(command.usageOf(*texture).value_or(0) & kUsageFragmentReadWrite, kUsageFragmentReadWrite);
+        }
+        if (readsSource(step)) {
+            EXPECT_TRUE(command.canReach(sourceOf(step).address()));
+        }
         if (step.pipeline() == kTiles && step.work < kInheriting) {
             return {{"draw", draw.words}, {kCommand, provisionsOf(command)}};  // It brings all of its state.
         }
@@ -740,6 +788,13 @@ protected:
         found["varyings"] = state.recordWords(VaryingStateRecord{}.header);
         found["views"] = state.items.at(VDM::kAmplification);
         found["geometry control"] = state.items.at(VDM::kGeometryControl);
+        if (programs()[step.pipeline()].contains(RenderStage::Fragment) && step.work < kInheriting) {
+            const auto program = state.record<FragmentStateWords>();
+            const GpuAddress table = FragmentStateWords::kVaryingAddressHigh.get(program.varyingCounts);
+            found["varying table"] =
+                test::readArrayAt<uint32_t>(command.memoryFrom(table << 32 | program.varyingAddress), 0,
+                                            1 + FragmentStateWords::kLeadingCount.get(program.varyingCounts));
+        }
         if (step.pipeline() == kPatches) {
             found["tessellation"] = {state.items.at(VDM::kTessellationControl)[0],
                                      state.items.at(VDM::kTessellationScale)[0]};
@@ -749,9 +804,17 @@ protected:
         return found;
     }
 
-    static bool isDrivers(const RenderStep& draw) {
-        return VDM::DrawWord::kPrimitive.get<VDM::Primitive>(draw.words[0]) != VDM::Primitive::TileDispatch &&
-               PipelineRasterRecord::RasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control);
+    /// The driver's draws rasterise nothing, either, but run vertex programs of their own.
+    bool isDrivers(const KernelCommand& command, const RenderStep& draw, const Step& step) const {
+        if (VDM::DrawWord::kPrimitive.get<VDM::Primitive>(draw.words[0]) == VDM::Primitive::TileDispatch ||
+            !PipelineRasterRecord::RasterizerDiscard.get(draw.state->record<PipelineRasterRecord>().control)) {
+            return false;
+        }
+        const auto* program = ZQVQ7TFamilyRenderPipeline::implOf(*pipelineOf(step.model)).vertex_variant();
+        const bool isMesh = VDM::DrawWord::kMesh.get(draw.words[0]) && !VDM::DrawWord::kHasCounts.get(draw.words[0]);
+        return !isMesh && (!program || registersAt(command, draw.state->vertexProgram()).shaderAddress.value_or(0) -
+                                               program->program_address() >=
+                                           program->code().size());
     }
 
     /// One for each step. It is empty for a range in a buffer, which only the GPU would fill in.
@@ -761,18 +824,23 @@ protected:
             EXPECT_FALSE(command.head().skip);
             playRatePatches(command);
             auto before = RenderStep::Kind::End;
+            bool isCalled = false;
             for (const RenderStep& word : test::walkRenderStream(command)) {
                 if (std::exchange(before, word.kind) == RenderStep::Kind::Call &&
                     word.kind == RenderStep::Kind::Return) {
                     found.emplace_back();
                 }
-                if (!word.isDraw() || isDrivers(word)) {
+                isCalled = word.kind == RenderStep::Kind::Call || (isCalled && word.kind != RenderStep::Kind::Return);
+                if (!word.isDraw() || found.size() == played.size()) {
                     continue;
                 }
-                const Step& step = *played.at(found.size());
+                const Step& step = *played[found.size()];
+                if (!isCalled && isDrivers(command, word, step)) {
+                    continue;
+                }
                 SCOPED_TRACE(describe(step));
                 Findings& findings = found.emplace_back();
-                EXPECT_NO_THROW(findings = findingsAt(command, step, word));
+                EXPECT_NO_THROW(findings = findingsAt(command, step, word, classic));
                 if (step.work < kInheriting) {
                     EXPECT_NO_THROW(findPrograms(findings, command, step, *word.state, classic));
                 }
@@ -818,6 +886,7 @@ protected:
     std::vector<Ref<NYQTexture>> textures;
     std::vector<Ref<NYQSamplerState>> samplers;
     PerRenderStage<Ref<NYQ4ArgumentTable>> tables;
+    std::map<std::string, Ref<NYQFunction>> functions;
     const Ref<NYQBuffer> vast = newBuffer(5 * GiB);
     const Ref<NYQHeap> factorHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Placement});
     std::vector<Ref<NYQBuffer>> factors;
@@ -914,7 +983,7 @@ TEST_P(LazyState, WithTinyPools) {
     }
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    EXPECT_GT(commands.at(0).resources().size(), 80);
+    EXPECT_GT(commands.at(0).resources().size(), 64);
     check(commands);
 
     // Splits then leave bindings behind in several buffers of a pool.

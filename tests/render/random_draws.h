@@ -30,6 +30,15 @@ enum PipelineKind : uint32_t {
     kPipelineKinds
 };
 
+/// The pipelines of one kind share their functions, or all but the vertex function, and differ in one thing.
+enum PipelineTwist : uint32_t {
+    kPlain,
+    kWithoutRasterization,
+    kOtherOutputs,   ///< Of the vertex function.
+    kOtherSettings,  ///< Of what no function is compiled for.
+    kPipelineTwists
+};
+
 /// Indirect commands can inherit these, which therefore have no textures and samplers.
 constexpr bool supportsIndirectCommands(PipelineKind kind) {
     return kind < kTextureReader || kind == kMeshes || kind == kMeshesAlone;
@@ -47,6 +56,7 @@ enum Setting : uint32_t {
     kWinding,
     kDepthClipMode,
     kFillMode,
+    kLineWidth,
     kDepthStencil,
     kStencilReference,
     kDepthBias,
@@ -54,6 +64,7 @@ enum Setting : uint32_t {
     kBlendColor,
     kViews,
     kObjectMemory,
+    kDeclaration,  ///< Of a texture that programs reach through a handle.
     kFactors,
     kFactorScale,
     kFirstBinding,  ///< The bindings of one stage after the other.
@@ -78,24 +89,32 @@ struct Step {
     std::vector<Setting> changes;
     Work work;
     uint32_t variation;
+    uint32_t source;  ///< Of the draw's indices and counts.
 
     PipelineKind pipeline() const { return PipelineKind{model[kPipeline] % kPipelineKinds}; }
+    PipelineTwist twist() const { return PipelineTwist{model[kPipeline] / kPipelineKinds % kPipelineTwists}; }
     bool drawsVertices() const { return pipeline() < kPatches; }
     bool drawsMeshes() const { return pipeline() >= kMeshes && pipeline() < kTiles; }
 };
 
+/// Half of the draws differ from the one before in a single thing.
 inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
     std::mt19937 random(seed);
     std::vector<Step> steps(count);
     Model model{};
     for (Step& step : steps) {
-        for (uint32_t left = random() % 4; left > 0; --left) {
+        const Step* like = &step != steps.data() && random() % 2 ? &step - 1 : nullptr;
+        const bool keepsState = like && random() % 4 == 0;
+        for (uint32_t left = keepsState ? 0 : like ? 1 : random() % 4; left > 0; --left) {
             const Setting setting = step.changes.emplace_back(random() % 4 ? Setting(random() % kSettings) : kPipeline);
-            model[setting] = random() % 720;
+            const bool keepsFunctions = setting == kPipeline && random() % 2;
+            model[setting] =
+                keepsFunctions ? model[setting] + kPipelineKinds * (1 + random() % 3) : uint32_t(random() % 720);
         }
         step.model = model;
-        step.variation = random() % 60;
-        step.work = Work(random() % 3 ? random() % kInheriting : random() % kWorks);
+        step.variation = like ? like->variation : random() % 60;
+        step.source = like && !keepsState ? like->source : random() % 60;
+        step.work = like ? like->work : Work(random() % 3 ? random() % kInheriting : random() % kWorks);
         if (step.work == kInheriting && !supportsIndirectCommands(step.pipeline())) {
             step.work = kOwnPipeline;
         }
@@ -141,7 +160,7 @@ using Programs = std::map<RenderStage, Program>;
 inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}}};
-    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}}};
+    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}}, .more = "program: {has_texture_stores: true}"};
     const Program sampler{.constants = {{11, 0, 4}, {113, 0, 1}}, .samples = true};
     Program textureWriter = sampler;
     textureWriter.writes = true;
