@@ -670,6 +670,7 @@ TEST_F(TextureBlitTest, WideLossyTexturesLoseNothingOnTheWayThroughRows) {
             BlitPlayer player(*device);
             const DecodedBlits blits = on(generation, call);
             EXPECT_LT(blits.size(), 4 * kHeight) << "Strips must not be cut into rows";
+            EXPECT_THAT(each(blits, [](auto& blit) { return blit.barriersBefore.size(); }), Each(testing::Le(1)));
             player.playLateOnesFirst(blits);
             EXPECT_EQ(expected.firstDifference(), "") << "format " << toUnderlying(format);
         };

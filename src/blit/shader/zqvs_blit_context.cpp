@@ -22,7 +22,7 @@ bool takesIntegers(_BlitTextureFormat code, const TextureFormat& view) {
 
 void BlitContext::orderAfterEarlierPieces() {
     if (!isClassic_) {
-        compute_.encodeBarrier();
+        barrier();
     }
 }
 
