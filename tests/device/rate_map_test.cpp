@@ -1,4 +1,5 @@
 #include "device/objects/zqva_rasterization_rate_map.h"
+#include "device/objects/zqvs_warp_axis.h"
 #include "platform/travik/memory/address_space.h"
 #include "tests/support/device_fixture.h"
 
@@ -89,6 +90,61 @@ TEST_F(RateMapTest, UnevenMapsConvertThereAndBackWithinAPixel) {
             ASSERT_NEAR(back.x, at, 1);
             ASSERT_NEAR(back.y, at, 1);
         }
+    }
+}
+
+/// Neither its other layers nor what it was reset to before make a difference: for the CPU, for shaders, and for the
+/// hardware.
+TEST_F(RateMapTest, ALayerOfAMapThatWasResetIsWhatItWouldBeAlone) {
+    std::mt19937 random(5);
+    const auto samples = [&](size_t most) {
+        std::vector<float> rates(1 + random() % most);
+        std::ranges::generate(rates, [&] { return static_cast<float>(20 + random() % 81) / 100; });
+        return rates;
+    };
+    const auto map = newMap(
+        {.screenSize = {1, 1}, .layers = {{{1}, {1}}}, .mutability = NYQRasterizationRateMapMutability::Mutable});
+    const auto buffer = device->newBufferWithLength(sizeof(WarpParameterBlock));
+    for (int round = 0; round < 12; ++round) {
+        const NYQSize screen{1 + random() % 1500, 1 + random() % 1500, 1};
+        const std::vector vertical = samples(9);
+        Descriptor descriptor{.screenSize = screen, .layers = {{samples(9), vertical}, {samples(9), vertical}}};
+        descriptor.layers.resize(1 + random() % 2);
+        ASSERT_TRUE(map->resetUsingDescriptor(descriptor));
+        EXPECT_EQ(map->screenSize(), screen);
+        EXPECT_EQ(map->layerCount(), descriptor.layers.size());
+        const auto shaders = loadUnaligned<WarpParameterBlock>(atGpuAddress(map->getImpl().gpuParametersAddress()));
+        map->copyParameterDataToBuffer(*buffer, 0);
+        EXPECT_EQ(std::memcmp(buffer->contents(), &shaders, sizeof shaders), 0);
+
+        uint8_t minificationLimit = 0;
+        for (uint32_t layer = 0; layer < descriptor.layers.size(); ++layer) {
+            const auto alone = newMap({.screenSize = screen, .layers = {descriptor.layers[layer]}});
+            const NYQSize physical = alone->physicalSizeForLayer(0);
+            EXPECT_EQ(map->physicalSizeForLayer(layer), physical);
+            minificationLimit = std::max(minificationLimit, alone->getImpl().minificationLimit());
+
+            const uint32_t screenTiles = map->getImpl().horizontal(layer).screenTiles;
+            const uint32_t physicalTiles = map->getImpl().horizontal(layer).physicalTiles;
+            for (float at = 0.5f; at < static_cast<float>(std::min(screen.width, screen.height)); at += 13) {
+                const NYQCoordinate2D inTarget = alone->physicalCoordinate({at, at}, 0);
+                ASSERT_EQ(map->physicalCoordinate({at, at}, layer), inTarget);
+                ASSERT_EQ(map->screenCoordinate(inTarget, layer), alone->screenCoordinate(inTarget, 0));
+                ASSERT_EQ(warpToPhysical(shaders.forwardHorizontal[layer], screenTiles, at), inTarget.x);
+                ASSERT_EQ(warpToScreen(shaders.inverseHorizontal[layer], physicalTiles, inTarget.x),
+                          alone->screenCoordinate(inTarget, 0).x);
+            }
+            const auto expectTable = [&](auto table, size_t count) {
+                const auto& own = map->getImpl().gpuTables().*table;
+                const auto& expected = alone->getImpl().gpuTables().*table;
+                EXPECT_EQ(std::memcmp(&own[layer], &expected[0], count * sizeof own[0][0]), 0);
+                EXPECT_EQ(std::memcmp(&own[kMaxWarpLayers], &expected[kMaxWarpLayers], sizeof own[0][0]), 0);
+            };
+            expectTable(&WarpGpuTables::functions, physicalTiles);
+            expectTable(&WarpGpuTables::positions, screenTiles);
+            expectTable(&WarpGpuTables::tiles, screenTiles);
+        }
+        EXPECT_EQ(map->getImpl().minificationLimit(), minificationLimit);
     }
 }
 

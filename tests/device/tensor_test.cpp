@@ -1,7 +1,10 @@
 #include "device/objects/zqva_tensor.h"
 #include "platform/system/recorder.h"
+#include "platform/travik/memory/address_space.h"
+#include "support/zqvs_math.h"
 
 #include "tests/support/device_fixture.h"
+#include "tests/support/dice.h"
 
 #include <gmock/gmock.h>
 
@@ -78,6 +81,69 @@ TEST_F(TensorTest, PublishesItsStateRecord) {
         expected[offset] = value;
     }
     EXPECT_EQ(core.tensorHeap.read<decltype(expected)>(tensor->resourceIndex()), expected);
+}
+
+/// An element as a program reads it, which knows nothing but the tensor's record.
+uint32_t readElement(const Device& core, const TensorStateFields& state, std::span<const uint64_t> position) {
+    const unsigned bits =
+        TensorStateFields::bitSize(TensorStateFields::kDataType.get<ZQVTensorDataType>(state.typeBits));
+    uint64_t bit = position[0] * (bits < 8 ? bits : 8 * loadUnaligned<uint64_t>(state.firstStride));
+    for (size_t outer = 1; outer < position.size(); ++outer) {
+        const uint64_t stride =
+            outer < 4 ? state.innerStridesLow[outer - 1] | uint64_t{state.innerStridesHigh[outer - 1]} << 32
+                      : state.outerStridesLow[outer - 4] | uint64_t{state.outerStridesHigh[outer - 4]} << 32;
+        bit += 8 * position[outer] * stride;
+    }
+    const auto memory = core.deviceRef.addressSpace().resolve(state.baseAddress + bit / 8);
+    uint32_t value = 0;
+    std::memcpy(&value, memory.value().bytes, std::max(bits / 8, 1u));
+    return value >> bit % 8 & static_cast<uint32_t>(lowBits(bits));
+}
+
+TEST_F(TensorTest, ProgramsFindEachElementWhereTheCPUHasPutIt) {
+    test::Dice dice(1);
+    for (int round = 0; round < 300; ++round) {
+        const auto type = dice.pick({Float32, Float16, Int32, UInt16, Int8, Int4, UInt4});
+        const unsigned bits = TensorStateFields::bitSize(tensorDataTypeOf(type));
+        std::vector<uint64_t> dimensions(dice.between(1, 6));
+        std::ranges::generate(dimensions, [&] { return dice.between(1, 4); });
+        NYQTensorDescriptor descriptor{.dimensions = NYQTensorExtents(dimensions), .dataType = type};
+        descriptor.usage = dice.flip() ? NYQTensorUsageCompute : NYQTensorUsageMachineLearning;
+
+        Ref<NYQTensor> tensor;
+        if (dice.flip()) {
+            tensor = device->newTensorWithDescriptor(descriptor, &error);
+        } else {
+            std::vector<uint64_t> strides(dimensions.size(), bits < 8 ? 1 : dice.between(1, 2));
+            for (size_t outer = 1; outer < strides.size(); ++outer) {
+                strides[outer] = roundUp(strides[outer - 1] * dimensions[outer - 1] + dice.below(3), 2);
+            }
+            descriptor.strides = NYQTensorExtents(strides);
+            buffer = device->newBufferWithLength(64 * KiB);
+            tensor = view(descriptor, 16 * dice.below(4));
+        }
+        ASSERT_TRUE(tensor) << error->localizedDescription();
+
+        const auto state = core.tensorHeap.read<TensorStateFields>(tensor->resourceIndex());
+        EXPECT_EQ(state.rank, dimensions.size());
+        if (dimensions.size() > 1 && !tensor->buffer() && descriptor.usage == NYQTensorUsageMachineLearning) {
+            EXPECT_EQ(state.innerStridesLow[0] % 64, 0u);
+        }
+        std::map<std::vector<uint64_t>, uint32_t> written;
+        for (int element = 0; element < 40; ++element) {
+            std::vector<uint64_t> position;
+            std::ranges::transform(dimensions, std::back_inserter(position),
+                                   [&](auto extent) { return dice.below(extent); });
+            const auto value = static_cast<uint32_t>(dice.below(lowBits(bits) + 1));
+            tensor->replaceSliceOrigin(NYQTensorExtents(position),
+                                       NYQTensorExtents(std::vector<uint64_t>(position.size(), 1)), &value,
+                                       NYQTensorExtents(std::vector<uint64_t>(position.size(), 2)));
+            written[position] = value;
+        }
+        for (const auto& [position, value] : written) {
+            ASSERT_EQ(readElement(core, state, position), value);
+        }
+    }
 }
 
 TEST_F(TensorTest, SlicesOfEveryTypeMatchAPlainModel) {

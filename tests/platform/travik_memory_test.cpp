@@ -67,6 +67,16 @@ TEST_F(TravikMemoryTest, ThePatternDoesNotTouchAllOfAVastResource) {
     EXPECT_EQ(contents(vast)[1 * GiB - 1], 0);
 }
 
+TEST_F(TravikMemoryTest, AWriteBehindTheEndIsSeenWhenTheMemoryGoes) {
+    std::vector<std::string> violations;
+    travikControl().onViolation = [&](const std::string& text) { violations.push_back(text); };
+    for (const uint64_t size : {100u, 5'000'000u}) {
+        contents(newBuffer({.size = size}))[size] = 0;
+    }
+    EXPECT_THAT(violations, testing::ElementsAre("the CPU has written behind the end of 100 bytes of GPU memory",
+                                                 "the CPU has written behind the end of 5000000 bytes of GPU memory"));
+}
+
 TEST_F(TravikMemoryTest, TheDeallocatorOfCallersBytesRunsOnceAndOnlyAfterSuccess) {
     uint8_t bytes[300];
     int calls = 0;

@@ -1,11 +1,15 @@
 #include "platform/travik/memory/address_space.h"
 
+#include "platform/travik/control.h"
 #include "support/zqvs_math.h"
 
 #include <sys/mman.h>
 
+#include <algorithm>
+#include <cinttypes>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 
 namespace nyxel {
 namespace {
@@ -22,21 +26,46 @@ constexpr uint64_t kLazyMemorySize = 2 * ZQV::MiB;
 /// And from here on in large pages if the host has them, because textures are accessed all over the place.
 constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
 
+constexpr uint64_t kGuardBytes = 256;
+
+/// In tests, what lies behind any memory must not change.
+std::span<uint8_t> guardBehind(void* memory, uint64_t size) {
+    return {static_cast<uint8_t*>(memory) + size, kGuardBytes};
+}
+
+bool guard(void* memory, uint64_t size) {
+    if (travikControl().fillFreshMemory) {
+        std::ranges::fill(guardBehind(memory, size), kTravikFreshMemoryPattern);
+    }
+    return travikControl().fillFreshMemory;
+}
+
+void checkGuard(void* memory, uint64_t size) {
+    if (std::ranges::count(guardBehind(memory, size), kTravikFreshMemoryPattern) != kGuardBytes) {
+        travikControl().reportViolation("the CPU has written behind the end of %" PRIu64 " bytes of GPU memory", size);
+    }
+}
+
 }  // namespace
 
 Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
     if (size < kLazyMemorySize) {
         void* bytes = nullptr;
-        if (posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size, 1)) != 0) {
+        if (posix_memalign(&bytes, kTravikPageSize, size + kGuardBytes) != 0) {
             return nullptr;
         }
         std::memset(bytes, 0, size);
-        return makeRef<TravikMemory>(bytes, size, [](void* block, uint64_t) { std::free(block); });
+        return makeRef<TravikMemory>(bytes, size, [isGuarded = guard(bytes, size)](void* block, uint64_t length) {
+            if (isGuarded) {
+                checkGuard(block, length);
+            }
+            std::free(block);
+        });
     }
     if (size > kOrdinaryEnd) {
         return nullptr;
     }
-    const uint64_t mappedSize = size + kTravikPageSize;
+    const uint64_t mappedSize = size + kGuardBytes + kTravikPageSize;
     void* mapping =
         mmap(nullptr, mappedSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (mapping == MAP_FAILED) {
@@ -46,7 +75,12 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
         madvise(mapping, mappedSize, MADV_HUGEPAGE);
     }
     auto* bytes = static_cast<uint8_t*>(mapping) + -reinterpret_cast<uintptr_t>(mapping) % kTravikPageSize;
-    return makeRef<TravikMemory>(bytes, size, [=](void*, uint64_t) { munmap(mapping, mappedSize); });
+    return makeRef<TravikMemory>(bytes, size, [=, isGuarded = guard(bytes, size)](void* block, uint64_t length) {
+        if (isGuarded) {
+            checkGuard(block, length);
+        }
+        munmap(mapping, mappedSize);
+    });
 }
 
 TravikMemory::TravikMemory(void* bytes, uint64_t size, NYQDeallocator deallocator)

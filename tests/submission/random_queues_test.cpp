@@ -1,0 +1,313 @@
+// Queues of both generations do what a plain model of them does: work runs in its order, waits for its events, finds
+// resident what its sets hold, and keeps its memory until it has completed. WALK_SEED and WALK_COUNT choose other
+// rounds than the usual ones.
+#include "platform/system/work_queue.h"
+#include "tests/support/device_fixture.h"
+#include "tests/support/dice.h"
+#include "tests/support/submission_decoder.h"
+#include "tests/support/walk_seeds.h"
+
+#include <nyxel/nyxel.h>
+
+#include <gmock/gmock.h>
+
+namespace ZQV {
+namespace {
+
+/// Large enough for an allocation of its own.
+constexpr uint64_t kOwnAllocation = 1 << 16;
+
+class RandomQueues : public DeviceTest {
+protected:
+    static constexpr size_t kClassicQueues = 2;
+    static constexpr size_t kQueues = 4;
+
+    /// Of a command buffer or a queue: to wait for an event, to signal it, or to complete a commit.
+    struct Operation {
+        enum Kind { Wait, Signal, Complete } kind;
+        size_t event = 0;
+        uint64_t value = 0;
+        std::vector<WeakRef<NYQObject>> held{};
+    };
+
+    struct Queue {
+        Ref<NYQCommandQueue> classic;
+        Ref<NYQ4CommandQueue> newer;
+        std::set<size_t> residencySets;
+        std::deque<Operation> pending;
+        uint64_t completed = 0;
+        std::atomic<uint64_t> handled = 0;
+    };
+
+    struct Set {
+        Ref<NYQResidencySet> object;
+        std::map<uint32_t, Ref<NYQAllocation>> wanted, committed;
+    };
+
+    RandomQueues() {
+        for (size_t index = 0; index < kQueues; ++index) {
+            index < kClassicQueues ? void(queues[index].classic = device->newCommandQueue())
+                                   : void(queues[index].newer = device->newNYQ4CommandQueue());
+        }
+        std::ranges::generate(events, [&] { return device->newSharedEvent(); });
+        for (Set& set : sets) {
+            set.object = device->newResidencySetWithDescriptor({});
+        }
+    }
+
+    Ref<NYQComputePipelineState> newKernel() {
+        NYQComputePipelineDescriptor descriptor;
+        descriptor.computeFunction =
+            device->newLibraryWithSource("{functions: [{name: \"main\", buffers: [0]}]}", nullptr)
+                ->newFunctionWithName("main");
+        return device->newComputePipelineStateWithDescriptor(descriptor, nullptr);
+    }
+
+    Operation anyEvent(Operation::Kind kind) {
+        const size_t event = dice.below(events.size());
+        return {kind, event, values[event] + dice.below(3)};
+    }
+
+    // What one command buffer has been given, in its order.
+    struct Part {
+        std::optional<Operation> event{};
+        uint32_t resourceID = 0;
+        std::string label{};  ///< In the newer generation, where no encoder is joined with another.
+    };
+
+    uint32_t lend(Operation& work, const Ref<NYQBuffer>& buffer) {
+        work.held.emplace_back(buffer.get());
+        return buffer->res().info.resourceID;
+    }
+
+    std::set<size_t> anySets() {
+        std::set<size_t> some;
+        for (size_t index = 0; index < sets.size(); ++index) {
+            if (dice.oneIn(3)) {
+                some.insert(index);
+            }
+        }
+        return some;
+    }
+
+    void commitClassic(Queue& queue) {
+        const auto commandBuffer = queue.classic->commandBuffer();
+        Operation work{Operation::Complete};
+        std::vector<Part> parts(dice.below(6));
+        for (Part& part : parts) {
+            const auto buffer = device->newBufferWithLength(kOwnAllocation);
+            dice.choose(
+                [&] {
+                    part.event = anyEvent(Operation::Wait);
+                    commandBuffer->encodeWaitForEvent(events[part.event->event].get(), part.event->value);
+                },
+                [&] {
+                    part.event = anyEvent(Operation::Signal);
+                    commandBuffer->encodeSignalEvent(events[part.event->event].get(), part.event->value);
+                },
+                [&] {
+                    const auto encoder = commandBuffer->blitCommandEncoder();
+                    encoder->fillBuffer(buffer.get(), {0, 64}, 1);
+                    encoder->endEncoding();
+                },
+                [&] {
+                    const auto encoder = commandBuffer->computeCommandEncoder();
+                    encoder->setComputePipelineState(kernel.get());
+                    encoder->setBuffer(buffer.get(), 0, 0);
+                    encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+                    encoder->endEncoding();
+                });
+            part.event ? queue.pending.push_back(*part.event) : void(part.resourceID = lend(work, buffer));
+        }
+        const std::set<size_t> ownSets = anySets();
+        for (const size_t set : ownSets) {
+            commandBuffer->useResidencySet(sets[set].object.get());
+        }
+        commandBuffer->addCompletedHandler([&queue](NYQCommandBuffer&) { ++queue.handled; });
+        queue.pending.push_back(std::move(work));
+        commandBuffer->commit();
+        ASSERT_EQ(recorder.all().size(), 1u);
+        expectSubmission(recorder.last(), parts, queue, ownSets);
+    }
+
+    void commitNewer(Queue& queue) {
+        const auto allocator = device->newCommandAllocator();
+        Operation work{Operation::Complete};
+        std::vector<std::vector<Part>> parts(dice.between(1, 3));
+        std::vector<std::set<size_t>> ownSets;
+        std::vector<Ref<NYQ4CommandBuffer>> commandBuffers;
+        std::vector<NYQ4CommandBuffer*> batch;
+        for (auto& own : parts) {
+            const auto& commandBuffer = commandBuffers.emplace_back(device->newCommandBuffer());
+            batch.push_back(commandBuffer.get());
+            commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+            own.resize(dice.below(4));
+            for (Part& part : own) {
+                const auto buffer = device->newBufferWithLength(kOwnAllocation);
+                lend(work, buffer);
+                part.label = std::to_string(nextLabel++);
+                const auto encoder = commandBuffer->computeCommandEncoder();
+                encoder->setLabel(part.label);
+                encoder->fillBuffer(buffer.get(), {0, 64}, 1);
+                encoder->endEncoding();
+            }
+            for (const size_t set : ownSets.emplace_back(anySets())) {
+                commandBuffer->useResidencySet(sets[set].object.get());
+            }
+            commandBuffer->endCommandBuffer();
+        }
+        queue.pending.push_back(std::move(work));
+        const NYQ4CommitOptions options{{[&queue] { ++queue.handled; }}};
+        queue.newer->commit(batch, &options);
+        ASSERT_EQ(recorder.all().size(), parts.size());
+        for (size_t index = 0; index < parts.size(); ++index) {
+            expectSubmission(recorder.all()[index], parts[index], queue, ownSets[index]);
+        }
+    }
+
+    /// Encoders of one kind may be joined, but never across an event.
+    void expectSubmission(const TravikSubmission& submission, const std::vector<Part>& parts, const Queue& queue,
+                          const std::set<size_t>& ownSets) {
+        const auto commands = test::commandsOf(submission);
+        auto at = commands.begin();
+        for (const Part& part : parts) {
+            at = std::find_if(at, commands.end(), [&](const test::KernelCommand& command) {
+                if (part.event || !command.isSegment()) {
+                    return bool(part.event) && !command.isSegment();
+                }
+                return part.label.empty() ? command.usageOf(part.resourceID).has_value()
+                                          : command.label() == part.label;
+            });
+            ASSERT_NE(at, commands.end()) << "The kernel gets the parts of a command buffer in another order.";
+            if (part.event) {
+                const auto command = (at++)->as<EventCommand>();
+                EXPECT_EQ(command.header.type, part.event->kind == Operation::Wait ? KernelCommandType::WaitEvent
+                                                                                   : KernelCommandType::SignalEvent);
+                EXPECT_EQ(command.args.value, part.event->value);
+                EXPECT_EQ(eventNames.emplace(part.event->event, command.args.eventName).first->second,
+                          command.args.eventName);
+            }
+        }
+        std::set<uint32_t> expected;
+        for (size_t index = 0; index < sets.size(); ++index) {
+            if (queue.residencySets.contains(index) || ownSets.contains(index)) {
+                for (const auto& [resourceID, allocation] : sets[index].committed) {
+                    expected.insert(resourceID);
+                }
+            }
+        }
+        EXPECT_THAT(submission.residentResources, testing::ElementsAreArray(expected));
+    }
+
+    void changeSet(Set& set) {
+        if (dice.flip()) {
+            EXPECT_TRUE(set.object->commit());
+            set.committed = set.wanted;
+        } else if (!set.wanted.empty() && dice.flip()) {
+            const auto removed = std::next(set.wanted.begin(), dice.below(set.wanted.size()));
+            set.object->removeAllocation(removed->second.get());
+            set.wanted.erase(removed);
+        } else {
+            const auto add = [&](Ref<NYQAllocation> allocation) {
+                set.object->addAllocation(allocation.get());
+                set.wanted[allocation->backingResource()->res().info.resourceID] = allocation;
+            };
+            dice.flip() ? add(device->newBufferWithLength(kOwnAllocation))
+                        : add(device->newHeapWithDescriptor({.size = kOwnAllocation}));
+        }
+    }
+
+    void step() {
+        Queue& queue = dice.pickFrom(queues);
+        recorder.clear();
+        switch (dice.below(6)) {
+            case 0: {
+                const size_t event = dice.below(events.size());
+                return events[event]->setSignaledValue(++values[event]);
+            }
+            case 1: return changeSet(dice.pickFrom(sets));
+            case 2: {
+                const size_t set = dice.below(sets.size());
+                const bool adds = queue.residencySets.insert(set).second;
+                const auto change = [&](auto& object) {
+                    adds ? object->addResidencySet(sets[set].object.get())
+                         : object->removeResidencySet(sets[set].object.get());
+                };
+                queue.classic ? change(queue.classic) : change(queue.newer);
+                return adds ? void() : void(queue.residencySets.erase(set));
+            }
+            case 3:
+                if (queue.newer) {
+                    const Operation& event =
+                        queue.pending.emplace_back(anyEvent(dice.flip() ? Operation::Wait : Operation::Signal));
+                    NYQEvent* const object = events[event.event].get();
+                    return event.kind == Operation::Wait ? queue.newer->waitForEvent(object, event.value)
+                                                         : queue.newer->signalEvent(object, event.value);
+                }
+                [[fallthrough]];
+            default: return queue.classic ? commitClassic(queue) : commitNewer(queue);
+        }
+    }
+
+    /// Runs the model as far as it goes, and compares.
+    void settle() {
+        sys::waitUntilIdle();
+        std::vector<WeakRef<NYQObject>> released;
+        for (bool moves = true; std::exchange(moves, false);) {
+            for (Queue& queue : queues) {
+                while (!queue.pending.empty()) {
+                    const auto& [kind, event, value, held] = queue.pending.front();
+                    if (kind == Operation::Wait && values[event] < value) {
+                        break;
+                    }
+                    if (kind == Operation::Signal) {
+                        values[event] = std::max(values[event], value);
+                    }
+                    queue.completed += kind == Operation::Complete;
+                    released.insert(released.end(), held.begin(), held.end());
+                    queue.pending.pop_front();
+                    moves = true;
+                }
+            }
+        }
+        const auto isGone = [](const WeakRef<NYQObject>& object) { return object.expired(); };
+        EXPECT_TRUE(std::ranges::all_of(released, isGone)) << "Completed work holds its memory.";
+        for (Queue& queue : queues) {
+            EXPECT_EQ(queue.handled, queue.completed);
+            for (const Operation& work : queue.pending) {
+                EXPECT_TRUE(std::ranges::none_of(work.held, isGone)) << "Memory goes before its work has run.";
+            }
+        }
+        for (size_t event = 0; event < events.size(); ++event) {
+            EXPECT_EQ(events[event]->signaledValue(), values[event]);
+        }
+    }
+
+    test::Dice dice{0};
+    test::SubmissionRecorder recorder;
+    std::array<Queue, kQueues> queues;
+    std::array<Ref<NYQSharedEvent>, 3> events;
+    std::array<uint64_t, 3> values{};
+    std::map<size_t, uint32_t> eventNames;
+    uint32_t nextLabel = 0;
+    std::array<Set, 3> sets;
+    Ref<NYQComputePipelineState> kernel = newKernel();
+};
+
+TEST_F(RandomQueues, DoWhatAModelOfThemDoes) {
+    for (const uint32_t seed : test::walkSeeds(1, 3)) {
+        SCOPED_TRACE("WALK_SEED=" + std::to_string(seed));
+        dice = test::Dice(seed);
+        for (int count = 0; count < 500 && !HasFailure(); ++count) {
+            step();
+            settle();
+        }
+    }
+    for (size_t event = 0; event < events.size(); ++event) {
+        events[event]->setSignaledValue(values[event] = 1'000'000);
+    }
+    settle();
+}
+
+}  // namespace
+}  // namespace ZQV
