@@ -67,8 +67,17 @@ TEST(ClearColor, IntegersTruncateAndSaturate) {
     const ClearColor color{-1.5, 5e9, NAN, 1e30};
     EXPECT_THAT(makeClearWords(color, DrawBufferFormat::Sint16), ElementsAre(0xFFFFFFFF, 0x7FFFFFFF, 0, 0x7FFFFFFF));
     EXPECT_THAT(makeClearWords(color, DrawBufferFormat::Uint32), ElementsAre(0xFFFFFFFF, 705032704, 0, 0xFFFFFFFF));
-    EXPECT_THAT(clearColorOf({0xFFFFFFFF, 1}, DrawBufferFormat::Sint8), ElementsAre(-1, 1, 0, 0));
-    EXPECT_THAT(clearColorOf({0xFFFFFFFF, 1}, DrawBufferFormat::Uint1010102), ElementsAre(4294967295, 1, 0, 0));
+
+    // What fits comes back.
+    using enum DrawBufferFormat;
+    for (const DrawBufferFormat format : {Sint8, Sint16, Sint32}) {
+        const ClearColor ends{INT32_MIN, INT32_MAX, -1, 1};
+        EXPECT_EQ(clearColorOf(makeClearWords(ends, format), format), ends) << toUnderlying(format);
+    }
+    for (const DrawBufferFormat format : {Uint8, Uint16, Uint32, Uint1010102}) {
+        const ClearColor ends{UINT32_MAX, 0, 1, 1u << 31};
+        EXPECT_EQ(clearColorOf(makeClearWords(ends, format), format), ends) << toUnderlying(format);
+    }
 }
 
 TEST(ClearColor, OnlyStoredChannelsDecideTheClass) {

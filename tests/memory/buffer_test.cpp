@@ -1,6 +1,8 @@
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
+#include "support/zqvs_math.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/dice.h"
 #include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 
@@ -31,6 +33,30 @@ TEST_F(BufferTest, SmallBuffersShareAnAllocationWhereTheyMay) {
     EXPECT_EQ(fallback->allocatedSize(), 16384u);
     EXPECT_EQ(fallback->resourceOptions(), NYQResourceStorageModePrivate);
     EXPECT_FALSE(device->newBufferWithLength(UINT64_MAX));
+}
+
+TEST_F(BufferTest, EachIsZeroedAndAlignedAndHasItsMemoryToItself) {
+    test::Dice dice(1);
+    std::vector<Ref<NYQBuffer>> live;
+    const auto holds = [](const Ref<NYQBuffer>& buffer, uint64_t value) {
+        const auto* bytes = static_cast<const uint8_t*>(buffer->contents());
+        return std::all_of(bytes, bytes + buffer->length(), [&](uint8_t byte) { return byte == uint8_t(value); });
+    };
+    for (int step = 0; step < 1000; ++step) {
+        const uint64_t length = dice.upTo(20000), alignment = bit(dice.below(15));
+        const bool asksForAlignment = dice.flip();
+        const auto buffer = asksForAlignment
+                                ? device->newBufferWithDescriptor({.length = length, .alignment = alignment})
+                                : device->newBufferWithLength(length);
+        ASSERT_TRUE(holds(buffer, 0) && isAligned(buffer->gpuAddress(), asksForAlignment ? alignment : 1));
+        std::memset(buffer->contents(), int(buffer->gpuAddress() >> 8 & 0xFF), length);
+        live.push_back(buffer);
+        if (dice.flip()) {
+            std::swap(dice.pickFrom(live), live.back());
+            ASSERT_TRUE(holds(live.back(), live.back()->gpuAddress() >> 8));
+            live.pop_back();
+        }
+    }
 }
 
 TEST_F(BufferTest, AnswersTheOptionsThatItWasGiven) {

@@ -2,6 +2,11 @@
 
 #include "memory/zqva_buffer.h"
 #include "platform/travik/device.h"
+#include "tests/support/device_fixture.h"
+
+#include <nyxel/acceleration_structure.h>
+#include <nyxel/heap.h>
+#include <nyxel/texture.h>
 
 #include <gmock/gmock.h>
 
@@ -79,6 +84,38 @@ TEST_F(ResidencySetTest, WhoeverIsCalledAtTheEndOfABufferMayUseTheSet) {
     buffer.reset();
     ASSERT_TRUE(set->commit());
     EXPECT_EQ(left, 0u);
+}
+
+TEST(DeviceResidency, AnAllocationBringsTheMemoryOfWhateverLiesInIt) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const NYQTextureDescriptor image{.width = 64, .height = 64};
+    const auto buffer = device->newBufferWithLength(MiB);
+    const auto texture = device->newTextureWithDescriptor(image);
+    const auto heap = device->newHeapWithDescriptor({MiB});
+    const auto placementHeap = device->newHeapWithDescriptor({MiB, NYQHeapType::Placement});
+    const auto sparseHeap = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
+    const auto structure = device->newAccelerationStructureWithSize(4096);
+    const std::pair<NYQAllocation*, Ref<NYQResource>> cases[] = {
+        {buffer.get(), buffer->newTextureWithDescriptor(image, 4096, 256)},
+        {texture.get(), texture->newTextureViewWithPixelFormat(NYQPixelFormat::sRGBA8)},
+        {heap.get(), heap->newBufferWithLength(100, 0)},
+        {heap.get(), heap->newTextureWithDescriptor(image)},
+        {placementHeap.get(), placementHeap->newTextureWithDescriptor(image, 16384)},
+        {sparseHeap.get(), sparseHeap->backingResource()},
+        {structure.get(), &structure->buffer()},
+    };
+    for (const auto& [allocation, resource] : cases) {
+        SCOPED_TRACE(&resource - &cases[0].second);
+        for (NYQAllocation* added : {allocation, static_cast<NYQAllocation*>(resource.get())}) {
+            const auto set = staticRefCast<ZQVQ7TFamilyResidencySet>(device->newResidencySetWithDescriptor({}));
+            set->addAllocation(added);
+            ASSERT_TRUE(set->commit());
+            EXPECT_THAT(set->_groupRef.resourceIDs(), ElementsAre(resource->res().info.resourceID));
+            set->removeAllocation(added);
+            ASSERT_TRUE(set->commit());
+            EXPECT_THAT(set->_groupRef.resourceIDs(), ElementsAre());
+        }
+    }
 }
 
 TEST_F(ResidencySetTest, TakesMoreResourcesThanItsInlineRoomButNoMemorylessTexture) {

@@ -3,6 +3,7 @@
 
 #include "platform/paneo/paneo.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/dice.h"
 #include "texture/zqva_family_texture.h"
 
 #include <random>
@@ -26,6 +27,39 @@ inline NYQTextureDescriptor plainTexture(NYQPixelFormat format, uint64_t width, 
     auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, width, height, mipmapped);
     descriptor.allowGPUOptimizedContents = false;
     return descriptor;
+}
+
+constexpr NYQPixelFormat kRandomTextureFormats[] = {NYQPixelFormat::RGBA8,          NYQPixelFormat::sRGBA8,
+                                                    NYQPixelFormat::BGRA8,          NYQPixelFormat::RG8,
+                                                    NYQPixelFormat::R32F,           NYQPixelFormat::RG32F,
+                                                    NYQPixelFormat::RGBA16F,        NYQPixelFormat::D32,
+                                                    NYQPixelFormat::D32FS8_2PLANE,  NYQPixelFormat::S8OfD32FS8,
+                                                    NYQPixelFormat::BC1_RGBA_UNORM, NYQPixelFormat::ASTC8x5RGBA,
+                                                    NYQPixelFormat::ASTC8x5RGBA_LP};
+
+/// A small texture of any type. A few are impossible, such as a line in blocks.
+inline NYQTextureDescriptor randomTexture(test::Dice& dice) {
+    using Type = NYQTextureType;
+    const auto channel = [&] { return dice.upToValue(NYQTextureSwizzle::Alpha); };
+    NYQTextureDescriptor d{.textureType = dice.upToValue(Type::TextureBuffer),
+                           .pixelFormat = dice.pickFrom(kRandomTextureFormats),
+                           .width = dice.upTo(200),
+                           .height = dice.upTo(200),
+                           .usage = dice.below(8),
+                           .allowGPUOptimizedContents = dice.flip(),
+                           .writeAccessPattern = dice.below(4)};
+    if (dice.flip()) {
+        d.swizzle = {channel(), channel(), channel(), channel()};
+    }
+    const bool isLine = d.textureType <= Type::Type1DArray || d.textureType == Type::TextureBuffer;
+    d.height = isLine ? 1 : isCubeType(d.textureType) ? d.width : d.height;
+    d.depth = d.textureType == Type::Type3D ? dice.upTo(5) : 1;
+    d.arrayLength = isArrayType(d.textureType) ? dice.upTo(9) : 1;
+    d.sampleCount = isMultisampleType(d.textureType) ? dice.pick({2, 4}) : 1;
+    if (!isMultisampleType(d.textureType) && d.textureType != Type::TextureBuffer) {
+        d.mipmapLevelCount = dice.upTo(std::bit_width(std::max(d.width, d.height)));
+    }
+    return d;
 }
 
 class TextureTest : public DeviceTest {

@@ -1,9 +1,11 @@
 #include "memory/zqva_family_heap.h"
 #include "memory/zqva_family_sparse_heap.h"
 #include "platform/travik/control.h"
+#include "platform/travik/memory/address_space.h"
 #include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 #include "tests/support/texture_fixture.h"
+#include "tests/support/walk_seeds.h"
 
 #include <gmock/gmock.h>
 
@@ -52,6 +54,102 @@ TEST_F(Heaps, PlacementHeapTakesTheCallersOffsets) {
         actions += event.message;
     }
     EXPECT_THAT(actions, testing::ContainsRegex("Size=65536.*Action=Create.*Action=Echo.*Action=Destroy"));
+}
+
+class RandomPlacement : public TextureTest {
+protected:
+    struct Piece {
+        NYQSizeAndAlign need{};  ///< By the device's word. All 0 for what cannot be made.
+        Ref<NYQResource> resource;
+        uint64_t offset = 0;
+    };
+
+    /// Of any kind, in either form of its call.
+    Piece make(test::Dice& dice, NYQHeap& heap, auto... offset) {
+        Piece piece;
+        const uint64_t length = dice.upTo(20000);
+        dice.choose(
+            [&] {
+                piece = {device->heapBufferSizeAndAlignWithLength(length, 0),
+                         heap.newBufferWithLength(length, NYQResourceStorageModeShared, offset...)};
+            },
+            [&] {
+                const uint64_t alignment = bit(dice.below(14));
+                piece = {{length, std::max(alignment, ZQVBuffer::kMinimumAlignment)},
+                         heap.newBufferWithDescriptor({.length = length, .alignment = alignment}, offset...)};
+            },
+            [&] {
+                const NYQTextureDescriptor descriptor = randomTexture(dice);
+                piece = {device->heapTextureSizeAndAlignWithDescriptor(descriptor),
+                         heap.newTextureWithDescriptor(descriptor, offset...)};
+            },
+            [&] {
+                const bool isPrivate = heap.storageMode() == NYQStorageMode::Private;
+                piece = {isPrivate ? device->heapAccelerationStructureSizeAndAlignWithSize(length) : NYQSizeAndAlign(),
+                         heap.newAccelerationStructureWithSize(length, std::optional<uint64_t>(offset...))};
+            });
+        return piece;
+    }
+
+    static void write(test::Dice& dice, const Ref<NYQResource>& resource) {
+        if (resource->res().kind == TravikResourceKind::Texture) {
+            const auto texture = staticRefCast<NYQTexture>(resource);
+            fillLevel(texture, dice.below(texture->mipmapLevelCount()), dice.below(texture->descriptor().sliceCount()));
+        } else if (resource->res().kind == TravikResourceKind::Buffer) {
+            const auto buffer = staticRefCast<NYQBuffer>(resource);
+            std::memset(buffer->contents(), int(dice.below(256)), buffer->length());
+        }
+    }
+};
+
+TEST_F(RandomPlacement, GivesEachResourceItsOwnMemoryAndLeavesItAlone) {
+    for (const uint32_t seed : test::walkSeeds(1, 12)) {
+        SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
+        test::Dice dice(seed);
+        const bool isAutomatic = seed % 2 != 0;
+        const auto heap = device->newHeapWithDescriptor(
+            {256 * KiB, isAutomatic ? NYQHeapType::Automatic : NYQHeapType::Placement,
+             seed % 4 < 2 ? NYQResourceStorageModeShared : NYQResourceStorageModePrivate});
+        const TravikResourceRecord& record = TravikRecordOf(*heap->backingResource());
+        const std::span memory(record.allocation()->memory()->bytes(), heap->size());
+        std::vector<Piece> live;
+        for (int step = 0; step < 60; ++step) {
+            while (!live.empty() && dice.oneIn(3)) {
+                std::swap(dice.pickFrom(live), live.back());
+                live.pop_back();
+            }
+            const std::vector before(memory.begin(), memory.end());
+            const auto isAsBefore = [&](uint64_t start, uint64_t end) {
+                return std::equal(before.begin() + start, before.begin() + end, memory.begin() + start);
+            };
+            const uint64_t offset = dice.pick({64, 256, 16384}) * dice.below(64);
+            std::array<uint64_t, 15> available;
+            for (uint32_t log2 = 0; log2 < available.size(); ++log2) {
+                available[log2] = heap->maxAvailableSizeWithAlignment(bit(log2));
+            }
+            Piece piece = isAutomatic ? make(dice, *heap) : make(dice, *heap, offset);
+            const auto [size, align] = piece.need;
+            const bool fits = isAutomatic ? size <= available[ceilLog2(align)]
+                                          : offset % std::max(align, 1ul) == 0 && offset + size <= heap->size();
+            ASSERT_EQ(piece.resource != nullptr, size != 0 && fits) << size << " at " << offset;
+            ASSERT_TRUE(isAsBefore(0, heap->size()));
+            if (!piece.resource) {
+                continue;
+            }
+            piece.offset = piece.resource->res().hardwareAddress - record.hardwareAddress;
+            ASSERT_TRUE(isAligned(piece.offset, align) && rangeFits(piece.offset, size, heap->size()));
+            for (const Piece& other : live) {
+                ASSERT_TRUE(!isAutomatic || piece.offset >= other.offset + other.need.size ||
+                            other.offset >= piece.offset + size);
+            }
+            ASSERT_TRUE(isAutomatic || piece.offset == offset);
+            if (heap->storageMode() == NYQStorageMode::Shared) {
+                write(dice, piece.resource);
+                ASSERT_TRUE(isAsBefore(0, piece.offset) && isAsBefore(piece.offset + size, heap->size()));
+            }
+            live.push_back(std::move(piece));
+        }
+    }
 }
 
 TEST_F(Heaps, GiveABufferOfTheSizeThatTheyCallAvailable) {

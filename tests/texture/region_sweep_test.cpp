@@ -105,12 +105,12 @@ private:
                 }
             }
         }
-        // The last block of each direction is only begun.
+        // The last block of each direction is only begun, or taken whole, even where the level ends inside it.
         TextureRegion pixels = blocks;
         pixels.x *= texture.block.width;
         pixels.y *= texture.block.height;
-        pixels.width = (blocks.width - 1) * texture.block.width + 1;
-        pixels.height = (blocks.height - 1) * texture.block.height + 1;
+        pixels.width = blocks.width * texture.block.width - random_() % texture.block.width;
+        pixels.height = blocks.height * texture.block.height - random_() % texture.block.height;
         EXPECT_TRUE(texture.writeRegion(pixels, &client[1], pitch, imagePitch));
         EXPECT_TRUE(texture.readRegion(pixels, &back[1], pitch, imagePitch));
         EXPECT_TRUE(back == expectedBack);

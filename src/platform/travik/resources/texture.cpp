@@ -8,9 +8,12 @@
 #include "hardware/texture/zqvs_texture_words.h"
 #include "platform/paneo/paneo.h"
 #include "platform/system/host.h"
+#include "platform/travik/control.h"
 #include "platform/travik/memory/arena.h"
 
 #include <nyxel/heap.h>
+
+#include <cstring>
 
 namespace nyxel {
 namespace {
@@ -108,7 +111,11 @@ bool TravikNyxelTexture::finishTexture(bool succeeded, const NYQTextureDescripto
 
 bool TravikNyxelTexture::initWithPrimaryBuffer(Ref<TravikSubResource> piece, const NYQTextureDescriptor& descriptor,
                                                const TravikResourceArgs& args) {
-    return finishTexture(_res.initWithSubResource(std::move(piece), mappedOptions(descriptor)), descriptor, args);
+    const bool succeeded = _res.initWithSubResource(std::move(piece), mappedOptions(descriptor));
+    if (succeeded && travikControl().fillFreshMemory) {
+        std::memset(_res.virtualAddress, kTravikFreshMemoryPattern, _res.allocatedSize);
+    }
+    return finishTexture(succeeded, descriptor, args);
 }
 
 bool TravikNyxelTexture::initWithDevice(TravikDevice& device, const NYQTextureDescriptor& descriptor, uint64_t size,

@@ -1,0 +1,129 @@
+// Views of random textures. A view shows the same however it is asked for, and what its parent has there.
+#include "tests/support/texture_fixture.h"
+#include "tests/support/walk_seeds.h"
+
+#include <nyxel/heap.h>
+#include <nyxel/texture_view_pool.h>
+
+namespace ZQV {
+namespace {
+
+using F = NYQPixelFormat;
+using Type = NYQTextureType;
+using test::Dice;
+
+class RandomViews : public TextureTest {
+protected:
+    /// What programs are told of a texture. Where it has a slot for its residency map, the map takes the slot's place.
+    struct Seen {
+        TextureSlotContents words;
+        TextureSlotContents map{};
+        std::array<uint32_t, 12> state{};
+        std::vector<NYQResource*> companions{};
+        bool operator==(const Seen&) const = default;
+    };
+
+    Seen seenAt(uint64_t index) {
+        Seen seen{.words = slot(index)};
+        if (const uint64_t map = std::exchange(seen.words.extra, static_cast<uint32_t>(seen.words.extra)) >> 32) {
+            seen.map = slot(map);
+        }
+        return seen;
+    }
+    std::optional<Seen> seen(const Ref<NYQTexture>& texture) {
+        if (!texture) {
+            return std::nullopt;
+        }
+        Seen seen = seenAt(texture->gpuResourceID());
+        seen.state = std::bit_cast<std::array<uint32_t, 12>>(impl(texture).bindState);
+        const auto companions = impl(texture).companionResources();
+        seen.companions = {companions.begin(), companions.end()};
+        return seen;
+    }
+
+    Ref<NYQTexture> makeParent(Dice& dice) {
+        NYQTextureDescriptor descriptor = randomTexture(dice);
+        Ref<NYQTexture> texture;
+        dice.choose([&] { texture = device->newTextureWithDescriptor(descriptor); },
+                    [&] { texture = heap_->newTextureWithDescriptor(descriptor, 16384 * dice.below(9)); },
+                    [&] { texture = sparseHeap_->newTextureWithDescriptor(descriptor); },
+                    [&] { texture = buffer_->newTextureWithDescriptor(descriptor, 128 * dice.below(9), 4096); },
+                    [&] {
+                        descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
+                        texture = device->newTextureWithDescriptor(descriptor);
+                    });
+        return texture;
+    }
+
+    static NYQRange rangeIn(Dice& dice, uint64_t length) {
+        const uint64_t first = dice.below(length);
+        return {first, dice.between(1, length - first)};
+    }
+    /// Some of the parent's levels and slices, as a texture of any type that it allows.
+    static NYQTextureViewDescriptor partOf(Dice& dice, const NYQTexture& parent) {
+        const NYQTextureDescriptor& whole = parent.descriptor();
+        NYQTextureViewDescriptor part{
+            dice.flip() ? whole.pixelFormat : dice.pickFrom(kRandomTextureFormats),
+            dice.flip() ? whole.textureType : dice.pick({Type::Type1D, Type::Type2D, Type::Type2DArray, Type::Cube}),
+            rangeIn(dice, whole.mipmapLevelCount), rangeIn(dice, whole.sliceCount())};
+        part.swizzle.green = dice.upToValue(NYQTextureSwizzle::Alpha);
+        const uint32_t faces = facesPerSlice(part.textureType);
+        part.slices.length = isArrayType(part.textureType) ? roundUp(part.slices.length, faces) : faces;
+        return part;
+    }
+
+private:
+    Ref<NYQBuffer> buffer_ = device->newBufferWithLength(4 * MiB);
+    Ref<NYQHeap> heap_ = device->newHeapWithDescriptor({16 * MiB, NYQHeapType::Placement});
+    Ref<NYQHeap> sparseHeap_ = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
+};
+
+TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
+    const auto pool = device->newTextureViewPoolWithDescriptor({1});
+    uint32_t parents = 0, parts = 0, nested = 0;
+    for (const uint32_t seed : test::walkSeeds(1, 1500)) {
+        SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
+        Dice dice(seed);
+        const Ref<NYQTexture> parent = makeParent(dice);
+        if (!parent) {
+            continue;
+        }
+        ++parents;
+        const NYQTextureDescriptor& whole = parent->descriptor();
+        const NYQRange levels{0, whole.mipmapLevelCount}, slices{0, whole.sliceCount()};
+        ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(whole.pixelFormat)), seen(parent));
+        const F format = dice.pickFrom(kRandomTextureFormats);
+        const auto named = seen(parent->newTextureViewWithDescriptor(
+            {format, whole.textureType, levels, slices, whole.swizzle, whole.writeAccessPattern}));
+        ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(format)), named);
+        ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(format, whole.textureType, levels, slices)), named);
+        ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(format, whole.textureType, levels, slices, whole.swizzle)),
+                  named);
+
+        const NYQTextureViewDescriptor outer = partOf(dice, *parent);
+        const Ref<NYQTexture> part = parent->newTextureViewWithDescriptor(outer);
+        if (!part) {
+            continue;
+        }
+        ++parts;
+        const TextureBindState& state = impl(part).bindState;
+        ASSERT_EQ(
+            std::tuple(state.width, state.height, state.depth, state.levelCount, state.arrayLength),
+            std::tuple(part->width(), part->height(), part->depth(), part->mipmapLevelCount(), part->arrayLength()));
+        const Seen pooled = seenAt(pool->setTextureView(parent.get(), &outer, 0));
+        ASSERT_EQ(pooled.words, seen(part)->words);
+
+        const NYQTextureViewDescriptor inner = partOf(dice, *part);
+        NYQTextureViewDescriptor direct = inner;
+        direct.levels.location += outer.levels.location;
+        direct.slices.location += outer.slices.location;
+        if (const Ref<NYQTexture> view = part->newTextureViewWithDescriptor(inner)) {
+            ++nested;
+            ASSERT_EQ(seen(view), seen(parent->newTextureViewWithDescriptor(direct)));
+        }
+    }
+    EXPECT_GT(std::min({parents, 2 * parts, 4 * nested}), 400u) << parents << ", " << parts << ", " << nested;
+}
+
+}  // namespace
+}  // namespace ZQV
