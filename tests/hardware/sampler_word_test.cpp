@@ -37,6 +37,54 @@ TEST(SamplerWord, FieldsAndTheirLimits) {
     EXPECT_EQ(scaling.state, 0x50001u);
 }
 
+TEST(SamplerWord, EachMemberChangesItsOwnField) {
+    using D = NYQSamplerDescriptor;
+    using Mode = NYQSamplerAddressMode;
+    struct Case {
+        void (*change)(D&);
+        uint64_t field = 0;  ///< All its bits.
+        uint64_t value = 0;
+    };
+    const auto sets = [](auto field, uint64_t value, void (*change)(D&)) {
+        return Case{change, field.mask, field(value)};
+    };
+    const Case cases[] = {
+        sets(Fields::kMinFilter, 1, [](D& d) { d.minFilter = Filter::Linear; }),
+        sets(Fields::kMagFilter, 1, [](D& d) { d.magFilter = Filter::Linear; }),
+        sets(Fields::kMipFilter, 1, [](D& d) { d.mipFilter = NYQSamplerMipFilter::Nearest; }),
+        sets(Fields::kMipFilter, 2, [](D& d) { d.mipFilter = NYQSamplerMipFilter::Linear; }),
+        sets(Fields::kAnisotropyLog2, 3, [](D& d) { d.maxAnisotropy = 8; }),
+        sets(Fields::kAddressS, 1, [](D& d) { d.sAddressMode = Mode::Repeat; }),
+        sets(Fields::kAddressT, 2, [](D& d) { d.tAddressMode = Mode::MirrorRepeat; }),
+        sets(Fields::kAddressR, 3, [](D& d) { d.rAddressMode = Mode::ClampToZero; }),
+        sets(Fields::kAddressR, 3, [](D& d) { d.rAddressMode = Mode::ClampToBorderColor; }),
+        sets(Fields::kAddressS, 4, [](D& d) { d.sAddressMode = Mode::ClampToHalfBorder; }),
+        sets(Fields::kAddressT, 5, [](D& d) { d.tAddressMode = Mode::MirrorClampToEdge; }),
+        sets(Fields::kBorderColor, 2, [](D& d) { d.borderColor = NYQSamplerBorderColor::OpaqueWhite; }),
+        sets(Fields::kUnnormalized, 1, [](D& d) { d.normalizedCoordinates = false; }),
+        sets(Fields::kLodMin, 96, [](D& d) { d.lodMinClamp = 1.5f; }),
+        sets(Fields::kLodMax, 160, [](D& d) { d.lodMaxClamp = 2.5f; }),
+        sets(Fields::kLodBias, 2048 - 64, [](D& d) { d.lodBias = -1; }),
+        sets(Fields::kCompare, 2, [](D& d) { d.compareFunction = NYQCompareFunction::Less; }),
+        sets(Fields::kCompare, 1, [](D& d) { d.compareFunction = NYQCompareFunction::GreaterEqual; }),
+        sets(Fields::kForceSeams, 1, [](D& d) { d.forceSeamsOnCubemapFiltering = true; }),
+        // These only tell one sampler from another.
+        {[](D& d) { d.lodAverage = true; }},
+        {[](D& d) { d.supportArgumentBuffers = true; }},
+        {[](D& d) { d.reductionMode = NYQSamplerReductionMode::Minimum; }},
+        {[](D& d) { d.label = "named"; }},
+    };
+    const D plain;
+    const SamplerDescriptor plainKey = SamplerDescriptor::from(plain);
+    for (const Case& c : cases) {
+        D changed = plain;
+        c.change(changed);
+        EXPECT_EQ(wordOf(changed), (wordOf(plain) & ~c.field) | c.value) << &c - cases;
+        const SamplerDescriptor key = SamplerDescriptor::from(changed);
+        EXPECT_NE(key < plainKey, plainKey < key);
+    }
+}
+
 TEST(SamplerWord, KeysOrderTotallyEvenWithNaN) {
     const SamplerDescriptor zero, negativeZero{.lodBias = -0.0f}, nan{.lodBias = NAN},
         named{.lodBias = NAN, .label = "a"};

@@ -99,11 +99,11 @@ TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
     const auto copy = device->newBufferWithBytes(bytes);
     EXPECT_EQ(*static_cast<std::byte*>(copy->contents()), std::byte{42});
     EXPECT_TRUE(device->newBufferWithDescriptor({.length = 16384, .addressRanges = {{copy->gpuAddress(), 16384}}}));
-    const auto sparse = device->newBufferWithLength(GiB, 0, NYQSparsePageSize::Size16K);
+    const auto sparse = device->newBufferWithLength(GiB + 1, 0, NYQSparsePageSize::Size16K);
     EXPECT_EQ(sparse->contents(), nullptr);
-    EXPECT_EQ(sparse->allocatedSize(), GiB);
-    // Its residency map, 16 bytes for each page, has the addresses behind it.
-    EXPECT_GE(device->newBufferWithLength(16384)->gpuAddress(), sparse->gpuAddress() + GiB + MiB);
+    EXPECT_EQ(sparse->allocatedSize(), GiB + 1);
+    // Its residency map, 16 bytes for each page that it begins, has the addresses behind it.
+    EXPECT_GE(device->newBufferWithLength(16384)->gpuAddress(), sparse->gpuAddress() + GiB + 16384 + MiB + 16);
     borrowed.reset();
     EXPECT_TRUE(released);
 }

@@ -63,9 +63,10 @@ TEST_F(HeapTest, ChunksGrowToALimitAndLargeRequestsGetTheirOwn) {
     EXPECT_EQ(version.load(), 0u);
 
     std::vector<HeapAllocation> live;
-    while (version.load() < 7) {
+    while (chunkSizes(heaps.indirectGeneric).size() < 7) {
         live.push_back(heaps.indirectGeneric.allocateImpl(60'000));
     }
+    EXPECT_EQ(version.load(), 7u);
     EXPECT_THAT(chunkSizes(heaps.indirectGeneric),
                 ElementsAre(64 * KiB, 256 * KiB, 1 * MiB, 4 * MiB, 8 * MiB, 16 * MiB, 16 * MiB));
 }

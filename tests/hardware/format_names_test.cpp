@@ -1,0 +1,123 @@
+// The interface's names say what its pixel formats hold, so each record can be held against its name.
+#include "hardware/texture/zqvs_texture_format.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <utility>
+
+namespace ZQV {
+namespace {
+
+using F = NYQPixelFormat;
+using Type = eZQVTextureFormatComponentType;
+
+// Depth, stencil, video and wide-gamut formats have names of other kinds.
+constexpr uint32_t kLastPlain = 125, kLastInBlocks = 236, kFirstPadded = 300, kLastPadded = 325;
+
+/// As the compiler spells the enumerator; empty where there is none.
+template <F format>
+constexpr std::string_view nameOf() {
+    constexpr std::string_view kCall = __PRETTY_FUNCTION__, kEnumeration = "NYQPixelFormat::";
+    const size_t found = kCall.rfind(kEnumeration);
+    const size_t start = found + kEnumeration.size();
+    return found != kCall.npos ? kCall.substr(start, kCall.find_first_of(";]", start) - start) : "";
+}
+
+const auto kNames = []<size_t... kValues>(std::index_sequence<kValues...>) {
+    return std::array{std::string(nameOf<F(kValues)>())...};
+}(std::make_index_sequence<kLastPadded + 1>());
+
+/// What a name like sBGRA8, RGB565, R11FG11FB10F or RG16_SNORM says.
+struct PlainName {
+    explicit PlainName(std::string_view name) {
+        constexpr std::string_view kDigits = "0123456789";
+        for (size_t first; (first = name.find_first_of(kDigits)) != name.npos;) {
+            const size_t end = std::min(name.find_first_not_of(kDigits, first), name.size());
+            const std::string digits(name.substr(first, end - first));
+            for (size_t index = 0; const char letter : name.substr(0, first)) {
+                if (std::string_view("RGBAXE").find(letter) != std::string_view::npos) {
+                    bits[letter] = digits.size() == 3 ? digits[index++] - '0' : std::stoi(digits);
+                }
+            }
+            name.remove_prefix(end);
+        }
+        const std::map<std::string_view, Type> suffixes{{"UI", Type::Uint},
+                                                        {"I", Type::Sint},
+                                                        {"F", Type::Float},
+                                                        {"BF", Type::BrainFloat},
+                                                        {"_SNORM", Type::Snorm}};
+        const auto suffix = suffixes.find(name);
+        type = suffix != suffixes.end() ? suffix->second : bits.contains('E') ? Type::Float : Type::Unorm;
+    }
+
+    std::map<char, int> bits;  ///< By channel. X is padding, and E an exponent that the others share.
+    Type type;
+};
+
+/// None for channels of other sizes, each of which has a tile format of its own.
+DrawBufferFormat tileFormatOf(Type type, int bits) {
+    using enum DrawBufferFormat;
+    const std::map<std::pair<Type, int>, DrawBufferFormat> formats{
+        {{Type::Unorm, 8}, Unorm8},   {{Type::Snorm, 8}, Snorm8},   {{Type::Uint, 8}, Uint8},
+        {{Type::Sint, 8}, Sint8},     {{Type::Unorm, 16}, Unorm16}, {{Type::Snorm, 16}, Snorm16},
+        {{Type::Uint, 16}, Uint16},   {{Type::Sint, 16}, Sint16},   {{Type::Float, 16}, F16},
+        {{Type::Uint, 32}, Uint32},   {{Type::Sint, 32}, Sint32},   {{Type::Float, 32}, F32},
+        {{Type::BrainFloat, 16}, F32}};
+    const auto found = formats.find({type, bits});
+    return found != formats.end() ? found->second : Unknown;
+}
+
+TEST(FormatNames, PlainRecordsHoldTheChannelsInTheirNames) {
+    for (uint32_t value = 1; value <= kLastPadded; value = value == kLastPlain ? kFirstPadded : value + 1) {
+        const TextureFormat& format = formatForPixelFormat(F(value));
+        EXPECT_EQ(format.isSupported(), !kNames[value].empty()) << value;
+        if (!format.isSupported()) {
+            continue;
+        }
+        SCOPED_TRACE(kNames[value]);
+        const PlainName name(kNames[value]);
+        int bits = 0;
+        for (const auto& [channel, channelBits] : name.bits) {
+            bits += channelBits;
+        }
+        EXPECT_EQ(8u * format.bytesPerPixel, std::bit_ceil(uint32_t(bits)));
+        EXPECT_EQ(format.readComponentType, name.type);
+        EXPECT_EQ(format.writeComponentType, name.type);
+        const DrawBufferFormat tileFormat = tileFormatOf(name.type, name.bits.begin()->second);
+        EXPECT_TRUE(tileFormat == DrawBufferFormat::Unknown || format.drawBufferFormat == tileFormat);
+        EXPECT_EQ(format.gammaEncoding != eZQVTextureFormatGammaEncoding::Linear, kNames[value].starts_with('s'));
+        // What a program writes is what it reads, and a channel that is missing reads as 0, or as opaque.
+        for (const Channel channel : {Channel::R, Channel::G, Channel::B, Channel::A}) {
+            const Channel stored = selectChannel(format.readSwizzle, channel);
+            const bool exists = name.bits.contains("01RGBA"[size_t(channel)]);
+            EXPECT_EQ(selectChannel(format.writeSwizzle, stored), exists                  ? channel
+                                                                  : channel == Channel::A ? Channel::One
+                                                                                          : Channel::Zero);
+        }
+    }
+}
+
+TEST(FormatNames, RecordsInBlocksHaveTheTypeAndTransferInTheirNames) {
+    for (uint32_t value = kLastPlain + 1; value <= kLastInBlocks; ++value) {
+        const TextureFormat& format = formatForPixelFormat(F(value));
+        const std::string& name = kNames[value];
+        const auto has = [&](std::string_view part) { return name.find(part) != name.npos; };
+        EXPECT_EQ(format.isSupported(), !name.empty()) << value;
+        if (!format.isSupported()) {
+            continue;
+        }
+        SCOPED_TRACE(name);
+        const bool isFloat = has("FLOAT") || (has("ASTC") && !has("_"));
+        EXPECT_EQ(format.readComponentType, isFloat ? Type::Float : has("SNORM") ? Type::Snorm : Type::Unorm);
+        EXPECT_EQ(format.gammaEncoding != eZQVTextureFormatGammaEncoding::Linear, has("sR"));
+        EXPECT_EQ(format.hasNoStoredAlpha(), !has("RGBA") && !has("A1"));
+        const auto [width, height] = format.blockSize();
+        EXPECT_EQ(has("ASTC"), has(std::to_string(width) + "x" + std::to_string(height)));
+    }
+}
+
+}  // namespace
+}  // namespace ZQV
