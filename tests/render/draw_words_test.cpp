@@ -248,31 +248,45 @@ TEST_F(DrawWords, EachTessellationMemberChangesItsOwn) {
         void (*change)(Descriptor);
         const char* changes;
     } cases[] = {
-        {[](Descriptor it) { it.tessellationPartitionMode = 1; }, "patches[0]=47A00000 vertex code"},
-        {[](Descriptor it) { it.tessellationPartitionMode = 2; }, "patches[0]=87200000 vertex code"},
-        {[](Descriptor it) { it.tessellationOutputWindingOrder = 1; }, "patches[0]=27A00000"},
-        {[](Descriptor it) { it.maxTessellationFactor = 64; }, "patches[0]=1FA00000"},
-        {[](Descriptor it) { it.tessellationFactorStepFunction = 3; }, "patches[0]=7A60000 vertex code"},
-        {[](Descriptor it) { it.tessellationFactorFormat = 1; }, "patches[0]=7A80000 vertex code"},
+        {[](Descriptor it) { it.tessellationPartitionMode = 1; }, "patches[0]=47B00000 vertex code"},
+        {[](Descriptor it) { it.tessellationPartitionMode = 2; }, "patches[0]=87300000 vertex code"},
+        {[](Descriptor it) { it.tessellationOutputWindingOrder = 1; }, "patches[0]=27B00000"},
+        {[](Descriptor it) { it.maxTessellationFactor = 64; }, "patches[0]=1FB00000"},
+        {[](Descriptor it) { it.tessellationFactorStepFunction = 3; }, "patches[0]=7B60000 vertex code"},
+        {[](Descriptor it) { it.tessellationFactorFormat = 1; }, "patches[0]=7B80000 vertex code vertex[1]=2"},
         {[](Descriptor it) { it.isTessellationFactorScaleEnabled = true; }, "scale[0]=3800"},
     };
-    NYQRenderPipelineDescriptor ofPatches = plain;
-    ofPatches.vertexFunction =
-        function("Vertex", "constants: [{kind: 84}, {kind: 85}], tessellation: {post_tessellation: 1}");
-    const Pipeline first = made(device->newRenderPipelineStateWithDescriptor(ofPatches, &error));
+    // Each instance has factors for four quads, or for two with floats, unless all instances share them.
+    const auto describePatches = [&](uint32_t functionsStep) {
+        NYQRenderPipelineDescriptor descriptor = plain;
+        descriptor.vertexFunction =
+            function("Vertex", sys::format("constants: [{kind: 84}, {kind: 60, slot: 4}], tessellation: "
+                                           "{post_tessellation: 1, patch_type: 1, factor_step_function: %u}",
+                                           functionsStep)
+                                   .c_str());
+        return descriptor;
+    };
     const auto factors = newBuffer();
-    for (const auto& test : cases) {
-        NYQRenderPipelineDescriptor descriptor = ofPatches;
-        test.change(descriptor);
-        const Pipeline other = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
-        const Commands commands = encode(first, [&](Encoder& encoder) {
-            encoder.setTessellationFactorBuffer(factors.get(), 0, 0);
+    const auto draw = [&](const NYQRenderPipelineDescriptor& first, const NYQRenderPipelineDescriptor& second) {
+        const std::array pipelines{made(device->newRenderPipelineStateWithDescriptor(first, &error)),
+                                   made(device->newRenderPipelineStateWithDescriptor(second, &error))};
+        return changeBetweenDraws(encode(pass, [&](Encoder& encoder) {
+            encoder.setTessellationFactorBuffer(factors.get(), 0, 48);
             encoder.setTessellationFactorScale(0.5f);
-            encoder.drawPatches(3, 0, 1, nullptr, 0, 1, 0);
-            encoder.setRenderPipelineState(other.get());
-            encoder.drawPatches(3, 0, 1, nullptr, 0, 1, 0);
-        });
-        EXPECT_EQ(changeBetweenDraws(commands), test.changes);
+            for (const Pipeline& each : pipelines) {
+                encoder.setRenderPipelineState(each.get());
+                encoder.drawPatches(4, 0, 1, nullptr, 0, 1, 0);
+            }
+        }));
+    };
+    const NYQRenderPipelineDescriptor patches = describePatches(3);
+    for (const auto& test : cases) {
+        NYQRenderPipelineDescriptor descriptor = patches;
+        test.change(descriptor);
+        EXPECT_EQ(draw(patches, descriptor), test.changes);
+    }
+    for (const uint32_t step : {0, 1, 2}) {
+        EXPECT_EQ(draw(patches, describePatches(step)), step == 2 ? "vertex code" : "vertex code vertex[1]=0");
     }
 }
 

@@ -255,21 +255,29 @@ protected:
         binding.asBytes ? (encoder.*set.bytes)(std::as_bytes(std::span(binding.word(), 16)), slot)
                         : (encoder.*set.buffer)(binding.buffer, binding.offset, slot);
     }
-    void bind(NewerEncoder& encoder, const Model& model, RenderStage stage, uint32_t slot) {
-        Ref<NYQ4ArgumentTable>& table = tables[stage];
+    void write(NYQ4ArgumentTable& table, const Model& model, RenderStage stage, uint32_t slot) {
+        const auto identifierOf = [](const auto* object) { return object ? object->gpuResourceID() : 0; };
+        if (slot == kTexture) {
+            return table.setTexture(identifierOf(textureOf(model, stage)), 0);
+        }
+        if (slot == kSampler) {
+            return table.setSamplerState(identifierOf(samplerOf(model, stage)), 0);
+        }
+        const Binding binding = bindingOf(model, stage, slot);
+        table.setAddress(binding.buffer->gpuAddress() + binding.offset, slot);
+    }
+    /// Some changes are made in another table, which then takes the place of the one before.
+    void bind(NewerEncoder& encoder, const Model& model, RenderStage stage, uint32_t changed) {
+        const uint32_t choice = model[settingOf(stage, changed)] / 3 % 2;
+        Ref<NYQ4ArgumentTable>& table = tables[stage][choice];
         if (!table) {
             table = device->newArgumentTableWithDescriptor({2, 1, 1, false, true}, nullptr);
         }
-        const auto identifierOf = [](const auto* object) { return object ? object->gpuResourceID() : 0; };
-        if (slot == kTexture) {
-            return table->setTexture(identifierOf(textureOf(model, stage)), 0);
+        const bool isOther = std::exchange(boundTables[stage], choice) != choice;
+        for (uint32_t slot = isOther ? 0 : changed; slot < (isOther ? kStageBindings : changed + 1); ++slot) {
+            write(*table, model, stage, slot);
         }
-        if (slot == kSampler) {
-            return table->setSamplerState(identifierOf(samplerOf(model, stage)), 0);
-        }
-        const Binding binding = bindingOf(model, stage, slot);
-        table->setAddress(binding.buffer->gpuAddress() + binding.offset, slot);
-        if (slot == 0) {
+        if (isOther || changed == kBuffer0) {
             encoder.setArgumentTable(table.get(), bit(stage));
         }
     }
@@ -885,7 +893,8 @@ protected:
     const Ref<NYQHeap> sparseHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Sparse});
     std::vector<Ref<NYQTexture>> textures;
     std::vector<Ref<NYQSamplerState>> samplers;
-    PerRenderStage<Ref<NYQ4ArgumentTable>> tables;
+    PerRenderStage<std::array<Ref<NYQ4ArgumentTable>, 2>> tables;
+    PerRenderStage<uint32_t> boundTables{};
     std::map<std::string, Ref<NYQFunction>> functions;
     const Ref<NYQBuffer> vast = newBuffer(5 * GiB);
     const Ref<NYQHeap> factorHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Placement});

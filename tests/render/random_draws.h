@@ -185,7 +185,7 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
         {{Vertex,
           {.records = {kRenderSlotPatchIndices, kRenderSlotControlPointIndices, kRenderSlotBaseInstance},
            .constants = {{60, 3, 1}, {60, 4, 1}, {60, 5, 1}, {60, 6, 1}},
-           .more = "tessellation: {post_tessellation: 1}"}},
+           .more = "tessellation: {post_tessellation: 1, factor_step_function: 2}"}},
          {Fragment, sampler}},
         {{Object,
           {.records = {kRenderSlotMeshGrid, kRenderSlotMeshGridScale},
