@@ -170,8 +170,10 @@ protected:
             textures.push_back(isSparse ? sparseHeap->newTextureWithDescriptor(texture)
                                         : device->newTextureWithDescriptor(texture));
             EXPECT_TRUE(textures.back());
-            samplers.push_back(
-                device->newSamplerStateWithDescriptor({.maxAnisotropy = 1 + index, .supportArgumentBuffers = true}));
+            NYQSamplerDescriptor sampler{.maxAnisotropy = 1 + index % 16, .supportArgumentBuffers = true};
+            unclampedSamplers.push_back(device->newSamplerStateWithDescriptor(sampler));
+            std::tie(sampler.lodMinClamp, sampler.lodMaxClamp) = clampsOf(index);
+            samplers.push_back(device->newSamplerStateWithDescriptor(sampler));
         }
         // The first two lie in one place.
         for (const uint64_t length : {64, 64 * 1024}) {
@@ -227,41 +229,64 @@ protected:
         return value % 5 ? samplers[value % kBuffers].get() : nullptr;
     }
 
+    static std::pair<float, float> clampsOf(uint32_t sampler) {
+        return {static_cast<float>(sampler % 3), static_cast<float>(3 + sampler % 5)};
+    }
+
+    /// Uses each form that a call has. A range begins with a slot that no program reads, or with buffer 0 as it is.
     void bind(Encoder& encoder, const Model& model, RenderStage stage, uint32_t slot) {
         struct Setters {
             void (Encoder::*buffer)(NYQBuffer*, uint64_t, uint64_t);
+            void (Encoder::*offset)(uint64_t, uint64_t);
+            void (Encoder::*buffers)(Encoder::Many<NYQBuffer>, Encoder::Numbers, uint64_t);
             void (Encoder::*bytes)(Encoder::Bytes, uint64_t);
             void (Encoder::*texture)(NYQTexture*, uint64_t);
+            void (Encoder::*textures)(Encoder::Many<NYQTexture>, uint64_t);
             void (Encoder::*sampler)(NYQSamplerState*, uint64_t);
+            void (Encoder::*samplers)(Encoder::Many<NYQSamplerState>, Encoder::Clamps, Encoder::Clamps, uint64_t);
         };
-        constexpr PerRenderStage<Setters> kSetters{{{
-            {&Encoder::setVertexBuffer, &Encoder::setVertexBytes, &Encoder::setVertexTexture,
-             &Encoder::setVertexSamplerState},
-            {&Encoder::setFragmentBuffer, &Encoder::setFragmentBytes, &Encoder::setFragmentTexture,
-             &Encoder::setFragmentSamplerState},
-            {&Encoder::setTileBuffer, &Encoder::setTileBytes, &Encoder::setTileTexture, &Encoder::setTileSamplerState},
-            {&Encoder::setObjectBuffer, &Encoder::setObjectBytes, &Encoder::setObjectTexture,
-             &Encoder::setObjectSamplerState},
-            {&Encoder::setMeshBuffer, &Encoder::setMeshBytes, &Encoder::setMeshTexture, &Encoder::setMeshSamplerState},
-        }}};
+#define SETTERS(Stage)                                                                                       \
+    {&Encoder::set##Stage##Buffer,       &Encoder::set##Stage##BufferOffset, &Encoder::set##Stage##Buffers,  \
+     &Encoder::set##Stage##Bytes,        &Encoder::set##Stage##Texture,      &Encoder::set##Stage##Textures, \
+     &Encoder::set##Stage##SamplerState, &Encoder::set##Stage##SamplerStates}
+        constexpr PerRenderStage<Setters> kSetters{
+            {{SETTERS(Vertex), SETTERS(Fragment), SETTERS(Tile), SETTERS(Object), SETTERS(Mesh)}}};
+#undef SETTERS
         const Setters& set = kSetters[stage];
+        const uint32_t form = model[settingOf(stage, slot)] / 5 % 3;
         if (slot == kTexture) {
-            return (encoder.*set.texture)(textureOf(model, stage), 0);
+            const std::array range{textures[0].get(), textureOf(model, stage)};
+            return form ? (encoder.*set.texture)(range[1], 1) : (encoder.*set.textures)(range, 0);
         }
         if (slot == kSampler) {
-            return (encoder.*set.sampler)(samplerOf(model, stage), 0);
+            const uint32_t index = model[settingOf(stage, slot)] % kBuffers;
+            const auto [least, most] = clampsOf(index);
+            NYQSamplerState* sampler = samplerOf(model, stage);
+            const std::array range{samplers[0].get(), sampler ? unclampedSamplers[index].get() : nullptr};
+            return form ? (encoder.*set.sampler)(sampler, 1)
+                        : (encoder.*set.samplers)(range, std::array{9.0f, least}, std::array{9.5f, most}, 0);
         }
         const Binding binding = bindingOf(model, stage, slot);
-        binding.asBytes ? (encoder.*set.bytes)(std::as_bytes(std::span(binding.word(), 16)), slot)
-                        : (encoder.*set.buffer)(binding.buffer, binding.offset, slot);
+        if (const Binding first = bindingOf(model, stage, 0); form == 0 && slot == 1 && !first.asBytes) {
+            return (encoder.*set.buffers)(std::array{first.buffer, binding.buffer},
+                                          std::array<uint64_t, 2>{first.offset, binding.offset}, 0);
+        }
+        if (binding.asBytes) {
+            return (encoder.*set.bytes)(std::as_bytes(std::span(binding.word(), 16)), slot);
+        }
+        (encoder.*set.buffer)(binding.buffer, form == 1 ? 512 : binding.offset, slot);
+        if (form == 1) {
+            (encoder.*set.offset)(binding.offset, slot);
+        }
     }
+
     void write(NYQ4ArgumentTable& table, const Model& model, RenderStage stage, uint32_t slot) {
         const auto identifierOf = [](const auto* object) { return object ? object->gpuResourceID() : 0; };
         if (slot == kTexture) {
-            return table.setTexture(identifierOf(textureOf(model, stage)), 0);
+            return table.setTexture(identifierOf(textureOf(model, stage)), 1);
         }
         if (slot == kSampler) {
-            return table.setSamplerState(identifierOf(samplerOf(model, stage)), 0);
+            return table.setSamplerState(identifierOf(samplerOf(model, stage)), 1);
         }
         const Binding binding = bindingOf(model, stage, slot);
         table.setAddress(binding.buffer->gpuAddress() + binding.offset, slot);
@@ -271,7 +296,7 @@ protected:
         const uint32_t choice = model[settingOf(stage, changed)] / 3 % 2;
         Ref<NYQ4ArgumentTable>& table = tables[stage][choice];
         if (!table) {
-            table = device->newArgumentTableWithDescriptor({2, 1, 1, false, true}, nullptr);
+            table = device->newArgumentTableWithDescriptor({2, 2, 2, false, true}, nullptr);
         }
         const bool isOther = std::exchange(boundTables[stage], choice) != choice;
         for (uint32_t slot = isOther ? 0 : changed; slot < (isOther ? kStageBindings : changed + 1); ++slot) {
@@ -698,8 +723,16 @@ protected:
                     ? Words{static_cast<uint32_t>(record)}
                     : test::readArrayAt<uint32_t>(command.memoryFrom(record), 0, wordsBehind(stage, slot, step));
         }
-        for (uint32_t last = word + program.constantWords(); word < last; ++word) {
+        word += program.writes ? 2 : 0;  // The written buffer stands there once more.
+        const uint32_t last = word + program.constantWords();
+        for (; word < last; ++word) {
             found[name + ", constants"].push_back(registers.word(word));
+        }
+        const NYQTexture* texture = textureOf(step.model, stage);
+        const NYQSamplerState* sampler = samplerOf(step.model, stage);
+        if (program.samples && texture && sampler) {
+            EXPECT_EQ(registers.word(last - 5), texture->width());
+            EXPECT_EQ(registers.word(last - 1), static_cast<uint32_t>(sampler->gpuResourceID()));
         }
         return found;
     }
@@ -893,6 +926,7 @@ protected:
     const Ref<NYQHeap> sparseHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Sparse});
     std::vector<Ref<NYQTexture>> textures;
     std::vector<Ref<NYQSamplerState>> samplers;
+    std::vector<Ref<NYQSamplerState>> unclampedSamplers;
     PerRenderStage<std::array<Ref<NYQ4ArgumentTable>, 2>> tables;
     PerRenderStage<uint32_t> boundTables{};
     std::map<std::string, Ref<NYQFunction>> functions;

@@ -129,7 +129,7 @@ struct Program {
     std::vector<std::array<uint32_t, 3>> constants{};  ///< Their kinds, slots and words.
     const char* more = "";
     bool isDrivers = false;  ///< Then it has no buffer of the application's.
-    bool samples = false;    ///< It has texture 0 and sampler 0.
+    bool samples = false;    ///< It has texture 1 and sampler 1, and reads of them what comes last.
 
     uint32_t firstRecord() const { return isDrivers ? 0 : 2; }
     uint32_t constantWords() const {
@@ -150,7 +150,7 @@ struct Program {
         }
         text += "], ";
         if (samples) {
-            text += sys::format("textures: [{slot: 0, written: %s}], samplers: [0], ", writes ? "true" : "false");
+            text += sys::format("textures: [{slot: 1, written: %s}], samplers: [1], ", writes ? "true" : "false");
         }
         return text + more;
     }
@@ -161,7 +161,7 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}}};
     const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}}, .more = "program: {has_texture_stores: true}"};
-    const Program sampler{.constants = {{11, 0, 4}, {113, 0, 1}}, .samples = true};
+    const Program sampler{.constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};
     Program textureWriter = sampler;
     textureWriter.writes = true;
     textureWriter.more = "program: {spill_bytes: 4096}";
@@ -195,14 +195,14 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
          {Fragment, {.writes = true}}},
         {{Object, {.records = {kRenderSlotMeshGrid}, .isDrivers = true}}, {Mesh, mesh}, {Fragment, shader}},
         {{Object,
-          {.constants = {{11, 0, 4}, {113, 0, 1}},
+          {.constants = {{11, 1, 4}, {113, 1, 1}},
            .more = "object: {threads_per_threadgroup: {x: 4, y: 2, z: 1}}",
            .samples = true}},
          {Mesh, texturedMesh},
          {Fragment, textureWriter}},
         {{Tile,
           {.writes = true,
-           .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {11, 0, 4}, {113, 0, 1}},
+           .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {11, 1, 4}, {113, 1, 1}},
            .samples = true}}},
     }};
     return all;
