@@ -485,7 +485,7 @@ protected:
     }
     void drawPatches(Encoder& encoder, const Step& step) {
         const Source source = sourceOf(step);
-        NYQBuffer* indices = step.variation % 2 ? buffers[step.variation % 5].get() : nullptr;
+        NYQBuffer* indices = patchIndicesOf(step);
         const uint32_t points = 3 + step.variation % 2;
         switch (step.work) {
             case kDirect: return encoder.drawPatches(points, 1, 2, indices, 8, 3, 4);
@@ -661,6 +661,120 @@ protected:
 
     // Reading back
 
+    // What the interface promises programs of the driver's values. Nothing stands for what is not promised.
+
+    static Words floats(std::initializer_list<float> values) {
+        Words words;
+        for (const float value : values) {
+            words.push_back(std::bit_cast<uint32_t>(value));
+        }
+        return words;
+    }
+    Words sourceWords(const Step& step, uint32_t first, uint32_t count) const {
+        const Source source = sourceOf(step);
+        const auto* words = static_cast<const std::byte*>(source.buffer.contents()) + source.offset;
+        return test::readArrayAt<uint32_t>({reinterpret_cast<const uint8_t*>(words), 4 * (first + count)}, 4 * first,
+                                           count);
+    }
+    NYQBuffer* patchIndicesOf(const Step& step) const {
+        return step.variation % 2 ? buffers[step.variation % 5].get() : nullptr;
+    }
+    static bool isIndirect(const Step& step) { return step.work == kIndirect || step.work == kIndexedIndirect; }
+
+    std::optional<Words> promisedConstant(const Step& step, const std::array<uint32_t, 3>& constant,
+                                          RenderStage stage) const {
+        const Model& model = step.model;
+        const auto [kind, slot, words] = constant;
+        switch (ConstantKind(kind)) {
+            using enum ConstantKind;
+            case AmplificationCount: return Words{viewsOf(model)};
+            case ViewMask: {
+                const bool asMask = model[kViews] / 2 % 4 == 3;
+                return viewsOf(model) == 1 ? Words{asMask ? 0b10u : 1u} : Words{asMask ? 0b1001u : 0b11u};
+            }
+            case BlendColor: return floats({static_cast<float>(model[kBlendColor] % 3), 0, 0, 1});
+            case SampleCoverage: {
+                Words coverage = floats({step.pipeline() == kHalfCovered ? 0.5f : 1.0f});
+                coverage.push_back(step.pipeline() <= kHalfCovered && step.twist() == kOtherSettings ? 5 : UINT32_MAX);
+                return coverage;
+            }
+            case LocalMemoryBytes: return Words{16 * (model[kObjectMemory] % 4)};
+            case VertexDrawValue: {
+                const Words values{patchIndicesOf(step) != nullptr, model[kFactors] / 6 % 2 * 48 / 8,
+                                   3 + step.variation % 2, isIndirect(step) ? 0u : 4u};
+                return Words{values.at(slot - 3)};
+            }
+            case TextureExtent: {
+                const NYQTexture* texture = textureOf(model, stage);
+                return texture ? std::optional(Words{narrow<uint32_t>(texture->width()), 512, 1, 1}) : std::nullopt;
+            }
+            case SamplerWord: {
+                const NYQSamplerState* sampler = samplerOf(model, stage);
+                return sampler ? std::optional(Words{static_cast<uint32_t>(sampler->gpuResourceID())}) : std::nullopt;
+            }
+            default: return std::nullopt;
+        }
+    }
+
+    /// Ascending, unless depth is clipped.
+    Words depthRangesOf(const Model& model) const {
+        const std::vector<NYQViewport> viewports = viewportsOf(model);
+        Words words{narrow<uint32_t>(viewports.size()) * layerCount()};
+        for (uint32_t entry = 0; entry < words[0]; ++entry) {
+            const NYQViewport& viewport = viewports[entry / layerCount()];
+            const auto [least, most] = std::minmax(viewport.znear, viewport.zfar);
+            const Words range = model[kDepthClipMode] % 2
+                                    ? floats({static_cast<float>(least), static_cast<float>(most)})
+                                    : Words(2, UINT32_MAX);
+            words.insert(words.end(), range.begin(), range.end());
+        }
+        return words;
+    }
+
+    /// Stages number their records alike.
+    std::optional<Words> promisedRecord(const Step& step, RenderStage stage, RenderSlot slot) const {
+        if (stage == RenderStage::Fragment) {
+            return depthRangesOf(step.model);
+        }
+        const bool isOfPatches = step.pipeline() == kPatches;
+        const uint32_t objects = 1 + step.variation % 3, meshes = 8 + 8 * (step.variation % 2);
+        switch (slot) {
+            case kRenderSlotBaseVertex:
+                return step.work == kDirect    ? Words{step.variation}
+                       : step.work == kIndexed ? Words{1}
+                                               : sourceWords(step, step.work == kIndirect ? 2 : 3, 1);
+            case kRenderSlotBaseInstance:
+                return isIndirect(step) ? sourceWords(step, step.work == kIndirect || isOfPatches ? 3 : 4, 1)
+                                        : Words{isOfPatches            ? 4u
+                                                : step.work == kDirect ? 5u
+                                                                       : 3u};
+            case kRenderSlotBaseInstanceValue:
+                return isIndirect(step) ? Words() : Words{step.work == kDirect ? 5u : 3u};
+            case kRenderSlotPatchIndices:
+                return patchIndicesOf(step) ? std::optional(Words{(step.variation % 5) << 8 | 2}) : std::nullopt;
+            case kRenderSlotControlPointIndices:
+                return step.work == kIndexedIndirect ? Words{9 << 8 | 4}
+                       : step.work == kIndexed
+                           ? Words{static_cast<const uint32_t*>(sourceOf(step).buffer.contents())[4]}
+                           : Words();
+            case kRenderSlotMeshGrid:
+                return step.work == kDirect     ? Words{2, 3, 1}
+                       : step.work == kIndexed  ? Words{step.pipeline() == kMeshesAlone ? 100 / meshes : 100, 2, 1}
+                       : step.work == kIndirect ? sourceWords(step, 0, 3)
+                                                : Words{3, 1, 1};
+            case kRenderSlotMeshGridScale:
+                return step.work == kIndexed           ? Words{1, 1, 1}
+                       : step.work == kIndexedIndirect ? Words{4, 2, 1}
+                                                       : Words{objects, 1, 1};
+            case kRenderSlotViewMappings: {
+                Words mappings = step.model[kViews] / 2 % 4 == 1 ? Words{1, 2, 3, 4} : Words(4);
+                mappings.resize(2 * viewsOf(step.model));
+                return mappings;
+            }
+            default: return std::nullopt;
+        }
+    }
+
     /// How many words a program reads behind one of the driver's buffers.
     uint32_t wordsBehind(RenderStage stage, RenderSlot slot, const Step& step) const {
         if (slot == kRenderSlotViewMappings) {
@@ -717,22 +831,22 @@ protected:
         uint32_t word = 2 * program.firstRecord();
         for (const RenderSlot slot : program.records) {
             const GpuAddress record = registers.pointer(std::exchange(word, word + 2));
-            found[name + ", slot " + std::to_string(slot)] =
+            const Words words =
                 record == 0 ? Words()
                 : slot == kRenderSlotBaseInstanceValue
                     ? Words{static_cast<uint32_t>(record)}
                     : test::readArrayAt<uint32_t>(command.memoryFrom(record), 0, wordsBehind(stage, slot, step));
+            EXPECT_EQ(words, promisedRecord(step, stage, slot).value_or(words)) << slot;
+            found[name + ", slot " + std::to_string(slot)] = words;
         }
         word += program.writes ? 2 : 0;  // The written buffer stands there once more.
-        const uint32_t last = word + program.constantWords();
-        for (; word < last; ++word) {
-            found[name + ", constants"].push_back(registers.word(word));
-        }
-        const NYQTexture* texture = textureOf(step.model, stage);
-        const NYQSamplerState* sampler = samplerOf(step.model, stage);
-        if (program.samples && texture && sampler) {
-            EXPECT_EQ(registers.word(last - 5), texture->width());
-            EXPECT_EQ(registers.word(last - 1), static_cast<uint32_t>(sampler->gpuResourceID()));
+        for (const auto& constant : program.constants) {
+            Words words;
+            for (const uint32_t last = word + constant[2]; word < last; ++word) {
+                words.push_back(registers.word(word));
+            }
+            EXPECT_EQ(words, promisedConstant(step, constant, stage).value_or(words)) << constant[0];
+            found[name + ", constant " + std::to_string(constant[0]) + "." + std::to_string(constant[1])] = words;
         }
         return found;
     }

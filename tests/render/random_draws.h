@@ -132,13 +132,6 @@ struct Program {
     bool samples = false;    ///< It has texture 1 and sampler 1, and reads of them what comes last.
 
     uint32_t firstRecord() const { return isDrivers ? 0 : 2; }
-    uint32_t constantWords() const {
-        uint32_t words = 0;
-        for (const auto& constant : constants) {
-            words += constant[2];
-        }
-        return words;
-    }
     std::string fields() const {
         std::string text = writes ? "written_buffers: [1], buffers: [0, 1" : "buffers: [0, 1";
         for (const RenderSlot slot : records) {
