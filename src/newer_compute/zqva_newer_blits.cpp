@@ -78,6 +78,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::runLegacyBlit(sys::FunctionRef<void(Leg
     hasWork_ = true;
     prepareForSplit();
     _impl->suspendComputePass();
+    _legacy_blit_context->commands.proxyOfEarlierWork = &_impl->getProxyResourceForRestart();
     _impl->drawTokens.beginUserCommand();
     work(*_legacy_blit_context);
     _impl->listWithoutHolding(_impl->getProxyResourceForRestart(), kUsageReadWrite);

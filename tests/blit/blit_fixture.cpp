@@ -16,6 +16,19 @@ DecodedBlits BlitTest::newerCommands(sys::FunctionRef<void(NYQ4CommandBuffer&)> 
     return decode(submissions.last(), /*withPlainMemory=*/false);
 }
 
+void BlitTest::expectCommandsInOrder() const {
+    // The kernel lets commands overlap unless one writes what the other has listed.
+    const auto areOrdered = [](const test::KernelCommand& first, const test::KernelCommand& second) {
+        return std::ranges::any_of(first.resources(), [&](const TravikResourceListEntry& entry) {
+            const uint32_t other = second.usageOf(entry.resourceID).value_or(0);
+            return other != 0 && ((entry.usage | other) & kUsageShaderWrites) != 0;
+        });
+    };
+    const std::vector<test::KernelCommand> commands = segments();
+    EXPECT_TRUE(std::ranges::adjacent_find(commands, std::not_fn(areOrdered)) == commands.end())
+        << "Nothing orders two commands of one encoder";
+}
+
 Ref<NYQTexture> BlitTest::newMultisampled(NYQPixelFormat format, uint64_t samples, bool compressed) {
     NYQTextureDescriptor descriptor = plainTexture(format, 64, 64);
     descriptor.textureType = NYQTextureType::Type2DMultisample;

@@ -34,15 +34,18 @@ protected:
         encode(*encoder);
         encoder->endEncoding();
         commandBuffer->commit();
+        expectCommandsInOrder();
         return decodeLast();
     }
     template <class Encode>
     DecodedBlits newer(Encode encode) {
-        return newerCommands([&](NYQ4CommandBuffer& commandBuffer) {
+        const DecodedBlits blits = newerCommands([&](NYQ4CommandBuffer& commandBuffer) {
             const Ref<NYQ4ComputeCommandEncoder> encoder = commandBuffer.computeCommandEncoder();
             encode(*encoder);
             encoder->endEncoding();
         });
+        expectCommandsInOrder();
+        return blits;
     }
     template <class Encode>
     DecodedBlits on(Generation generation, Encode encode) {
@@ -74,6 +77,9 @@ protected:
     const GpuAddress base = buffer->gpuAddress();
 
 private:
+    /// Those of one encoder run one after the other, whichever back end they come from.
+    void expectCommandsInOrder() const;
+
     BlitDecoder decoder_{*device, probe};
 };
 

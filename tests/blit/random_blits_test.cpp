@@ -156,12 +156,25 @@ private:
                                             resource->res().allocatedSize, toUnderlying(resource->res().kind));
             }
             outcome = outcome.empty() ? expected.firstDifference() : outcome;
+            if (generation == Generation::Classic && !listsAsWritten(player.writtenResources())) {
+                outcome = "what is written is listed as if it were only read";
+            }
         } catch (const test::DecodeError& error) {
             outcome = error.what();
         }
         ++callCount_;
         EXPECT_EQ(outcome, "") << "BLIT_SEED=" << seed_ << " BLIT_COUNT=1, "
                                << (generation == Generation::Classic ? "classic: " : "newer: ") << description;
+    }
+
+    /// The newer interface's residency sets say nothing of writes.
+    bool listsAsWritten(const std::set<const NYQResource*>& written) const {
+        const std::vector<test::KernelCommand> commands = segments();
+        return std::ranges::all_of(written, [&](const NYQResource* resource) {
+            return std::ranges::any_of(commands, [&](const test::KernelCommand& command) {
+                return (command.usageOf(*resource).value_or(0) & kUsageShaderWrites) != 0;
+            });
+        });
     }
 
     /// A part of a length, and often all of it.
@@ -313,7 +326,18 @@ private:
     }
 
     void changeStorage() {
-        const Place place(dice(), *stock_->newTexture());
+        static const std::vector<NYQPixelFormat> video = [] {
+            std::vector<NYQPixelFormat> formats = wholeByteFormats();
+            std::erase_if(formats, [](NYQPixelFormat format) { return formatForPixelFormat(format).planeCount == 1; });
+            return formats;
+        }();
+        const bool hasPlanes = dice().oneIn(3);
+        const Place place(dice(), *stock_->newTexture([&](NYQTextureDescriptor& descriptor) {
+            if (hasPlanes) {
+                descriptor = {
+                    .pixelFormat = dice().pickFrom(video), .width = dice().upTo(90), .height = dice().upTo(90)};
+            }
+        }));
         const uint32_t choice = dice().below(3);
         const std::string where =
             sys::format("slice %u, level %u of ", place.slice, place.level) + describe(*place.texture);

@@ -178,11 +178,17 @@ TEST_F(SparseMappingTest, ABlitSeesTheMappingsBeforeIt) {
 }
 
 TEST_F(SparseMappingTest, MipmapsAreFilteredAsColours) {
-    const DecodedBlits blits = classic([&](auto& e) { e.generateMipmapsForTexture(texture.get()); });
+    const auto oblong = heap->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 500, 130, true));
+    const DecodedBlits blits = classic([&](auto& e) { e.generateMipmapsForTexture(oblong.get()); });
     const TextureWords source = blits.at(0).arguments<BlitComputeArgumentTable>().source;
     for (const auto field : {SurfaceWords::kFormat.mask, SurfaceWords::kComponentType.mask}) {
-        EXPECT_EQ(source[0] & field, impl(texture).readDescriptor[0] & field);
+        EXPECT_EQ(source[0] & field, impl(oblong).readDescriptor[0] & field);
     }
+    const auto scale = [](const DecodedBlit& blit) { return blit.driver<BlitComputeDriverTable>().scale; };
+    EXPECT_THAT(each(blits, scale),
+                ElementsAre(ElementsAre(2, 2, 1), ElementsAre(2, 65 / 32.f, 1), ElementsAre(125 / 62.f, 2, 1),
+                            ElementsAre(2, 2, 1), ElementsAre(31 / 15.f, 2, 1), ElementsAre(15 / 7.f, 2, 1),
+                            ElementsAre(7 / 3.f, 2, 1), ElementsAre(3, 1, 1)));
 }
 
 TEST_F(SparseMappingTest, EachPieceOfWorkIsTraced) {

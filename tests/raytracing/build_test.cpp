@@ -248,6 +248,7 @@ TEST_F(Builds, AreTheSameInBothGenerations) {
             EXPECT_EQ(encoder.stages(), NYQStageAccelerationStructure);
         }));
         EXPECT_EQ(shapesOf(pass), expected);
+        EXPECT_THAT(outlineOf(pass.command), runsInOrder());
     };
     using Newer = NYQ4Memory;
     compare(NYQPrimitiveAccelerationStructureDescriptor(), NYQ4PrimitiveAccelerationStructureDescriptor());

@@ -55,6 +55,9 @@ protected:
         test::BuilderLaunches launches;
     };
 
+    /// Of a command's outline. Each kernel finds what the one before it has written.
+    static auto runsInOrder() { return testing::Not(testing::ContainsRegex("[LI][^B]*[LI]")); }
+
     Pass decode(const Commands& commands) {
         EXPECT_EQ(commands.size(), 1u);
         Pass pass{commands.at(0), test::decodeBuilderLaunches(*device, commands.at(0))};

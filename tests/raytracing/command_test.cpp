@@ -160,6 +160,47 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
     EXPECT_FALSE(pass.all(124).empty());
 }
 
+/// By that the kernel orders later work behind a command.
+TEST_F(BuilderCommands, ListWhatTheyReadAndWhatTheyWrite) {
+    NYQAccelerationStructure &from = newStructure(), &to = newStructure();
+    NYQBuffer& memory = *newBuffer();
+    const std::array primitives{&structure};
+    const struct {
+        std::function<void(Encoder&)> encode;
+        std::vector<const NYQResource*> read, written;
+    } commands[] = {
+        {[&](auto& e) { e.buildAccelerationStructure(to, triangles(10), memory, 0); }, {&input}, {&to, &memory}},
+        {[&](auto& e) { e.refitAccelerationStructure(from, triangles(10, kRefit), &to, nullptr, 0); },
+         {&input, &from},
+         {&to}},
+        {[&](auto& e) { e.refitAccelerationStructure(to, triangles(10, kRefit), nullptr, nullptr, 0); },
+         {&input},
+         {&to}},
+        {[&](auto& e) { e.copyAccelerationStructure(from, &to); }, {&from}, {&to}},
+        {[&](auto& e) { e.copyAndCompactAccelerationStructure(from, to); }, {&from}, {&to}},
+        {[&](auto& e) { e.writeCompactedAccelerationStructureSize(from, memory, 0); }, {&from}, {&memory}},
+        {[&](auto& e) { e.serializePrimitiveAccelerationStructure(from, memory, 0); }, {&from}, {&memory}},
+        {[&](auto& e) { e.serializeInstanceAccelerationStructure(from, primitives, memory, 0); }, {&from}, {&memory}},
+        {[&](auto& e) { e.deserializePrimitiveAccelerationStructure(to, memory, 0); }, {&memory}, {&to}},
+        {[&](auto& e) { e.deserializeInstanceAccelerationStructure(to, primitives, memory, 0); }, {&memory}, {&to}},
+        {[&](auto& e) { e.writeSerializedAccelerationStructureSize(from, memory, 0); }, {&from}, {&memory}},
+        {[&](auto& e) { e.writeDeserializedAccelerationStructureSize(input, 0, memory, 0); }, {&input}, {&memory}},
+        {[&](auto& e) { e.writeAccelerationStructureSerializationData(from, memory, 0); }, {&from}, {&memory}},
+        {[&](auto& e) { e.writeAccelerationStructureTraversalDepth(from, memory, 0); }, {&from}, {&memory}},
+    };
+    for (const auto& c : commands) {
+        SCOPED_TRACE(&c - commands);
+        const test::KernelCommand command = run(c.encode).command;
+        EXPECT_THAT(outlineOf(command), runsInOrder());
+        for (const NYQResource* resource : c.read) {
+            EXPECT_EQ(command.usageOf(*resource).value_or(0) & kUsageReadWrite, kUsageRead);
+        }
+        for (const NYQResource* resource : c.written) {
+            EXPECT_EQ(command.usageOf(*resource).value_or(0) & kUsageReadWrite, kUsageReadWrite);
+        }
+    }
+}
+
 TEST_F(BuilderCommands, WaitForSharedScratchAndNeverCrossAnInstanceBuild) {
     const auto only = [](Kernels kernels, std::set<uint32_t> kept) {
         std::erase_if(kernels, [&](uint32_t kernel) { return !kept.contains(kernel); });
@@ -440,6 +481,7 @@ TEST_F(BuilderCommands, SerializeBehindAllThatWaits) {
         encoder.writeCompactedAccelerationStructureSize(structure, range);
     }));
     EXPECT_EQ(newer.kernels(), (expected + Kernels{41, 59}));
+    EXPECT_THAT(outlineOf(newer.command), runsInOrder());
     EXPECT_EQ(newer.at(newer.pointerAt(newer.first(59).buffers[0]) + 24), 8u);
 }
 

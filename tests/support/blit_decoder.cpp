@@ -126,6 +126,9 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
     if (*trace.shaderAddress - code.address() >= code.size()) {
         return {};
     }
+    if (!command.canReach(*trace.shaderAddress)) {
+        test::failDecoding("program %u with key 0x%x is not resident", toUnderlying(program.program), program.key);
+    }
     const auto tableOf = [&](SectionType section) { return program.isPipeline ? section : ofTwoTables(section); };
     return DecodedBlit{.command = command,
                        .program = program.program,

@@ -351,6 +351,13 @@ private:
         if (kind == UberBlitKind::TextureToTexture) {
             return write(to, size, read(from, size));
         }
+        const auto ratio = [](uint32_t source, uint32_t destination) { return float(source) / float(destination); };
+        const BlockSize larger = from.image.size(from.image.level()), smaller = to.image.size(to.image.level());
+        if (record.scale[0] != ratio(larger.width, smaller.width) ||
+            record.scale[1] != ratio(larger.height, smaller.height)) {
+            failDecoding("%u x %u pixels are filtered for %u x %u by %g and %g", larger.width, larger.height,
+                         smaller.width, smaller.height, record.scale[0], record.scale[1]);
+        }
         // The program knows both slices, and finds those that it filters from there.
         std::vector<Bytes> images;
         const uint32_t depth = from.image.depth(from.image.level());

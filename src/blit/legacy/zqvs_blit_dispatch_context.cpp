@@ -92,6 +92,7 @@ void BlitDispatchContext::commit() {
         encodeBarrier();
         endPreviousBlitCommand(true);
     }
+    proxy_ = nullptr;
 }
 
 bool BlitDispatchContext::willRun() {
@@ -146,10 +147,13 @@ void BlitDispatchContext::bindSide(const BlitResources& side, ResourceUsage usag
 /// Every command of an encoder writes it, so the kernel runs them in order even where nothing else is tracked.
 void BlitDispatchContext::bindTrackedProxyResource(ResourceUsage usage) {
     constexpr size_t kProxyBytes = 16;
-    if (!context.pools[Pool::Proxy].resource && !context.pools.tryAllocate(Pool::Proxy, kProxyBytes)) {
-        return;
+    if (!proxy_) {
+        if (!context.pools[Pool::Proxy].resource && !context.pools.tryAllocate(Pool::Proxy, kProxyBytes)) {
+            return;
+        }
+        proxy_ = context.pools[Pool::Proxy].resource;
     }
-    context.listWithoutHolding(*context.pools[Pool::Proxy].resource, usage);
+    context.listWithoutHolding(*proxy_, usage);
 }
 
 void BlitDispatchContext::bindProgramResources(const ProgramVariant& variant) {

@@ -118,6 +118,8 @@ private:
     void checkSpill(const SpillBytes& bytes, const SpillThreadgroup& group);
 
     ZQVComputeCommandRec* computeRecord_ = nullptr;
+    /// Kept from one command to the next, as the pool takes a fresh buffer for each.
+    const TravikNyxelResource* proxy_ = nullptr;
     SpillInfoGen3 spill_;
     FenceList waitFences_;
     FenceList updateFences_;

@@ -1,0 +1,256 @@
+// The sizes of structures and the places of their scratch arrays, for descriptors of any kind.
+#include "raytracing/passes/zqvs_build_inputs.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace ZQV {
+namespace {
+
+std::vector<ScratchEntry> entriesOf(const TrianglePairingScratch& s, std::vector<ScratchEntry> others) {
+    others.insert(others.end(),
+                  {s.pairingArea1, s.pairingArea2, s.pairingArea3, s.pairingArea4, s.pairingArea6, s.pairedIndices});
+    return others;
+}
+
+// clang-format off
+std::vector<ScratchEntry> entriesOf(const PLOCScratchInfo& s) {
+    return entriesOf(s.pairing, {
+        s.leafReferences, s.builderState, s.smallNodeRecords, s.smallInnerRecordsA, s.smallInnerRecordsB,
+        s.mediumReferences, s.groupLeafReferences, s.clusterRecords, s.mediumFixedBlock, s.groupRecordsA, s.groupWordsA,
+        s.groupRecordsB, s.binnedKeys, s.binnedNodes, s.binnedBlocks, s.binnedBins, s.binnedGroupWords});
+}
+
+std::vector<ScratchEntry> entriesOf(const TopDownScratchInfo& s) {
+    return entriesOf(s.pairing, {
+        s.scratchInitBlock, s.instanceScratch, s.referenceRecords, s.referenceWordsA, s.referenceWordsB,
+        s.referenceKeys, s.referenceBlockWords, s.nodeWords, s.nodeRecords, s.leafNodeRecords, s.leafReferences,
+        s.leafListA, s.leafListB, s.batchListA, s.batchListB, s.splitBatchWords, s.batchRecords, s.batchPairRecords,
+        s.fixedBlockA, s.fixedBlockB, s.finishArguments, s.fixedBlockD, s.levelArguments, s.fixedBlockF, s.fixedBlockG,
+        s.fixedBlockH, s.motionBlockA, s.motionBlockB, s.motionWordA, s.motionWordB, s.motionWordC,
+        s.motionBatchRecords, s.motionLeafRecords, s.childIndices, s.innerNodeWords, s.innerPrefixA, s.innerPrefixB,
+        s.innerPrefixBlocksA, s.innerPrefixBlocksB, s.nodeOffsets, s.encodeNodeWordsA, s.encodeNodeWordsB,
+        s.encodeCounterBlock, s.refitBlock, s.refitNodeOffsets, s.wideNodeRecords, s.wideInnerRecordsA,
+        s.wideInnerRecordsB, s.wideLeafReferences, s.wideNodeOffsets, s.wideReferenceRecords, s.wideGroupWords,
+        s.wideNodeKeys, s.wideFixedBlock, s.wideArgumentBlock, s.wideStatusWord});
+}
+// clang-format on
+
+BVHDescriptor randomDescriptor(std::mt19937& random) {
+    using namespace descriptors;
+    const uint64_t count = random() % (uint64_t{2} << random() % 28);
+    const uint32_t usage = random() % 64;
+    const uint32_t kind = random() % 7;
+    if (kind == 6) {
+        NYQ4InstanceAccelerationStructureDescriptor instances;
+        instances.usage = usage;
+        instances.instanceCount = instances.motionTransformCount = count;
+        instances.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType(random() % 5);
+        return {getSelectedRiaBvhGen(), instances, false};
+    }
+    const AnyGeometry<NYQ4Memory> kKinds[] = {TriangleGeometry<NYQ4Memory>(),
+                                              BoundingBoxGeometry<NYQ4Memory>(),
+                                              CurveGeometry<NYQ4Memory>(),
+                                              MotionTriangleGeometry<NYQ4Memory>(),
+                                              MotionBoundingBoxGeometry<NYQ4Memory>(),
+                                              MotionCurveGeometry<NYQ4Memory>()};
+    NYQ4PrimitiveAccelerationStructureDescriptor primitives;
+    primitives.usage = usage;
+    primitives.motionKeyframeCount = kind < 3 ? 1 : 1 + random() % 3;
+    primitives.geometryDescriptors.assign(random() % 20, kKinds[kind]);
+    const auto fill = [&](auto& geometry) {
+        const uint64_t share = count / primitives.geometryDescriptors.size();
+        geometry.primitiveDataElementSize = usage % 3 == 0 ? random() % 100 : 0;
+        if constexpr (requires { geometry.triangleCount; }) {
+            geometry.triangleCount = share;
+        } else if constexpr (requires { geometry.segmentCount; }) {
+            geometry.segmentCount = geometry.controlPointCount = share;
+        } else {
+            geometry.boundingBoxCount = share;
+        }
+    };
+    for (auto& geometry : primitives.geometryDescriptors) {
+        std::visit(fill, geometry);
+    }
+    return {getSelectedRiaBvhGen(), primitives, false};
+}
+
+/// The nodes of a complete tree with eight children each.
+uint64_t treeOver(uint64_t leaves) {
+    return leaves < 2 ? leaves : leaves + treeOver((leaves + 7) / 8);
+}
+
+/// Adds up the parts of a structure as they lie one behind the other.
+class PlainStructure {
+public:
+    explicit PlainStructure(const BVHDescriptor& descriptor) : d(descriptor) {}
+
+    uint64_t size() {
+        const uint64_t nodes = nodeCount();
+        add(128 + 64 * nodes);
+        if (d.geometryCount != 0) {
+            const uint64_t leaf = leafBytes();
+            if (isCurve && !moves && !isRefittable && !(d.usage & NYQAccelerationStructureUsageMinimizeMemory)) {
+                add((up(leaf, 64) * 64 + 64) * leaves);  // With a coarse bound beside each.
+            } else {
+                const uint64_t rest = leaf % 64;
+                const uint64_t padding = rest == 0 ? 0 : leaf < 32 ? 64 - leaf : std::bit_floor(rest);
+                add(leaf * leaves + std::min(nodes, leaves) * padding);
+                align(64);
+            }
+            add(moves ? (nodes - 1) / 2 * 64 : 0);
+            add(moves && !isRefittable ? 128 * std::min(nodes, up(leaves, std::max(perNode, uint64_t{1}))) : 0);
+        }
+        addTriangleBlocks(nodes);
+        const uint64_t treeBytes = bytes;
+
+        const uint64_t subtrees = isMedium ? groups + 1 : 0;
+        if (isMedium) {
+            add(64 * groups + 8 * subtrees);
+            align(64);
+        }
+        const bool isPacked =
+            (d.usage & NYQAccelerationStructureUsageMinimizeMemory) && d.pairsTriangles() && d.primitiveDataBytes == 0;
+        if (!d.hasMotion && !isCurve && (d.primitiveCount >= 262'144 || isMedium || isPacked)) {
+            const uint64_t each = isMedium || up(treeBytes, 64) < 65'535 ? 12 : 20;
+            add(isMedium ? 80 * subtrees + each * nodes : (each * nodes + 83) / 8 * 8);
+            align(64);
+        }
+        if (isRefittable) {
+            const uint64_t width = treeBytes + 63 < 16'384       ? 1
+                                   : treeBytes + 63 < 4'194'304  ? 2
+                                   : treeBytes + 63 < 1073741824 ? 3
+                                                                 : 4;
+            add(isMedium  ? 80 * subtrees + 2 * nodes
+                : isSmall ? up(80 + 2 * nodes, 64) * 64
+                          : 272 + up(width * nodes, 8) * 8);
+        }
+        add(32 * subtrees);
+
+        if (d.isInstanceStructure()) {
+            add(d.hasMotion ? d.motionTransformCount * d.motionTransformStride : 48 * uint64_t{d.instanceCount});
+            align(64);
+            add(80 + 16 * uint64_t{d.instanceCount});
+        } else {
+            align(isCurve ? 16 : 1);
+            add(isCurve ? 16 * std::max(keyframes, uint64_t{1}) * d.controlPointCount : 0);
+            align(d.primitiveDataBytes != 0 ? 32 : 1);
+            add(d.primitiveDataBytes);
+            align(64);
+            add(128 + 8 * uint64_t{d.geometryCount});
+        }
+        align(64);
+        return bytes;
+    }
+
+private:
+    static uint64_t up(uint64_t count, uint64_t each) { return (count + each - 1) / each; }
+    void add(uint64_t part) { bytes += part; }
+    void align(uint64_t unit) { bytes = up(bytes, unit) * unit; }
+
+    uint64_t nodeCount() const {
+        const auto tree = [&](uint64_t count, uint64_t each) {
+            return std::max(treeOver(up(count, each)), uint64_t{1});
+        };
+        if (isSmall) {
+            return tree(d.primitiveCount, perNode);
+        }
+        if (isMedium) {
+            return groups + tree(groups, 3) +
+                   std::max(groups * tree(d.plocGroupCount, perNode),
+                            up(d.primitiveCount, d.plocGroupSize) * tree(d.plocGroupSize, perNode));
+        }
+        if (!d.hasMotion && !isCurve) {
+            return tree(leaves, perNode);
+        }
+        const bool isFlat = d.maxPrimitivesPerInnerNode == 0;
+        const uint64_t lowest = up(leaves, isFlat ? d.minPrimitivesPerLeaf : perNode);
+        return (isFlat ? 0 : lowest) + (moves ? (4 * lowest + 1) / 5 : (8 * lowest + 11) / 14);
+    }
+
+    uint64_t leafBytes() const {
+        const bool hasData = d.primitiveDataBytes != 0;
+        switch (d.leafKind) {
+            using enum BVHLeafKind;
+            case Triangle:
+            case MotionTriangle:
+                return d.pairsTriangles() ? (moves ? 128 : hasData ? 96 : 64) : (moves ? 96 : hasData ? 64 : 48);
+            case BoundingBox:
+            case MotionBoundingBox: return moves ? (hasData ? 96 : 64) : 48;
+            case Curve:
+            case MotionCurve: return moves ? (hasData ? 48 : 32) : 32;
+            default: return d.hasMotion ? 48 : 128;
+        }
+    }
+
+    /// Each has 64 bytes, and room for a few triangles of one node.
+    void addTriangleBlocks(uint64_t nodes) {
+        if (d.leafKind != BVHLeafKind::Triangle && d.leafKind != BVHLeafKind::MotionTriangle) {
+            return;
+        }
+        const uint64_t room = !moves || d.geometryCount == 0 ? 4 : d.pairsTriangles() ? 2 : 3;
+        if (d.hasMotion && !isSmall) {
+            const uint64_t nodesOfLeaves = up(leaves, d.minPrimitivesPerLeaf);
+            add(64 * std::min(nodesOfLeaves * std::min(up(d.maxPrimitivesPerLeaf, room), uint64_t{4}),
+                              4 * up(leaves, perNode)));
+        } else {
+            const float each = std::max(1.0f, float(leaves) / float(nodes));
+            add(64 * uint64_t(std::ceil(std::min(4.0f, (each + float(room) - 1) / float(room)) * float(nodes))));
+        }
+    }
+
+    const BVHDescriptor& d;
+    const uint64_t keyframes = d.motionKeyframeCount;
+    const bool moves = d.isPrimitiveStructure && keyframes > 1;
+    const bool isCurve = d.leafKind == BVHLeafKind::Curve || d.leafKind == BVHLeafKind::MotionCurve;
+    const bool isRefittable = (d.usage & NYQAccelerationStructureUsageRefit) != 0;
+    const bool isSmall = d.builderKind == BVHBuilderKind::Small;
+    const bool isMedium = d.builderKind == BVHBuilderKind::Medium;
+    const uint64_t groups = up(d.primitiveCount, d.plocGroupCount);
+    const uint64_t perNode = d.minPrimitivesPerInnerNode;
+    const uint64_t leaves =
+        std::max<uint64_t>(uint64_t(d.splitCapacity) * d.primitiveCount * (moves ? keyframes - 1 : 1), 1);
+    uint64_t bytes = 0;
+};
+
+TEST(StructureSize, IsThatOfItsParts) {
+    std::mt19937 random(2);
+    for (int round = 0; round < 3000; ++round) {
+        const BVHDescriptor descriptor = randomDescriptor(random);
+        ASSERT_EQ(calcRiaBvhSize(descriptor).structureSize, PlainStructure(descriptor).size())
+            << round << ": " << descriptor.primitiveCount << " primitives of kind " << int(descriptor.leafKind)
+            << ", usage " << descriptor.usage << ", " << descriptor.motionKeyframeCount << " keyframes";
+    }
+}
+
+TEST(BuildScratch, EveryEntryLiesInsideTheReportedSizesAndApartFromThoseThatLiveWithIt) {
+    constexpr GpuAddress kStructure = uint64_t{1} << 40;
+    constexpr GpuAddress kScratch = uint64_t{1} << 44;
+    std::mt19937 random(1);
+    for (int round = 0; round < 1000; ++round) {
+        const BVHLayout layout(randomDescriptor(random));
+        const uint64_t offset = round % 2 * 100;
+        const ScratchAddresses addresses(layout.allocator, kStructure, kScratch, offset);
+        auto entries = std::visit([](const auto& info) { return entriesOf(info); }, layout.scratch);
+        std::erase_if(entries, [](const ScratchEntry& entry) { return entry.size == 0; });
+
+        for (const ScratchEntry& entry : entries) {
+            const GpuAddress start = addresses.address(entry);
+            const bool inStructure = start < kScratch;
+            ASSERT_GE(start, inStructure ? kStructure : kScratch + offset) << round;
+            ASSERT_LE(start + entry.size, inStructure ? kStructure + layout.size.structureSize
+                                                      : kScratch + offset + layout.allocator.buildScratchSize())
+                << round;
+            const auto collides = [&](const ScratchEntry& other) {
+                const bool liveTogether = other.area == entry.area || other.area == ScratchArea::Persistent;
+                return other != entry && liveTogether && start < addresses.address(other) + other.size &&
+                       addresses.address(other) < start + entry.size;
+            };
+            ASSERT_TRUE(std::ranges::none_of(entries, collides)) << round;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace ZQV
