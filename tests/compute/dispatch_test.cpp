@@ -161,13 +161,16 @@ TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
     NYQTexture* texture = keep(pages->newTextureWithDescriptor({NYQTextureType::Type2D, NYQPixelFormat::R8, 48, 48}));
     NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({}));
     const auto command = encode([&](Encoder& encoder) {
-        encoder.setComputePipelineState(kernel(R"(buffers: [3, 40], textures: [{slot: 5}], samplers: [1, 3], constants:
-            [{kind: 131, slot: 3}, {kind: 11, slot: 5}, {kind: 113, slot: 1}, {kind: 113, slot: 3}])"));
+        encoder.setComputePipelineState(
+            kernel(R"(buffers: [3, 40], textures: [{slot: 5}], samplers: [1, 3, 4], constants:
+            [{kind: 131, slot: 3}, {kind: 11, slot: 5}, {kind: 113, slot: 1}, {kind: 113, slot: 3},
+             {kind: 113, slot: 4}])"));
         using Numbers = std::array<uint64_t, 2>;
         encoder.setBuffers(std::array{buffer, buffer}, Numbers{8, 16}, Numbers{12, 20}, 2);
         encoder.setTextures(std::array<NYQTexture*, 2>{nullptr, texture}, 4);
         encoder.setSamplerStates(std::array{sampler, sampler}, 0);
         encoder.setSamplerStates(std::array{sampler, sampler}, std::array{0.f, 1.f}, std::array{1.f, 2.f}, 2);
+        encoder.setSamplerState(sampler, 1.f, 2.f, 4);
         encoder.setStageInRegionWithIndirectBuffer(region, 24);
         encoder.dispatchThreads(kOne, kOne);
     })[0];
@@ -178,6 +181,7 @@ TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
     EXPECT_THAT((Words{registers.word(4), registers.word(5), registers.word(6)}),
                 ElementsAre(20, 48, sampler->gpuResourceID()));
     EXPECT_THAT(registers.word(7), testing::Not(testing::AnyOf(0, sampler->gpuResourceID())));
+    EXPECT_EQ(registers.word(7), registers.word(8)) << "one of a list is what it is alone";
     pages->forEachResource([&](const NYQResource& resource) { EXPECT_EQ(command.usageOf(resource), kUsageRead); });
 }
 

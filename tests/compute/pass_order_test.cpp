@@ -2,6 +2,8 @@
 #include "submission/zqvs_resource_usage.h"
 #include "tests/support/compute_fixture.h"
 #include "tests/support/compute_order.h"
+#include "tests/support/dice.h"
+#include "tests/support/walk_seeds.h"
 
 #include <nyxel/indirect_command.h>
 #include <nyxel/texture.h>
@@ -24,10 +26,20 @@ protected:
         void write(uint32_t number) { dispatch(number, test_.writer, {test_.use(*test_.texture, true)}, true); }
         void read(uint32_t number) { dispatch(number, test_.reader, {test_.use(*test_.texture, false)}); }
         /// Of memory that only the kernel knows.
-        void dispatchIndirectly(uint64_t offset) {
+        void dispatchIndirectly(uint64_t offset) { dispatchIndirectly(test_.buffer, offset); }
+        void dispatchIndirectly(NYQBuffer* sizes, uint64_t offset) {
             (*this)->setComputePipelineState(test_.resizable);
-            (*this)->dispatchThreadsWithIndirectBuffer(test_.buffer, offset);
-            test_.calls.work({.key = test_.buffer->gpuAddress() + offset});
+            (*this)->dispatchThreadsWithIndirectBuffer(sizes, offset);
+            note({.key = sizes->gpuAddress() + offset, .uses = {test_.use(*sizes, false)}});
+        }
+        void use(uint32_t number, NYQBuffer* buffer, bool written) {
+            (*this)->setBuffer(buffer, 0, 0);
+            dispatch(number, written ? test_.bufferWriter : test_.bufferReader, {test_.use(*buffer, written)});
+        }
+        /// Every later dispatch may use it.
+        void declare(NYQResource* resource, bool written) {
+            (*this)->useResource(resource, written ? NYQResourceUsageWrite : NYQResourceUsageRead);
+            declared_.push_back(test_.use(*resource, written));
         }
         void execute(NYQComputePipelineState* pipeline, NYQRange range = {0, 4}) {
             (*this)->setComputePipelineState(pipeline);
@@ -40,6 +52,8 @@ protected:
             test_.calls.work({.commands = {commands, {}, pipeline}});
         }
         void barrier() { memoryBarrierWithScope(NYQBarrierScopeBuffers); }
+        /// Through a handle.
+        void store(uint32_t number) { dispatch(number, test_.handleWriter, {}, true); }
 
         void ifSo(const std::function<void()>& then, const std::function<void()>& otherwise = {}) {
             encodeStartIf(test_.buffer, 0, Equal, 1);
@@ -67,10 +81,15 @@ protected:
             (*this)->setComputePipelineState(kernel);
             (*this)->setTexture(test_.texture, 0);
             (*this)->dispatchThreads({test::ComputeCalls::kFirstKey + number, 1, 1}, kOne);
-            test_.calls.work({test::ComputeCalls::kFirstKey + number, writesCompressedTexture, std::move(uses)});
+            note({test::ComputeCalls::kFirstKey + number, writesCompressedTexture, std::move(uses)});
+        }
+        void note(test::ComputeWork work) {
+            work.uses.insert(work.uses.end(), declared_.begin(), declared_.end());
+            test_.calls.work(std::move(work));
         }
 
         PassOrder& test_;
+        std::vector<test::ComputeWork::Use> declared_;
     };
 
     using Body = std::function<void(Work&)>;
@@ -88,7 +107,7 @@ protected:
         return {resource.res().info.resourceID, written};
     }
 
-    Commands encode(std::initializer_list<Encoder> encoders) {
+    Commands encode(const std::vector<Encoder>& encoders) {
         calls = {};
         for (const auto& [pass, body] : encoders) {
             const auto encoder = commandBuffer->computeCommandEncoderWithDescriptor(pass);
@@ -109,8 +128,8 @@ protected:
         return {};
     }
 
-    void check(const char* name, std::initializer_list<Encoder> encoders) {
-        const NYQComputePassDescriptor& pass = encoders.begin()->pass;
+    void check(const char* name, const std::vector<Encoder>& encoders) {
+        const NYQComputePassDescriptor& pass = encoders[0].pass;
         EXPECT_EQ(complaintAbout(encode(encoders)), "") << name
                                                         << (pass.dispatchType == Serial ? ", serial"
                                                             : pass.substreamCount != 0  ? ", on substreams"
@@ -120,6 +139,9 @@ protected:
     NYQComputePipelineState* plain = kernel();
     NYQComputePipelineState* writer = kernel("textures: [{slot: 0, written: true}]");
     NYQComputePipelineState* reader = kernel("textures: [{slot: 0}]");
+    NYQComputePipelineState* handleWriter = kernel("program: {has_texture_stores: true}");
+    NYQComputePipelineState* bufferWriter = kernel("written_buffers: [0]");
+    NYQComputePipelineState* bufferReader = kernel("buffers: [0]");
     NYQComputePipelineState* resizable = kernel(kResizableKernel);
     NYQComputePipelineState* first = kernel({}, true);
     NYQComputePipelineState* second = kernel("buffers: [0]", true);
@@ -382,6 +404,31 @@ TEST_F(PassOrder, BlocksHaveTheirPlaceInASection) {
                                                   work.endVirtualSubstream();
                                                   work.dispatch(3);
                                               }}});
+    }
+}
+
+/// In any order of serial and concurrent ones, however the memory reaches their kernels.
+TEST_F(PassOrder, EncodersThatShareMemoryWaitForEachOther) {
+    const std::array buffers{newBuffer(), newBuffer(), newBuffer()};
+    for (const uint32_t seed : test::walkSeeds(1, 200)) {
+        test::Dice dice(seed);
+        uint32_t number = 0;
+        std::vector<Encoder> encoders(dice.between(2, 5));
+        for (auto& [pass, body] : encoders) {
+            pass.dispatchType = dice.flip() ? Concurrent : Serial;
+            body = [&](Work& work) {
+                for (uint32_t count = dice.upTo(3); count > 0; --count) {
+                    NYQBuffer* buffer = dice.pickFrom(buffers);
+                    dice.choose([&] { work.use(++number, buffer, true); }, [&] { work.use(++number, buffer, false); },
+                                [&] { work.dispatchIndirectly(buffer, 16 * ++number); },
+                                [&] { work.declare(buffer, dice.flip()), work.dispatch(++number); },
+                                [&] { dice.flip() ? work.read(++number) : work.write(++number); },
+                                [&] { work.declare(texture, true), work.store(++number); },
+                                [&] { dice.flip() ? work.barrier() : work.memoryBarrierWithResources({}); });
+                }
+            };
+        }
+        ASSERT_EQ(complaintAbout(encode(encoders)), "") << "seed " << seed;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "tests/indirect/command_fixture.h"
 #include "tests/render/random_draws.h"
 #include "tests/render/render_fixture.h"
+#include "tests/support/findings.h"
 #include "tests/support/walk_seeds.h"
 
 #include <nyxel/argument_table.h>
@@ -22,34 +23,7 @@
 namespace ZQV {
 namespace {
 
-/// What a draw finds, by name.
-using Findings = std::map<std::string, Words>;
-
-/// What the draw's command provides, which may be more than it needs.
-constexpr const char* kCommand = "command";
-
-std::string differencesOf(const Findings& found, const Findings& expected) {
-    std::set<std::string> names;
-    for (const Findings* findings : {&found, &expected}) {
-        for (const auto& [name, words] : *findings) {
-            names.insert(name);
-        }
-    }
-    testing::Message message;
-    for (const std::string& name : names) {
-        const auto wordsOf = [&](const Findings& findings) {
-            const auto place = findings.find(name);
-            return place == findings.end() ? "none" : testing::PrintToString(place->second);
-        };
-        if (name == kCommand && std::ranges::equal(found.at(name), expected.at(name), std::greater_equal())) {
-            continue;
-        }
-        if (const std::string one = wordsOf(found), other = wordsOf(expected); one != other) {
-            message << name << ": " << one << ", alone: " << other << "\n";
-        }
-    }
-    return message.GetString();
-}
+using test::Findings, test::kCommand;
 
 class LazyState : public RenderTest, public testing::WithParamInterface<uint32_t> {
 protected:
@@ -1020,7 +994,7 @@ protected:
         const std::vector<Findings> found = findingsOf(commands, played, classic);
         ASSERT_EQ(found.size(), played.size());
         for (size_t index = 0; index < found.size() && !HasFailure(); ++index) {
-            EXPECT_EQ(differencesOf(found[index], expected[played[index] - steps.data()]), "")
+            EXPECT_EQ(test::differencesOf(found[index], expected[played[index] - steps.data()]), "")
                 << describe(*played[index]);
         }
     }

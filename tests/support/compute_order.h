@@ -130,6 +130,10 @@ public:
         encoder_.memoryBarrierWithScope(scope);
         calls_.barrier();
     }
+    void memoryBarrierWithResources(std::span<const NYQResource* const> resources) {
+        encoder_.memoryBarrierWithResources(resources);
+        calls_.barrier();
+    }
     void barrierAfterQueueStages(NYQStages after, NYQStages before) {
         encoder_.barrierAfterQueueStages(after, before);
         if ((after & NYQStageDispatch) != 0 && (before & NYQStageDispatch) != 0) {
