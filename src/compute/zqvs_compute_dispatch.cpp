@@ -238,7 +238,7 @@ CDM::Launch ComputeContext::planLaunch(const Dispatch& dispatch, const ProgramVi
                        .indirectAddress = dispatch.indirect.address,
                        .threadsPerThreadgroup = dispatch.threadsPerThreadgroup};
     if (!isIndirect(launch.kind) && canResizeThreadgroup(view)) {
-        const ThreadgroupLimits limits{narrow<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup),
+        const ThreadgroupLimits limits{narrow<uint16_t>(pipeline_->max_wg_size),
                                        ComputeProgramVariant::group_memory_reservation};
         launch.kind = DispatchKind::Threads;
         launch.threadsPerThreadgroup =

@@ -76,7 +76,7 @@ void ComputeContext::executeIndirectKernelWithThreadgroupOptimization(IndirectAr
     entry.arguments = arguments.address;
     entry.output = output.gpu;
     std::ranges::copy(toExtent(threadsPerThreadgroup), entry.threadsPerThreadgroup.begin());
-    entry.maxThreadsPerThreadgroup = narrow<uint16_t>(pipeline_->variant().max_total_threads_per_threadgroup);
+    entry.maxThreadsPerThreadgroup = narrow<uint16_t>(pipeline_->max_wg_size);
     entry.threadsPerCore = ComputeProgramVariant::group_memory_reservation;
     entry.simdGroupsPerCore = indirectTGOptParams::kSimdGroupsPerCore;
     entry.simdGroups = narrow<uint16_t>(device.spillFigures.enabledCoreCount * entry.simdGroupsPerCore);

@@ -475,6 +475,25 @@ TEST_F(Dispatch, ASerialPassRunsTheOptimiserBeforeEachIndirectDispatch) {
     EXPECT_EQ(optimizerRunOf(command, launches[2]).first.isThreadsDispatch, 1);
 }
 
+TEST_F(Dispatch, NoThreadgroupGrowsBeyondWhatALinkedLibraryAllows) {
+    const auto source = device->newLibraryWithSource(R"({install_name: "library", functions: [
+        {name: "clamp", type: Visible, linker: {max_threads_per_threadgroup: 64}}]})",
+                                                     nullptr);
+    NYQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction =
+        test::newFunction("{name: \"kernel\", calls: [\"clamp\"], " + kResizableKernel + "}", device.get());
+    descriptor.preloadedLibraries = {device->newDynamicLibrary(*source, nullptr)};
+    auto* pipeline = keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.dispatchThreads({2000, 3, 1}, {20, 3, 1});
+        encoder.dispatchThreadsWithIndirectBuffer(newBuffer(), 0);
+    })[0];
+    const auto launches = launchesIn(command);
+    EXPECT_LE(volumeOf(launches[0].launch.threadsPerThreadgroup), 64u);
+    EXPECT_EQ(optimizerRunOf(command, launches[1]).first.maxThreadsPerThreadgroup, 64);
+}
+
 TEST_F(Dispatch, ThePassOfAnUnorderedEncoderSharesEachRunAmong96Dispatches) {
     NYQBuffer* sizes = newBuffer();
     const auto command = encode(
