@@ -82,6 +82,15 @@ TEST_F(RenderDraws, EveryFormHasItsWords) {
         {0x64350300 | (high(index) & 0xFF), low(index), high(indirect), low(indirect), 0xF7, high(index) >> 8},
     };
     for (const KernelCommand& command : {commands[0], test::segmentsOf(recorder.last()).at(0)}) {
+        // The vertex program is sent again between draws with and without indices.
+        std::vector<uint32_t> programs{0};
+        for (const RenderStep& step : test::walkRenderStream(command)) {
+            programs.back() += step.kind == RenderStep::Kind::State && (step.words[0] & VDM::kVertexProgram);
+            if (step.isDraw()) {
+                programs.push_back(0);
+            }
+        }
+        EXPECT_THAT(programs, testing::ElementsAre(1, 0, 1, 0, 1, 1, 0));
         const auto draws = drawsOf(command);
         ASSERT_EQ(draws.size(), std::size(expected));
         for (size_t draw = 0; draw < draws.size(); ++draw) {
@@ -702,7 +711,7 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
     const KernelCommand command =
         encode(meshPipeline("buffers: [35, 36]", "buffers: [0]", descriptor), [&](Encoder& encoder) {
             encoder.setMeshBuffer(buffer.get(), 8, 0);
-            encoder.drawMeshThreadgroups({2, 3, 1}, {8, 8, 1}, {32, 1, 1});
+            encoder.drawMeshThreadgroups({2, 3, 5}, {8, 4, 2}, {32, 1, 1});
             encoder.drawMeshThreadgroups({1, 1, 1}, {65, 1, 1}, {32, 1, 1});
             encoder.drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {uint64_t{1} << 32, uint64_t{1} << 32, 1});
             encoder.drawMeshThreads({100, 1, 1}, {4, 1, 1}, {16, 2, 1});
@@ -719,7 +728,7 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
     ASSERT_EQ(draws.size(), 3u);
     const uint32_t primitive = draws[0].words[0] & 0xF00;
     const GpuAddress indirect = arguments->gpuAddress() + 16;
-    EXPECT_EQ(draws[0].words, (Words{0x70000000 | primitive, 16, 24, 1, 8, 8, 1}));
+    EXPECT_EQ(draws[0].words, (Words{0x70000000 | primitive, 16, 12, 10, 8, 4, 2}));
     EXPECT_EQ(draws[1].words, (Words{0x70000000 | primitive, 100, 1, 1, 4, 1, 1}));
     EXPECT_EQ(draws[2].words, (Words{0x72000000 | primitive, high(indirect), low(indirect), 4, 1, 1}));
 
@@ -727,8 +736,8 @@ TEST_F(RenderDraws, MeshDrawsPassTheirGridsToTheObjectProgram) {
     const auto objectRegisters = [&](size_t draw) {
         return registersAt(command, states[draw].as<VDM::GeometryState>().objectProgram.address());
     };
-    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(0).pointer(0)), (VDM::Extent{2, 3, 1}));
-    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(0).pointer(2)), (VDM::Extent{8, 8, 1}));
+    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(0).pointer(0)), (VDM::Extent{2, 3, 5}));
+    EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(0).pointer(2)), (VDM::Extent{8, 4, 2}));
     EXPECT_EQ(command.read<VDM::Extent>(objectRegisters(1).pointer(2)), (VDM::Extent{1, 1, 1}));
     EXPECT_EQ(objectRegisters(2).pointer(0), indirect);
     const auto second = states[1].as<VDM::GeometryState>();

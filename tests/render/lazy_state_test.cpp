@@ -36,6 +36,7 @@ protected:
         makePipelines();
         makeResources();
         makeIndirectCommands();
+        encodePass([&](Encoder& encoder) { tileSize = {encoder.tileWidth(), encoder.tileHeight()}; });
         for (const Step& step : steps) {
             const Commands alone = encodePass([&](Encoder& encoder) { play(encoder, step, Opening::InOrder); });
             std::vector<Findings> found = findingsOf(alone, {&step}, true);
@@ -133,9 +134,17 @@ protected:
 
     void makeResources() {
         constexpr uint64_t kUnevenLength = (1 << 20) - 2;
+        const auto newNumbers = [&](uint32_t first) {
+            const auto buffer = newBuffer(kUnevenLength);
+            auto* words = static_cast<uint32_t*>(buffer->contents());
+            std::iota(words, words + 64, first);
+            return buffer;
+        };
+        for (uint32_t index = 0; index < kSources; ++index) {
+            sources.push_back(newNumbers(index << 16));
+        }
         for (uint32_t index = 0; index < kBuffers; ++index) {
-            auto* words = static_cast<uint32_t*>(buffers.emplace_back(newBuffer(kUnevenLength))->contents());
-            std::iota(words, words + 64, index << 8);
+            buffers.push_back(newNumbers(index << 8));
             NYQTextureDescriptor texture = plainTexture(NYQPixelFormat::RGBA8, 512 + index, 512);
             const bool isSparse = index % 3 == 0;
             texture.allowGPUOptimizedContents = index % 3 == 1;
@@ -281,7 +290,8 @@ protected:
         }
     }
 
-    /// A few rectangles, or as many as there can be: all of the screen, the size of the target, whole tiles, or any.
+    /// A few rectangles, or as many as there can be: all of the screen, the size of the target, whole tiles, tiles with
+    /// one edge inside them, or any.
     std::vector<NYQScissorRect> rectanglesOf(uint32_t value) const {
         const uint32_t limit = kMaxViewports / layerCount();
         std::vector<NYQScissorRect> rects(value % 7 == 6 ? limit : 1 + value % 3);
@@ -289,7 +299,12 @@ protected:
             switch (number % 8) {
                 case 0: rect = {0, 0, kScreenWidth, kScreenHeight}; break;
                 case 1: rect = {0, 0, kWidth, kHeight}; break;
-                case 2: rect = {32, 0, 32 + number % 3 * 32, 64}; break;
+                case 2: rect = {32, 0, 32 + number % 3 * 32, 32}; break;
+                case 3: {
+                    const uint32_t left = number % 5 == 0, top = number % 5 == 1;
+                    rect = {32 + left, top, 32 - left - (number % 5 == 2), 32 - top - (number % 5 == 3)};
+                    break;
+                }
                 default: rect = {number * 7 % 150, number * 13 % 80, 1 + number * 5 % 50, 1 + number * 11 % 20};
             }
             number += 5;
@@ -365,6 +380,7 @@ protected:
             case kBlendColor: return encoder.setBlendColor(static_cast<float>(value % 3), 0, 0, 1);
             case kViews: return setViews(encoder, value);
             case kObjectMemory: return encoder.setObjectThreadgroupMemoryLength(16 * (value % 4), 1);
+            case kThreadgroupOffset: return encoder.setThreadgroupMemoryLength(16, 16 * (value % 50), 2);
             case kDeclaration:
                 if constexpr (kClassic) {
                     encoder.useResource(declaredTexture(model), NYQResourceUsageWrite, NYQRenderStageFragment);
@@ -398,7 +414,7 @@ protected:
     Source sourceOf(const Step& step) const {
         const uint64_t offset = step.work == kIndexed ? 66 : 64;
         return step.source % 4 == 3 ? Source{*vast, 4 * GiB + offset}
-                                    : Source{*buffers[step.source % kBuffers], step.source % 2 * offset};
+                                    : Source{*sources[step.source], step.source % 2 * offset};
     }
 
     static void drawIndexed(Encoder& encoder, NYQPrimitiveType type, const Source& indices) {
@@ -475,9 +491,14 @@ protected:
         const NYQSize threads{encoder.tileWidth() >> step.variation % 2, encoder.tileHeight(), 1};
         switch (step.work) {
             case kDirect: return encoder.dispatchThreadsPerTile(threads);
-            case kIndexed: return encoder.dispatchThreadsPerTile(threads, {{40, 3}, {30, 40}}, 0);
-            default: return encoder.dispatchThreadsPerTile(threads, {{5, 33}, {60, 10}});
+            case kIndexed: return encoder.dispatchThreadsPerTile(threads, dispatchedRegion(step), 0);
+            default: return encoder.dispatchThreadsPerTile(threads, dispatchedRegion(step));
         }
+    }
+    static NYQRegion dispatchedRegion(const Step& step) {
+        return step.work == kDirect    ? NYQRegion{{}, {kWidth, kHeight}}
+               : step.work == kIndexed ? NYQRegion{{40, 3}, {30, 40}}
+                                       : NYQRegion{{5, 33}, {60, 10}};
     }
 
     /// How the first step of an encoder, which sets everything, does so.
@@ -655,10 +676,17 @@ protected:
     }
     static bool isIndirect(const Step& step) { return step.work == kIndirect || step.work == kIndexedIndirect; }
 
+    /// Unless a rate map moves the region.
+    std::optional<Words> tilesIn(uint64_t start, uint64_t length, uint64_t tile) const {
+        return map ? std::nullopt
+                   : std::optional(Words{narrow<uint32_t>((start + length + tile - 1) / tile - start / tile)});
+    }
+
     std::optional<Words> promisedConstant(const Step& step, const std::array<uint32_t, 3>& constant,
                                           RenderStage stage) const {
         const Model& model = step.model;
         const auto [kind, slot, words] = constant;
+        const NYQRegion region = dispatchedRegion(step);
         switch (ConstantKind(kind)) {
             using enum ConstantKind;
             case AmplificationCount: return Words{viewsOf(model)};
@@ -673,6 +701,12 @@ protected:
                 return coverage;
             }
             case LocalMemoryBytes: return Words{16 * (model[kObjectMemory] % 4)};
+            case ThreadgroupBufferOffset:
+                return Words{1u << 31 | (stage == RenderStage::Object ? 0 : 16 * (model[kThreadgroupOffset] % 50))};
+            case TileThreadsX: return Words{narrow<uint32_t>(tileSize.width >> step.variation % 2)};
+            case TileThreadsY: return Words{narrow<uint32_t>(tileSize.height)};
+            case TilesX: return tilesIn(region.origin.x, region.size.width, tileSize.width);
+            case TilesY: return tilesIn(region.origin.y, region.size.height, tileSize.height);
             case VertexDrawValue: {
                 const Words values{patchIndicesOf(step) != nullptr, model[kFactors] / 6 % 2 * 48 / 8,
                                    3 + step.variation % 2, isIndirect(step) ? 0u : 4u};
@@ -1005,11 +1039,13 @@ protected:
 
     const std::vector<Step> steps = randomSteps(GetParam(), 120);
     std::vector<Findings> expected;
+    NYQSize tileSize;
     NYQRenderPassDescriptor pass;
     uint32_t protectionOptions = 0;
     Ref<NYQRasterizationRateMap> map;  ///< Null in a third of the passes.
     std::vector<Pipeline> pipelines;
     std::vector<Ref<NYQBuffer>> buffers;
+    std::vector<Ref<NYQBuffer>> sources;
     /// Before the textures, which do not keep it.
     const Ref<NYQHeap> sparseHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Sparse});
     std::vector<Ref<NYQTexture>> textures;
@@ -1067,8 +1103,10 @@ TEST_P(LazyState, OverSubEncodersOfSeveralThreads) {
 TEST_P(LazyState, OverCommandBuffersWithOtherWork) {
     const auto residency = device->newResidencySetWithDescriptor({});
     residency->addAllocation(vast.get());
-    for (const Ref<NYQBuffer>& buffer : buffers) {
-        residency->addAllocation(buffer.get());
+    for (const auto* each : {&buffers, &sources}) {
+        for (const Ref<NYQBuffer>& buffer : *each) {
+            residency->addAllocation(buffer.get());
+        }
     }
     residency->commit();
 

@@ -191,6 +191,7 @@ TEST_F(PassCommands, APassSaysWhichSideMayWriteACompressedTextureThroughAHandle)
     for (const auto& [vertex, fragment] : {std::pair(0, 0), {1, 0}, {0, 1}}) {
         const auto state = pipeline(kFields[vertex], kFields[fragment]);
         const auto classic = encode(state, [&](Encoder& encoder) {
+            drawTriangle(encoder);
             encoder.useResource(texture.get(), NYQResourceUsageWrite, NYQRenderStageVertex | NYQRenderStageFragment);
             drawTriangle(encoder);
         });

@@ -64,7 +64,8 @@ enum Setting : uint32_t {
     kBlendColor,
     kViews,
     kObjectMemory,
-    kDeclaration,  ///< Of a texture that programs reach through a handle.
+    kThreadgroupOffset,  ///< Of buffer 2 of fragment and tile functions.
+    kDeclaration,        ///< Of a texture that programs reach through a handle.
     kFactors,
     kFactorScale,
     kFirstBinding,  ///< The bindings of one stage after the other.
@@ -84,6 +85,8 @@ enum Work : uint32_t {
     kWorks
 };
 
+inline constexpr uint32_t kSources = 60;
+
 struct Step {
     Model model;
     std::vector<Setting> changes;
@@ -102,9 +105,11 @@ inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
     std::mt19937 random(seed);
     std::vector<Step> steps(count);
     Model model{};
+    uint32_t meshes = 0;  // Still to draw, of a scene that has one state and a source for each.
     for (Step& step : steps) {
-        const Step* like = &step != steps.data() && random() % 2 ? &step - 1 : nullptr;
-        const bool keepsState = like && random() % 4 == 0;
+        meshes = meshes ? meshes - 1 : random() % 16 ? 0 : 12;
+        const Step* like = &step != steps.data() && (meshes || random() % 2) ? &step - 1 : nullptr;
+        const bool keepsState = like && (meshes || random() % 4 == 0);
         for (uint32_t left = keepsState ? 0 : like ? 1 : random() % 4; left > 0; --left) {
             const Setting setting = step.changes.emplace_back(random() % 4 ? Setting(random() % kSettings) : kPipeline);
             const bool keepsFunctions = setting == kPipeline && random() % 2;
@@ -113,7 +118,7 @@ inline std::vector<Step> randomSteps(uint32_t seed, size_t count) {
         }
         step.model = model;
         step.variation = like ? like->variation : random() % 60;
-        step.source = like && !keepsState ? like->source : random() % 60;
+        step.source = like && !keepsState ? like->source : random() % kSources;
         step.work = like ? like->work : Work(random() % 3 ? random() % kInheriting : random() % kWorks);
         if (step.work == kInheriting && !supportsIndirectCommands(step.pipeline())) {
             step.work = kOwnPipeline;
@@ -153,7 +158,8 @@ using Programs = std::map<RenderStage, Program>;
 inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}}};
-    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}}, .more = "program: {has_texture_stores: true}"};
+    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}, {43, 2, 1}},
+                         .more = "program: {has_texture_stores: true}"};
     const Program sampler{.constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};
     Program textureWriter = sampler;
     textureWriter.writes = true;
@@ -195,7 +201,7 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
          {Fragment, textureWriter}},
         {{Tile,
           {.writes = true,
-           .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {11, 1, 4}, {113, 1, 1}},
+           .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {43, 2, 1}, {11, 1, 4}, {113, 1, 1}},
            .samples = true}}},
     }};
     return all;
