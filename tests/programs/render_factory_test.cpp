@@ -218,15 +218,26 @@ TEST_F(RenderFactoryTest, TessellationRunsAsObjectAndMeshStages) {
               "3 Post-tessellation vertex shader cannot be used with indirect command buffers");
 }
 
-TEST_F(RenderFactoryTest, AmplifiedVaryingsGiveThePipelineItsOwnVaryingTable) {
+TEST_F(RenderFactoryTest, AmplifiedVaryingsAreReadWhereTheFunctionBeforeTheRasteriserWritesThem) {
     const std::string varyings = R"(varyings: [{name: "tint", components: 4}])";
+    const std::string moved =
+        R"(: {amplified_varyings: {first_low: 1}, outputs: [{}, {}, {}, {}, {}, {}, {name: "tint", location_times_two: 10}]})";
+    const auto locationIn = [](const State& state) {
+        const uint8_t* const table = impl(state).varyingTable().buffer().data();
+        return VaryingEntryWord::kLocation.get(loadUnaligned<uint32_t>(table + sizeof(uint32_t)));
+    };
+    const std::string mesh = "mesh" + moved;
+    EXPECT_EQ(locationIn(make(meshRender("", varyings.c_str(), varyings.c_str()))), 1u);
+    EXPECT_EQ(locationIn(make(meshRender("", mesh.c_str(), varyings.c_str()))), 6u);
+
     auto descriptor = render(varyings.c_str(), varyings.c_str());
     const State plain = make(descriptor);
-    descriptor.vertexFunction =
-        stageFunction("Vertex", (varyings + ", vertex: {amplified_varyings: {first_low: 1}}").c_str());
+    EXPECT_EQ(locationIn(plain), 1u);
+    descriptor.vertexFunction = stageFunction("Vertex", ("vertex" + moved).c_str());
     descriptor.maxVertexAmplificationCount = 2;
     EXPECT_FALSE(core.telemetry.usage().has(Usage::VertexAmplification));
     const State amplified = make(descriptor);
+    EXPECT_EQ(locationIn(amplified), 6u);
     EXPECT_TRUE(core.telemetry.usage().has(Usage::VertexAmplification));
     EXPECT_EQ(impl(amplified).fragment_variant(), impl(plain).fragment_variant());
     EXPECT_NE(impl(amplified).varyingTable().blockAddress(0), impl(plain).varyingTable().blockAddress(0));

@@ -97,7 +97,7 @@ TEST_F(VariantStages, TileLimits) {
 TEST_F(VariantStages, VaryingTables) {
     const auto& reply = compile(R"(
         fragment: {iterations: [{kind: 6}, {kind: 8, slot: 1}, {kind: 8, source: 1, slot: 3}, {kind: 2},
-                                {kind: 1, component_count: 3, slot: 9}]},
+                                {kind: 1, component_count: 3, slot: 9, offset: 1}]},
         fragment_link: {output_indices: [0], vertex_outputs: [{}, {}, {}, {}, {}, {},
                         {name: "color", interpolation_class: 1, location_times_two: 4}]})");
     const auto fragment = make<FragmentProgramVariant>(kFragmentRow, reply);
@@ -106,16 +106,16 @@ TEST_F(VariantStages, VaryingTables) {
         return read<std::array<uint32_t, 5>>(of.blockAddress(version));
     };
     EXPECT_EQ(table.buffer().size(), 60u);
-    EXPECT_THAT(block(table, 0), ElementsAre(0x080B, 0x012C, 0x0102BD, 0x0304AD, 0x00090802));
-    EXPECT_EQ(block(table, 1)[4], 0x0009081Au);
-    EXPECT_EQ(block(table, 2)[4], 0x0009080Au);
+    EXPECT_THAT(block(table, 0), ElementsAre(0x080C, 0x012C, 0x0102BD, 0x0304AD, 0x00090902));
+    EXPECT_EQ(block(table, 1)[4], 0x0009091Au);
+    EXPECT_EQ(block(table, 2)[4], 0x0009090Au);
     EXPECT_EQ(fragment->fragmentStateWords.varyingCounts, 0x00040000u);
     EXPECT_EQ(fragment->fragment_input_word, 0x00E10000u);
 
     const std::unique_ptr<ProgramVaryingTable> patched = table.clone();
     patched->patch({{"color", 10}, {"other", 2}});
-    EXPECT_EQ(block(*patched, 2)[4], 0x00090B0Au);
-    EXPECT_EQ(block(table, 2)[4], 0x0009080Au);
+    EXPECT_EQ(block(*patched, 2)[4], 0x00090C0Au);
+    EXPECT_EQ(block(table, 2)[4], 0x0009090Au);
 }
 
 TEST_F(VariantStages, BlitFragmentProgram) {

@@ -116,8 +116,9 @@ void VaryingList::patch(const VaryingLocations& locations) {
         if (found == locations.end()) {
             continue;
         }
+        const uint32_t location = named.offset + firstFreeLocation + found->second / 2;
         for (VaryingTableBits& table : versions) {
-            Entry::kLocation.set(table.entries[named.entryIndex], found->second / 2 + firstFreeLocation);
+            Entry::kLocation.set(table.entries[named.entryIndex], location & Entry::kLocation.max);
         }
     }
 }
@@ -130,7 +131,7 @@ VaryingList updateVaryingTable(std::span<const FragmentShaderIteration> iteratio
     for (const FragmentShaderIteration& iteration : iterations) {
         const auto* output = readsVertexOutput(iteration.kind) ? &vertexOutput(link, iteration.source) : nullptr;
         if (output && *metadata::cString(output->name())) {
-            list.namedEntries.push_back({list.count(), metadata::cString(output->name())});
+            list.namedEntries.push_back({list.count(), iteration.offset, metadata::cString(output->name())});
         }
         for (size_t version = 0; version < VaryingList::kVersions; ++version) {
             const std::optional<Fetch> fetch = output ? varyingFetch(iteration, *output, reserved.end, version)

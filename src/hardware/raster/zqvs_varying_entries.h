@@ -57,6 +57,7 @@ struct VaryingList {
 
     struct VITFragmentInfo {
         uint32_t entryIndex;
+        uint32_t offset;  ///< Into the output.
         std::string name;
     };
 

@@ -23,8 +23,8 @@ struct GeometryOutputs {
     TessellationProperties tessellation;
     /// Only the variants made for analysis have them.
     VertexProgramVaryings varyings;
-    /// A pipeline with a vertex stage must patch its fragment program's varying table with `outputLocations`. With a
-    /// mesh stage, the fragment program was compiled for the varyings that the analysis had found.
+    /// A pipeline must patch its fragment program's varying table with `outputLocations`. Where the fragment program
+    /// was compiled for these very places, that changes nothing.
     bool patchFragmentVaryings = false;
     VaryingLocations outputLocations;
 };

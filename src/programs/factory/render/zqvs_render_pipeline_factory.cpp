@@ -201,11 +201,12 @@ private:
     }
 
     void patchVaryingTable() const {
-        const VertexProgramVariant* vertex = info_.vertexVariant();
+        const GeometryOutputs* outputs = info_.meshVariant();
+        outputs = outputs ? outputs : info_.vertexVariant();
         const FragmentProgramVariant* fragment = info_.fragmentVariant();
-        if (vertex && fragment && vertex->patchFragmentVaryings) {
+        if (outputs && fragment && outputs->patchFragmentVaryings) {
             auto table = fragment->esl_state.varyingTable()->clone();
-            table->patch(vertex->outputLocations);
+            table->patch(outputs->outputLocations);
             pipeline().setVaryingTable(std::move(table));
         }
     }
