@@ -23,6 +23,21 @@ TEST(RayPayload, CliquesAreAsManyAsFit) {
     }
 }
 
+TEST(RayPayload, MergeServesAllWhateverTheirOrder) {
+    std::array<ScsLayoutGen1, 4> needs{{{.traversal_depth = 24},
+                                        {.max_instance_levels = 3},
+                                        {.per_ray_user_payload_size = 32},
+                                        {.per_ray_driver_payload_size = 16}}};
+    for (size_t turn = 0; turn < needs.size(); ++turn) {
+        RayPayloadSizeAlignImpl payload;
+        for (const ScsLayoutGen1& each : needs) {
+            payload.merge({.scs_layout = each});
+        }
+        EXPECT_EQ(payload.scs_layout, (ScsLayoutGen1{24, 3, ScsLayoutGen1::kMaxCliques, 32, 16}));
+        std::rotate(needs.begin(), needs.begin() + 1, needs.end());
+    }
+}
+
 TEST(RayPayload, MergeAlignsThePayloadAndCapsTheDepth) {
     RayPayloadSizeAlignImpl payload{.max_traversal_depth = 16};
     const RayPayloadSizeAlignImpl deep{.scs_layout = {.traversal_depth = 24, .per_ray_user_payload_size = 20}};

@@ -73,6 +73,10 @@ TEST(SpillInfo, FragmentAndTileParameters) {
     EXPECT_EQ(spill.getSpillParamsForFragment(bytes, 1), (SpillParamsFragment{1537, 17, 2, 6}));
     EXPECT_EQ(spill.getSpillParamsForTileProgram(bytes), (SpillParamsFragment{1468, 508, 28, 0}));
     EXPECT_EQ(spill.getSpillParamsForTileMemory(0, 0, 0), (SpillParamsTile{12, 2, 1}));
+
+    SpillInfoGen3 pass(kCores);
+    EXPECT_TRUE(pass.checkSpillParamsForFragment({1537, 17, 2, 6}, {12, 2, 1}));
+    EXPECT_EQ(pass.config.idealPagesRequired, 1537 + 12);
 }
 
 TEST(SpillInfo, RayTracingAddsPagesForEveryCoreInUse) {

@@ -164,6 +164,10 @@ protected:
         colors[3] = {NYQPixelFormat::RGBA8,       NYQBlendingState::Enabled,        NYQBlendFactor::SourceColor,
                      NYQBlendFactor::SourceAlpha, NYQBlendFactor::DestinationColor, NYQBlendFactor::DestinationAlpha,
                      NYQBlendOperation::Min,      NYQBlendOperation::Max,           NYQColorWriteMask::kGreen};
+        colors[4] = {.pixelFormat = NYQPixelFormat::R32F, .writeMask = NYQColorWriteMask::kBlue};
+        colors[5] = {.pixelFormat = NYQPixelFormat::RGBA8,
+                     .blendingState = NYQBlendingState::Unspecialized,
+                     .writeMask = NYQColorWriteMask::kUnspecialized};
         whole.set(whole.colorAttachments, colors, &Classic::colorAttachments);
         whole.set(whole.colorAttachmentMappingState, NYQColorAttachmentMappingState::Inherited,
                   &Classic::colorAttachmentMappingState);

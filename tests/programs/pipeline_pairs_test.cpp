@@ -251,6 +251,7 @@ protected:
             return "type: Fragment, varyings: [{name: \"color\"" +
                    dice.pick<std::string>({"", ", components: 2", ", flat: true"}) + "}], ";
         });
+        stock.fragments[0] = function("identifies", "type: Fragment, fragment: {iterations: [{kind: 7}]}");
         fill(stock.callees, "callee", callable);
         fill(stock.binaryCallees, "binary", callable);
         for (const Ref<NYQFunction>& callee : stock.binaryCallees) {
@@ -269,6 +270,13 @@ protected:
         State state = newState(descriptor, options);
         kept_.push_back(state);
         std::string text = error ? outcome() : "";
+        if (state) {
+            const RenderPipeline& whole = impl(state);
+            text += testing::PrintToString(std::tuple(test::wordsOf(whole.isp_state), test::wordsOf(whole.cull_state),
+                                                      test::wordsOf(whole.fragment_tile_spill_params),
+                                                      test::wordsOf(whole.vertex_spill_params), whole.sample_mask)) +
+                    '\n';
+        }
         for (const RenderStage which : kRenderStages) {
             if (state && impl(state).variant(which)) {
                 text += StageDescription(impl(state).stage(which)).text();

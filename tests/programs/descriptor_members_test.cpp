@@ -1,0 +1,264 @@
+// Each member of a pipeline's descriptor, changed alone, changes the key or the words that it is for, and nothing else.
+#include "tests/programs/pipeline_work.h"
+
+namespace ZQV {
+namespace {
+
+using Work = PipelineWork;
+using Mask = NYQColorWriteMask;
+
+template <class Descriptor>
+struct Member {
+    const char* name;
+    void (*change)(Descriptor&);
+    void (*apply)(Work&);
+};
+
+constexpr Member<NYQPipelineDescriptor> kCommon[] = {
+    {"needsCustomBorderColorSamplers", [](auto& descriptor) { descriptor.needsCustomBorderColorSamplers = true; },
+     [](Work& work) {
+         work.vertexKey.customBorderColor = work.meshKey.customBorderColor = work.fragmentKey.customBorderColor =
+             work.computeKey.customBorderColor = 1;
+     }},
+    {"textureWriteRoundingMode",
+     [](auto& descriptor) { descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode::ToNearestEven; },
+     [](Work& work) { work.fragmentKey.textureWriteFPRoundingMode = work.computeKey.textureWriteFPRoundingMode = 2; }},
+    {"maxNumRegisters", [](auto& descriptor) { descriptor.driverCompilerOptions["maxNumRegisters"] = int64_t{48}; },
+     [](Work& work) {
+         for (auto* common : {&work.vertexKey.common, &work.objectKey.common, &work.meshKey.common,
+                              &work.fragmentKey.common, &work.computeKey.common}) {
+             common->maxTempRegisters = 48;
+         }
+     }},
+};
+
+constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
+    {"fragmentBuffers", [](auto& draw) { draw.fragmentBuffers[3].mutability = NYQMutability::Mutable; },
+     [](Work& work) { work.fragmentKey.mutableBuffers = 8; }},
+    {"maxVertexAmplificationCount", [](auto& draw) { draw.maxVertexAmplificationCount = 2; },
+     [](Work& work) {
+         work.vertexKey.max_vertex_amplification_count = work.objectKey.maxVertexAmplificationCount =
+             work.meshKey.maxVertexAmplificationCount = 2;
+     }},
+    {"rasterSampleCount", [](auto& draw) { draw.rasterSampleCount = 4; },
+     [](Work& work) { work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2; }},
+    {"colorSampleCount",
+     [](auto& draw) {
+         draw.rasterSampleCount = 4;
+         draw.colorSampleCount = 2;
+     },
+     [](Work& work) {
+         work.targets.state.sampleCountPOT = 2;
+         work.targets.state.colorSampleCountPOT = 1;
+     }},
+    {"isRasterizationEnabled", [](auto& draw) { draw.isRasterizationEnabled = false; },
+     [](Work& work) { work.raster.control |= PipelineRasterRecord::RasterizerDiscard(1); }},
+    {"isAlphaToCoverageEnabled", [](auto& draw) { draw.isAlphaToCoverageEnabled = true; },
+     [](Work& work) { work.fragmentKey.fragmentState.alphaToCoverage = 1; }},
+    {"isAlphaToOneEnabled", [](auto& draw) { draw.isAlphaToOneEnabled = true; },
+     [](Work& work) { work.fragmentKey.fragmentState.alphaToOne = 1; }},
+    {"openGLModeEnabled", [](auto& draw) { draw.openGLModeEnabled = true; },
+     [](Work& work) { work.fragmentKey.openglMode = 1; }},
+    {"sampleMask", [](auto& draw) { draw.sampleMask = 1; },
+     [](Work& work) { work.fragmentKey.fragmentState.sampleCoverage = 1; }},
+    {"sampleCoverage", [](auto& draw) { draw.sampleCoverage = 0.5f; },
+     [](Work& work) { work.fragmentKey.fragmentState.sampleCoverage = 1; }},
+    {"isLogicOperationEnabled", [](auto& draw) { draw.isLogicOperationEnabled = true; },
+     [](Work& work) {
+         work.fragmentKey.fragmentState.logicOp = 1;
+         work.fragmentKey.fragmentState.logicOpState = 1;
+     }},
+    {"logicOperation",
+     [](auto& draw) {
+         draw.isLogicOperationEnabled = true;
+         draw.logicOperation = 6;
+     },
+     [](Work& work) {
+         work.fragmentKey.fragmentState.logicOp = 1;
+         work.fragmentKey.fragmentState.logicOpState = 2;
+     }},
+    {"alphaTestFunction",
+     [](auto& draw) {
+         draw.isAlphaTestEnabled = true;
+         draw.alphaTestFunction = 4;
+     },
+     [](Work& work) {
+         work.fragmentKey.fragmentState.alphaTest = 1;
+         work.fragmentKey.fragmentState.alphaTestFunc = 4;
+     }},
+    {"isPointSmoothEnabled", [](auto& draw) { draw.isPointSmoothEnabled = true; },
+     [](Work& work) {
+         work.fragmentKey.fragmentState.smoothPoints = work.fragmentKey.fragmentState.outputPointSize = 1;
+     }},
+    {"fragmentDepthCompareClampMask", [](auto& draw) { draw.fragmentDepthCompareClampMask = 5; },
+     [](Work& work) { work.fragmentKey.pcf.depthCompareClampMask = 5; }},
+    {"explicitVisibilityGroupID", [](auto& draw) { draw.explicitVisibilityGroupID = 5; },
+     [](Work& work) { work.fragments.passMask = 5; }},
+
+    // The first attachment, of RGBA8.
+    {"red", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kRed; },
+     [](Work& work) { work.fragmentKey.colorMaskState.redEnableBits = 0; }},
+    {"green", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kGreen; },
+     [](Work& work) { work.fragmentKey.colorMaskState.greenEnableBits = 0; }},
+    {"blue", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kBlue; },
+     [](Work& work) { work.fragmentKey.colorMaskState.blueEnableBits = 0; }},
+    {"alpha", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kAlpha; },
+     [](Work& work) { work.fragmentKey.colorMaskState.alphaEnableBits = 0; }},
+    {"blending",
+     [](auto& draw) {
+         draw.colorAttachments[0] = {draw.colorAttachments[0].pixelFormat, NYQBlendingState::Enabled,
+                                     NYQBlendFactor::SourceColor,          NYQBlendFactor::SourceAlpha,
+                                     NYQBlendFactor::DestinationColor,     NYQBlendFactor::DestinationAlpha,
+                                     NYQBlendOperation::Subtract,          NYQBlendOperation::Max};
+     },
+     [](Work& work) {
+         work.fragmentKey.blendState[0] = {
+             .enable = 1, .src = 3, .dst = 5, .srcA = 7, .dstA = 9, .equation = 4, .equationA = 2};
+     }},
+    {"sRGB", [](auto& draw) { draw.colorAttachments[0].pixelFormat = NYQPixelFormat::sRGBA8; },
+     [](Work& work) { work.targets.encoded[0].gammaCorrection = 1; }},
+    {"signed integers", [](auto& draw) { draw.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8I; },
+     [](Work& work) { work.targets.encoded[0].setFormat(DrawBufferFormat::Sint8); }},
+    {"no attachment", [](auto& draw) { draw.colorAttachments[0].pixelFormat = {}; },
+     [](Work& work) {
+         work.targets.encoded[0] = {};
+         work.targets.state.enabledBits = 0;
+         work.fragmentKey.colorMaskState = {};
+         work.fragments.passMask = 0;
+     }},
+};
+
+constexpr Member<NYQRenderPipelineDescriptor> kRender[] = {
+    {"vertexBuffers", [](auto& render) { render.vertexBuffers[3].mutability = NYQMutability::Mutable; },
+     [](Work& work) { work.vertexKey.mutableBuffers = 8; }},
+    {"inputPrimitiveTopology", [](auto& render) { render.inputPrimitiveTopology = NYQPrimitiveTopologyClass::Point; },
+     [](Work& work) { work.vertexKey.addDefaultPointSize = 1; }},
+    {"tessellationPartitionMode", [](auto& render) { render.tessellationPartitionMode = 2; },
+     [](Work& work) { work.vertexKey.partition_mode = 2; }},
+    {"tessellationFactorStepFunction", [](auto& render) { render.tessellationFactorStepFunction = 2; },
+     [](Work& work) { work.vertexKey.step_function = 2; }},
+    {"tessellationFactorFormat", [](auto& render) { render.tessellationFactorFormat = 1; },
+     [](Work& work) { work.vertexKey.tessFactorFormat = 1; }},
+    {"vertexAmplificationMode", [](auto& render) { render.vertexAmplificationMode = 1; },
+     [](Work& work) { work.vertexKey.vertex_amplification_mode = 1; }},
+    {"clipDistanceEnableMask", [](auto& render) { render.clipDistanceEnableMask = 5; },
+     [](Work& work) { work.vertexKey.clipDistanceEnableMask = 5; }},
+    {"vertexDepthCompareClampMask", [](auto& render) { render.vertexDepthCompareClampMask = 5; },
+     [](Work& work) { work.vertexKey.pcf.depthCompareClampMask = 5; }},
+};
+
+constexpr Member<NYQMeshRenderPipelineDescriptor> kMesh[] = {
+    {"objectBuffers", [](auto& mesh) { mesh.objectBuffers[3].mutability = NYQMutability::Mutable; },
+     [](Work& work) { work.objectKey.mutableBuffers = 8; }},
+    {"meshBuffers", [](auto& mesh) { mesh.meshBuffers[3].mutability = NYQMutability::Mutable; },
+     [](Work& work) { work.meshKey.mutableBuffers = 8; }},
+    {"payloadMemoryLength", [](auto& mesh) { mesh.payloadMemoryLength = 64; },
+     [](Work& work) { work.objectKey.payloadMemoryLength = work.meshKey.payloadMemoryLength = 64; }},
+    {"maxTotalThreadsPerObjectThreadgroup", [](auto& mesh) { mesh.maxTotalThreadsPerObjectThreadgroup = 64; },
+     [](Work& work) { work.objectKey.maxTotalThreadsPerThreadgroup = 64; }},
+    {"maxTotalThreadsPerMeshThreadgroup", [](auto& mesh) { mesh.maxTotalThreadsPerMeshThreadgroup = 64; },
+     [](Work& work) { work.meshKey.maxTotalThreadsPerThreadgroup = 64; }},
+};
+
+constexpr Member<NYQComputePipelineDescriptor> kCompute[] = {
+    {"buffers", [](auto& compute) { compute.buffers[3].mutability = NYQMutability::Mutable; },
+     [](Work& work) { work.computeKey.mutableBuffers = 8; }},
+    {"maxTotalThreadsPerThreadgroup", [](auto& compute) { compute.maxTotalThreadsPerThreadgroup = 64; },
+     [](Work& work) { work.computeKey.maxTotalThreadsPerThreadgroup = 64; }},
+};
+
+constexpr Member<NYQTileRenderPipelineDescriptor> kTile[] = {
+    {"tileBuffers", [](auto& tile) { tile.tileBuffers[3].mutability = NYQMutability::Mutable; },
+     [](Work& work) { work.fragmentKey.mutableBuffers = 8; }},
+    {"maxTotalThreadsPerThreadgroup", [](auto& tile) { tile.maxTotalThreadsPerThreadgroup = 64; },
+     [](Work& work) { work.tileKey.maxTotalThreadsPerThreadgroup = 64; }},
+    {"threadgroupSizeMatchesTileSize", [](auto& tile) { tile.threadgroupSizeMatchesTileSize = true; },
+     [](Work& work) { work.tileKey.dispatchSizeMatchesTileSize = 1; }},
+    {"colorAttachments", [](auto& tile) { tile.colorAttachments[0].pixelFormat = NYQPixelFormat::A8; },
+     [](Work& work) {
+         work.targets.encoded[0].numWrittenComponents = 1;
+         work.targets.encoded[0].preEmitSwizzle = 6;
+     }},
+    {"rasterSampleCount", [](auto& tile) { tile.rasterSampleCount = 4; },
+     [](Work& work) { work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2; }},
+};
+
+/// Makes a pipeline of the kind, which `change` may alter first.
+Work workOf(const std::function<void(NYQRenderPipelineDescriptor&)>& change) {
+    PipelineRun run;
+    auto descriptor = PipelineRun::withTarget<NYQRenderPipelineDescriptor>();
+    descriptor.vertexFunction = run.function("Vertex", "");
+    descriptor.fragmentFunction = run.function("Fragment", "");
+    change(descriptor);
+    return run.make(descriptor);
+}
+Work workOf(const std::function<void(NYQMeshRenderPipelineDescriptor&)>& change) {
+    PipelineRun run;
+    auto descriptor = PipelineRun::withTarget<NYQMeshRenderPipelineDescriptor>();
+    descriptor.objectFunction = run.function("Object", "");
+    descriptor.meshFunction = run.function("Mesh", "");
+    descriptor.fragmentFunction = run.function("Fragment", "");
+    change(descriptor);
+    return run.make(descriptor);
+}
+Work workOf(const std::function<void(NYQComputePipelineDescriptor&)>& change) {
+    PipelineRun run;
+    NYQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction = run.function("Kernel", "");
+    change(descriptor);
+    return run.make(descriptor);
+}
+Work workOf(const std::function<void(NYQTileRenderPipelineDescriptor&)>& change) {
+    PipelineRun run;
+    auto descriptor = PipelineRun::withTarget<NYQTileRenderPipelineDescriptor>();
+    descriptor.tileFunction = run.function("Kernel", "");
+    change(descriptor);
+    return run.make(descriptor);
+}
+
+/// Gives the stages that the kind of pipeline lacks the keys that they have without a pipeline.
+void dropAbsentKeys(Work& work, const Work& plain) {
+    using Token = _ZQKStreamToken;
+    const auto drop = [&](auto Work::* key, Token record) {
+        if (!plain.hasKey(record)) {
+            work.*key = plain.*key;
+        }
+    };
+    drop(&Work::vertexKey, Token::VertexState), drop(&Work::objectKey, Token::ObjectState);
+    drop(&Work::meshKey, Token::MeshState), drop(&Work::fragmentKey, Token::FragmentState);
+    drop(&Work::computeKey, Token::ComputeState);
+}
+
+template <class Descriptor>
+void expectEachMemberCounts(const auto&... tables) {
+    const Work plain = workOf(std::function<void(Descriptor&)>([](Descriptor&) {}));
+    const auto check = [&](const auto& rows) {
+        for (const auto& [name, change, apply] : rows) {
+            SCOPED_TRACE(name);
+            Work expected = plain;
+            apply(expected);
+            dropAbsentKeys(expected, plain);
+            EXPECT_EQ(differencesOf(workOf(std::function<void(Descriptor&)>(change)), expected), "");
+        }
+    };
+    (check(tables), ...);
+}
+
+TEST(DescriptorMembers, OfRenderPipelines) {
+    expectEachMemberCounts<NYQRenderPipelineDescriptor>(kCommon, kDraw, kRender);
+}
+
+TEST(DescriptorMembers, OfMeshPipelines) {
+    expectEachMemberCounts<NYQMeshRenderPipelineDescriptor>(kCommon, kDraw, kMesh);
+}
+
+TEST(DescriptorMembers, OfComputePipelines) {
+    expectEachMemberCounts<NYQComputePipelineDescriptor>(kCommon, kCompute);
+}
+
+TEST(DescriptorMembers, OfTilePipelines) {
+    expectEachMemberCounts<NYQTileRenderPipelineDescriptor>(kTile);
+}
+
+}  // namespace
+}  // namespace ZQV
