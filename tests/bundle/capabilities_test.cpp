@@ -37,6 +37,10 @@ TEST_F(Capabilities, AreWhatTheDeviceDoes) {
     const auto makesSamplesOf = [&](uint64_t bytes) {
         return bool(device->newCounterSampleBufferWithLength(bytes, "", nullptr));
     };
+    const auto library = device->newLibraryWithSource(
+        R"({install_name: "lib", functions: [{name: "mesh", type: Mesh}, {name: "help", type: Visible}]})", nullptr);
+    NYQMeshRenderPipelineDescriptor mesh;
+    mesh.meshFunction = library->newFunctionWithName("mesh");
     const std::tuple<const char*, bool, bool> cases[] = {
         {"memoryless textures", device->supportsMemorylessRenderTargets(),
          makes({.resourceOptions = NYQResourceStorageModeMemoryless, .usage = NYQTextureUsageRenderTarget})},
@@ -49,6 +53,10 @@ TEST_F(Capabilities, AreWhatTheDeviceDoes) {
                 .height = 256,
                 .resourceOptions = NYQResourceStorageModePrivate,
                 .placementSparsePageSize = NYQSparsePageSize::Size16K})},
+        {"mesh functions", device->supportsMeshShaders(),
+         bool(device->newRenderPipelineStateWithMeshDescriptor(mesh, 0, nullptr, nullptr))},
+        {"dynamic libraries", device->supportsDynamicLibraries(), bool(device->newDynamicLibrary(*library, nullptr))},
+        {"ray tracing", device->supportsRaytracing(), bool(device->newAccelerationStructureWithSize(1024))},
         {"deadline profiles", device->supportsDeadlineProfile(), bool(device->newProfileWithExecutionSize(1))},
         {"late events", device->supportsLateEvalEvent(), bool(device->newLateEvalEvent())},
     };
@@ -111,6 +119,8 @@ TEST_F(Capabilities, SizesAndAlignmentsAreThoseThatHeapsNeed) {
             const auto resource = pieces[index].place(*heap, offsets[index]);
             ASSERT_TRUE(resource) << index;
             EXPECT_EQ(resource->res().info.resourceID, heap->backingResource()->res().info.resourceID);
+            const bool isStructure = dynamic_cast<const NYQAccelerationStructure*>(resource.get());
+            EXPECT_EQ(resource->res().hardwareAddress % (isStructure ? 16 * KiB : 16), 0u) << "as the GPU needs it";
         }
     }
 }

@@ -17,10 +17,34 @@ namespace {
 /// Large enough for an allocation of its own.
 constexpr uint64_t kOwnAllocation = 1 << 16;
 
-class RandomQueues : public DeviceTest {
-protected:
+class QueueWalk {
+public:
+    explicit QueueWalk(uint64_t seed) : dice(seed) {
+        for (size_t index = 0; index < kQueues; ++index) {
+            index < kClassicQueues ? void(queues[index].classic = device->newCommandQueue())
+                                   : void(queues[index].newer = device->newNYQ4CommandQueue());
+        }
+        std::ranges::generate(events, [&] { return device->newSharedEvent(); });
+        for (Set& set : sets) {
+            set.object = device->newResidencySetWithDescriptor({});
+        }
+    }
+
+    void run(int stepCount) {
+        for (; stepCount > 0 && !testing::Test::HasFailure(); --stepCount) {
+            step();
+            settle();
+        }
+        for (size_t event = 0; event < events.size(); ++event) {
+            events[event]->setSignaledValue(values[event] = 1'000'000);
+        }
+        settle();
+    }
+
+private:
     static constexpr size_t kClassicQueues = 2;
     static constexpr size_t kQueues = 4;
+    static constexpr size_t kDevicesSet = SIZE_MAX;
 
     /// Of a command buffer or a queue: to wait for an event, to signal it, or to complete a commit.
     struct Operation {
@@ -43,17 +67,6 @@ protected:
         Ref<NYQResidencySet> object;
         std::map<uint32_t, Ref<NYQAllocation>> wanted, committed;
     };
-
-    RandomQueues() {
-        for (size_t index = 0; index < kQueues; ++index) {
-            index < kClassicQueues ? void(queues[index].classic = device->newCommandQueue())
-                                   : void(queues[index].newer = device->newNYQ4CommandQueue());
-        }
-        std::ranges::generate(events, [&] { return device->newSharedEvent(); });
-        for (Set& set : sets) {
-            set.object = device->newResidencySetWithDescriptor({});
-        }
-    }
 
     Ref<NYQComputePipelineState> newKernel() {
         NYQComputePipelineDescriptor descriptor;
@@ -80,12 +93,21 @@ protected:
         return buffer->res().info.resourceID;
     }
 
-    std::set<size_t> anySets() {
+    /// Some residency sets for a command buffer that is being encoded. The device's first view pool brings one more,
+    /// for all that is open then or begins later.
+    std::set<size_t> useAnySets(auto& commandBuffer) {
         std::set<size_t> some;
         for (size_t index = 0; index < sets.size(); ++index) {
             if (dice.oneIn(3)) {
                 some.insert(index);
+                commandBuffer.useResidencySet(sets[index].object.get());
             }
+        }
+        if (!viewPool && dice.oneIn(20)) {
+            viewPool = device->newTextureViewPoolWithDescriptor({.resourceViewCount = 4});
+        }
+        if (viewPool) {
+            some.insert(kDevicesSet);
         }
         return some;
     }
@@ -119,10 +141,7 @@ protected:
                 });
             part.event ? queue.pending.push_back(*part.event) : void(part.resourceID = lend(work, buffer));
         }
-        const std::set<size_t> ownSets = anySets();
-        for (const size_t set : ownSets) {
-            commandBuffer->useResidencySet(sets[set].object.get());
-        }
+        const std::set<size_t> ownSets = useAnySets(*commandBuffer);
         commandBuffer->addCompletedHandler([&queue](NYQCommandBuffer&) { ++queue.handled; });
         queue.pending.push_back(std::move(work));
         commandBuffer->commit();
@@ -151,9 +170,7 @@ protected:
                 encoder->fillBuffer(buffer.get(), {0, 64}, 1);
                 encoder->endEncoding();
             }
-            for (const size_t set : ownSets.emplace_back(anySets())) {
-                commandBuffer->useResidencySet(sets[set].object.get());
-            }
+            ownSets.push_back(useAnySets(*commandBuffer));
             commandBuffer->endCommandBuffer();
         }
         queue.pending.push_back(std::move(work));
@@ -194,6 +211,12 @@ protected:
                 for (const auto& [resourceID, allocation] : sets[index].committed) {
                     expected.insert(resourceID);
                 }
+            }
+        }
+        if (ownSets.contains(kDevicesSet)) {
+            const auto& own = static_cast<TravikNyxelResidencySet&>(*Device::of(*device).internalResidencySet());
+            for (const uint32_t resourceID : own._groupRef.resourceIDs()) {
+                expected.insert(resourceID);
             }
         }
         EXPECT_THAT(submission.residentResources, testing::ElementsAreArray(expected));
@@ -283,30 +306,24 @@ protected:
         }
     }
 
-    test::Dice dice{0};
+    test::Dice dice;
     test::SubmissionRecorder recorder;
+    const Ref<ZQVDeviceBase> device = newTestDevice();
     std::array<Queue, kQueues> queues;
     std::array<Ref<NYQSharedEvent>, 3> events;
     std::array<uint64_t, 3> values{};
     std::map<size_t, uint32_t> eventNames;
     uint32_t nextLabel = 0;
     std::array<Set, 3> sets;
+    Ref<NYQTextureViewPool> viewPool;
     Ref<NYQComputePipelineState> kernel = newKernel();
 };
 
-TEST_F(RandomQueues, DoWhatAModelOfThemDoes) {
-    for (const uint32_t seed : test::walkSeeds(1, 3)) {
+TEST(RandomQueues, DoWhatAModelOfThemDoes) {
+    for (const uint32_t seed : test::walkSeeds(1, 6)) {
         SCOPED_TRACE("WALK_SEED=" + std::to_string(seed));
-        dice = test::Dice(seed);
-        for (int count = 0; count < 500 && !HasFailure(); ++count) {
-            step();
-            settle();
-        }
+        QueueWalk(seed).run(250);
     }
-    for (size_t event = 0; event < events.size(); ++event) {
-        events[event]->setSignaledValue(values[event] = 1'000'000);
-    }
-    settle();
 }
 
 }  // namespace
