@@ -3,6 +3,7 @@
 #include "blit/zqvs_range_tree.h"
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
+#include "platform/travik/commands/sync.h"
 #include "tests/blit/blit_fixture.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/compute_stream_decoder.h"
@@ -393,16 +394,18 @@ TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {
 
 TEST_F(BufferBlitTest, TheNewerCommandBufferResolvesACounterHeap) {
     const auto heap = device->newCounterHeapWithDescriptor({.entryCount = 8});
-    const Ref<NYQFence> fence = device->newFence();
+    const Ref<NYQFence> written = device->newFence(), resolved = device->newFence();
     const DecodedBlits blits = newerCommands([&](NYQ4CommandBuffer& commandBuffer) {
-        commandBuffer.resolveCounterHeap(heap.get(), {2, 4}, {base + 64, 32}, fence.get(), nullptr);
+        commandBuffer.resolveCounterHeap(heap.get(), {2, 4}, {base + 64, 32}, written.get(), resolved.get());
     });
     ASSERT_EQ(blits.size(), 1);
     const Move move(blits[0]);
     EXPECT_EQ(std::pair(move.to.start, move.to.length), std::pair(base + 64, 32ul));
     EXPECT_TRUE(blits[0].command.canReach(move.from.start));
     EXPECT_EQ(blits[0].command.label(), "TimestampCounterResolve");
-    EXPECT_EQ(blits[0].command.fences()[0].size(), 1);
+    const auto fences = blits[0].command.fences();
+    EXPECT_THAT(fences[0], ElementsAre(TravikFenceIndex(*written)));
+    EXPECT_THAT(fences[2], ElementsAre(TravikFenceIndex(*resolved)));
     EXPECT_EQ(blits[0].command.record<ZQVComputeCommandRec>().resolvesCounters, 1);
 }
 

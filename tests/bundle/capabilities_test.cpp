@@ -66,6 +66,12 @@ TEST_F(Capabilities, AreWhatTheDeviceDoes) {
     for (uint64_t count = 2; count <= 16; ++count) {
         EXPECT_EQ(device->supportsSampleCount(count), makesSamples(RGBA8, count)) << count;
     }
+    for (const auto pageSize : {NYQSparsePageSize::Size16K, NYQSparsePageSize::Size64K, NYQSparsePageSize::Size256K}) {
+        for (const uint64_t samples : {1, 2, 4}) {
+            const NYQSize tile = device->tileSizeWithSparsePageSize(pageSize, Type::Type2D, RGBA8, samples);
+            EXPECT_EQ(tile.width * tile.height * samples * 4, device->sparseTileSizeInBytesForSparsePageSize(pageSize));
+        }
+    }
     const uint64_t alignment = device->linearTextureAlignmentBytes();
     const auto makesLinear = [&](uint64_t offset, uint64_t bytesPerRow) {
         return bool(buffer->newTextureWithDescriptor({.width = 16, .height = 16}, offset, bytesPerRow));

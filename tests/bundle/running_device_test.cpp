@@ -105,6 +105,14 @@ TEST_F(RunningDeviceTest, AnIdleDeviceGivesItsMemoryBackStepByStep) {
     EXPECT_EQ(core.depthBounceBuffer.size(), 0u);
 }
 
+TEST_F(RunningDeviceTest, BothClocksAreToldInNanoseconds) {
+    uint64_t cpu = 0, gpu = 0, laterCPU = 0, laterGPU = 0;
+    device->sampleTimestamps(cpu, gpu);
+    clock.advance(3s);
+    device->sampleTimestamps(laterCPU, laterGPU);
+    EXPECT_EQ(std::pair(laterCPU - cpu, laterGPU - gpu), std::pair(3'000'000'000ul, 3'000'000'000ul));
+}
+
 TEST_F(RunningDeviceTest, ABurstOfCommandBuffersLeavesNoMemoryBehind) {
     NYQRenderPassDescriptor pass;
     pass.colorAttachments[0].texture =

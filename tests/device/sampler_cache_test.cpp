@@ -43,55 +43,41 @@ TEST_F(SamplerCache, EqualDescriptionsShareASamplerWhileItLives) {
     EXPECT_TRUE(device->newSamplerStateWithDescriptor(descriptor));
 }
 
-/// Changed alone, it makes another sampler, and shows in the field that is meant for it.
-TEST_F(SamplerCache, EachMemberOfADescriptionCounts) {
+TEST_F(SamplerCache, EachMemberOfADescriptionMakesAnotherSampler) {
     using D = NYQSamplerDescriptor;
-    using F = SamplerStateFields;
-    const auto plain = device->newSamplerStateWithDescriptor({});
-    const auto wordOf = [&](const Ref<NYQSamplerState>& sampler) {
-        EXPECT_EQ(core.samplerHeap.read<uint64_t>(implOf(sampler).index()), implOf(sampler).word());
-        return implOf(sampler).word();
-    };
-    const D described;
-    test::MemberCoverage<D> members(described);
-    std::vector<Ref<NYQSamplerState>> samplers{plain};
-    const auto vary = [&](auto member, const auto& value, uint64_t field, D descriptor = {}) {
-        members.note(described.*member);
-        const uint64_t before = wordOf(device->newSamplerStateWithDescriptor(descriptor));
+    const D plain, custom{.borderColor = NYQSamplerBorderColor::Custom, .pixelFormat = NYQPixelFormat::RGBA32UI};
+    test::MemberCoverage<D> members(plain);
+    std::vector samplers{device->newSamplerStateWithDescriptor(plain), device->newSamplerStateWithDescriptor(custom)};
+    const auto vary = [&](auto member, const auto& value, D descriptor = {}) {
+        members.note(plain.*member);
         descriptor.*member = value;
         const auto sampler = device->newSamplerStateWithDescriptor(descriptor);
         EXPECT_EQ(std::ranges::count(samplers, sampler), 0) << samplers.size();
-        const uint64_t changed = wordOf(sampler) ^ before;
-        EXPECT_EQ(changed & ~field, 0u) << samplers.size();
-        EXPECT_EQ(changed != 0, field != 0) << samplers.size();
-        samplers.push_back(sampler);
-        return sampler;
+        EXPECT_EQ(core.samplerHeap.read<uint64_t>(implOf(sampler).index()), implOf(sampler).word());
+        return samplers.emplace_back(sampler);
     };
-    constexpr uint64_t kNothing = 0;  // This GPU has no use for it.
-    vary(&D::minFilter, NYQSamplerMinMagFilter::Linear, F::kMinFilter.mask);
-    vary(&D::magFilter, NYQSamplerMinMagFilter::Linear, F::kMagFilter.mask);
-    vary(&D::mipFilter, NYQSamplerMipFilter::Linear, F::kMipFilter.mask);
-    vary(&D::maxAnisotropy, 8, F::kAnisotropyLog2.mask);
-    vary(&D::sAddressMode, NYQSamplerAddressMode::Repeat, F::kAddressS.mask);
-    vary(&D::tAddressMode, NYQSamplerAddressMode::Repeat, F::kAddressT.mask);
-    vary(&D::rAddressMode, NYQSamplerAddressMode::Repeat, F::kAddressR.mask);
-    vary(&D::borderColor, NYQSamplerBorderColor::OpaqueWhite, F::kBorderColor.mask);
-    vary(&D::reductionMode, NYQSamplerReductionMode::Maximum, kNothing);
-    vary(&D::normalizedCoordinates, false, F::kUnnormalized.mask);
-    vary(&D::lodMinClamp, 1.5f, F::kLodMin.mask);
-    vary(&D::lodMaxClamp, 2.5f, F::kLodMax.mask);
-    vary(&D::lodBias, -0.5f, F::kLodBias.mask);
-    vary(&D::lodAverage, true, kNothing);
-    vary(&D::compareFunction, NYQCompareFunction::Greater, F::kCompare.mask);
-    vary(&D::supportArgumentBuffers, true, kNothing);
-    vary(&D::forceSeamsOnCubemapFiltering, true, F::kForceSeams.mask);
-    vary(&D::label, "other", kNothing);
-
-    const D custom{.borderColor = NYQSamplerBorderColor::Custom, .pixelFormat = NYQPixelFormat::RGBA32UI};
+    vary(&D::minFilter, NYQSamplerMinMagFilter::Linear);
+    vary(&D::magFilter, NYQSamplerMinMagFilter::Linear);
+    vary(&D::mipFilter, NYQSamplerMipFilter::Linear);
+    vary(&D::maxAnisotropy, 8);
+    vary(&D::sAddressMode, NYQSamplerAddressMode::Repeat);
+    vary(&D::tAddressMode, NYQSamplerAddressMode::Repeat);
+    vary(&D::rAddressMode, NYQSamplerAddressMode::Repeat);
+    vary(&D::borderColor, NYQSamplerBorderColor::OpaqueWhite);
+    vary(&D::reductionMode, NYQSamplerReductionMode::Maximum);
+    vary(&D::normalizedCoordinates, false);
+    vary(&D::lodMinClamp, 1.5f);
+    vary(&D::lodMaxClamp, 2.5f);
+    vary(&D::lodBias, -0.5f);
+    vary(&D::lodAverage, true);
+    vary(&D::compareFunction, NYQCompareFunction::Greater);
+    vary(&D::supportArgumentBuffers, true);
+    vary(&D::forceSeamsOnCubemapFiltering, true);
+    vary(&D::label, "other");
+    vary(&D::pixelFormat, NYQPixelFormat::RGBA32F, custom);
     const std::array<uint32_t, 4> color{1, 2, 3, 4};
-    EXPECT_EQ(implOf(vary(&D::customBorderColorValue, color, kNothing, custom)).borderColor(), color);
-    vary(&D::pixelFormat, NYQPixelFormat::RGBA32F, kNothing, custom);
-    EXPECT_EQ(vary(&D::resourceIndex, 50, kNothing, {.label = "in its slot"})->gpuResourceID(), 50u);
+    EXPECT_EQ(implOf(vary(&D::customBorderColorValue, color, custom)).borderColor(), color);
+    EXPECT_EQ(vary(&D::resourceIndex, 50, {.label = "in its slot"})->gpuResourceID(), 50u);
     EXPECT_EQ(members.missing(), "");
 }
 

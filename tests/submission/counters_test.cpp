@@ -81,6 +81,14 @@ TEST_F(CountersTest, RangesAreResolvedAndInvalidatedInsideTheHeapOnly) {
     }
 }
 
+/// One whose end is that of its memory, behind which the platform sees every write.
+TEST_F(CountersTest, InvalidatingMoreThanTheRestOfAHeapWritesNothingBehindIt) {
+    const auto heap = device->newCounterHeapWithDescriptor({.entryCount = 2048});
+    heap->fillWithByte(1);
+    heap->invalidateCounterRange({2047, 20});
+    EXPECT_EQ((*heap->resolveCounterRange({2046, 2}))[8], 0);
+}
+
 TEST_F(CountersTest, LaterAttachmentsOverrideAndBadIndicesAreDropped) {
     const auto first = device->newCounterSampleBufferWithLength(80, "");
     const auto second = device->newCounterSampleBufferWithLength(32, "");

@@ -51,6 +51,7 @@ private:
         enum Kind { Wait, Signal, Complete } kind;
         size_t event = 0;
         uint64_t value = 0;
+        uint32_t handlers = 0;
         std::vector<WeakRef<NYQObject>> held{};
     };
 
@@ -59,8 +60,8 @@ private:
         Ref<NYQ4CommandQueue> newer;
         std::set<size_t> residencySets;
         std::deque<Operation> pending;
-        uint64_t completed = 0;
-        std::atomic<uint64_t> handled = 0;
+        uint64_t expectedCalls = 0;
+        std::atomic<uint64_t> handled = 0;  ///< Calls of handlers.
     };
 
     struct Set {
@@ -142,7 +143,10 @@ private:
             part.event ? queue.pending.push_back(*part.event) : void(part.resourceID = lend(work, buffer));
         }
         const std::set<size_t> ownSets = useAnySets(*commandBuffer);
-        commandBuffer->addCompletedHandler([&queue](NYQCommandBuffer&) { ++queue.handled; });
+        work.handlers = dice.below(3);
+        for (uint32_t count = work.handlers; count != 0; --count) {
+            commandBuffer->addCompletedHandler([&queue](NYQCommandBuffer&) { ++queue.handled; });
+        }
         queue.pending.push_back(std::move(work));
         commandBuffer->commit();
         ASSERT_EQ(recorder.all().size(), 1u);
@@ -173,8 +177,10 @@ private:
             ownSets.push_back(useAnySets(*commandBuffer));
             commandBuffer->endCommandBuffer();
         }
+        work.handlers = dice.below(3);
+        const NYQ4CommitOptions options{
+            std::vector<std::function<void()>>(work.handlers, [&queue] { ++queue.handled; })};
         queue.pending.push_back(std::move(work));
-        const NYQ4CommitOptions options{{[&queue] { ++queue.handled; }}};
         queue.newer->commit(batch, &options);
         ASSERT_EQ(recorder.all().size(), parts.size());
         for (size_t index = 0; index < parts.size(); ++index) {
@@ -279,14 +285,14 @@ private:
         for (bool moves = true; std::exchange(moves, false);) {
             for (Queue& queue : queues) {
                 while (!queue.pending.empty()) {
-                    const auto& [kind, event, value, held] = queue.pending.front();
+                    const auto& [kind, event, value, handlers, held] = queue.pending.front();
                     if (kind == Operation::Wait && values[event] < value) {
                         break;
                     }
                     if (kind == Operation::Signal) {
                         values[event] = std::max(values[event], value);
                     }
-                    queue.completed += kind == Operation::Complete;
+                    queue.expectedCalls += handlers;
                     released.insert(released.end(), held.begin(), held.end());
                     queue.pending.pop_front();
                     moves = true;
@@ -296,7 +302,7 @@ private:
         const auto isGone = [](const WeakRef<NYQObject>& object) { return object.expired(); };
         EXPECT_TRUE(std::ranges::all_of(released, isGone)) << "Completed work holds its memory.";
         for (Queue& queue : queues) {
-            EXPECT_EQ(queue.handled, queue.completed);
+            EXPECT_EQ(queue.handled, queue.expectedCalls);
             for (const Operation& work : queue.pending) {
                 EXPECT_TRUE(std::ranges::none_of(work.held, isGone)) << "Memory goes before its work has run.";
             }
