@@ -86,6 +86,16 @@ TEST_F(Capabilities, AreWhatTheDeviceDoes) {
     EXPECT_TRUE(makesSamplesOf(sampleBytes) && !makesSamplesOf(sampleBytes + 8));
 }
 
+TEST_F(Capabilities, AFullChainOfLevelsEndsWithOnePixel) {
+    for (const auto& [width, height, levels] : {std::array{1, 1, 1}, {100, 3, 7}, {3, 100, 7}, {256, 256, 9}}) {
+        auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(RGBA8, width, height, true);
+        EXPECT_EQ(descriptor.mipmapLevelCount, levels);
+        EXPECT_TRUE(makes(descriptor));
+        ++descriptor.mipmapLevelCount;
+        EXPECT_FALSE(makes(descriptor));
+    }
+}
+
 /// A program can fill a heap to the last byte with resources of the sizes and alignments that it is told.
 TEST_F(Capabilities, SizesAndAlignmentsAreThoseThatHeapsNeed) {
     test::Dice dice(1);
