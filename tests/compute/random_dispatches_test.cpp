@@ -1,14 +1,13 @@
 // Each dispatch finds what its encoder has set, and nothing else. Whatever came before, and however the pass is cut,
 // each of a random sequence must be what it would be as the only dispatch of a fresh encoder. WALK_SEED and WALK_COUNT
 // choose other sequences than the usual ones.
-#include "compute/zqvs_compute_arguments.h"
 #include "hardware/zqvs_extent.h"
-#include "programs/driver/zqvs_driver_pipelines.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
 #include "submission/zqvs_data_buffer_pools.h"
 #include "submission/zqvs_resource_usage.h"
 #include "tests/support/compute_fixture.h"
 #include "tests/support/findings.h"
+#include "tests/support/threadgroup_optimizer.h"
 #include "tests/support/walk_seeds.h"
 
 #include <nyxel/indirect_command.h>
@@ -360,8 +359,7 @@ protected:
     void findExecution(const test::KernelCommand& command, const Step& step, const test::StateLoadTrace& registers,
                        bool classic) {
         if (!kernelOf(step).samples) {
-            const ComputeProgramVariant& variant = ZQVQ7TFamilyComputePipeline::implOf(*pipelineOf(step)).variant();
-            EXPECT_EQ(registers.branchTarget, variant.esl_state.indirectProgramAddress());
+            EXPECT_EQ(registers.branchTarget, implOf(pipelineOf(step)).variant().esl_state.indirectProgramAddress());
             findBindings(command, step, command.read<std::array<GpuAddress, 2>>(registers.abiBuffers.at(6)), classic);
         }
     }
@@ -456,9 +454,8 @@ protected:
         return found;
     }
 
-    bool runs(const ComputePipeline& pipeline, const test::StateLoadTrace& registers) const {
-        const ProgramBlock& code = pipeline.variant().code();
-        return registers.shaderAddress.value_or(0) - code.address() < code.size();
+    static const ComputePipeline& implOf(NYQComputePipelineState* pipeline) {
+        return ZQVQ7TFamilyComputePipeline::implOf(*pipeline);
     }
 
     /// One for each step. Executions find nothing that could differ.
@@ -473,19 +470,14 @@ protected:
                     continue;
                 }
                 const test::StateLoadTrace registers = registersOf(command, word);
-                if (runs(createTGOptimizationDriverShaderAndBufferIfNeeded(core), registers)) {
-                    for (uint16_t index = 0; index < command.read<uint16_t>(registers.pointer(4)); ++index) {
-                        const auto entry = command.read<indirectTGOptParams>(registers.pointer(2) +
-                                                                             index * sizeof(indirectTGOptParams));
-                        chosenSizes[entry.output] = entry;
-                    }
-                    continue;
+                for (const indirectTGOptParams& entry : test::optimizerEntriesOf(core, command, registers)) {
+                    chosenSizes[entry.output] = entry;
                 }
-                const bool isOurs = std::ranges::any_of(pipelines, [&](const auto* pipeline) {
-                    return runs(ZQVQ7TFamilyComputePipeline::implOf(*pipeline), registers);
-                });
-                if (word.kind == Launch && !isOurs) {
-                    continue;
+                const auto isRun = [&](NYQComputePipelineState* pipeline) {
+                    return test::runsKernel(registers, implOf(pipeline));
+                };
+                if (word.kind == Launch && std::ranges::none_of(pipelines, isRun)) {
+                    continue;  // It is the driver's.
                 }
                 EXPECT_FALSE(command.head().skip);
                 if (found.size() == played.size()) {
@@ -499,7 +491,7 @@ protected:
                     EXPECT_EQ(step.work, kExecution);
                     findExecution(command, step, registers, classic);
                 } else {
-                    EXPECT_TRUE(runs(ZQVQ7TFamilyComputePipeline::implOf(*pipelineOf(step)), registers));
+                    EXPECT_TRUE(isRun(pipelineOf(step)));
                     findings = findDispatch(command, step, word, registers, classic);
                 }
             }

@@ -3,6 +3,7 @@
 #include "platform/travik/commands/sync.h"
 #include "tests/raytracing/builder_fixture.h"
 #include "tests/support/dice.h"
+#include "tests/support/threadgroup_optimizer.h"
 #include "tests/support/walk_seeds.h"
 
 #include <nyxel/texture.h>
@@ -53,6 +54,7 @@ protected:
                                               isAlias ? NYQ4VisibilityOptionResourceAlias : 0);
         };
         dice.choose([&] { add(NYQStageDispatch), encoder.dispatchThreads({kFirstDispatch + index, 1, 1}, kSimdGroup); },
+                    [&] { add(NYQStageDispatch), encoder.dispatchThreadsWithIndirectBuffer(sizesOf(index)); },
                     [&] { add(NYQStageBlit), encoder.fillBuffer(&input, {0, 16 * (kFirstFill + index)}, 0); },
                     [&] {
                         add(NYQStageAccelerationStructure);
@@ -71,6 +73,21 @@ protected:
                     },
                     // This one takes a command of its own, for which the pass is split.
                     [&] { add(NYQStageBlit), encoder.generateMipmapsForTexture(texture), mipmaps.push_back(index); });
+    }
+
+    GpuAddress sizesOf(uint32_t index) const { return input.gpuAddress() + 32 * index; }
+
+    /// An indirect dispatch begins where the driver's kernel reads its sizes.
+    void findIndirectDispatch(const test::KernelCommand& command, const test::ComputeStep& launch, size_t word,
+                              size_t number) {
+        for (const indirectTGOptParams& entry : test::optimizerEntriesOf(core, command, registersOf(command, launch))) {
+            Work& work = works.at((entry.arguments - sizesOf(0)) / 32);
+            work.found(word, number);
+            indirect[entry.output] = &work;
+        }
+        if (const auto found = indirect.find(launch.launch.indirectAddress); found != indirect.end()) {
+            found->second->found(word, number);
+        }
     }
 
     Work* workOf(const test::KernelCommand& command, const Launch& launch) {
@@ -102,6 +119,7 @@ protected:
                 if (each.kind == test::ComputeStep::Kind::Barrier && each.words[0] != CDM::BarrierWord::kEmpty) {
                     barriers.push_back({word, CDM::BarrierWord::kAlias.get(each.words[0]) != 0});
                 } else if (each.isLaunch()) {
+                    findIndirectDispatch(command, each, word, number);
                     if (Work* work = workOf(command, launches.at(launch++))) {
                         work->found(word, number);
                     }
@@ -147,7 +165,8 @@ protected:
 
     test::Dice dice{GetParam()};
     std::vector<Work> works;
-    std::vector<size_t> mipmaps;  ///< Works.
+    std::map<GpuAddress, Work*> indirect;  ///< By the sizes that the driver chooses.
+    std::vector<size_t> mipmaps;           ///< Works.
     std::vector<Order> orders;
     std::vector<std::pair<size_t, bool>> barriers;  ///< Their words, and whether they cover aliases.
     std::vector<NYQAccelerationStructure*> targets = [this] {
@@ -165,7 +184,7 @@ INSTANTIATE_TEST_SUITE_P(Seeds, StageOrder, testing::ValuesIn(test::walkSeeds(1,
 
 TEST_P(StageOrder, HoldsBetweenTheStagesThatItNames) {
     const Commands commands = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
-        encoder.setComputePipelineState(kernel());
+        encoder.setComputePipelineState(kernel(kResizableKernel));
         for (uint32_t count = 0; count < kSteps; ++count) {
             step(encoder);
         }

@@ -1,10 +1,7 @@
 #include "tests/support/compute_order.h"
 
-#include "compute/zqvs_compute_arguments.h"
-#include "programs/driver/zqvs_driver_pipelines.h"
-#include "programs/pipelines/zqvs_compute_pipeline.h"
 #include "tests/support/compute_stream_decoder.h"
-#include "tests/support/state_load_decoder.h"
+#include "tests/support/threadgroup_optimizer.h"
 #include "tests/support/work_order.h"
 
 #include <cstdarg>
@@ -488,25 +485,16 @@ private:
         order_.start(substream_, kernel);
         const StateLoadTrace trace = traceStateLoad(
             command_->memoryFrom(program), {.readMemory = [&](uint64_t at) { return command_->read<uint32_t>(at); }});
-        const auto runs = [&](const ComputePipeline& pipeline) {
-            const ProgramBlock& code = pipeline.variant().code();
-            return trace.shaderAddress.value_or(0) - code.address() < code.size();
-        };
         if (way_.find(kExecution, 0) != SIZE_MAX) {  // Or the check would be the first to ask for the two programs.
-            if (runs(getComputePatchExecutionShader(device_))) {
+            if (runsKernel(trace, getComputePatchExecutionShader(device_))) {
                 return patchKernels_.push_back(kernel);
             }
-            if (runs(getComputeRangeExecutionShader(device_))) {
+            if (runsKernel(trace, getComputeRangeExecutionShader(device_))) {
                 return prepareExecution(kernel);
             }
         }
-        if (runs(createTGOptimizationDriverShaderAndBufferIfNeeded(device_))) {
-            const auto count = command_->read<uint16_t>(trace.pointer(4));
-            for (uint16_t index = 0; index < count; ++index) {
-                const auto entry =
-                    command_->read<indirectTGOptParams>(trace.pointer(2) + index * sizeof(indirectTGOptParams));
-                optimized_[entry.output] = {entry.arguments, kernel};
-            }
+        for (const indirectTGOptParams& entry : optimizerEntriesOf(device_, *command_, trace)) {
+            optimized_[entry.output] = {entry.arguments, kernel};
         }
     }
 
