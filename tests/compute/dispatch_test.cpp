@@ -2,6 +2,7 @@
 #include "compute/encoder/zqva_compute_encoder.h"
 #include "platform/system/fault.h"
 #include "platform/system/recorder.h"
+#include "platform/travik/commands/sync.h"
 #include "programs/driver/zqvs_divide_table.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/compute_fixture.h"
@@ -545,12 +546,26 @@ TEST_F(Dispatch, AnEmptyPassRunsOnlyIfItOrdersOthers) {
     EXPECT_EQ(fenced.fences()[2].size(), 1u);
     EXPECT_TRUE(core.telemetry.usage().has(Usage::Fences));
 
+    EXPECT_FALSE(encode([&](Encoder& encoder) { encoder.waitForFence(fence.get()); })[0].head().skip);
+
     const auto unordered = encode([](Encoder&) {}, kConcurrent)[0];
     EXPECT_FALSE(unordered.head().skip);
     EXPECT_EQ(outlineOf(unordered), kBlankOptimizer);
 
     commandBuffer->setSkipRender(true);
     EXPECT_TRUE(encode([&](Encoder& encoder) { encoder.updateFence(fence.get()); })[0].head().skip);
+}
+
+TEST_F(Dispatch, AFenceLivesAsLongAsTheWorkThatNamesIt) {
+    for (const auto name : {&Encoder::updateFence, &Encoder::waitForFence}) {
+        encode([&](Encoder& encoder) {
+            Ref<NYQFence> fence = device->newFence();
+            const uint16_t index = TravikFenceIndex(*fence);
+            (encoder.*name)(fence.get());
+            fence = nullptr;
+            EXPECT_NE(TravikFenceIndex(*device->newFence()), index);
+        });
+    }
 }
 
 TEST_F(Dispatch, StateBlocksAreRecycledAndTheirLackIsSurvived) {

@@ -356,8 +356,8 @@ TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) 
     auto* intersection = keep(pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 2}}));
     const auto work = [&](Encoder& encoder) {
         encoder.setComputePipelineState(pipeline);
-        encoder.setVisibleFunctionTable(visible, 0);
-        encoder.setIntersectionFunctionTable(intersection, 1);
+        encoder.setVisibleFunctionTables(std::array<NYQVisibleFunctionTable*, 2>{visible, nullptr}, 0);
+        encoder.setIntersectionFunctionTables(std::array<NYQIntersectionFunctionTable*, 2>{intersection, nullptr}, 1);
         encoder.insertSplit();
         encoder.dispatchThreads(kOne, kOne);
     };

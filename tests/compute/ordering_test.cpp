@@ -359,8 +359,8 @@ TEST_F(Restarts, LinksBetweenStreamBuffersChangeNothing) {
 TEST_F(Ordering, DeclarationsHoldInEveryCommandOfTheirEncoderAndNoLonger) {
     NYQHeap* heap = keep(device->newHeapWithDescriptor({.size = 1 << 20}));
     addEncoder({}, [&](Encoder& encoder) {
-        encoder.useResource(buffer, NYQResourceUsageWrite);
-        encoder.useHeap(heap);
+        encoder.useResources(std::array<const NYQResource*, 2>{nullptr, buffer}, NYQResourceUsageWrite);
+        encoder.useHeaps(std::array<const NYQHeap*, 2>{nullptr, heap});
         encoder.setComputePipelineState(reader);
         mark(encoder, 1);
         encoder.encodeStartIf(newBuffer(), 0, NYQCompareFunction::Equal, 0);

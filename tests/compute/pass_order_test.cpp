@@ -417,7 +417,7 @@ TEST_F(PassOrder, EncodersThatShareMemoryWaitForEachOther) {
         for (auto& [pass, body] : encoders) {
             pass.dispatchType = dice.flip() ? Concurrent : Serial;
             body = [&](Work& work) {
-                for (uint32_t count = dice.upTo(3); count > 0; --count) {
+                for (uint32_t count = dice.upTo(8); count > 0; --count) {
                     NYQBuffer* buffer = dice.pickFrom(buffers);
                     dice.choose([&] { work.use(++number, buffer, true); }, [&] { work.use(++number, buffer, false); },
                                 [&] { work.dispatchIndirectly(buffer, 16 * ++number); },
