@@ -103,7 +103,7 @@ TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
     EXPECT_EQ(sparse->contents(), nullptr);
     EXPECT_EQ(sparse->allocatedSize(), GiB + 1);
     // Its residency map, 16 bytes for each page that it begins, has the addresses behind it.
-    EXPECT_GE(device->newBufferWithLength(16384)->gpuAddress(), sparse->gpuAddress() + GiB + 16384 + MiB + 16);
+    EXPECT_EQ(sparse->res().info.resourceSize, GiB + 16384 + MiB + 16);
     borrowed.reset();
     EXPECT_TRUE(released);
 }

@@ -118,8 +118,9 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
     const auto type = W::kComponentType.get<eZQVTextureFormatComponentType>(words[0]);
     const NYQPixelFormat format = formatNamed(code, type, written);
     const uint32_t depth = isVolume ? strideOrDepth : 1;
-    const bool isArray =
-        kind == SurfaceKind::PlaneArray || kind == SurfaceKind::Cube || kind == SurfaceKind::MultisampleArray;
+    const bool isCube = kind == SurfaceKind::Cube || kind == SurfaceKind::CubeArray;
+    const bool isArray = isCube || kind == SurfaceKind::LineArray || kind == SurfaceKind::PlaneArray ||
+                         kind == SurfaceKind::MultisampleArray;
     const bool isLinear = order == ZQVHardwareTextureMemoryOrder::Linear;
     TextureParams params{
         .requestedOrder = order,
@@ -133,7 +134,7 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
         .depth = depth,
         .mipmapLevelCount = hasLevels ? std::max<uint32_t>(std::bit_width(std::max({width, height, depth})), 2) : 1,
         .sampleCount = samples,
-        .arrayLength = isArray && kind != SurfaceKind::Cube && !isLinear ? strideOrDepth : 1,
+        .arrayLength = isArray && !isCube && !isLinear ? strideOrDepth : 1,
         .bytesPerRow = isLinear ? uint64_t{strideOrDepth} * kLinearStrideUnit : 0,
         .interchangeTileFormat = tileFormatOf(code, type, format),
         .twiddledOnly = true,
@@ -146,6 +147,13 @@ StoredImage StoredImage::named(const TextureWords& words, bool written) {
     if (!layout.isValid() || layout.hasMetadata() != hasHeaders) {
         test::failDecoding("a descriptor shows an image of %u x %u x %u with %u samples of format %u that cannot be",
                            width, height, depth, samples, toUnderlying(format));
+    }
+    // By these the GPU finds the slices.
+    const auto largeLayers = written ? Write::kLargeLayers.get(words[1]) : Read::kLargeLayers.get(words[1]);
+    const uint64_t toNextSlice = layout.getOffset(TextureLayout::View::GPU, 1, 0, 1, 0);
+    if ((isArray || isVolume) && (isLinear ? (W::kLinearLayerStride.get(words[2]) + 1) * kLevelAlignment != toNextSlice
+                                           : largeLayers == 0 && toNextSlice >= kTileBytes)) {
+        test::failDecoding("a descriptor does not say that the slices lie %lu bytes apart", toNextSlice);
     }
     const auto level = hasLevels ? static_cast<uint32_t>(W::kFirstLevel.get(words[2])) : 0;
     if (level >= layout.layoutLevelCount) {

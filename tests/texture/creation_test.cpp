@@ -266,6 +266,19 @@ TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     EXPECT_FALSE(over({twiddled, tiles}));
 }
 
+TEST_F(TextureCreation, AVideoTextureTakesTheMatrixThatItsDescriptorNames) {
+    const auto surface = PaneoCreate({{{64, 64, 64}, {32, 32, 64}}});
+    NYQTextureDescriptor descriptor{.pixelFormat = F::YCBCR8_420_2PLANE, .width = 64, .height = 64};
+    std::set<uint64_t> conversions;
+    for (uint32_t matrix = 1; matrix <= 10; ++matrix) {
+        descriptor.colorSpaceConversionMatrix = NYQColorSpaceConversionMatrix(matrix);
+        const auto texture = device->newTextureWithDescriptor(descriptor, *surface, 0);
+        EXPECT_EQ(texture->colorSpaceConversionMatrix(), descriptor.colorSpaceConversionMatrix);
+        conversions.insert(SurfaceWords::kColorSpace.get(impl(texture).readDescriptor[3]));
+    }
+    EXPECT_EQ(conversions.size(), 10u);
+}
+
 TEST_F(TextureCreation, PackedStencilHeadersFollowTheirPixelsInMemory) {
     PaneoPlaneDescriptor depth{130, 130, 0, PaneoAddressFormat::Twiddled, PaneoCompressionType::GPU};
     depth.headerBytes = 2048;
@@ -316,8 +329,11 @@ TEST_F(TextureCreation, LayoutObjectPreparesMemoryForOtherPaths) {
     EXPECT_EQ(std::count(PaneoGetBaseAddressOfPlane(*surface, 0),
                          PaneoGetBaseAddressOfPlane(*surface, 0) + PaneoGetAllocSize(*surface), std::byte{0x7F}),
               128);
-    const PixelBytes pixels = fillLevel(device->newTextureWithDescriptor(
-        {.width = 64, .height = 64, .usage = NYQTextureUsageShaderWrite}, *surface, 0));
+    // Its maker has settled whether it is compressed.
+    const auto opened =
+        device->newTextureWithDescriptor({.width = 64, .height = 64, .usage = NYQTextureUsageShaderWrite}, *surface, 0);
+    EXPECT_TRUE(opened->isCompressed());
+    const PixelBytes pixels = fillLevel(opened);
     PixelBytes back(pixels.size());
     compressedLayout->copyFromTextureMemory(PaneoGetBaseAddressOfPlane(*surface, 0), 0, 0, {{}, {64, 64, 1}},
                                             back.data(), 0, 256, 0);

@@ -1,6 +1,9 @@
 // Views of random textures. A view shows the same however it is asked for, and what its parent has there.
+#include "tests/support/stored_image.h"
 #include "tests/support/texture_fixture.h"
 #include "tests/support/walk_seeds.h"
+
+#include "platform/travik/memory/address_space.h"
 
 #include <nyxel/heap.h>
 #include <nyxel/texture_view_pool.h>
@@ -72,9 +75,43 @@ protected:
         return part;
     }
 
+    /// Programs find by the texture's words what the CPU writes, and read back what they write.
+    static void lookThroughWords(Dice& dice, const Ref<NYQTexture>& texture) {
+        const Texture& t = impl(texture);
+        const uint32_t level = dice.below(texture->mipmapLevelCount()), stored = t.viewBaseLevel + level;
+        const uint32_t slice = dice.below(texture->descriptor().sliceCount()), z = dice.below(t.levelDepth(stored));
+        const auto [columns, rows] = t.levelSizeInBlocks(stored);
+        const PixelBytes pixels = randomPixelBytes(size_t{columns} * rows * t.elementBytes());
+        texture->replaceRegion({{0, 0, z}, {t.levelWidth(stored), t.levelHeight(stored), 1}}, level, slice,
+                               pixels.data(), pixels.size() / rows, 0);
+
+        const TravikAllocation& allocation = *TravikRecordOf(*texture).allocation();
+        const auto memory = [&](GpuAddress address, uint64_t size, bool) {
+            return std::span(allocation.memory()->bytes() + (address - allocation.gpuAddress()), size);
+        };
+        const auto check = [&](const StoredImage& image) {
+            const StoredImage::Bytes found =
+                image.ofArraySlice(slice).read(memory, image.level() + level, z, {0, 0, columns, rows});
+            ASSERT_EQ(std::memcmp(found.data(), pixels.data(), pixels.size()), 0) << level << ", " << slice;
+        };
+        check(StoredImage::readThrough(t.readDescriptor));
+        if (t.hardware.isMultisample()) {
+            return;
+        }
+        check(StoredImage::writtenThrough(t.writeDescriptor));
+        const auto readFrom = [&](uint64_t channel) {
+            return ImageReadState::kSwizzle.get(t.readDescriptor[0]) >> 3 * channel & 7;
+        };
+        for (const uint64_t place : {readFrom(0), readFrom(1), readFrom(2), readFrom(3)}) {
+            const uint64_t writes = PBEStateEncoderGen9::StateFields::kSwizzle.get(t.writeDescriptor[0]);
+            ASSERT_TRUE(place > 3 || readFrom(writes >> 2 * place & 3) == place);
+        }
+    }
+
 private:
     Ref<NYQBuffer> buffer_ = device->newBufferWithLength(4 * MiB);
-    Ref<NYQHeap> heap_ = device->newHeapWithDescriptor({16 * MiB, NYQHeapType::Placement});
+    Ref<NYQHeap> heap_ =
+        device->newHeapWithDescriptor({16 * MiB, NYQHeapType::Placement, NYQResourceStorageModeShared});
     Ref<NYQHeap> sparseHeap_ = device->newHeapWithDescriptor({MiB, NYQHeapType::Sparse});
 };
 
@@ -90,6 +127,12 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
         }
         ++parents;
         const NYQTextureDescriptor& whole = parent->descriptor();
+        const Texture& t = impl(parent);
+        ASSERT_TRUE(isAligned(t.gpuAddress(), t.sparseTier == NYQTextureSparseTier::Tier2 ? 1024
+                                              : t.hardware.isLinear()                     ? 16
+                                              : t.hardware.hasSlices() && t.getMipmapSize() >= kTileBytes
+                                                  ? kTileBytes
+                                                  : kLevelAlignment));
         const NYQRange levels{0, whole.mipmapLevelCount}, slices{0, whole.sliceCount()};
         ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(whole.pixelFormat)), seen(parent));
         const F format = dice.pickFrom(kRandomTextureFormats);
@@ -106,6 +149,9 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
             continue;
         }
         ++parts;
+        if (impl(part).cpuAddress() && !part->isSparse()) {
+            ASSERT_NO_FATAL_FAILURE(lookThroughWords(dice, part));
+        }
         const TextureBindState& state = impl(part).bindState;
         ASSERT_EQ(
             std::tuple(state.width, state.height, state.depth, state.levelCount, state.arrayLength),

@@ -23,10 +23,11 @@ NYQResourceOptions mappedOptions(const NYQTextureDescriptor& descriptor) {
     return descriptor.resourceOptions | NYQResourceCPUMapped;
 }
 
-/// Rows with a stride hold one level of single-sample pixels.
+/// Rows with a stride hold one level of single-sample pixels. The GPU finds the slices of images there, but not of
+/// lines.
 bool isPlainImage(const NYQTextureDescriptor& d) {
     return d.mipmapLevelCount == 1 && d.sampleCount == 1 && d.textureType != NYQTextureType::Type3D &&
-           !isCubeType(d.textureType);
+           !isCubeType(d.textureType) && (d.textureType != NYQTextureType::Type1DArray || d.arrayLength == 1);
 }
 
 /// In one plane of a format, where some elements are not whole bytes.
