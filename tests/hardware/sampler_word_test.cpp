@@ -76,6 +76,12 @@ TEST(SamplerWord, EachMemberChangesItsOwnField) {
     };
     const D plain;
     const SamplerDescriptor plainKey = SamplerDescriptor::from(plain);
+    const auto withBorder = [](uint32_t red, NYQPixelFormat format) {
+        return SamplerDescriptor::from(
+            D{.borderColor = NYQSamplerBorderColor::Custom, .customBorderColorValue = {red}, .pixelFormat = format});
+    };
+    const SamplerDescriptor border = withBorder(1, NYQPixelFormat::R8UI);
+    EXPECT_TRUE(border < withBorder(2, NYQPixelFormat::R8UI) && border < withBorder(1, NYQPixelFormat::R16UI));
     for (const Case& c : cases) {
         D changed = plain;
         c.change(changed);

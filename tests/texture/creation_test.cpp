@@ -86,6 +86,10 @@ TEST_F(TextureCreation, ExtraWordServesAtomicsAndTextureBuffers) {
     EXPECT_EQ(extraOf(Type::Type2DArray, 2), 6u << 16 | 4);
     EXPECT_EQ(extraOf(Type::Type2DArray, 4), 6u << 16 | (96 + 0xAE99));
     EXPECT_EQ(extraOf(Type::Type2D, 1), 2048u);
+    descriptor.pixelFormat = F::RG32UI;
+    EXPECT_EQ(
+        impl(make(descriptor)->newTextureViewWithPixelFormat(F::RG32UI, Type::Type2DArray, {2, 1}, {0, 1})).extraWord,
+        11u << 16 | 8);
 
     // No atomic can use these.
     for (const F format : {F::R8UI, F::RGBA32UI}) {
