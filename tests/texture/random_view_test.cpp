@@ -46,11 +46,13 @@ protected:
 
     Ref<NYQTexture> makeParent(Dice& dice) {
         NYQTextureDescriptor descriptor = randomTexture(dice);
+        const uint64_t heapOffset = device->heapTextureSizeAndAlignWithDescriptor(descriptor).align * dice.below(9);
+        const uint64_t pitch = 4096 + 16 * dice.below(9);
         Ref<NYQTexture> texture;
         dice.choose([&] { texture = device->newTextureWithDescriptor(descriptor); },
-                    [&] { texture = heap_->newTextureWithDescriptor(descriptor, 16384 * dice.below(9)); },
+                    [&] { texture = heap_->newTextureWithDescriptor(descriptor, heapOffset); },
                     [&] { texture = sparseHeap_->newTextureWithDescriptor(descriptor); },
-                    [&] { texture = buffer_->newTextureWithDescriptor(descriptor, 128 * dice.below(9), 4096); },
+                    [&] { texture = buffer_->newTextureWithDescriptor(descriptor, 128 * dice.below(9), pitch); },
                     [&] {
                         descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
                         texture = device->newTextureWithDescriptor(descriptor);
@@ -69,7 +71,8 @@ protected:
             dice.flip() ? whole.pixelFormat : dice.pickFrom(kRandomTextureFormats),
             dice.flip() ? whole.textureType : dice.pick({Type::Type1D, Type::Type2D, Type::Type2DArray, Type::Cube}),
             rangeIn(dice, whole.mipmapLevelCount), rangeIn(dice, whole.sliceCount())};
-        part.swizzle.green = dice.upToValue(NYQTextureSwizzle::Alpha);
+        const auto channel = [&] { return dice.upToValue(NYQTextureSwizzle::Alpha); };
+        part.swizzle = {channel(), channel(), channel(), channel()};
         const uint32_t faces = facesPerSlice(part.textureType);
         part.slices.length = isArrayType(part.textureType) ? roundUp(part.slices.length, faces) : faces;
         return part;
@@ -99,6 +102,9 @@ protected:
             return;
         }
         check(StoredImage::writtenThrough(t.writeDescriptor));
+        if (t.format->hasDepth()) {
+            return;  // which programs find in three channels, and never write
+        }
         const auto readFrom = [&](uint64_t channel) {
             return ImageReadState::kSwizzle.get(t.readDescriptor[0]) >> 3 * channel & 7;
         };
