@@ -75,13 +75,20 @@ protected:
         return changesOf(findingsOf(commands[0], draws.at(0)), findingsOf(commands[0], draws.at(1)));
     }
 
+    Ref<NYQFunction> vertexFunction(const std::string& more = "") {
+        return function("Vertex", ("constants: [{kind: 84}, {kind: 85}], " + more).c_str());
+    }
+    Ref<NYQFunction> fragmentFunction(const std::string& more = "") {
+        return function("Fragment", ("constants: [{kind: 27, words: 4}, {kind: 28, words: 2}, {kind: 25}, {kind: 112}, "
+                                     "{kind: 43, slot: 2}], " +
+                                     more)
+                                        .c_str());
+    }
+
     NYQRenderPipelineDescriptor describe() {
         NYQRenderPipelineDescriptor descriptor;
-        descriptor.vertexFunction = function("Vertex", "constants: [{kind: 84}, {kind: 85}]");
-        descriptor.fragmentFunction =
-            function("Fragment",
-                     "constants: [{kind: 27, words: 4}, {kind: 28, words: 2}, {kind: 25}, {kind: 112}, "
-                     "{kind: 43, slot: 2}]");
+        descriptor.vertexFunction = vertexFunction();
+        descriptor.fragmentFunction = fragmentFunction();
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
         descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
         descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
@@ -239,6 +246,44 @@ TEST_F(DrawWords, EachPipelineMemberChangesItsOwn) {
             drawTriangle(encoder);
         });
         EXPECT_EQ(changeBetweenDraws(commands), test.changes);
+    }
+}
+
+TEST_F(DrawWords, EachFlagThatTheCompilerReportsReachesItsWord) {
+    const auto changeTo = [&](const NYQRenderPipelineDescriptor& descriptor) {
+        const Pipeline other = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        return changeBetweenDraws(encode(state, [&](Encoder& encoder) {
+            drawTriangle(encoder);
+            encoder.setRenderPipelineState(other.get());
+            drawTriangle(encoder);
+        }));
+    };
+    const std::pair<const char*, const char*> ofVertices[] = {
+        {"program: {has_buffer_stores: true}", "geometry[0]=4 vertex code"},
+        {"program: {has_texture_stores: true}", "geometry[0]=4 vertex code"},
+        {"program: {has_other_stores: true}", "geometry[0]=4 vertex code"},
+        {"vertex: {writes_point_size: true}", "outputs[1]=40000 vertex code"},
+        {"vertex: {output_count: 3}", "outputs[1]=7 vertex code"},
+        {"vertex: {output_words: 5}", "outputs[4]=5 vertex code"},
+    };
+    for (const auto& [flag, changes] : ofVertices) {
+        NYQRenderPipelineDescriptor descriptor = plain;
+        descriptor.vertexFunction = vertexFunction(flag);
+        EXPECT_EQ(changeTo(descriptor), changes) << flag;
+    }
+    const std::pair<const char*, const char*> ofFragments[] = {
+        {"fragment_link: {reads_depth: true}", "outputs[1]=200000 pixel code"},
+        {"fragment_link: {needs_multisample_buffer: true}", "pixel code raster[2]=2080"},
+        {"fragment_pass: {disables_triangle_merge: true}", "fragment[1]=4000200 pixel code"},
+        {"arch: {fragment: {sample_mask_select: true}}", "fragment[1]=2000200 pixel code"},
+        {"fragment: {pass_kind: 1}", "fragment[1]=44000200 pixel code"},
+        {"fragment: {pass_kind: 2}, fragment_pass: {depth_qualifier: 1}",
+         "fragment[1]=44000200 fragment[2]=7600000 fragment[3]=7600000 pixel code"},
+    };
+    for (const auto& [flag, changes] : ofFragments) {
+        NYQRenderPipelineDescriptor descriptor = plain;
+        descriptor.fragmentFunction = fragmentFunction(flag);
+        EXPECT_EQ(changeTo(descriptor), changes) << flag;
     }
 }
 
