@@ -326,17 +326,9 @@ private:
     }
 
     void changeStorage() {
-        static const std::vector<NYQPixelFormat> video = [] {
-            std::vector<NYQPixelFormat> formats = wholeByteFormats();
-            std::erase_if(formats, [](NYQPixelFormat format) { return formatForPixelFormat(format).planeCount == 1; });
-            return formats;
-        }();
-        const bool hasPlanes = dice().oneIn(3);
+        const bool hasTwoPlanes = dice().oneIn(4);
         const Place place(dice(), *stock_->newTexture([&](NYQTextureDescriptor& descriptor) {
-            if (hasPlanes) {
-                descriptor = {
-                    .pixelFormat = dice().pickFrom(video), .width = dice().upTo(90), .height = dice().upTo(90)};
-            }
+            descriptor.pixelFormat = hasTwoPlanes ? NYQPixelFormat::D32FS8_2PLANE : descriptor.pixelFormat;
         }));
         const uint32_t choice = dice().below(3);
         const std::string where =

@@ -847,6 +847,13 @@ TEST_F(TextureBlitTest, CompressionStateChangesOnlyWhereItMay) {
     EXPECT_EQ(dispatched[1].barriersBefore.size(), 1);
     EXPECT_EQ(dispatched[1].recordAt<uint16_t>(0), impl(lossless).metadata->getMetadataUncompressedValue());
 
+    // The planes have elements of different sizes, and so other headers for raw blocks.
+    const auto depthStencil = newTexture(compressedTexture(64, 64, false, D32FS8_2PLANE));
+    const DecodedBlits planes = newer([&](auto& e) { e.optimizeContentsForCPUAccess(depthStencil.get()); });
+    ASSERT_EQ(planes.size(), 4);
+    EXPECT_EQ(std::pair(planes[1].recordAt<uint16_t>(0), planes[3].recordAt<uint16_t>(0)),
+              std::pair(uint16_t{0x7F7F}, uint16_t{0x1F1F}));
+
     // The view's level 1 is the texture's last compressed one.
     const auto view = lossy->newTextureViewWithDescriptor({RGBA8, NYQTextureType::Type2D, {1, 4}, {0, 1}, {}});
     const auto cleared = [](const DecodedBlit& blit) {
