@@ -23,7 +23,13 @@ constexpr NYQRegion tiles(uint64_t x, uint64_t y, uint64_t width, uint64_t heigh
 }
 
 std::vector<Inputs> requestsOf(const DecodedBlit& batch) {
-    return test::readArrayAt<Inputs>(batch.command.memoryFrom(batch.buffer(0)), 0, batch.grid[2]);
+    const auto requests = test::readArrayAt<Inputs>(batch.command.memoryFrom(batch.buffer(0)), 0, batch.grid[2]);
+    for (const Inputs& request : requests) {
+        for (const GpuAddress address : {request.translationTableAddress, request.auxiliaryAddress}) {
+            EXPECT_TRUE(address == 0 || batch.command.canReach(address));
+        }
+    }
+    return requests;
 }
 
 uint32_t batchSize(const DecodedBlit& batch) {

@@ -142,6 +142,11 @@ TEST_F(Builds, OfInstancesAreGivenTablesOfTheirStructures) {
     EXPECT_EQ(pass.at(pass.pointerAt(params + 200) + 4), 9u);
     EXPECT_EQ(pass.pointerAt(pass.pointerAt(params + 208)), scene.instancedAccelerationStructures[0]->gpuAddress());
     EXPECT_EQ(pass.command.usageOf(*scene.instancedAccelerationStructures[1]), kUsageRead);
+
+    for (const auto& [type, layout] : {std::pair(0, 0u), {1, 2}, {3, 1}}) {
+        const Pass other = build(instances(10, 0, type));
+        EXPECT_EQ(other.at(other.first(69).buffers[7] + 232), layout) << "descriptors of type " << type;
+    }
 }
 
 TEST_F(Builds, OfIndirectInstancesTakeTheirCountsFromTheGpu) {

@@ -122,6 +122,11 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
     };
     test::MemoryOrder order;
     std::set<GpuAddress> copied;
+    const auto copy = [&](GpuAddress record) {
+        move(record);
+        EXPECT_EQ(pass.pointerAt(record + 32), pass.pointerAt(record + 16))
+            << "a structure is known by its own address";
+    };
     auto next = pass.launches.begin();
     for (const test::ComputeStep& step : test::decodeComputeStream(pass.command)) {
         if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] == CDM::BarrierWord::kResetProgress) {
@@ -145,11 +150,11 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
             // A refit into another structure begins with a copy, which has stood for it.
             (copied.contains(target) ? played[target] : access(target, true)) = value;
         } else if (launch.kernel == 123 || launch.kernel == 57) {
-            move(launch.buffers[12]);
+            copy(launch.buffers[12]);
             copied.insert(pass.pointerAt(launch.buffers[12] + 16));
         }
         for (uint32_t i = 0; launch.kernel == 124 && i < pass.at(launch.buffers[14]); ++i) {
-            move(launch.buffers[12] + 40 * i);
+            copy(launch.buffers[12] + 40 * i);
         }
         for (uint32_t i = 0; launch.kernel == 59 && i < launch.threads(); ++i) {
             move(pass.pointerAt(launch.buffers[0] + 8 * i));
