@@ -87,13 +87,12 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     }
     arguments.threadgroupMemoryBytes = bytes;
 
-    // The program begins with its local-memory instruction, which keeps its image block while there is no new one.
+    // The program begins with its local-memory instruction.
     const IndirectDispatchArguments& dispatch = command_.at(layout_.dispatchArguments);
-    uint8_t* program = &command_.at(layout_.programs);
-    SpecLM::decode(loadUnaligned<uint64_t>(program))
+    SpecLM()
         .setLocalMemory(bytes)
         .setImageBlock(memory.imageblockWords, 1, dispatch.imageblockWidth, dispatch.imageblockHeight)
-        .emit(program);
+        .emit(&command_.at(layout_.programs));
 }
 
 void ZQVQ7TFamilyIndirectComputeCommand::concurrentDispatchThreadgroups(NYQSize threadgroupsPerGrid,

@@ -91,6 +91,8 @@ private:
     IndirectOwnPipelineState& ownState() const {
         return reinterpret_cast<IndirectOwnPipelineState&>(command_.at(layout_.pipelineState));
     }
+    /// For a pipeline of the command's own, whose words depend on what is drawn.
+    void setObjectType(ISPObjectType type) const;
     /// With a `fragmentBytes` of 0 the first pointer is padding.
     void pointAtStateRecords(size_t fragmentBytes, size_t secondOffset) const;
 

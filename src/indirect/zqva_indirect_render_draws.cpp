@@ -72,6 +72,20 @@ void ZQVQ7TFamilyIndirectRenderCommand::encodeCommonDrawInherited(ISPObjectType 
     pointAtStateRecords(sizeof state.fragment, offsetof(IndirectInheritedPipelineState, faces));
 }
 
+void ZQVQ7TFamilyIndirectRenderCommand::setObjectType(ISPObjectType type) const {
+    RenderExecuteIndirectRecord::PppState& ppp = ownState().ppp;
+    const bool isTriangle = type == ISPObjectType::Triangle;
+    const bool mayMerge = isTriangle && !command_.at(layout_.pipelineIdentities).forbidsMerging;
+    ISPControlWord::MidRenderCompute.set(ppp.ispControl, 0);
+    ISPControlWord::TriMergeDisable.set(ppp.ispControl, !mayMerge);
+    for (uint32_t* face : {&ppp.frontFace, &ppp.backFace}) {
+        ISPFaceWord::Objtype.set(*face, type);
+        if (isTriangle) {
+            ISPFaceWord::FillModeOverride.set(*face, 0);
+        }
+    }
+}
+
 /// Returns the end of the vertex stage's part of the state block.
 uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType type, uint32_t baseVertex,
                                                              uint32_t baseInstance) {
@@ -88,16 +102,7 @@ uint32_t* ZQVQ7TFamilyIndirectRenderCommand::beginVertexDraw(NYQPrimitiveType ty
         return put(stateBlock(), VDM::VertexProgramAddressState{.program = StageProgramWords{}.withAddress(program)});
     }
 
-    RenderExecuteIndirectRecord::PppState& ppp = ownState().ppp;
-    const bool drawsTriangles = objectType == ISPObjectType::Triangle;
-    ISPControlWord::MidRenderCompute.set(ppp.ispControl, 0);
-    ppp.ispControl |= ISPControlWord::TriMergeDisable(!drawsTriangles);
-    for (uint32_t* face : {&ppp.frontFace, &ppp.backFace}) {
-        ISPFaceWord::Objtype.set(*face, objectType);
-        if (drawsTriangles) {
-            ISPFaceWord::FillModeOverride.set(*face, 0);
-        }
-    }
+    setObjectType(objectType);
     return stateBlock() + sizeof(RenderExecuteIndirectRecord::VertexState) / sizeof(uint32_t);
 }
 

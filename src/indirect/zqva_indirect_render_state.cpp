@@ -76,13 +76,14 @@ void ZQVQ7TFamilyIndirectRenderCommand::encodeStateRecords(const RenderExecuteIn
         branchToPipeline(IndirectStage::Fragment, pipeline.fragmentBranch);
     }
 
+    const auto drawnObjects = ISPFaceWord::Objtype.get<ISPObjectType>(state.ppp.frontFace);
+    state.ppp = pipeline.ppp;
+    command_.at(layout_.pipelineIdentities).forbidsMerging =
+        ISPControlWord::TriMergeDisable.get(pipeline.ppp.ispControl);
     // A mesh program decides the kind of primitive; otherwise the draw does, and may have done so already.
-    RenderExecuteIndirectRecord::PppState ppp = pipeline.ppp;
     if (!(pipeline.flags & pipeline.kHasMesh)) {
-        ISPFaceWord::Objtype.set(ppp.frontFace, ISPFaceWord::Objtype.get(state.ppp.frontFace));
-        ISPFaceWord::Objtype.set(ppp.backFace, ISPFaceWord::Objtype.get(state.ppp.backFace));
+        setObjectType(drawnObjects);
     }
-    state.ppp = ppp;
     pointAtStateRecords(hasFragment ? sizeof state.fragment : 0, offsetof(IndirectOwnPipelineState, ppp));
 }
 

@@ -248,12 +248,10 @@ TEST_F(IndirectCommands, AKernelSizesItsCommandsMemory) {
     EXPECT_EQ(CDM::readProgramAddress(entry.program.data()),
               commands->buffer().gpuAddress() + bit(36) + layout.programs.offsetOf(2));
 
-    // The image block stays when a later kernel has none, and 64 KiB are no granules with the flag set.
+    // The sides of an image block become powers of two, and 64 KiB are no granules with the flag set.
     variant.imageblock_bytes_per_thread = 6;
     command->setComputePipelineState(*pipeline);
     command->setImageblockWidth(3, 5);
-    variant.imageblock_bytes_per_thread = 0;
-    command->setComputePipelineState(*pipeline);
     command->setThreadgroupMemoryLength(65536 - 112, 2);
     const SpecLM expected = SpecLM{.hasLocalMemory = true}.setImageBlock(SpecLM::encodeImageBlockData(2, 1, 4, 8));
     EXPECT_EQ(loadUnaligned<uint64_t>(program), expected.encode());

@@ -243,7 +243,8 @@ struct IndirectTessellation {
 /// Its section is only aligned to 4 bytes.
 struct [[gnu::packed, gnu::aligned(4)]] IndirectRenderIdentity {
     uint64_t pipeline;
-    uint64_t reserved8;
+    uint32_t forbidsMerging;  ///< Whether it forbids that triangles merge, whatever is drawn.
+    uint32_t reserved12;
 };
 
 inline constexpr size_t kIndirectObjectThreadgroupSlots = 31;
