@@ -7,6 +7,7 @@
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/function_tables/zqva_intersection_function_table.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
+#include "tests/support/command_registers.h"
 #include "tests/support/compute_fixture.h"
 
 #include <nyxel/indirect_command.h>
@@ -184,11 +185,13 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
     }
 }
 
-TEST_F(IndirectExecution, ACommandLoadsTheSizesOfADirectDispatch) {
+TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
     auto* pipeline = kernel(R"(threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8}, constants: [{kind: 32},
         {kind: 33}, {kind: 35}, {kind: 36}, {kind: 38}, {kind: 39}, {kind: 45}, {kind: 46}, {kind: 47}, {kind: 111},
-        {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3}, {kind: 73, words: 3}])",
+        {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3}, {kind: 73, words: 3}],
+        constant_data: [1], data_symbols: [{name: "t"}], table_references: ["t"])",
                             true);
+    constexpr uint32_t kLinkWords = 6;  // The addresses of three tables; only the first is not empty.
     const auto inOrder = [](auto& encoder, auto dispatch) {
         encoder.setThreadgroupMemoryLength(100, 0);
         encoder.setThreadgroupMemoryLength(60, 1);
@@ -215,18 +218,16 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesOfADirectDispatch) {
         registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
     const test::ComputeSteps launches = test::launchesOf(steps);
     ASSERT_GE(launches.size(), 5u);  // The third would cut the range behind the fifth.
-    const auto read = [&](uint64_t address) { return command.read<uint32_t>(address); };
     for (const size_t index : {0, 1}) {
-        const auto direct = registersOf(command, launches[index]);
-        const auto own = test::traceStateLoad(command.memoryFrom(launches[index + 3].launch.stateLoadProgram),
-                                              {.readMemory = read, .abiBuffers = prologue.abiBuffers});
-        const auto indirect = test::traceStateLoad(command.memoryFrom(own.branchTarget),
-                                                   {.readMemory = read, .abiBuffers = own.abiBuffers});
-        for (uint32_t word = 0; word < 18; ++word) {
+        const test::ComputeStep& launch = launches[index + 3];
+        const auto direct = registersOf(command, launches[index]), own = registersOf(command, launch),
+                   indirect = test::registersBehind(prologue, command, launch.launch.stateLoadProgram);
+        EXPECT_EQ(indirect.pointer(0), direct.pointer(0));
+        for (uint32_t word = kLinkWords; word < kLinkWords + 18; ++word) {
             EXPECT_EQ(indirect.word(word), direct.word(word)) << "dispatch " << index << ", word " << word;
         }
         EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
-        EXPECT_NE(direct.word(12), 0u);
+        EXPECT_TRUE(direct.pointer(0) != 0 && direct.word(kLinkWords + 12) != 0);
     }
 }
 
@@ -406,15 +407,10 @@ TEST_F(IndirectExecution, CommandsFindTheirIntersectionTablesBehindADispatchThat
 
         const auto pass = commit()[0];
         const auto steps = test::decodeComputeStream(pass);
-        const auto read = [&](uint64_t address) { return pass.read<uint32_t>(address); };
         const auto start = std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind);
-        const auto own = test::traceStateLoad(
-            pass.memoryFrom(std::find_if(start, steps.end(), [](const auto& step) { return step.isLaunch(); })
-                                ->launch.stateLoadProgram),
-            {.readMemory = read, .abiBuffers = registersOf(pass, *start).abiBuffers});
+        const auto launch = std::find_if(start, steps.end(), [](const auto& step) { return step.isLaunch(); });
         pools.push_back(
-            test::traceStateLoad(pass.memoryFrom(own.branchTarget), {.readMemory = read, .abiBuffers = own.abiBuffers})
-                .pointer(0));
+            test::registersBehind(registersOf(pass, *start), pass, launch->launch.stateLoadProgram).pointer(0));
     }
     EXPECT_EQ(pools[0], pools[1]);
     EXPECT_NE(pools[0], 0u);

@@ -4,6 +4,7 @@
 #include "programs/driver/zqvs_emulation_table.h"
 #include "tests/indirect/command_fixture.h"
 #include "tests/render/render_fixture.h"
+#include "tests/support/command_registers.h"
 #include "tests/support/compute_stream_decoder.h"
 #include "tests/support/function_buffer_call.h"
 
@@ -204,23 +205,6 @@ public:
 
     // What the GPU finds.
 
-    /// Those of the program that loads the caller's. In front of an indirect command, a prologue has left addresses for
-    /// it, and names the program if the command has none of its own.
-    static test::StateLoadTrace registersBehind(const test::StateLoadTrace& prologue, const KernelCommand& command,
-                                                GpuAddress program) {
-        test::StateLoadTrace trace;
-        trace.abiBuffers = prologue.abiBuffers;
-        while (!trace.shaderAddress) {
-            trace =
-                test::traceStateLoad(command.memoryFrom(program),
-                                     {.readMemory = [&](uint64_t address) { return command.read<uint32_t>(address); },
-                                      .abiBuffers = trace.abiBuffers,
-                                      .mayBeUnfinished = prologue.branchTarget != 0});
-            program = trace.branchTarget != 0 ? trace.branchTarget : prologue.branchTarget;
-        }
-        return trace;
-    }
-
     static std::vector<Callers> kernelsIn(const KernelCommand& command) {
         const auto record = command.record<ZQVComputeCommandRec>();
         test::StateLoadTrace prologue;
@@ -229,7 +213,7 @@ public:
             if (step.kind == test::ComputeStep::Kind::StateLoadLaunch) {
                 prologue = registersAt(command, step.launch.stateLoadProgram);
             } else if (step.isLaunch() && step.launch.threadsPerGrid[0] == kMarkedThreads) {
-                kernels.push_back({{command, registersBehind(prologue, command, step.launch.stateLoadProgram),
+                kernels.push_back({{command, test::registersBehind(prologue, command, step.launch.stateLoadProgram),
                                     record.rayTracing, record.spill}});
             }
         }
@@ -260,7 +244,7 @@ public:
                 continue;
             }
             const auto add = [&, &record = render](RenderStage which, GpuAddress program) {
-                draws.back().push_back({command, registersBehind(prologues[which], command, program),
+                draws.back().push_back({command, test::registersBehind(prologues[which], command, program),
                                         isFragmentSide(which) ? record.common.rayTracing : tiling.rayTracing,
                                         isFragmentSide(which) ? record.common.spill : tiling.spill});
             };

@@ -2,7 +2,9 @@
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
+#include "tests/render/random_draws.h"
 #include "tests/render/render_fixture.h"
+#include "tests/support/command_registers.h"
 
 #include <nyxel/argument_table.h>
 #include <nyxel/command_queue4.h>
@@ -72,6 +74,97 @@ public:
         }
         steps.erase(steps.begin());
         return steps;
+    }
+
+    /// The program that loads a stage's registers, and for an indirect command the prologue in front of it.
+    static std::pair<GpuAddress, GpuAddress> programsOf(const test::RenderStreamState& state, RenderStage stage) {
+        const auto prologue = [&](VDM::StateItem item, size_t word) -> GpuAddress {
+            const auto words = state.items.find(item);
+            return words != state.items.end()
+                       ? StageProgramWords{words->second[word], words->second[word + 1]}.address()
+                       : 0;
+        };
+        switch (stage) {
+            using enum RenderStage;
+            case Vertex: return {state.vertexProgram(), prologue(VDM::kVertexProgramAddress, 0)};
+            case Object: return {state.objectProgram(), prologue(VDM::kMeshProgramAddresses, 0)};
+            case Mesh: return {state.meshProgram(), prologue(VDM::kMeshProgramAddresses, 2)};
+            default: break;
+        }
+        using Inherited = IndirectInheritedPipelineState::Fragment;
+        const auto record = state.records.find(Inherited{}.header);
+        return {state.fragmentProgram(),
+                record != state.records.end() ? test::fromWords<Inherited>(record->second).program.address() : 0};
+    }
+
+    /// Draws once directly, and once by a command that has the same pipeline and buffers.
+    void expectSameFindings(const Programs& programs, const auto& draw) {
+        // Each stage is linked, and so finds three tables behind its buffers.
+        constexpr uint32_t kLinkTables = 3;
+        const auto fieldsOf = [&](RenderStage stage) {
+            return "constant_data: [1], data_symbols: [{name: \"t\"}], table_references: [\"t\"], global_buffers: "
+                   "[1], " +
+                   programs.at(stage).fields();
+        };
+        const Pipeline drawn =
+            programs.contains(RenderStage::Mesh)
+                ? meshPipeline(fieldsOf(RenderStage::Object).c_str(), fieldsOf(RenderStage::Mesh).c_str(),
+                               forCommands<NYQMeshRenderPipelineDescriptor>())
+                : commandPipeline(fieldsOf(RenderStage::Vertex).c_str(), fieldsOf(RenderStage::Fragment).c_str());
+        NYQIndirectCommandBufferDescriptor descriptor = commandsOf(kEveryDrawType, kDynamicStrides);
+        descriptor.maxFragmentBufferBindCount = descriptor.maxMeshBufferBindCount = 2;
+        const auto commands = device->newIndirectCommandBufferWithDescriptor(descriptor, 1);
+        const Ref<NYQBuffer> buffers[] = {newBuffer(), newBuffer()};
+        const auto drawWithBuffers = [&](auto& target) {
+            for (uint32_t slot = 0; slot < 2; ++slot) {
+                target.setVertexBuffer(buffers[slot].get(), 16, 12, slot);
+                target.setObjectBuffer(buffers[slot].get(), 32, slot);
+                target.setMeshBuffer(buffers[slot].get(), 48, slot);
+                target.setFragmentBuffer(buffers[slot].get(), 64, slot);
+            }
+            target.setObjectThreadgroupMemoryLength(160, 0);
+            draw(target);
+        };
+        const KernelCommand pass = encode(drawn, [&](Encoder& encoder) {
+                                       encoder.setBlendColor(1, 2, 3, 4);
+                                       drawWithBuffers(encoder);
+                                       const auto command = commands->indirectRenderCommandAtIndex(0);
+                                       command->setRenderPipelineState(*drawn);
+                                       drawWithBuffers(*command);
+                                       encoder.executeCommandsInBuffer(*commands, {0, 1});
+                                   }).at(0);
+
+        const RenderSteps draws = test::drawsOf(pass);
+        Words words = draws.front().words;
+        if (programs.contains(RenderStage::Mesh)) {
+            VDM::DrawWord::kPrimitive.set(words[0], 0);  // The GPU adds it from the pipeline.
+        }
+        EXPECT_EQ(draws.back().words, words);
+        for (const auto& [stage, program] : programs) {
+            SCOPED_TRACE(testing::Message() << "stage " << toUnderlying(stage));
+            const GpuAddress direct = programsOf(*draws.front().state, stage).first;
+            const auto [own, prologue] = programsOf(*draws.back().state, stage);
+            const test::StateLoadTrace expected = registersAt(pass, direct),
+                                       found = test::registersBehind(registersAt(pass, prologue), pass, own);
+            const uint32_t pointers = program.firstRecord() + narrow<uint32_t>(program.records.size()) + kLinkTables;
+            for (uint32_t index = 0; index < pointers; ++index) {
+                // A command has records of its own, and its own table of global bindings, which comes last.
+                const bool isOwn =
+                    index + 1 == pointers || index - program.firstRecord() < narrow<uint32_t>(program.records.size());
+                const GpuAddress one = expected.pointer(2 * index), other = found.pointer(2 * index);
+                const auto wordsBehind = [&](GpuAddress address) {
+                    return test::readArrayAt<uint32_t>(pass.memoryFrom(address), 0,
+                                                       stage == RenderStage::Object ? 3 : 1);
+                };
+                EXPECT_TRUE(one == other || (isOwn && wordsBehind(one) == wordsBehind(other))) << "buffer " << index;
+            }
+            for (uint32_t word = 2 * pointers; word < 2 * pointers + program.constantWords(); ++word) {
+                EXPECT_EQ(found.word(word), expected.word(word)) << word;
+            }
+            if (stage == RenderStage::Object) {
+                EXPECT_EQ(registersAt(pass, own).localMemory->localGranules, expected.localMemory->localGranules);
+            }
+        }
     }
 
     const Pipeline state = commandPipeline("buffers: [0]", "buffers: [0]");
@@ -256,6 +349,46 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
         EXPECT_EQ(test::wordsIn(parameters.inherited.fragment), test::wordsIn(expected.fragment));
         EXPECT_THAT(parameters.inherited.fragmentBranch, testing::ElementsAreArray(expected.fragmentBranch));
     }
+}
+
+TEST_F(IndirectExecution, ADrawOfACommandFindsWhatADirectOneFinds) {
+    using enum RenderStage;
+    using enum NYQPrimitiveType;
+    auto* const words = static_cast<uint32_t*>(range->contents());
+    std::iota(words, words + 64, 1);  // So that no two places in it look alike.
+    const Program fragment{.constants = {{27, 0, 4}}};
+    const Programs vertices{{Vertex,
+                             {.records = {kRenderSlotBaseVertex, kRenderSlotBaseInstance, kRenderSlotBaseInstanceValue,
+                                          kRenderSlotViewMappings},
+                              .constants = {{84, 0, 1}, {131, 1, 1}}}},
+                            {Fragment, fragment}};
+    expectSameFindings(vertices, [](auto& target) { target.drawPrimitives(LineStrip, 7, 6, 2, 5); });
+    expectSameFindings(vertices, [this](auto& target) {
+        target.drawIndexedPrimitives(LineStrip, 6, NYQIndexType::UInt16, *range, 0, 2, -3, 5);
+    });
+
+    const Programs patches{
+        {Vertex,
+         {.records = {kRenderSlotPatchIndices, kRenderSlotControlPointIndices, kRenderSlotBaseInstance},
+          .constants = {{60, 3, 1}, {60, 5, 1}},
+          .more = "tessellation: {post_tessellation: 2}"}},
+        {Fragment, fragment}};
+    expectSameFindings(patches, [this](auto& target) {
+        if constexpr (std::is_same_v<decltype(target), Encoder&>) {
+            target.setTessellationFactorBuffer(range.get(), 0, 48);
+            target.drawIndexedPatches(4, 1, 2, range.get(), 8, range.get(), 16, 3, 4);
+        } else {
+            target.drawIndexedPatches({4, 1, 2, range.get(), 8, 3, 4, range.get(), 0, 48}, range.get(), 16);
+        }
+    });
+
+    const Programs meshes{{Object,
+                           {.records = {kRenderSlotMeshGrid, kRenderSlotMeshGridScale},
+                            .constants = {{43, 0, 1}, {43, 1, 1}},
+                            .more = "threadgroup: {memory_words: 8}"}},
+                          {Mesh, {.constants = {{43, 0, 1}}, .more = "threadgroup: {memory_words: 24}"}}};
+    expectSameFindings(meshes, [](auto& target) { target.drawMeshThreadgroups({2, 3, 4}, {4, 2, 1}, {32, 1, 1}); });
+    expectSameFindings(meshes, [](auto& target) { target.drawMeshThreads({64, 3, 4}, {4, 2, 1}, {32, 1, 1}); });
 }
 
 /// An execution does not know which pipelines its commands bring along.
