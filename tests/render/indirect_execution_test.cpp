@@ -158,8 +158,11 @@ public:
                 };
                 EXPECT_TRUE(one == other || (isOwn && wordsBehind(one) == wordsBehind(other))) << "buffer " << index;
             }
-            for (uint32_t word = 2 * pointers; word < 2 * pointers + program.constantWords(); ++word) {
-                EXPECT_EQ(found.word(word), expected.word(word)) << word;
+            uint32_t word = 2 * pointers;
+            for (const auto& [kind, slot, words] : program.constants) {
+                for (const uint32_t end = word + words; word < end; ++word) {
+                    EXPECT_EQ(found.word(word), expected.word(word)) << "constant " << kind;
+                }
             }
             if (stage == RenderStage::Object) {
                 EXPECT_EQ(registersAt(pass, own).localMemory->localGranules, expected.localMemory->localGranules);
