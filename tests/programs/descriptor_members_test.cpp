@@ -6,6 +6,7 @@ namespace {
 
 using Work = PipelineWork;
 using Mask = NYQColorWriteMask;
+using Tessellation = VDM::TessellationState;
 
 template <class Descriptor>
 struct Member {
@@ -39,9 +40,13 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
      [](Work& work) {
          work.vertexKey.max_vertex_amplification_count = work.objectKey.maxVertexAmplificationCount =
              work.meshKey.maxVertexAmplificationCount = 2;
+         work.settings.views = 2;
      }},
     {"rasterSampleCount", [](auto& draw) { draw.rasterSampleCount = 4; },
-     [](Work& work) { work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2; }},
+     [](Work& work) {
+         work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2;
+         work.settings.samples = 4;
+     }},
     {"colorSampleCount",
      [](auto& draw) {
          draw.rasterSampleCount = 4;
@@ -50,9 +55,13 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
      [](Work& work) {
          work.targets.state.sampleCountPOT = 2;
          work.targets.state.colorSampleCountPOT = 1;
+         work.settings.samples = 4;
      }},
     {"isRasterizationEnabled", [](auto& draw) { draw.isRasterizationEnabled = false; },
-     [](Work& work) { work.raster.control |= PipelineRasterRecord::RasterizerDiscard(1); }},
+     [](Work& work) {
+         work.raster.control |= PipelineRasterRecord::RasterizerDiscard(1);
+         work.settings.formats.fill(NYQPixelFormatUnspecialized);
+     }},
     {"isAlphaToCoverageEnabled", [](auto& draw) { draw.isAlphaToCoverageEnabled = true; },
      [](Work& work) { work.fragmentKey.fragmentState.alphaToCoverage = 1; }},
     {"isAlphaToOneEnabled", [](auto& draw) { draw.isAlphaToOneEnabled = true; },
@@ -60,9 +69,19 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
     {"openGLModeEnabled", [](auto& draw) { draw.openGLModeEnabled = true; },
      [](Work& work) { work.fragmentKey.openglMode = 1; }},
     {"sampleMask", [](auto& draw) { draw.sampleMask = 1; },
-     [](Work& work) { work.fragmentKey.fragmentState.sampleCoverage = 1; }},
+     [](Work& work) {
+         work.fragmentKey.fragmentState.sampleCoverage = 1;
+         work.settings.sampleMask = 1;
+     }},
     {"sampleCoverage", [](auto& draw) { draw.sampleCoverage = 0.5f; },
-     [](Work& work) { work.fragmentKey.fragmentState.sampleCoverage = 1; }},
+     [](Work& work) {
+         work.fragmentKey.fragmentState.sampleCoverage = 1;
+         work.settings.sampleCoverage = 0.5f;
+     }},
+    {"depthAttachmentPixelFormat", [](auto& draw) { draw.depthAttachmentPixelFormat = NYQPixelFormat::D32; },
+     [](Work& work) { work.settings.formats[kDepthAttachment] = NYQPixelFormat::D32; }},
+    {"stencilAttachmentPixelFormat", [](auto& draw) { draw.stencilAttachmentPixelFormat = NYQPixelFormat::S8; },
+     [](Work& work) { work.settings.formats[kStencilAttachment] = NYQPixelFormat::S8; }},
     {"isLogicOperationEnabled", [](auto& draw) { draw.isLogicOperationEnabled = true; },
      [](Work& work) {
          work.fragmentKey.fragmentState.logicOp = 1;
@@ -116,15 +135,22 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
              .enable = 1, .src = 3, .dst = 5, .srcA = 7, .dstA = 9, .equation = 4, .equationA = 2};
      }},
     {"sRGB", [](auto& draw) { draw.colorAttachments[0].pixelFormat = NYQPixelFormat::sRGBA8; },
-     [](Work& work) { work.targets.encoded[0].gammaCorrection = 1; }},
+     [](Work& work) {
+         work.targets.encoded[0].gammaCorrection = 1;
+         work.settings.formats[0] = NYQPixelFormat::sRGBA8;
+     }},
     {"signed integers", [](auto& draw) { draw.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8I; },
-     [](Work& work) { work.targets.encoded[0].setFormat(DrawBufferFormat::Sint8); }},
+     [](Work& work) {
+         work.targets.encoded[0].setFormat(DrawBufferFormat::Sint8);
+         work.settings.formats[0] = NYQPixelFormat::RGBA8I;
+     }},
     {"no attachment", [](auto& draw) { draw.colorAttachments[0].pixelFormat = {}; },
      [](Work& work) {
          work.targets.encoded[0] = {};
          work.targets.state.enabledBits = 0;
          work.fragmentKey.colorMaskState = {};
          work.fragments.passMask = 0;
+         work.settings.formats[0] = {};
      }},
 };
 
@@ -134,11 +160,28 @@ constexpr Member<NYQRenderPipelineDescriptor> kRender[] = {
     {"inputPrimitiveTopology", [](auto& render) { render.inputPrimitiveTopology = NYQPrimitiveTopologyClass::Point; },
      [](Work& work) { work.vertexKey.addDefaultPointSize = 1; }},
     {"tessellationPartitionMode", [](auto& render) { render.tessellationPartitionMode = 2; },
-     [](Work& work) { work.vertexKey.partition_mode = 2; }},
+     [](Work& work) {
+         work.vertexKey.partition_mode = 2;
+         // An odd partition has one segment less.
+         Tessellation::kPartitionMode.set(work.settings.tessellation.control, 2);
+         Tessellation::kMaxFactorLessOne.set(work.settings.tessellation.control, 14);
+     }},
     {"tessellationFactorStepFunction", [](auto& render) { render.tessellationFactorStepFunction = 2; },
-     [](Work& work) { work.vertexKey.step_function = 2; }},
+     [](Work& work) {
+         work.vertexKey.step_function = 2;
+         Tessellation::kStepFunction.set(work.settings.tessellation.control, 2);
+     }},
     {"tessellationFactorFormat", [](auto& render) { render.tessellationFactorFormat = 1; },
-     [](Work& work) { work.vertexKey.tessFactorFormat = 1; }},
+     [](Work& work) {
+         work.vertexKey.tessFactorFormat = 1;
+         Tessellation::kFactorFormat.set(work.settings.tessellation.control, 1);
+     }},
+    {"tessellationOutputWindingOrder", [](auto& render) { render.tessellationOutputWindingOrder = 1; },
+     [](Work& work) { Tessellation::kWinding.set(work.settings.tessellation.control, 1); }},
+    {"maxTessellationFactor", [](auto& render) { render.maxTessellationFactor = 8; },
+     [](Work& work) { Tessellation::kMaxFactorLessOne.set(work.settings.tessellation.control, 7); }},
+    {"isTessellationFactorScaleEnabled", [](auto& render) { render.isTessellationFactorScaleEnabled = true; },
+     [](Work& work) { work.settings.scalesTessellationFactors = 1; }},
     {"vertexAmplificationMode", [](auto& render) { render.vertexAmplificationMode = 1; },
      [](Work& work) { work.vertexKey.vertex_amplification_mode = 1; }},
     {"clipDistanceEnableMask", [](auto& render) { render.clipDistanceEnableMask = 5; },
@@ -153,11 +196,26 @@ constexpr Member<NYQMeshRenderPipelineDescriptor> kMesh[] = {
     {"meshBuffers", [](auto& mesh) { mesh.meshBuffers[3].mutability = NYQMutability::Mutable; },
      [](Work& work) { work.meshKey.mutableBuffers = 8; }},
     {"payloadMemoryLength", [](auto& mesh) { mesh.payloadMemoryLength = 64; },
-     [](Work& work) { work.objectKey.payloadMemoryLength = work.meshKey.payloadMemoryLength = 64; }},
+     [](Work& work) {
+         work.objectKey.payloadMemoryLength = work.meshKey.payloadMemoryLength = 64;
+         work.settings.geometry.payload_size = 64;
+     }},
     {"maxTotalThreadsPerObjectThreadgroup", [](auto& mesh) { mesh.maxTotalThreadsPerObjectThreadgroup = 64; },
-     [](Work& work) { work.objectKey.maxTotalThreadsPerThreadgroup = 64; }},
+     [](Work& work) {
+         work.objectKey.maxTotalThreadsPerThreadgroup = 64;
+         work.settings.geometry.object_max_threads_per_tg = 64;
+     }},
     {"maxTotalThreadsPerMeshThreadgroup", [](auto& mesh) { mesh.maxTotalThreadsPerMeshThreadgroup = 64; },
-     [](Work& work) { work.meshKey.maxTotalThreadsPerThreadgroup = 64; }},
+     [](Work& work) {
+         work.meshKey.maxTotalThreadsPerThreadgroup = 64;
+         work.settings.geometry.mesh_max_threads_per_tg = 64;
+     }},
+    {"requiredThreadsPerObjectThreadgroup", [](auto& mesh) { mesh.requiredThreadsPerObjectThreadgroup = {8, 4, 2}; },
+     [](Work& work) { work.settings.geometry.object_tg_dims = {8, 4, 2}; }},
+    {"requiredThreadsPerMeshThreadgroup", [](auto& mesh) { mesh.requiredThreadsPerMeshThreadgroup = {8, 4, 2}; },
+     [](Work& work) { work.settings.geometry.mesh_tg_dims = {8, 4, 2}; }},
+    {"maxThreadgroupsPerMeshGrid", [](auto& mesh) { mesh.maxThreadgroupsPerMeshGrid = {8, 4, 2}; },
+     [](Work& work) { work.settings.geometry.max_mesh_tgs = {8, 4, 2}; }},
 };
 
 constexpr Member<NYQComputePipelineDescriptor> kCompute[] = {
@@ -178,9 +236,13 @@ constexpr Member<NYQTileRenderPipelineDescriptor> kTile[] = {
      [](Work& work) {
          work.targets.encoded[0].numWrittenComponents = 1;
          work.targets.encoded[0].preEmitSwizzle = 6;
+         work.settings.formats[0] = NYQPixelFormat::A8;
      }},
     {"rasterSampleCount", [](auto& tile) { tile.rasterSampleCount = 4; },
-     [](Work& work) { work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2; }},
+     [](Work& work) {
+         work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2;
+         work.settings.samples = 4;
+     }},
 };
 
 /// Makes a pipeline of the kind, which `change` may alter first.

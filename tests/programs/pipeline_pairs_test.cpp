@@ -242,11 +242,18 @@ protected:
             return dice.pick<std::string>({"type: Visible, ", "type: Visible, ", "type: Intersection, ",
                                            "type: Intersection, emulation: {group: 1}, "});
         };
+        const auto outputs = [&](const std::string& table) {
+            const std::string varyings = "varyings: [{name: \"color\"}, {name: \"normal\"}], ";
+            return dice.flip() ? varyings
+                               : varyings + table +
+                                     ": {amplified_varyings: {first_low: 1}, outputs: "
+                                     "[{}, {}, {}, {}, {}, {}, {name: \"color\", location_times_two: 10}]}, ";
+        };
         Stock stock;
         fill(stock.kernels, "kernel", always(""));
-        fill(stock.vertices, "vertex", always("type: Vertex, varyings: [{name: \"color\"}, {name: \"normal\"}], "));
+        fill(stock.vertices, "vertex", [&] { return "type: Vertex, " + outputs("vertex"); });
         fill(stock.objects, "object", always("type: Object, "));
-        fill(stock.meshes, "mesh", always("type: Mesh, varyings: [{name: \"color\"}, {name: \"normal\"}], "));
+        fill(stock.meshes, "mesh", [&] { return "type: Mesh, " + outputs("mesh"); });
         fill(stock.fragments, "fragment", [&] {
             return "type: Fragment, varyings: [{name: \"color\"" +
                    dice.pick<std::string>({"", ", components: 2", ", flat: true"}) + "}], ";
@@ -267,19 +274,31 @@ protected:
                      : StageDescription(implOf(staticRefCast<NYQComputePipelineState>(kept_.back()))).text();
     }
     std::string describe(const auto& descriptor, NYQPipelineOptions options) {
-        State state = newState(descriptor, options);
+        const State state = newState(descriptor, options);
         kept_.push_back(state);
-        std::string text = error ? outcome() : "";
-        if (state) {
-            const RenderPipeline& whole = impl(state);
-            text += testing::PrintToString(std::tuple(test::wordsOf(whole.isp_state), test::wordsOf(whole.cull_state),
-                                                      test::wordsOf(whole.fragment_tile_spill_params),
-                                                      test::wordsOf(whole.vertex_spill_params), whole.sample_mask)) +
-                    '\n';
+        if (!state) {
+            return outcome();
         }
+        const std::string text = textOf(impl(state));
+        // To add nothing to it gives an equal one.
+        if (const State extended = state->newRenderPipelineStateWithAdditionalBinaryFunctions({}, &error)) {
+            EXPECT_EQ(textOf(impl(extended)), text);
+        }
+        error = nullptr;
+        return text;
+    }
+    static std::string textOf(const RenderPipeline& pipeline) {
+        std::string text = testing::PrintToString(std::tuple(
+            test::wordsOf(pipeline.isp_state), test::wordsOf(pipeline.cull_state),
+            test::wordsOf(pipeline.fragment_tile_spill_params), test::wordsOf(pipeline.vertex_spill_params)));
+        if (pipeline.fragment_variant()) {
+            const ProgramBlock& varyings = pipeline.varyingTable().buffer();
+            text += testing::PrintToString(std::vector(varyings.data(), varyings.data() + varyings.size()));
+        }
+        text += '\n';
         for (const RenderStage which : kRenderStages) {
-            if (state && impl(state).variant(which)) {
-                text += StageDescription(impl(state).stage(which)).text();
+            if (pipeline.variant(which)) {
+                text += StageDescription(pipeline.stage(which)).text();
             }
         }
         return text;

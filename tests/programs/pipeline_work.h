@@ -23,6 +23,18 @@ struct LoadFigures {
     uint32_t localMemoryBytes = 0;
 };
 
+/// What encoders take from a render pipeline, beside its programs and words.
+struct EncoderSettings {
+    uint32_t sampleMask = 0;
+    float sampleCoverage = 0;
+    uint32_t samples = 0;
+    uint32_t views = 0;
+    uint32_t scalesTessellationFactors = 0;
+    VDM::TessellationState tessellation{};
+    GeometryPipelineState geometry{};
+    std::array<NYQPixelFormat, kAttachmentCount> formats{};
+};
+
 /// The words that an indirect draw finds in its pipeline's record, and a direct draw in its state.
 using SharedDrawWords = std::array<uint32_t, 27>;
 
@@ -59,6 +71,7 @@ struct PipelineWork {
     PerRenderStage<LoadFigures> loads{};
     LoadFigures kernelLoad;
     SharedDrawWords indirect{};
+    EncoderSettings settings;  ///< Only of a pipeline that is made without a draw.
 
     /// Where the words of `indirect` are for the direct draw.
     SharedDrawWords direct() const {
@@ -138,7 +151,7 @@ struct PipelineWork {
         visit("fragments", fragments), visit("fragment words", fragment), visit("fragment varyings", fragmentVaryings);
         visit("launch", launch), visit("draw", draw);
         visit("load figures", loads), visit("kernel's load figures", kernelLoad);
-        visit("indirect draw", indirect);
+        visit("indirect draw", indirect), visit("settings", settings);
     }
 };
 
@@ -209,6 +222,16 @@ public:
         const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
         work_.raster = impl.cull_state;
         work_.fragments = impl.isp_state;
+        work_.settings = {.sampleMask = impl.sample_mask,
+                          .sampleCoverage = impl.sample_coverage,
+                          .samples = impl.sample_count,
+                          .views = impl.max_vertex_amplification_count,
+                          .scalesTessellationFactors = impl.tessellation_factor_scale_enabled,
+                          .geometry = impl.geometry_pipeline_state,
+                          .formats = impl.target_formats};
+        if (impl.vertex_variant()) {
+            work_.settings.tessellation = VDM::TessellationState::make(impl.tessellationSettings());
+        }
         return withKeys();
     }
 

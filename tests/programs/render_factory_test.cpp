@@ -86,6 +86,19 @@ TEST_F(RenderFactoryTest, CompilesEachStageOnceAgainstTheFlowOfADraw) {
     EXPECT_THAT(takeRequests(), ElementsAre(Token::Tile));
 }
 
+TEST_F(RenderFactoryTest, AProgramIsSharedOnlyByPipelinesThatReadTheSameOfIt) {
+    auto classic = render("", "");
+    auto meshes = meshRender();
+    for (const std::string reads : {"", "fragment: {iterations: [{kind: 7}]}"}) {
+        classic.fragmentFunction = meshes.fragmentFunction = stageFunction("Fragment", reads.c_str());
+        const State drawn = make(classic), meshed = make(meshes);
+        const uint32_t vertex = impl(drawn).vertex_variant()->shaderWords(true).control;
+        const uint32_t mesh = impl(meshed).mesh_variant()->mesh_load_record.control;
+        EXPECT_EQ(VertexShaderWords::kPrimitiveId.get(vertex), !reads.empty());
+        EXPECT_EQ(MeshStageWords::kPrimitiveId.get(mesh), !reads.empty());
+    }
+}
+
 TEST_F(RenderFactoryTest, EveryStageHasItsOwnLimitsTraceCodesAndUsage) {
     const struct {
         std::string name;

@@ -204,6 +204,7 @@ bool LinkedStage::link(Device& device, const NYQStageView& stage, std::span<cons
         return false;
     }
     if (!options.always && !hasAnythingToLink(stage, *program_)) {
+        loader_runtime_state.uses_indirect_heaps = options.useIndirectHeaps;
         // The caller has its own words for a stack that is too large.
         return exceedsStackLimit() || DynamicLoader::fitsLaunch(loader_runtime_state, options.error);
     }
