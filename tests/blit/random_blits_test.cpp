@@ -384,9 +384,8 @@ private:
             NYQRenderPassColorAttachmentDescriptor& color =
                 pass.descriptor.colorAttachments[dice().below(samples > 1 ? 4 : 8)];
             if (!color.texture) {
-                // No transfer function changes 0 and 1. Formats without alpha are opaque.
-                color.clearColor = {1, double(dice().below(2)), double(dice().below(2)), 1};
                 attach(pass, color, 0, stock_->newAttachment(colors, samples, hasLayers));
+                color.clearColor = anyClearColor(color.texture->pixelFormat());
                 std::array<uint8_t, 16> pixel{};
                 const size_t bytes = NYQPackColor(color.texture->pixelFormat(), color.clearColor, pixel);
                 pass.values.back().assign(pixel.begin(), pixel.begin() + bytes);
@@ -434,6 +433,20 @@ private:
                 commandBuffer.renderCommandEncoderWithDescriptor(pass.descriptor, 0)->endEncoding();
             });
         });
+    }
+
+    NYQClearColor anyClearColor(NYQPixelFormat pixelFormat) {
+        const TextureFormat& format = formatForPixelFormat(pixelFormat);
+        const auto any = [&] {
+            switch (format.writeComponentType) {
+                case eZQVTextureFormatComponentType::Uint: return dice().pick({0.0, 1.0, 3.0});
+                case eZQVTextureFormatComponentType::Sint: return dice().pick({0.0, 1.0, -1.0, -100.0});
+                default: return dice().pick({0.0, 0.25, 0.5, 1.0});
+            }
+        };
+        // In place of an alpha that nobody reads, a pass may store red.
+        const bool isOpaque = selectChannel(format.readSwizzle, Channel::A) == Channel::One;
+        return {isOpaque ? 1 : any(), any(), any(), isOpaque ? 1 : any()};
     }
 
     struct RandomPass {

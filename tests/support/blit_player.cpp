@@ -36,7 +36,12 @@ Bytes repeated(std::span<const uint8_t> value, size_t count) {
     return bytes;
 }
 
-/// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel.
+double encodeSRGB(double linear) {
+    return linear <= 0.0031308 ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
+}
+
+/// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel. Either
+/// the tile already holds encoded colours, which a resolve decodes first, or the words have them encoded.
 Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage& target) {
     constexpr uint32_t kAlphaFirst = 6;
     const TextureFormat& format = *target.layout().format;
@@ -48,10 +53,19 @@ Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage
         NYQPackColor(NYQPixelFormat::RGB10_A2UI, NYQClearColor{red, green, blue, alpha}, bytes);
         return repeated(std::span(bytes).first(sizeof(uint32_t)), target.sampleCount());
     }
-    const std::array shown{drawBuffer.preEmitSwizzle == kAlphaFirst ? alpha : red, green, blue, alpha};
+    using Target = PBEStateEncoderGen9::StateFields;
+    std::array shown{red, green, blue, alpha};
+    const bool isResolved = slot >= kMaxDrawBuffers;
+    for (uint32_t left = (drawBuffer.gammaCorrection && !isResolved) + (Target::kTransfer.get(tiles.targets[slot][1]) != 0);
+         left != 0; --left) {
+        std::transform(shown.begin(), shown.begin() + 3, shown.begin(), encodeSRGB);
+    }
+    if (drawBuffer.preEmitSwizzle == kAlphaFirst) {
+        shown[0] = alpha;
+    }
     std::array stored{0.0, 0.0, 0.0, 1.0};
     for (size_t i = 0; i < format.componentCount; ++i) {
-        const size_t from = PBEStateEncoderGen9::StateFields::kSwizzle.get(tiles.targets[slot][0]) >> 2 * i & 3;
+        const size_t from = Target::kSwizzle.get(tiles.targets[slot][0]) >> 2 * i & 3;
         const Channel selector = selectChannel(format.writeSwizzle, Channel(size_t(Channel::R) + i));
         stored[size_t(selector) - size_t(Channel::R)] = shown[from];
     }
