@@ -146,6 +146,7 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
         findOrCreateDriverProgramVariant(core, BackgroundObjectProgramKey()).view(), load, command, ofTwoTables);
     const auto loads =
         test::readAt<BackgroundObjectDriverArgumentTable>(loadTables[toUnderlying(SectionType::Driver)], 0);
+    const auto sources = test::readAt<BackgroundObjectArgumentTable>(loadTables[toUnderlying(SectionType::Buffers)], 0);
     const ArgumentTables storeTables =
         scatterArguments(findOrCreateDriverProgramVariant(core, EndOfTileProgramKey()).view(),
                          traceTileProgram(command, record.endOfTile.program), command, ofEndOfTile);
@@ -162,16 +163,19 @@ DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const 
         resolvedLayers = std::accumulate(mask.begin(), mask.end(), 0u,
                                          [](uint32_t sum, uint64_t bits) { return sum + std::popcount(bits); });
     }
-    return {.targets = stores.backEndStates,
-            .storeMask = stores.hardwareStoreMask,
-            .clearMask = static_cast<uint32_t>(actions.clearMask),
-            .clearValues = loads.clearValues,
-            .drawBuffers = loads.drawBuffers.encoded,
-            .depthStencil = record.depthStencil,
-            .clearDepthAndStencil = {record.clearDepth, record.clearStencil},
-            .area = area,
-            .layerCount = resolvedLayers,
-            .resolvedLayerCount = resolvedLayers};
+    DecodedTiles tiles{.targets = stores.backEndStates,
+                       .storeMask = stores.hardwareStoreMask,
+                       .clearMask = static_cast<uint32_t>(actions.clearMask),
+                       .loadMask = static_cast<uint32_t>(actions.loadMask),
+                       .clearValues = loads.clearValues,
+                       .drawBuffers = loads.drawBuffers.encoded,
+                       .depthStencil = record.depthStencil,
+                       .clearDepthAndStencil = {record.clearDepth, record.clearStencil},
+                       .area = area,
+                       .layerCount = resolvedLayers,
+                       .resolvedLayerCount = resolvedLayers};
+    std::copy_n(sources.textures.begin(), tiles.sources.size(), tiles.sources.begin());
+    return tiles;
 }
 
 uint32_t BlitDecoder::storeMaskOfTileProgram(const test::KernelCommand& command, GpuAddress stateLoad) const {

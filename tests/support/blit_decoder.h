@@ -25,7 +25,9 @@ struct DecodedTiles {
     /// The colour attachments and then their resolve targets, as the pixel back end is told.
     std::array<TextureWords, 2 * kMaxDrawBuffers> targets{};
     uint32_t storeMask = 0;
-    uint32_t clearMask = 0;  ///< What is not cleared is loaded.
+    uint32_t clearMask = 0;
+    uint32_t loadMask = 0;
+    std::array<TextureWords, kMaxDrawBuffers> sources{};  ///< What is loaded.
     std::array<ClearWords, kMaxDrawBuffers> clearValues{};
     std::array<ZQKDrawBuffer, kMaxDrawBuffers> drawBuffers{};
     DepthStencilWords depthStencil{};

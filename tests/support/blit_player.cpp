@@ -40,8 +40,8 @@ double encodeSRGB(double linear) {
     return linear <= 0.0031308 ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
 }
 
-/// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel. Either
-/// the tile already holds encoded colours, which a resolve decodes first, or the words have them encoded.
+/// The element that a clear leaves in a render target, whose words say which colour goes to which stored channel.
+/// Either the tile already holds encoded colours, which a resolve decodes first, or the words have them encoded.
 Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage& target) {
     constexpr uint32_t kAlphaFirst = 6;
     const TextureFormat& format = *target.layout().format;
@@ -56,7 +56,8 @@ Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage
     using Target = PBEStateEncoderGen9::StateFields;
     std::array shown{red, green, blue, alpha};
     const bool isResolved = slot >= kMaxDrawBuffers;
-    for (uint32_t left = (drawBuffer.gammaCorrection && !isResolved) + (Target::kTransfer.get(tiles.targets[slot][1]) != 0);
+    for (uint32_t left =
+             (drawBuffer.gammaCorrection && !isResolved) + (Target::kTransfer.get(tiles.targets[slot][1]) != 0);
          left != 0; --left) {
         std::transform(shown.begin(), shown.begin() + 3, shown.begin(), encodeSRGB);
     }

@@ -74,12 +74,13 @@ std::string endOfTile() {
 const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>{
     // Render passes.
     {BackgroundObject, R"({name: "background_object", type: Fragment,
-        buffers: [49, 53, 62], textures: [{slot: 0}], samplers: [0],
+        buffers: [49, 53, 62], samplers: [0],
+        textures: [{slot: 0}, {slot: 1}, {slot: 2}, {slot: 3}, {slot: 4}, {slot: 5}, {slot: 6}, {slot: 7}],
         constants: [{kind: 0, words: 4}, {kind: 1}, {kind: 2, words: 6}, {kind: 64, words: 2}, {kind: 105, words: 2},
                     {kind: 106}, {kind: 107}, {kind: 121, words: 32}, {kind: 122, words: 8}, {kind: 123, words: 48},
                     {kind: 124, words: 10}, {kind: 125, words: 2}, {kind: 140}],
         program: {spill_bytes: 16, base_spill_bytes: 16},
-        linker: {gathered_textures_low: 1, gathered_samplers: 1}})"},
+        linker: {gathered_textures_low: 255, gathered_samplers: 1}})"},
     {EndOfTile, endOfTile()},
     {TileDispatchVertex, R"({name: "tile_dispatch_vertex", type: Vertex,
         constants: [{kind: 53}, {kind: 54, words: 2}, {kind: 55, words: 2}, {kind: 56, words: 2}, {kind: 57, words: 2},
