@@ -5,6 +5,7 @@
 #include "tests/render/chain_fixture.h"
 #include "tests/support/blit_decoder.h"
 #include "tests/support/dice.h"
+#include "tests/support/record_words.h"
 #include "tests/support/stored_image.h"
 #include "tests/support/walk_seeds.h"
 
@@ -165,6 +166,37 @@ const DepthStencilUse kDepthStencilUses[] = {
      true},
 };
 
+/// What its programs ask of a pass. The vertex function always has a buffer.
+struct Needs {
+    const char* vertex = "";
+    const char* fragment = "";
+};
+
+constexpr Needs kNeeds[] = {
+    {},
+    {.vertex = "program: {spill_bytes: 4096, sets_command_flag: true}"},
+    {.vertex = "linker: {sets_second_command_flag: true}"},
+    {.fragment = "program: {spill_bytes: 2048, sets_command_flag: true}"},
+    {.fragment = "program: {sets_fragment_flag: true}, linker: {sets_second_command_flag: true}"},
+    {.fragment = "written_buffers: [1]"},
+    {.fragment = "fragment: {pass_kind: 1}"},
+};
+
+/// What the kernel is told of a pass, whose memory lies elsewhere each time.
+ZQVRenderCommandRec withoutAddresses(const KernelCommand& command) {
+    ZQVRenderCommandRec record = recordOf(command);
+    auto& [tiling, render] = record;
+    tiling.controlStream = tiling.contextSwitchUpperArea = tiling.contextSwitchArea = tiling.fixedBlock = 0;
+    render.common.scissorTable = render.common.depthBiasTable = render.common.contextSwitchArea = 0;
+    for (TileProgramWords* words :
+         {&render.common.background.program, &render.common.endOfTile.program, &render.common.endOfTile.programCopy,
+          &render.partialBackground.program, &render.partialEndOfTile.program, &render.partialEndOfTile.programCopy}) {
+        words->program &= ~TileProgramWords::kAddressDiv64.mask;
+    }
+    render.trace = {};
+    return record;
+}
+
 class RandomPasses : public ChainTest {
 public:
     static constexpr uint32_t kSide = 32;
@@ -183,6 +215,9 @@ public:
     };
     struct Step {
         bool draws = true;
+        bool isCut = false;  ///< From the step before it.
+        bool hasBarrier = false;
+        uint32_t pipeline = 0;
         uint32_t depthStencilUse = 0;
         uint32_t result = 0;  ///< Of visibility. 0 for none.
         std::vector<FenceUse> fences{};
@@ -200,56 +235,37 @@ public:
         dice_ = test::Dice(seed);
         makePass();
         makeSteps();
-        using Way = std::pair<const char*, std::function<Commands()>>;
+        if (!isCut_) {
+            framebufferOf(pass);  // Then all find the same programs.
+            sys::waitUntilIdle();
+        }
         const std::vector<size_t> parts = anyParts();
-        const auto partCount = static_cast<uint32_t>(parts.size());
+        const auto partCount = static_cast<uint32_t>(parts.size() - 1);
         const auto encodePart = [&](auto& encoder, uint32_t part) {
-            const size_t end = part + 1 < partCount ? parts[part + 1] : steps_.size();
-            for (size_t step = parts[part]; step < end; ++step) {
+            for (size_t step = parts[part]; step < parts[part + 1]; ++step) {
                 encodeStep(encoder, static_cast<uint32_t>(step));
             }
             if (part == decidingPart_ % partCount) {
                 decideStores(encoder);
             }
         };
-        const auto encodeAll = [&](auto& encoder, auto cut) {
+        const auto encodeWhole = [&](auto& encoder, uint32_t = 0) {
             for (uint32_t part = 0; part < partCount; ++part) {
-                if (part != 0 && canBeCut_) {
-                    cut();
-                }
                 encodePart(encoder, part);
             }
         };
-        const Way ways[] = {
-            {"classic",
-             [&] {
-                 return encode(pass, [&](Encoder& encoder) { encodeAll(encoder, [&] { encoder.insertSplit(); }); });
-             }},
-            {"parallel", [&] { return encodeParallel(partCount, encodePart); }},
-            {"newer",
-             [&] {
-                 return encodeMerged(1, [&](NYQ4RenderCommandEncoder& encoder, uint32_t) {
-                     encodeAll(encoder,
-                               [&] { encoder.barrierAfterEncoderStages(NYQStageFragment, NYQStageFragment, 0); });
-                 });
-             }},
-            {"merged", [&] { return encodeMerged(partCount, encodePart); }},
-        };
-        for (const auto& [name, encodeIt] : ways) {
-            SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed << " WALK_COUNT=1, " << name);
-            const Commands commands = encodeIt();
-            sys::waitUntilIdle();
-            decoder_.learnPrograms();
-            try {
-                checkImages(commands);
-            } catch (const test::DecodeError& error) {
-                ADD_FAILURE() << error.what();
-            }
-            checkFences(commands);
-            checkResults(commands);
-            recorder.clear();
-            allocator->reset();
+        const std::string name = sys::format("WALK_SEED=%lu WALK_COUNT=1, ", seed);
+        const Commands whole = check(name + "classic", encode(pass, encodeWhole));
+        const Commands parallel = check(name + "parallel", encodeParallel(partCount, encodePart));
+        const Commands newer = check(name + "newer", encodeMerged(1, encodeWhole));
+        const Commands merged = check(name + "merged", encodeMerged(partCount, encodePart));
+        if (!isCut_) {
+            SCOPED_TRACE(name);
+            expectSameRecord(parallel, whole);
+            expectSameRecord(merged, newer);
         }
+        recorder.clear();
+        allocator->reset();
     }
 
 private:
@@ -320,8 +336,6 @@ private:
         if (dice_.flip()) {
             attach(kStencilAttachment, S8, samples);
         }
-        descriptor.vertexFunction = function("Vertex", "buffers: [0]");
-        descriptor.fragmentFunction = function("Fragment", "");
         for (size_t index = 0; index < kColorAttachmentCount; ++index) {
             const Ref<NYQTexture>& texture = pass.colorAttachments[index].texture;
             descriptor.colorAttachments[index].pixelFormat = texture ? texture->pixelFormat() : Invalid;
@@ -331,7 +345,12 @@ private:
         };
         descriptor.depthAttachmentPixelFormat = formatOf(pass.depthAttachment);
         descriptor.stencilAttachmentPixelFormat = formatOf(pass.stencilAttachment);
-        pipeline_ = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        for (Pipeline& pipeline : pipelines_) {
+            const Needs& needs = dice_.pickFrom(kNeeds);
+            descriptor.vertexFunction = function("Vertex", (std::string("buffers: [0], ") + needs.vertex).c_str());
+            descriptor.fragmentFunction = function("Fragment", needs.fragment);
+            pipeline = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        }
         pass.visibilityResultBuffer = results_;
         pass.visibilityResultType = dice_.upToValue(NYQVisibilityResultType::Accumulate);
     }
@@ -339,8 +358,12 @@ private:
     void makeSteps() {
         steps_.assign(dice_.below(6), {});
         const bool draws = !dice_.oneIn(4);
+        isCut_ = canBeCut_ && dice_.flip();
         for (Step& step : steps_) {
             step.draws = draws && !dice_.oneIn(4);
+            step.isCut = isCut_ && dice_.flip();
+            step.hasBarrier = dice_.oneIn(4);
+            step.pipeline = dice_.below(pipelines_.size());
             step.depthStencilUse = dice_.below(std::size(kDepthStencilUses));
             step.result = step.draws && dice_.oneIn(3) ? dice_.between(1, 3) : 0;
             for (uint32_t count = dice_.below(3); count > 0; --count) {
@@ -352,17 +375,29 @@ private:
         decidingPart_ = dice_.below(4);
     }
 
-    /// The first step of each.
+    /// The first step of each, and the end.
     std::vector<size_t> anyParts() {
         std::vector<size_t> parts{0};
         for (uint32_t count = dice_.below(4); count > 0; --count) {
             parts.push_back(dice_.between(parts.back(), steps_.size()));
         }
+        parts.push_back(steps_.size());
         return parts;
     }
 
     void encodeStep(auto& encoder, uint32_t number) {
+        constexpr bool kClassic =
+            std::is_base_of_v<NYQRenderCommandEncoder, std::remove_reference_t<decltype(encoder)>>;
         const Step& step = steps_[number];
+        if constexpr (kClassic) {
+            step.isCut ? encoder.insertSplit() : void();
+            step.hasBarrier
+                ? encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers, NYQRenderStageVertex, NYQRenderStageVertex)
+                : void();
+        } else {
+            step.isCut ? encoder.barrierAfterEncoderStages(NYQStageFragment, NYQStageFragment, 0) : void();
+            step.hasBarrier ? encoder.barrierAfterEncoderStages(NYQStageVertex, NYQStageVertex, 0) : void();
+        }
         for (const FenceUse& use : step.fences) {
             if (!use.isUpdate) {
                 encoder.waitForFence(fences_[use.fence].get(), use.stages);
@@ -373,8 +408,8 @@ private:
             encoder.setDepthStencilState(device->newDepthStencilStateWithDescriptor(use.descriptor).get());
             encoder.setVisibilityResultMode(
                 step.result ? NYQVisibilityResultMode::Counting : NYQVisibilityResultMode::Disabled, 8 * step.result);
-            encoder.setRenderPipelineState(pipeline_.get());
-            if constexpr (std::is_base_of_v<NYQRenderCommandEncoder, std::remove_reference_t<decltype(encoder)>>) {
+            encoder.setRenderPipelineState(pipelines_[step.pipeline].get());
+            if constexpr (kClassic) {
                 encoder.setVertexBuffer(vertices_.get(), 16 * number, 0);
             } else {
                 table_->setAddress(vertices_->gpuAddress() + 16 * number, 0);
@@ -406,6 +441,24 @@ private:
         return attachments_[attachment].image &&
                (attachment < kColorAttachmentCount ||
                 (attachment == kDepthAttachment ? use.writesDepth : use.writesStencil));
+    }
+
+    const Commands& check(const std::string& name, const Commands& commands) {
+        SCOPED_TRACE(name);
+        sys::waitUntilIdle();
+        decoder_.learnPrograms();
+        checkImages(commands);
+        checkFences(commands);
+        checkResults(commands);
+        return commands;
+    }
+
+    /// The kernel is told the same of a pass in parts as of a whole one. Only a whole one becomes a fast clear.
+    static void expectSameRecord(const Commands& found, const Commands& expected) {
+        if (!recordOf(expected.at(0)).tiling.isFastClear) {
+            EXPECT_THAT(test::wordsOf(withoutAddresses(found.at(0))),
+                        testing::ElementsAreArray(test::wordsOf(withoutAddresses(expected[0]))));
+        }
     }
 
     void checkImages(const Commands& commands) {
@@ -534,8 +587,9 @@ private:
     std::array<Attachment, kAttachmentCount> attachments_;
     std::vector<Ref<NYQTexture>> textures_;
     std::vector<Step> steps_;
-    Pipeline pipeline_;
+    std::array<Pipeline, 2> pipelines_;
     bool canBeCut_ = true;
+    bool isCut_ = false;
     uint32_t decidingPart_ = 0;
 };
 

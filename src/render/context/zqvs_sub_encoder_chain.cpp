@@ -11,12 +11,16 @@ void SubEncoderChainingContext::chain(std::span<RenderContext* const> members, J
         settleStores(members, pass.decisions);
     }
     for (size_t head = 0; head < members.size();) {
+        FenceList& updates = members[head]->totals_.fragment.updates;
+        std::ranges::for_each(pass.fragmentUpdates, [&](uint16_t fence) { updates.insertFence(fence); });
         SubEncoderChainingContext chain(*members[head]);
         size_t next = head + 1;
         while (next < members.size() && chain.appendSubEncoderToChain(*members[next])) {
             ++next;
         }
         chain.end(endsPass && next == members.size());
+        pass.fragmentUpdates.resize(updates.count());
+        updates.copyFences(pass.fragmentUpdates.data());
         didEndChain(head, next - head);
         head = next;
     }

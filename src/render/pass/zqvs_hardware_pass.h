@@ -43,6 +43,9 @@ struct JoinedPass {
     PassDecisions decisions;
     std::vector<bool> countedVisibility;  ///< By the index of a result.
     uint16_t usedTransfers = 0;           ///< DepthStencilAccess bits.
+    /// Fences that wait for fragments. Each of the pass's commands updates them, as the last one stores the
+    /// attachments.
+    std::vector<uint16_t> fragmentUpdates;
 };
 
 /// The block of the forced stall before the depth store, which the pass jumps over unless its end calls for it.
