@@ -1,12 +1,11 @@
-// Random passes, each encoded whole, cut, by sub-encoders and over several command buffers. A player treats the tiles
-// as the GPU's programs would, so that every image must hold what its actions and the draws promise. WALK_SEED and
-// WALK_COUNT choose other passes than the usual ones.
+// Random passes, each encoded whole, by sub-encoders and over several command buffers, and sometimes cut. Every image
+// must hold what its actions and the draws promise, and the fences and visibility results must hold for all of the
+// pass. WALK_SEED and WALK_COUNT choose other passes than the usual ones.
 #include "platform/travik/commands/sync.h"
 #include "tests/render/chain_fixture.h"
-#include "tests/support/blit_decoder.h"
+#include "tests/render/tile_player.h"
 #include "tests/support/dice.h"
 #include "tests/support/record_words.h"
-#include "tests/support/stored_image.h"
 #include "tests/support/walk_seeds.h"
 
 #include <nyxel/argument_table.h>
@@ -21,130 +20,6 @@ namespace {
 
 using Load = NYQLoadAction;
 using Store = NYQStoreAction;
-
-/// What an image holds: how it began, and the draws that have changed it since.
-struct Contents {
-    static constexpr const char* kAnything = "anything";
-
-    Contents resolved() const { return {start, draws, true}; }
-    bool keeps(const Contents& promise) const {
-        const std::string_view promised = promise.start, found = start;
-        // All samples of a cleared image are alike.
-        const bool isFlat = draws.empty() && (found == "cleared" || promised == kAnything);
-        return (promised == kAnything || promised == found) && draws == promise.draws &&
-               (isFlat || isResolved == promise.isResolved);
-    }
-    friend void PrintTo(const Contents& contents, std::ostream* out) {
-        *out << (contents.isResolved ? "resolved: " : "") << contents.start;
-        for (const uint32_t draw : contents.draws) {
-            *out << ", " << draw;
-        }
-    }
-
-    const char* start = "old";
-    Words draws{};
-    bool isResolved = false;
-};
-
-/// The tiles of one pass, and the memory behind them, by the address of an image's pixels.
-class TilePlayer {
-public:
-    /// Tells whether a draw changes an attachment.
-    using Changes = std::function<bool(uint32_t draw, uint32_t attachment)>;
-
-    TilePlayer(const BlitDecoder& decoder, Changes changes, bool runsOutOfMemory)
-        : decoder_(decoder), changes_(std::move(changes)), runsOutOfMemory_(runsOutOfMemory) {}
-
-    void play(const KernelCommand& command) {
-        command_ = &command;
-        if (command.head().kind == SegmentKind::FastRender) {
-            const DepthStencilWords words = command.record<ZQVFastRenderCommandRec>().common.depthStencil;
-            loadDepthAndStencil(words);
-            return storeDepthAndStencil(words);
-        }
-        const auto [tiling, render] = recordOf(command);
-        if (tiling.isFastClear) {
-            for (const RenderStep& draw : test::drawsOf(command)) {
-                memory_[registersAt(command, draw.state->vertexProgram()).pointer(0)] = {"cleared"};
-            }
-            return;
-        }
-        ZQV3DCommandCommonRec partial = render.common;
-        partial.background = render.partialBackground;
-        partial.endOfTile = render.partialEndOfTile;
-        const DecodedTiles tiles = decoder_.decodeTiles(command, render.common, render.target);
-        const DecodedTiles partialTiles = decoder_.decodeTiles(command, partial, render.target);
-        loadColors(tiles);
-        loadDepthAndStencil(tiles.depthStencil);
-        for (const RenderStep& step : test::drawsOf(command)) {
-            if (clearsVisibility(step)) {
-                continue;
-            }
-            const uint32_t draw = step.as<VDM::Draw>().vertexStart;
-            for (uint32_t attachment = 0; attachment < kAttachmentCount; ++attachment) {
-                if (changes_(draw, attachment)) {
-                    tile_[attachment].draws.push_back(draw);
-                }
-            }
-            if (runsOutOfMemory_ && !render.cannotSplit) {
-                storeColors(partialTiles);
-                loadColors(partialTiles);
-            }
-        }
-        storeColors(tiles);
-        storeDepthAndStencil(tiles.depthStencil);
-    }
-
-    const std::map<GpuAddress, Contents>& memory() const { return memory_; }
-
-private:
-    Contents& at(GpuAddress address) {
-        if (!command_->canReach(address)) {
-            test::failDecoding("a tile's memory at 0x%lx is not listed", address);
-        }
-        return memory_[address];
-    }
-    static GpuAddress addressOf(const StoredImage& image) { return image.pixelAddress(image.level(), 0); }
-
-    void loadColors(const DecodedTiles& tiles) {
-        for (uint32_t slot = 0; slot < kColorAttachmentCount; ++slot) {
-            tile_[slot] = testBit(tiles.loadMask, slot) ? at(addressOf(StoredImage::readThrough(tiles.sources[slot])))
-                          : tiles.isCleared(slot)       ? Contents{"cleared"}
-                                                        : Contents{"undefined"};
-        }
-    }
-    void storeColors(const DecodedTiles& tiles) {
-        for (const unsigned slot : SetBits(tiles.storeMask)) {
-            const Contents& tile = tile_[slot % kColorAttachmentCount];
-            at(addressOf(StoredImage::writtenThrough(tiles.targets[slot]))) =
-                slot < kColorAttachmentCount ? tile : tile.resolved();
-        }
-    }
-
-    void loadDepthAndStencil(const DepthStencilWords& words) {
-        for (uint32_t aspect = 0; aspect < std::size(words.aspects); ++aspect) {
-            const bool loads = words.control & kDepthStencilAspects[aspect].load;
-            tile_[kDepthAttachment + aspect] = loads ? at(words.aspects[aspect].load.address) : Contents{"cleared"};
-        }
-    }
-    void storeDepthAndStencil(const DepthStencilWords& words) {
-        const bool resolves[] = {DepthStencilWords::kDepthResolveFilter.get(words.control) != 0,
-                                 DepthStencilWords::kStencilResolveFilter.get(words.control) != 0};
-        for (uint32_t aspect = 0; aspect < std::size(words.aspects); ++aspect) {
-            const Contents& tile = tile_[kDepthAttachment + aspect];
-            if (words.control & kDepthStencilAspects[aspect].store) {
-                at(words.aspects[aspect].store.address) = resolves[aspect] ? tile.resolved() : tile;
-            }
-        }
-    }
-
-    const BlitDecoder& decoder_;
-    const Changes changes_;
-    const bool runsOutOfMemory_;
-    const KernelCommand* command_ = nullptr;
-    std::array<Contents, kAttachmentCount> tile_;
-    std::map<GpuAddress, Contents> memory_;
-};
 
 struct DepthStencilUse {
     NYQDepthStencilDescriptor descriptor{};
@@ -270,8 +145,8 @@ public:
 
 private:
     /// One image of a texture that may have others, and often a view of it.
-    GpuAddress attachImage(NYQPixelFormat format, uint64_t samples, uint32_t plane, Ref<NYQTexture>& texture,
-                           uint64_t& level, uint64_t& slice, bool isMemoryless = false) {
+    GpuAddress attachImage(NYQPixelFormat format, uint64_t samples, Ref<NYQTexture>& texture, uint64_t& level,
+                           uint64_t& slice, bool isMemoryless = false) {
         using enum NYQTextureType;
         level = samples == 1 && !isMemoryless ? dice_.below(3) : 0;
         slice = dice_.below(3);
@@ -288,7 +163,8 @@ private:
         texture = device->newTextureWithDescriptor(descriptor);
         textures_.push_back(texture);
         const GpuAddress address =
-            isMemoryless ? 1 : StoredImage(impl(texture), uint32_t(slice), plane).pixelAddress(uint32_t(level), 0);
+            isMemoryless ? 1
+                         : StoredImage(impl(texture), uint32_t(slice), /*plane=*/0).pixelAddress(uint32_t(level), 0);
         if (samples == 1 && !isMemoryless && dice_.flip()) {
             texture = texture->newTextureViewWithPixelFormat(format, Type2D, {level, 1}, {slice, 1});
             level = slice = 0;
@@ -296,17 +172,17 @@ private:
         return address;
     }
 
-    void attach(uint32_t index, NYQPixelFormat format, uint64_t samples, uint32_t plane = 0) {
+    void attach(uint32_t index, NYQPixelFormat format, uint64_t samples) {
         NYQRenderPassAttachmentDescriptor& described = attachmentOf(pass, index);
         Attachment& attachment = attachments_[index];
         const bool isMemoryless = !canBeCut_ && dice_.flip();
         attachment.image =
-            attachImage(format, samples, plane, described.texture, described.level, described.slice, isMemoryless);
+            attachImage(format, samples, described.texture, described.level, described.slice, isMemoryless);
         attachment.load = isMemoryless ? dice_.pick({Load::DontCare, Load::Clear}) : dice_.upToValue(Load::Clear);
         attachment.store = isMemoryless ? Store::DontCare : dice_.pick({Store::DontCare, Store::Store, Store::Store});
         if (samples > 1 && dice_.flip()) {
             attachment.resolveTarget =
-                attachImage(format, 1, plane, described.resolveTexture, described.resolveLevel, described.resolveSlice);
+                attachImage(format, 1, described.resolveTexture, described.resolveLevel, described.resolveSlice);
             attachment.store =
                 isMemoryless ? Store::MultisampleResolve
                              : dice_.pick({Store::MultisampleResolve, Store::StoreAndMultisampleResolve, Store::Store});
@@ -410,9 +286,9 @@ private:
                 step.result ? NYQVisibilityResultMode::Counting : NYQVisibilityResultMode::Disabled, 8 * step.result);
             encoder.setRenderPipelineState(pipelines_[step.pipeline].get());
             if constexpr (kClassic) {
-                encoder.setVertexBuffer(vertices_.get(), 16 * number, 0);
+                encoder.setVertexBuffer(vertices_.get(), 0, 0);
             } else {
-                table_->setAddress(vertices_->gpuAddress() + 16 * number, 0);
+                table_->setAddress(vertices_->gpuAddress(), 0);
                 encoder.setArgumentTable(table_.get(), NYQRenderStageVertex);
             }
             encoder.drawPrimitives(NYQPrimitiveType::Triangle, number, 3);
@@ -464,7 +340,6 @@ private:
     void checkImages(const Commands& commands) {
         TilePlayer player(decoder_, [&](uint32_t draw, uint32_t index) { return changes(draw, index); }, dice_.flip());
         std::ranges::for_each(commands, [&](const KernelCommand& command) { player.play(command); });
-        std::set<GpuAddress> named;
         const auto expect = [&](GpuAddress image, const Contents& promise, uint32_t index) {
             const auto found = player.memory().find(image);
             const Contents contents = found == player.memory().end() ? Contents() : found->second;
@@ -495,12 +370,8 @@ private:
     std::vector<size_t> commandsOfSteps(const Commands& commands) const {
         std::vector<size_t> found(steps_.size());
         for (size_t index = 0; index < commands.size(); ++index) {
-            if (commands[index].head().kind == SegmentKind::Render && !recordOf(commands[index]).tiling.isFastClear) {
-                for (const RenderStep& draw : test::drawsOf(commands[index])) {
-                    if (!clearsVisibility(draw)) {
-                        std::fill(found.begin() + draw.as<VDM::Draw>().vertexStart, found.end(), index);
-                    }
-                }
+            for (const uint32_t step : drawnSteps(commands[index])) {
+                std::fill(found.begin() + step, found.end(), index);
             }
         }
         return found;
@@ -551,11 +422,10 @@ private:
     void checkResults(const Commands& commands) const {
         std::map<uint32_t, size_t> clearedBy;
         for (size_t index = 0; index < commands.size(); ++index) {
-            if (commands[index].head().kind == SegmentKind::Render && !recordOf(commands[index]).tiling.isFastClear) {
-                const std::vector<uint16_t> cleared = clearedResultsOf(commands[index]);
-                for (const uint16_t twice : std::set(cleared.begin(), cleared.end())) {
-                    EXPECT_TRUE(clearedBy.emplace(twice / 2, index).second) << "result " << twice / 2;
-                }
+            const std::vector<uint16_t> cleared =
+                drawsTiles(commands[index]) ? clearedResultsOf(commands[index]) : std::vector<uint16_t>();
+            for (const uint16_t twice : std::set(cleared.begin(), cleared.end())) {
+                EXPECT_TRUE(clearedBy.emplace(twice / 2, index).second) << "result " << twice / 2;
             }
         }
         const std::vector<size_t> commandOf = commandsOfSteps(commands);
