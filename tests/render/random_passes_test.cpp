@@ -159,7 +159,7 @@ private:
         descriptor.sampleCount = samples;
         descriptor.usage = NYQTextureUsageRenderTarget | NYQTextureUsagePixelFormatView;
         descriptor.resourceOptions = isMemoryless ? NYQResourceStorageModeMemoryless : NYQResourceStorageModePrivate;
-        descriptor.allowGPUOptimizedContents = dice_.flip();
+        descriptor.allowGPUOptimizedContents = onlyClears_ || dice_.flip();
         texture = device->newTextureWithDescriptor(descriptor);
         textures_.push_back(texture);
         const GpuAddress address =
@@ -187,6 +187,10 @@ private:
                 isMemoryless ? Store::MultisampleResolve
                              : dice_.pick({Store::MultisampleResolve, Store::StoreAndMultisampleResolve, Store::Store});
         }
+        if (onlyClears_) {
+            attachment.load = Load::Clear;
+            attachment.store = attachment.resolveTarget ? Store::MultisampleResolve : Store::Store;
+        }
         described.loadAction = attachment.load;
         described.storeAction = isMemoryless || dice_.flip() ? attachment.store : Store::Unknown;
     }
@@ -196,7 +200,8 @@ private:
         pass = {};
         attachments_ = {};
         textures_.clear();
-        canBeCut_ = !dice_.oneIn(4);
+        onlyClears_ = dice_.oneIn(6);
+        canBeCut_ = onlyClears_ || !dice_.oneIn(4);
         const uint64_t samples = dice_.pick({1, 1, 2, 4});
         NYQRenderPipelineDescriptor descriptor = withSamples(uint32_t(samples));
         for (uint32_t count = dice_.upTo(3); count > 0; --count) {
@@ -233,8 +238,8 @@ private:
 
     void makeSteps() {
         steps_.assign(dice_.below(6), {});
-        const bool draws = !dice_.oneIn(4);
-        isCut_ = canBeCut_ && dice_.flip();
+        const bool draws = !onlyClears_ && !dice_.oneIn(8);
+        isCut_ = canBeCut_ && !onlyClears_ && dice_.flip();
         for (Step& step : steps_) {
             step.draws = draws && !dice_.oneIn(4);
             step.isCut = isCut_ && dice_.flip();
@@ -338,7 +343,8 @@ private:
     }
 
     void checkImages(const Commands& commands) {
-        TilePlayer player(decoder_, [&](uint32_t draw, uint32_t index) { return changes(draw, index); }, dice_.flip());
+        TilePlayer player(
+            decoder_, kSide, [&](uint32_t draw, uint32_t index) { return changes(draw, index); }, dice_.flip());
         std::ranges::for_each(commands, [&](const KernelCommand& command) { player.play(command); });
         const auto expect = [&](GpuAddress image, const Contents& promise, uint32_t index) {
             const auto found = player.memory().find(image);
@@ -458,6 +464,7 @@ private:
     std::vector<Ref<NYQTexture>> textures_;
     std::vector<Step> steps_;
     std::array<Pipeline, 2> pipelines_;
+    bool onlyClears_ = false;
     bool canBeCut_ = true;
     bool isCut_ = false;
     uint32_t decidingPart_ = 0;

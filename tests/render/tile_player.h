@@ -56,8 +56,9 @@ public:
     /// Tells whether a draw changes an attachment.
     using Changes = std::function<bool(uint32_t draw, uint32_t attachment)>;
 
-    TilePlayer(const BlitDecoder& decoder, Changes changes, bool runsOutOfMemory)
-        : decoder_(decoder), changes_(std::move(changes)), runsOutOfMemory_(runsOutOfMemory) {}
+    /// All images are squares of this size.
+    TilePlayer(const BlitDecoder& decoder, uint32_t side, Changes changes, bool runsOutOfMemory)
+        : decoder_(decoder), side_(side), changes_(std::move(changes)), runsOutOfMemory_(runsOutOfMemory) {}
 
     void play(const KernelCommand& command) {
         command_ = &command;
@@ -133,12 +134,14 @@ private:
         for (uint32_t aspect = 0; aspect < std::size(words.aspects); ++aspect) {
             const Contents& tile = tile_[kDepthAttachment + aspect];
             if (words.control & kDepthStencilAspects[aspect].store) {
+                EXPECT_EQ(words.size, DepthStencilWords::kWidth(side_ - 1) | DepthStencilWords::kHeight(side_ - 1));
                 at(words.aspects[aspect].store.address) = resolves[aspect] ? tile.resolved() : tile;
             }
         }
     }
 
     const BlitDecoder& decoder_;
+    const uint32_t side_;
     const Changes changes_;
     const bool runsOutOfMemory_;
     const KernelCommand* command_ = nullptr;
