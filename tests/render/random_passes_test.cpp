@@ -116,7 +116,7 @@ public:
         }
         const std::vector<size_t> parts = anyParts();
         const auto partCount = static_cast<uint32_t>(parts.size() - 1);
-        const auto encodePart = [&](auto& encoder, uint32_t part) {
+        const auto encodeSteps = [&](auto& encoder, uint32_t part) {
             for (size_t step = parts[part]; step < parts[part + 1]; ++step) {
                 encodeStep(encoder, static_cast<uint32_t>(step));
             }
@@ -124,9 +124,14 @@ public:
                 decideStores(encoder);
             }
         };
+        const auto encodePart = [&](auto& encoder, uint32_t part) {
+            boundDepthStencilUse_ = 0;
+            encodeSteps(encoder, part);
+        };
         const auto encodeWhole = [&](auto& encoder, uint32_t = 0) {
+            boundDepthStencilUse_ = 0;
             for (uint32_t part = 0; part < partCount; ++part) {
-                encodePart(encoder, part);
+                encodeSteps(encoder, part);
             }
         };
         const std::string name = sys::format("WALK_SEED=%lu WALK_COUNT=1, ", seed);
@@ -245,7 +250,8 @@ private:
             step.isCut = isCut_ && dice_.flip();
             step.hasBarrier = dice_.oneIn(4);
             step.pipeline = dice_.below(pipelines_.size());
-            step.depthStencilUse = dice_.below(std::size(kDepthStencilUses));
+            step.depthStencilUse = &step != steps_.data() && dice_.flip() ? (&step - 1)->depthStencilUse
+                                                                          : dice_.below(std::size(kDepthStencilUses));
             step.result = step.draws && dice_.oneIn(3) ? dice_.between(1, 3) : 0;
             for (uint32_t count = dice_.below(3); count > 0; --count) {
                 step.fences.push_back({dice_.below(kFences),
@@ -285,8 +291,10 @@ private:
             }
         }
         if (step.draws) {
-            const auto& use = kDepthStencilUses[step.depthStencilUse];
-            encoder.setDepthStencilState(device->newDepthStencilStateWithDescriptor(use.descriptor).get());
+            if (std::exchange(boundDepthStencilUse_, step.depthStencilUse) != step.depthStencilUse) {
+                const auto& use = kDepthStencilUses[step.depthStencilUse];
+                encoder.setDepthStencilState(device->newDepthStencilStateWithDescriptor(use.descriptor).get());
+            }
             encoder.setVisibilityResultMode(
                 step.result ? NYQVisibilityResultMode::Counting : NYQVisibilityResultMode::Disabled, 8 * step.result);
             encoder.setRenderPipelineState(pipelines_[step.pipeline].get());
@@ -468,10 +476,11 @@ private:
     bool canBeCut_ = true;
     bool isCut_ = false;
     uint32_t decidingPart_ = 0;
+    uint32_t boundDepthStencilUse_ = 0;  ///< Of the encoder in use. A new one has the first.
 };
 
 TEST_F(RandomPasses, HoldWhatTheyPromiseHoweverTheyAreEncoded) {
-    for (const uint32_t seed : test::walkSeeds(1, 100)) {
+    for (const uint32_t seed : test::walkSeeds(1, 150)) {
         run(seed);
         if (HasFailure()) {
             break;
