@@ -487,7 +487,7 @@ TEST_F(Dispatch, NoThreadgroupGrowsBeyondWhatALinkedLibraryAllows) {
     auto* pipeline = keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
     const auto command = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(pipeline);
-        encoder.dispatchThreads({2000, 3, 1}, {20, 3, 1});
+        encoder.dispatchThreads({2000, 3, 1}, {21, 3, 1});
         encoder.dispatchThreadsWithIndirectBuffer(newBuffer(), 0);
     })[0];
     const auto launches = launchesIn(command);

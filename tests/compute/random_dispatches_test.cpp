@@ -360,6 +360,7 @@ protected:
                        bool classic) {
         if (!kernelOf(step).samples) {
             EXPECT_EQ(registers.branchTarget, implOf(pipelineOf(step)).variant().esl_state.indirectProgramAddress());
+            EXPECT_TRUE(command.canReach(implOf(pipelineOf(step)).variant().program_address()));
             findBindings(command, step, command.read<std::array<GpuAddress, 2>>(registers.abiBuffers.at(6)), classic);
         }
     }
