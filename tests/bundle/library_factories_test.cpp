@@ -1,3 +1,4 @@
+#include "platform/compiler_service/probe.h"
 #include "platform/system/host.h"
 #include "tests/support/device_fixture.h"
 
@@ -43,6 +44,16 @@ TEST_F(LibraryFactoriesTest, ALibraryFromDataCountsAsCompiledOffline) {
     Ref<NYQError> error;
     EXPECT_FALSE(device->newLibraryWithData(makeData({1, 2, 3}), &error));
     EXPECT_TRUE(error);
+}
+
+TEST_F(LibraryFactoriesTest, ADynamicLibraryIsCompiledWithTheOptionsOfItsDescriptor) {
+    const CompilerProbe probe;
+    const auto library =
+        device->newLibraryWithSource(R"({install_name: "f", functions: [{name: "f", type: Visible}]})", nullptr);
+    for (const NYQPipelineOptions options : {NYQPipelineOptions(0), NYQPipelineOption::kDebugInstrumentation}) {
+        EXPECT_TRUE(device->newDynamicLibraryWithDescriptor({.library = library, .options = options}, nullptr));
+        EXPECT_EQ(probe.requests().back().options, options);
+    }
 }
 
 }  // namespace

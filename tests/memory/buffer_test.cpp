@@ -6,6 +6,7 @@
 #include "tests/support/process.h"
 #include "tests/support/signpost_switch.h"
 
+#include <nyxel/heap.h>
 #include <nyxel/resource_group.h>
 
 #include <gmock/gmock.h>
@@ -106,6 +107,23 @@ TEST_F(BufferTest, TakesItsMemoryFromWhereTheCallerSays) {
     EXPECT_EQ(sparse->res().info.resourceSize, GiB + 16384 + MiB + 16);
     borrowed.reset();
     EXPECT_TRUE(released);
+}
+
+TEST_F(BufferTest, KeepsItsPointerTagWhereverItsMemoryComesFrom) {
+    alignas(16384) static std::array<std::byte, 16384> bytes;
+    const NYQBufferDescriptor forms[] = {
+        {.length = 100, .pointerTag = 7},
+        {.length = 16384, .pointerTag = 7},
+        {.length = 16384, .pointerTag = 7, .placementSparsePageSize = NYQSparsePageSize::Size16K},
+        {.length = 16384, .pointerTag = 7, .contents = bytes.data(), .noCopy = true},
+    };
+    for (const NYQBufferDescriptor& form : forms) {
+        EXPECT_EQ(device->newBufferWithDescriptor(form)->res().gpuTag, 7u);
+    }
+    const auto heap = device->newHeapWithDescriptor({.size = 16384});
+    const auto placement = device->newHeapWithDescriptor({.size = 16384, .type = NYQHeapType::Placement});
+    EXPECT_EQ(heap->newBufferWithDescriptor(forms[0])->res().gpuTag, 7u);
+    EXPECT_EQ(placement->newBufferWithDescriptor(forms[0], 0)->res().gpuTag, 7u);
 }
 
 TEST_F(BufferTest, ItsResourceInfoTellsToolsWhoseMemoryItHas) {

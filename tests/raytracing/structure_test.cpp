@@ -135,14 +135,19 @@ TEST_F(Structures, RebindTheirInstancesWhenRestored) {
     EXPECT_EQ(loadUnaligned<uint32_t>(&restored[808]), b->resourceIndex());
     EXPECT_EQ(loadUnaligned<uint64_t>(&restored[584]), a->gpuAddress());
 
-    // Moving instances have no address, and this descriptor is of the wrong type for them.
+    // Moving instances have no address.
     const Bytes moving = with(storedInstances(), 88, 0xC2001006);
-    const std::string notices = test::captureStandardError([&] {
-        const auto structure =
-            device->deserializeInstanceAccelerationStructureFromBytes(moving, primitives, descriptor);
-        EXPECT_EQ(bytesOf(*structure)[384], moving[24 + 384]);
-    });
-    EXPECT_THAT(notices, testing::StartsWith("ZQV: Unexpected instance descriptor type passed from app (ignored)"));
+    const auto noticesFor = [&](NYQAccelerationStructureInstanceDescriptorType type) {
+        descriptor.instanceDescriptorType = type;
+        return test::captureStandardError([&] {
+            const auto structure =
+                device->deserializeInstanceAccelerationStructureFromBytes(moving, primitives, descriptor);
+            EXPECT_EQ(bytesOf(*structure)[384], moving[24 + 384]);
+        });
+    };
+    EXPECT_EQ(noticesFor(NYQAccelerationStructureInstanceDescriptorType::IndirectMotion), "");
+    EXPECT_THAT(noticesFor(NYQAccelerationStructureInstanceDescriptorType::Default),
+                testing::StartsWith("ZQV: Unexpected instance descriptor type passed from app (ignored)"));
 }
 
 TEST_F(Structures, RefuseMalformedBytesAndStayAsTheyWere) {

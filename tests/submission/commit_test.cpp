@@ -28,8 +28,13 @@ TEST_F(CommitTest, QueuesAreCreatedWithTheirFlags) {
         device->newCommandQueueWithDescriptor(descriptor)->commandBuffer()->commit();
         EXPECT_EQ(recorder.last().queueFlags, flags);
     }
-    const auto newer = staticRefCast<TravikNyxel4CommandQueue>(device->newNYQ4CommandQueue());
+    const auto newNewerQueue = [&](bool locksSize) {
+        return staticRefCast<TravikNyxel4CommandQueue>(
+            device->newNYQ4CommandQueueWithDescriptor({.lockParameterBufferSizeToMax = locksSize}));
+    };
+    const auto newer = newNewerQueue(false);
     EXPECT_EQ(newer->channel().flags(), 0xEFFFFFFFFu);
+    EXPECT_EQ(newNewerQueue(true)->channel().flags(), 0x1EFFFFFFFFu);
 
     travikControl().fault(TravikFailure::QueueCreation).failNth(1);
     EXPECT_FALSE(device->newCommandQueue());

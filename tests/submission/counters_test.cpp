@@ -47,6 +47,7 @@ TEST_F(CountersTest, SampleBuffersAreRefusedWithAReason) {
     EXPECT_EQ(largest->sampleCount(), 4096u);
     EXPECT_EQ(largest->label(), "frame");
     EXPECT_EQ(largest->resolveCounterRange({0, 1}), nullptr);
+    EXPECT_NE(device->newCounterSampleBufferWithLength(8, "")->resolveCounterRange({0, 1}), nullptr);
 }
 
 TEST_F(CountersTest, HeapsAreRefusedWithAReason) {

@@ -26,22 +26,14 @@ constexpr uint64_t kLazyMemorySize = 2 * ZQV::MiB;
 /// And from here on in large pages if the host has them, because textures are accessed all over the place.
 constexpr uint64_t kLargeMemorySize = 8 * ZQV::MiB;
 
-constexpr uint64_t kGuardBytes = 256;
-
-/// In tests, what lies behind any memory must not change.
-std::span<uint8_t> guardBehind(void* memory, uint64_t size) {
-    return {static_cast<uint8_t*>(memory) + size, kGuardBytes};
+/// In tests, some bytes lie behind any memory, and must not change. Others pay nothing for them.
+uint64_t guardSizeOfFreshMemory() {
+    return travikControl().fillFreshMemory ? 256 : 0;
 }
 
-bool guard(void* memory, uint64_t size) {
-    if (travikControl().fillFreshMemory) {
-        std::ranges::fill(guardBehind(memory, size), kTravikFreshMemoryPattern);
-    }
-    return travikControl().fillFreshMemory;
-}
-
-void checkGuard(void* memory, uint64_t size) {
-    if (std::ranges::count(guardBehind(memory, size), kTravikFreshMemoryPattern) != kGuardBytes) {
+void checkGuard(const void* memory, uint64_t size, uint64_t guardSize) {
+    const std::span guard(static_cast<const uint8_t*>(memory) + size, guardSize);
+    if (std::ranges::any_of(guard, [](uint8_t byte) { return byte != kTravikFreshMemoryPattern; })) {
         travikControl().reportViolation("the CPU has written behind the end of %" PRIu64 " bytes of GPU memory", size);
     }
 }
@@ -49,23 +41,23 @@ void checkGuard(void* memory, uint64_t size) {
 }  // namespace
 
 Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
+    const uint64_t guardSize = guardSizeOfFreshMemory();
     if (size < kLazyMemorySize) {
         void* bytes = nullptr;
-        if (posix_memalign(&bytes, kTravikPageSize, size + kGuardBytes) != 0) {
+        if (posix_memalign(&bytes, kTravikPageSize, std::max<uint64_t>(size + guardSize, 1)) != 0) {
             return nullptr;
         }
         std::memset(bytes, 0, size);
-        return makeRef<TravikMemory>(bytes, size, [isGuarded = guard(bytes, size)](void* block, uint64_t length) {
-            if (isGuarded) {
-                checkGuard(block, length);
-            }
+        std::memset(static_cast<uint8_t*>(bytes) + size, kTravikFreshMemoryPattern, guardSize);
+        return makeRef<TravikMemory>(bytes, size, [guardSize](void* block, uint64_t length) {
+            checkGuard(block, length, guardSize);
             std::free(block);
         });
     }
     if (size > kOrdinaryEnd) {
         return nullptr;
     }
-    const uint64_t mappedSize = size + kGuardBytes + kTravikPageSize;
+    const uint64_t mappedSize = size + guardSize + kTravikPageSize;
     void* mapping =
         mmap(nullptr, mappedSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (mapping == MAP_FAILED) {
@@ -75,10 +67,9 @@ Ref<TravikMemory> TravikMemory::allocate(uint64_t size) {
         madvise(mapping, mappedSize, MADV_HUGEPAGE);
     }
     auto* bytes = static_cast<uint8_t*>(mapping) + -reinterpret_cast<uintptr_t>(mapping) % kTravikPageSize;
-    return makeRef<TravikMemory>(bytes, size, [=, isGuarded = guard(bytes, size)](void* block, uint64_t length) {
-        if (isGuarded) {
-            checkGuard(block, length);
-        }
+    std::memset(bytes + size, kTravikFreshMemoryPattern, guardSize);
+    return makeRef<TravikMemory>(bytes, size, [=](void* block, uint64_t length) {
+        checkGuard(block, length, guardSize);
         munmap(mapping, mappedSize);
     });
 }
