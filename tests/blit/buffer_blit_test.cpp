@@ -4,6 +4,7 @@
 #include "platform/system/host.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/commands/sync.h"
+#include "submission/zqva_nyq_counters.h"
 #include "tests/blit/blit_fixture.h"
 #include "tests/support/allocation_counter.h"
 #include "tests/support/compute_stream_decoder.h"
@@ -397,16 +398,22 @@ TEST_F(BufferBlitTest, TheNewerCommandBufferResolvesACounterHeap) {
     const Ref<NYQFence> written = device->newFence(), resolved = device->newFence();
     const DecodedBlits blits = newerCommands([&](NYQ4CommandBuffer& commandBuffer) {
         commandBuffer.resolveCounterHeap(heap.get(), {2, 4}, {base + 64, 32}, written.get(), resolved.get());
+        commandBuffer.resolveCounterHeap(heap.get(), {2, 4}, buffer.get(), 64, written.get(), resolved.get());
     });
-    ASSERT_EQ(blits.size(), 1);
-    const Move move(blits[0]);
-    EXPECT_EQ(std::pair(move.to.start, move.to.length), std::pair(base + 64, 32ul));
-    EXPECT_TRUE(blits[0].command.canReach(move.from.start));
-    EXPECT_EQ(blits[0].command.label(), "TimestampCounterResolve");
-    const auto fences = blits[0].command.fences();
-    EXPECT_THAT(fences[0], ElementsAre(TravikFenceIndex(*written)));
-    EXPECT_THAT(fences[2], ElementsAre(TravikFenceIndex(*resolved)));
-    EXPECT_EQ(blits[0].command.record<ZQVComputeCommandRec>().resolvesCounters, 1);
+    ASSERT_EQ(blits.size(), 2);
+    const GpuAddress samples = static_cast<const ZQVTimestampCounterHeap&>(*heap).buffer()->gpuAddress();
+    for (size_t form = 0; form < 2; ++form) {
+        const DecodedBlit& blit = blits[form];
+        const Move move(blit);
+        EXPECT_EQ((std::array{move.from.start, move.to.start, move.to.length}),
+                  (std::array<uint64_t, 3>{samples + 16, base + 64, 32}));
+        EXPECT_TRUE(blit.command.canReach(move.from.start));
+        EXPECT_EQ(blit.command.label(), "TimestampCounterResolve");
+        const auto fences = blit.command.fences();
+        EXPECT_THAT(fences[0], ElementsAre(TravikFenceIndex(*written)));
+        EXPECT_THAT(fences[2], ElementsAre(TravikFenceIndex(*resolved)));
+        EXPECT_EQ(blit.command.record<ZQVComputeCommandRec>().resolvesCounters, 1);
+    }
 }
 
 TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {

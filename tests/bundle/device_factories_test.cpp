@@ -3,6 +3,7 @@
 #include "hardware/commands/zqvs_render_command.h"
 #include "platform/compiler_service/probe.h"
 #include "platform/kernex/kernel.h"
+#include "platform/paneo/paneo.h"
 #include "platform/system/event_source.h"
 #include "platform/system/recorder.h"
 #include "platform/travik/control.h"
@@ -97,9 +98,30 @@ const Factory kFactories[] = {
     {"view pool", true, nullptr,
      [](NYQDevice& d) -> Object { return d.newTextureViewPoolWithDescriptor({.resourceViewCount = 4}); }},
     {"texture", true, &DeviceMemory::textureHeap, [](NYQDevice& d) -> Object { return newRenderTarget(d); }},
+    {"texture in a heap", true, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newHeapWithDescriptor({.size = 1 * MiB})->newTextureWithDescriptor({.width = 64, .height = 64});
+     }},
+    {"texture in a sparse heap", true, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newHeapWithDescriptor({.size = 1 * MiB, .type = NYQHeapType::Sparse})
+             ->newTextureWithDescriptor({.width = 64, .height = 64, .resourceOptions = NYQResourceStorageModePrivate});
+     }},
+    {"texture over a buffer", true, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newBufferWithLength(4096)->newTextureWithDescriptor({.width = 16, .height = 16}, 0, 64);
+     }},
+    {"texture over a surface", true, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newTextureWithDescriptor({.width = 64, .height = 64}, *PaneoCreate({{{64, 64, 256}}}), 0, 0);
+     }},
     {"sampler", false, &DeviceMemory::samplerHeap,
      [](NYQDevice& d) -> Object { return d.newSamplerStateWithDescriptor({}); }},
     {"tensor", true, &DeviceMemory::tensorHeap, [](NYQDevice& d) -> Object { return d.newTensorWithDescriptor({}); }},
+    {"tensor over a buffer", true, nullptr,
+     [](NYQDevice& d) -> Object {
+         return d.newBufferWithLength(64)->newTensorWithDescriptor({.strides = NYQTensorExtents()}, 0);
+     }},
     {"acceleration structure", false, &DeviceMemory::accelerationStructureStateHeap,
      [](NYQDevice& d) -> Object { return d.newAccelerationStructureWithSize(1024); }},
     {"indirect command buffer", true, &DeviceMemory::indirectCommandBufferTable,

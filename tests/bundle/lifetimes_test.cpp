@@ -1,8 +1,10 @@
 // Who keeps what alive when an application lets go of it early. The platform also fails a test in which memory that a
 // command lists goes before the command has run.
 #include "platform/system/recorder.h"
+#include "platform/travik/commands/sync.h"
 #include "platform/travik/control.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/dice.h"
 
 #include <nyxel/nyxel.h>
 
@@ -200,6 +202,32 @@ TEST_F(Lifetimes, AClassicCommandBufferHoldsTheFencesOfItsEncoders) {
     EXPECT_EQ(aliveCount(), lent.size());
     travikControl().releaseCompletions();
     EXPECT_EQ(aliveCount(), 0u);
+}
+
+/// The GPU knows them by it.
+TEST_F(Lifetimes, NoTwoLiveObjectsOfAKindShareANumber) {
+    test::Dice dice(1);
+    const auto check = [&](auto make, auto numberOf) {
+        std::map<uint64_t, Ref<NYQObject>> live;
+        for (int step = 0; step < 100; ++step) {
+            if (!live.empty() && dice.oneIn(3)) {
+                live.erase(std::next(live.begin(), dice.below(live.size())));
+            } else {
+                const auto object = make();
+                ASSERT_TRUE(live.emplace(numberOf(*object), object).second);
+            }
+        }
+    };
+    const auto resourceID = [](const auto& object) { return object.gpuResourceID(); };
+    const auto buffer = device->newBufferWithLength(4096);
+    check([&] { return device->newFence(); }, TravikFenceIndex);
+    check([&] { return device->newResourceGroupFromResources(std::array<NYQResource*, 1>{buffer.get()}); },
+          [](const NYQResourceGroup& group) { return group.groupIndex(); });
+    check([&] { return device->newSamplerStateWithDescriptor({.label = std::to_string(dice.below(1 << 30))}); },
+          resourceID);
+    check([&] { return newTarget(); }, resourceID);
+    check([&] { return device->newTensorWithDescriptor({}); }, resourceID);
+    check([&] { return device->newAccelerationStructureWithSize(1024); }, resourceID);
 }
 
 TEST_F(Lifetimes, MappingsThatWaitForTheQueuesNextCallHoldTheirTexturesAndHeaps) {

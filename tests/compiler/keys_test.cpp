@@ -247,7 +247,7 @@ TEST(VertexFormat, PacksOnlyActiveBuffers) {
     vertices.attributes[4] = {.format = NYQAttributeFormat::Half3, .bufferIndex = 5};
     vertices.attributes[5] = {.format = NYQAttributeFormat::Half3, .bufferIndex = 40};
     vertices.layouts[1].stride = 4;
-    vertices.layouts[3].stride = 16;
+    vertices.layouts[3] = {.stride = 16, .stepRate = 5};
     const std::string packed = "02000000 07000000 03000000 0C00000000000000 03000000 1000000000000000 ";
     const auto formatOf = [](const auto& descriptor, std::string* text = nullptr) {
         return GetSerializedVertexFormat(*newPipelineScript(descriptor), text);
@@ -262,14 +262,14 @@ TEST(VertexFormat, PacksOnlyActiveBuffers) {
     EXPECT_EQ(text, "No active buffer found ");
     render.vertexDescriptor = vertices;
     render.tessellationControlPointIndexType = 2;
-    EXPECT_EQ(formatOf(render), fromHex(packed + "01000000 0100000000000000"));
+    EXPECT_EQ(formatOf(render), fromHex(packed + "01000000 0500000000000000"));
     render.vertexDescriptor->layouts[3].stepFunction = NYQStepFunction::PerPatchControlPoint;
-    EXPECT_EQ(formatOf(render), fromHex(packed + "04000000 0100000000000000 0200"));
+    EXPECT_EQ(formatOf(render), fromHex(packed + "04000000 0500000000000000 0200"));
 
     NYQComputePipelineDescriptor compute;
     vertices.indexBufferIndex = 6;
     compute.stageInputDescriptor = vertices;
-    EXPECT_EQ(formatOf(compute), fromHex(packed + "01000000 0100000000000000 0000 0600"));
+    EXPECT_EQ(formatOf(compute), fromHex(packed + "01000000 0500000000000000 0000 0600"));
     EXPECT_NE(functionIdentifier(ComputeProgramKey(), newPipelineScript(compute)),
               functionIdentifier(ComputeProgramKey(), nullptr));
 }

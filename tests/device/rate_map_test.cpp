@@ -134,15 +134,18 @@ TEST_F(RateMapTest, ALayerOfAMapThatWasResetIsWhatItWouldBeAlone) {
                 ASSERT_EQ(warpToScreen(shaders.inverseHorizontal[layer], physicalTiles, inTarget.x),
                           alone->screenCoordinate(inTarget, 0).x);
             }
-            const auto expectTable = [&](auto table, size_t count) {
-                const auto& own = map->getImpl().gpuTables().*table;
-                const auto& expected = alone->getImpl().gpuTables().*table;
-                EXPECT_EQ(std::memcmp(&own[layer], &expected[0], count * sizeof own[0][0]), 0);
-                EXPECT_EQ(std::memcmp(&own[kMaxWarpLayers], &expected[kMaxWarpLayers], sizeof own[0][0]), 0);
+            const auto expectAxis = [&](uint32_t axis, uint32_t axisAlone, const WarpFunction::Axis& size) {
+                const auto expectTable = [&](auto table, uint32_t count) {
+                    const auto& own = (map->getImpl().gpuTables().*table)[axis];
+                    const auto& expected = (alone->getImpl().gpuTables().*table)[axisAlone];
+                    EXPECT_EQ(std::memcmp(own.data(), expected.data(), count * sizeof own[0]), 0);
+                };
+                expectTable(&WarpGpuTables::functions, size.physicalTiles);
+                expectTable(&WarpGpuTables::positions, size.screenTiles);
+                expectTable(&WarpGpuTables::tiles, size.screenTiles);
             };
-            expectTable(&WarpGpuTables::functions, physicalTiles);
-            expectTable(&WarpGpuTables::positions, screenTiles);
-            expectTable(&WarpGpuTables::tiles, screenTiles);
+            expectAxis(layer, 0, map->getImpl().horizontal(layer));
+            expectAxis(WarpGpuTables::kVerticalAxis, WarpGpuTables::kVerticalAxis, map->getImpl().vertical());
         }
         EXPECT_EQ(map->getImpl().minificationLimit(), minificationLimit);
     }

@@ -134,7 +134,8 @@ TEST_F(PipelineLink, LibrariesForADescriptorOrFromACompilerSupplySymbolsToo) {
     const auto source = device->newLibraryWithSource(
         R"({install_name: "library", functions: [{name: "clamp", type: Visible}]})", nullptr);
     const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
-    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"]");
+    // Found by its install name, for which there is no file.
+    NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"], libraries: [\"library\"]");
     for (const auto& made :
          {device->newDynamicLibrary(*source, descriptor, &error), compiler->newDynamicLibrary(*source, &error)}) {
         ASSERT_TRUE(made) << outcome();
