@@ -7,6 +7,7 @@
 #include "submission/zqvs_resource_usage.h"
 #include "tests/support/compute_fixture.h"
 #include "tests/support/findings.h"
+#include "tests/support/full_heap.h"
 #include "tests/support/threadgroup_optimizer.h"
 #include "tests/support/walk_seeds.h"
 
@@ -149,6 +150,10 @@ protected:
             descriptor.computeFunction = function;
             descriptor.maxCallStackDepth = kernel.callStackDepth;
             descriptor.supportIndirectCommandBuffers = !kernel.samples;
+            if (kernel.isLinked) {
+                keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
+                fullHeaps.emplace_back(core.heaps.indirectGeneric);  // The next one has only its tables there.
+            }
             pipelines.push_back(keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr)));
         }
         for (const bool inherits : {true, false}) {
@@ -434,8 +439,10 @@ protected:
             found["region"] = test::readArrayAt<uint32_t>(command.memoryFrom(registers.pointer(2)), 0, 6);
         }
         uint32_t word = 6;
-        for (const uint32_t last = word + (kernel.isLinked ? 8 : 0); word < last; ++word) {
-            found["tables"].push_back(registers.word(word));
+        for (const uint32_t last = word + (kernel.isLinked ? 8 : 0); word < last; word += 2) {
+            const GpuAddress table = registers.pointer(word);
+            EXPECT_TRUE(table == 0 || command.canReach(table));
+            found["tables"].insert(found["tables"].end(), {registers.word(word), registers.word(word + 1)});
         }
         for (const auto& [kind, slot, words] : kernel.constants()) {
             const bool isRegion = kind == ConstantKind::StageInOrigin || kind == ConstantKind::StageInSize;
@@ -520,6 +527,7 @@ protected:
     const std::vector<Step> steps = randomSteps(GetParam(), 120);
     std::vector<Findings> expected;
     std::map<GpuAddress, indirectTGOptParams> chosenSizes;
+    std::vector<test::FullHeap> fullHeaps;
     std::vector<NYQComputePipelineState*> pipelines;
     std::vector<NYQBuffer*> buffers;
     std::vector<NYQTexture*> textures;

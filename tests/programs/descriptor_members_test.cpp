@@ -20,6 +20,11 @@ constexpr Member<NYQPipelineDescriptor> kCommon[] = {
      [](Work& work) {
          work.vertexKey.customBorderColor = work.meshKey.customBorderColor = work.fragmentKey.customBorderColor =
              work.computeKey.customBorderColor = 1;
+         // With its colour, a sampler takes three entries of eight bytes instead of one. Object functions do without.
+         for (const RenderStage which : {RenderStage::Vertex, RenderStage::Fragment, RenderStage::Mesh}) {
+             work.loads[which].argumentBytes += 4 * 16;
+         }
+         work.kernelLoad.argumentBytes += 4 * 16;
      }},
     {"textureWriteRoundingMode",
      [](auto& descriptor) { descriptor.textureWriteRoundingMode = NYQTextureWriteRoundingMode::ToNearestEven; },
@@ -245,41 +250,46 @@ constexpr Member<NYQTileRenderPipelineDescriptor> kTile[] = {
      }},
 };
 
+/// Every function takes four samplers, which commands in buffers could not give it.
+constexpr char kFields[] = "samplers: [0, 1, 2, 3]";
+
 /// Makes a pipeline of the kind, which `change` may alter first.
 Work workOf(const std::function<void(NYQRenderPipelineDescriptor&)>& change) {
     PipelineRun run;
     auto descriptor = PipelineRun::withTarget<NYQRenderPipelineDescriptor>();
-    descriptor.vertexFunction = run.function("Vertex", "");
-    descriptor.fragmentFunction = run.function("Fragment", "");
+    descriptor.supportIndirectCommandBuffers = false;
+    descriptor.vertexFunction = run.function("Vertex", kFields);
+    descriptor.fragmentFunction = run.function("Fragment", kFields);
     change(descriptor);
     return run.make(descriptor);
 }
 Work workOf(const std::function<void(NYQMeshRenderPipelineDescriptor&)>& change) {
     PipelineRun run;
     auto descriptor = PipelineRun::withTarget<NYQMeshRenderPipelineDescriptor>();
-    descriptor.objectFunction = run.function("Object", "");
-    descriptor.meshFunction = run.function("Mesh", "");
-    descriptor.fragmentFunction = run.function("Fragment", "");
+    descriptor.supportIndirectCommandBuffers = false;
+    descriptor.objectFunction = run.function("Object", kFields);
+    descriptor.meshFunction = run.function("Mesh", kFields);
+    descriptor.fragmentFunction = run.function("Fragment", kFields);
     change(descriptor);
     return run.make(descriptor);
 }
 Work workOf(const std::function<void(NYQComputePipelineDescriptor&)>& change) {
     PipelineRun run;
     NYQComputePipelineDescriptor descriptor;
-    descriptor.computeFunction = run.function("Kernel", "");
+    descriptor.computeFunction = run.function("Kernel", kFields);
     change(descriptor);
     return run.make(descriptor);
 }
 Work workOf(const std::function<void(NYQTileRenderPipelineDescriptor&)>& change) {
     PipelineRun run;
     auto descriptor = PipelineRun::withTarget<NYQTileRenderPipelineDescriptor>();
-    descriptor.tileFunction = run.function("Kernel", "");
+    descriptor.tileFunction = run.function("Kernel", kFields);
     change(descriptor);
     return run.make(descriptor);
 }
 
-/// Gives the stages that the kind of pipeline lacks the keys that they have without a pipeline.
-void dropAbsentKeys(Work& work, const Work& plain) {
+/// Gives the stages that the kind of pipeline lacks what they have without a pipeline.
+void dropAbsentStages(Work& work, const Work& plain) {
     using Token = _ZQKStreamToken;
     const auto drop = [&](auto Work::* key, Token record) {
         if (!plain.hasKey(record)) {
@@ -289,6 +299,16 @@ void dropAbsentKeys(Work& work, const Work& plain) {
     drop(&Work::vertexKey, Token::VertexState), drop(&Work::objectKey, Token::ObjectState);
     drop(&Work::meshKey, Token::MeshState), drop(&Work::fragmentKey, Token::FragmentState);
     drop(&Work::computeKey, Token::ComputeState);
+
+    const auto dropLoad = [](LoadFigures& load, const LoadFigures& without) {
+        if (without.argumentBytes == 0) {
+            load = without;
+        }
+    };
+    for (const RenderStage which : kRenderStages) {
+        dropLoad(work.loads[which], plain.loads[which]);
+    }
+    dropLoad(work.kernelLoad, plain.kernelLoad);
 }
 
 template <class Descriptor>
@@ -299,7 +319,7 @@ void expectEachMemberCounts(const auto&... tables) {
             SCOPED_TRACE(name);
             Work expected = plain;
             apply(expected);
-            dropAbsentKeys(expected, plain);
+            dropAbsentStages(expected, plain);
             EXPECT_EQ(differencesOf(workOf(std::function<void(Descriptor&)>(change)), expected), "");
         }
     };
@@ -320,6 +340,35 @@ TEST(DescriptorMembers, OfComputePipelines) {
 
 TEST(DescriptorMembers, OfTilePipelines) {
     expectEachMemberCounts<NYQTileRenderPipelineDescriptor>(kTile);
+}
+
+TEST(DeviceOptions, EachReachesTheKeysThatItIsFor) {
+    using enum DeviceOption;
+    constexpr std::array kOptions{noOOBFault, computeSplitDispatch, invariant,     enableFMAFold,
+                                  discard,    simdBarrier,          rtzFloatCastWA};
+    // No two options are on in the same runs.
+    for (const uint32_t run : {1, 2, 4}) {
+        const auto isOn = [run](uint32_t option) { return ((option + 1) & run) != 0; };
+        test::runInChildProcess([&] {
+            uint64_t options = 0;
+            for (uint32_t each = 0; each < kOptions.size(); ++each) {
+                options |= isOn(each) ? bit(kOptions[each]) : 0;
+            }
+            sys::host().overriddenDeviceCreationFlags = options;
+            const Work drawn = workOf([](NYQRenderPipelineDescriptor&) {});
+            const auto kernel = workOf([](NYQComputePipelineDescriptor&) {}).computeKey;
+            const std::array<bool, kOptions.size()> found{!kernel.common.disableSoftFaultOptimization,
+                                                          kernel.supportComputeSplitDispatch != 0,
+                                                          drawn.vertexKey.positionInvariance != 0,
+                                                          drawn.vertexKey.enableFMAFold != 0,
+                                                          drawn.fragmentKey.enableHLSLDiscardSemantics != 0,
+                                                          kernel.enableConservativeLMFencing != 0,
+                                                          kernel.enableRTZFloatCastWA != 0};
+            for (uint32_t each = 0; each < found.size(); ++each) {
+                EXPECT_EQ(found[each], isOn(each)) << "option " << toUnderlying(kOptions[each]);
+            }
+        });
+    }
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "hardware/shader/zqvs_key_records.h"
 #include "platform/compiler_service/probe.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
+#include "programs/pipelines/zqva_compute_pipeline.h"
 #include "tests/render/render_fixture.h"
 #include "tests/support/compute_stream_decoder.h"
 
@@ -21,6 +22,7 @@ struct LoadFigures {
     uint32_t iprWords = 0;
     uint32_t trailer = 0;
     uint32_t localMemoryBytes = 0;
+    uint32_t argumentBytes = 0;  ///< What is gathered for it. Only of a pipeline that is made without a draw.
 };
 
 /// What encoders take from a render pipeline, beside its programs and words.
@@ -213,7 +215,9 @@ public:
 
     /// What making the pipeline comes to, without a draw: the keys and the pipeline's own words.
     PipelineWork make(const NYQComputePipelineDescriptor& descriptor) {
-        EXPECT_TRUE(device->newComputePipelineStateWithDescriptor(descriptor, &error));
+        const auto pipeline = device->newComputePipelineStateWithDescriptor(descriptor, &error);
+        const ComputePipeline& impl = ZQVQ7TFamilyComputePipeline::implOf(*pipeline);
+        work_.kernelLoad.argumentBytes = impl.variant().view().argumentBytes();
         return withKeys();
     }
     template <class Descriptor>
@@ -229,6 +233,10 @@ public:
                           .scalesTessellationFactors = impl.tessellation_factor_scale_enabled,
                           .geometry = impl.geometry_pipeline_state,
                           .formats = impl.target_formats};
+        for (const RenderStage which : kRenderStages) {
+            const ProgramVariant* program = impl.variant(which);
+            work_.loads[which].argumentBytes = program ? program->view().argumentBytes() : 0;
+        }
         if (impl.vertex_variant()) {
             work_.settings.tessellation = VDM::TessellationState::make(impl.tessellationSettings());
         }

@@ -163,8 +163,10 @@ TEST_F(RenderPipelineWords, SpillFiguresFollowTheCallDepth) {
     constexpr char kProgram[] =
         "program: {base_spill_bytes: 64, spill_bytes: 320, base_ipr_bytes: 16, ipr_bytes: 48}, "
         "fragment: {coefficient_registers: 1}";
-    NYQRenderPipelineDescriptor descriptor = indirect(render("", kProgram));
-    descriptor.maxFragmentCallStackDepth = 4;
+    NYQRenderPipelineDescriptor descriptor = indirect(render(kProgram, kProgram));
+    const int shallow = impl(make(descriptor)).vertex_spill_params.config.idealPagesRequired;
+    descriptor.maxVertexCallStackDepth = descriptor.maxFragmentCallStackDepth = 4;
+    EXPECT_GT(impl(make(descriptor)).vertex_spill_params.config.idealPagesRequired, shallow);
     EXPECT_THAT(wordsOf(impl(make(descriptor)).fragment_tile_spill_params), ElementsAre(1537, 17, 2, 6));
     EXPECT_GT(IndirectPipelineNeeds::of(core).with([](auto& all) { return all.fragment.config.idealPagesRequired; }),
               1537);

@@ -8,6 +8,7 @@
 #include "render/encoder/zqva_render_encoder.h"
 #include "submission/zqva_context.h"
 #include "tests/render/render_fixture.h"
+#include "tests/support/full_heap.h"
 
 #include <gmock/gmock.h>
 
@@ -55,7 +56,8 @@ TEST_F(PipelineUse, EachOfTwoPipelinesFromTheSameFunctionsLaunchesWithItsOwnStac
 
 class RayTracingDraws : public RenderTest {
 protected:
-    /// The intersection functions are so large that some of their data shares no allocation with another program.
+    /// The intersection functions are so large that some of their data shares no allocation with another program. Nor
+    /// do the pipeline's tables.
     Pipeline tracingPipeline() {
         NYQRenderPipelineDescriptor descriptor;
         for (const std::string name : {"first", "second", "third"}) {
@@ -66,8 +68,13 @@ protected:
                                   device.get()));
         }
         descriptor.maxAccelerationStructureTraversalDepth = 8;
-        return pipeline("", "buffers: [64, 65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}",
-                        descriptor);
+        descriptor.vertexFunction = function("Vertex", "");
+        descriptor.fragmentFunction =
+            function("Fragment", "buffers: [64, 65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}");
+        descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        const Pipeline compiled = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        const test::FullHeap before(core.heaps.generic);
+        return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
     }
 
     const Pipeline state = tracingPipeline();
