@@ -122,6 +122,17 @@ void appendPage(SparsePageRuns& runs, bool map, uint32_t source, uint32_t destin
     }
 }
 
+/// What a region holds of the level's tiles. Reports it if the texture has nothing there; but the levels inside the mip
+/// tail, which have no tiles of their own, may be named in vain.
+NYQSize tilesIn(const TextureLayout& texture, const std::optional<LevelPages>& pages, NYQOrigin origin, NYQSize size,
+                uint64_t level, uint64_t slice) {
+    const NYQSize tiles = pages ? pages->clip(origin, size) : NYQSize{};
+    if (!isEmpty(size) && (pages ? isEmpty(tiles) : !hasImage(texture, level, slice))) {
+        reportMappingOutside(origin, slice, level);
+    }
+    return tiles;
+}
+
 }  // namespace
 
 SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
@@ -129,11 +140,8 @@ SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
     SparsePageRuns runs;
     const auto level = LevelPages::of(texture, operation.textureLevel, operation.textureSlice);
     const NYQRegion& region = operation.textureRegion;
-    const NYQSize tiles = level ? level->clip(region.origin, region.size) : NYQSize{};
-    const bool exists = level ? !isEmpty(tiles) : hasImage(texture, operation.textureLevel, operation.textureSlice);
-    if (!exists && !isEmpty(region.size)) {
-        reportMappingOutside(region.origin, operation.textureSlice, operation.textureLevel);
-    }
+    const NYQSize tiles =
+        tilesIn(texture, level, region.origin, region.size, operation.textureLevel, operation.textureSlice);
     if (!level || operation.mode > NYQSparseMappingMode::Unmap) {
         return runs;
     }
@@ -164,12 +172,14 @@ SparsePageRuns pageRunsOfCopy(const TextureLayout& source, const TextureLayout& 
     SparsePageRuns runs;
     const auto from = LevelPages::of(source, operation.sourceLevel, operation.sourceSlice);
     const auto to = LevelPages::of(destination, operation.destinationLevel, operation.destinationSlice);
+    const NYQRegion& region = operation.sourceRegion;
+    const NYQSize inSource =
+        tilesIn(source, from, region.origin, region.size, operation.sourceLevel, operation.sourceSlice);
+    NYQSize tiles = tilesIn(destination, to, operation.destinationOrigin, inSource, operation.destinationLevel,
+                            operation.destinationSlice);
     if (!from || !to) {
         return runs;
     }
-    const NYQRegion& region = operation.sourceRegion;
-    const NYQSize inSource = from->clip(region.origin, region.size);
-    NYQSize tiles = to->clip(operation.destinationOrigin, inSource);
     tiles.depth = std::min(tiles.depth, inSource.depth);
     forEachPage(tiles, from->pagesPerTile(), [&](TilePage at) {
         const std::optional<uint32_t> sourcePage = from->pageIndex(at.from(region.origin));

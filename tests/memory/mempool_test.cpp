@@ -40,6 +40,7 @@ TEST_F(MempoolTest, RandomRunsAgreeWithAPlainModel) {
             taken.erase(taken.find(live.back().first()), taken.lower_bound(live.back().first() + live.back().count()));
             live.pop_back();
         }
+        ASSERT_GE(pool.highestIndex(), *taken.rbegin());  // Programs are told to look no further.
     }
     for (const uint32_t index : taken) {
         ASSERT_EQ(pool.read<uint64_t>(index, index % 2), uint64_t{index} * 3);

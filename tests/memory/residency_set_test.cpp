@@ -104,8 +104,8 @@ TEST(DeviceResidency, AnAllocationBringsTheMemoryOfWhateverLiesInIt) {
         {sparseHeap.get(), sparseHeap->backingResource()},
         {structure.get(), &structure->buffer()},
     };
-    for (const auto& [allocation, resource] : cases) {
-        SCOPED_TRACE(&resource - &cases[0].second);
+    for (int number = 0; const auto& [allocation, resource] : cases) {
+        SCOPED_TRACE(number++);
         for (NYQAllocation* added : {allocation, static_cast<NYQAllocation*>(resource.get())}) {
             const auto set = staticRefCast<ZQVQ7TFamilyResidencySet>(device->newResidencySetWithDescriptor({}));
             set->addAllocation(added);

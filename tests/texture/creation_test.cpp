@@ -238,6 +238,30 @@ TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
     EXPECT_EQ(readLevel(array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {0, 1}, {1, 1})), pixels);
 }
 
+TEST_F(TextureCreation, APictureInTheMemoryOfOthersIsLeftAsItIs) {
+    const NYQTextureDescriptor compressed{
+        .width = 64, .height = 64, .compressionType = NYQTextureCompressionType::Always};
+    const auto slices = compressedSurface(0, 2),
+               handle = PaneoCreate({.properties = device->copyPaneoSharedTextureProperties(compressed)});
+    const auto buffer = device->newBufferWithLength(32768);
+    const auto bytesOf = [](PaneoSurface& surface) {
+        return std::span(PaneoGetBaseAddressOfPlane(surface, 0), PaneoGetAllocSize(surface));
+    };
+    const std::span bytes(static_cast<std::byte*>(buffer->contents()), buffer->length());
+    const std::pair<std::span<std::byte>, std::function<Ref<NYQTexture>()>> paths[] = {
+        {bytesOf(*slices), [&] { return device->newTextureWithDescriptor(compressed, *slices, 0, 1); }},
+        {bytesOf(*handle), [&] { return device->newTextureWithDescriptor(compressed, *handle, 0); }},
+        {bytes, [&] { return device->newTextureWithBytesNoCopy(bytes, compressed); }},
+    };
+    for (const auto& [memory, open] : paths) {
+        SCOPED_TRACE(memory.size());
+        std::ranges::fill(memory, std::byte{0x11});
+        const auto texture = open();
+        ASSERT_TRUE(texture && texture->isCompressed());
+        EXPECT_EQ(std::ranges::count(memory, std::byte{0x11}), std::ssize(memory));
+    }
+}
+
 TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     const auto over = [&](std::vector<PaneoPlaneDescriptor> planes, F format = F::RGBA8, Type type = Type::Type2D) {
         return device->newTextureWithDescriptor({type, format, 64, 64}, *PaneoCreate({std::move(planes)}), 0);

@@ -101,6 +101,11 @@ TEST(SparsePagesTest, ACopyIsClippedToBothTextures) {
         pageRunsOfCopy(array, volume,
                        {.sourceRegion = {{1, 0, 0}, {3, 1, 1}}, .sourceSlice = 1, .destinationOrigin = {0, 0, 2}}),
         ElementsAre(PageRun{0, 5, 2, 4}));
+
+    const sys::Recorder log;
+    EXPECT_THAT(pageRunsOfCopy(volume, array, {.sourceRegion = {{0, 0, 3}, {1, 1, 1}}}), IsEmpty());
+    EXPECT_THAT(pageRunsOfCopy(volume, array, {.sourceRegion = {{}, {1, 1, 1}}, .destinationSlice = 2}), IsEmpty());
+    EXPECT_EQ(log.failures().size(), 2u);
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ struct TravikTraceEvent {
 /// Change these only while no other thread uses the platform.
 struct TravikSettings {
     bool checkSubmissions = true;
-    /// For tests. It costs as much as writing all the memory that is asked for.
+    /// For tests, which also learn of writes behind memory. It costs as much as writing all that is asked for.
     bool fillFreshMemory = false;
 
     /// Told of a broken rule. Without it the process ends.
