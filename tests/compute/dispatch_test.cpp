@@ -319,10 +319,11 @@ TEST_F(Dispatch, SmallThreadgroupsGrowAndDistributionModesReachTheLaunch) {
 }
 
 TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {
-    auto* pipeline = kernel("program: {spill_bytes: 4096}");
-    const auto poolFor = [&](std::initializer_list<uint64_t> widths) {
+    auto* pipeline = kernel("program: {spill_bytes: 4096}, arch: {compute: {imageblock_bytes_per_thread: 64}}");
+    const auto poolFor = [&](std::initializer_list<uint64_t> widths, uint32_t imageblockWidth = 0) {
         return encode([&](Encoder& encoder) {
                    encoder.setComputePipelineState(pipeline);
+                   encoder.setImageblockWidth(imageblockWidth, imageblockWidth);
                    for (const uint64_t width : widths) {
                        encoder.dispatchThreadgroups(kOne, {width, 1, 1});
                    }
@@ -332,6 +333,7 @@ TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {
     };
     EXPECT_LT(poolFor({32}), poolFor({1024}));
     EXPECT_EQ(poolFor({32, 1024}), poolFor({1024}));
+    EXPECT_LT(poolFor({1024}), poolFor({1024}, 32));
 }
 
 TEST_F(Dispatch, TheSpillPoolHasRoomForLinkedIntersectionFunctions) {
@@ -566,6 +568,20 @@ TEST_F(Dispatch, AFenceLivesAsLongAsTheWorkThatNamesIt) {
             EXPECT_NE(TravikFenceIndex(*device->newFence()), index);
         });
     }
+}
+
+/// The application cannot hold it: it knows only the sampler that the clamps were added to.
+TEST_F(Dispatch, ASamplerWithClampsLivesAsLongAsTheWork) {
+    NYQSamplerState* sampler = keep(device->newSamplerStateWithDescriptor({.supportArgumentBuffers = true}));
+    commandBuffer = queue->commandBufferWithUnretainedReferences();
+    Ref<NYQSamplerState> next;
+    const auto command = encode([&](Encoder& encoder) {
+        encoder.setComputePipelineState(kernel("samplers: [0], constants: [{kind: 113}]"));
+        encoder.setSamplerState(sampler, 1.f, 2.f, 0);
+        next = device->newSamplerStateWithDescriptor({.lodBias = 0.5f, .supportArgumentBuffers = true});
+        encoder.dispatchThreads(kOne, kOne);
+    })[0];
+    EXPECT_NE(registersOf(command, launchesIn(command)[0]).word(0), next->gpuResourceID());
 }
 
 TEST_F(Dispatch, StateBlocksAreRecycledAndTheirLackIsSurvived) {

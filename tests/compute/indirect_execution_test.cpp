@@ -163,6 +163,7 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
     const auto classic = encode([&](Encoder& encoder) {
         encoder.setComputePipelineState(pipeline);
         encoder.setBuffer(buffer, 64, 12, 2);
+        encoder.setBuffer(buffer, 32, 34);
         encoder.executeCommandsInBuffer(inheriting, {0, 1});
     })[0];
     const auto newer = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
@@ -172,13 +173,15 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
     })[0];
     EXPECT_EQ(classic.usageOf(*buffer), 1u);
 
-    for (const test::KernelCommand& command : {classic, newer}) {
+    // An argument table ends before the last of the slots.
+    for (GpuAddress last = buffer->gpuAddress() + 32; const test::KernelCommand& command : {classic, newer}) {
         const auto steps = passSteps(command);
         const auto prologue =
             registersOf(command, *std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind));
         EXPECT_EQ(prologue.branchTarget, bound.variant().esl_state.indirectProgramAddress());
         EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 16), buffer->gpuAddress() + 64);
         EXPECT_EQ(command.read<uint32_t>(prologue.abiBuffers.at(14) + 8), 12u);
+        EXPECT_EQ(command.read<uint64_t>(prologue.abiBuffers.at(6) + 34 * 8), std::exchange(last, 0));
         // The snapshot begins at slot 35; slot 42 is the texture heap, which any command may read.
         EXPECT_TRUE(command.canReach(command.read<uint64_t>(prologue.abiBuffers.at(4) + 8 * (42 - 35))));
         EXPECT_EQ(recordOf(command, test::launchesOf(steps)[0]).pipelineState, bound.pipeline_state_gpu_address);
@@ -228,6 +231,61 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
         }
         EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
         EXPECT_TRUE(direct.pointer(0) != 0 && direct.word(kLinkWords + 12) != 0);
+    }
+}
+
+/// An encoder does not know which kernels its commands run, unless they inherit its own.
+TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
+    constexpr ComputeSlot kSlots[] = {kComputeSlotFastDivide,
+                                      kComputeSlotTextureReadDescriptors,
+                                      kComputeSlotTextureWriteDescriptors,
+                                      kComputeSlotTextureExtraWords,
+                                      kComputeSlotIntersectionFunctionTables,
+                                      kComputeSlotVisibleFunctionTables,
+                                      kComputeSlotAccelerationStructures};
+    auto* pipeline = kernel(R"(buffers: [37, 42, 43, 46, 50, 51, 59], program: {spill_bytes: 8192, traces_rays: true},
+        arch: {compute: {imageblock_bytes_per_thread: 8}}, linker: {ray_driver_payload_bytes: 64,
+        ray_user_payload_bytes: 16, ray_user_payload_alignment: 4})",
+                            true);
+    const auto dispatch = [&](auto& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.setImageblockWidth(32, 32);
+        encoder.dispatchThreadgroups(kOne, {1024, 1, 1});
+    };
+    const auto memoryIn = [](const test::KernelCommand& command) {
+        const auto& spill = command.record<ZQVComputeCommandRec>().spill;
+        return std::vector<uint64_t>{spill.minimumPoolBytes, spill.idealPoolBytes, spill.rtPagesPerCore,
+                                     spill.rtPrimaryPages};
+    };
+    for (const bool inherits : {false, true}) {
+        commands = keep(
+            device->newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeConcurrentDispatch,
+                                                            .inheritPipelineState = inherits,
+                                                            .supportRayTracing = true},
+                                                           1));
+        const auto indirect = commands->indirectComputeCommandAtIndex(0);
+        inherits ? void() : indirect->setComputePipelineState(*pipeline);
+        indirect->setImageblockWidth(32, 32);
+        indirect->concurrentDispatchThreadgroups(kOne, {1024, 1, 1});
+        const auto execute = [&](auto& encoder) {
+            inherits ? encoder.setComputePipelineState(pipeline) : void();
+            encoder.executeCommandsInBuffer(commands, NYQRange{0, 1});
+        };
+        for (const auto& [direct, executed] : {std::pair(encode(dispatch)[0], encode(execute)[0]),
+                                               std::pair(encode4(dispatch)[0], encode4(execute)[0])}) {
+            const auto steps = test::decodeComputeStream(executed);
+            const auto call = std::ranges::find(steps, Kind::StateLoadLaunch, &test::ComputeStep::kind);
+            const auto launch = std::find_if(call, steps.end(), [](const auto& step) { return step.isLaunch(); });
+            const auto given = registersOf(direct, launchesIn(direct).back());
+            const auto found =
+                test::registersBehind(registersOf(executed, *call), executed, launch->launch.stateLoadProgram);
+            for (uint32_t index = 0; index < std::size(kSlots); ++index) {
+                EXPECT_EQ(found.pointer(2 * index), given.pointer(2 * index)) << "slot " << kSlots[index];
+                EXPECT_TRUE(executed.canReach(found.pointer(2 * index))) << "slot " << kSlots[index];
+            }
+            EXPECT_TRUE(std::ranges::equal(memoryIn(executed), memoryIn(direct), std::greater_equal()))
+                << testing::PrintToString(memoryIn(executed)) << ", " << testing::PrintToString(memoryIn(direct));
+        }
     }
 }
 
