@@ -2,6 +2,7 @@
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "programs/pipelines/zqvs_indirect_needs.h"
 #include "tests/programs/render_pipeline_fixture.h"
+#include "tests/support/dice.h"
 #include "tests/support/process.h"
 #include "tests/support/record_words.h"
 #include "tests/support/signpost_switch.h"
@@ -312,6 +313,46 @@ TEST(SpecializableState, EveryValueComesBackOpenOnesIncluded) {
         const bool open =
             n % 20 == 19 || n % 20 == 16 || n % 20 == 12 || n % 20 == 8 || n % 6 == 5 || n % 6 == 3 || n % 17 == 16;
         EXPECT_EQ(state.hasAnyUnspecialized(), open) << +n;
+    }
+}
+
+TEST(SpecializableState, WhatIsOpenComesFromTheNextDescriptorAndTheRestStays) {
+    test::Dice dice(1);
+    for (int round = 0; round < 100; ++round) {
+        NYQRenderPipelineDescriptor first;
+        NYQ4RenderPipelineDescriptor second;
+        Attachment expected;
+        const auto choose = [&](auto member, auto open, auto anyValue, bool isOpen) {
+            expected.*member = anyValue();
+            first.colorAttachments[3].*member = isOpen ? open : expected.*member;
+            second.colorAttachments[3].*member = isOpen ? expected.*member : anyValue();
+            return isOpen;
+        };
+        choose(
+            &Attachment::pixelFormat, NYQPixelFormatUnspecialized,
+            [&] { return dice.pick({NYQPixelFormat::RGBA8, NYQPixelFormat::RGBA16F}); }, dice.flip());
+        choose(
+            &Attachment::writeMask, NYQColorWriteMask::kUnspecialized,
+            [&] { return dice.upToValue(NYQColorWriteMask::kAll); }, dice.flip());
+        const bool blendingIsOpen = choose(
+            &Attachment::blendingState, NYQBlendingState::Unspecialized, [] { return NYQBlendingState::Enabled; },
+            dice.flip());
+        for (const auto factor : {&Attachment::sourceRGBBlendFactor, &Attachment::destinationRGBBlendFactor,
+                                  &Attachment::sourceAlphaBlendFactor, &Attachment::destinationAlphaBlendFactor}) {
+            choose(
+                factor, NYQBlendFactor::Unspecialized,
+                [&] { return dice.upToValue(NYQBlendFactor::OneMinusSecondSourceAlpha); },
+                blendingIsOpen || dice.flip());
+        }
+        for (const auto operation : {&Attachment::rgbBlendOperation, &Attachment::alphaBlendOperation}) {
+            choose(
+                operation, NYQBlendOperation::Unspecialized, [&] { return dice.upToValue(NYQBlendOperation::Max); },
+                blendingIsOpen || dice.flip());
+        }
+        SpecializableRenderPipelineState state;
+        state.specialize(first);
+        state.specialize(second);
+        ASSERT_EQ(fieldsOf(readBack(state, 3)), fieldsOf(expected)) << "in round " << round;
     }
 }
 

@@ -135,17 +135,15 @@ public:
             }
         };
         const std::string name = sys::format("WALK_SEED=%lu WALK_COUNT=1, ", seed);
-        const Commands whole = check(name + "classic", encode(pass, encodeWhole));
-        const Commands parallel = check(name + "parallel", encodeParallel(partCount, encodePart));
-        const Commands newer = check(name + "newer", encodeMerged(1, encodeWhole));
-        const Commands merged = check(name + "merged", encodeMerged(partCount, encodePart));
+        const ZQVRenderCommandRec whole = check(name + "classic", encode(pass, encodeWhole));
+        const ZQVRenderCommandRec parallel = check(name + "parallel", encodeParallel(partCount, encodePart));
+        const ZQVRenderCommandRec newer = check(name + "newer", encodeMerged(1, encodeWhole));
+        const ZQVRenderCommandRec merged = check(name + "merged", encodeMerged(partCount, encodePart));
         if (!isCut_) {
             SCOPED_TRACE(name);
             expectSameRecord(parallel, whole);
             expectSameRecord(merged, newer);
         }
-        recorder.clear();
-        allocator->reset();
     }
 
 private:
@@ -332,21 +330,24 @@ private:
                 (attachment == kDepthAttachment ? use.writesDepth : use.writesStencil));
     }
 
-    const Commands& check(const std::string& name, const Commands& commands) {
+    /// Returns the first command's record, and gives the memory back.
+    ZQVRenderCommandRec check(const std::string& name, const Commands& commands) {
         SCOPED_TRACE(name);
         sys::waitUntilIdle();
         decoder_.learnPrograms();
         checkImages(commands);
         checkFences(commands);
         checkResults(commands);
-        return commands;
+        const ZQVRenderCommandRec record = withoutAddresses(commands.at(0));
+        recorder.clear();
+        allocator->reset();
+        return record;
     }
 
     /// The kernel is told the same of a pass in parts as of a whole one. Only a whole one becomes a fast clear.
-    static void expectSameRecord(const Commands& found, const Commands& expected) {
-        if (!recordOf(expected.at(0)).tiling.isFastClear) {
-            EXPECT_THAT(test::wordsOf(withoutAddresses(found.at(0))),
-                        testing::ElementsAreArray(test::wordsOf(withoutAddresses(expected[0]))));
+    static void expectSameRecord(const ZQVRenderCommandRec& found, const ZQVRenderCommandRec& expected) {
+        if (!expected.tiling.isFastClear) {
+            EXPECT_THAT(test::wordsOf(found), testing::ElementsAreArray(test::wordsOf(expected)));
         }
     }
 
