@@ -74,10 +74,13 @@ void ZQVQ7TFamilyIndirectRenderCommand::encodeCommonDrawInherited(ISPObjectType 
 
 void ZQVQ7TFamilyIndirectRenderCommand::setObjectType(ISPObjectType type) const {
     RenderExecuteIndirectRecord::PppState& ppp = ownState().ppp;
+    IndirectRenderIdentity& identity = command_.at(layout_.pipelineIdentities);
     const bool isTriangle = type == ISPObjectType::Triangle;
-    const bool mayMerge = isTriangle && !command_.at(layout_.pipelineIdentities).forbidsMerging;
+    const bool pipelineForbidsMerging =
+        ISPControlWord::TriMergeDisable.get(ppp.ispControl) && !identity.drawForbidsMerging;
+    identity.drawForbidsMerging = !isTriangle && !pipelineForbidsMerging;
     ISPControlWord::MidRenderCompute.set(ppp.ispControl, 0);
-    ISPControlWord::TriMergeDisable.set(ppp.ispControl, !mayMerge);
+    ISPControlWord::TriMergeDisable.set(ppp.ispControl, !isTriangle || pipelineForbidsMerging);
     for (uint32_t* face : {&ppp.frontFace, &ppp.backFace}) {
         ISPFaceWord::Objtype.set(*face, type);
         if (isTriangle) {

@@ -78,8 +78,7 @@ void ZQVQ7TFamilyIndirectRenderCommand::encodeStateRecords(const RenderExecuteIn
 
     const auto drawnObjects = ISPFaceWord::Objtype.get<ISPObjectType>(state.ppp.frontFace);
     state.ppp = pipeline.ppp;
-    command_.at(layout_.pipelineIdentities).forbidsMerging =
-        ISPControlWord::TriMergeDisable.get(pipeline.ppp.ispControl);
+    command_.at(layout_.pipelineIdentities).drawForbidsMerging = false;
     // A mesh program decides the kind of primitive; otherwise the draw does, and may have done so already.
     if (!(pipeline.flags & pipeline.kHasMesh)) {
         setObjectType(drawnObjects);

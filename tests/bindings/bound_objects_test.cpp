@@ -1,4 +1,5 @@
 // What is bound to a stage is held until the work has run.
+#include "platform/travik/control.h"
 #include "programs/function_tables/zqva_intersection_function_table.h"
 #include "tests/support/command_registers.h"
 #include "tests/support/compute_fixture.h"
@@ -38,6 +39,12 @@ TEST_F(BoundObjects, OutliveTheApplicationsReferencesToThem) {
         tableBuffers = table->bufferBlock().gpuAddress();
         return table;
     };
+    const auto gone = [&] {
+        std::vector<bool> each;
+        std::ranges::transform(lent, std::back_inserter(each), &WeakRef<NYQObject>::expired);
+        return each;
+    };
+    travikControl().holdCompletions();
     const auto command = encode([&](NYQComputeCommandEncoder& encoder) {
         encoder.setComputePipelineState(&pipeline);
         encoder.setBuffer(lend(device->newBufferWithLength(1 << 20)).get(), 0, 0);
@@ -46,13 +53,15 @@ TEST_F(BoundObjects, OutliveTheApplicationsReferencesToThem) {
         encoder.setVisibleFunctionTable(lend(pipeline.newVisibleFunctionTableWithDescriptor({{1}})).get(), 1);
         encoder.setAccelerationStructure(lend(device->newAccelerationStructureWithSize(1 << 20)).get(), 2);
         encoder.setIntersectionFunctionTable(lend(newTable()).get(), 3);
-        for (const WeakRef<NYQObject>& object : lent) {
-            ASSERT_FALSE(object.expired()) << "object " << &object - lent.data();
-        }
+        ASSERT_THAT(gone(), testing::Each(false));
         encoder.dispatchThreads(kOne, kOne);
     })[0];
+    EXPECT_THAT(gone(), testing::Each(false));
     EXPECT_TRUE(command.canReach(tableBuffers));
     EXPECT_EQ(test::registersBehind({}, command, hitProgram).pointer(0), tableBuffers);
+    travikControl().releaseCompletions();
+    sys::waitUntilIdle();
+    EXPECT_THAT(gone(), testing::Each(true));
 }
 
 }  // namespace

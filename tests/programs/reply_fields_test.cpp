@@ -185,6 +185,14 @@ const Effect kEffects[] = {
     {{"Mesh"},
      {"mesh: {writes_point_size: true}"},
      [](Work& work) { work.outputs.outputs |= OutputState::kPointSize(1); }},
+    {{"Mesh"},
+     {"mesh: {topology: 1}"},
+     [](Work& work) {
+         work.tests.control |= ISPControlWord::TriMergeDisable(1);
+         work.fragments.control |= ISPControlWord::TriMergeDisable(1);
+         work.fragments.setFaces(ISPFaceWord::Objtype, ISPObjectType::Line);
+         VDM::DrawWord::kPrimitive.set(work.draw[0], VDM::Primitive::Line);
+     }},
     {{"Object"},
      {"object: {payload_bytes: 64}"},
      [](Work& work) {

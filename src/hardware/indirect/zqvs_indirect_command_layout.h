@@ -243,7 +243,9 @@ struct IndirectTessellation {
 /// Its section is only aligned to 4 bytes.
 struct [[gnu::packed, gnu::aligned(4)]] IndirectRenderIdentity {
     uint64_t pipeline;
-    uint32_t forbidsMerging;  ///< Whether it forbids that triangles merge, whatever is drawn.
+    /// Whether triangles may not merge because of what is drawn, and not of the pipeline. Kernels of the application's
+    /// that set a pipeline leave it as it is.
+    uint32_t drawForbidsMerging;
     uint32_t reserved12;
 };
 

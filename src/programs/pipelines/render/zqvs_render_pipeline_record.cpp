@@ -22,7 +22,8 @@ IndirectRecord::PppState pppStateOf(const RenderPipeline& pipeline, const Varian
     const uint32_t present = pipeline.cull_state.header | varyings.header | outputs.header;
     return {
         .header = StateRecordHeader::PresVsAmplifyCtrl.with(present, 0) | isp.header,
-        .ispControl = isp.control | ISPControlWord::UscEsl2(1),
+        .ispControl = isp.control | ISPControlWord::UscEsl2(1) |
+                      ISPControlWord::TriMergeDisable(objects != ISPObjectType::Triangle),
         .frontFace = ISPFaceWord::Objtype.with(isp.frontFace, objects),
         .backFace = ISPFaceWord::Objtype.with(isp.backFace, objects),
         .wClamp = pipeline.cull_state.clampW,
