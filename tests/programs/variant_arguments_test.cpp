@@ -213,6 +213,18 @@ TEST_F(VariantArguments, DescriptorsIndexedAtRunTime) {
     EXPECT_EQ(loads.pointer(4), BoundProgram::kBlockAddress + 160);
 }
 
+TEST_F(VariantArguments, ConstantSamplersAreFoundWithoutAnyThatIsBound) {
+    const auto& reply = compile("buffers: [53], constant_samplers: [{}, {max_anisotropy: 4}]");
+    const auto vertex = make<VertexProgramVariant>(kVertexRow, reply);
+    const BoundProgram bound(*vertex);
+    const uint64_t first = (trace(bound).pointer(0) - BoundProgram::kBlockAddress) / sizeof(uint32_t);
+    const std::span<const uint8_t> samplers = vertex->esl_state.data().samplerTable();
+    for (size_t word = 0; word < 2; ++word) {
+        EXPECT_EQ(bound.block.at(first + word), loadUnaligned<uint32_t>(&samplers[4 * word]));
+        EXPECT_EQ(bound.block.at(first + 8 + word), loadUnaligned<uint32_t>(&samplers[32 + 4 * word]));
+    }
+}
+
 TEST_F(VariantArguments, SamplersWithBorderColoursTakeThreeEntries) {
     const auto& reply = compile("samplers: [1, 3], buffers: [0], linker: {gathered_samplers: 4}");
     const ComputeProgramVariant kernel(core, reply,
