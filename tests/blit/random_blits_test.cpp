@@ -296,7 +296,56 @@ private:
               });
     }
 
+    /// The newer encoder has a short form for all that two textures share, from where they are equally large.
+    void copyWhole() {
+        NYQTexture* source = stock_->newTexture();
+        const uint32_t smaller = dice().below(4);
+        NYQTexture* destination = stock_->newTexture([&](NYQTextureDescriptor& descriptor) {
+            const auto [width, height, depth] = levelSize(*source, 0);
+            const auto halved = [&](uint64_t side) { return std::max<uint64_t>(side >> smaller, 1); };
+            descriptor.pixelFormat = source->pixelFormat();
+            descriptor.textureType = source->textureType();
+            descriptor.width = halved(width);
+            descriptor.height = halved(height);
+            descriptor.depth = halved(depth);
+            descriptor.arrayLength = isArrayType(descriptor.textureType) ? dice().upTo(4) : 1;
+            descriptor.mipmapLevelCount =
+                dice().between(1, std::bit_width(std::max({descriptor.width, descriptor.height, descriptor.depth})));
+        });
+        if (dice().flip()) {
+            std::swap(source, destination);
+        }
+        const Texture &from = impl(*source), &to = impl(*destination);
+        uint32_t fromLevel = 0, toLevel = 0;
+        const auto findLevel = [](NYQTexture& larger, NYQTexture& other, uint32_t& level) {
+            const uint32_t count = impl(larger).viewLevelCount;
+            while (level < count && levelSize(larger, level) != levelSize(other, 0)) {
+                ++level;
+            }
+            return level < count;
+        };
+        if (from.format != to.format || (!findLevel(*source, *destination, fromLevel) &&
+                                         (fromLevel = 0, !findLevel(*destination, *source, toLevel)))) {
+            return;  // A view may have another format or size.
+        }
+        const uint32_t slices = std::min(from.sliceCount(), to.sliceCount());
+        const uint32_t levels = std::min(from.viewLevelCount - fromLevel, to.viewLevelCount - toLevel);
+        const auto inFull = [=](auto& e) {
+            e.copyFromTexture(source, 0, fromLevel, destination, 0, toLevel, slices, levels);
+        };
+        calls_.push_back({"all of " + describe(*source) + " to " + describe(*destination), inFull, inFull,
+                          [=](NYQ4ComputeCommandEncoder& e) { e.copyFromTexture(source, destination); }});
+    }
+    static std::array<uint64_t, 3> levelSize(const NYQTexture& object, uint32_t level) {
+        const Texture& texture = impl(object);
+        const uint32_t stored = texture.viewBaseLevel + level;
+        return {texture.levelWidth(stored), texture.levelHeight(stored), texture.levelDepth(stored)};
+    }
+
     void copySubresources() {
+        if (dice().oneIn(3)) {
+            return copyWhole();
+        }
         NYQTexture* source = stock_->newTextureOfAnyType();
         NYQTexture* destination = dice().oneIn(3) ? source : stock_->newPartnerOf(*source);
         const Place from(dice(), *source), to(dice(), *destination);
@@ -323,6 +372,32 @@ private:
             sys::format("fill %s, slice %u, level %u of %s with %u bytes", describeBox(box.origin, box.size).c_str(),
                         place.slice, place.level, describe(*place.texture).c_str(), length),
             [=](auto& e) { e.fillTexture(place.texture, place.level, place.slice, box, value.data(), value.size()); });
+        if (!stock_->mayLoseBits() && dice().oneIn(3)) {
+            fillWithColor(place, box);
+        }
+    }
+
+    /// The newer encoder takes a colour too, of the texture's own format or of another.
+    void fillWithColor(const Place& place, const NYQRegion& box) {
+        std::optional<NYQPixelFormat> named;
+        while (!named || formatForPixelFormat(*named).bytesPerBlock[0] != place.layout.format->bytesPerBlock[0]) {
+            named = dice().pickFrom(wholeByteFormats());
+        }
+        named = dice().flip() ? named : std::nullopt;
+        const NYQPixelFormat format = named.value_or(place.texture->pixelFormat());
+        const NYQClearColor color = anyClearColor(format);
+        std::array<uint8_t, 16> pixel{};
+        const size_t length = NYQPackColor(format, color, pixel);
+        if (length != place.layout.format->bytesPerBlock[0]) {
+            return;
+        }
+        const auto asBytes = [=](auto& e) {
+            e.fillTexture(place.texture, place.level, place.slice, box, pixel.data(), length);
+        };
+        calls_.push_back({sys::format("fill with a colour of format %u", toUnderlying(format)), asBytes, asBytes,
+                          [=](NYQ4ComputeCommandEncoder& e) {
+                              e.fillTextureWithColor(place.texture, place.level, place.slice, box, color, named);
+                          }});
     }
 
     void changeStorage() {

@@ -434,6 +434,7 @@ TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) 
     EXPECT_EQ(record.rayTracing.intersectionTable, setupDriverIntersectionTableIfNeeded(core).buffer().gpuAddress());
     EXPECT_TRUE(command.canReach(record.rayTracing.intersectionTable));
     EXPECT_GT(record.spill.rtPrimaryPages, 0u);
+    EXPECT_GT(record.spill.rtPagesPerCore, 0u) << "the driver's own intersection functions spill";
 
     device->mapShaderSampleBufferWithBuffer({});
     commandBuffer = queue->commandBufferWithDescriptor(

@@ -38,7 +38,8 @@ protected:
         }
         /// Every later dispatch may use it.
         void declare(NYQResource* resource, bool written) {
-            (*this)->useResource(resource, written ? NYQResourceUsageWrite : NYQResourceUsageRead);
+            const NYQResourceUsage reading = declared_.size() % 2 ? NYQResourceUsageRead : NYQResourceUsageSample;
+            (*this)->useResource(resource, written ? NYQResourceUsageWrite : reading);
             declared_.push_back(test_.use(*resource, written));
         }
         void execute(NYQComputePipelineState* pipeline, NYQRange range = {0, 4}) {
