@@ -96,26 +96,28 @@ TEST_F(VariantStages, TileLimits) {
 
 TEST_F(VariantStages, VaryingTables) {
     const auto& reply = compile(R"(
-        fragment: {iterations: [{kind: 6}, {kind: 8, slot: 1}, {kind: 8, source: 1, slot: 3}, {kind: 2},
-                                {kind: 1, component_count: 3, slot: 9, offset: 1}]},
-        fragment_link: {output_indices: [0], vertex_outputs: [{}, {}, {}, {}, {}, {},
-                        {name: "color", interpolation_class: 1, location_times_two: 4}]})");
+        fragment: {iterations: [{kind: 1, component_count: 3, slot: 9, offset: 1}, {kind: 2},
+                                {kind: 9, source: 1, component_count: 1, slot: 12},
+                                {kind: 10, source: 1, component_count: 1, slot: 13},
+                                {kind: 8, source: 1, slot: 3}, {kind: 8, slot: 1}, {kind: 6}]},
+        fragment_link: {output_indices: [0, 1], vertex_outputs: [{}, {}, {}, {}, {}, {},
+                        {name: "color", interpolation_class: 1, location_times_two: 4}, {name: "plain"}]})");
     const auto fragment = make<FragmentProgramVariant>(kFragmentRow, reply);
     const ProgramVaryingTable& table = *fragment->esl_state.varyingTable();
     const auto block = [&](const ProgramVaryingTable& of, size_t version) {
-        return read<std::array<uint32_t, 5>>(of.blockAddress(version));
+        return read<std::array<uint32_t, 7>>(of.blockAddress(version));
     };
-    EXPECT_EQ(table.buffer().size(), 60u);
-    EXPECT_THAT(block(table, 0), ElementsAre(0x080C, 0x012C, 0x0102BD, 0x0304AD, 0x00090902));
-    EXPECT_EQ(block(table, 1)[4], 0x0009091Au);
-    EXPECT_EQ(block(table, 2)[4], 0x0009090Au);
-    EXPECT_EQ(fragment->fragmentStateWords.varyingCounts, 0x00040000u);
+    EXPECT_EQ(table.buffer().size(), 84u);
+    EXPECT_THAT(block(table, 0), ElementsAre(0x0A0C, 0x00090902, 0x0C0614, 0x0D061C, 0x0304AD, 0x0102BD, 0x012C));
+    EXPECT_EQ(block(table, 1)[1], 0x0009091Au);
+    EXPECT_EQ(block(table, 2)[1], 0x0009090Au);
+    EXPECT_EQ(fragment->fragmentStateWords.varyingCounts, 0x00060000u);
     EXPECT_EQ(fragment->fragment_input_word, 0x00E10000u);
 
     const std::unique_ptr<ProgramVaryingTable> patched = table.clone();
     patched->patch({{"color", 10}, {"other", 2}});
-    EXPECT_EQ(block(*patched, 2)[4], 0x00090C0Au);
-    EXPECT_EQ(block(table, 2)[4], 0x0009090Au);
+    EXPECT_EQ(block(*patched, 2)[1], 0x00090C0Au);
+    EXPECT_EQ(block(table, 2)[1], 0x0009090Au);
 }
 
 TEST_F(VariantStages, BlitFragmentProgram) {

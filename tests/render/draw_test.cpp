@@ -243,6 +243,17 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
               (Words{48, low(sampler->gpuResourceID()), 0x80000080, 0x3F000000}));
 }
 
+TEST_F(RenderDraws, ASamplerThatACallMakesForItsClampsStaysUntilTheWorkIsDone) {
+    const auto sampler = device->newSamplerStateWithDescriptor({});
+    const auto free = core.samplerHeap.freeIntervals();
+    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(plainPass());
+    encoder->setFragmentSamplerState(sampler.get(), 0.5f, 2.0f, 0);
+    encoder->endEncoding();
+    EXPECT_NE(core.samplerHeap.freeIntervals(), free);
+    submit();
+    EXPECT_EQ(core.samplerHeap.freeIntervals(), free);
+}
+
 TEST_F(RenderDraws, ProgramsAreToldTheSizesOfTheirBuffers) {
     const auto state = pipeline("buffers: [0], constants: [{kind: 109, slot: 0}]");
     for (const uint64_t length : {uint64_t{64}, 4 * GiB, 5 * GiB}) {

@@ -132,8 +132,8 @@ std::vector<Setter<AnyEncoder>> setters() {
         {[](To encoder) { encoder.setBlendColor(1, 0, 0, 0); }, "pixel[0]=3F800000"},
         {[](To encoder) { encoder.setBlendColor(0, 1, 2, 4); },
          "pixel[1]=3F800000 pixel[2]=40000000 pixel[3]=40800000"},
-        {[](To encoder) { encoder.setViewport({0, 0, 100, 50, 0.25, 1}); },
-         "viewport[8]=3E800000 viewport[9]=3F400000"},
+        {[](To encoder) { encoder.setViewport({0, 0, 100, 50, 1, 0.25}); },
+         "viewport[8]=3F800000 viewport[9]=BF400000"},
         {[](To encoder) { encoder.setViewport({16, 24, 64, 20}); },
          "scissor[0]=100028 scissor[1]=180028 viewport[4]=42400000 viewport[5]=42000000 viewport[6]=42080000 "
          "viewport[7]=C1200000"},

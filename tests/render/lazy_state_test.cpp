@@ -43,14 +43,16 @@ protected:
             found.resize(1);  // A draw that is missing has found nothing.
             expected.push_back(found[0]);
             EXPECT_FALSE(found[0].empty() && step.work != kRangeInBuffer) << describe(step);
+            recorder.clear();  // The next pass may use this one's memory again.
         }
     }
 
     /// The seed also decides what kind of pass it is.
     void makePass() {
-        attach(pass, 0, {});
-        attach(pass, kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
-        attach(pass, kStencilAttachment, {NYQPixelFormat::S8}, NYQLoadAction::Load);
+        attach(pass, 0, {NYQPixelFormat::RGBA8, samples, layers});
+        attach(pass, kDepthAttachment, {NYQPixelFormat::D32, samples, layers}, loadAction);
+        attach(pass, kStencilAttachment, {NYQPixelFormat::S8, samples, layers}, loadAction);
+        pass.renderTargetArrayLength = layers;
         pass.visibilityResultBuffer = newBuffer();
         pass.visibilityResultType =
             GetParam() % 2 ? NYQVisibilityResultType::Reset : NYQVisibilityResultType::Accumulate;
@@ -90,6 +92,7 @@ protected:
 
     Pipeline newPipeline(PipelineKind kind, PipelineTwist twist) {
         const auto describe = [&](auto& descriptor) {
+            descriptor.rasterSampleCount = samples;
             descriptor.supportIndirectCommandBuffers = supportsIndirectCommands(kind);
             descriptor.maxVertexAmplificationCount = 2;
             descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
@@ -102,6 +105,7 @@ protected:
             NYQTileRenderPipelineDescriptor tile;
             tile.tileFunction = functionOf(kind, RenderStage::Tile);
             tile.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+            tile.rasterSampleCount = samples;
             return made(device->newRenderPipelineStateWithTileDescriptor(tile, &error));
         }
         if (kind >= kMeshes) {
@@ -163,6 +167,10 @@ protected:
             factors.push_back(factorHeap->newBufferWithLength(length, factorHeap->resourceOptions(), 0));
         }
         factors.push_back(newBuffer());
+        for (size_t index = 0; index < factors.size(); ++index) {
+            auto* words = static_cast<uint32_t*>(factors[index]->contents());
+            std::iota(words, words + 16, 16 * index);
+        }
     }
 
     void makeIndirectCommands() {
@@ -341,6 +349,8 @@ protected:
         return value % 2 ? textures[value % 3].get() : nullptr;
     }
 
+    static uint64_t factorOffsetOf(const Model& model) { return model[kFactors] / 3 % 2 * 16; }
+
     template <class AnyEncoder>
     static void setDepthBias(AnyEncoder& encoder, uint32_t value) {
         encoder.setDepthBias(static_cast<float>(value % 3), static_cast<float>(value / 3 % 2),
@@ -388,7 +398,7 @@ protected:
                 return;
             case kFactors:
                 if constexpr (kClassic) {
-                    encoder.setTessellationFactorBuffer(factors[value % 3].get(), value / 3 % 2 * 16,
+                    encoder.setTessellationFactorBuffer(factors[value % 3].get(), factorOffsetOf(model),
                                                         value / 6 % 2 * 48);
                 }
                 return;
@@ -491,7 +501,8 @@ protected:
         const NYQSize threads{encoder.tileWidth() >> step.variation % 2, encoder.tileHeight(), 1};
         switch (step.work) {
             case kDirect: return encoder.dispatchThreadsPerTile(threads);
-            case kIndexed: return encoder.dispatchThreadsPerTile(threads, dispatchedRegion(step), 0);
+            case kIndexed:
+                return encoder.dispatchThreadsPerTile(threads, dispatchedRegion(step), dispatchedLayer(step));
             default: return encoder.dispatchThreadsPerTile(threads, dispatchedRegion(step));
         }
     }
@@ -500,6 +511,8 @@ protected:
                : step.work == kIndexed ? NYQRegion{{40, 3}, {30, 40}}
                                        : NYQRegion{{5, 33}, {60, 10}};
     }
+    /// Of the indexed form, which alone names one.
+    uint32_t dispatchedLayer(const Step& step) const { return step.variation % layers; }
 
     /// How the first step of an encoder, which sets everything, does so.
     enum class Opening { None, InOrder, Shuffled };
@@ -703,6 +716,7 @@ protected:
             case LocalMemoryBytes: return Words{16 * (model[kObjectMemory] % 4)};
             case ThreadgroupBufferOffset:
                 return Words{1u << 31 | (stage == RenderStage::Object ? 0 : 16 * (model[kThreadgroupOffset] % 50))};
+            case IsLayered: return Words{layers > 1};
             case TileThreadsX: return Words{narrow<uint32_t>(tileSize.width >> step.variation % 2)};
             case TileThreadsY: return Words{narrow<uint32_t>(tileSize.height)};
             case TilesX: return tilesIn(region.origin.x, region.size.width, tileSize.width);
@@ -746,6 +760,10 @@ protected:
         }
         const bool isOfPatches = step.pipeline() == kPatches;
         const uint32_t objects = 1 + step.variation % 3, meshes = 8 + 8 * (step.variation % 2);
+        if (isOfPatches && slot == kRenderSlotTessellationFactors) {  // For meshes, it is another number's name.
+            const auto* words = static_cast<const uint32_t*>(factors[step.model[kFactors] % 3]->contents());
+            return Words{words[factorOffsetOf(step.model) / sizeof(uint32_t)]};
+        }
         switch (slot) {
             case kRenderSlotBaseVertex:
                 return step.work == kDirect    ? Words{step.variation}
@@ -780,6 +798,21 @@ protected:
                 return mappings;
             }
             default: return std::nullopt;
+        }
+    }
+
+    /// Programs that know a texture or sampler by its number find it in a table of the device's.
+    void findInTable(const KernelCommand& command, GpuAddress table, RenderSlot slot, const Step& step,
+                     RenderStage stage) {
+        const NYQTexture* texture = textureOf(step.model, stage);
+        const NYQSamplerState* sampler = samplerOf(step.model, stage);
+        if (slot == kRenderSlotTextureReadDescriptors && texture) {
+            EXPECT_EQ(command.read<TextureWords>(table + texture->gpuResourceID() * sizeof(TextureWords)),
+                      ZQVQ7TFamilyTexture::implOf(*texture).readDescriptor);
+        } else if (slot == kRenderSlotSamplerHeap && sampler) {
+            using Entry = std::array<uint64_t, 4>;
+            const auto index = static_cast<uint32_t>(sampler->gpuResourceID());
+            EXPECT_EQ(command.read<Entry>(table + index * sizeof(Entry)), core.samplerHeap.read<Entry>(index));
         }
     }
 
@@ -839,6 +872,10 @@ protected:
         uint32_t word = 2 * program.firstRecord();
         for (const RenderSlot slot : program.records) {
             const GpuAddress record = registers.pointer(std::exchange(word, word + 2));
+            if (slot == kRenderSlotTextureReadDescriptors || slot == kRenderSlotSamplerHeap) {
+                findInTable(command, record, slot, step, stage);
+                continue;
+            }
             const Words words =
                 record == 0 ? Words()
                 : slot == kRenderSlotBaseInstanceValue
@@ -907,14 +944,20 @@ protected:
             EXPECT_TRUE(command.canReach(sourceOf(step).address()));
         }
         if (step.pipeline() == kTiles && step.work < kInheriting) {
+            constexpr uint32_t kLayerRegister = 17;  // Of the program that covers the tiles.
+            const bool namesLayer = step.work == kIndexed;
+            EXPECT_EQ(draw.as<VDM::Draw>().instanceCount, namesLayer ? 1 : layers);
+            EXPECT_EQ(registersAt(command, state.vertexProgram()).word(kLayerRegister),
+                      namesLayer ? dispatchedLayer(step) : 0);
             return {{"draw", draw.words}, {kCommand, provisionsOf(command)}};  // It brings all of its state.
         }
         const auto needed = depthStencilOf(step.model);
         const uint64_t transfers = recordOf(command).render.common.depthStencil.control;
         const auto& [depth, stencil] = kDepthStencilAspects;
-        EXPECT_TRUE(!needed->readsDepth() || (transfers & depth.load));
+        const bool loads = loadAction == NYQLoadAction::Load;
+        EXPECT_TRUE(!loads || !needed->readsDepth() || (transfers & depth.load));
         EXPECT_TRUE(!needed->writesDepth() || (transfers & depth.store));
-        EXPECT_TRUE(!needed->readsStencil() || (transfers & stencil.load));
+        EXPECT_TRUE(!loads || !needed->readsStencil() || (transfers & stencil.load));
         EXPECT_TRUE(!needed->writesStencil() || (transfers & stencil.store));
 
         const Words& viewports = state.recordWords(state.kRasterToken);
@@ -1037,7 +1080,10 @@ protected:
     static constexpr uint32_t kScreenHeight = 100;
     static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};
 
-    const std::vector<Step> steps = randomSteps(GetParam(), 120);
+    const uint32_t layers = GetParam() / 2 % 2 ? 3 : 1;
+    const uint32_t samples = GetParam() % 5 == 4 ? 4 : 1;
+    const NYQLoadAction loadAction = GetParam() / 4 % 2 ? NYQLoadAction::Clear : NYQLoadAction::Load;
+    const std::vector<Step> steps = GetParam() ? randomSteps(GetParam(), 120) : eachSettingWithEachPipeline();
     std::vector<Findings> expected;
     NYQSize tileSize;
     NYQRenderPassDescriptor pass;
@@ -1055,12 +1101,20 @@ protected:
     PerRenderStage<uint32_t> boundTables{};
     std::map<std::string, Ref<NYQFunction>> functions;
     const Ref<NYQBuffer> vast = newBuffer(5 * GiB);
-    const Ref<NYQHeap> factorHeap = device->newHeapWithDescriptor({.size = 1 << 20, .type = NYQHeapType::Placement});
+    const Ref<NYQHeap> factorHeap = device->newHeapWithDescriptor(
+        {.size = 1 << 20, .type = NYQHeapType::Placement, .resourceOptions = NYQResourceStorageModeShared});
     std::vector<Ref<NYQBuffer>> factors;
     std::vector<ZQV::Commands> indirectCommands;
 };
 
 INSTANTIATE_TEST_SUITE_P(Seeds, LazyState, testing::ValuesIn(test::walkSeeds(1, 6)));
+
+class LazyStateOneByOne : public LazyState {};
+INSTANTIATE_TEST_SUITE_P(, LazyStateOneByOne, testing::Values(0));
+
+TEST_P(LazyStateOneByOne, EachSettingCountsWithEachKindOfPipeline) {
+    check(inOneEncoder());
+}
 
 TEST_P(LazyState, InOnePass) {
     const Commands commands = inOneEncoder();

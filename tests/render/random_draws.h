@@ -91,8 +91,8 @@ struct Step {
     Model model;
     std::vector<Setting> changes;
     Work work;
-    uint32_t variation;
-    uint32_t source;  ///< Of the draw's indices and counts.
+    uint32_t variation = 0;
+    uint32_t source = 0;  ///< Of the draw's indices and counts.
 
     PipelineKind pipeline() const { return PipelineKind{model[kPipeline] % kPipelineKinds}; }
     PipelineTwist twist() const { return PipelineTwist{model[kPipeline] / kPipelineKinds % kPipelineTwists}; }
@@ -157,15 +157,16 @@ using Programs = std::map<RenderStage, Program>;
 
 inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
-    const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}}};
+    const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}, {108, 0, 1}}};
     const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}, {43, 2, 1}},
                          .more = "program: {has_texture_stores: true}"};
-    const Program sampler{.constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};
+    const std::vector tables{kRenderSlotTextureReadDescriptors, kRenderSlotSamplerHeap};
+    const Program sampler{.records = tables, .constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};
     Program textureWriter = sampler;
     textureWriter.writes = true;
     textureWriter.more = "program: {spill_bytes: 4096}";
     const Program mesh{.records = {kRenderSlotViewMappings},
-                       .constants = {{84, 0, 1}},
+                       .constants = {{84, 0, 1}, {108, 0, 1}},
                        .more = "mesh: {threads_per_threadgroup: {x: 32, y: 1, z: 1}}"};
     Program texturedMesh = sampler;
     texturedMesh.more = mesh.more;
@@ -182,7 +183,8 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
         {{Vertex, sampler}, {Fragment, sampler}},
         {{Vertex, textureWriter}, {Fragment, textureWriter}},
         {{Vertex,
-          {.records = {kRenderSlotPatchIndices, kRenderSlotControlPointIndices, kRenderSlotBaseInstance},
+          {.records = {kRenderSlotTessellationFactors, kRenderSlotPatchIndices, kRenderSlotControlPointIndices,
+                       kRenderSlotBaseInstance},
            .constants = {{60, 3, 1}, {60, 4, 1}, {60, 5, 1}, {60, 6, 1}},
            .more = "tessellation: {post_tessellation: 1, factor_step_function: 2}"}},
          {Fragment, sampler}},
@@ -194,17 +196,43 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
          {Fragment, {.writes = true}}},
         {{Object, {.records = {kRenderSlotMeshGrid}, .isDrivers = true}}, {Mesh, mesh}, {Fragment, shader}},
         {{Object,
-          {.constants = {{11, 1, 4}, {113, 1, 1}},
+          {.records = tables,
+           .constants = {{11, 1, 4}, {113, 1, 1}},
            .more = "object: {threads_per_threadgroup: {x: 4, y: 2, z: 1}}",
            .samples = true}},
          {Mesh, texturedMesh},
          {Fragment, textureWriter}},
         {{Tile,
           {.writes = true,
+           .records = tables,
            .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {43, 2, 1}, {11, 1, 4}, {113, 1, 1}},
            .samples = true}}},
     }};
     return all;
+}
+
+/// Each draw but the first of a kind differs from the one before in a single setting.
+inline std::vector<Step> eachSettingWithEachPipeline() {
+    constexpr uint32_t kOther = 7;  // It changes the value of every setting.
+    std::vector<Step> steps;
+    Model model{};
+    for (uint32_t kind = 0; kind < kPipelineKinds; ++kind) {
+        const auto addStep = [&](Setting changed) {
+            steps.push_back({.model = model, .changes = {changed}, .work = Work{kind % kInheriting}});
+        };
+        for (uint32_t setting = kPipeline; setting < kSettings; ++setting) {
+            const auto stage = RenderStage((setting - kFirstBinding) / kStageBindings);
+            if (setting < kFirstBinding || programs()[kind].contains(stage)) {
+                model[setting] = setting == kPipeline ? kind : model[setting] + kOther;
+                addStep(Setting{setting});
+            }
+        }
+        for (uint32_t twist = 1; twist < kPipelineTwists; ++twist) {
+            model[kPipeline] += kPipelineKinds;
+            addStep(kPipeline);
+        }
+    }
+    return steps;
 }
 
 }  // namespace ZQV
