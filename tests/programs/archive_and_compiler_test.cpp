@@ -422,6 +422,12 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     EXPECT_TRUE(
         compiler->newRenderPipelineStateWithDescriptor(render4(), {.lookupArchives = {nullptr, loaded}}, &error));
 
+    // What a compiler finds there goes to its own archive, too.
+    const Ref<NYQBinaryArchive> next = device->newBinaryArchiveWithDescriptor({}, nullptr);
+    EXPECT_TRUE(device->newCompilerWithDescriptor({.destinationBinaryArchive = next}, nullptr)
+                    ->newComputePipelineStateWithDescriptor(compute4(), {.lookupArchives = {loaded}}, &error));
+    EXPECT_EQ(_NYQBinaryArchive::of(*next).store().programs().size(), 1u);
+
     auto other = render4();
     other.rasterSampleCount = 2;
     EXPECT_FALSE(loaded->newRenderPipelineStateWithDescriptor(other, &error));

@@ -86,7 +86,7 @@ private:
     struct Part {
         std::optional<Operation> event{};
         uint32_t resourceID = 0;
-        std::string label{};  ///< In the newer generation, where no encoder is joined with another.
+        std::string label{};  ///< Where no encoder is joined with another.
     };
 
     uint32_t lend(Operation& work, const Ref<NYQBuffer>& buffer) {
@@ -119,6 +119,7 @@ private:
         std::vector<Part> parts(dice.below(6));
         for (Part& part : parts) {
             const auto buffer = device->newBufferWithLength(kOwnAllocation);
+            const auto label = [&] { return part.label = std::to_string(nextLabel++); };
             dice.choose(
                 [&] {
                     part.event = anyEvent(Operation::Wait);
@@ -129,18 +130,36 @@ private:
                     commandBuffer->encodeSignalEvent(events[part.event->event].get(), part.event->value);
                 },
                 [&] {
+                    part.resourceID = lend(work, buffer);
                     const auto encoder = commandBuffer->blitCommandEncoder();
                     encoder->fillBuffer(buffer.get(), {0, 64}, 1);
                     encoder->endEncoding();
                 },
                 [&] {
+                    part.resourceID = lend(work, buffer);
                     const auto encoder = commandBuffer->computeCommandEncoder();
                     encoder->setComputePipelineState(kernel.get());
                     encoder->setBuffer(buffer.get(), 0, 0);
                     encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
                     encoder->endEncoding();
+                },
+                [&] {
+                    const auto encoder = commandBuffer->resourceStateCommandEncoder();
+                    encoder->setLabel(label());
+                    encoder->updateTextureMapping(sparse.get(), NYQSparseTextureMappingMode::Map, {{}, {1, 1, 1}}, 0,
+                                                  0);
+                    encoder->endEncoding();
+                },
+                [&] {
+                    NYQRenderPassDescriptor pass{.renderTargetWidth = 32, .renderTargetHeight = 32};
+                    pass.defaultRasterSampleCount = 1;
+                    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(pass);
+                    encoder->setLabel(label());
+                    encoder->endEncoding();
                 });
-            part.event ? queue.pending.push_back(*part.event) : void(part.resourceID = lend(work, buffer));
+            if (part.event) {
+                queue.pending.push_back(*part.event);
+            }
         }
         const std::set<size_t> ownSets = useAnySets(*commandBuffer);
         work.handlers = dice.below(3);
@@ -322,6 +341,8 @@ private:
     uint32_t nextLabel = 0;
     std::array<Set, 3> sets;
     Ref<NYQTextureViewPool> viewPool;
+    Ref<NYQHeap> sparseHeap = device->newHeapWithDescriptor({.size = 1 * MiB, .type = NYQHeapType::Sparse});
+    Ref<NYQTexture> sparse = sparseHeap->newTextureWithDescriptor({.width = 256, .height = 256});
     Ref<NYQComputePipelineState> kernel = newKernel();
 };
 

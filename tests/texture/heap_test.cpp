@@ -118,6 +118,9 @@ TEST_F(RandomPlacement, GivesEachResourceItsOwnMemoryAndLeavesItAlone) {
                 std::swap(dice.pickFrom(live), live.back());
                 live.pop_back();
             }
+            uint64_t used = 0;
+            std::ranges::for_each(live, [&](const Piece& piece) { used += piece.need.size; });
+            ASSERT_EQ(heap->usedSize(), isAutomatic ? used : 0);
             const std::vector before(memory.begin(), memory.end());
             const auto isAsBefore = [&](uint64_t start, uint64_t end) {
                 return std::equal(before.begin() + start, before.begin() + end, memory.begin() + start);
@@ -161,6 +164,20 @@ TEST_F(Heaps, GiveABufferOfTheSizeThatTheyCallAvailable) {
     const uint64_t available = heap->maxAvailableSizeWithAlignment(1);
     EXPECT_EQ(available, 65536u - 256);
     EXPECT_TRUE(heap->newBufferWithLength(available, NYQResourceStorageModePrivate));
+}
+
+TEST_F(Heaps, ChangeTheirPurgeableStateAsResourcesDo) {
+    const auto check = [](const auto& object) {
+        using enum NYQPurgeableState;
+        EXPECT_EQ(object->setPurgeableState(Volatile), NonVolatile);
+        EXPECT_EQ(object->setPurgeableState(KeepCurrent), Volatile);
+        EXPECT_EQ(object->setPurgeableState(NonVolatile), Volatile);
+    };
+    for (const auto type : {NYQHeapType::Automatic, NYQHeapType::Placement, NYQHeapType::Sparse}) {
+        check(device->newHeapWithDescriptor({.size = 1 * MiB, .type = type}));
+    }
+    check(device->newBufferWithLength(100));
+    check(device->newTextureWithDescriptor(kTexture));
 }
 
 TEST_F(Heaps, SparseHeapQueuesItsPages) {
