@@ -418,23 +418,27 @@ TEST_F(BufferBlitTest, TheNewerCommandBufferResolvesACounterHeap) {
 
 TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {
     const Ref<NYQFence> fence = device->newFence();
-    const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
-    for (uint64_t index = 0; index < 3; ++index) {
-        const Ref<NYQBlitCommandEncoder> encoder = commandBuffer->blitCommandEncoder();
-        copyOnce(*encoder, 4096 * (index + 1));
-        if (index == 1) {
-            encoder->updateFence(fence.get());
+    for (const bool copiesTensors : {false, true}) {  // Each back end has fences of its own.
+        const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+        for (uint64_t index = 0; index < 3; ++index) {
+            const Ref<NYQBlitCommandEncoder> encoder = commandBuffer->blitCommandEncoder();
+            const auto tensor = newTensor({4});
+            copiesTensors ? encoder->copyFromTensor(tensor.get(), {{0}, {4}}, tensor.get(), {{0}, {4}})
+                          : copyOnce(*encoder, 4096 * (index + 1));
+            if (index == 1) {
+                encoder->updateFence(fence.get());
+            }
+            encoder->endEncoding();
         }
-        encoder->endEncoding();
-    }
-    commandBuffer->commit();
-    EXPECT_EQ(decodeLast().size(), 3);
-    ASSERT_EQ(segments().size(), 2);
+        commandBuffer->commit();
+        const DecodedBlits blits = decodeLast();
+        ASSERT_THAT(each(blits, [](auto& blit) { return blit.command.fences()[2].size(); }), ElementsAre(1, 1, 0));
 
-    // Each has its own proxy, or the second command would always wait for the first.
-    const std::vector<test::KernelCommand> commands = segments();
-    for (const auto [resourceID, usage] : commands[0].resources()) {
-        EXPECT_TRUE(usage != 3 || resourceID == buffer->res().info.resourceID || !commands[1].usageOf(resourceID));
+        // Each has its own proxy, or the second command would always wait for the first.
+        for (const auto [resourceID, usage] : blits[1].command.resources()) {
+            EXPECT_TRUE(usage != 3 || resourceID == buffer->res().info.resourceID ||
+                        !blits[2].command.usageOf(resourceID));
+        }
     }
 }
 
@@ -487,6 +491,8 @@ TEST_F(BufferBlitTest, TensorSlicesOfAnySizeAreCoveredExactly) {
 }
 
 TEST_F(BufferBlitTest, IndirectCommandsTakeAThreadOrAVertexEach) {
+    const HeapAllocation code = core.heaps.indirectCode.allocateImpl(64),
+                         data = core.heaps.indirectGeneric.allocateImpl(64);
     const auto draws =
         device->newIndirectCommandBufferWithDescriptor({.commandTypes = NYQIndirectCommandTypeDraw}, 32, 0);
     const auto kernels = device->newIndirectCommandBufferWithDescriptor(
@@ -512,6 +518,11 @@ TEST_F(BufferBlitTest, IndirectCommandsTakeAThreadOrAVertexEach) {
     EXPECT_EQ(std::tuple(table.sourceIndex, table.destinationIndex, table.sourceAddress, table.destinationAddress),
               std::tuple(5u, 20u, kernelCommands, kernelCommands));
     EXPECT_TRUE(drawn[1].command.canReach(table.destinationAddress));
+
+    // What the commands name lies in these heaps.
+    for (const DecodedBlit& copy : {dispatched[1], drawn[1]}) {
+        EXPECT_TRUE(copy.command.canReach(code.gpuAddress()) && copy.command.canReach(data.gpuAddress()));
+    }
 
     const test::RenderSteps steps = test::walkRenderStream(drawn[0].command);
     ASSERT_EQ(steps.size(), 10);

@@ -129,9 +129,10 @@ TEST_F(SparseMappingTest, TheTailReachesTheLevelsBehindIt) {
     const DecodedBlits counted = classic([&](NYQBlitCommandEncoder& e) {
         e.getTextureAccessCounters(texture.get(), tiles(0, 0, 2, 5), 0, 0, true, buffer.get(), 64);
         e.resetTextureAccessCounters(texture.get(), tiles(0, 0, 3, 1), 0, 1);
+        e.resetTextureAccessCounters(texture.get(), tiles(0, 0, 1, 1), 0, 3);
         e.getTextureAccessCounters(texture.get(), tiles(0, 0, 1, 1), 0, 2, false, buffer.get(), 100);
     });
-    ASSERT_THAT(each(counted, &DecodedBlit::grid), ElementsAre(CDM::Extent{3, 5, 2}, CDM::Extent{1, 1, 1}));
+    ASSERT_THAT(each(counted, &DecodedBlit::grid), ElementsAre(CDM::Extent{3, 5, 3}, CDM::Extent{1, 1, 1}));
     EXPECT_EQ(std::pair(counted[0].key, requestsOf(counted[0])[0].auxiliaryAddress), std::pair(2u, base + 64));
     EXPECT_THAT(counted[0].barriersBefore, ElementsAre(0x60028102));
     EXPECT_THAT(counted[1].barriersAfter, ElementsAre(kBarrier, 0x60028102));

@@ -127,10 +127,12 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         EXPECT_EQ(pass.pointerAt(record + 32), pass.pointerAt(record + 16))
             << "a structure is known by its own address";
     };
+    using Order = CDM::BarrierWord::Order;
     auto next = pass.launches.begin();
     for (const test::ComputeStep& step : test::decodeComputeStream(pass.command)) {
-        if (step.kind == test::ComputeStep::Kind::Barrier && step.words[0] == CDM::BarrierWord::kResetProgress) {
-            order.barrier();  // All substreams have come this far.
+        if (step.kind == test::ComputeStep::Kind::Barrier &&
+            CDM::BarrierWord::kOrder.get<Order>(step.words[0]) == Order::WaitForProgress) {
+            order.barrier();  // The other substream waits, too.
             copied.clear();
         }
         if (!step.isLaunch()) {

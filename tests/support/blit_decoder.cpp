@@ -71,6 +71,11 @@ GpuAddress DecodedBlit::buffer(uint32_t slot) const {
                : arguments<BlitComputeArgumentTable>().buffers[slot];
 }
 
+BlitDecoder::BlitDecoder(ZQVDeviceBase& device, CompilerProbe& probe)
+    : device_(device), probe_(probe), loadProgramsStay_(Device::of(device).decay.backgroundObjectVariants) {
+    Device::of(device).decay.backgroundObjectVariants.addUse();
+}
+
 void BlitDecoder::learnPrograms() {
     Device& core = Device::of(device_);
     for (const CompilerRequestRecord& request : probe_.clearRequests()) {
@@ -133,6 +138,7 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
     return DecodedBlit{.command = command,
                        .program = program.program,
                        .key = program.key,
+                       .imageblock = trace.localMemory.value_or(SpecLM()).imageBlock,
                        .isPipeline = program.isPipeline,
                        .tables = scatterArguments(program.variant->view(), trace, command, tableOf)};
 }

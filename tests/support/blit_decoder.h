@@ -60,6 +60,8 @@ struct DecodedBlit {
     uint32_t key = 0;
     CDM::Extent grid{};
     CDM::Extent threadgroup{};
+    /// Empty without one.
+    ImageBlockData imageblock{};
     /// The barrier words since the last blit, of its own command.
     std::vector<uint32_t> barriersBefore{};
     std::vector<uint32_t> barriersAfter{};  ///< Only for the last blit of a command.
@@ -74,7 +76,7 @@ using DecodedBlits = std::vector<DecodedBlit>;
 class BlitDecoder {
 public:
     /// The probe must have seen all of the device's requests.
-    BlitDecoder(ZQVDeviceBase& device, CompilerProbe& probe) : device_(device), probe_(probe) {}
+    BlitDecoder(ZQVDeviceBase& device, CompilerProbe& probe);
 
     /// Fails on a kernel that is no blit's, unless those are passed over.
     DecodedBlits decode(const TravikSubmission& submission, bool skipsOthers = false);
@@ -107,6 +109,9 @@ private:
 
     ZQVDeviceBase& device_;
     CompilerProbe& probe_;
+    /// Programs are known by their addresses. One that was purged would leave its own to another, before a command that
+    /// uses it is decoded.
+    const UberVariantUse loadProgramsStay_;
     std::map<GpuAddress, KnownProgram> programs_;
     /// Those that have their actions compiled in.
     std::map<GpuAddress, LoadProgram> loadPrograms_;

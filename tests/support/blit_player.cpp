@@ -126,7 +126,7 @@ BlitPlayer::BlitPlayer(const ZQVDeviceBase& device) {
         const bool lendsMemory = resource->res().kind == TravikResourceKind::Texture &&
                                  static_cast<const NYQTexture&>(*resource).buffer() != nullptr;
         if (!resource->res().parent && !lendsMemory && resource->res().allocatedSize != 0) {
-            owners_.push_back({{resource->res().hardwareAddress, resource->res().allocatedSize}, resource.get()});
+            owners_.push_back({{resource->res().hardwareAddress, resource->res().allocatedSize}, resource});
         }
     }
 }
@@ -154,7 +154,7 @@ std::span<uint8_t> BlitPlayer::touch(const test::KernelCommand& command, GpuAddr
     }
     for (const Owner* owner : started) {
         if (writes && fits(owner)) {
-            written_.insert(owner->resource);
+            written_.insert(owner->resource.get());
         }
     }
     return command.memory(address, size);
@@ -261,6 +261,24 @@ private:
         }
     }
 
+    /// Each thread of a kernel has an element there, and those of a compressed level share whole macroblocks.
+    void requireImageblock(const PlayedSide& destination) const {
+        const StoredImage& image = destination.image;
+        uint32_t width = blit_.threadgroup[0], height = blit_.threadgroup[1];
+        if (image.isCompressed(image.level())) {
+            const VantorCompressionGen2::Compressor& codec = image.compressedLevel(image.level()).codec;
+            width = alignUp(width, codec.macroblockWidth());
+            height = alignUp(height, codec.macroblockHeight());
+        }
+        // The instruction has one code for several shapes.
+        const SpecLM needed = SpecLM::decode(SpecLM().setImageBlock(4, 1, width, height).encode());
+        const auto elementsOf = [](const ImageBlockData& block) { return 1u << (block.widthCode + block.heightCode); };
+        if (blit_.imageblock.blockBytes == 0 || elementsOf(blit_.imageblock) < elementsOf(needed.imageBlock)) {
+            failDecoding("an image block of %u elements takes what %u x %u threads store", elementsOf(blit_.imageblock),
+                         width, height);
+        }
+    }
+
     void playKernel() {
         using Key = BlitComputeKey;
         const auto driver = blit_.driver<BlitComputeDriverTable>();
@@ -293,10 +311,12 @@ private:
                               driver.destinationOrigin.y};
         };
         const auto from = [&] {
-            return PlayedSide{StoredImage::readThrough(arguments.source),
-                              {0, driver.sourceSlice},
-                              driver.sourceOrigin.x,
-                              driver.sourceOrigin.y};
+            const StoredImage image = StoredImage::readThrough(arguments.source);
+            if (image.level() != driver.sourceLevel) {
+                failDecoding("a program is told to read level %u through a view of level %u", driver.sourceLevel,
+                             image.level());
+            }
+            return PlayedSide{image, {0, driver.sourceSlice}, driver.sourceOrigin.x, driver.sourceOrigin.y};
         };
         const uint32_t elementBytes = blit_.elementBytes();
         const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * elementBytes;
@@ -304,6 +324,7 @@ private:
             requireElementBytes(elementBytes, from().image);
             return write(PlainRows{driver.destinationAddress, bytesPerRow}, size, read(from(), size));
         }
+        requireImageblock(destination());
         if (source == Key::kTexture) {
             requireSameNumbers(from().image, destination().image);
             return write(destination(), size, read(from(), size));
@@ -349,6 +370,7 @@ private:
             {0, record.destinationSlice},
             record.destinationX,
             record.destinationY};
+        requireImageblock(to);
         if (record.sourceIsBuffer) {
             const GpuAddress from = blit_.buffer(Slots::kSource);
             if (record.bytesPerTexel == 0) {

@@ -35,7 +35,7 @@ private:
     };
     struct Owner {
         GPUVirtualAddressRange range;
-        const NYQResource* resource;
+        Ref<NYQResource> resource;  ///< The device gives back memory of its own at any time.
     };
 
     std::span<uint8_t> touch(const test::KernelCommand& command, GpuAddress address, uint64_t size, bool writes);

@@ -15,6 +15,9 @@ constexpr char kBlitBindings[] =
     "buffers: [0, 2, 3], written_buffers: [1], samplers: [0], "
     "textures: [{slot: 0}, {slot: 1}, {slot: 0, written: true}]";
 
+/// Kernels that store to textures have an element of the image block for each thread.
+constexpr char kStoresThroughImageblock[] = ", arch: {compute: {imageblock_bytes_per_thread: 16}}";
+
 /// Serves the three programs that run as blit compute variants.
 std::string blitCompute(const char* name, const char* bindings = kBlitBindings, uint32_t spillBytes = 0) {
     return sys::format(R"({name: "%s", program: {spill_bytes: %u, base_spill_bytes: %u}, %s,
@@ -48,7 +51,9 @@ std::string uberBlit(ZQV::UberBlitKind kind) {
                        "textures: [{slot: 0, written: true}, {slot: 1, written: true}, {slot: 2}, {slot: 3}]";
         }
     };
-    return sys::format(R"({name: "uber_blit", %s})", bindings());
+    const bool storesToTexture =
+        kind >= ZQV::UberBlitKind::BufferToIntegerTexture && kind <= ZQV::UberBlitKind::ScaledTextureToTexture;
+    return sys::format(R"({name: "uber_blit", %s%s})", bindings(), storesToTexture ? kStoresThroughImageblock : "");
 }
 
 /// Stores all colour attachments and the resolve targets of the first four. There are no registers for more.
@@ -117,7 +122,7 @@ const std::map<Token, std::string>& kSources = *new std::map<Token, std::string>
                     {kind: 104}]})"},
     {BlitVertexFastClear, R"({name: "blit_vertex_fast_clear", type: Vertex, buffers: [0, 1],
         constants: [{kind: 22, words: 2}]})"},
-    {BlitCompute, blitCompute("blit_compute")},
+    {BlitCompute, blitCompute("blit_compute", sys::format("%s%s", kBlitBindings, kStoresThroughImageblock).c_str())},
     {BlitSparse, blitCompute("blit_sparse", kBlitBindings, 64)},
     {TensorBlit, R"({name: "tensor_blit", buffers: [0, 2], written_buffers: [1]})"},
 
