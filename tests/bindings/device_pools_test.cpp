@@ -1,0 +1,49 @@
+// Programs know many objects only by an index in one of the device's pools. Each stage finds every pool.
+#include "platform/nyxel/resource_list.h"
+#include "tests/render/render_fixture.h"
+
+namespace ZQV {
+namespace {
+
+using DevicePools = RenderTest;
+
+TEST_F(DevicePools, LieBehindTheirOwnBuffersInEachStage) {
+    const struct {
+        RenderSlot slot;
+        Mempool& pool;
+        size_t array = 0;
+    } pools[] = {
+        {kRenderSlotTextureReadDescriptors, core.textureHeap, 0},
+        {kRenderSlotTextureWriteDescriptors, core.textureHeap, 1},
+        {kRenderSlotTextureExtraWords, core.textureHeap, 2},
+        {kRenderSlotSamplerHeap, core.samplerHeap},
+        {kRenderSlotAccelerationStructures, core.accelerationStructureStateHeap},
+        {kRenderSlotVisibleFunctionTables, core.visibleFunctionTables},
+        {kRenderSlotIntersectionFunctionTables, core.intersectionFunctionTables},
+        {kRenderSlotTensors, core.tensorHeap},
+        {kRenderSlotIntersectionPipelineSets, core.intersectionPipelineSetTable},
+    };
+    std::string buffers = "buffers: [";
+    for (const auto& pool : pools) {
+        buffers += std::to_string(pool.slot) + ", ";
+    }
+    buffers += "]";
+    const KernelCommand command =
+        encode(pipeline(buffers.c_str(), buffers.c_str()), [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
+    const RenderStep draw = test::drawsOf(command).at(0);
+    for (const GpuAddress program : {draw.state->vertexProgram(), draw.state->fragmentProgram()}) {
+        const auto registers = registersAt(command, program);
+        uint32_t word = 0;
+        for (const auto& [slot, pool, array] : pools) {
+            NYQResourceList objects;
+            std::array<Mempool::ChunkInfo, kMaxPoolArrays> chunks;
+            pool.addToResourceList(std::span(chunks).first(&pool == &core.textureHeap ? 3 : 1), objects);
+            EXPECT_EQ(registers.pointer(word), chunks[array].gpuAddress) << "slot " << slot;
+            EXPECT_TRUE(command.canReach(chunks[array].gpuAddress)) << "slot " << slot;
+            word += 2;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace ZQV
