@@ -190,13 +190,12 @@ public:
         std::vector<Drawn> draws;
         std::vector<uint16_t> clearedResults;
         std::set<uint16_t> waits, updates;
-        uint32_t startSamples = 0;
-        uint32_t lastEndSample = 0;
+        std::vector<uint32_t> startSamples, lastEndSamples;
         std::vector<uint32_t> startTimestamps, lastEndTimestamps;
 
         void expect(const Seen& expected) const {
             const auto rest = [](const Seen& seen) {
-                return std::tie(seen.clearedResults, seen.waits, seen.updates, seen.startSamples, seen.lastEndSample,
+                return std::tie(seen.clearedResults, seen.waits, seen.updates, seen.startSamples, seen.lastEndSamples,
                                 seen.startTimestamps, seen.lastEndTimestamps);
             };
             EXPECT_TRUE(draws == expected.draws);
@@ -269,8 +268,12 @@ public:
             const auto fences = command.fences();
             seen.waits.insert(fences[0].begin(), fences[0].end());
             seen.updates.insert(fences[3].begin(), fences[3].end());
-            seen.startSamples += tiling.counters.startIndex != CounterSampleRec::kNone;
-            seen.lastEndSample = tiling.counters.endIndex;
+            seen.lastEndSamples.clear();
+            for (const CounterSampleRec& samples : {tiling.counters, render.common.counters}) {
+                samples.startIndex != CounterSampleRec::kNone ? seen.startSamples.push_back(samples.startIndex)
+                                                              : void();
+                seen.lastEndSamples.push_back(samples.endIndex);
+            }
             seen.lastEndTimestamps.clear();
             const auto timestamps = command.timestamps();
             for (const auto& [list, indices] :
@@ -332,7 +335,8 @@ TEST_F(Scenes, LookTheSameWholeAndCutAndJoined) {
     const Seen expected = seenIn(encodeOne(false));
     EXPECT_TRUE(expected.draws == whole.draws);
     EXPECT_THAT(expected.clearedResults, ElementsAre(2, 4));
-    EXPECT_EQ(std::pair(expected.startSamples, expected.lastEndSample), std::pair(1u, 1u));
+    EXPECT_THAT(expected.startSamples, ElementsAre(0, 2));
+    EXPECT_THAT(expected.lastEndSamples, ElementsAre(1, 3));
 
     const Commands split = encodeOne(true);
     EXPECT_EQ(split.size(), kDraws);

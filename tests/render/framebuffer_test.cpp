@@ -608,10 +608,13 @@ TEST_F(Framebuffers, ABounceBufferHoldsEveryLayerAndItsHeaders) {
 TEST_F(Framebuffers, OnlyAPassThatDoesNothingButClearCompressedTargetsIsAFastClear) {
     using Change = std::function<void(NYQRenderPassDescriptor&)>;
     const Target multisampled{.samples = 4, .compressed = true};
-    auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(Format::RGBA8, 2 * kWidth, 2 * kHeight,
-                                                                               /*mipmapped=*/true);
-    descriptor.usage = NYQTextureUsageRenderTarget;
-    const Ref<NYQTexture> larger = device->newTextureWithDescriptor(descriptor);
+    const auto newTargetOf = [&](uint32_t width, uint32_t height) {
+        auto descriptor =
+            NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(Format::RGBA8, width, height, /*mipmapped=*/true);
+        descriptor.usage = NYQTextureUsageRenderTarget;
+        return device->newTextureWithDescriptor(descriptor);
+    };
+    const Ref<NYQTexture> larger = newTargetOf(2 * kWidth, 2 * kHeight);
     const std::pair<Change, bool> cases[] = {
         {[](auto&) {}, true},
         {[&](auto& p) { attach(p, 1, multisampled, Load::Clear, Action::MultisampleResolve); }, true},
@@ -624,7 +627,8 @@ TEST_F(Framebuffers, OnlyAPassThatDoesNothingButClearCompressedTargetsIsAFastCle
         {[](auto& p) { p.colorAttachments[0].storeAction = Action::DontCare; }, false},
         {[](auto& p) { p.renderTargetArrayLength = 2; }, false},
         {[](auto& p) { p.skipsUntouchedTiles = true; }, false},
-        {[&](auto& p) { p.colorAttachments[0].texture = larger; }, false},
+        {[&](auto& p) { p.colorAttachments[0].texture = newTargetOf(2 * kWidth, kHeight); }, false},
+        {[&](auto& p) { p.colorAttachments[0].texture = newTargetOf(kWidth, 2 * kHeight); }, false},
         {[&](auto& p) { p.colorAttachments[0].texture = larger, p.colorAttachments[0].level = 1; }, true},
         {[&](auto& p) {
              attach(p, 0, multisampled, Load::Clear, Action::MultisampleResolve);

@@ -313,6 +313,20 @@ TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
         [&](const NYQResource& resource) { EXPECT_TRUE(command.usageOf(resource).value_or(0) & kUsageFragmentRead); });
 }
 
+TEST_F(RenderPassLife, APassHoldsWhatItsDescriptorNames) {
+    NYQRenderPassDescriptor pass =
+        passWith(0, {.samples = 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
+    pass.depthAttachment.texture = newTarget({NYQPixelFormat::D32, 4});
+    pass.visibilityResultBuffer = newBuffer();
+    const std::vector<WeakRef<NYQObject>> named{pass.colorAttachments[0].texture.get(),
+                                                pass.colorAttachments[0].resolveTexture.get(),
+                                                pass.depthAttachment.texture.get(), pass.visibilityResultBuffer.get()};
+    commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
+    pass = {};
+    EXPECT_THAT(named, testing::Each(testing::Property(&WeakRef<NYQObject>::expired, false)));
+    submit();
+}
+
 TEST_F(RenderPassLife, AStoreOfAMemorylessAttachmentIsReported) {
     const sys::Recorder log;
     encode(passWith(0, {.memoryless = true}), [](Encoder&) {});

@@ -92,6 +92,7 @@ public:
         bool draws = true;
         bool isCut = false;  ///< From the step before it.
         bool hasBarrier = false;
+        bool dispatchesTiles = false;
         uint32_t pipeline = 0;
         uint32_t depthStencilUse = 0;
         uint32_t result = 0;  ///< Of visibility. 0 for none.
@@ -235,6 +236,13 @@ private:
             descriptor.fragmentFunction = function("Fragment", needs.fragment);
             pipeline = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
         }
+        NYQTileRenderPipelineDescriptor tiles;
+        tiles.tileFunction = test::newFunction("{name: \"tile\"}", device.get());
+        tiles.rasterSampleCount = descriptor.rasterSampleCount;
+        for (size_t index = 0; index < kColorAttachmentCount; ++index) {
+            tiles.colorAttachments[index].pixelFormat = descriptor.colorAttachments[index].pixelFormat;
+        }
+        tilePipeline_ = made(device->newRenderPipelineStateWithTileDescriptor(tiles, &error));
         pass.visibilityResultBuffer = results_;
         pass.visibilityResultType = dice_.upToValue(NYQVisibilityResultType::Accumulate);
     }
@@ -247,6 +255,7 @@ private:
             step.draws = draws && !dice_.oneIn(4);
             step.isCut = isCut_ && dice_.flip();
             step.hasBarrier = dice_.oneIn(4);
+            step.dispatchesTiles = dice_.oneIn(8);
             step.pipeline = dice_.below(pipelines_.size());
             step.depthStencilUse = &step != steps_.data() && dice_.flip() ? (&step - 1)->depthStencilUse
                                                                           : dice_.below(std::size(kDepthStencilUses));
@@ -304,6 +313,10 @@ private:
             }
             encoder.drawPrimitives(NYQPrimitiveType::Triangle, number, 3);
         }
+        if (step.dispatchesTiles) {
+            encoder.setRenderPipelineState(tilePipeline_.get());
+            encoder.dispatchThreadsPerTile({8, 8, 1});
+        }
         for (const FenceUse& use : step.fences) {
             if (use.isUpdate) {
                 encoder.updateFence(fences_[use.fence].get(), use.stages);
@@ -354,7 +367,12 @@ private:
     void checkImages(const Commands& commands) {
         TilePlayer player(
             decoder_, kSide, [&](uint32_t draw, uint32_t index) { return changes(draw, index); }, dice_.flip());
-        std::ranges::for_each(commands, [&](const KernelCommand& command) { player.play(command); });
+        size_t tileDispatches = 0;
+        for (const KernelCommand& command : commands) {
+            player.play(command);
+            tileDispatches += drawsTiles(command) ? std::ranges::count_if(test::drawsOf(command), dispatchesTiles) : 0;
+        }
+        EXPECT_EQ(tileDispatches, std::ranges::count(steps_, true, &Step::dispatchesTiles));
         const auto expect = [&](GpuAddress image, const Contents& promise, uint32_t index) {
             const auto found = player.memory().find(image);
             const Contents contents = found == player.memory().end() ? Contents() : found->second;
@@ -473,6 +491,7 @@ private:
     std::vector<Ref<NYQTexture>> textures_;
     std::vector<Step> steps_;
     std::array<Pipeline, 2> pipelines_;
+    Pipeline tilePipeline_;
     bool onlyClears_ = false;
     bool canBeCut_ = true;
     bool isCut_ = false;

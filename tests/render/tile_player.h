@@ -15,11 +15,15 @@ inline bool drawsTiles(const KernelCommand& command) {
     return command.head().kind == SegmentKind::Render && !recordOf(command).tiling.isFastClear;
 }
 
+inline bool dispatchesTiles(const RenderStep& draw) {
+    return VDM::DrawWord::kPrimitive.get<VDM::Primitive>(draw.words[0]) == VDM::Primitive::TileDispatch;
+}
+
 /// The application's draws, known by their first vertex.
 inline Words drawnSteps(const KernelCommand& command) {
     Words steps;
     for (const RenderStep& draw : drawsTiles(command) ? test::drawsOf(command) : test::RenderSteps()) {
-        if (!clearsVisibility(draw)) {
+        if (!clearsVisibility(draw) && !dispatchesTiles(draw)) {
             steps.push_back(draw.as<VDM::Draw>().vertexStart);
         }
     }
@@ -127,13 +131,17 @@ private:
             const bool loads = words.control & kDepthStencilAspects[aspect].load;
             tile_[kDepthAttachment + aspect] = loads ? at(words.aspects[aspect].load.address) : Contents{"cleared"};
         }
+        loadedDepthDraws_ = tile_[kDepthAttachment].draws.size();
     }
     void storeDepthAndStencil(const DepthStencilWords& words) {
         const bool resolves[] = {DepthStencilWords::kDepthResolveFilter.get(words.control) != 0,
                                  DepthStencilWords::kStencilResolveFilter.get(words.control) != 0};
         for (uint32_t aspect = 0; aspect < std::size(words.aspects); ++aspect) {
             const Contents& tile = tile_[kDepthAttachment + aspect];
-            if (words.control & kDepthStencilAspects[aspect].store) {
+            const bool isSkipped = kDepthAttachment + aspect == kDepthAttachment &&
+                                   DepthStencilWords::kSkipsCleanDepth.get(words.control) != 0 &&
+                                   tile.draws.size() == loadedDepthDraws_;
+            if ((words.control & kDepthStencilAspects[aspect].store) && !isSkipped) {
                 EXPECT_EQ(words.size, DepthStencilWords::kWidth(side_ - 1) | DepthStencilWords::kHeight(side_ - 1));
                 at(words.aspects[aspect].store.address) = resolves[aspect] ? tile.resolved() : tile;
             }
@@ -146,6 +154,7 @@ private:
     const bool runsOutOfMemory_;
     const KernelCommand* command_ = nullptr;
     std::array<Contents, kAttachmentCount> tile_;
+    size_t loadedDepthDraws_ = 0;
     std::map<GpuAddress, Contents> memory_;
 };
 
