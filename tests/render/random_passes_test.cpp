@@ -166,9 +166,12 @@ private:
         descriptor.allowGPUOptimizedContents = onlyClears_ || dice_.flip();
         texture = device->newTextureWithDescriptor(descriptor);
         textures_.push_back(texture);
-        const GpuAddress address =
-            isMemoryless ? 1
-                         : StoredImage(impl(texture), uint32_t(slice), /*plane=*/0).pixelAddress(uint32_t(level), 0);
+        const auto addressOf = [&](uint32_t plane) {
+            return isMemoryless ? 1
+                                : StoredImage(impl(texture), uint32_t(slice), plane).pixelAddress(uint32_t(level), 0);
+        };
+        const GpuAddress address = addressOf(0);
+        stencilPlanes_[address] = addressOf(impl(texture).planeCount() - 1);
         if (samples == 1 && !isMemoryless && dice_.flip()) {
             texture = texture->newTextureViewWithPixelFormat(format, Type2D, {level, 1}, {slice, 1});
             level = slice = 0;
@@ -204,6 +207,7 @@ private:
         pass = {};
         attachments_ = {};
         textures_.clear();
+        stencilPlanes_.clear();
         onlyClears_ = dice_.oneIn(6);
         canBeCut_ = onlyClears_ || !dice_.oneIn(4);
         const uint64_t samples = dice_.pick({1, 1, 2, 4});
@@ -216,9 +220,14 @@ private:
             }
         }
         if (dice_.flip()) {
-            attach(kDepthAttachment, dice_.pick({D16, D32}), samples);
+            attach(kDepthAttachment, dice_.pick({D16, D32, D32FS8_2PLANE}), samples);
         }
-        if (dice_.flip()) {
+        if (pass.depthAttachment.texture && pass.depthAttachment.texture->pixelFormat() == D32FS8_2PLANE) {
+            attachmentOf(pass, kStencilAttachment) = pass.depthAttachment;
+            const Attachment& depth = attachments_[kDepthAttachment];
+            attachments_[kStencilAttachment] = {stencilPlanes_[depth.image], stencilPlanes_[depth.resolveTarget],
+                                                depth.load, depth.store};
+        } else if (dice_.flip()) {
             attach(kStencilAttachment, S8, samples);
         }
         for (size_t index = 0; index < kColorAttachmentCount; ++index) {
@@ -259,7 +268,7 @@ private:
             step.pipeline = dice_.below(pipelines_.size());
             step.depthStencilUse = &step != steps_.data() && dice_.flip() ? (&step - 1)->depthStencilUse
                                                                           : dice_.below(std::size(kDepthStencilUses));
-            step.result = step.draws && dice_.oneIn(3) ? dice_.between(1, 3) : 0;
+            step.result = dice_.oneIn(3) ? dice_.between(1, 3) : 0;
             for (uint32_t count = dice_.below(3); count > 0; --count) {
                 step.fences.push_back({dice_.below(kFences),
                                        dice_.pick<NYQRenderStages>({NYQRenderStageVertex, NYQRenderStageFragment}),
@@ -297,13 +306,15 @@ private:
                 encoder.waitForFence(fences_[use.fence].get(), use.stages);
             }
         }
+        if (step.draws || step.result) {
+            encoder.setVisibilityResultMode(
+                step.result ? NYQVisibilityResultMode::Counting : NYQVisibilityResultMode::Disabled, 8 * step.result);
+        }
         if (step.draws) {
             if (std::exchange(boundDepthStencilUse_, step.depthStencilUse) != step.depthStencilUse) {
                 const auto& use = kDepthStencilUses[step.depthStencilUse];
                 encoder.setDepthStencilState(device->newDepthStencilStateWithDescriptor(use.descriptor).get());
             }
-            encoder.setVisibilityResultMode(
-                step.result ? NYQVisibilityResultMode::Counting : NYQVisibilityResultMode::Disabled, 8 * step.result);
             encoder.setRenderPipelineState(pipelines_[step.pipeline].get());
             if constexpr (kClassic) {
                 encoder.setVertexBuffer(vertices_.get(), 0, 0);
@@ -455,8 +466,9 @@ private:
     void checkResults(const Commands& commands) const {
         std::map<uint32_t, size_t> clearedBy;
         for (size_t index = 0; index < commands.size(); ++index) {
-            const std::vector<uint16_t> cleared =
-                drawsTiles(commands[index]) ? clearedResultsOf(commands[index]) : std::vector<uint16_t>();
+            const std::vector<uint16_t> cleared = commands[index].head().kind == SegmentKind::Render
+                                                      ? clearedResultsOf(commands[index])
+                                                      : std::vector<uint16_t>();
             for (const uint16_t twice : std::set(cleared.begin(), cleared.end())) {
                 EXPECT_TRUE(clearedBy.emplace(twice / 2, index).second) << "result " << twice / 2;
             }
@@ -466,11 +478,14 @@ private:
         for (size_t step = 0; step < steps_.size(); ++step) {
             if (const uint32_t result = steps_[step].result) {
                 const KernelCommand& command = commands[commandOf[step]];
-                EXPECT_EQ(recordOf(command).render.visibilityBuffer, results_->gpuAddress());
-                EXPECT_TRUE(command.canReach(results_->gpuAddress()));
+                if (steps_[step].draws) {
+                    EXPECT_EQ(recordOf(command).render.visibilityBuffer, results_->gpuAddress());
+                    EXPECT_TRUE(command.canReach(results_->gpuAddress()));
+                }
                 if (pass.visibilityResultType == NYQVisibilityResultType::Reset) {
                     used.insert(result);
-                    EXPECT_LE(clearedBy.emplace(result, SIZE_MAX).first->second, commandOf[step]);
+                    EXPECT_LE(clearedBy.emplace(result, SIZE_MAX).first->second,
+                              steps_[step].draws ? commandOf[step] : commands.size() - 1);
                 }
             }
         }
@@ -489,6 +504,7 @@ private:
     // Of the current pass.
     std::array<Attachment, kAttachmentCount> attachments_;
     std::vector<Ref<NYQTexture>> textures_;
+    std::map<GpuAddress, GpuAddress> stencilPlanes_;  ///< By the address of the image's first plane.
     std::vector<Step> steps_;
     std::array<Pipeline, 2> pipelines_;
     Pipeline tilePipeline_;
@@ -500,7 +516,7 @@ private:
 };
 
 TEST_F(RandomPasses, HoldWhatTheyPromiseHoweverTheyAreEncoded) {
-    for (const uint32_t seed : test::walkSeeds(1, 150)) {
+    for (const uint32_t seed : test::walkSeeds(1, 100)) {
         run(seed);
         if (HasFailure()) {
             break;

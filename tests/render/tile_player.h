@@ -74,7 +74,9 @@ public:
         const ZQV3DCommandRec render = recordOf(command).render;
         if (!drawsTiles(command)) {
             for (const RenderStep& draw : test::drawsOf(command)) {
-                memory_[registersAt(command, draw.state->vertexProgram()).pointer(0)] = {"cleared"};
+                if (!clearsVisibility(draw)) {
+                    memory_[registersAt(command, draw.state->vertexProgram()).pointer(0)] = {"cleared"};
+                }
             }
             return;
         }
@@ -109,6 +111,13 @@ private:
         }
         return memory_[address];
     }
+    Contents& at(const DepthStencilSurfaceWords& surface) {
+        if (surface.metadataAddress) {
+            EXPECT_EQ(ownersOfHeaders_.emplace(surface.metadataAddress, surface.address).first->second,
+                      surface.address);
+        }
+        return at(surface.address);
+    }
     static GpuAddress addressOf(const StoredImage& image) { return image.pixelAddress(image.level(), 0); }
 
     void loadColors(const DecodedTiles& tiles) {
@@ -129,7 +138,7 @@ private:
     void loadDepthAndStencil(const DepthStencilWords& words) {
         for (uint32_t aspect = 0; aspect < std::size(words.aspects); ++aspect) {
             const bool loads = words.control & kDepthStencilAspects[aspect].load;
-            tile_[kDepthAttachment + aspect] = loads ? at(words.aspects[aspect].load.address) : Contents{"cleared"};
+            tile_[kDepthAttachment + aspect] = loads ? at(words.aspects[aspect].load) : Contents{"cleared"};
         }
         loadedDepthDraws_ = tile_[kDepthAttachment].draws.size();
     }
@@ -143,7 +152,7 @@ private:
                                    tile.draws.size() == loadedDepthDraws_;
             if ((words.control & kDepthStencilAspects[aspect].store) && !isSkipped) {
                 EXPECT_EQ(words.size, DepthStencilWords::kWidth(side_ - 1) | DepthStencilWords::kHeight(side_ - 1));
-                at(words.aspects[aspect].store.address) = resolves[aspect] ? tile.resolved() : tile;
+                at(words.aspects[aspect].store) = resolves[aspect] ? tile.resolved() : tile;
             }
         }
     }
@@ -156,6 +165,7 @@ private:
     std::array<Contents, kAttachmentCount> tile_;
     size_t loadedDepthDraws_ = 0;
     std::map<GpuAddress, Contents> memory_;
+    std::map<GpuAddress, GpuAddress> ownersOfHeaders_;  ///< Each image of depth or stencil has headers of its own.
 };
 
 }  // namespace ZQV
