@@ -61,6 +61,7 @@ struct Kernel {
     bool samples = false;          ///< It has texture 0 and sampler 0.
     bool writes = false;           ///< To buffer 1, and to its texture.
     bool isLinked = false;         ///< It reads what its pipeline brings: four tables.
+    bool isInheritable = true;     ///< Indirect commands can run it, so its tables lie where commands look anyway.
     uint32_t ownMemory = 0;        ///< Bytes in each threadgroup.
     uint32_t callStackDepth = 1;
     const char* more = "";
@@ -119,11 +120,11 @@ const Kernel kKernels[] = {
     {.seesThreadgroups = false, .takesMemory = true, .more = kResizable},
     {.seesThreadgroups = false, .ownMemory = 64, .more = kResizable},
     {.takesMemory = true, .ownMemory = 32, .more = "program: {lm_spill_bytes: 8}"},
-    {.samples = true, .more = "arch: {compute: {imageblock_bytes_per_thread: 8}}"},
-    {.samples = true, .writes = true, .more = "program: {spill_bytes: 4096}"},
+    {.samples = true, .isInheritable = false, .more = "arch: {compute: {imageblock_bytes_per_thread: 8}}"},
+    {.samples = true, .writes = true, .isInheritable = false, .more = "program: {spill_bytes: 4096}"},
     {.writes = true, .more = "arch: {compute: {imageblock_bytes_per_thread: 12}}"},
     {.isLinked = true},
-    {.isLinked = true, .ownMemory = 64},
+    {.isLinked = true, .isInheritable = false, .ownMemory = 64},
 };
 
 class RandomDispatches : public ComputeTest, public testing::WithParamInterface<uint32_t> {
@@ -149,10 +150,11 @@ protected:
             NYQComputePipelineDescriptor descriptor;
             descriptor.computeFunction = function;
             descriptor.maxCallStackDepth = kernel.callStackDepth;
-            descriptor.supportIndirectCommandBuffers = !kernel.samples;
+            descriptor.supportIndirectCommandBuffers = kernel.isInheritable;
             if (kernel.isLinked) {
                 keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
-                fullHeaps.emplace_back(core.heaps.indirectGeneric);  // The next one has only its tables there.
+                fullHeaps.emplace_back(
+                    core.heaps.dataFor(kernel.isInheritable));  // The next one has only its tables there.
             }
             pipelines.push_back(keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr)));
         }
@@ -202,7 +204,7 @@ protected:
 
     static const Kernel& kernelOf(const Step& step) { return kKernels[step.model[kKernel] % std::size(kKernels)]; }
     NYQComputePipelineState* pipelineOf(const Step& step) const { return pipelines[&kernelOf(step) - kKernels]; }
-    NYQIndirectCommandBuffer* commandsFor(const Step& step) const { return commands[kernelOf(step).samples]; }
+    NYQIndirectCommandBuffer* commandsFor(const Step& step) const { return commands[!kernelOf(step).isInheritable]; }
 
     struct Binding {
         NYQBuffer* buffer = nullptr;
@@ -363,7 +365,7 @@ protected:
     /// What the commands of an indirect command buffer inherit.
     void findExecution(const test::KernelCommand& command, const Step& step, const test::StateLoadTrace& registers,
                        bool classic) {
-        if (!kernelOf(step).samples) {
+        if (kernelOf(step).isInheritable) {
             EXPECT_EQ(registers.branchTarget, implOf(pipelineOf(step)).variant().esl_state.indirectProgramAddress());
             EXPECT_TRUE(command.canReach(implOf(pipelineOf(step)).variant().program_address()));
             findBindings(command, step, command.read<std::array<GpuAddress, 2>>(registers.abiBuffers.at(6)), classic);

@@ -281,10 +281,8 @@ protected:
         }
         const std::string text = textOf(impl(state));
         // To add nothing to it gives an equal one.
-        if (const State extended = state->newRenderPipelineStateWithAdditionalBinaryFunctions({}, &error)) {
-            EXPECT_EQ(textOf(impl(extended)), text);
-        }
-        error = nullptr;
+        const State extended = state->newRenderPipelineStateWithAdditionalBinaryFunctions({}, &error);
+        EXPECT_EQ(extended ? textOf(impl(extended)) : outcome(), text);
         return text;
     }
     static std::string textOf(const RenderPipeline& pipeline) {
