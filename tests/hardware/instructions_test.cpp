@@ -52,7 +52,8 @@ TEST(Instructions, OthersHaveTheirKnownEncodings) {
     const COPY copy{.src = 5, .srcKind = 1, .srcSize = 1, .dst = 4, .dstFile = 2, .dstSize = 1};
     COPY waitingCopy = copy;
     waitingCopy.waitMask = 5;
-    LoadShader shader{.fetch = {.address = 0x1234567880}};
+    LoadShader shader{.fetch = {.address = 0x1234567880}}, spilling;
+    spilling.setAllocation(ShaderAllocation::fromBytes(1088, 208));
     const std::pair<std::string, const char*> cases[] = {
         {encoded(ZQVUvraInstruction_NOP_0{.waitMask = 1}), "06 04"},
         {encoded(ZQVUvraInstruction_NOP_0{.attributes = {1}}), "26 00"},
@@ -76,6 +77,8 @@ TEST(Instructions, OthersHaveTheirKnownEncodings) {
         {encoded(kCoreEntryAddressInstruction), "9F 11 54 00 02 00 08 A8 10 05"},
         {encoded(kAfterCallInstruction), "0F 06 54 02 00 00"},
         {encoded(shader).substr(3 * SpecLM::kSize), "77 01 2A F1 AC 68 24 00 06 00 F7 00 2A 00 00 00 00 00 00 00"},
+        {encoded(spilling).substr(3 * (LoadShader::kSlotSize - LoadShader::kInstructionSize)),
+         "F7 00 2A 00 0D 40 04 40 04 D0"},
     };
     for (const auto& [actual, expected] : cases) {
         EXPECT_EQ(actual, expected);

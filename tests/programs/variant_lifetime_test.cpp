@@ -1,7 +1,9 @@
 // A variant's memory, and the copies that pipelines link.
+#include "compiler/linker/zqvs_dynamic_library.h"
 #include "platform/system/recorder.h"
 #include "support/zqva_trace_event.h"
 #include "tests/programs/variant_fixture.h"
+#include "tests/support/full_heap.h"
 #include "tests/support/process.h"
 #include "tests/support/test_image.h"
 
@@ -12,24 +14,33 @@ using VariantLifetime = VariantTest;
 using DynamicLoader::RuntimeState;
 
 TEST_F(VariantLifetime, DataAllocationFollowsTheSamplerSetting) {
-    const auto& reply = compile("constant_samplers: [{max_anisotropy: 1}], program: {constants: [1, 2, 3, 4, 5]}");
+    test::soil(core.heaps.generic);
+    const auto& reply = compile(R"(constant_samplers: [{max_anisotropy: 1}, {max_anisotropy: 1, mag_filter: 1}],
+        program: {constants: [1, 2, 3, 4, 5]})");
     auto kernel = make<ComputeProgramVariant>(kComputeRow, reply);
     const ProgramBlock& block = kernel->esl_state.data().block();
     const GpuAddress address = block.address();
-    const uint64_t word = read<uint64_t>(address + 32);
-    EXPECT_EQ(block.size(), 96u);
+    const auto wordsAt = [&](GpuAddress first, GpuAddress second) {
+        return std::pair(read<uint64_t>(first), read<uint64_t>(second));
+    };
+    const auto words = wordsAt(address + 32, address + 40);
+    EXPECT_EQ(block.size(), 128u);
     EXPECT_EQ(read<uint64_t>(address), 0x0504030201u);
-    EXPECT_NE(word, 0u);
-    EXPECT_EQ(read<uint64_t>(address + 64), word);
-    EXPECT_EQ(trace(BoundProgram(*kernel)).pointer(0), word);
+    EXPECT_NE(words.first, 0u);
+    EXPECT_NE(words.first, words.second);
+    EXPECT_EQ(wordsAt(address + 64, address + 96), words);
+    EXPECT_THAT(bytesAt(address + 72).first(24), testing::Each(0));
+    const StateLoadTrace loads = trace(BoundProgram(*kernel));
+    EXPECT_EQ(std::pair(loads.pointer(0), loads.pointer(2)), words);
 
     core.samplers.applyNotification(1);
-    const uint64_t patched = read<uint64_t>(address + 32);
-    EXPECT_NE(patched, word);
-    EXPECT_EQ(read<uint64_t>(address + 64), patched);
+    const auto patched = wordsAt(address + 32, address + 40);
+    EXPECT_NE(patched.first, words.first);
+    EXPECT_NE(patched.second, words.second);
+    EXPECT_EQ(wordsAt(address + 64, address + 96), patched);
     kernel.reset();
     core.samplers.applyNotification(0);
-    EXPECT_EQ(read<uint64_t>(address + 32), patched);
+    EXPECT_EQ(wordsAt(address + 32, address + 40), patched);
 }
 
 TEST_F(VariantLifetime, EveryKindGivesEverythingBack) {
@@ -51,14 +62,15 @@ TEST_F(VariantLifetime, EveryKindGivesEverythingBack) {
 }
 
 TEST_F(VariantLifetime, SectionsAndTheirResources) {
-    {
-        const HeapAllocation dirty = core.heaps.generic.allocateImpl(200);
-        std::ranges::fill(dirty.bytes(), std::byte{0xEE});
+    test::soil(core.heaps.generic);
+    test::soil(core.heaps.indirectGeneric);
+    const auto& reply = compile("common_bytes: 200, constant_data: [7]");
+    const auto kernel = make<ComputeProgramVariant>(kComputeRow, reply);
+    const DynamicLibrary::Use library(std::make_shared<DynamicLibrary>(core, reply, "library"));
+    for (const DynamicLoader::ImageSections& sections : {kernel->imageSections(), library->moduleInfo().sections}) {
+        EXPECT_THAT(std::span(sections.common.data, 200), testing::Each(0));
+        EXPECT_EQ(sections.constants.data[0], 7);
     }
-    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile("common_bytes: 200, constant_data: [7]"));
-    const DynamicLoader::ImageSections sections = kernel->imageSections();
-    EXPECT_THAT(std::span(sections.common.data, 200), testing::Each(0));
-    EXPECT_EQ(sections.constants.data[0], 7);
     EXPECT_EQ(kernel->allocatedBytes(), kernel->code().size() + 201);
     // The constants and the common data share a chunk.
     EXPECT_EQ(kernel->esl_state.uniqueResourceMask(), bit(2) | bit(3));

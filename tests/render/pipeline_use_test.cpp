@@ -54,6 +54,35 @@ TEST_F(PipelineUse, EachOfTwoPipelinesFromTheSameFunctionsLaunchesWithItsOwnStac
     }
 }
 
+TEST_F(PipelineUse, EachStageFindsTheTablesThatThePipelineMadeForIt) {
+    const std::string linked =
+        R"(data: [1, 2, 3, 4], data_symbols: [{name: "value", section: Data}], table_references: ["value"], )";
+    const std::string varyings = R"(varyings: [{name: "tint"}])";
+    for (const RenderStage which : {RenderStage::Vertex, RenderStage::Fragment}) {
+        const bool isVertex = which == RenderStage::Vertex;
+        NYQRenderPipelineDescriptor descriptor;
+        descriptor.vertexFunction = function(
+            "Vertex", ((isVertex ? linked : "") + "vertex: {amplified_varyings: {first_low: 1}}, " + varyings).c_str());
+        descriptor.fragmentFunction = function("Fragment", ((isVertex ? "" : linked) + varyings).c_str());
+        descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        const auto draw = [&] {
+            const Pipeline state = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+            const KernelCommand command = encode(state, [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
+            const RenderPipeline& pipeline = ZQVQ7TFamilyRenderPipeline::implOf(*state);
+            const auto& drawn = *test::drawsOf(command).at(0).state;
+            const GpuAddress table =
+                registersAt(command, isVertex ? drawn.vertexProgram() : drawn.fragmentProgram()).pointer(0);
+            EXPECT_EQ(table, pipeline.stage(which).loader_runtime_state.gotAddress());
+            EXPECT_TRUE(command.canReach(table));
+            EXPECT_TRUE(command.canReach(pipeline.varyingTable().blockAddress(0)));
+        };
+        draw();
+        // Of the second pipeline, only the tables are new.
+        const test::FullHeap data(core.heaps.generic), code(core.heaps.code);
+        draw();
+    }
+}
+
 class RayTracingDraws : public RenderTest {
 protected:
     /// The intersection functions are so large that some of their data shares no allocation with another program. Nor

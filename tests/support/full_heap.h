@@ -1,8 +1,9 @@
-// Keeps what is allocated from now on apart from what was allocated before.
+// What a heap's next blocks have in common with earlier ones: the resource that they lie in, and what was left in them.
 #pragma once
 
 #include "memory/zqvs_heap.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace nyxel::test {
@@ -27,5 +28,13 @@ private:
 
     std::vector<ZQV::HeapAllocation> blocks_;
 };
+
+/// Leaves rubbish in the next blocks of up to 1 KiB.
+inline void soil(ZQV::Heap& heap) {
+    std::vector<ZQV::HeapAllocation> blocks;
+    for (uint64_t size = 32; size <= 1024; size += 32) {
+        std::ranges::fill(blocks.emplace_back(heap.allocateImpl(size)).bytes(), std::byte{0xEE});
+    }
+}
 
 }  // namespace nyxel::test
