@@ -151,6 +151,7 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     EXPECT_EQ(registers.pointer(4), 0u);
     EXPECT_EQ(registers.pointer(6), structure->gpuResourceID());
     EXPECT_TRUE(command.usageOf(structure->buffer()));
+    EXPECT_TRUE(command.usageOf(*core.nullTexture.buffer)) << "what an empty texture slot reads";
     EXPECT_EQ(registers.pointer(8), 0x4000u);
     EXPECT_EQ(registers.pointer(10), 0x5000u);
     EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14)}), ElementsAre(1 << 20, 48, 8));
@@ -355,6 +356,29 @@ TEST_F(Dispatch, TheSpillPoolHasRoomForLinkedIntersectionFunctions) {
                             .spill.rtPagesPerCore);
     }
     EXPECT_LT(pages[0], pages[1]);
+}
+
+TEST_F(Dispatch, ThePassHasRoomForTheRaysOfEachOfItsKernels) {
+    std::array<NYQComputePipelineState*, 2> kernels{};
+    for (uint32_t payload = 16; auto*& each : kernels) {
+        each =
+            kernel(sys::format("program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
+                               "ray_user_payload_bytes: %u, ray_user_payload_alignment: 4}",
+                               payload));
+        payload = 1024;
+    }
+    const auto pagesFor = [&](std::initializer_list<NYQComputePipelineState*> pipelines) {
+        return encode([&](Encoder& encoder) {
+                   for (const NYQComputePipelineState* pipeline : pipelines) {
+                       encoder.setComputePipelineState(pipeline);
+                       encoder.dispatchThreads(kOne, kOne);
+                   }
+               })[0]
+            .record<ZQVComputeCommandRec>()
+            .spill.rtPrimaryPages;
+    };
+    EXPECT_LT(pagesFor({kernels[0]}), pagesFor({kernels[1]}));
+    EXPECT_EQ(pagesFor({kernels[1], kernels[0]}), pagesFor({kernels[1]}));
 }
 
 TEST_F(Dispatch, TelemetryLearnsWhatEachEncoderUsed) {

@@ -7,6 +7,7 @@
 #include "programs/driver/zqvs_emulation_table.h"
 #include "programs/function_tables/zqva_intersection_function_table.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
+#include "submission/zqva_context.h"
 #include "tests/support/command_registers.h"
 #include "tests/support/compute_fixture.h"
 
@@ -283,6 +284,7 @@ TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
                 EXPECT_EQ(found.pointer(2 * index), given.pointer(2 * index)) << "slot " << kSlots[index];
                 EXPECT_TRUE(executed.canReach(found.pointer(2 * index))) << "slot " << kSlots[index];
             }
+            EXPECT_EQ(executed.head().stages, direct.head().stages);
             EXPECT_TRUE(std::ranges::equal(memoryIn(executed), memoryIn(direct), std::greater_equal()))
                 << testing::PrintToString(memoryIn(executed)) << ", " << testing::PrintToString(memoryIn(direct));
         }
@@ -409,7 +411,7 @@ TEST_F(IndirectExecution, AFunctionTableThatIsOnlyDeclaredBringsItsBufferSlotsAl
 
 TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) {
     auto* pipeline = kernel(
-        "buffers: [0, 1, 50], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
+        "buffers: [0, 1, 50, 61, 62], program: {traces_rays: true}, linker: {ray_driver_payload_bytes: 64, "
         "ray_user_payload_bytes: 16, ray_user_payload_alignment: 4}");
     auto* visible = keep(pipeline->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}));
     auto* intersection = keep(pipeline->newIntersectionFunctionTableWithDescriptor({{.functionCount = 2}}));
@@ -434,6 +436,9 @@ TEST_F(IndirectExecution, ARayTracingKernelGetsItsTablesAndTheCommandItsStacks) 
     EXPECT_EQ(record.rayTracing.intersectionTable, setupDriverIntersectionTableIfNeeded(core).buffer().gpuAddress());
     EXPECT_TRUE(command.canReach(record.rayTracing.intersectionTable));
     EXPECT_GT(record.spill.rtPrimaryPages, 0u);
+    const auto registers = registersOf(command, launchesIn(command)[0]);
+    EXPECT_GT(command.read<ScsPerKickParameters>(registers.pointer(6)).traversalStacksEnd, 0u);
+    EXPECT_TRUE(command.canReach(registers.pointer(8)));
     EXPECT_GT(record.spill.rtPagesPerCore, 0u) << "the driver's own intersection functions spill";
 
     device->mapShaderSampleBufferWithBuffer({});
