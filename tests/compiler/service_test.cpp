@@ -26,7 +26,9 @@ namespace ZQV {
 namespace {
 
 using test::CompiledFunction;
+using testing::_;
 using testing::ElementsAre;
+using testing::FieldsAre;
 using testing::HasSubstr;
 using Token = _ZQKStreamToken;
 using Source = CompilerRequestRecord::Source;
@@ -212,7 +214,9 @@ TEST(CompileRequests, ArchivesMakeARoundTripAndRefuseDamage) {
         return result;
     };
     const auto written = makeRef<ZQVQ7TFamilyBinaryArchive>();
-    const auto first = compile(R"({name: "a", buffers: [3]})", {.destinationBinaryArchive = written});
+    const auto first = compile(R"({name: "a", buffers: [3], written_buffers: [4], samplers: [5],
+                                   textures: [{slot: 1}, {slot: 2, written: true}]})",
+                               {.destinationBinaryArchive = written});
     EXPECT_TRUE(first.compileTimeStatistics);
     EXPECT_FALSE(first.reflectionData);
     ASSERT_TRUE(written->serializeToURL(path, nullptr));
@@ -220,12 +224,18 @@ TEST(CompileRequests, ArchivesMakeARoundTripAndRefuseDamage) {
     const auto loaded = makeRef<ZQVQ7TFamilyBinaryArchive>();
     ASSERT_TRUE(loaded->initWithDescriptor({path}, nullptr));
     const NYQCompileFunctionRequestData lookup{.binaryArchives = {loaded}, .pipelineOptions = 0x10007};
-    const auto hit = compile(R"({buffers: [3], name: "a"})", lookup);
+    const auto hit = compile(R"({textures: [{slot: 1}, {slot: 2, written: true}],
+                                 samplers: [5], written_buffers: [4], buffers: [3], name: "a"})",
+                             lookup);
     EXPECT_EQ(hit.error, NYQCompilerError::NoError);
     EXPECT_FALSE(hit.compileTimeStatistics);
     const NYQFunctionReflectionInternal reflection(hit.reflectionData);
     EXPECT_EQ(reflection.options, 0x10003u);
-    EXPECT_EQ(reflection.arguments.at(0).index, 3u);
+    using Type = NYQFunctionReflectionInternal::ArgumentType;
+    EXPECT_THAT(reflection.arguments,
+                ElementsAre(FieldsAre(Type::Buffer, 3, false, _), FieldsAre(Type::Buffer, 4, true, _),
+                            FieldsAre(Type::Texture, 1, false, _), FieldsAre(Type::Texture, 2, true, _),
+                            FieldsAre(Type::Sampler, 5, false, _)));
     EXPECT_EQ(compile(R"({name: "a", buffers: [4]})", lookup).error, NYQCompilerError::ArchiveMiss);
 
     std::fstream(path, std::ios::in | std::ios::out).seekp(fs::file_size(path) / 2).put('\xA5');

@@ -41,9 +41,12 @@ TEST_F(TensorTest, OwnStorageIsAsLongAsItsPaddedRows) {
     } cases[] = {{{3, 5}, Float32, 1, 60}, {{3, 5}, Float32, 4, 320}, {{3}, Float32, 4, 64},
                  {{3}, Int4, 1, 2},        {{3, 2, 2}, UInt4, 1, 64}, {{}, Float16, 1, 16}};
     for (const auto& c : cases) {
-        const auto tensor =
-            device->newTensorWithDescriptor({.dimensions = c.dimensions, .dataType = c.type, .usage = c.usage});
+        const auto tensor = device->newTensorWithDescriptor({.dimensions = c.dimensions,
+                                                             .dataType = c.type,
+                                                             .usage = c.usage,
+                                                             .resourceOptions = NYQResourceStorageModePrivate});
         EXPECT_EQ(tensor->internalNYQBuffer()->length(), c.length);
+        EXPECT_EQ(tensor->internalNYQBuffer()->storageMode(), NYQStorageMode::Private);
         EXPECT_EQ(tensor->dimensions(), c.dimensions);
         EXPECT_EQ(tensor->dataType(), c.type);
         EXPECT_FALSE(tensor->strides() || tensor->buffer());

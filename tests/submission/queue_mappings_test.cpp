@@ -69,7 +69,8 @@ TEST_F(QueueMappingsTest, Tier1MappingsReachTheKernelBeforeTheQueuesNextWork) {
 
 TEST_F(QueueMappingsTest, APassThatUsesAHeapReachesTheBufferPagesMappedFromIt) {
     const auto buffer = device->newBufferWithLength(1 * GiB, NYQResourceStorageModePrivate, NYQSparsePageSize::Size64K);
-    const NYQ4UpdateSparseBufferMappingOperation map[] = {{NYQSparseMappingMode::Map, {100, 2}, 3}};
+    const NYQ4UpdateSparseBufferMappingOperation map[] = {{NYQSparseMappingMode::Map, {100, 6}, 3},
+                                                          {NYQSparseMappingMode::Unmap, {102, 3}}};
     newerQueue->updateBufferMappings(buffer.get(), heap.get(), map);
 
     const auto segment = submitCommand([&](ContextCommon& context) {
@@ -80,7 +81,9 @@ TEST_F(QueueMappingsTest, APassThatUsesAHeapReachesTheBufferPagesMappedFromIt) {
     EXPECT_EQ(segment.usageOf(heapID), 3u);
     EXPECT_EQ(segment.memoryFrom(buffer->gpuAddress() + 101 * 64 * KiB).data(),
               segment.memoryFrom(heap->backingResource()->res().hardwareAddress + 4 * 64 * KiB).data());
-    EXPECT_FALSE(segment.canReach(buffer->gpuAddress() + 102 * 64 * KiB));
+    for (uint64_t page = 98; page < 108; ++page) {
+        EXPECT_EQ(segment.canReach(buffer->gpuAddress() + page * 64 * KiB), page == 100 || page == 101 || page == 105);
+    }
 }
 
 }  // namespace

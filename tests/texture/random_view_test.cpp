@@ -155,6 +155,7 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
             continue;
         }
         ++parts;
+        ASSERT_TRUE(part->swizzle() == outer.swizzle);
         if (impl(part).cpuAddress() && !part->isSparse()) {
             ASSERT_NO_FATAL_FAILURE(lookThroughWords(dice, part));
         }
