@@ -280,7 +280,7 @@ TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     EXPECT_TRUE(over({{64, 64, 256}, {64, 64, 64}}, F::D32FS8_2PLANE));
     EXPECT_FALSE(over({{64, 64, 256}, {64, 32, 64}}, F::D32FS8_2PLANE));
     EXPECT_TRUE(over({{64, 64, 64}, {32, 32, 64}}, F::YCBCR8_420_2PLANE));
-    for (const PaneoPlaneDescriptor& chroma : {PaneoPlaneDescriptor{32, 16, 64}, {32, 32, 32}, {32, 32, 2 * MiB}}) {
+    for (const PaneoPlaneDescriptor& chroma : {PaneoPlaneDescriptor{32, 16, 64}, {32, 32, 32}, {32, 32, MiB + 16}}) {
         EXPECT_FALSE(over({{64, 64, 64}, chroma}, F::YCBCR8_420_2PLANE));
     }
     EXPECT_FALSE(PaneoCreate({{{.tileWidth = 256}}}));
@@ -294,15 +294,17 @@ TEST_F(TextureCreation, ASurfaceTooSmallForItsTextureIsRefused) {
     EXPECT_FALSE(over({twiddled, tiles}));
 }
 
-TEST_F(TextureCreation, AVideoTextureTakesTheMatrixThatItsDescriptorNames) {
-    const auto surface = PaneoCreate({{{64, 64, 64}, {32, 32, 64}}});
+TEST_F(TextureCreation, AVideoTextureShowsBothPlanesThroughTheMatrixOfItsDescriptor) {
+    const auto surface = PaneoCreate({{{64, 64, 64}, {32, 32, 96}}});
     NYQTextureDescriptor descriptor{.pixelFormat = F::YCBCR8_420_2PLANE, .width = 64, .height = 64};
     std::set<uint64_t> conversions;
     for (uint32_t matrix = 1; matrix <= 10; ++matrix) {
         descriptor.colorSpaceConversionMatrix = NYQColorSpaceConversionMatrix(matrix);
         const auto texture = device->newTextureWithDescriptor(descriptor, *surface, 0);
         EXPECT_EQ(texture->colorSpaceConversionMatrix(), descriptor.colorSpaceConversionMatrix);
-        conversions.insert(SurfaceWords::kColorSpace.get(impl(texture).readDescriptor[3]));
+        const TextureWords& words = impl(texture).readDescriptor;
+        conversions.insert(SurfaceWords::kColorSpace.get(words[3]));
+        EXPECT_EQ((SurfaceWords::kSecondStride.get(words[2]) + 1) * kLinearStrideUnit, 96u);
     }
     EXPECT_EQ(conversions.size(), 10u);
 }

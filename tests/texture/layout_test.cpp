@@ -46,6 +46,9 @@ TEST(TextureLayout, TiledChainTurnsToMortonOrder) {
               std::tuple(true, false, 9u));
     EXPECT_EQ(std::pair(layout.cpuSize, layout.getBaseAlignment()), std::pair(486272ul, 128ul));
 
+    // 40, 14 and 4 tiles: a column of which half a tile is left takes as many as the next level has rows.
+    EXPECT_EQ(levelOffsets(TextureLayout(params(F::RGBA8, 320, 500, 3)), 3), (Offsets{655360, 884736, 950272}));
+
     const TextureLayout array = with(chain, [](auto& p) { p.type = Type::CubeArray, p.arrayLength = 2; });
     EXPECT_EQ(array.getOffset(View::GPU, 8, 1, 0, 0), 8 * 491520u + 327680);
     EXPECT_EQ(std::pair(array.cpuSize, array.getBaseAlignment()), std::pair(12 * 491520ul, 16384ul));

@@ -161,8 +161,9 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
         }
         const TextureBindState& state = impl(part).bindState;
         ASSERT_EQ(
-            std::tuple(state.width, state.height, state.depth, state.levelCount, state.arrayLength),
-            std::tuple(part->width(), part->height(), part->depth(), part->mipmapLevelCount(), part->arrayLength()));
+            std::tuple(state.width, state.height, state.depth, state.levelCount, state.arrayLength, state.sampleCount),
+            std::tuple(part->width(), part->height(), part->depth(), part->mipmapLevelCount(), part->arrayLength(),
+                       part->sampleCount()));
         const Seen pooled = seenAt(pool->setTextureView(parent.get(), &outer, 0));
         ASSERT_EQ(pooled.words, seen(part)->words);
 

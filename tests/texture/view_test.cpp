@@ -190,10 +190,14 @@ TEST_F(TextureViews, OfACompressedTextureReadItsPictureInEveryFormatThatTheyMayH
 }
 
 TEST_F(TextureViews, CompressedViewHasAPixelForEachBlock) {
-    const auto parent = device->newTextureWithDescriptor(plainTexture(F::ASTC8x5RGBA, 100, 60, true));
-    const auto view = parent->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 2, 0);
+    auto descriptor = plainTexture(F::ASTC8x5RGBA, 100, 60, true);
+    descriptor.textureType = Type::Type2DArray;
+    descriptor.arrayLength = 2;
+    const auto parent = device->newTextureWithDescriptor(descriptor);
+    const auto view = parent->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, 2, 1);
     EXPECT_EQ(std::pair(view->width(), view->height()), std::pair(4ul, 3ul));
-    const PixelBytes blocks = fillLevel(parent, 2);
+    EXPECT_EQ(impl(view).gpuAddress(), impl(parent).getGPUVirtualAddress(1, 2));
+    const PixelBytes blocks = fillLevel(parent, 2, 1);
     EXPECT_EQ(readLevel(view), blocks);
     EXPECT_FALSE(parent->newCompressedTextureViewWithPixelFormat(F::RGBA32I, Type::Type2D, 2, 0));
     EXPECT_FALSE(
