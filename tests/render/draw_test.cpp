@@ -854,9 +854,9 @@ TEST_F(RenderDraws, TessellationWordsAreSentOnAChangeAndAfterASplit) {
         encoder.drawPatches(4, 1, 2, nullptr, 0, 3, 4);
         encoder.drawPatches(4, 1, 2, nullptr, 0, 3, 4);
         encoder.setTessellationFactorScale(0.5f);
-        encoder.drawPatches(4, nullptr, 0, *arguments, 32);
+        encoder.drawPatches(4, arguments.get(), 0, *arguments, 32);
         encoder.insertSplit();
-        encoder.drawPatches(4, nullptr, 0, *arguments, 32);
+        encoder.drawPatches(4, arguments.get(), 0, *arguments, 32);
     });
 
     const auto tessellationWords = [](const KernelCommand& command) {

@@ -760,7 +760,7 @@ protected:
         }
         const bool isOfPatches = step.pipeline() == kPatches;
         const uint32_t objects = 1 + step.variation % 3, meshes = 8 + 8 * (step.variation % 2);
-        if (isOfPatches && slot == kRenderSlotTessellationFactors) {  // For meshes, it is another number's name.
+        if (isOfPatches && slot == kRenderSlotTessellationFactors) {  // Mesh pipelines have their grid there.
             const auto* words = static_cast<const uint32_t*>(factors[step.model[kFactors] % 3]->contents());
             return Words{words[factorOffsetOf(step.model) / sizeof(uint32_t)]};
         }
@@ -1080,7 +1080,7 @@ protected:
     static constexpr uint32_t kScreenHeight = 100;
     static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};
 
-    const uint32_t layers = GetParam() / 2 % 2 ? 3 : 1;
+    const uint32_t layers = GetParam() % 4 < 2 ? 3 : 1;
     const uint32_t samples = GetParam() % 5 == 4 ? 4 : 1;
     const NYQLoadAction loadAction = GetParam() / 4 % 2 ? NYQLoadAction::Clear : NYQLoadAction::Load;
     const std::vector<Step> steps = GetParam() ? randomSteps(GetParam(), 120) : eachSettingWithEachPipeline();

@@ -218,7 +218,7 @@ inline std::vector<Step> eachSettingWithEachPipeline() {
     Model model{};
     for (uint32_t kind = 0; kind < kPipelineKinds; ++kind) {
         const auto addStep = [&](Setting changed) {
-            steps.push_back({.model = model, .changes = {changed}, .work = Work{kind % kInheriting}});
+            steps.push_back({.model = model, .changes = {changed}, .work = Work{(kind + 3) % kInheriting}});
         };
         for (uint32_t setting = kPipeline; setting < kSettings; ++setting) {
             const auto stage = RenderStage((setting - kFirstBinding) / kStageBindings);
