@@ -171,7 +171,12 @@ TEST_F(Builds, OfIndirectInstancesTakeTheirCountsFromTheGpu) {
                 ElementsAre(instanceCount, instanceCount, 1));
 
     scene.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
+    scene.motionTransformStride = 200;
     const Pass moving = build(scene);
+    for (const GpuAddress stride :
+         {moving.first(20).buffers[6] + 56, moving.first(111).buffers[6] + 472, moving.first(56).buffers[16] + 16}) {
+        EXPECT_EQ(moving.at(stride), 200u);
+    }
     EXPECT_THAT(moving.kernels(), testing::IsSupersetOf({20, 13}));
     EXPECT_THAT((moving.at<std::array<uint64_t, 2>>(moving.first(111).buffers[6] + 368)),
                 ElementsAre(transformCount, instanceCount));
@@ -225,6 +230,7 @@ TEST_F(Builds, DescribeMovingCurvesAsTheirGenerationNamesKeyframes) {
 
     const Pass classic = build(twoCurves(NYQClassicMemory(), {data<NYQClassicMemory>(), data<NYQClassicMemory>()}));
     const GpuAddress records = recordsOf(classic);
+    EXPECT_EQ(classic.first(127).launch.threadsPerGrid, (CDM::Extent{10, 2, 1})) << "A keyframe in each row";
     EXPECT_THAT((classic.at<std::array<uint64_t, 2>>(records + 144 + 16)), ElementsAre(records + 352, records + 384));
     EXPECT_THAT((classic.at<std::array<uint32_t, 3>>(records + 144 + 64)), ElementsAre(0x20000000, 12, 4));
     EXPECT_EQ(classic.at(records + 144 + 84), 5u);

@@ -95,6 +95,12 @@ TEST(AccelerationStructureSizes, DoNotWrapAtFourGigabytes) {
     EXPECT_EQ(std::get<TopDownScratchInfo>(BVHLayout(bvh).scratch).pairing.pairingArea2.size, 10'800'000'000u);
 }
 
+TEST(AccelerationStructureSizes, LetTheLargestGeometryPairItsTrianglesWhereverItStands) {
+    auto structure = structureOf(triangles(1000));
+    structure.geometryDescriptors = {triangles(10), triangles(1000), triangles(20)};
+    EXPECT_EQ(std::get<PLOCScratchInfo>(BVHLayout(describe(structure)).scratch).pairing.pairingArea2.size, 36'000u);
+}
+
 TEST(AccelerationStructureSizes, NeverFallAsAFigureGrowsPastItsField) {
     using namespace descriptors;
     const auto withGeometries = [](auto geometry, auto field, uint64_t value, size_t count = 1,
