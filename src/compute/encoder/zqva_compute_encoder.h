@@ -66,7 +66,7 @@ public:
     void setVisibleFunctionTables(std::span<NYQVisibleFunctionTable* const> tables, uint32_t firstIndex) final;
     void setIntersectionFunctionTable(const NYQIntersectionFunctionTable* table, uint32_t bufferIndex) final {
         if (isEncoding() && checkSlot(kBufferSlots, bufferIndex)) {
-            _impl->bindings().setIntersectionFunctionTable(table, bufferIndex);
+            _impl->setIntersectionFunctionTable(table, bufferIndex);
         }
     }
     void setIntersectionFunctionTables(std::span<NYQIntersectionFunctionTable* const> tables,
