@@ -2,6 +2,7 @@
 // while, the code of each refers to what its own link has supplied.
 #include "hardware/isa/zqvs_flow_instructions.h"
 #include "hardware/isa/zqvs_move_instructions.h"
+#include "platform/travik/memory/address_space.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/programs/stage_description.h"
@@ -66,6 +67,19 @@ void expectOwnConstructors(const LinkedStage& stage) {
 
 class LinkWalk : public PipelineTest {
 protected:
+    /// An indirect command has the tables only from the pipeline's record.
+    void expectOwnIndirectRecord(const ComputePipeline& pipeline) {
+        if (!pipeline.supports_indirect_command_buffers) {
+            return;
+        }
+        const auto memory = core.deviceRef.addressSpace().resolve(pipeline.pipeline_state_gpu_address);
+        ASSERT_TRUE(memory);
+        const auto record = loadUnaligned<ComputeExecuteIndirectRecord>(memory->bytes);
+        const DynamicLoader::RuntimeState& state = pipeline.loader_runtime_state;
+        EXPECT_EQ(record.got, state.got ? state.got->gpuAddress() : 0);
+        EXPECT_EQ(record.global_constructors, state.global_constructors ? state.global_constructors->gpuAddress() : 0);
+    }
+
     uint32_t below(size_t count) { return std::uniform_int_distribution<uint32_t>(0, count - 1)(random_); }
     std::string anyName() { return "f" + std::to_string(below(6)); }
 
@@ -150,6 +164,7 @@ TEST_F(LinkWalk, EachPipelineRefersToWhatItsOwnLinkSupplies) {
             if (pipeline) {
                 expectOwnReferences(implOf(pipeline));
                 expectOwnConstructors(implOf(pipeline));
+                expectOwnIndirectRecord(implOf(pipeline));
             }
         }
     }
