@@ -246,7 +246,9 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
 TEST_F(RenderDraws, ASamplerThatACallMakesForItsClampsStaysUntilTheWorkIsDone) {
     const auto sampler = device->newSamplerStateWithDescriptor({});
     const auto free = core.samplerHeap.freeIntervals();
-    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(plainPass());
+    const NYQRenderPassDescriptor pass = plainPass();
+    commandBuffer = queue->commandBufferWithUnretainedReferences();
+    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(pass);
     encoder->setFragmentSamplerState(sampler.get(), 0.5f, 2.0f, 0);
     encoder->endEncoding();
     EXPECT_NE(core.samplerHeap.freeIntervals(), free);

@@ -342,7 +342,7 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
         Reasons splits;
     };
     const Case cases[] = {
-        {NYQRenderStageVertex, NYQRenderStageMesh, {0x21000960}, {}},
+        {NYQRenderStageVertex, NYQRenderStageMesh | NYQRenderStageFragment, {0x21000960}, {}},
         {NYQRenderStageObject, NYQRenderStageFragment, {}, {}},
         {NYQRenderStageTile | NYQRenderStageVertex, NYQRenderStageVertex, {}, {16}},
         {NYQRenderStageFragment, 32, {}, {}},
