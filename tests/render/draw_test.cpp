@@ -320,13 +320,17 @@ TEST_F(RenderDraws, DeclaredResourcesAreListedForTheirStages) {
     const auto buffer = newBuffer();
     const auto pages = device->newHeapWithDescriptor({.size = MiB, .type = NYQHeapType::Sparse});
     const auto texture = pages->newTextureWithDescriptor(plainTexture(NYQPixelFormat::RGBA8, 512, 512));
+    const auto heap = device->newHeapWithDescriptor({MiB, NYQHeapType::Automatic, NYQResourceStorageModePrivate});
+    const auto inHeap = heap->newBufferWithLength(4096, NYQResourceStorageModePrivate);
     for (const auto& [usage, stages, listed] : cases) {
         const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
+            encoder.useHeap(heap.get(), stages);
             encoder.useResource(buffer.get(), usage, stages);
             encoder.useResource(texture.get(), usage, stages);
         })[0];
         EXPECT_EQ(command.usageOf(*buffer), listed);
         pages->forEachResource([&](const NYQResource& resource) { EXPECT_EQ(command.usageOf(resource), listed); });
+        EXPECT_EQ(command.usageOf(*inHeap), listed & (kUsageRead | kUsageFragmentRead));
     }
     EXPECT_EQ(encode(plainPass(), [&](Encoder& e) { e.useResource(buffer.get(), NYQResourceUsageWrite); })[0].usageOf(
                   *buffer),

@@ -122,6 +122,13 @@ std::vector<Setter<AnyEncoder>> setters() {
         {[](To encoder) { encoder.setDepthBias(0, 2, 0.5f); },
          "bias[0]=0 bias[1]=40000000 bias[2]=3F000000 tests[1]=30200"},
         {[](To encoder) { encoder.setDepthBias(0, 0, 2); }, ""},
+        // Which lifts the lines above the surface that they lie on.
+        {[](To encoder) {
+             encoder.setTriangleFillMode(NYQTriangleFillMode::Lines);
+             encoder.setDepthBias(2, 0, 0);
+         },
+         "bias[0]=40000000 bias[1]=0 bias[2]=0 fragment[1]=4000200 fragment[2]=57E40000 fragment[3]=57E40000 "
+         "tests[1]=4030200 tests[2]=7240F00 tests[4]=7240F00"},
         {[](To encoder) { encoder.setStencilReferenceValue(5); }, "tests[2]=7200F05 tests[4]=7200F05"},
         {[](To encoder) { encoder.setStencilFrontReferenceValue(5, 0); }, "tests[2]=7200F05"},
         {[](To encoder) { encoder.setStencilFrontReferenceValue(0, 300); }, "tests[4]=7200FFF"},
