@@ -232,8 +232,17 @@ TEST_F(RenderDraws, RangesOfBindingsAndSingleValuesReachThePrograms) {
         drawTriangle(encoder);
         encoder.setThreadgroupMemoryLength(64, 256, 2);
         drawTriangle(encoder);
+        encoder.setVertexBuffer(first.get(), 0, 24, 3);
+        drawTriangle(encoder);
+        encoder.setVertexBufferOffset(16, 28, 3);
+        drawTriangle(encoder);
+        encoder.setVertexBytes(std::as_bytes(std::span("bytes")), 36, 3);
+        drawTriangle(encoder);
     })[0];
     EXPECT_EQ(registersAt(command, drawsOf(command).at(2).state->fragmentProgram()).word(2), 0x80000100u);
+    for (const auto& [draw, stride] : {std::pair(2, 20u), {3, 24u}, {4, 28u}, {5, 36u}}) {
+        EXPECT_EQ(registersAt(command, drawsOf(command).at(draw).state->vertexProgram()).word(4), stride);
+    }
     const auto last = drawsOf(command).at(1).state;
     const auto vertex = registersAt(command, last->vertexProgram());
     EXPECT_EQ(std::tuple(vertex.pointer(0), vertex.pointer(2), vertex.word(4)),

@@ -509,7 +509,7 @@ protected:
     static NYQRegion dispatchedRegion(const Step& step) {
         return step.work == kDirect    ? NYQRegion{{}, {kWidth, kHeight}}
                : step.work == kIndexed ? NYQRegion{{40, 3}, {30, 40}}
-                                       : NYQRegion{{5, 33}, {60, 10}};
+                                       : NYQRegion{{5, 33}, {200, 10}};  // Beyond the edge.
     }
     /// Of the indexed form, which alone names one.
     uint32_t dispatchedLayer(const Step& step) const { return step.variation % layers; }
@@ -690,9 +690,9 @@ protected:
     static bool isIndirect(const Step& step) { return step.work == kIndirect || step.work == kIndexedIndirect; }
 
     /// Unless a rate map moves the region.
-    std::optional<Words> tilesIn(uint64_t start, uint64_t length, uint64_t tile) const {
-        return map ? std::nullopt
-                   : std::optional(Words{narrow<uint32_t>((start + length + tile - 1) / tile - start / tile)});
+    std::optional<Words> tilesIn(uint64_t start, uint64_t length, uint64_t tile, uint64_t target) const {
+        const uint64_t end = std::min(start + length, target);
+        return map ? std::nullopt : std::optional(Words{narrow<uint32_t>((end + tile - 1) / tile - start / tile)});
     }
 
     std::optional<Words> promisedConstant(const Step& step, const std::array<uint32_t, 3>& constant,
@@ -719,8 +719,8 @@ protected:
             case IsLayered: return Words{layers > 1};
             case TileThreadsX: return Words{narrow<uint32_t>(tileSize.width >> step.variation % 2)};
             case TileThreadsY: return Words{narrow<uint32_t>(tileSize.height)};
-            case TilesX: return tilesIn(region.origin.x, region.size.width, tileSize.width);
-            case TilesY: return tilesIn(region.origin.y, region.size.height, tileSize.height);
+            case TilesX: return tilesIn(region.origin.x, region.size.width, tileSize.width, kWidth);
+            case TilesY: return tilesIn(region.origin.y, region.size.height, tileSize.height, kHeight);
             case VertexDrawValue: {
                 const Words values{patchIndicesOf(step) != nullptr, model[kFactors] / 6 % 2 * 48 / 8,
                                    3 + step.variation % 2, isIndirect(step) ? 0u : 4u};
