@@ -69,9 +69,9 @@ TEST_F(PipelineUse, EachStageFindsTheTablesThatThePipelineMadeForIt) {
             const Pipeline state = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
             const KernelCommand command = encode(state, [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
             const RenderPipeline& pipeline = ZQVQ7TFamilyRenderPipeline::implOf(*state);
-            const auto& drawn = *test::drawsOf(command).at(0).state;
+            const auto drawn = test::drawsOf(command).at(0).state;
             const GpuAddress table =
-                registersAt(command, isVertex ? drawn.vertexProgram() : drawn.fragmentProgram()).pointer(0);
+                registersAt(command, isVertex ? drawn->vertexProgram() : drawn->fragmentProgram()).pointer(0);
             EXPECT_EQ(table, pipeline.stage(which).loader_runtime_state.gotAddress());
             EXPECT_TRUE(command.canReach(table));
             EXPECT_TRUE(command.canReach(pipeline.varyingTable().blockAddress(0)));

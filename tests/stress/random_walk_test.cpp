@@ -74,15 +74,17 @@ TEST(RandomWalk, BlitsWriteWhatTheyPromise) {
         seed % 2 == 0 ? tightenPlatform() : void(travikControl().resourceListCapacity = kShortList);
         const Ref<ZQV::ZQVDeviceBase> device = ZQV::newTestDevice();
         checkEverySubmission(*device);
-        Walk walk(*device, seed);
-        walk.playsBlits = true;
-        walk.stock.mayAlias = false;
-        for (uint32_t scene = 0; scene < kScenes && !HasFailure(); ++scene) {
-            walk.scene(scene % 2 == 0 ? Generation::Classic : Generation::Newer, Activity::Blit, kSteps);
-            walk.commitAll();
+        {
+            Walk walk(*device, seed);
+            walk.playsBlits = true;
+            walk.stock.mayAlias = false;
+            for (uint32_t scene = 0; scene < kScenes && !HasFailure(); ++scene) {
+                walk.scene(scene % 2 == 0 ? Generation::Classic : Generation::Newer, Activity::Blit, kSteps);
+                walk.commitAll();
+            }
         }
+        travikControl().submissionObservers.clear();  // They use the device.
     }
-    travikControl().submissionObservers.clear();
 }
 
 }  // namespace
