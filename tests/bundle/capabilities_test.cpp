@@ -94,6 +94,9 @@ TEST_F(Capabilities, AFullChainOfLevelsEndsWithOnePixel) {
         ++descriptor.mipmapLevelCount;
         EXPECT_FALSE(makes(descriptor));
     }
+    // The longest side of a volume may be its depth.
+    EXPECT_TRUE(makes({Type::Type3D, RGBA8, 4, 2, 64, 7}));
+    EXPECT_FALSE(makes({Type::Type3D, RGBA8, 4, 2, 64, 8}));
 }
 
 /// A program can fill a heap to the last byte with resources of the sizes and alignments that it is told.

@@ -138,7 +138,8 @@ TEST_F(BufferTest, ItsResourceInfoTellsToolsWhoseMemoryItHas) {
 
 TEST_F(BufferTest, TelemetryCountsByStorageMode) {
     device->newBufferWithLength(1, NYQResourceStorageModePrivate | NYQResourceHazardTrackingModeUntracked);
-    device->newBufferWithDescriptor({.length = 1, .storageMode = NYQStorageMode::Managed});
+    const auto managed = device->newBufferWithDescriptor({.length = 1, .storageMode = NYQStorageMode::Managed});
+    EXPECT_EQ(managed->storageMode(), NYQStorageMode::Managed);
     travikControl().fault(TravikFailure::Resource).failAlways();
     EXPECT_FALSE(device->newBufferWithLength(1, NYQResourceStorageModeMemoryless));
     EXPECT_FALSE(device->newBufferWithBytes(std::array<std::byte, 4>{}));

@@ -243,6 +243,8 @@ TEST_F(TravikSubmissionTest, WorkWaitsInOrderForEventsAndForHeldCompletions) {
 
     gate->setSignaledValue(1);
     gate->setSignaledValue(2);
+    gate->setSignaledValue(1);  // What signals late takes nothing back.
+    EXPECT_EQ(gate->signaledValue(), 2);
     EXPECT_EQ(completions->value, 0);
     EXPECT_FALSE(done->waitUntilSignaledValue(1, 0));
     travikControl().releaseCompletions();
