@@ -151,7 +151,6 @@ TEST_F(Dispatch, SlotsTakeBytesOffsetsHandlesAndNull) {
     EXPECT_EQ(registers.pointer(4), 0u);
     EXPECT_EQ(registers.pointer(6), structure->gpuResourceID());
     EXPECT_TRUE(command.usageOf(structure->buffer()));
-    EXPECT_TRUE(command.usageOf(*core.nullTexture.buffer)) << "what an empty texture slot reads";
     EXPECT_EQ(registers.pointer(8), 0x4000u);
     EXPECT_EQ(registers.pointer(10), 0x5000u);
     EXPECT_THAT((Words{registers.word(12), registers.word(13), registers.word(14)}), ElementsAre(1 << 20, 48, 8));
@@ -185,6 +184,7 @@ TEST_F(Dispatch, RangesOfBindingsAndAnIndirectRegionReachTheKernel) {
     EXPECT_THAT(registers.word(7), testing::Not(testing::AnyOf(0, sampler->gpuResourceID())));
     EXPECT_EQ(registers.word(7), registers.word(8)) << "one of a list is what it is alone";
     pages->forEachResource([&](const NYQResource& resource) { EXPECT_EQ(command.usageOf(resource), kUsageRead); });
+    EXPECT_TRUE(command.usageOf(*core.nullTexture.buffer)) << "what an empty texture slot reads";
 }
 
 TEST_F(Dispatch, EachCacheOperationIsOneWord) {
