@@ -437,6 +437,13 @@ TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
     EXPECT_EQ(refit(triangles(100, kRefit), &newStructure(), 0).kernels(), (Kernels{131, 123}));
     EXPECT_EQ(refit(triangles(100, kRefit), nullptr, 0).kernels(), Kernels());
     EXPECT_EQ(refit(triangles(100'000, kRefit, 4), nullptr, 2).kernels(), (Kernels{96, 98, 98, 128}));
+    for (const uint64_t options : {0, 1, 2, 3}) {
+        const Pass newer = decode(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+            encoder.refitAccelerationStructure(structure, triangles<NYQ4Memory>(100'000, kRefit, 4), nullptr, {},
+                                               options);
+        }));
+        EXPECT_EQ(newer.kernels(), refit(triangles(100'000, kRefit, 4), nullptr, options).kernels());
+    }
 
     const size_t upperLevels = core.coreConfig.gpuCoreCount >= 31 ? 7 : 6;
     const Pass motion = refit(motionTriangles(1000, kRefit), nullptr);
