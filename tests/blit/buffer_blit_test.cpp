@@ -354,6 +354,8 @@ TEST_F(BufferBlitTest, AResolveWaitsForTheEncodersOwnStartSample) {
     EXPECT_THAT(
         each(blits, [](auto& blit) { return blit.command.template record<ZQVComputeCommandRec>().counterStartIndex; }),
         ElementsAre(2, UINT32_MAX));
+    const NYQBuffer& storage = *static_cast<ZQVNYQCounterSampleBuffer&>(*samples).buffer();
+    EXPECT_EQ(Move(blits[1]).from.start, storage.gpuAddress() + 2 * 8);
     EXPECT_EQ(Move(blits[1]).to.length, 48);
     EXPECT_EQ(blits[1].command.usageOf(blits[0].command.record<ZQVComputeCommandRec>().counterBufferId), 0x117);
 }

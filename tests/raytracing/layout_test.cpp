@@ -186,6 +186,21 @@ TEST(BVHDescriptor, PairsUnindexedTrianglesOnlyIfTheyStayPutOrTheEnvironmentAllo
     EXPECT_TRUE(describe(still).pairsTriangles());
     EXPECT_EQ(describe(still).indexBytes, 704u);
     EXPECT_FALSE(describe(still, true).pairsTriangles());
+    EXPECT_FALSE(describe(structureOf(triangles(86, std::nullopt), kRefit)).pairsTriangles());
+}
+
+TEST(BVHDescriptor, OneGeometryOfItsOwnKeepsAllFromSharingTheirAttributes) {
+    const auto areShared = [](size_t changed, auto change) {
+        auto structure = structureOf(triangles(10));
+        structure.geometryDescriptors.resize(3, structure.geometryDescriptors[0]);
+        change(std::get<NYQ4AccelerationStructureTriangleGeometryDescriptor>(structure.geometryDescriptors[changed]));
+        return describe(structure).uniformGeometryAttributes;
+    };
+    for (size_t index = 0; index < 3; ++index) {
+        EXPECT_TRUE(areShared(index, [](auto& geometry) { geometry.triangleCount = 20; }));
+        EXPECT_FALSE(areShared(index, [](auto& geometry) { geometry.opaque = !geometry.opaque; }));
+        EXPECT_FALSE(areShared(index, [](auto& geometry) { geometry.intersectionFunctionTableOffset = 1; }));
+    }
 }
 
 TEST(BVHDescriptor, ReportsKeyframeMismatchesAndMixedKindsAndGoesOn) {
