@@ -1,5 +1,5 @@
 // The sizes of structures and the places of their scratch arrays, for descriptors of any kind.
-#include "raytracing/passes/zqvs_build_inputs.h"
+#include "tests/raytracing/scratch_entries.h"
 
 #include <gtest/gtest.h>
 
@@ -7,35 +7,6 @@
 
 namespace ZQV {
 namespace {
-
-std::vector<ScratchEntry> entriesOf(const TrianglePairingScratch& s, std::vector<ScratchEntry> others) {
-    others.insert(others.end(),
-                  {s.pairingArea1, s.pairingArea2, s.pairingArea3, s.pairingArea4, s.pairingArea6, s.pairedIndices});
-    return others;
-}
-
-// clang-format off
-std::vector<ScratchEntry> entriesOf(const PLOCScratchInfo& s) {
-    return entriesOf(s.pairing, {
-        s.leafReferences, s.builderState, s.smallNodeRecords, s.smallInnerRecordsA, s.smallInnerRecordsB,
-        s.mediumReferences, s.groupLeafReferences, s.clusterRecords, s.mediumFixedBlock, s.groupRecordsA, s.groupWordsA,
-        s.groupRecordsB, s.binnedKeys, s.binnedNodes, s.binnedBlocks, s.binnedBins, s.binnedGroupWords});
-}
-
-std::vector<ScratchEntry> entriesOf(const TopDownScratchInfo& s) {
-    return entriesOf(s.pairing, {
-        s.scratchInitBlock, s.instanceScratch, s.referenceRecords, s.referenceWordsA, s.referenceWordsB,
-        s.referenceKeys, s.referenceBlockWords, s.nodeWords, s.nodeRecords, s.leafNodeRecords, s.leafReferences,
-        s.leafListA, s.leafListB, s.batchListA, s.batchListB, s.splitBatchWords, s.batchRecords, s.batchPairRecords,
-        s.fixedBlockA, s.fixedBlockB, s.finishArguments, s.fixedBlockD, s.levelArguments, s.fixedBlockF, s.fixedBlockG,
-        s.fixedBlockH, s.motionBlockA, s.motionBlockB, s.motionWordA, s.motionWordB, s.motionWordC,
-        s.motionBatchRecords, s.motionLeafRecords, s.childIndices, s.innerNodeWords, s.innerPrefixA, s.innerPrefixB,
-        s.innerPrefixBlocksA, s.innerPrefixBlocksB, s.nodeOffsets, s.encodeNodeWordsA, s.encodeNodeWordsB,
-        s.encodeCounterBlock, s.refitBlock, s.refitNodeOffsets, s.wideNodeRecords, s.wideInnerRecordsA,
-        s.wideInnerRecordsB, s.wideLeafReferences, s.wideNodeOffsets, s.wideReferenceRecords, s.wideGroupWords,
-        s.wideNodeKeys, s.wideFixedBlock, s.wideArgumentBlock, s.wideStatusWord});
-}
-// clang-format on
 
 BVHDescriptor randomDescriptor(std::mt19937& random) {
     using namespace descriptors;
@@ -232,9 +203,7 @@ TEST(BuildScratch, EveryEntryLiesInsideTheReportedSizesAndApartFromThoseThatLive
         const BVHLayout layout(randomDescriptor(random));
         const uint64_t offset = round % 2 * 100;
         const ScratchAddresses addresses(layout.allocator, kStructure, kScratch, offset);
-        auto entries = std::visit([](const auto& info) { return entriesOf(info); }, layout.scratch);
-        std::erase_if(entries, [](const ScratchEntry& entry) { return entry.size == 0; });
-
+        std::vector<ScratchEntry> entries = entriesOf(layout);
         for (const ScratchEntry& entry : entries) {
             const GpuAddress start = addresses.address(entry);
             const bool inStructure = start < kScratch;
