@@ -1,24 +1,12 @@
 // Whether a program waits for a pipeline or is called back, it gets the same.
 #include "platform/system/work_queue.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/new_pipeline.h"
 
 #include <nyxel/nyxel.h>
 
 namespace ZQV {
 namespace {
-
-auto make(NYQDevice& device, const NYQComputePipelineDescriptor& descriptor, auto... rest) {
-    return device.newComputePipelineStateWithDescriptor(descriptor, rest...);
-}
-auto make(NYQDevice& device, const NYQRenderPipelineDescriptor& descriptor, auto... rest) {
-    return device.newRenderPipelineStateWithDescriptor(descriptor, rest...);
-}
-auto make(NYQDevice& device, const NYQMeshRenderPipelineDescriptor& descriptor, auto... rest) {
-    return device.newRenderPipelineStateWithMeshDescriptor(descriptor, rest...);
-}
-auto make(NYQDevice& device, const NYQTileRenderPipelineDescriptor& descriptor, auto... rest) {
-    return device.newRenderPipelineStateWithTileDescriptor(descriptor, rest...);
-}
 
 template <class Reflection>
 void expectTheSameInBothWays(NYQDevice& device, auto descriptor) {
@@ -33,9 +21,9 @@ void expectTheSameInBothWays(NYQDevice& device, auto descriptor) {
         };
         Ref<Reflection> reflection;
         Ref<NYQError> error;
-        const auto pipeline = make(device, descriptor, options, &reflection, &error);
+        const auto pipeline = test::newPipeline(device, descriptor, options, &reflection, &error);
         check(pipeline, reflection, error);
-        make(device, descriptor, options, check);
+        test::newPipeline(device, descriptor, options, check);
         sys::waitUntilIdle();
         EXPECT_EQ(outcomes, 2);
     }

@@ -274,7 +274,7 @@ protected:
                      : StageDescription(implOf(staticRefCast<NYQComputePipelineState>(kept_.back()))).text();
     }
     std::string describe(const auto& descriptor, NYQPipelineOptions options) {
-        const State state = newState(descriptor, options);
+        const State state = test::newPipeline(*device, descriptor, options, nullptr, &error);
         kept_.push_back(state);
         if (!state) {
             return outcome();
@@ -344,16 +344,6 @@ protected:
     }
 
 private:
-    State newState(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options) {
-        return device->newRenderPipelineStateWithDescriptor(descriptor, options, nullptr, &error);
-    }
-    State newState(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options) {
-        return device->newRenderPipelineStateWithMeshDescriptor(descriptor, options, nullptr, &error);
-    }
-    State newState(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options) {
-        return device->newRenderPipelineStateWithTileDescriptor(descriptor, options, nullptr, &error);
-    }
-
     void harvest(NYQBinaryArchive& archive, const NYQComputePipelineDescriptor& descriptor,
                  NYQPipelineOptions options) {
         archive.addComputePipelineFunctionsWithDescriptor(descriptor, options, &error);

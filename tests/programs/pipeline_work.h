@@ -9,6 +9,7 @@
 #include "programs/pipelines/zqva_compute_pipeline.h"
 #include "tests/render/render_fixture.h"
 #include "tests/support/compute_stream_decoder.h"
+#include "tests/support/new_pipeline.h"
 
 #include <nyxel/compiler4.h>
 #include <nyxel/compute_encoder.h>
@@ -222,7 +223,7 @@ public:
     }
     template <class Descriptor>
     PipelineWork make(const Descriptor& descriptor) {
-        const Pipeline pipeline = newPipeline(descriptor);
+        const Pipeline pipeline = made(test::newPipeline(*device, descriptor, &error));
         const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
         work_.raster = impl.cull_state;
         work_.fragments = impl.isp_state;
@@ -248,21 +249,11 @@ public:
     }
     template <class Descriptor>
     PipelineWork run(const Descriptor& descriptor) {
-        return draw(newPipeline(descriptor));
+        return draw(made(test::newPipeline(*device, descriptor, &error)));
     }
 
 private:
     void TestBody() override {}
-
-    Pipeline newPipeline(const NYQRenderPipelineDescriptor& descriptor) {
-        return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
-    }
-    Pipeline newPipeline(const NYQMeshRenderPipelineDescriptor& descriptor) {
-        return made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error));
-    }
-    Pipeline newPipeline(const NYQTileRenderPipelineDescriptor& descriptor) {
-        return made(device->newRenderPipelineStateWithTileDescriptor(descriptor, &error));
-    }
 
     PipelineWork dispatch(const Ref<NYQComputePipelineState>& pipeline) {
         const auto encoder = commandBuffer->computeCommandEncoder();

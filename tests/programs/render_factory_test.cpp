@@ -30,14 +30,8 @@ protected:
         return tokens;
     }
 
-    State attempt(const NYQRenderPipelineDescriptor& descriptor, NYQPipelineOptions options = 0) {
-        return device->newRenderPipelineStateWithDescriptor(descriptor, options, &described, &error);
-    }
-    State attempt(const NYQMeshRenderPipelineDescriptor& descriptor, NYQPipelineOptions options = 0) {
-        return device->newRenderPipelineStateWithMeshDescriptor(descriptor, options, &described, &error);
-    }
-    State attempt(const NYQTileRenderPipelineDescriptor& descriptor, NYQPipelineOptions options = 0) {
-        return device->newRenderPipelineStateWithTileDescriptor(descriptor, options, &described, &error);
+    State attempt(const auto& descriptor, NYQPipelineOptions options = 0) {
+        return test::newPipeline(*device, descriptor, options, &described, &error);
     }
     std::string outcomeOf(const auto& descriptor, NYQPipelineOptions options = 0) {
         const bool refused = !attempt(descriptor, options);

@@ -343,13 +343,14 @@ TEST_F(RenderPipelineDerivation, TheLastOfAChainOutlivesAllThatItCameFrom) {
 
 TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     NYQRenderPipelineDescriptor descriptor = indirect(render("address_references: [\"helper\"]", ""));
-    descriptor.vertexLinkedFunctions.binaryFunctions = {visible("helper")};
+    const auto helper = visible("helper", "constant_data: [0, 0], data_symbols: [{name: \"gain\"}]");
+    helper->setRelocations({NYQConstantRelocation{"gain", makeData({7, 9})}});
+    descriptor.vertexLinkedFunctions.binaryFunctions = {helper};
     descriptor.vertexLinkedFunctions.functions = {function("inner", "type: Visible")};
     State source = make(descriptor);
     Ref<NYQVisibleFunctionTable> table =
         source->newVisibleFunctionTableWithDescriptor({{.functionCount = 2}}, NYQRenderStageVertex);
-    table->setFunction(
-        source->vertexFunctionHandleWithFunction(descriptor.vertexLinkedFunctions.binaryFunctions[0].get()).get(), 0);
+    table->setFunction(source->vertexFunctionHandleWithFunction(helper.get()).get(), 0);
     table->setFunction(source->functionHandleWithName("inner", NYQRenderStageVertex).get(), 1);
 
     // A derivation clones the auxiliary pipelines.
@@ -374,6 +375,7 @@ TEST_F(RenderPipelineDerivation, ACloneHasItsOwnCodeAndSurvivesItsSource) {
     const NYQResource& copied = *clone.clone_visible_function_table_heap->tables.at(0);
     constexpr size_t kFirstFunction = 32;
     const DynamicLibrary& library = *vertex.dylib_resources[0];
+    EXPECT_THAT(std::span(library.moduleInfo().sections.constants.data, 2), ElementsAre(7, 9));
     EXPECT_THAT(std::span(static_cast<const uint64_t*>(copied.res().cpuAddress) + kFirstFunction, 2),
                 ElementsAre(library.linkInfo().addressForSymbol("helper", library.codeAddress()),
                             clone.vertex_variant()->visible_functions.getVisibleFunctionOffset("inner")));

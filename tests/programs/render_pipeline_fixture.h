@@ -3,6 +3,7 @@
 
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/programs/pipeline_fixture.h"
+#include "tests/support/new_pipeline.h"
 
 #include <nyxel/pixel_format.h>
 
@@ -42,14 +43,12 @@ protected:
         return descriptor;
     }
 
-    State make(const NYQRenderPipelineDescriptor& descriptor) {
-        return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
-    }
-    State make(const NYQMeshRenderPipelineDescriptor& descriptor) {
-        return made(device->newRenderPipelineStateWithMeshDescriptor(descriptor, &error));
-    }
-    State make(const NYQTileRenderPipelineDescriptor& descriptor) {
-        return made(device->newRenderPipelineStateWithTileDescriptor(descriptor, &error));
+    State make(const auto& descriptor) {
+        const State state = test::newPipeline(*device, descriptor, &error);
+        if (!state) {
+            throw std::runtime_error("no pipeline: " + outcome());
+        }
+        return state;
     }
     template <class Descriptor>
     static Descriptor indirect(Descriptor descriptor) {
@@ -58,14 +57,6 @@ protected:
     }
 
     static const RenderPipeline& impl(const State& state) { return ZQVQ7TFamilyRenderPipeline::implOf(*state); }
-
-private:
-    State made(State state) const {
-        if (!state) {
-            throw std::runtime_error("no pipeline: " + outcome());
-        }
-        return state;
-    }
 };
 
 }  // namespace ZQV

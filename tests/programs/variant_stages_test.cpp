@@ -163,18 +163,19 @@ TEST_F(VariantStages, FragmentControlBits) {
 TEST_F(VariantStages, LoadAndStorePrograms) {
     const auto& reply = compile("program: {" + kSizes + "}, fragment: {}, fragment_pass: {pass_components: 1}");
     const ProgramBindingRemap remap(reply, ProgramType::Vertex);
-    BackgroundObjectProgramKey key;
-    key.ds = oneTarget();
-    key.config.clearMask = 1;
-    const BackgroundObjectProgramVariant special(core, reply, remap, key);
-    const BackgroundObjectProgramVariant generic(core, reply, remap, key.uberKey());
-
     using enum PassControlMaskType;
-    for (const auto& [type, ofSpecial, ofGeneric] : {std::tuple{RenderTargets, uint64_t{1}, uint64_t{0x1FFFF}},
-                                                     {AboveExplicitLIB, 0x100, 0x1FF00},
-                                                     {None, 0, 0}}) {
-        EXPECT_EQ(special.calculateBackgroundObjectBits(0x40, type, key).control, 0x06000050 | ofSpecial << 47);
-        EXPECT_EQ(generic.calculateBackgroundObjectBits(0x40, type, key).control, 0x06000050 | ofGeneric << 47);
+    for (const bool loads : {false, true}) {
+        BackgroundObjectProgramKey key;
+        key.ds = oneTarget();
+        (loads ? key.config.loadMask : key.config.clearMask) = 1;
+        const BackgroundObjectProgramVariant special(core, reply, remap, key);
+        const BackgroundObjectProgramVariant generic(core, reply, remap, key.uberKey());
+        for (const auto& [type, ofSpecial, ofGeneric] : {std::tuple{RenderTargets, uint64_t{1}, uint64_t{0x1FFFF}},
+                                                         {AboveExplicitLIB, 0x100, 0x1FF00},
+                                                         {None, 0, 0}}) {
+            EXPECT_EQ(special.calculateBackgroundObjectBits(0x40, type, key).control, 0x06000050 | ofSpecial << 47);
+            EXPECT_EQ(generic.calculateBackgroundObjectBits(0x40, type, key).control, 0x06000050 | ofGeneric << 47);
+        }
     }
 
     const EndOfTileProgramVariant store(core, reply, remap, EndOfTileProgramKey::enumerateUberKeys()[1]);
