@@ -208,12 +208,12 @@ constexpr Member<NYQMeshRenderPipelineDescriptor> kMesh[] = {
     {"maxTotalThreadsPerObjectThreadgroup", [](auto& mesh) { mesh.maxTotalThreadsPerObjectThreadgroup = 64; },
      [](Work& work) {
          work.objectKey.maxTotalThreadsPerThreadgroup = 64;
-         work.settings.geometry.object_max_threads_per_tg = 64;
+         work.settings.geometry.object_max_threads_per_tg = work.answers.maxObjectThreads = 64;
      }},
     {"maxTotalThreadsPerMeshThreadgroup", [](auto& mesh) { mesh.maxTotalThreadsPerMeshThreadgroup = 64; },
      [](Work& work) {
          work.meshKey.maxTotalThreadsPerThreadgroup = 64;
-         work.settings.geometry.mesh_max_threads_per_tg = 64;
+         work.settings.geometry.mesh_max_threads_per_tg = work.answers.maxMeshThreads = 64;
      }},
     {"requiredThreadsPerObjectThreadgroup", [](auto& mesh) { mesh.requiredThreadsPerObjectThreadgroup = {8, 4, 2}; },
      [](Work& work) { work.settings.geometry.object_tg_dims = {8, 4, 2}; }},
@@ -227,16 +227,16 @@ constexpr Member<NYQComputePipelineDescriptor> kCompute[] = {
     {"buffers", [](auto& compute) { compute.buffers[3].mutability = NYQMutability::Mutable; },
      [](Work& work) { work.computeKey.mutableBuffers = 8; }},
     {"maxTotalThreadsPerThreadgroup", [](auto& compute) { compute.maxTotalThreadsPerThreadgroup = 64; },
-     [](Work& work) { work.computeKey.maxTotalThreadsPerThreadgroup = 64; }},
+     [](Work& work) { work.computeKey.maxTotalThreadsPerThreadgroup = work.answers.maxThreads = 64; }},
 };
 
 constexpr Member<NYQTileRenderPipelineDescriptor> kTile[] = {
     {"tileBuffers", [](auto& tile) { tile.tileBuffers[3].mutability = NYQMutability::Mutable; },
      [](Work& work) { work.fragmentKey.mutableBuffers = 8; }},
     {"maxTotalThreadsPerThreadgroup", [](auto& tile) { tile.maxTotalThreadsPerThreadgroup = 64; },
-     [](Work& work) { work.tileKey.maxTotalThreadsPerThreadgroup = 64; }},
+     [](Work& work) { work.tileKey.maxTotalThreadsPerThreadgroup = work.answers.maxThreads = 64; }},
     {"threadgroupSizeMatchesTileSize", [](auto& tile) { tile.threadgroupSizeMatchesTileSize = true; },
-     [](Work& work) { work.tileKey.dispatchSizeMatchesTileSize = 1; }},
+     [](Work& work) { work.tileKey.dispatchSizeMatchesTileSize = work.answers.matchesTileSize = 1; }},
     {"colorAttachments", [](auto& tile) { tile.colorAttachments[0].pixelFormat = NYQPixelFormat::A8; },
      [](Work& work) {
          work.targets.encoded[0].numWrittenComponents = 1;

@@ -38,6 +38,16 @@ struct EncoderSettings {
     std::array<NYQPixelFormat, kAttachmentCount> formats{};
 };
 
+/// What a pipeline tells the application of itself.
+struct PipelineAnswers {
+    uint32_t maxThreads = 0;
+    uint32_t maxObjectThreads = 0;
+    uint32_t maxMeshThreads = 0;
+    uint32_t threadgroupBytes = 0;
+    uint32_t imageblockBytes = 0;  ///< Of 4 by 2 pixels.
+    uint32_t matchesTileSize = 0;
+};
+
 /// The words that an indirect draw finds in its pipeline's record, and a direct draw in its state.
 using SharedDrawWords = std::array<uint32_t, 27>;
 
@@ -75,6 +85,7 @@ struct PipelineWork {
     LoadFigures kernelLoad;
     SharedDrawWords indirect{};
     EncoderSettings settings;  ///< Only of a pipeline that is made without a draw.
+    PipelineAnswers answers;
 
     /// Where the words of `indirect` are for the direct draw.
     SharedDrawWords direct() const {
@@ -155,6 +166,7 @@ struct PipelineWork {
         visit("launch", launch), visit("draw", draw);
         visit("load figures", loads), visit("kernel's load figures", kernelLoad);
         visit("indirect draw", indirect), visit("settings", settings);
+        visit("answers", answers);
     }
 };
 
@@ -218,6 +230,7 @@ public:
     PipelineWork make(const NYQComputePipelineDescriptor& descriptor) {
         const auto pipeline = device->newComputePipelineStateWithDescriptor(descriptor, &error);
         const ComputePipeline& impl = ZQVQ7TFamilyComputePipeline::implOf(*pipeline);
+        ask(*pipeline);
         work_.kernelLoad.argumentBytes = impl.variant().view().argumentBytes();
         return withKeys();
     }
@@ -225,6 +238,7 @@ public:
     PipelineWork make(const Descriptor& descriptor) {
         const Pipeline pipeline = made(test::newPipeline(*device, descriptor, &error));
         const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
+        ask(*pipeline);
         work_.raster = impl.cull_state;
         work_.fragments = impl.isp_state;
         work_.settings = {.sampleMask = impl.sample_mask,
@@ -255,7 +269,22 @@ public:
 private:
     void TestBody() override {}
 
+    void ask(const NYQComputePipelineState& pipeline) {
+        work_.answers = {.maxThreads = pipeline.maxTotalThreadsPerThreadgroup(),
+                         .threadgroupBytes = pipeline.staticThreadgroupMemoryLength(),
+                         .imageblockBytes = narrow<uint32_t>(pipeline.imageblockMemoryLengthForDimensions({4, 2, 1}))};
+    }
+    void ask(const NYQRenderPipelineState& pipeline) {
+        work_.answers = {pipeline.maxTotalThreadsPerThreadgroup(),
+                         pipeline.maxTotalThreadsPerObjectThreadgroup(),
+                         pipeline.maxTotalThreadsPerMeshThreadgroup(),
+                         pipeline.staticThreadgroupMemoryLength(),
+                         narrow<uint32_t>(pipeline.imageblockMemoryLengthForDimensions({4, 2, 1})),
+                         pipeline.threadgroupSizeMatchesTileSize()};
+    }
+
     PipelineWork dispatch(const Ref<NYQComputePipelineState>& pipeline) {
+        ask(*pipeline);
         const auto encoder = commandBuffer->computeCommandEncoder();
         encoder->setComputePipelineState(pipeline.get());
         encoder->dispatchThreadgroups({4, 1, 1}, {32, 1, 1});
@@ -270,6 +299,7 @@ private:
     }
 
     PipelineWork draw(const Pipeline& pipeline) {
+        ask(*pipeline);
         const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
         const KernelCommand command = encode(pipeline, [&](Encoder& encoder) {
                                           if (impl.tile_variant()) {

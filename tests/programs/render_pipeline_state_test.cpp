@@ -243,6 +243,8 @@ TEST_F(RenderPipelineWords, Queries) {
     descriptor.vertexLinkedFunctions.functions = {function("shade", "type: Visible")};
     const State state = make(descriptor);
     EXPECT_EQ(state->imageblockMemoryLengthForDimensions({4, 4, 9}), 1024u);
+    EXPECT_EQ(std::pair(state->objectThreadExecutionWidth(), state->meshThreadExecutionWidth()), std::pair(32u, 32u));
+    EXPECT_EQ(create(kernel())->threadExecutionWidth(), 32u);
     EXPECT_EQ(state->functionHandleWithName("shade", NYQRenderStageVertex)->name(), "shade");
     for (const NYQRenderStages stage : {0, 2, 3, 4, 32}) {
         EXPECT_FALSE(state->functionHandleWithName("shade", stage)) << stage;

@@ -213,6 +213,19 @@ const Effect kEffects[] = {
      {"threadgroup: {memory_words: 64}", "program: {lm_spill_bytes: 8}"},
      [](Work& work) { work.kernelLoad.localMemoryBytes = 4 * 64; },
      true},
+
+    // What only the application is told.
+    {{"Kernel"}, {"program: {threadgroup_memory_bytes: 60}"}, [](Work& work) { work.answers.threadgroupBytes = 64; }},
+    {{"Fragment"},
+     {"arch: {fragment: {imageblock_sample_bytes: 6}}"},
+     [](Work& work) { work.answers.imageblockBytes = 4 * 2 * 6; }},
+    {{"Tile"},
+     {"arch: {tile: {imageblock_sample_bytes: 6}}"},
+     [](Work& work) { work.answers.imageblockBytes = 4 * 2 * 6; }},
+    {{"Tile"}, {"arch: {tile: {max_threads_per_threadgroup: 512}}"}, [](Work& work) { work.answers.maxThreads = 512; }},
+    {{"Kernel"},
+     {"arch: {compute: {imageblock_bytes_per_thread: 6}}"},
+     [](Work& work) { work.answers.imageblockBytes = 4 * 2 * 8; }},
 };
 
 /// An indirect draw differs from the plain one in the same bits as a direct draw.
