@@ -8,6 +8,9 @@ using Work = PipelineWork;
 using Mask = NYQColorWriteMask;
 using Tessellation = VDM::TessellationState;
 
+/// The addresses of the tables through which functions that are linked later are called.
+constexpr uint32_t kLinkTableBytes = 4 * 8;
+
 template <class Descriptor>
 struct Member {
     const char* name;
@@ -34,6 +37,14 @@ constexpr Member<NYQPipelineDescriptor> kCommon[] = {
          for (auto* common : {&work.vertexKey.common, &work.objectKey.common, &work.meshKey.common,
                               &work.fragmentKey.common, &work.computeKey.common}) {
              common->maxTempRegisters = 48;
+         }
+     }},
+    {"disableTextureRWBoundsCheck",
+     [](auto& descriptor) { descriptor.driverCompilerOptions["disableTextureRWBoundsCheck"] = true; },
+     [](Work& work) {
+         for (auto* common : {&work.vertexKey.common, &work.objectKey.common, &work.meshKey.common,
+                              &work.fragmentKey.common, &work.computeKey.common}) {
+             common->disableTextureRWBoundsCheck = 1;
          }
      }},
 };
@@ -110,6 +121,20 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
          work.fragmentKey.fragmentState.alphaTest = 1;
          work.fragmentKey.fragmentState.alphaTestFunc = 4;
      }},
+    {"sampleCoverageInvert",
+     [](auto& draw) {
+         draw.openGLModeEnabled = true;
+         draw.sampleCoverageInvert = true;
+     },
+     [](Work& work) {
+         work.fragmentKey.openglMode = 1;
+         work.fragmentKey.fragmentState.sampleCoverage = work.fragmentKey.fragmentState.sampleCoverageInvert = 1;
+     }},
+    {"supportAddingFragmentBinaryFunctions", [](auto& draw) { draw.supportAddingFragmentBinaryFunctions = true; },
+     [](Work& work) {
+         work.fragmentKey.common.mayLinkBinaryFunctions = work.fragmentKey.supportExternalVisibleFunctions = 1;
+         work.loads[RenderStage::Fragment].argumentBytes += kLinkTableBytes;
+     }},
     {"isPointSmoothEnabled", [](auto& draw) { draw.isPointSmoothEnabled = true; },
      [](Work& work) {
          work.fragmentKey.fragmentState.smoothPoints = work.fragmentKey.fragmentState.outputPointSize = 1;
@@ -162,6 +187,11 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
 constexpr Member<NYQRenderPipelineDescriptor> kRender[] = {
     {"vertexBuffers", [](auto& render) { render.vertexBuffers[3].mutability = NYQMutability::Mutable; },
      [](Work& work) { work.vertexKey.mutableBuffers = 8; }},
+    {"supportAddingVertexBinaryFunctions", [](auto& render) { render.supportAddingVertexBinaryFunctions = true; },
+     [](Work& work) {
+         work.vertexKey.common.mayLinkBinaryFunctions = work.vertexKey.supportExternalVisibleFunctions = 1;
+         work.loads[RenderStage::Vertex].argumentBytes += kLinkTableBytes;
+     }},
     {"inputPrimitiveTopology", [](auto& render) { render.inputPrimitiveTopology = NYQPrimitiveTopologyClass::Point; },
      [](Work& work) { work.vertexKey.addDefaultPointSize = 1; }},
     {"tessellationPartitionMode", [](auto& render) { render.tessellationPartitionMode = 2; },
@@ -200,6 +230,16 @@ constexpr Member<NYQMeshRenderPipelineDescriptor> kMesh[] = {
      [](Work& work) { work.objectKey.mutableBuffers = 8; }},
     {"meshBuffers", [](auto& mesh) { mesh.meshBuffers[3].mutability = NYQMutability::Mutable; },
      [](Work& work) { work.meshKey.mutableBuffers = 8; }},
+    {"supportAddingObjectBinaryFunctions", [](auto& mesh) { mesh.supportAddingObjectBinaryFunctions = true; },
+     [](Work& work) {
+         work.objectKey.common.mayLinkBinaryFunctions = 1;
+         work.loads[RenderStage::Object].argumentBytes += kLinkTableBytes;
+     }},
+    {"supportAddingMeshBinaryFunctions", [](auto& mesh) { mesh.supportAddingMeshBinaryFunctions = true; },
+     [](Work& work) {
+         work.meshKey.common.mayLinkBinaryFunctions = 1;
+         work.loads[RenderStage::Mesh].argumentBytes += kLinkTableBytes;
+     }},
     {"payloadMemoryLength", [](auto& mesh) { mesh.payloadMemoryLength = 64; },
      [](Work& work) {
          work.objectKey.payloadMemoryLength = work.meshKey.payloadMemoryLength = 64;
@@ -226,6 +266,11 @@ constexpr Member<NYQMeshRenderPipelineDescriptor> kMesh[] = {
 constexpr Member<NYQComputePipelineDescriptor> kCompute[] = {
     {"buffers", [](auto& compute) { compute.buffers[3].mutability = NYQMutability::Mutable; },
      [](Work& work) { work.computeKey.mutableBuffers = 8; }},
+    {"supportAddingBinaryFunctions", [](auto& compute) { compute.supportAddingBinaryFunctions = true; },
+     [](Work& work) {
+         work.computeKey.common.mayLinkBinaryFunctions = work.computeKey.supportExternalVisibleFunctions = 1;
+         work.kernelLoad.argumentBytes += kLinkTableBytes;
+     }},
     {"maxTotalThreadsPerThreadgroup", [](auto& compute) { compute.maxTotalThreadsPerThreadgroup = 64; },
      [](Work& work) { work.computeKey.maxTotalThreadsPerThreadgroup = work.answers.maxThreads = 64; }},
 };
@@ -243,10 +288,34 @@ constexpr Member<NYQTileRenderPipelineDescriptor> kTile[] = {
          work.targets.encoded[0].preEmitSwizzle = 6;
          work.settings.formats[0] = NYQPixelFormat::A8;
      }},
+    {"a second attachment", [](auto& tile) { tile.colorAttachments[1].pixelFormat = NYQPixelFormat::RGBA8; },
+     [](Work& work) {
+         work.targets.encoded[1] = work.targets.encoded[0];
+         work.targets.encoded[1].outputPartitionOffset = 4;
+         work.targets.state.enabledBits = 3;
+         auto& masks = work.fragmentKey.colorMaskState;
+         masks.redEnableBits = masks.greenEnableBits = masks.blueEnableBits = masks.alphaEnableBits = 3;
+         work.settings.formats[1] = NYQPixelFormat::RGBA8;
+     }},
     {"rasterSampleCount", [](auto& tile) { tile.rasterSampleCount = 4; },
      [](Work& work) {
          work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 2;
          work.settings.samples = 4;
+     }},
+    {"colorSampleCount",
+     [](auto& tile) {
+         tile.rasterSampleCount = 4;
+         tile.colorSampleCount = 2;
+     },
+     [](Work& work) {
+         // A kernel sees only the samples that are stored.
+         work.targets.state.sampleCountPOT = work.targets.state.colorSampleCountPOT = 1;
+         work.settings.samples = 4;
+     }},
+    {"supportAddingBinaryFunctions", [](auto& tile) { tile.supportAddingBinaryFunctions = true; },
+     [](Work& work) {
+         work.fragmentKey.common.mayLinkBinaryFunctions = work.fragmentKey.supportExternalVisibleFunctions = 1;
+         work.loads[RenderStage::Tile].argumentBytes += kLinkTableBytes;
      }},
 };
 
