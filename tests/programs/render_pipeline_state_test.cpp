@@ -178,29 +178,41 @@ TEST_F(RenderPipelineWords, SpillFiguresFollowTheCallDepth) {
 }
 
 TEST_F(RenderPipelineWords, AStageThatTracesRaysGetsItsTables) {
-    NYQRenderPipelineDescriptor descriptor =
-        indirect(render("", "buffers: [65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}"));
-    descriptor.maxAccelerationStructureTraversalDepth = 9;
-    descriptor.fragmentLinkedFunctions.functions = {
-        function("hit", "type: Intersection, intersection: {user_payload_bytes: 20, user_payload_alignment: 4}")};
-    const State state = make(descriptor);
-    const LinkedStage& fragment = impl(state).stage(RenderStage::Fragment);
-
-    EXPECT_EQ(impl(state).scs_per_shader_config_table_mask, 2u);
-    EXPECT_EQ(impl(state).executeIndirectRecord().fragmentScsTable, fragment.scs_per_shader_config_table.gpuAddress());
-    const auto& told = *fragment.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
-    EXPECT_EQ(told.per_ray_user_payload_size, 20);
-    EXPECT_EQ(told.traversal_depth, 16);
-    EXPECT_EQ(impl(state).max_frg_ray_payload_size_align.scs_layout.traversal_depth, 16);
-    EXPECT_FALSE(impl(state).max_gtp_ray_payload_size_align.hasPayloads());
-    EXPECT_TRUE(fragment.intersectionSpill);
-    EXPECT_TRUE(resourcesOf(state).contains(fragment.scs_per_shader_config_table.resource()));
-
-    NYQMappedBinaries tables;
-    impl(state).appendProgramAddressTables(tables);
+    constexpr char kTraces[] = "buffers: [65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}";
     const auto ofType = [](const char* type) { return testing::Field(&NYQMappedBinaries::value_type::type, type); };
-    EXPECT_THAT(tables, ElementsAre(ofType("fragment"), ofType("user-intersection"), ofType("vertex")));
-    EXPECT_EQ(state->pipelineBinaries().count("fragment-intersection-functions"), 1u);
+    for (const RenderStage which : {RenderStage::Vertex, RenderStage::Fragment}) {
+        const bool isVertex = which == RenderStage::Vertex;
+        SCOPED_TRACE(isVertex);
+        NYQRenderPipelineDescriptor descriptor = indirect(isVertex ? render(kTraces, "") : render("", kTraces));
+        descriptor.maxAccelerationStructureTraversalDepth = 9;
+        (isVertex ? descriptor.vertexLinkedFunctions : descriptor.fragmentLinkedFunctions).functions = {
+            function("hit", "type: Intersection, intersection: {user_payload_bytes: 20, user_payload_alignment: 4}")};
+        const State state = make(descriptor);
+        const RenderPipeline& pipeline = impl(state);
+        const LinkedStage& stage = pipeline.stage(which);
+
+        EXPECT_EQ(pipeline.scs_per_shader_config_table_mask, bit(which));
+        EXPECT_EQ(isVertex ? pipeline.executeIndirectRecord().vertexScsTable
+                           : pipeline.executeIndirectRecord().fragmentScsTable,
+                  stage.scs_per_shader_config_table.gpuAddress());
+        const auto& told = *stage.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
+        EXPECT_EQ(told.per_ray_user_payload_size, 20);
+        EXPECT_EQ(told.traversal_depth, 16);
+        const auto &geometry = pipeline.max_gtp_ray_payload_size_align,
+                   &fragment = pipeline.max_frg_ray_payload_size_align;
+        EXPECT_EQ((isVertex ? geometry : fragment).scs_layout.traversal_depth, 16);
+        EXPECT_FALSE((isVertex ? fragment : geometry).hasPayloads());
+        EXPECT_TRUE(stage.intersectionSpill);
+        EXPECT_TRUE(resourcesOf(state).contains(stage.scs_per_shader_config_table.resource()));
+
+        NYQMappedBinaries tables;
+        pipeline.appendProgramAddressTables(tables);
+        EXPECT_THAT(tables, ElementsAre(ofType("fragment"), ofType(isVertex ? "vertex" : "user-intersection"),
+                                        ofType(isVertex ? "user-intersection" : "vertex")));
+        EXPECT_EQ(state->pipelineBinaries().count(isVertex ? "vertex-intersection-functions"
+                                                           : "fragment-intersection-functions"),
+                  1u);
+    }
 }
 
 TEST_F(RenderPipelineWords, EachAllocationIsListedOnceAndEveryBlockIsResident) {

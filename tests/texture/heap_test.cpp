@@ -7,6 +7,8 @@
 #include "tests/support/texture_fixture.h"
 #include "tests/support/walk_seeds.h"
 
+#include <nyxel/acceleration_structure_descriptor.h>
+
 #include <gmock/gmock.h>
 
 namespace ZQV {
@@ -85,8 +87,14 @@ protected:
             },
             [&] {
                 const bool isPrivate = heap.storageMode() == NYQStorageMode::Private;
-                piece = {isPrivate ? device->heapAccelerationStructureSizeAndAlignWithSize(length) : NYQSizeAndAlign(),
-                         heap.newAccelerationStructureWithSize(length, std::optional<uint64_t>(offset...))};
+                const std::optional<uint64_t> place(offset...);
+                NYQInstanceAccelerationStructureDescriptor instances;
+                instances.instanceCount = dice.upTo(32);
+                piece = dice.flip() ? Piece{device->heapAccelerationStructureSizeAndAlignWithSize(length),
+                                            heap.newAccelerationStructureWithSize(length, place)}
+                                    : Piece{device->heapAccelerationStructureSizeAndAlignWithDescriptor(instances),
+                                            heap.newAccelerationStructureWithDescriptor(instances, place)};
+                piece.need = isPrivate ? piece.need : NYQSizeAndAlign();
             });
         return piece;
     }
