@@ -328,13 +328,26 @@ TEST_F(NewerCompiler, BinaryFunctionsLinkIntoPipelines) {
     EXPECT_TRUE(pipeline->newComputePipelineStateWithBinaryFunctions({&shade, 1}, &error)
                     ->functionHandleWithBinaryFunction(shade.get()));
 
-    auto descriptor = render4();
-    descriptor.supportFragmentBinaryLinking = true;
-    const State extended =
-        compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, &error)
-            ->newRenderPipelineStateWithBinaryFunctions({.fragmentAdditionalBinaryFunctions = {shade}}, &error);
-    EXPECT_TRUE(extended->functionHandleWithBinaryFunction(shade.get(), NYQRenderStageFragment));
-    EXPECT_FALSE(extended->functionHandleWithBinaryFunction(shade.get(), NYQRenderStageVertex));
+    using Added = NYQ4RenderPipelineBinaryFunctionsDescriptor;
+    const State drawn = compiler->newRenderPipelineStateWithDescriptor(render4(), {}, &error),
+                meshes = compiler->newRenderPipelineStateWithDescriptor(mesh4(), {}, &error),
+                tiles = compiler->newRenderPipelineStateWithDescriptor(tile4(), {}, &error);
+    const std::tuple<State, NYQRenderStages, std::vector<Ref<NYQ4BinaryFunction>> Added::*> lists[] = {
+        {drawn, NYQRenderStageVertex, &Added::vertexAdditionalBinaryFunctions},
+        {drawn, NYQRenderStageFragment, &Added::fragmentAdditionalBinaryFunctions},
+        {tiles, NYQRenderStageTile, &Added::tileAdditionalBinaryFunctions},
+        {meshes, NYQRenderStageObject, &Added::objectAdditionalBinaryFunctions},
+        {meshes, NYQRenderStageMesh, &Added::meshAdditionalBinaryFunctions}};
+    for (const auto& [state, stage, list] : lists) {
+        Added added;
+        added.*list = {shade};
+        const State extended = state->newRenderPipelineStateWithBinaryFunctions(added, &error);
+        for (const RenderStage each : kRenderStages) {
+            EXPECT_EQ(bool(extended->functionHandleWithBinaryFunction(shade.get(), bit(each))), bit(each) == stage)
+                << stage;
+        }
+    }
+    EXPECT_THAT(probe.requests(), Each(Field(&CompilerRequestRecord::useVIRNTInterfaces, true)));
 }
 
 TEST_F(NewerCompiler, ConcurrentTasksOutliveTheCallersCompilerAndCallEachHandlerOnce) {

@@ -136,8 +136,12 @@ TEST_F(PipelineLink, LibrariesForADescriptorOrFromACompilerSupplySymbolsToo) {
     const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
     // Found by its install name, for which there is no file.
     NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"], libraries: [\"library\"]");
-    for (const auto& made :
-         {device->newDynamicLibrary(*source, descriptor, &error), compiler->newDynamicLibrary(*source, &error)}) {
+    descriptor.driverCompilerOptions = {{"disableTextureRWBoundsCheck", true}};
+    const auto forDescriptor = device->newDynamicLibrary(*source, descriptor, &error);
+    const auto keyWithOptions = probe.requests().back().key;
+    const auto forAll = compiler->newDynamicLibrary(*source, &error);
+    EXPECT_NE(probe.requests().back().key, keyWithOptions);
+    for (const auto& made : {forDescriptor, forAll}) {
         ASSERT_TRUE(made) << outcome();
         descriptor.preloadedLibraries = {made};
         EXPECT_TRUE(create(descriptor)) << outcome();

@@ -278,6 +278,11 @@ TEST_F(RenderPipelineDerivation, EachStageTakesFunctionsWithoutACompile) {
     const State classic = make(indirect(render("", ""))), meshes = make(meshRender()), tiles = make(tile());
     const PerRenderStage<State> sources{{classic, classic, tiles, meshes, meshes}};
     const auto deep = visible("deep", "program: {spill_bytes: 256}"), other = visible("other");
+    using Object = NYQRenderPipelineState;
+    const PerRenderStage<Ref<NYQFunctionHandle> (Object::*)(const NYQFunction*) const> handles{
+        {&Object::vertexFunctionHandleWithFunction, &Object::fragmentFunctionHandleWithFunction,
+         &Object::tileFunctionHandleWithFunction, &Object::objectFunctionHandleWithFunction,
+         &Object::meshFunctionHandleWithFunction}};
     probe.clearRequests();
 
     for (const RenderStage stage : kRenderStages) {
@@ -285,6 +290,7 @@ TEST_F(RenderPipelineDerivation, EachStageTakesFunctionsWithoutACompile) {
         const State derived = add(add(sources[stage], onlyFor(stage, deep)), onlyFor(stage, other));
         ASSERT_EQ(outcome(), "none");
         EXPECT_TRUE(derived->functionHandleWithFunction(deep.get(), bit(stage)));
+        EXPECT_EQ((*derived.*handles[stage])(deep.get()), derived->functionHandleWithFunction(deep.get(), bit(stage)));
         EXPECT_TRUE(derived->functionHandleWithFunction(other.get(), bit(stage)));
         EXPECT_FALSE(sources[stage]->functionHandleWithFunction(deep.get(), bit(stage)));
         EXPECT_EQ(&ZQVQ7TFamilyRenderPipeline::of(*derived).root(), sources[stage].get());
@@ -293,6 +299,12 @@ TEST_F(RenderPipelineDerivation, EachStageTakesFunctionsWithoutACompile) {
             EXPECT_EQ(test::traceStateLoad(impl(derived).executeIndirectRecord().fragmentLoadShader).spillWords, 64u);
         }
     }
+    const State drawn = classic->newRenderPipelineStateWithAdditionalBinaryFunctions({&deep, 1}, {&other, 1}, &error);
+    EXPECT_TRUE(drawn->vertexFunctionHandleWithFunction(deep.get()) &&
+                drawn->fragmentFunctionHandleWithFunction(other.get()));
+    EXPECT_FALSE(drawn->fragmentFunctionHandleWithFunction(deep.get()));
+    EXPECT_TRUE(tiles->newTileRenderPipelineStateWithAdditionalBinaryFunctions({&deep, 1}, &error)
+                    ->tileFunctionHandleWithFunction(deep.get()));
     EXPECT_TRUE(probe.requests().empty());
     EXPECT_EQ(impl(add(make(render()), onlyFor(RenderStage::Fragment, deep))).fragment_variant(), nullptr);
 }
