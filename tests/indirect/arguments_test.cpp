@@ -151,6 +151,12 @@ TEST_F(ArgumentEncoder, ToolsReadBackEveryKindOfObject) {
     }
     EXPECT_EQ(layout->uniqueIdentifierForRenderPipelineAtIndex(16, *buffer, 256), 0u) << "beyond the table";
 
+    const NYQBuffer* pair[] = {nullptr, buffer.get()};
+    const uint64_t offsets[] = {64, 24};
+    encoder->setBuffers(pair, offsets, 60);
+    EXPECT_EQ(layout->virtualAddressForBufferAtIndex(60, *buffer, 256), 0u);
+    EXPECT_EQ(layout->virtualAddressForBufferAtIndex(61, *buffer, 256), buffer->gpuAddress() + 24);
+
     encoder->setBuffer(nullptr, 64, 0);
     EXPECT_EQ(layout->virtualAddressForBufferAtIndex(0, *buffer, 256), 0u);
 }
