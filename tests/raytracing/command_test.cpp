@@ -9,6 +9,8 @@
 #include "tests/support/memory_order.h"
 #include "tests/support/process.h"
 
+#include <nyxel/heap.h>
+
 #include <random>
 
 namespace ZQV {
@@ -206,6 +208,42 @@ TEST_F(BuilderCommands, ListWhatTheyReadAndWhatTheyWrite) {
             EXPECT_EQ(command.usageOf(*resource).value_or(0) & kUsageReadWrite, kUsageReadWrite);
         }
     }
+}
+
+TEST_F(BuilderCommands, ListenToWhatAnyComputePassIsTold) {
+    const auto waited = device->newFence(), updated = device->newFence();
+    const std::array heaps{keep(device->newHeapWithDescriptor({.size = 1 << 20})),
+                           keep(device->newHeapWithDescriptor({.size = 1 << 20}))};
+    std::vector<GpuAddress> placed;
+    for (NYQHeap* heap : heaps) {
+        placed.push_back(keep(heap->newBufferWithLength(1024, 0))->gpuAddress());
+    }
+    const std::array used{newBuffer(), newBuffer()};
+    const NYQPassSampleBufferAttachments samples{{{device->newCounterSampleBufferWithLength(64, "", 0), 1, 2}}};
+    const auto finish = [&](const auto& encoder) {
+        encoder->waitForFence(waited.get());
+        encoder->useHeap(heaps[0]);
+        encoder->useHeaps(std::array<const NYQHeap*, 1>{heaps[1]});
+        encoder->useResource(used[0], NYQResourceUsageRead);
+        encoder->useResources(std::array<const NYQResource*, 1>{used[1]}, NYQResourceUsageWrite);
+        encoder->barrierAfterQueueStages(NYQStageFragment, NYQStageDispatch);
+        encoder->updateFence(updated.get());
+        encoder->endEncoding();
+        const test::KernelCommand command = commit().at(0);
+        const auto record = command.record<ZQVComputeCommandRec>();
+        return std::tuple(command.fences(), command.head().backFacingBarrier, record.counterStartIndex,
+                          record.counterEndIndex, command.usageOf(*used[0]), command.usageOf(*used[1]),
+                          command.canReach(placed[0]), command.canReach(placed[1]));
+    };
+    const auto compute = commandBuffer->computeCommandEncoderWithDescriptor({.sampleBufferAttachments = samples});
+    compute->setComputePipelineState(kernel());
+    compute->dispatchThreads(kOne, kOne);
+    const auto expected = finish(compute);
+    const auto builder = commandBuffer->accelerationStructureCommandEncoderWithDescriptor({samples});
+    builder->copyAccelerationStructure(structure, &newStructure());
+    EXPECT_EQ(finish(builder), expected);
+    EXPECT_EQ(std::get<3>(expected), 2u);
+    EXPECT_TRUE(std::get<7>(expected));
 }
 
 TEST_F(BuilderCommands, WaitForSharedScratchAndNeverCrossAnInstanceBuild) {
