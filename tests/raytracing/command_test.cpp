@@ -303,24 +303,32 @@ TEST_F(BuilderCommands, CopyMoreThanOneLaunchCanCount) {
 TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
     std::array<NYQBuffer*, 64> declared;
     std::ranges::generate(declared, [&] { return newBuffer(); });
+    std::vector<NYQBuffer*> buffers;
     const auto check = [&](size_t builds, size_t declarations) {
+        size_t used = 0;
+        const auto nextBuffer = [&] {
+            if (used == buffers.size()) {
+                buffers.push_back(newBuffer());
+            }
+            return buffers[used++];
+        };
         commandBuffer = queue->commandBuffer();
         const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
         for (size_t index = 0; index < builds; ++index) {
             // The records of so many geometries have a buffer of their own.
             auto mesh = triangles(100);
-            std::get<0>(mesh.geometryDescriptors[0]).vertexBuffer = {Ref(newBuffer())};
+            std::get<0>(mesh.geometryDescriptors[0]).vertexBuffer = {Ref(nextBuffer())};
             mesh.geometryDescriptors.resize(index % 8 == 0 ? 30 : 1, mesh.geometryDescriptors[0]);
             NYQAccelerationStructure& built = *keep(device->newAccelerationStructureWithSize(320 * KiB));
-            encoder->buildAccelerationStructure(built, mesh, *newBuffer(), 0);
+            encoder->buildAccelerationStructure(built, mesh, *nextBuffer(), 0);
             if (index == 5) {
-                encoder->serializePrimitiveAccelerationStructure(built, *newBuffer(), 0);
+                encoder->serializePrimitiveAccelerationStructure(built, *nextBuffer(), 0);
                 NYQIndirectInstanceAccelerationStructureDescriptor scene;
                 scene.instanceDescriptorType = NYQAccelerationStructureInstanceDescriptorType::IndirectMotion;
                 scene.maxInstanceCount = scene.maxMotionTransformCount = 10;
                 for (NYQBufferAndOffset* source : {&scene.instanceDescriptorBuffer, &scene.motionTransformBuffer,
                                                    &scene.instanceCountBuffer, &scene.motionTransformCountBuffer}) {
-                    *source = {Ref(newBuffer())};
+                    *source = {Ref(nextBuffer())};
                 }
                 encoder->buildAccelerationStructure(structure, scene, scratch, 0);
             }
@@ -403,7 +411,7 @@ TEST_F(BuilderCommands, OverMoreStructuresThanAListHoldsAreReportedOnce) {
     commandBuffer = queue->commandBuffer();
     auto scene = instances(150);
     for (int i = 0; i < 150; ++i) {
-        scene.instancedAccelerationStructures.emplace_back(keep(device->newAccelerationStructureWithSize(MiB)));
+        scene.instancedAccelerationStructures.emplace_back(&newStructure());
     }
     const sys::Recorder recorder;
     const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
