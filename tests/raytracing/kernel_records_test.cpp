@@ -503,7 +503,7 @@ void KernelRecords::checkGeometries() {
     const bool hasMotion = keyframes > 1, hasMotionBit = Memory::kIsClassic ? hasMotion : ofMotionKind;
     for (ExpectedRecord& record : expected) {
         Kind<Memory> geometry;
-        count = dice.oneIn(8) ? 0 : dice.upTo(2000);
+        count = dice.oneIn(8) ? 0 : &record == &expected[0] && dice.oneIn(6) ? 20'000 : dice.upTo(2000);
         if constexpr (requires { geometry.vertexBuffer; }) {
             chooseShape<Memory>(geometry.vertexBuffer, record, 0);
         } else if constexpr (requires { geometry.vertexBuffers; }) {
@@ -556,9 +556,9 @@ void KernelRecords::checkGeometries() {
 
     // A refit finds the records as they are; a build may pair its triangles.
     const uint32_t options = dice.between(1, 3);
-    const bool isNarrow = hasMotion || isCurve, isSmall = kind < 2;
+    const bool isNarrow = hasMotion || isCurve, isBottomUp = kind < 2;
     const Pass refit = this->refit<Memory>(mesh, options);
-    const GpuAddress refitted = refit.first(isSmall ? 98 : 116).buffers[7];
+    const GpuAddress refitted = refit.first(isBottomUp ? 98 : 116).buffers[7];
     expectRecords(refit, refit.pointerAt(refitted + 16));
     expectCopies(refit, refit.pointerAt(refitted + 16), usage);
     expectControlPoints(refit, refit.pointerAt(refitted + 16), isCurve && options & 1);
@@ -582,8 +582,8 @@ void KernelRecords::checkGeometries() {
                   {106, readsInPlace, 1}});
 
     const Pass build = this->build<Memory>(mesh);
-    const GpuAddress record = isNarrow ? build.first(23).buffers[6] : build.first(isSmall ? 76 : 60).buffers[7];
-    const GpuAddress records = build.pointerAt(record + (isNarrow ? 240 : isSmall ? 88 : 200));
+    const GpuAddress record = isNarrow ? build.first(23).buffers[6] : build.first(isBottomUp ? 76 : 60).buffers[7];
+    const GpuAddress records = build.pointerAt(record + (isNarrow ? 240 : isBottomUp ? 88 : 200));
     const bool isPaired = kind == 0 && (isIndexed || !isRefittable);
     if (isPaired) {
         expectPairing(build, isRefittable);
@@ -591,12 +591,12 @@ void KernelRecords::checkGeometries() {
     expectRecords(build, records);
     expectCopies(build, records, usage);
     expectControlPoints(build, records, isCurve);
-    if (isSmall) {
+    if (isBottomUp) {
         const bool sortsByGeometry = !isUniform && primitives >= 64;
-        const bool isFastTrace = usage & kFastTrace;
+        const bool isFastTrace = usage & kFastTrace, isMedium = primitives > 16'384;
         const uint32_t flags = 0x2908 | (isTriangle ? 3 : 0) | isRefittable << 6 | isFastBuild << 7 |
-                               bool(usage & kExtendedLimits) << 9 | readsInPlace << 12;
-        expectFields(build, "small build", record,
+                               bool(usage & kExtendedLimits) << 9 | isMedium << 10 | readsInPlace << 12;
+        expectFields(build, "bottom-up build", record,
                      {{8, dataBytes, 8},
                       {20, primitives},
                       {40, geometries},
@@ -606,18 +606,29 @@ void KernelRecords::checkGeometries() {
                                      : 8u,
                        2},
                       {56, isTriangle ? (isPaired ? 2u : 0) : 4u},
+                      {67, isMedium ? 2u : 1u, 1},
+                      {76, primitives > 2048},
                       {152, flags, 2},
                       {165, sortsByGeometry, 1},
                       {166, isFastTrace || sortsByGeometry, 1},
                       {167, isUniform, 1}});
         return;
     }
+    // A triangle that moves is referenced once for each span between two keyframes.
+    const uint32_t references = std::max(primitives * std::max(keyframes - 1, 1u), 1u);
+    const uint32_t perLeaf = isTriangle ? 2 : 1;
+    const bool leavesSubtrees = hasMotion && isTriangle && references > 12;
     expectFields(build, "tree", build.first(140 + hasMotion).buffers[1],
                  {{0, geometries},
                   {4, primitives},
+                  {28, (references + perLeaf - 1) / perLeaf},
+                  {32, references},
+                  {36, references},
                   {48, keyframes},
                   {52, bitsOf(mesh.motionStartTime)},
-                  {56, bitsOf(mesh.motionEndTime)}});
+                  {56, bitsOf(mesh.motionEndTime)},
+                  {72, leavesSubtrees ? 8 : perLeaf, 2},
+                  {74, leavesSubtrees ? 12 : 2 * perLeaf - !isTriangle, 2}});
     if (isNarrow) {
         const bool isCoarse = isCurve && !hasMotion && !(usage & (kRefit | kMinimizeMemory));
         expectMotion(build, record + 304);
