@@ -151,7 +151,7 @@ protected:
         geometry.intersectionFunctionTableOffset = dice.oneIn(4) ? dice.below(100) : 0;
         geometry.primitiveDataBuffer = dice.oneIn(3) ? anyRange<Memory>() : typename Memory::Range();
         const bool hasData = geometry.primitiveDataBuffer.isSet();
-        const uint32_t size = hasData ? dice.upTo(400) : 0;
+        const uint32_t size = !hasData ? 0 : dice.oneIn(3) ? dice.between(257, 400) : dice.upTo(100);
         const uint32_t alignment = std::min(std::bit_ceil(size), 32u);
         const uint32_t aligned = hasData ? (size + alignment - 1) / alignment * alignment : 0;
         geometry.primitiveDataElementSize = size;

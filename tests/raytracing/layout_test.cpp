@@ -189,17 +189,22 @@ TEST(BVHDescriptor, PairsUnindexedTrianglesOnlyIfTheyStayPutOrTheEnvironmentAllo
     EXPECT_FALSE(describe(structureOf(triangles(86, std::nullopt), kRefit)).pairsTriangles());
 }
 
-TEST(BVHDescriptor, OneGeometryOfItsOwnKeepsAllFromSharingTheirAttributes) {
-    const auto areShared = [](size_t changed, auto change) {
-        auto structure = structureOf(triangles(10));
+TEST(BVHDescriptor, OneGeometryOfItsOwnKeepsAllFromSharingTheirAttributesOrBeingSplit) {
+    const auto with = [](size_t changed, auto change) {
+        auto structure = structureOf(triangles(200'000), kFastIntersection);
         structure.geometryDescriptors.resize(3, structure.geometryDescriptors[0]);
         change(std::get<NYQ4AccelerationStructureTriangleGeometryDescriptor>(structure.geometryDescriptors[changed]));
-        return describe(structure).uniformGeometryAttributes;
+        const BVHDescriptor bvh = describe(structure);
+        return std::pair(bvh.uniformGeometryAttributes, bvh.useSpatialSplits());
     };
+    using testing::Pair;
     for (size_t index = 0; index < 3; ++index) {
-        EXPECT_TRUE(areShared(index, [](auto& geometry) { geometry.triangleCount = 20; }));
-        EXPECT_FALSE(areShared(index, [](auto& geometry) { geometry.opaque = !geometry.opaque; }));
-        EXPECT_FALSE(areShared(index, [](auto& geometry) { geometry.intersectionFunctionTableOffset = 1; }));
+        EXPECT_THAT(with(index, [](auto& geometry) { geometry.triangleCount = 300'000; }), Pair(true, true));
+        EXPECT_THAT(with(index, [](auto& geometry) { geometry.opaque = !geometry.opaque; }), Pair(false, true));
+        EXPECT_THAT(with(index, [](auto& geometry) { geometry.intersectionFunctionTableOffset = 1; }),
+                    Pair(false, true));
+        EXPECT_THAT(with(index, [](auto& geometry) { geometry.allowDuplicateIntersectionFunctionInvocation = false; }),
+                    Pair(true, false));
     }
 }
 
