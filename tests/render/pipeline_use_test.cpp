@@ -10,6 +10,8 @@
 #include "tests/render/render_fixture.h"
 #include "tests/support/full_heap.h"
 
+#include <nyxel/acceleration_structure.h>
+
 #include <gmock/gmock.h>
 
 namespace ZQV {
@@ -159,14 +161,42 @@ TEST_F(RayTracingDraws, AListThatFillsUpHoldsTheIntersectionTableOfEarlierDraws)
     }
 }
 
-TEST_F(PipelineUse, TheObjectAndMeshStagesEachHandOutTheirOwnArguments) {
+TEST_F(PipelineUse, EachStageHandsOutItsOwnArguments) {
+    const struct {
+        RenderStage stage;
+        void (Encoder::*setBuffer)(NYQBuffer*, uint64_t, uint64_t);
+        void (Encoder::*setStructure)(NYQAccelerationStructure*, uint64_t);
+        void (Encoder::*setVisible)(NYQVisibleFunctionTable*, uint64_t);
+        void (Encoder::*setIntersection)(NYQIntersectionFunctionTable*, uint64_t);
+    } kStages[] = {
+#define ZQV_STAGE(Name)                                                                          \
+    {RenderStage::Name, &Encoder::set##Name##Buffer, &Encoder::set##Name##AccelerationStructure, \
+     &Encoder::set##Name##VisibleFunctionTable, &Encoder::set##Name##IntersectionFunctionTable}
+        ZQV_STAGE(Vertex), ZQV_STAGE(Fragment), ZQV_STAGE(Tile), ZQV_STAGE(Object), ZQV_STAGE(Mesh)};
+#undef ZQV_STAGE
+    const auto state = pipeline();
     const auto buffer = newBuffer();
-    encode(meshPipeline(), [&](Encoder& encoder) {
-        encoder.setObjectBuffer(buffer.get(), 16, 2);
-        encoder.setMeshBuffer(buffer.get(), 32, 2);
-        const GeometryPipelineContext& stages = static_cast<ZQVQ7TFamilyRenderContext&>(encoder).getImpl()->geometry();
-        EXPECT_EQ(stages.getObjectArguments().userBuffers()[2], buffer->gpuAddress() + 16);
-        EXPECT_EQ(stages.getMeshArguments().userBuffers()[2], buffer->gpuAddress() + 32);
+    std::vector<Ref<NYQAccelerationStructure>> structures;
+    std::vector<Ref<NYQVisibleFunctionTable>> visible;
+    std::vector<Ref<NYQIntersectionFunctionTable>> intersection;
+    encode(state, [&](Encoder& encoder) {
+        for (const auto& each : kStages) {
+            structures.push_back(device->newAccelerationStructureWithSize(1024));
+            visible.push_back(state->newVisibleFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment));
+            intersection.push_back(state->newIntersectionFunctionTableWithDescriptor({{1}}, NYQRenderStageFragment));
+            (encoder.*each.setBuffer)(buffer.get(), 16 * visible.size(), 2);
+            (encoder.*each.setStructure)(structures.back().get(), 3);
+            (encoder.*each.setVisible)(visible.back().get(), 4);
+            (encoder.*each.setIntersection)(intersection.back().get(), 5);
+        }
+        for (size_t index = 0; index < std::size(kStages); ++index) {
+            const auto bound =
+                static_cast<ZQVQ7TFamilyRenderContext&>(encoder).getImpl()->stage(kStages[index].stage).userBuffers();
+            EXPECT_THAT(
+                std::vector(&bound[2], &bound[6]),
+                testing::ElementsAre(buffer->gpuAddress() + 16 * (index + 1), structures[index]->gpuResourceID(),
+                                     visible[index]->gpuResourceID(), intersection[index]->gpuHandle()));
+        }
     });
 }
 
