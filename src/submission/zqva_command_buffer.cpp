@@ -35,6 +35,12 @@ Ref<NYQCommandEncoder> tryContinuing(const Parked<CoalescingEncoder>& parked,
     return parked.object();
 }
 
+/// For the kernel. The number goes to the next group when this one is gone, so the storage holds it until completion.
+uint16_t numberOf(const NYQResourceGroup& group, TravikNyxelCommandBufferStorage& storage) {
+    NYQResourceListAddResource(storage.retainedResourceList(), &group);
+    return group.groupIndex();
+}
+
 }  // namespace
 
 // Life
@@ -200,9 +206,13 @@ void ZQVQ7TFamilyCommandBuffer::dropResourceGroups(ResourceGroups groups) {
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeCacheHintTag(NYQCacheHint hint, ResourceGroups groups) {
+    if (!checkIsOpen()) {
+        return;
+    }
     for (const NYQResourceGroup* group : groups) {
         if (group) {
-            _impl->resourceGroupUsage.setResourceGroup(group->groupIndex(), hint == NYQCacheHint::Drop);
+            _impl->resourceGroupUsage.setResourceGroup(numberOf(*group, commandBufferStorage()),
+                                                       hint == NYQCacheHint::Drop);
         }
     }
 }
@@ -217,16 +227,17 @@ void ZQVQ7TFamilyCommandBuffer::encodeCacheHintFinalize(NYQCacheHint hint, Resou
         if (!group) {
             continue;
         }
-        _impl->resourceGroupUsage.dropResourceGroup(group->groupIndex(), drops);
+        const uint16_t number = numberOf(*group, commandBufferStorage());
+        _impl->resourceGroupUsage.dropResourceGroup(number, drops);
         if (drops) {
-            commandBufferStorage().appendKernelCommand(DropResourceGroupCommand{.group = group->groupIndex()});
+            commandBufferStorage().appendKernelCommand(DropResourceGroupCommand{.group = number});
         }
     }
 }
 
 void ZQVQ7TFamilyCommandBuffer::encodeDashboardTagForResourceGroup(NYQResourceGroup* group) {
-    if (checkObject(group, "group")) {
-        _impl->resourceGroupUsage.setUntaggedGroup(group->groupIndex());
+    if (checkObject(group, "group") && checkIsOpen()) {
+        _impl->resourceGroupUsage.setUntaggedGroup(numberOf(*group, commandBufferStorage()));
     }
 }
 

@@ -677,6 +677,7 @@ TEST_F(TextureBlitTest, WideLossyTexturesLoseNothingOnTheWayThroughRows) {
         for (const Generation generation : kGenerations) {
             StoredImage(impl(source), 0, 0).writeAll(memory, 0, 0, pixels);
             StoredImage(impl(destination), 0, 0).writeAll(memory, 0, 0, stale);
+            std::memset(buffer->contents(), 0, buffer->length());
             expectPromised(generation, [&](auto& e) {
                 e.copyFromTexture(source.get(), 0, 0, {}, {kWidth - 5, kHeight, 1}, destination.get(), 0, 0, {5, 0, 0});
             });

@@ -1,4 +1,5 @@
 // What a device says that it can do is what it does.
+#include "platform/system/recorder.h"
 #include "support/zqvs_math.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
@@ -84,6 +85,39 @@ TEST_F(Capabilities, AreWhatTheDeviceDoes) {
     EXPECT_TRUE(makesRateMap(layers) && !makesRateMap(layers + 1));
     const uint64_t sampleBytes = device->counterSampleBufferLimits().at("maxBufferSize");
     EXPECT_TRUE(makesSamplesOf(sampleBytes) && !makesSamplesOf(sampleBytes + 8));
+}
+
+TEST_F(Capabilities, LimitsOfTheEncodersAreThoseThatTheyAreHeldTo) {
+    const auto queue = device->newCommandQueue();
+    const auto commandBuffers = std::array{queue->commandBuffer(), queue->commandBuffer()};
+    const auto compute = commandBuffers[0]->computeCommandEncoder();
+    const auto render = commandBuffers[1]->renderCommandEncoderWithDescriptor(
+        {.visibilityResultBuffer = device->newBufferWithLength(1 * MiB),
+         .renderTargetWidth = 32,
+         .renderTargetHeight = 32,
+         .defaultRasterSampleCount = 1});
+    const struct {
+        const char* name;
+        uint64_t most;
+        uint64_t step;
+        std::function<void(uint64_t)> use;
+    } cases[] = {
+        {"kernel textures", device->maxComputeTextures(), 1, [&](auto n) { compute->setTexture(nullptr, n - 1); }},
+        {"vertex textures", device->maxVertexTextures(), 1, [&](auto n) { render->setVertexTexture(nullptr, n - 1); }},
+        {"fragment textures", device->maxFragmentTextures(), 1,
+         [&](auto n) { render->setFragmentTexture(nullptr, n - 1); }},
+        {"visibility results", device->maxVisibilityQueryOffset(), 8,
+         [&](auto offset) { render->setVisibilityResultMode(NYQVisibilityResultMode::Counting, offset); }},
+    };
+    for (const auto& [name, most, step, use] : cases) {
+        const sys::Recorder reports;
+        use(most);
+        EXPECT_THAT(reports.failures(), testing::IsEmpty()) << name;
+        use(most + step);
+        EXPECT_THAT(reports.failures(), testing::SizeIs(1)) << name;
+    }
+    compute->endEncoding();
+    render->endEncoding();
 }
 
 TEST_F(Capabilities, AFullChainOfLevelsEndsWithOnePixel) {

@@ -54,7 +54,7 @@ struct Step {
     bool isIndirect() const { return work == kIndirectThreadgroups || work == kIndirectThreads; }
 };
 
-/// One of the test's kernels. All read buffers 0 and 1.
+/// One of the test's kernels. All read buffers 0 and 1, and those with the sizes of the dispatch.
 struct Kernel {
     bool seesThreadgroups = true;  ///< Otherwise, the driver may choose their size.
     bool takesMemory = false;      ///< Threadgroup memory of both lengths.
@@ -73,8 +73,8 @@ struct Kernel {
     };
     std::vector<Constant> constants() const {
         using enum ConstantKind;
-        std::vector<Constant> all{{GridWidth},       {GridHeight},          {GridDepth},
-                                  {ImageblockBytes}, {StageInOrigin, 0, 3}, {StageInSize, 0, 3}};
+        std::vector<Constant> all{{GridWidth},           {GridHeight},        {GridDepth},         {ImageblockBytes},
+                                  {StageInOrigin, 0, 3}, {StageInSize, 0, 3}, {AttributeStride, 1}};
         const auto add = [&](bool condition, std::initializer_list<Constant> more) {
             all.insert(all.end(), more.begin(), condition ? more.end() : more.begin());
         };
@@ -92,10 +92,10 @@ struct Kernel {
         return all;
     }
     std::string fields() const {
-        std::string text = sys::format(writes     ? "buffers: [0, %u], written_buffers: [1], constants: ["
-                                       : isLinked ? "buffers: [0, %u, 1, 62], constants: ["
-                                                  : "buffers: [0, %u, 1], constants: [",
-                                       kComputeSlotStageInRegion);
+        std::string text = sys::format(writes     ? "buffers: [0, %u, %u, %u], written_buffers: [1], constants: ["
+                                       : isLinked ? "buffers: [0, %u, %u, %u, 1, 62], constants: ["
+                                                  : "buffers: [0, %u, %u, %u, 1], constants: [",
+                                       kComputeSlotStageInRegion, kComputeSlotGrid, kComputeSlotThreadgroupSize);
         for (const auto& [kind, slot, words] : constants()) {
             text += sys::format("{kind: %u, slot: %u, words: %u}, ", toUnderlying(kind), slot, words);
         }
@@ -175,11 +175,15 @@ protected:
             texture.resourceOptions = NYQResourceStorageModePrivate;
             texture.usage |= NYQTextureUsageShaderWrite | (index % 2 ? NYQTextureUsageCompressedWrite : 0);
             residency->addAllocation(textures.emplace_back(keep(device->newTextureWithDescriptor(texture))));
-            samplers.push_back(keep(
-                device->newSamplerStateWithDescriptor({.maxAnisotropy = 1 + index, .supportArgumentBuffers = true})));
+            NYQSamplerDescriptor sampler{.maxAnisotropy = 1 + index, .supportArgumentBuffers = true};
+            unclampedSamplers.push_back(keep(device->newSamplerStateWithDescriptor(sampler)));
+            sampler.lodMinClamp = kMinClamp;
+            sampler.lodMaxClamp = kMaxClamp;
+            samplers.push_back(index % 2 ? keep(device->newSamplerStateWithDescriptor(sampler))
+                                         : unclampedSamplers.back());
         }
         for (int count = 0; count < 3; ++count) {
-            tables.push_back(newArgumentTable({2, 1, 1, false, true}));
+            tables.push_back(newArgumentTable({2, 1, 1, true, true}));
         }
     }
 
@@ -209,6 +213,7 @@ protected:
     struct Binding {
         NYQBuffer* buffer = nullptr;
         uint64_t offset = 0;
+        uint64_t stride = 0;
         bool asBytes = false;
 
         const uint32_t* word() const { return static_cast<const uint32_t*>(buffer->contents()) + offset / 4; }
@@ -216,7 +221,8 @@ protected:
     Binding bindingOf(const Model& model, uint32_t slot) const {
         const uint32_t value = model[kBuffer0 + slot];
         return value == 0 ? Binding()
-                          : Binding{buffers[value % buffers.size()], value / 8 % 8 * 16, slot == 0 && value % 5 == 4};
+                          : Binding{buffers[value % buffers.size()], value / 8 % 8 * 16, value / 64 % 3 * 4,
+                                    slot == 0 && value % 5 == 4};
     }
     NYQTexture* textureOf(const Model& model) const {
         return model[kTexture] == 0 ? nullptr : textures[model[kTexture] % textures.size()];
@@ -236,22 +242,34 @@ protected:
 
     void apply(Encoder& encoder, Setting setting, const Step& step) {
         const Model& model = step.model;
+        const bool otherForm = ++settingCount % 2 == 0;  // The two forms of a call do the same.
         switch (setting) {
             case kBuffer0:
             case kBuffer1: {
                 const uint32_t slot = setting - kBuffer0;
-                const Binding binding = bindingOf(model, slot);
-                if (binding.asBytes) {
-                    return encoder.setBytes(binding.word(), 64, slot);
+                const auto& [buffer, offset, stride, asBytes] = bindingOf(model, slot);
+                if (asBytes) {
+                    const uint32_t* word = bindingOf(model, slot).word();
+                    return stride == 0 ? encoder.setBytes(word, 64, slot) : encoder.setBytes(word, 64, stride, slot);
                 }
-                encoder.setBuffer(binding.buffer, model[setting] % 2 ? binding.offset : 0, slot);
-                if (binding.buffer) {
-                    encoder.setBufferOffset(binding.offset, slot);
+                if (otherForm) {
+                    return encoder.setBuffers({&buffer, 1}, {&offset, 1}, {&stride, 1}, slot);
                 }
-                return;
+                encoder.setBuffer(buffer, model[setting] % 2 ? offset : 0, 8, slot);
+                return stride == 0 ? encoder.setBufferOffset(offset, slot)
+                                   : encoder.setBufferOffset(offset, stride, slot);
             }
-            case kTexture: return encoder.setTexture(textureOf(model), 0);
-            case kSampler: return encoder.setSamplerState(samplerOf(model), 0);
+            case kTexture: {
+                NYQTexture* texture = textureOf(model);
+                return otherForm ? encoder.setTextures({&texture, 1}, 0) : encoder.setTexture(texture, 0);
+            }
+            case kSampler: {
+                NYQSamplerState* sampler = samplerOf(model);
+                const size_t index = model[setting] % samplers.size();
+                return otherForm && index % 2 && sampler
+                           ? encoder.setSamplerState(unclampedSamplers[index], kMinClamp, kMaxClamp, 0)
+                           : encoder.setSamplerState(sampler, 0);
+            }
             case kRegion: return encoder.setStageInRegion(regionOf(model));
             case kDistribution:
                 return encoder.setThreadgroupDistributionMode(NYQThreadgroupDistributionMode(model[setting] % 3));
@@ -275,7 +293,7 @@ protected:
         NYQ4ArgumentTable& table = *tables[step.variation % tables.size()];
         for (const uint32_t slot : {0, 1}) {
             const Binding binding = bindingOf(step.model, slot);
-            table.setAddress(binding.buffer ? binding.buffer->gpuAddress() + binding.offset : 0, slot);
+            table.setAddress(binding.buffer ? binding.buffer->gpuAddress() + binding.offset : 0, binding.stride, slot);
         }
         const auto identifierOf = [](const auto* object) { return object ? object->gpuResourceID() : 0; };
         table.setTexture(identifierOf(textureOf(step.model)), 0);
@@ -396,6 +414,22 @@ protected:
         EXPECT_TRUE(step.work == kIndirectThreads || threadgroup == toExtent(step.threadgroup()));
     }
 
+    /// A kernel may work out its threads from the two buffers of sizes, whatever the driver has made of the dispatch.
+    static void checkSizes(const test::KernelCommand& command, const CDM::Launch& launch, GpuAddress grid,
+                           GpuAddress unit) {
+        const auto unitSize = command.read<CDM::Extent>(unit);
+        if (isIndirect(launch.kind)) {
+            EXPECT_EQ(grid, launch.indirectAddress);
+            EXPECT_EQ(unitSize, launch.kind == CDM::DispatchKind::IndirectThreads ? toExtent(kOne)
+                                                                                  : launch.threadsPerThreadgroup);
+            return;
+        }
+        const auto gridSize = command.read<CDM::Extent>(grid);
+        for (size_t axis = 0; axis < gridSize.size(); ++axis) {
+            EXPECT_EQ(gridSize[axis] * unitSize[axis], launch.threadsPerGrid[axis]);
+        }
+    }
+
     static void checkMemory(const Step& step, uint32_t first, uint32_t second, uint32_t granules) {
         const std::array begins{first & ~kThreadgroupOffsetFlag, second & ~kThreadgroupOffsetFlag};
         const std::array ends{begins[0] + memoryOf(step.model, 0), begins[1] + memoryOf(step.model, 1)};
@@ -423,7 +457,8 @@ protected:
     Findings findDispatch(const test::KernelCommand& command, const Step& step, const test::ComputeStep& launch,
                           const test::StateLoadTrace& registers, bool classic) {
         const Kernel& kernel = kernelOf(step);
-        findBindings(command, step, {registers.pointer(0), registers.pointer(4)}, classic);
+        findBindings(command, step, {registers.pointer(0), registers.pointer(8)}, classic);
+        checkSizes(command, launch.launch, registers.pointer(4), registers.pointer(6));
         step.isIndirect() ? checkIndirectSizes(step, launch.launch) : checkGrid(step, launch.launch);
 
         const auto& [width, height, depth] = launch.launch.threadsPerThreadgroup;
@@ -440,7 +475,7 @@ protected:
             found["distribution"] = {launch.launch.distribution};
             found["region"] = test::readArrayAt<uint32_t>(command.memoryFrom(registers.pointer(2)), 0, 6);
         }
-        uint32_t word = 6;
+        uint32_t word = 10;
         for (const uint32_t last = word + (kernel.isLinked ? 8 : 0); word < last; word += 2) {
             const GpuAddress table = registers.pointer(word);
             EXPECT_TRUE(table == 0 || command.canReach(table));
@@ -454,6 +489,7 @@ protected:
                 }
             }
         }
+        EXPECT_EQ(found["constant 131"].at(0), bindingOf(step.model, 1).stride);
         if (kernel.takesMemory) {
             const Words& offsets = found["constant 43"];
             checkMemory(step, offsets.at(0), offsets.at(1), registers.localMemory->localGranules);
@@ -533,7 +569,10 @@ protected:
     std::vector<NYQComputePipelineState*> pipelines;
     std::vector<NYQBuffer*> buffers;
     std::vector<NYQTexture*> textures;
-    std::vector<NYQSamplerState*> samplers;
+    static constexpr float kMinClamp = 1, kMaxClamp = 2;
+    std::vector<NYQSamplerState*> samplers;           ///< Every other one has these clamps.
+    std::vector<NYQSamplerState*> unclampedSamplers;  ///< The same without.
+    uint32_t settingCount = 0;
     std::vector<NYQ4ArgumentTable*> tables;
     NYQBuffer* sizes = newBuffer();
     std::array<NYQIndirectCommandBuffer*, 2> commands{};  ///< The first inherit the pipeline and the buffers.

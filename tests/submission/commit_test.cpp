@@ -22,6 +22,7 @@ TEST_F(CommitTest, QueuesAreCreatedWithTheirFlags) {
         {{}, 0x1FFFFFFFF},
         {{.devicePartition = 2, .disableCrossQueueHazardTracking = true, .disableIOFencing = true}, 0x200000001},
         {{.devicePartition = 1, .enableLowLatencyWaitSharedEvent = true}, 0x900000000},
+        {{.enableLowLatencySignalSharedEvent = true}, 0x5FFFFFFFF},
         {{.devicePartition = 3, .lockParameterBufferSizeToMax = true}, 0x11FFFFFFFF},
     };
     for (const auto& [descriptor, flags] : cases) {

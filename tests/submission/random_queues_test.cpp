@@ -85,8 +85,11 @@ private:
     // What one command buffer has been given, in its order.
     struct Part {
         std::optional<Operation> event{};
+        std::optional<uint16_t> droppedGroup{};
         uint32_t resourceID = 0;
         std::string label{};  ///< Where no encoder is joined with another.
+
+        bool isEncoder() const { return !event && !droppedGroup; }
     };
 
     uint32_t lend(Operation& work, const Ref<NYQBuffer>& buffer) {
@@ -113,6 +116,10 @@ private:
         return some;
     }
 
+    static NYQRenderPassDescriptor emptyPass() {
+        return {.renderTargetWidth = 32, .renderTargetHeight = 32, .defaultRasterSampleCount = 1};
+    }
+
     void commitClassic(Queue& queue) {
         const auto commandBuffer = queue.classic->commandBuffer();
         Operation work{Operation::Complete};
@@ -128,6 +135,12 @@ private:
                 [&] {
                     part.event = anyEvent(Operation::Signal);
                     commandBuffer->encodeSignalEvent(events[part.event->event].get(), part.event->value);
+                },
+                [&] {
+                    const auto group = device->newResourceGroupFromResources(std::array<NYQResource*, 1>{buffer.get()});
+                    work.held.emplace_back(group.get());
+                    part.droppedGroup = group->groupIndex();
+                    commandBuffer->dropResourceGroups(std::array{group.get()});
                 },
                 [&] {
                     part.resourceID = lend(work, buffer);
@@ -151,11 +164,22 @@ private:
                     encoder->endEncoding();
                 },
                 [&] {
-                    NYQRenderPassDescriptor pass{.renderTargetWidth = 32, .renderTargetHeight = 32};
-                    pass.defaultRasterSampleCount = 1;
-                    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(pass);
+                    part.resourceID = lend(work, buffer);
+                    const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+                    encoder->writeCompactedAccelerationStructureSize(*structure, *buffer, 0);
+                    encoder->endEncoding();
+                },
+                [&] {
+                    const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(emptyPass());
                     encoder->setLabel(label());
                     encoder->endEncoding();
+                },
+                [&] {
+                    const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(emptyPass());
+                    const auto encoder = parallel->renderCommandEncoder();
+                    encoder->setLabel(label());
+                    encoder->endEncoding();
+                    parallel->endEncoding();
                 });
             if (part.event) {
                 queue.pending.push_back(*part.event);
@@ -182,6 +206,12 @@ private:
         for (auto& own : parts) {
             const auto& commandBuffer = commandBuffers.emplace_back(device->newCommandBuffer());
             batch.push_back(commandBuffer.get());
+            if (dice.oneIn(3)) {  // A frame that is given up.
+                commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+                commandBuffer->renderCommandEncoderWithDescriptor(emptyPass(), NYQ4RenderEncoderOptionSuspending)
+                    ->endEncoding();
+                commandBuffer->endCommandBuffer();
+            }
             commandBuffer->beginCommandBufferWithAllocator(allocator.get());
             own.resize(dice.below(4));
             for (Part& part : own) {
@@ -214,14 +244,18 @@ private:
         auto at = commands.begin();
         for (const Part& part : parts) {
             at = std::find_if(at, commands.end(), [&](const test::KernelCommand& command) {
-                if (part.event || !command.isSegment()) {
-                    return bool(part.event) && !command.isSegment();
+                if (!part.isEncoder() || !command.isSegment()) {
+                    return !part.isEncoder() && !command.isSegment();
                 }
                 return part.label.empty() ? command.usageOf(part.resourceID).has_value()
                                           : command.label() == part.label;
             });
             ASSERT_NE(at, commands.end()) << "The kernel gets the parts of a command buffer in another order.";
-            if (part.event) {
+            if (part.droppedGroup) {
+                const auto command = (at++)->as<DropResourceGroupCommand>();
+                EXPECT_EQ(command.header.type, KernelCommandType::DropResourceGroup);
+                EXPECT_EQ(command.group, *part.droppedGroup);
+            } else if (part.event) {
                 const auto command = (at++)->as<EventCommand>();
                 EXPECT_EQ(command.header.type, part.event->kind == Operation::Wait ? KernelCommandType::WaitEvent
                                                                                    : KernelCommandType::SignalEvent);
@@ -343,6 +377,7 @@ private:
     Ref<NYQTextureViewPool> viewPool;
     Ref<NYQHeap> sparseHeap = device->newHeapWithDescriptor({.size = 1 * MiB, .type = NYQHeapType::Sparse});
     Ref<NYQTexture> sparse = sparseHeap->newTextureWithDescriptor({.width = 256, .height = 256});
+    Ref<NYQAccelerationStructure> structure = device->newAccelerationStructureWithSize(4096);
     Ref<NYQComputePipelineState> kernel = newKernel();
 };
 
