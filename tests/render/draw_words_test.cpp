@@ -1,8 +1,11 @@
 // Each setter, and each member of a descriptor, changes the words that it is for and no others. One of them at a time
 // changes between two draws.
 #include "tests/render/chain_fixture.h"
+#include "tests/render/small_tables.h"
 
 #include <nyxel/depth_stencil.h>
+
+#include <sstream>
 
 namespace ZQV {
 namespace {
@@ -23,6 +26,7 @@ std::string changesOf(const Found& before, const Found& after) {
 class DrawWords : public ChainTest {
 protected:
     DrawWords() {
+        useSmallPassTables();
         pass = passWith(0, {});
         attach(pass, kDepthAttachment, {NYQPixelFormat::D32});
         attach(pass, kStencilAttachment, {NYQPixelFormat::S8});
@@ -51,6 +55,13 @@ protected:
             add("patches", state.items.at(VDM::kTessellationControl));
             add("scale", state.items.at(VDM::kTessellationScale));
         }
+        using Fragment = FragmentStateWords;
+        const auto fragment = state.record<Fragment>();
+        if (const uint32_t count = Fragment::kLeadingCount.get(fragment.varyingCounts)) {
+            const GpuAddress high = Fragment::kVaryingAddressHigh.get(fragment.varyingCounts);
+            add("varyings",
+                test::readArrayAt<uint32_t>(command.memoryFrom(high << 32 | fragment.varyingAddress), 0, 1 + count));
+        }
         if (ISPControlWord::Scenable.get(tests.control)) {
             add("scissor", test::wordsIn(scissorOf(command, draw)));
         }
@@ -63,8 +74,10 @@ protected:
              {std::tuple("vertex", state.vertexProgram(), 2u), {"pixel", state.fragmentProgram(), 9u}}) {
             const test::StateLoadTrace registers = registersAt(command, program);
             found[name + std::string(" code")] = static_cast<uint32_t>(registers.shaderAddress.value());
-            for (uint32_t word = 0; word < words; ++word) {
-                found[sys::format("%s[%u]", name, word)] = registers.word(word);
+            for (const auto& [word, traced] : registers.uniforms) {
+                if (word < words) {
+                    found[sys::format("%s[%u]", name, word)] = traced.value;
+                }
             }
         }
         return found;
@@ -166,9 +179,9 @@ std::vector<Setter<AnyEncoder>> setters() {
             {[](To encoder) { encoder.setAlphaTestReferenceValue(1); }, "pixel[6]=3F800000"},
             {[](To encoder) { encoder.setViewportTransformEnabled(false); }, "winding[1]=4C0"},
             {[](To encoder) { encoder.setProvokingVertexMode(NYQProvokingVertexMode::Second); },
-             "geometry[0]=2 winding[1]=580"},
+             "geometry[0]=2 varyings[1]=10B winding[1]=580"},
             {[](To encoder) { encoder.setProvokingVertexMode(NYQProvokingVertexMode::Last); },
-             "geometry[0]=1 pixel[7]=1 winding[1]=500"},
+             "geometry[0]=1 pixel[7]=1 varyings[1]=11B winding[1]=500"},
             {[](To encoder) { encoder.setPointSize(3); }, ""},
         };
         all.insert(all.end(), std::begin(classic), std::end(classic));
@@ -176,21 +189,41 @@ std::vector<Setter<AnyEncoder>> setters() {
     return all;
 }
 
+/// Without the registers of programs.
+std::string stateIn(const std::string& changes) {
+    std::istringstream words(changes);
+    std::string text;
+    for (std::string word; words >> word;) {
+        const bool isRegister = word.starts_with("vertex[") || word.starts_with("pixel[");
+        text += isRegister ? "" : (text.empty() ? "" : " ") + word;
+    }
+    return text;
+}
+
 TEST_F(DrawWords, EachSetterChangesItsOwn) {
-    const auto play = [&](auto& encoder, const auto& setter) {
+    const char* varyings = "varyings: [{name: \"tint\", flat: true}]";
+    const auto play = [](auto& encoder, const Pipeline& state, const auto& setter) {
         encoder.setRenderPipelineState(state.get());
         encoder.setScissorRect({10, 20, 30, 20});
         encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
         setter.set(encoder);
         encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
     };
-    for (const auto& setter : setters<Encoder>()) {
-        const Commands commands = encode(pass, [&](Encoder& encoder) { play(encoder, setter); });
-        EXPECT_EQ(changeBetweenDraws(commands), setter.changes);
-    }
-    for (const auto& setter : setters<NYQ4RenderCommandEncoder>()) {
-        const Commands commands = encodeMerged(1, [&](auto& encoder, uint32_t) { play(encoder, setter); });
-        EXPECT_EQ(changeBetweenDraws(commands), setter.changes);
+    // Programs that read what a setter changes are sent again for that alone, so others must do without.
+    for (const bool readsAll : {true, false}) {
+        NYQRenderPipelineDescriptor descriptor = plain;
+        descriptor.vertexFunction = readsAll ? vertexFunction(varyings) : function("Vertex", varyings);
+        descriptor.fragmentFunction = readsAll ? fragmentFunction(varyings) : function("Fragment", varyings);
+        const Pipeline drawn = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        const auto check = [&](const auto& setter, const Commands& commands) {
+            EXPECT_EQ(changeBetweenDraws(commands), readsAll ? setter.changes : stateIn(setter.changes));
+        };
+        for (const auto& setter : setters<Encoder>()) {
+            check(setter, encode(pass, [&](Encoder& encoder) { play(encoder, drawn, setter); }));
+        }
+        for (const auto& setter : setters<NYQ4RenderCommandEncoder>()) {
+            check(setter, encodeMerged(1, [&](auto& encoder, uint32_t) { play(encoder, drawn, setter); }));
+        }
     }
 }
 

@@ -236,6 +236,8 @@ TEST_F(Framebuffers, TileSizesAndSamplePositions) {
 
     NYQRenderPassDescriptor pass{.defaultRasterSampleCount = 2, .tileWidth = 16, .tileHeight = 16};
     EXPECT_EQ(framebufferOf(pass)->tileWord(), 0x10002u);
+    pass.threadgroupMemoryLength = 6 * KiB;
+    EXPECT_EQ(framebufferOf(pass)->tileWord(), 0x10005u);
     const auto positions = [&] {
         return loadUnaligned<std::array<uint32_t, 5>>(&framebufferOf(pass)->samplePositions);
     };
@@ -461,6 +463,16 @@ TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
         // A store knows volumes, and how the slices lie that it does not reach. Its alpha comes as red.
         using PBEStateEncoderGen9::StateFields;
         TextureWords stored = framebuffer->endOfTileArguments(Program::Main).backEndStates[1];
+        // What is resolved goes to the same place.
+        NYQRenderPassDescriptor resolving{.renderTargetArrayLength = c.layers};
+        const auto& drawn = pass.colorAttachments[1];
+        attachmentOf(resolving, 1) = {.texture = newTarget({c.format, 4, c.layers}),
+                                      .resolveTexture = drawn.texture,
+                                      .resolveLevel = drawn.level,
+                                      .resolveSlice = drawn.slice,
+                                      .resolveDepthPlane = drawn.depthPlane};
+        EXPECT_EQ(framebufferOf(resolving)->endOfTileArguments(Program::Main).backEndStates[kColorAttachmentCount + 1],
+                  stored);
         StateFields::kLargeLayers.set(stored[1], StateFields::kLargeLayers.get(expected.write[1]));
         if (isVolume) {
             SurfaceWords::kKind.set(expected.write[0], SurfaceKind::Volume);
@@ -524,6 +536,8 @@ TEST_F(Framebuffers, DepthIsResolvedInThePassUnlessItIsAlsoStored) {
     for (const Action action : {Action::MultisampleResolve, Action::StoreAndMultisampleResolve}) {
         NYQRenderPassDescriptor pass = passWith(kDepthAttachment, {Format::D32, 4}, Load::Load, action);
         pass.depthAttachment.depthResolveFilter = NYQMultisampleDepthResolveFilter::Max;
+        attach(pass, kStencilAttachment, {Format::S8, 4}, Load::Load, action);
+        pass.stencilAttachment.stencilResolveFilter = NYQMultisampleStencilResolveFilter::DepthResolvedSample;
         const auto framebuffer = framebufferOf(pass);
         framebuffer->finalizeStoreActions();
         ZQV3DCommandCommonRec record = recordOf(*framebuffer).render.common;
@@ -531,7 +545,8 @@ TEST_F(Framebuffers, DepthIsResolvedInThePassUnlessItIsAlsoStored) {
             EXPECT_EQ(record.depthStencil.aspects[0].store.address, impl(pass.depthAttachment.texture).gpuAddress());
             framebuffer->assignResolveRenderRegisters(record);
         }
-        EXPECT_EQ(record.depthStencil.control, uint64_t{3} << 58 | bit(19) | bit(15));
+        EXPECT_EQ(record.depthStencil.control,
+                  uint64_t{3} << 58 | uint64_t{2} << 56 | bit(19) | bit(18) | bit(15) | bit(14));
         EXPECT_EQ(record.depthStencil.aspects[0].load.address, impl(pass.depthAttachment.texture).gpuAddress());
         EXPECT_EQ(record.depthStencil.aspects[0].store.address, impl(pass.depthAttachment.resolveTexture).gpuAddress());
     }

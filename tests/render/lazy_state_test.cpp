@@ -6,6 +6,7 @@
 #include "tests/indirect/command_fixture.h"
 #include "tests/render/random_draws.h"
 #include "tests/render/render_fixture.h"
+#include "tests/render/small_tables.h"
 #include "tests/support/findings.h"
 #include "tests/support/walk_seeds.h"
 
@@ -32,6 +33,7 @@ protected:
     static constexpr uint32_t kBuffers = 24;
 
     LazyState() {
+        useSmallPassTables();
         makePass();
         makePipelines();
         makeResources();
@@ -53,6 +55,8 @@ protected:
         attach(pass, kDepthAttachment, {NYQPixelFormat::D32, samples, layers}, loadAction);
         attach(pass, kStencilAttachment, {NYQPixelFormat::S8, samples, layers}, loadAction);
         pass.renderTargetArrayLength = layers;
+        pass.samplePositions.fill({0.25f, 0.75f});
+        pass.samplePositionCount = samples;
         pass.visibilityResultBuffer = newBuffer();
         pass.visibilityResultType =
             GetParam() % 2 ? NYQVisibilityResultType::Reset : NYQVisibilityResultType::Accumulate;
@@ -716,6 +720,7 @@ protected:
             case LocalMemoryBytes: return Words{16 * (model[kObjectMemory] % 4)};
             case ThreadgroupBufferOffset:
                 return Words{1u << 31 | (stage == RenderStage::Object ? 0 : 16 * (model[kThreadgroupOffset] % 50))};
+            case SamplePositions: return floats({0.25f, 0.75f});
             case IsLayered: return Words{layers > 1};
             case TileThreadsX: return Words{narrow<uint32_t>(tileSize.width >> step.variation % 2)};
             case TileThreadsY: return Words{narrow<uint32_t>(tileSize.height)};
@@ -944,11 +949,16 @@ protected:
             EXPECT_TRUE(command.canReach(sourceOf(step).address()));
         }
         if (step.pipeline() == kTiles && step.work < kInheriting) {
-            constexpr uint32_t kLayerRegister = 17;  // Of the program that covers the tiles.
+            // Of the program that covers the tiles.
+            constexpr uint32_t kFirstTileX = 13, kFirstTileY = 15, kLayerRegister = 17;
+            const test::StateLoadTrace registers = registersAt(command, state.vertexProgram());
+            if (const auto [x, y, _] = dispatchedRegion(step).origin; !map) {
+                EXPECT_EQ(registers.word(kFirstTileX), x / tileSize.width);
+                EXPECT_EQ(registers.word(kFirstTileY), y / tileSize.height);
+            }
             const bool namesLayer = step.work == kIndexed;
             EXPECT_EQ(draw.as<VDM::Draw>().instanceCount, namesLayer ? 1 : layers);
-            EXPECT_EQ(registersAt(command, state.vertexProgram()).word(kLayerRegister),
-                      namesLayer ? dispatchedLayer(step) : 0);
+            EXPECT_EQ(registers.word(kLayerRegister), namesLayer ? dispatchedLayer(step) : 0);
             return {{"draw", draw.words}, {kCommand, provisionsOf(command)}};  // It brings all of its state.
         }
         const auto needed = depthStencilOf(step.model);

@@ -316,6 +316,7 @@ TEST_F(PassInParts, ALateResolveTargetIsDescribedInFull) {
         untracked.resourceOptions = NYQResourceStorageModePrivate | NYQResourceHazardTrackingModeUntracked;
         const auto target = device->newTextureWithDescriptor(untracked);
         attachmentOf(pass, attachment).resolveTexture = target;
+        pass.colorAttachments[0].yInvert = true;
         const auto expectedTable = framebufferOf(pass)->endOfTileArguments(Framebuffer::PassProgram::Main);
         // A parallel encoder stores and resolves what stays undecided.
         const KernelCommand expected =

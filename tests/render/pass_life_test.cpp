@@ -340,8 +340,10 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
         NYQRenderStages after, before;
         Words words;
         Reasons splits;
+        NYQBarrierScope scope = NYQBarrierScopeBuffers;
     };
     const Case cases[] = {
+        {NYQRenderStageVertex, NYQRenderStageVertex, {}, {16}, NYQBarrierScopeRenderTargets},
         {NYQRenderStageVertex, NYQRenderStageMesh | NYQRenderStageFragment, {0x21000960}, {}},
         {NYQRenderStageObject, NYQRenderStageFragment, {}, {}},
         {NYQRenderStageTile | NYQRenderStageVertex, NYQRenderStageVertex, {}, {16}},
@@ -351,7 +353,7 @@ TEST_F(RenderPassLife, ABarrierIsAWordOrASplitOrNothing) {
         Reasons splits;
         const KernelCommand command = encode(plainPass(), [&](Encoder& encoder) {
             recordSplits(encoder, splits);
-            encoder.memoryBarrierWithScope(NYQBarrierScopeBuffers, each.after, each.before);
+            encoder.memoryBarrierWithScope(each.scope, each.after, each.before);
         })[0];
         Words words;
         for (const RenderStep& step : test::stepsOfKind(test::walkRenderStream(command), RenderStep::Kind::Barrier)) {

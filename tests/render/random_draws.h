@@ -158,7 +158,7 @@ using Programs = std::map<RenderStage, Program>;
 inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}, {108, 0, 1}}};
-    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}, {43, 2, 1}},
+    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}, {43, 2, 1}, {75, 0, 2}},
                          .more = "program: {has_texture_stores: true}"};
     const std::vector tables{kRenderSlotTextureReadDescriptors, kRenderSlotSamplerHeap};
     const Program sampler{.records = tables, .constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};

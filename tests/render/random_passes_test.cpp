@@ -3,6 +3,7 @@
 // pass. WALK_SEED and WALK_COUNT choose other passes than the usual ones.
 #include "platform/travik/commands/sync.h"
 #include "tests/render/chain_fixture.h"
+#include "tests/render/small_tables.h"
 #include "tests/render/tile_player.h"
 #include "tests/support/dice.h"
 #include "tests/support/record_words.h"
@@ -100,6 +101,7 @@ public:
     };
 
     RandomPasses() {
+        useSmallPassTables();
         std::ranges::generate(fences_, [&] { return device->newFence(); });
         resident_->addAllocation(vertices_.get());
         resident_->addAllocation(results_.get());
