@@ -460,8 +460,6 @@ TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
         const auto framebuffer = framebufferOf(pass);
         EXPECT_EQ(framebuffer->backgroundArguments().textures[1], expected.read);
 
-        // A store knows volumes, and how the slices lie that it does not reach. Its alpha comes as red.
-        using PBEStateEncoderGen9::StateFields;
         TextureWords stored = framebuffer->endOfTileArguments(Program::Main).backEndStates[1];
         // What is resolved goes to the same place.
         NYQRenderPassDescriptor resolving{.renderTargetArrayLength = c.layers};
@@ -473,6 +471,9 @@ TEST_F(Framebuffers, ATargetIsDescribedAsAPlainViewOfItsImages) {
                                       .resolveDepthPlane = drawn.depthPlane};
         EXPECT_EQ(framebufferOf(resolving)->endOfTileArguments(Program::Main).backEndStates[kColorAttachmentCount + 1],
                   stored);
+
+        // A store knows volumes, and how the slices lie that it does not reach. Its alpha comes as red.
+        using PBEStateEncoderGen9::StateFields;
         StateFields::kLargeLayers.set(stored[1], StateFields::kLargeLayers.get(expected.write[1]));
         if (isVolume) {
             SurfaceWords::kKind.set(expected.write[0], SurfaceKind::Volume);

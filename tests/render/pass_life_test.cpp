@@ -448,20 +448,31 @@ TEST(RenderDeferredEnd, UndecidedDepthIsStoredOnlyForAPassThatUsesIt) {
     });
 }
 
-TEST_F(RenderPassLife, DepthThatIsDeclaredClearedIsNotLoadedUnlessADrawHasReadIt) {
-    const auto state = pipeline();
-    const auto less = device->newDepthStencilStateWithDescriptor({.depthCompareFunction = NYQCompareFunction::Less});
-    for (const bool isRead : {false, true}) {
-        const auto pass = passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
-        const KernelCommand command = encode(pass, [&](Encoder& encoder) {
-            encoder.setRenderPipelineState(state.get());
-            encoder.setDepthStencilState(isRead ? less.get() : nullptr);
-            drawTriangle(encoder);
-            encoder.setDepthCleared();
-            encoder.setDepthStencilState(less.get());
-            drawTriangle(encoder);
-        })[0];
-        EXPECT_EQ((recordOf(command).render.common.depthStencil.control & kDepthStencilAspects[0].load) != 0, isRead);
+TEST_F(RenderPassLife, WhatIsDeclaredClearedIsNotLoadedUnlessADrawHasReadIt) {
+    NYQRenderPipelineDescriptor descriptor;
+    descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
+    const auto state = pipeline("", "", descriptor);
+    const NYQStencilDescriptor equal{.stencilCompareFunction = NYQCompareFunction::Equal};
+    const auto readsBoth = device->newDepthStencilStateWithDescriptor(
+        {.depthCompareFunction = NYQCompareFunction::Less, .frontFaceStencil = equal, .backFaceStencil = equal});
+    auto pass = passWith(kDepthAttachment, {NYQPixelFormat::D32}, NYQLoadAction::Load);
+    attach(pass, kStencilAttachment, {NYQPixelFormat::S8}, NYQLoadAction::Load);
+    for (const auto& [cleared, declare] : {std::pair(0, &Encoder::setDepthCleared), {1, &Encoder::setStencilCleared}}) {
+        for (const bool isRead : {false, true}) {
+            const KernelCommand command = encode(pass, [&](Encoder& encoder) {
+                encoder.setRenderPipelineState(state.get());
+                encoder.setDepthStencilState(isRead ? readsBoth.get() : nullptr);
+                drawTriangle(encoder);
+                (encoder.*declare)();
+                encoder.setDepthStencilState(readsBoth.get());
+                drawTriangle(encoder);
+            })[0];
+            for (const int aspect : {0, 1}) {
+                const uint64_t load = kDepthStencilAspects[aspect].load;
+                EXPECT_EQ((recordOf(command).render.common.depthStencil.control & load) != 0,
+                          isRead || aspect != cleared);
+            }
+        }
     }
 }
 

@@ -138,8 +138,15 @@ public:
             }
         };
         const std::string name = sys::format("WALK_SEED=%lu WALK_COUNT=1, ", seed);
+        const NYQRenderPassDescriptor complete = pass;
+        for (uint32_t index = 0; index < kAttachmentCount; ++index) {
+            if (lateTargets_[index]) {
+                attachmentOf(pass, index).resolveTexture = nullptr;
+            }
+        }
         const ZQVRenderCommandRec whole = check(name + "classic", encode(pass, encodeWhole));
         const ZQVRenderCommandRec parallel = check(name + "parallel", encodeParallel(partCount, encodePart));
+        pass = complete;
         const ZQVRenderCommandRec newer = check(name + "newer", encodeMerged(1, encodeWhole));
         const ZQVRenderCommandRec merged = check(name + "merged", encodeMerged(partCount, encodePart));
         if (!isCut_) {
@@ -196,6 +203,9 @@ private:
                 isMemoryless ? Store::MultisampleResolve
                              : dice_.pick({Store::MultisampleResolve, Store::StoreAndMultisampleResolve, Store::Store});
         }
+        if (attachment.resolveTarget && dice_.flip()) {
+            lateTargets_[index] = described.resolveTexture;
+        }
         if (onlyClears_) {
             attachment.load = Load::Clear;
             attachment.store = attachment.resolveTarget ? Store::MultisampleResolve : Store::Store;
@@ -208,6 +218,7 @@ private:
         using enum NYQPixelFormat;
         pass = {};
         attachments_ = {};
+        lateTargets_ = {};
         textures_.clear();
         stencilPlanes_.clear();
         onlyClears_ = dice_.oneIn(6);
@@ -226,6 +237,7 @@ private:
         }
         if (pass.depthAttachment.texture && pass.depthAttachment.texture->pixelFormat() == D32FS8_2PLANE) {
             attachmentOf(pass, kStencilAttachment) = pass.depthAttachment;
+            lateTargets_[kStencilAttachment] = lateTargets_[kDepthAttachment];
             const Attachment& depth = attachments_[kDepthAttachment];
             attachments_[kStencilAttachment] = {stencilPlanes_[depth.image], stencilPlanes_[depth.resolveTarget],
                                                 depth.load, depth.store};
@@ -337,7 +349,21 @@ private:
         }
     }
 
+    void setLateTargets(Encoder& encoder) {
+        for (uint32_t index = 0; index < kAttachmentCount; ++index) {
+            if (const Ref<NYQTexture>& target = lateTargets_[index]) {
+                const uint64_t level = attachmentOf(pass, index).resolveLevel;
+                const uint64_t slice = attachmentOf(pass, index).resolveSlice;
+                index < kColorAttachmentCount ? encoder.setColorResolveTexture(*target, slice, 0, level, index)
+                : index == kDepthAttachment   ? encoder.setDepthResolveTexture(*target, slice, 0, level)
+                                              : encoder.setStencilResolveTexture(*target, slice, 0, level);
+            }
+        }
+    }
+    static void setLateTargets(NYQ4RenderCommandEncoder&) {}  // Its descriptor has them all.
+
     void decideStores(auto& encoder) {
+        setLateTargets(encoder);
         for (uint32_t index = 0; index < kAttachmentCount; ++index) {
             if (!attachments_[index].image || attachmentOf(pass, index).storeAction != Store::Unknown) {
                 continue;
@@ -505,6 +531,8 @@ private:
 
     // Of the current pass.
     std::array<Attachment, kAttachmentCount> attachments_;
+    /// The resolve targets that a classic encoder is told of only while the pass runs.
+    std::array<Ref<NYQTexture>, kAttachmentCount> lateTargets_;
     std::vector<Ref<NYQTexture>> textures_;
     std::map<GpuAddress, GpuAddress> stencilPlanes_;  ///< By the address of the image's first plane.
     std::vector<Step> steps_;
