@@ -572,8 +572,30 @@ void KernelRecords::checkGeometries() {
                       {20, hasMotion ? uint32_t(mesh.motionEndBorderMode) : 0}});
     };
     expectMotion(refit, refitted + 56);
+    struct Leaf {
+        uint32_t code, bytes;
+    };
+    const bool hasData = dataBytes != 0;
+    const auto leavesOf = [&](bool inPairs) -> Leaf {
+        if (isTriangle) {
+            return hasMotion ? Leaf{1, 96} : inPairs ? Leaf{2, hasData ? 96u : 64u} : Leaf{0, hasData ? 64u : 48u};
+        }
+        if (isCurve) {
+            return hasMotion ? Leaf{7, hasData ? 48u : 32u} : Leaf{6, 32};
+        }
+        return hasMotion ? Leaf{5, hasData ? 96u : 64u} : Leaf{4, 48};
+    };
     expectFields(refit, "refit", refitted,
                  {{0, written->gpuAddress(), 8},
+                  {88, leavesOf(false).bytes},
+                  {92, isTriangle && hasMotion ? 128 : leavesOf(true).bytes},
+                  {120, isTriangle && hasMotion ? 3 : leavesOf(false).code, 2},
+                  {122,
+                   !isTriangle              ? 0u
+                   : hasMotion              ? 2u
+                   : kind == 0 && isIndexed ? 4u
+                                            : 1u,
+                   1},
                   {80, 1},
                   {96, 1},
                   {101, options & 1, 1},
@@ -591,6 +613,9 @@ void KernelRecords::checkGeometries() {
     expectRecords(build, records);
     expectCopies(build, records, usage);
     expectControlPoints(build, records, isCurve);
+    const Leaf leaves = leavesOf(isPaired);
+    const bool isCompressed = usage & kMinimizeMemory && isPaired && !hasData;
+    const uint32_t leafMemory = isTriangle && !readsInPlace ? 4352 : isCompressed ? 4288 : 1536;
     if (isBottomUp) {
         const bool sortsByGeometry = !isUniform && primitives >= 64;
         const bool isFastTrace = usage & kFastTrace, isMedium = primitives > 16'384;
@@ -605,10 +630,15 @@ void KernelRecords::checkGeometries() {
                        : isFastBuild ? 4u
                                      : 8u,
                        2},
-                      {56, isTriangle ? (isPaired ? 2u : 0) : 4u},
+                      {48, leaves.bytes, 2},
+                      {50, leafMemory, 2},
+                      {56, leaves.code},
                       {67, isMedium ? 2u : 1u, 1},
+                      {72, isCompressed, 1},
                       {76, primitives > 2048},
+                      {104, isPaired ? 4 * geometries : 0},
                       {152, flags, 2},
+                      {164, isMedium || isCompressed, 1},
                       {165, sortsByGeometry, 1},
                       {166, isFastTrace || sortsByGeometry, 1},
                       {167, isUniform, 1}});
@@ -633,7 +663,9 @@ void KernelRecords::checkGeometries() {
         const bool isCoarse = isCurve && !hasMotion && !(usage & (kRefit | kMinimizeMemory));
         expectMotion(build, record + 304);
         expectFields(build, "narrow build", record,
-                     {{352, dataBytes, 8},
+                     {{336, leaves.bytes},
+                      {340, leaves.code},
+                      {352, dataBytes, 8},
                       {360, isCurve ? uint64_t{16} * keyframes * controlPoints : 0, 8},
                       {384, geometries},
                       {388, primitives},
@@ -647,10 +679,13 @@ void KernelRecords::checkGeometries() {
                      {{416, dataBytes, 8},
                       {528, primitives},
                       {540, geometries},
+                      {544, leaves.bytes},
+                      {552, leaves.code},
                       {598, isRefittable, 1},
                       {601, readsInPlace, 1},
                       {605, isFastBuild, 1},
-                      {611, isUniform, 1}});
+                      {611, isUniform, 1},
+                      {622, leafMemory, 2}});
     }
 }
 
