@@ -92,7 +92,11 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
                 expected[(inPlace ? from : to).gpuAddress()] = expected[from.gpuAddress()] + kRefitStep;
             } else if (kind == 0) {
                 const uint64_t offset = random() % 4 * 65536;
-                encoder.buildAccelerationStructure(to, boxes(command), scratch, offset);
+                auto sized = boxes(command);
+                if (random() % 2 != 0) {  // More than the shortest references to primitives can name.
+                    sized.geometryDescriptors.resize(17, boxes(0).geometryDescriptors[0]);
+                }
+                encoder.buildAccelerationStructure(to, sized, scratch, offset);
                 scratchOf[command] = scratch.gpuAddress() + offset;
                 expected[to.gpuAddress()] = command;
             } else if (kind == 1) {
@@ -141,6 +145,16 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
             continue;
         }
         const Launch& launch = *next++;
+        if (launch.kernel >= 69 && launch.kernel <= 74) {
+            // Builds share a launch only if their references have the width that its kernel reads.
+            const bool isShared = launch.kernel >= 72;
+            const uint32_t builds = isShared ? pass.at(launch.buffers[7] + 8) : 1;
+            for (uint32_t i = 0; i < builds; ++i) {
+                const GpuAddress list = pass.pointerAt(launch.buffers[7]);
+                const GpuAddress params = isShared ? pass.pointerAt(list + 8 * i) : launch.buffers[7];
+                EXPECT_EQ(pass.at(params + 76), (launch.kernel - 69) % 3);
+            }
+        }
         if (launch.kernel == 76) {
             const uint32_t command = pass.at(launch.buffers[7] + 20);
             const GpuAddress models = pass.pointerAt(launch.buffers[7] + 208);
@@ -166,7 +180,7 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         order.launch("kernel " + std::to_string(launch.kernel), std::exchange(accesses, {}));
     }
     EXPECT_EQ(played, expected);
-    EXPECT_FALSE(pass.all(124).empty());
+    EXPECT_FALSE(pass.all(124).empty() || pass.all(73).empty());
 }
 
 /// By that the kernel orders later work behind a command.
