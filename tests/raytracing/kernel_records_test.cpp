@@ -244,6 +244,7 @@ protected:
     template <class Memory, template <class> class Kind>
     void checkGeometries();
     void expectPairing(const Pass& pass, bool verticesMove);
+    static void expectTreeMemory(const Pass& pass, uint32_t form, bool hasMotion);
     void expectCopies(const Pass& pass, GpuAddress records, uint32_t usage);
 
     test::Dice dice{1};
@@ -481,6 +482,22 @@ void KernelRecords::expectCopies(const Pass& pass, GpuAddress records, uint32_t 
     }
 }
 
+/// The kernels of a top-down build share their threadgroup memory, so what one needs stays for those behind it.
+void KernelRecords::expectTreeMemory(const Pass& pass, uint32_t form, bool hasMotion) {
+    const auto expectMemory = [&](uint32_t kernel, uint32_t bytes) {
+        for (const Launch& launch : pass.all(kernel)) {
+            EXPECT_EQ(launch.threadgroupMemoryBytes, (bytes + 63) / 64 * 64) << kernel;
+        }
+    };
+    const uint32_t simdGroups = pass.first(161 + form).threadgroupSize() / 32;
+    const auto memoryOf = [&](uint32_t wordsEach) { return (4 * simdGroups * wordsEach + 15) / 16 * 16; };
+    const uint32_t leaves = 128 + memoryOf(1) + memoryOf(hasMotion ? 14 : 6);
+    const uint32_t levels = leaves + 256 + 1728 + (hasMotion ? 2112 + 144 : 80);
+    expectMemory(161 + form, leaves);
+    expectMemory(140 + hasMotion, levels);
+    expectMemory(155, levels + 128);
+}
+
 template <class Memory, template <class> class Kind>
 void KernelRecords::checkGeometries() {
     const auto kind = static_cast<uint32_t>(descriptors::AnyGeometry<Memory>(Kind<Memory>()).index());
@@ -637,6 +654,8 @@ void KernelRecords::checkGeometries() {
                       {72, isCompressed, 1},
                       {76, primitives > 2048},
                       {104, isPaired ? 4 * geometries : 0},
+                      {240, structure.gpuAddress(), 8},
+                      {248, structure.size(), 8},
                       {152, flags, 2},
                       {164, isMedium || isCompressed, 1},
                       {165, sortsByGeometry, 1},
@@ -659,11 +678,22 @@ void KernelRecords::checkGeometries() {
                   {56, bitsOf(mesh.motionEndTime)},
                   {72, leavesSubtrees ? 8 : perLeaf, 2},
                   {74, leavesSubtrees ? 12 : 2 * perLeaf - !isTriangle, 2}});
+    if (primitives != 0) {
+        expectTreeMemory(build, kind % 3, hasMotion);
+    }
     if (isNarrow) {
+        // A level of more nodes than one threadgroup can sum up takes several launches, for each of two sums.
+        const BVHDescriptor described(getSelectedRiaBvhGen(), mesh, false);
+        size_t largeLevels = 0;
+        for (uint32_t level = 0; level < described.maxDepth; ++level) {
+            largeLevels += std::min(uint64_t{1} << 3 * level, described.maxInnerNodeCount()) > 4096;
+        }
+        EXPECT_EQ(build.all(180).size(), 2 * largeLevels);
         const bool isCoarse = isCurve && !hasMotion && !(usage & (kRefit | kMinimizeMemory));
         expectMotion(build, record + 304);
         expectFields(build, "narrow build", record,
-                     {{336, leaves.bytes},
+                     {{0, structure.gpuAddress(), 8},
+                      {336, leaves.bytes},
                       {340, leaves.code},
                       {352, dataBytes, 8},
                       {360, isCurve ? uint64_t{16} * keyframes * controlPoints : 0, 8},
@@ -673,10 +703,13 @@ void KernelRecords::checkGeometries() {
                       {396, isRefittable, 1},
                       {400, hasMotion && !isRefittable, 1},
                       {402, isCoarse ? 2u : 0, 1},
-                      {405, isFastBuild, 1}});
+                      {405, isFastBuild, 1},
+                      {424, structure.size(), 8}});
     } else {
         expectFields(build, "wide build", record,
-                     {{416, dataBytes, 8},
+                     {{0, structure.gpuAddress(), 8},
+                      {8, structure.size(), 8},
+                      {416, dataBytes, 8},
                       {528, primitives},
                       {540, geometries},
                       {544, leaves.bytes},
