@@ -311,12 +311,15 @@ TEST_F(Dispatch, SmallThreadgroupsGrowAndDistributionModesReachTheLaunch) {
         encoder.dispatchThreadgroups({1000, 1, 1}, kOne);
         encoder.setThreadgroupDistributionMode(NYQThreadgroupDistributionMode{3});
         encoder.dispatchThreads({5, 1, 1}, kOne);
+        encoder.setThreadgroupDistributionMode(NYQThreadgroupDistributionMode::Second);
+        encoder.dispatchThreads({5, 1, 1}, kOne);
     })[0]);
     EXPECT_THAT(launches[0].launch.threadsPerThreadgroup, ElementsAre(32, 1, 1));
     EXPECT_THAT(launches[0].launch.threadsPerGrid, ElementsAre(1000, 1, 1));
     EXPECT_EQ(launches[0].words[3], 0x40000036u);
     EXPECT_THAT(launches[1].launch.threadsPerThreadgroup, ElementsAre(4, 1, 1));
     EXPECT_EQ(launches[1].words[3], 0x40000001u);
+    EXPECT_EQ(launches[2].words[3], 0x40000031u);
 }
 
 TEST_F(Dispatch, TheSpillPoolFollowsALaterDispatchOfTheSameKernel) {

@@ -88,6 +88,7 @@ private:
         std::optional<uint16_t> droppedGroup{};
         uint32_t resourceID = 0;
         std::string label{};  ///< Where no encoder is joined with another.
+        bool waitsForTiles = false;
 
         bool isEncoder() const { return !event && !droppedGroup; }
     };
@@ -114,6 +115,14 @@ private:
             some.insert(kDevicesSet);
         }
         return some;
+    }
+
+    /// An encoder of either interface may wait for stages of all that its queue has run before.
+    void orderAnyhow(Part& part, auto& encoder, auto... options) {
+        part.waitsForTiles = dice.oneIn(3);
+        if (part.waitsForTiles) {
+            encoder.barrierAfterQueueStages(NYQStageTile, NYQStageAll, options...);
+        }
     }
 
     static NYQRenderPassDescriptor emptyPass() {
@@ -145,12 +154,16 @@ private:
                 [&] {
                     part.resourceID = lend(work, buffer);
                     const auto encoder = commandBuffer->blitCommandEncoder();
+                    orderAnyhow(part, *encoder);
                     encoder->fillBuffer(buffer.get(), {0, 64}, 1);
                     encoder->endEncoding();
                 },
                 [&] {
                     part.resourceID = lend(work, buffer);
                     const auto encoder = commandBuffer->computeCommandEncoder();
+                    EXPECT_EQ(encoder->label(), "") << "It has that of an encoder before it.";
+                    encoder->setLabel("compute");
+                    orderAnyhow(part, *encoder);
                     encoder->setComputePipelineState(kernel.get());
                     encoder->setBuffer(buffer.get(), 0, 0);
                     encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
@@ -159,6 +172,7 @@ private:
                 [&] {
                     const auto encoder = commandBuffer->resourceStateCommandEncoder();
                     encoder->setLabel(label());
+                    orderAnyhow(part, *encoder);
                     encoder->updateTextureMapping(sparse.get(), NYQSparseTextureMappingMode::Map, {{}, {1, 1, 1}}, 0,
                                                   0);
                     encoder->endEncoding();
@@ -166,18 +180,21 @@ private:
                 [&] {
                     part.resourceID = lend(work, buffer);
                     const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+                    orderAnyhow(part, *encoder);
                     encoder->writeCompactedAccelerationStructureSize(*structure, *buffer, 0);
                     encoder->endEncoding();
                 },
                 [&] {
                     const auto encoder = commandBuffer->renderCommandEncoderWithDescriptor(emptyPass());
                     encoder->setLabel(label());
+                    orderAnyhow(part, *encoder);
                     encoder->endEncoding();
                 },
                 [&] {
                     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(emptyPass());
                     const auto encoder = parallel->renderCommandEncoder();
                     encoder->setLabel(label());
+                    orderAnyhow(part, *encoder);
                     encoder->endEncoding();
                     parallel->endEncoding();
                 });
@@ -220,6 +237,7 @@ private:
                 part.label = std::to_string(nextLabel++);
                 const auto encoder = commandBuffer->computeCommandEncoder();
                 encoder->setLabel(part.label);
+                orderAnyhow(part, *encoder, NYQ4VisibilityOptionDevice);
                 encoder->fillBuffer(buffer.get(), {0, 64}, 1);
                 encoder->endEncoding();
             }
@@ -251,6 +269,9 @@ private:
                                           : command.label() == part.label;
             });
             ASSERT_NE(at, commands.end()) << "The kernel gets the parts of a command buffer in another order.";
+            if (part.waitsForTiles) {
+                EXPECT_TRUE(at->head().backFacingBarrier.source & kStageTile) << at->label();
+            }
             if (part.droppedGroup) {
                 const auto command = (at++)->as<DropResourceGroupCommand>();
                 EXPECT_EQ(command.header.type, KernelCommandType::DropResourceGroup);
