@@ -214,18 +214,25 @@ TEST_F(PassInParts, EachAttachmentTakesTheLastStoreActionOfAllParts) {
 TEST_F(PassInParts, SubEncodersDecideInTheOrderOfTheirCreationAndTheParallelEncoderLast) {
     pass = passWith(0, {.samples = 4}, Load::Clear, Store::Unknown);
     attach(pass, 1, {.samples = 4}, Load::Clear, Store::Unknown);
+    attach(pass, kDepthAttachment, {NYQPixelFormat::D32, 4}, Load::Clear, Store::Unknown);
+    attach(pass, kStencilAttachment, {NYQPixelFormat::S8, 4}, Load::Clear, Store::Unknown);
     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
     const std::array encoders{parallel->renderCommandEncoder(), parallel->renderCommandEncoder()};
     parallel->setColorStoreAction(Store::Store, 1);
+    parallel->setDepthStoreAction(Store::Store);
+    parallel->setStencilStoreAction(Store::DontCare);
     encoders[1]->setColorStoreAction(Store::Store, 0);
     encoders[0]->setColorStoreAction(Store::MultisampleResolve, 0);
     encoders[0]->setColorStoreAction(Store::MultisampleResolve, 1);
+    encoders[1]->setDepthStoreAction(Store::MultisampleResolve);
+    encoders[1]->setStencilStoreAction(Store::MultisampleResolve);
     for (const auto& encoder : encoders) {
         encoder->endEncoding();
     }
     parallel->endEncoding();
     const KernelCommand command = submit().at(0);
     EXPECT_EQ(storesOf(command, 0) + storesOf(command, 1), "SS");
+    EXPECT_EQ(storesOf(command, kDepthAttachment) + storesOf(command, kStencilAttachment), "SD");
 }
 
 TEST_F(PassInParts, ThreadsKeepEachOthersStoreActions) {
