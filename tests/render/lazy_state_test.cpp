@@ -947,6 +947,11 @@ protected:
         }
         if (readsSource(step)) {
             EXPECT_TRUE(command.canReach(sourceOf(step).address()));
+            // Without an object function, only a program reads the counts.
+            if (classic && isIndirect(step) && step.pipeline() != kMeshesAlone) {
+                EXPECT_EQ(command.usageOf(sourceOf(step).buffer).value_or(0) & kUsageIndirectArguments,
+                          kUsageIndirectArguments);
+            }
         }
         if (step.pipeline() == kTiles && step.work < kInheriting) {
             // Of the program that covers the tiles.

@@ -318,13 +318,18 @@ TEST_F(RenderPassLife, APassHoldsWhatItsDescriptorNames) {
         passWith(0, {.samples = 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
     pass.depthAttachment.texture = newTarget({NYQPixelFormat::D32, 4});
     pass.visibilityResultBuffer = newBuffer();
-    const std::vector<WeakRef<NYQObject>> named{pass.colorAttachments[0].texture.get(),
-                                                pass.colorAttachments[0].resolveTexture.get(),
-                                                pass.depthAttachment.texture.get(), pass.visibilityResultBuffer.get()};
+    pass.rasterizationRateMap =
+        device->newRasterizationRateMapWithDescriptor({.screenSize = {kWidth, kHeight}, .layers = {{{1}, {1}}}});
+    const std::vector<WeakRef<NYQObject>> named{
+        pass.colorAttachments[0].texture.get(), pass.colorAttachments[0].resolveTexture.get(),
+        pass.depthAttachment.texture.get(), pass.visibilityResultBuffer.get(), pass.rasterizationRateMap.get()};
     commandBuffer->renderCommandEncoderWithDescriptor(pass)->endEncoding();
     pass = {};
+    travikControl().holdCompletions();
+    commandBuffer->commit();
     EXPECT_THAT(named, testing::Each(testing::Property(&WeakRef<NYQObject>::expired, false)));
-    submit();
+    travikControl().releaseCompletions();
+    commandBuffer->waitUntilCompleted();
 }
 
 TEST_F(RenderPassLife, AStoreOfAMemorylessAttachmentIsReported) {
