@@ -356,6 +356,7 @@ TEST_F(BufferBlitTest, AResolveWaitsForTheEncodersOwnStartSample) {
         ElementsAre(2, UINT32_MAX));
     const NYQBuffer& storage = *static_cast<ZQVNYQCounterSampleBuffer&>(*samples).buffer();
     EXPECT_EQ(Move(blits[1]).from.start, storage.gpuAddress() + 2 * 8);
+    EXPECT_EQ(Move(blits[1]).to.start, base + 8192);
     EXPECT_EQ(Move(blits[1]).to.length, 48);
     EXPECT_EQ(blits[1].command.usageOf(blits[0].command.record<ZQVComputeCommandRec>().counterBufferId), 0x117);
 }
@@ -420,10 +421,13 @@ TEST_F(BufferBlitTest, TheNewerCommandBufferResolvesACounterHeap) {
 
 TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {
     const Ref<NYQFence> fence = device->newFence();
+    const Ref<NYQCounterSampleBuffer> samples = newSampleBuffer();
+    const NYQBlitPassDescriptor plain, sampledAtItsEnd{{{{samples, NYQCounterDontSample, 3}}}};
     for (const bool copiesTensors : {false, true}) {  // Each back end has fences of its own.
         const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
         for (uint64_t index = 0; index < 3; ++index) {
-            const Ref<NYQBlitCommandEncoder> encoder = commandBuffer->blitCommandEncoder();
+            const Ref<NYQBlitCommandEncoder> encoder =
+                commandBuffer->blitCommandEncoderWithDescriptor(index == 1 ? sampledAtItsEnd : plain);
             const auto tensor = newTensor({4});
             copiesTensors ? encoder->copyFromTensor(tensor.get(), {{0}, {4}}, tensor.get(), {{0}, {4}})
                           : copyOnce(*encoder, 4096 * (index + 1));
@@ -435,6 +439,9 @@ TEST_F(BufferBlitTest, EncodersShareACommandUntilOneUpdatesAFence) {
         commandBuffer->commit();
         const DecodedBlits blits = decodeLast();
         ASSERT_THAT(each(blits, [](auto& blit) { return blit.command.fences()[2].size(); }), ElementsAre(1, 1, 0));
+        const auto shared = blits[0].command.record<ZQVComputeCommandRec>();
+        EXPECT_EQ(shared.counterEndIndex, 3u);
+        EXPECT_TRUE(blits[0].command.usageOf(shared.counterBufferId));
 
         // Each has its own proxy, or the second command would always wait for the first.
         for (const auto [resourceID, usage] : blits[1].command.resources()) {

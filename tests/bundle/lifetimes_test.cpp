@@ -5,6 +5,7 @@
 #include "platform/travik/control.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
+#include "tests/support/submission_decoder.h"
 
 #include <nyxel/nyxel.h>
 
@@ -182,12 +183,19 @@ TEST_F(Lifetimes, AClassicCommandBufferHoldsTheSparseHeapsOfItsTextures) {
 }
 
 /// The number of a fence goes to the next one.
-TEST_F(Lifetimes, AClassicCommandBufferHoldsTheFencesOfItsEncoders) {
+TEST_F(Lifetimes, AClassicCommandBufferNamesTheFencesOfItsEncodersAndHoldsThem) {
+    const test::SubmissionRecorder submissions;
+    std::vector<uint16_t> fences, named;
+    const auto newFence = [&] {
+        const auto fence = lend(device->newFence());
+        fences.push_back(TravikFenceIndex(*fence));
+        return fence;
+    };
     const auto queue = device->newCommandQueue();
     const auto commandBuffer = queue->commandBuffer();
     const auto use = [&](const auto& encoder, auto... stages) {
-        encoder->waitForFence(lend(device->newFence()).get(), stages...);
-        encoder->updateFence(lend(device->newFence()).get(), stages...);
+        encoder->waitForFence(newFence().get(), stages...);
+        encoder->updateFence(newFence().get(), stages...);
         encoder->endEncoding();
     };
     NYQRenderPassDescriptor pass;
@@ -199,6 +207,12 @@ TEST_F(Lifetimes, AClassicCommandBufferHoldsTheFencesOfItsEncoders) {
     use(commandBuffer->accelerationStructureCommandEncoder());
     travikControl().holdCompletions();
     commandBuffer->commit();
+    for (const test::KernelCommand& command : test::segmentsOf(submissions.last())) {
+        for (const std::vector<uint16_t>& list : command.fences()) {  // The waits come first.
+            named.insert(named.end(), list.begin(), list.end());
+        }
+    }
+    EXPECT_EQ(named, fences);
     EXPECT_EQ(aliveCount(), lent.size());
     travikControl().releaseCompletions();
     EXPECT_EQ(aliveCount(), 0u);
