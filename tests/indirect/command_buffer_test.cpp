@@ -67,7 +67,7 @@ protected:
         command.setVertexBuffer(buffer.get(), 8, 16, 1);
         command.setFragmentBuffer(buffer.get(), 8, 0);
         command.setObjectBuffer(buffer.get(), 8, 2);
-        command.setMeshBuffer(buffer.get(), 8, 0);
+        command.setMeshBuffer(buffer.get(), 8, 3);
         command.setObjectThreadgroupMemoryLength(64, 30);
         command.setToolsDispatchBufferSPI(1, 18, ~NYQRenderStages{0});
         command.drawPrimitives(Line, 1, 2, 3, 4);

@@ -26,7 +26,7 @@ inline NYQIndirectCommandBufferDescriptor commandsOf(NYQIndirectCommandType type
             .maxVertexBufferBindCount = 2,
             .maxFragmentBufferBindCount = 1,
             .maxObjectBufferBindCount = 3,
-            .maxMeshBufferBindCount = 1};
+            .maxMeshBufferBindCount = 4};
 }
 
 inline Commands newCommands(NYQDevice& device, NYQIndirectCommandType types, uint32_t shape = kOwnState,
