@@ -168,14 +168,25 @@ TEST_F(PipelineLink, LibrariesLimitTheThreadgroupAndSupplySymbols) {
 
 TEST_F(PipelineLink, ALibraryThatAFunctionNamesIsLoadedOrFailsTheCreation) {
     const std::string path = testing::TempDir() + "pipeline_link_" + std::to_string(getpid());
-    const NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"], libraries: [\"" + path + "\"]");
-    EXPECT_FALSE(create(descriptor));
-    EXPECT_TRUE(error);
+    const std::string names = "libraries: [\"" + path + "\"]";
+    std::array<NYQComputePipelineDescriptor, 4> descriptors;
+    descriptors.fill(kernel("calls: [\"clamp\"]"));
+    descriptors[0] = kernel("calls: [\"clamp\"], " + names);
+    descriptors[1].linkedFunctions.functions = {function("f", "type: Visible, " + names)};
+    descriptors[2].linkedFunctions.privateFunctions = {function("f", "type: Visible, " + names)};
+    descriptors[3].linkedFunctions.binaryFunctions = {binary("f", "type: Visible, " + names)};
+    for (const auto& descriptor : descriptors) {
+        error = nullptr;
+        EXPECT_FALSE(create(descriptor));
+        EXPECT_TRUE(error);
+    }
 
     ASSERT_TRUE(library({}, path)->serializeToURL(path, nullptr));
-    EXPECT_TRUE(create(descriptor, Option::kBindingInfo));
+    for (const auto& descriptor : descriptors) {
+        EXPECT_TRUE(create(descriptor, Option::kBindingInfo)) << &descriptor - descriptors.data() << outcome();
+        EXPECT_EQ(reflection->compute.dynamicLibraries.size(), 1u);
+    }
     std::remove(path.c_str());
-    EXPECT_EQ(reflection->compute.dynamicLibraries.size(), 1u);
 }
 
 TEST_F(PipelineLink, RelocationsReachTheKernelsData) {
