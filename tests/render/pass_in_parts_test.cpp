@@ -47,15 +47,19 @@ public:
 TEST_F(PassInParts, AResumedPartIsJoinedWhateverFollowsItInItsCommandBuffer) {
     pass = memorylessPass();
     const auto heap = device->newCounterHeapWithDescriptor({NYQ4CounterHeapType::Timestamp, 1});
-    const auto named = newBuffer();
-    const auto resident = device->newResidencySetWithDescriptor({});
-    resident->addAllocation(named.get());
-    resident->commit();
+    const std::array named{newBuffer(), newBuffer()};
+    const auto useSetOf = [&](NYQ4CommandBuffer& buffer, const auto& allocation) {
+        const auto resident = device->newResidencySetWithDescriptor({});
+        resident->addAllocation(allocation.get());
+        resident->commit();
+        buffer.useResidencySet(resident.get());
+    };
     addPart(kSuspending, 1);
     addBuffer([&](NYQ4CommandBuffer& buffer) {
+        useSetOf(buffer, named[0]);
         drawPart(buffer, kResuming, 2);
         buffer.writeTimestampIntoHeap(heap.get(), 0);
-        buffer.useResidencySet(resident.get());
+        useSetOf(buffer, named[1]);
         drawPart(buffer, kSuspending, 3);
     });
     addBuffer([&](NYQ4CommandBuffer& buffer) {
@@ -68,7 +72,9 @@ TEST_F(PassInParts, AResumedPartIsJoinedWhateverFollowsItInItsCommandBuffer) {
         EXPECT_FALSE(isSkipped(commands[index]));
         EXPECT_TRUE(recordOf(commands[index]).render.loadsAndStores);
     }
-    EXPECT_TRUE(commands[0].canReach(named->gpuAddress()));
+    for (const auto& buffer : named) {  // Whenever it was named, on both sides of the other work.
+        EXPECT_TRUE(commands[0].canReach(buffer->gpuAddress()) && commands[1].canReach(buffer->gpuAddress()));
+    }
 
     // A command buffer that begins again forgets what it never committed.
     const auto buffer = device->newCommandBuffer();

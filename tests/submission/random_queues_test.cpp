@@ -98,14 +98,14 @@ private:
         return buffer->res().info.resourceID;
     }
 
-    /// Some residency sets for a command buffer that is being encoded. The device's first view pool brings one more,
-    /// for all that is open then or begins later.
-    std::set<size_t> useAnySets(auto& commandBuffer) {
+    /// Some residency sets for a command buffer that is being encoded, or through one of its encoders. The device's
+    /// first view pool brings one more, for all that is open then or begins later.
+    std::set<size_t> useAnySets(auto& user) {
         std::set<size_t> some;
         for (size_t index = 0; index < sets.size(); ++index) {
             if (dice.oneIn(3)) {
                 some.insert(index);
-                commandBuffer.useResidencySet(sets[index].object.get());
+                user.useResidencySet(sets[index].object.get());
             }
         }
         if (!viewPool && dice.oneIn(20)) {
@@ -133,6 +133,7 @@ private:
         const auto commandBuffer = queue.classic->commandBuffer();
         Operation work{Operation::Complete};
         std::vector<Part> parts(dice.below(6));
+        std::set<size_t> ownSets;
         for (Part& part : parts) {
             const auto buffer = device->newBufferWithLength(kOwnAllocation);
             const auto label = [&] { return part.label = std::to_string(nextLabel++); };
@@ -193,6 +194,7 @@ private:
                 [&] {
                     const auto parallel = commandBuffer->parallelRenderCommandEncoderWithDescriptor(emptyPass());
                     const auto encoder = parallel->renderCommandEncoder();
+                    ownSets.merge(useAnySets(*encoder));
                     encoder->setLabel(label());
                     orderAnyhow(part, *encoder);
                     encoder->endEncoding();
@@ -202,7 +204,7 @@ private:
                 queue.pending.push_back(*part.event);
             }
         }
-        const std::set<size_t> ownSets = useAnySets(*commandBuffer);
+        ownSets.merge(useAnySets(*commandBuffer));
         work.handlers = dice.below(3);
         for (uint32_t count = work.handlers; count != 0; --count) {
             commandBuffer->addCompletedHandler([&queue](NYQCommandBuffer&) { ++queue.handled; });
