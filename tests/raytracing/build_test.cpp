@@ -102,8 +102,11 @@ TEST_F(Builds, ForFastTracingSplitTopDownAndRegroup) {
     EXPECT_EQ(pass.first(66).launch.indirectAddress, pass.pointerAt(wide + 368) + 264);
 
     // The primitives' own data is copied last, as in a bottom-up build.
-    EXPECT_EQ(build(triangles(600'000, kFastTrace, 4)).kernels(),
-              pass.kernels() + Kernels{build(triangles(100'000, kRefit, 4)).kernels().back()});
+    auto two = triangles(600'000, kFastTrace, 4);
+    two.geometryDescriptors.push_back(triangles(0).geometryDescriptors[0]);
+    const Pass withData = build(two);
+    EXPECT_EQ(withData.kernels(), pass.kernels() + Kernels{build(triangles(100'000, kRefit, 4)).kernels().back()});
+    EXPECT_EQ(withData.at(withData.first(140).buffers[0] + 32), 2u) << "Each geometry has a count of pairs";
 }
 
 TEST_F(Builds, WithMotionOrCurvesAreEncodedLevelByLevel) {

@@ -296,6 +296,19 @@ TEST_F(BuilderCommands, CopyInGroups) {
     EXPECT_EQ(pass.at(pass.pointerAt(pass.first(59).buffers[0]) + 24), 8u);
 }
 
+TEST_F(BuilderCommands, CopyToTheirDestinationInTheNewerGeneration) {
+    const std::array targets{&newStructure(), &newStructure()};
+    const Pass pass = decode(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        encoder.copyAccelerationStructure(structure, targets[0]);
+        encoder.copyAndCompactAccelerationStructure(structure, *targets[1]);
+    }));
+    for (const auto& [kernel, target] : {std::pair(123, targets[0]), {57, targets[1]}}) {
+        const GpuAddress record = pass.first(kernel).buffers[12];
+        EXPECT_EQ(pass.pointerAt(record), structure.gpuAddress());
+        EXPECT_EQ(pass.pointerAt(record + 16), target->gpuAddress());
+    }
+}
+
 TEST_F(BuilderCommands, CopyMoreThanOneLaunchCanCount) {
     const auto newLarge = [&](uint64_t gibibytes) {
         return keep(device->newAccelerationStructureWithSize(gibibytes << 30));
@@ -420,6 +433,27 @@ TEST_F(BuilderCommands, OfTheNewerEncoderNeverOutgrowTheResourceList) {
     EXPECT_THAT(recorder.messages(), testing::IsEmpty());
 }
 
+TEST_F(BuilderCommands, OfManyKeyframesGoOnWhereTheListHasRoomForThem) {
+    travikControl().resourceListCapacity = 100;
+    commandBuffer = queue->commandBuffer();
+    auto moving = motionTriangles(10);
+    moving.motionKeyframeCount = 40;
+    auto& keyframes = std::get<3>(moving.geometryDescriptors[0]).vertexBuffers;
+    keyframes.clear();
+    std::generate_n(std::back_inserter(keyframes), 40, [&] { return NYQBufferAndOffset{Ref(newBuffer())}; });
+    const sys::Recorder recorder;
+    const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+    for (int i = 0; i < 20; ++i) {
+        encoder->buildAccelerationStructure(newStructure(), boxes(10), *newBuffer(), 0);
+    }
+    encoder->buildAccelerationStructure(structure, moving, scratch, 0);
+    encoder->endEncoding();
+    for (const test::KernelCommand& command : commit()) {
+        EXPECT_FALSE(command.head().skip);
+    }
+    EXPECT_THAT(recorder.messages(), testing::IsEmpty());
+}
+
 TEST_F(BuilderCommands, OverMoreStructuresThanAListHoldsAreReportedOnce) {
     travikControl().resourceListCapacity = 100;
     commandBuffer = queue->commandBuffer();
@@ -510,7 +544,10 @@ TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
     EXPECT_EQ(motion.kernels(),
               (Kernels{132} + (15 - upperLevels) * Kernels{118} + upperLevels * Kernels{116} + Kernels{120}));
     const GpuAddress firstLevel = motion.first(132).buffers[2];
-    EXPECT_THAT((motion.at<std::array<uint64_t, 3>>(firstLevel + 16)), ElementsAre(120, 132, 8));
+    for (uint64_t level = 1; level < 15; ++level) {
+        EXPECT_THAT((motion.at<std::array<uint64_t, 3>>(firstLevel + 40 * (level - 1) + 16)),
+                    ElementsAre(120, 128 + 4 * level, level < upperLevels ? 8 : 1));
+    }
     EXPECT_FALSE(motion.first(116).alternative);
 
     const Pass scene = refit(instances(10, kRefit, 2), nullptr, 0);
