@@ -53,6 +53,7 @@ private:
         uint64_t value = 0;
         uint32_t handlers = 0;
         std::vector<WeakRef<NYQObject>> held{};
+        std::vector<Ref<NYQObject>> owned{};  ///< By the application, until completion.
     };
 
     struct Queue {
@@ -130,12 +131,15 @@ private:
     }
 
     void commitClassic(Queue& queue) {
-        const auto commandBuffer = queue.classic->commandBuffer();
+        const bool retains = !dice.oneIn(4);
+        const auto commandBuffer =
+            retains ? queue.classic->commandBuffer() : queue.classic->commandBufferWithUnretainedReferences();
         Operation work{Operation::Complete};
         std::vector<Part> parts(dice.below(6));
         std::set<size_t> ownSets;
         for (Part& part : parts) {
             const auto buffer = device->newBufferWithLength(kOwnAllocation);
+            retains ? void() : work.owned.push_back(buffer);
             const auto label = [&] { return part.label = std::to_string(nextLabel++); };
             dice.choose(
                 [&] {
@@ -149,6 +153,7 @@ private:
                 [&] {
                     const auto group = device->newResourceGroupFromResources(std::array<NYQResource*, 1>{buffer.get()});
                     work.held.emplace_back(group.get());
+                    retains ? void() : work.owned.push_back(group);
                     part.droppedGroup = group->groupIndex();
                     commandBuffer->dropResourceGroups(std::array{group.get()});
                 },
@@ -361,7 +366,7 @@ private:
         for (bool moves = true; std::exchange(moves, false);) {
             for (Queue& queue : queues) {
                 while (!queue.pending.empty()) {
-                    const auto& [kind, event, value, handlers, held] = queue.pending.front();
+                    const auto& [kind, event, value, handlers, held, owned] = queue.pending.front();
                     if (kind == Operation::Wait && values[event] < value) {
                         break;
                     }
