@@ -189,6 +189,17 @@ TEST_F(PipelineLink, ALibraryThatAFunctionNamesIsLoadedOrFailsTheCreation) {
     std::remove(path.c_str());
 }
 
+TEST_F(PipelineLink, TheCompilerLearnsOfFunctionGroupsAndOfItsTimeLimit) {
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.linkedFunctions.functions = {function("f", "type: Visible"), function("g", "type: Visible")};
+    descriptor.linkedFunctions.groups = {{"both", descriptor.linkedFunctions.functions}, {"none", {}}};
+    descriptor.compilerTimeoutInSeconds = 2.5;
+    ASSERT_TRUE(create(descriptor)) << outcome();
+    const CompilerRequestRecord request = probe.requests().back();
+    EXPECT_THAT(request.functionGroups, testing::ElementsAre(std::pair("both", 2), std::pair("none", 0)));
+    EXPECT_EQ(request.timeoutInSeconds, 2.5);
+}
+
 TEST_F(PipelineLink, RelocationsReachTheKernelsData) {
     const NYQComputePipelineDescriptor descriptor =
         kernel("constant_data: [0, 0, 0, 0, 0, 0, 0, 0], data_symbols: [{name: \"gain\", offset: 4}]");

@@ -103,6 +103,10 @@ private:
         const auto key = bytesOf(request_.driverKeyData);
         std::vector<uint32_t> words(key.size() / sizeof(uint32_t));
         std::ranges::copy(key.first(words.size() * sizeof(uint32_t)), reinterpret_cast<uint8_t*>(words.data()));
+        std::map<std::string, size_t> groups;
+        for (const auto& [name, functions] : request_.visibleFunctionGroups) {
+            groups[name] = functions.size();
+        }
         return {.message = job_.message,
                 .source = source,
                 .sync = request_.sync,
@@ -111,7 +115,9 @@ private:
                 .options = request_.pipelineOptions,
                 .functionId = request_.vendorPluginFunctionId,
                 .archiverId = request_.archiverId,
-                .useVIRNTInterfaces = request_.useVIRNTInterfaces};
+                .useVIRNTInterfaces = request_.useVIRNTInterfaces,
+                .timeoutInSeconds = request_.timeoutInSeconds,
+                .functionGroups = std::move(groups)};
     }
 
     void follow(const CompilerProbe::Rule& rule) {

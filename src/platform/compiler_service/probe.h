@@ -5,6 +5,7 @@
 #include "platform/compiler_service/backend.h"
 
 #include <functional>
+#include <map>
 #include <optional>
 
 namespace nyxel {
@@ -25,6 +26,8 @@ struct CompilerRequestRecord {
     NYQHash functionId{};
     NYQData archiverId;
     bool useVIRNTInterfaces = false;
+    double timeoutInSeconds = 0;
+    std::map<std::string, size_t> functionGroups;  ///< How many functions each has.
 };
 
 /// Acts on the requests of all compilers while it lives. There is at most one.
