@@ -181,6 +181,40 @@ TEST_F(RunningDeviceTest, UberVariantsGoASecondAfterTheirLastUse) {
     EXPECT_EQ(purges, 1);
 }
 
+/// One of those that a device owns.
+struct LastObject {
+    static constexpr auto kSlot = DeviceSlot::QtbTables;
+
+    explicit LastObject(std::function<void()> whenItGoes) : whenItGoes(std::move(whenItGoes)) {}
+    ~LastObject() { whenItGoes(); }
+
+    const std::function<void()> whenItGoes;
+};
+
+TEST_F(RunningDeviceTest, NothingCallsBackIntoADeviceWhoseObjectsGo) {
+    auto other = newTestDevice();
+    other->newCommandQueue()->commandBuffer();
+    Device& memory = Device::of(*other);
+    int purges = 0;
+    for (UberVariants* variants : {&memory.decay.backgroundObjectVariants, &memory.decay.endOfTileVariants}) {
+        variants->setPurge([&] { ++purges; });
+        variants->addUse();
+        variants->removeUse();
+    }
+    memory.slots.emplace<LastObject>([&] {
+        const uint32_t cached = memory.blocks.commandBuffers.cachedCount();
+        EXPECT_NE(cached, 0u);
+        const kernel::CallRecorder calls;
+        kernel::postNotification(0, 1, 0);
+        EXPECT_EQ(calls.calls(kKernelMethodProfileControl).size(), 1u) << "from the first device alone";
+        clock.advance(60s);
+        sys::postMemoryPressure(sys::MemoryPressure::Critical);
+        EXPECT_EQ(memory.blocks.commandBuffers.cachedCount(), cached);
+        EXPECT_EQ(purges, 0);
+    });
+    other.reset();
+}
+
 TEST_F(RunningDeviceTest, ALateTraceLearnsOfLabelledPipelinesAndLiveResources) {
     struct Pipeline : NYQDeviceObject, LabelAnnouncer {
         explicit Pipeline(std::string_view label) { setLabel(label); }

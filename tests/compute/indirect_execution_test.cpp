@@ -190,12 +190,14 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
 }
 
 TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
-    auto* pipeline = kernel(R"(threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8}, constants: [{kind: 32},
+    auto* pipeline = kernel(R"(buffers: [35, 36, 40, 62], linker: {constructor_bytes: 8},
+        threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8}, constants: [{kind: 32},
         {kind: 33}, {kind: 35}, {kind: 36}, {kind: 38}, {kind: 39}, {kind: 45}, {kind: 46}, {kind: 47}, {kind: 111},
         {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3}, {kind: 73, words: 3}],
         constant_data: [1], data_symbols: [{name: "t"}], table_references: ["t"])",
                             true);
-    constexpr uint32_t kLinkWords = 6;  // The addresses of three tables; only the first is not empty.
+    // Three buffers of the dispatch's own, and then four tables, of which only the last is empty.
+    constexpr uint32_t kSizes = 3, kTables = 6, kPointerWords = 2 * (kTables + 1);
     const auto inOrder = [](auto& encoder, auto dispatch) {
         encoder.setThreadgroupMemoryLength(100, 0);
         encoder.setThreadgroupMemoryLength(60, 1);
@@ -226,12 +228,17 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
         const test::ComputeStep& launch = launches[index + 3];
         const auto direct = registersOf(command, launches[index]), own = registersOf(command, launch),
                    indirect = test::registersBehind(prologue, command, launch.launch.stateLoadProgram);
-        EXPECT_EQ(indirect.pointer(0), direct.pointer(0));
-        for (uint32_t word = kLinkWords; word < kLinkWords + 18; ++word) {
+        for (uint32_t buffer = 0; buffer < kTables; ++buffer) {
+            const GpuAddress one = direct.pointer(2 * buffer), other = indirect.pointer(2 * buffer);
+            EXPECT_TRUE(buffer < kSizes ? command.read<CDM::Extent>(one) == command.read<CDM::Extent>(other)
+                                        : one != 0 && one == other)
+                << "dispatch " << index << ", buffer " << buffer;
+        }
+        for (uint32_t word = kPointerWords; word < kPointerWords + 18; ++word) {
             EXPECT_EQ(indirect.word(word), direct.word(word)) << "dispatch " << index << ", word " << word;
         }
         EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
-        EXPECT_TRUE(direct.pointer(0) != 0 && direct.word(kLinkWords + 12) != 0);
+        EXPECT_NE(direct.word(kPointerWords + 12), 0u);
     }
 }
 

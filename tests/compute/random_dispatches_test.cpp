@@ -261,6 +261,7 @@ protected:
             }
             case kTexture: {
                 NYQTexture* texture = textureOf(model);
+                encoder.setTexture(textures[model[setting] % 2], 1);  // No kernel uses it.
                 return otherForm ? encoder.setTextures({&texture, 1}, 0) : encoder.setTexture(texture, 0);
             }
             case kSampler: {
@@ -450,6 +451,10 @@ protected:
         const bool isWritten = kernelOf(step).writes;
         const uint32_t usage = isWritten ? 3 : 1;
         EXPECT_TRUE(!classic || (command.usageOf(*texture).value_or(0) & usage) == usage);
+        const auto holdsTexture = [&](const ZQVResourceGroupWriteRange& range) {
+            return texture->res().hardwareAddress - range.address < uint64_t{range.size} * range.kUnit;
+        };
+        EXPECT_TRUE(!isWritten || !classic || std::ranges::any_of(command.writeRanges(), holdsTexture));
         EXPECT_TRUE(!isWritten || !TextureResidency::of(*texture)->isCompressed ||
                     command.record<ZQVComputeCommandRec>().needsFlush);
     }

@@ -54,6 +54,7 @@ TEST(DeviceOptions, ListRowsMatchByPrefixAndVersion) {
         EXPECT_EQ(optionsWord({.legacyLinkedPrograms = rows}), 0x2u);
     }
     EXPECT_EQ(compareToVersion("1.2", "1.2.0"), 0);
+    EXPECT_EQ(compareToVersion("1.2.1", "1.2"), 1);
     EXPECT_EQ(compareToVersion("1.09b10", "1.9b9"), 1);
 }
 

@@ -81,18 +81,22 @@ TEST_F(CommandPipeline, ATessellationPipelineWithoutAFragmentStage) {
 }
 
 TEST_F(CommandPipeline, AMeshPipelineStartsBothOfItsStages) {
-    const State pipeline = make(indirect(meshRender()));
-    const RenderExecuteIndirectRecord& record = impl(pipeline).executeIndirectRecord();
-    command->setRenderPipelineState(*pipeline);
-    command->drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {1, 1, 1});
+    for (const Fields object : {"", static_cast<Fields>(nullptr), ""}) {
+        const State pipeline = make(indirect(meshRender(object)));
+        const RenderExecuteIndirectRecord& record = impl(pipeline).executeIndirectRecord();
+        command->setRenderPipelineState(*pipeline);
+        command->drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {1, 1, 1});
 
-    auto mesh = loadUnaligned<RenderExecuteIndirectRecord::MeshState>(entryWords(5, 13).data());
-    expectStage(IndirectStage::Object, mesh.objectProgram, impl(pipeline).object_variant());
-    expectStage(IndirectStage::Mesh, mesh.meshProgram, impl(pipeline).mesh_variant());
-    mesh.objectProgram = mesh.objectProgram.withAddress(0);
-    mesh.meshProgram = mesh.meshProgram.withAddress(0);
-    EXPECT_EQ(wordsOf(mesh), wordsOf(record.mesh));
-    EXPECT_EQ(wordsOf(state().ppp), wordsOf(record.ppp));
+        auto mesh = loadUnaligned<RenderExecuteIndirectRecord::MeshState>(entryWords(5, 13).data());
+        expectStage(IndirectStage::Object, mesh.objectProgram, impl(pipeline).object_variant());
+        expectStage(IndirectStage::Mesh, mesh.meshProgram, impl(pipeline).mesh_variant());
+        mesh.objectProgram = mesh.objectProgram.withAddress(0);
+        mesh.meshProgram = mesh.meshProgram.withAddress(0);
+        EXPECT_EQ(wordsOf(mesh), wordsOf(record.mesh));
+        EXPECT_EQ(wordsOf(state().ppp), wordsOf(record.ppp));
+        // Without an object function, the driver's passes the grid on.
+        EXPECT_EQ(at.at(layout.meshDispatches).objectIsPassThrough, !object);
+    }
 }
 
 TEST_F(CommandPipeline, APipelineOfAnotherKindChangesNothing) {

@@ -98,12 +98,15 @@ public:
     }
 
     /// Draws once directly, and once by a command that has the same pipeline and buffers.
-    void expectSameFindings(const Programs& programs, const auto& draw) {
+    void expectSameFindings(Programs programs, const auto& draw) {
+        for (auto& [stage, program] : programs) {
+            program.records.push_back(kRenderSlotScsConfigTable);
+        }
         // Each stage is linked, and so finds three tables behind its buffers.
         constexpr uint32_t kLinkTables = 3;
         const auto fieldsOf = [&](RenderStage stage) {
             return "constant_data: [1], data_symbols: [{name: \"t\"}], table_references: [\"t\"], global_buffers: "
-                   "[1], " +
+                   "[1], linker: {constructor_bytes: 8}, " +
                    programs.at(stage).fields();
         };
         const Pipeline drawn =
@@ -157,6 +160,7 @@ public:
                                                        stage == RenderStage::Object ? 3 : 1);
                 };
                 EXPECT_TRUE(one == other || (isOwn && wordsBehind(one) == wordsBehind(other))) << "buffer " << index;
+                EXPECT_TRUE(one != 0 || index + 1 + kLinkTables < pointers) << "no table " << index;
             }
             uint32_t word = 2 * pointers;
             for (const auto& [kind, slot, words] : program.constants) {
