@@ -239,14 +239,29 @@ TEST_F(Framebuffers, TileSizesAndSamplePositions) {
     pass.threadgroupMemoryLength = 6 * KiB;
     EXPECT_EQ(framebufferOf(pass)->tileWord(), 0x10005u);
     const auto positions = [&] {
-        return loadUnaligned<std::array<uint32_t, 5>>(&framebufferOf(pass)->samplePositions);
+        const auto words = loadUnaligned<std::array<uint32_t, 16>>(&framebufferOf(pass)->samplePositions);
+        EXPECT_TRUE(std::all_of(&words[2 * pass.defaultRasterSampleCount], words.end(), std::logical_not()));
+        return std::vector(words.begin(), &words[2 * pass.defaultRasterSampleCount]);
     };
-    EXPECT_THAT(positions(), ElementsAre(12, 12, 4, 4, 0));
-    pass.compatibilityMode = true;
-    EXPECT_THAT(positions(), ElementsAre(4, 5, 12, 11, 0));
+    using Positions = std::vector<uint32_t>;
+    const std::tuple<uint32_t, Positions, Positions> defaults[] = {
+        {1, {8, 8}, {8, 8}},
+        {4, {6, 2, 14, 6, 2, 10, 10, 14}, {6, 2, 10, 14, 2, 10, 14, 6}},
+        {8,
+         {9, 5, 7, 11, 13, 9, 5, 3, 3, 13, 1, 7, 11, 15, 15, 1},
+         {6, 2, 14, 6, 2, 10, 10, 14, 12, 1, 4, 5, 13, 12, 5, 13}},
+        {2, {12, 12, 4, 4}, {4, 5, 12, 11}},
+    };
+    for (const auto& [samples, usual, native] : defaults) {
+        pass.defaultRasterSampleCount = samples;
+        pass.compatibilityMode = false;
+        EXPECT_EQ(positions(), usual);
+        pass.compatibilityMode = true;
+        EXPECT_EQ(positions(), native);
+    }
     pass.samplePositions = {{{0.03f, 0.04f}, {0.5f, 0.97f}, {0.5f, 0.5f}}};
     pass.samplePositionCount = 2;
-    EXPECT_THAT(positions(), ElementsAre(0, 1, 8, 16, 0));
+    EXPECT_EQ(positions(), (Positions{0, 1, 8, 16}));
 }
 
 TEST_F(Framebuffers, TargetsThatOverflowTheTileSpillAndAreStoredInSoftware) {

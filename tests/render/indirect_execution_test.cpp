@@ -332,20 +332,26 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
 }
 
 TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
-    const Pipeline mesh = meshPipeline("", "", forCommands<NYQMeshRenderPipelineDescriptor>());
+    constexpr Fields kWithMemory = "threadgroup: {memory_words: 24}";
+    const auto descriptor = forCommands<NYQMeshRenderPipelineDescriptor>();
+    const Pipeline withObjects = meshPipeline("threadgroup: {memory_words: 8}", kWithMemory, descriptor);
+    const Pipeline meshesAlone = meshPipeline(nullptr, kWithMemory, descriptor);
     const auto commands = newCommands(*device, kEveryDrawType, kInheritPipeline);
-    for (const Pipeline& bound : {state, mesh}) {
+    for (const Pipeline& bound : {state, withObjects, meshesAlone}) {
+        const bool isMesh = bound != state;
         const auto& expected = ZQVQ7TFamilyRenderPipeline::implOf(*bound).executeIndirectRecord();
-        const KernelCommand command =
-            encode(bound, [&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }).at(0);
+        const KernelCommand command = encode(bound, [&](Encoder& encoder) {
+                                          encoder.setBlendColor(1, 2, 3, 4);
+                                          encoder.executeCommandsInBuffer(*commands, {0, 1});
+                                      }).at(0);
         const RenderSteps steps = stepsBeforeCall(command);
         ASSERT_EQ(steps.size(), 2);
 
         const StageProgramWords program =
-            bound == mesh ? steps[0].as<VDM::GeometryState>().meshProgram : steps[0].as<VertexShaderWords>().program;
+            isMesh ? steps[0].as<VDM::GeometryState>().meshProgram : steps[0].as<VertexShaderWords>().program;
         EXPECT_EQ(test::wordsIn(program.withAddress(0)),
-                  test::wordsIn(bound == mesh ? expected.mesh.meshProgram : expected.vertex.program));
-        const auto& branch = bound == mesh ? expected.meshBranch : expected.vertexBranch;
+                  test::wordsIn(isMesh ? expected.mesh.meshProgram : expected.vertex.program));
+        const auto& branch = isMesh ? expected.meshBranch : expected.vertexBranch;
         EXPECT_FALSE(std::ranges::search(command.memory(program.address(), 156), branch).empty());
 
         auto fragment = test::fromWords<FragmentStateWords>(steps[1].record);
@@ -355,6 +361,16 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
             command.read<RenderPatchUpParameters>(argumentOf(command, test::drawsOf(command)[0], 1));
         EXPECT_EQ(test::wordsIn(parameters.inherited.fragment), test::wordsIn(expected.fragment));
         EXPECT_THAT(parameters.inherited.fragmentBranch, testing::ElementsAreArray(expected.fragmentBranch));
+        EXPECT_THAT(parameters.blendColor, ElementsAre(1, 2, 3, 4));
+        const auto meshMembersOf = [](const auto& record) {
+            return Words{record.meshThreadgroupBytes, record.meshPrimitiveType, record.meshObjectType,
+                         record.objectIsPassThrough, record.objectThreadgroupBytes};
+        };
+        if (isMesh) {
+            EXPECT_EQ(meshMembersOf(parameters), meshMembersOf(expected));
+            EXPECT_EQ(parameters.objectIsPassThrough, bound == meshesAlone);
+            EXPECT_EQ(parameters.objectThreadgroupBytes, bound == withObjects ? 32 : 0);
+        }
     }
 }
 

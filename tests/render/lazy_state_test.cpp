@@ -4,10 +4,11 @@
 #include "programs/driver/zqvs_driver_shaders.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "tests/indirect/command_fixture.h"
+#include "tests/render/chain_fixture.h"
 #include "tests/render/random_draws.h"
-#include "tests/render/render_fixture.h"
 #include "tests/render/small_tables.h"
 #include "tests/support/findings.h"
+#include "tests/support/full_heap.h"
 #include "tests/support/walk_seeds.h"
 
 #include <nyxel/argument_table.h>
@@ -40,7 +41,10 @@ protected:
         makeIndirectCommands();
         encodePass([&](Encoder& encoder) { tileSize = {encoder.tileWidth(), encoder.tileHeight()}; });
         for (const Step& step : steps) {
-            const Commands alone = encodePass([&](Encoder& encoder) { play(encoder, step, Opening::InOrder); });
+            const Commands alone = encodePass([&](Encoder& encoder) {
+                uint32_t told = 0;
+                play(encoder, step, told, /*inOrder=*/true);
+            });
             std::vector<Findings> found = findingsOf(alone, {&step}, true);
             found.resize(1);  // A draw that is missing has found nothing.
             expected.push_back(found[0]);
@@ -131,10 +135,15 @@ protected:
         return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
     }
 
+    /// The programs of one kind share their memory with no other's, nor does what a twist adds to them.
     void makePipelines() {
         for (uint32_t twist = 0; twist < kPipelineTwists; ++twist) {
             for (uint32_t kind = 0; kind < kPipelineKinds; ++kind) {
                 pipelines.push_back(newPipeline(PipelineKind{kind}, PipelineTwist{twist}));
+                if (twist == kPlain || kind + 1 == kPipelineKinds) {
+                    fullHeaps.emplace_back(core.heaps.generic);
+                    fullHeaps.emplace_back(core.heaps.code);
+                }
             }
         }
     }
@@ -518,21 +527,32 @@ protected:
     /// Of the indexed form, which alone names one.
     uint32_t dispatchedLayer(const Step& step) const { return step.variation % layers; }
 
-    /// How the first step of an encoder, which sets everything, does so.
-    enum class Opening { None, InOrder, Shuffled };
+    /// The one that a setting is for, if it is not for all.
+    static std::optional<RenderStage> stageOf(Setting setting) {
+        return setting >= kFirstBinding   ? std::optional(RenderStage((setting - kFirstBinding) / kStageBindings))
+               : setting == kObjectMemory ? std::optional(RenderStage::Object)
+                                          : std::nullopt;
+    }
 
+    /// The first step of an encoder sets everything, but for the stages that it lacks: their settings come with the
+    /// first step that has them. `told` are the stages that have theirs.
     template <class AnyEncoder>
-    void play(AnyEncoder& encoder, const Step& step, Opening opening = Opening::None) {
-        std::vector<Setting> changes = step.changes;
-        if (opening != Opening::None) {
-            changes.clear();
-            for (uint32_t setting = 0; setting < kSettings; ++setting) {
+    void play(AnyEncoder& encoder, const Step& step, uint32_t& told, bool inOrder = false) {
+        std::vector<Setting> changes = told ? step.changes : std::vector<Setting>();
+        uint32_t due = 0;
+        for (const auto& [stage, program] : programs()[step.pipeline()]) {
+            due |= narrow<uint32_t>(bit(stage)) & ~told;
+        }
+        for (uint32_t setting = 0; due && setting < kSettings; ++setting) {
+            const std::optional<RenderStage> stage = stageOf(Setting{setting});
+            if (stage ? testBit(due, *stage) : !told) {
                 changes.push_back(Setting{setting});
             }
         }
-        if (opening == Opening::Shuffled) {
+        if (due && !inOrder) {
             std::ranges::shuffle(changes, std::mt19937(GetParam() + step.variation));
         }
+        told |= due;
         for (const Setting setting : changes) {
             apply(encoder, setting, step.model);
         }
@@ -550,11 +570,27 @@ protected:
         } else if constexpr (std::is_same_v<AnyEncoder, Encoder>) {  // The newer interface has no patches.
             drawPatches(encoder, step);
         }
+        expectReserved(encoder);
     }
     template <class AnyEncoder>
     void playAll(AnyEncoder& encoder, Run run) {
+        uint32_t told = 0;
         for (const Step& step : run) {
-            play(encoder, step, &step == run.data() ? Opening::Shuffled : Opening::None);
+            play(encoder, step, told);
+        }
+    }
+
+    /// What a draw writes without having reserved it lies behind the end of a buffer sooner or later.
+    static void expectReserved(auto& encoder) {
+        using enum eZQVDataBufferPools;
+        const DataBufferAllocator& pools = contextOf(encoder).pools;
+        for (uint32_t index = 0; index < kLogicalPoolCount; ++index) {
+            // For the next entry of these, it is enough that it fits.
+            const bool mayOnlyFit =
+                std::ranges::count(std::array{DrawStream, DepthBias, Scissor, TableIndices, Visibility, TileDispatch},
+                                   Pool(index)) != 0;
+            const DataBuffer& buffer = pools[Pool(index)];
+            EXPECT_LE(buffer.cursor, mayOnlyFit ? buffer.limit : buffer.reservedEnd) << "pool " << index;
         }
     }
 
@@ -942,6 +978,7 @@ protected:
 
     Findings findingsAt(const KernelCommand& command, const Step& step, const RenderStep& draw, bool classic) {
         const test::RenderStreamState& state = *draw.state;
+        EXPECT_TRUE(command.canReach(recordOf(command).render.common.samplerHeap));
         if (const NYQTexture* texture = declaredTexture(step.model); texture && classic) {
             EXPECT_EQ(command.usageOf(*texture).value_or(0) & kUsageFragmentReadWrite, kUsageFragmentReadWrite);
         }
@@ -1104,6 +1141,7 @@ protected:
     NYQRenderPassDescriptor pass;
     uint32_t protectionOptions = 0;
     Ref<NYQRasterizationRateMap> map;  ///< Null in a third of the passes.
+    std::vector<test::FullHeap> fullHeaps;
     std::vector<Pipeline> pipelines;
     std::vector<Ref<NYQBuffer>> buffers;
     std::vector<Ref<NYQBuffer>> sources;
@@ -1139,9 +1177,10 @@ TEST_P(LazyState, InOnePass) {
 
 TEST_P(LazyState, WithRandomSplits) {
     check(encodePass([&](Encoder& encoder) {
+        uint32_t told = 0;
         for (const Run run : runs()) {
             for (const Step& step : run) {
-                play(encoder, step, &step == steps.data() ? Opening::Shuffled : Opening::None);
+                play(encoder, step, told);
             }
             encoder.insertSplit();
         }

@@ -123,11 +123,16 @@ TEST(DepthSnapshot, AllOfDepthGoesToTheBounceBufferAndComesBack) {
             const auto state = t.pipeline("", "textures: [{slot: 0}]", t.withSamples(samples));
             const auto pass = t.passWith(kDepthAttachment, {Format::D32, samples}, Load::Load, action);
             const auto& depth = pass.depthAttachment;
-            const auto commands = t.encode(pass, [&](Encoder& encoder) {
-                encoder.setRenderPipelineState(state.get());
-                encoder.setFragmentTexture(depth.texture.get(), 0);
-                RenderTest::drawTriangle(encoder);
-            });
+            // Of its sub-encoders, only the last reads what the pass is drawing.
+            const auto parallel = t.commandBuffer->parallelRenderCommandEncoderWithDescriptor(pass);
+            parallel->renderCommandEncoder()->endEncoding();
+            const auto encoder = parallel->renderCommandEncoder();
+            encoder->setRenderPipelineState(state.get());
+            encoder->setFragmentTexture(depth.texture.get(), 0);
+            RenderTest::drawTriangle(*encoder);
+            encoder->endEncoding();
+            parallel->endEncoding();
+            const auto commands = t.submit();
             ASSERT_EQ(commands.size(), 2u);
             const auto addressOf = [](const auto& texture) {
                 return ZQVQ7TFamilyTexture::implOf(*texture).gpuAddress();

@@ -123,6 +123,10 @@ TEST_F(RenderPassLife, ASplitKeepsAllStateAndStoresForTheContinuation) {
     EXPECT_EQ(registersAt(commands[1], after.state->vertexProgram()).pointer(0), buffer->gpuAddress() + 4);
     EXPECT_EQ(commands[1].read<uint32_t>(registersAt(commands[1], after.state->fragmentProgram()).pointer(0)), 0x600Du);
     EXPECT_EQ(commands[1].usageOf(*buffer), kUsageRead);
+    // The vertex stage goes on only when the fragments before the split are done.
+    EXPECT_TRUE(std::ranges::any_of(commands[1].resources(), [&](const TravikResourceListEntry& entry) {
+        return (entry.usage & kUsageRead) && (commands[0].usageOf(entry.resourceID).value_or(0) & kUsageFragmentWrite);
+    }));
 
     const auto first = recordOf(commands[0]).render;
     const auto second = recordOf(commands[1]).render;

@@ -104,10 +104,13 @@ protected:
             function("Fragment", "buffers: [64, 65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}");
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
         const Pipeline compiled = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
-        const test::FullHeap before(core.heaps.generic);
-        return made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        fullHeaps.emplace_back(core.heaps.generic);
+        const Pipeline linked = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
+        fullHeaps.emplace_back(core.heaps.generic);
+        return linked;
     }
 
+    std::vector<test::FullHeap> fullHeaps;
     const Pipeline state = tracingPipeline();
     const LinkedStage& fragment = ZQVQ7TFamilyRenderPipeline::implOf(*state).stage(RenderStage::Fragment);
 };

@@ -17,6 +17,11 @@ public:
         do {
             blocks_.push_back(heap.allocateImpl(1));
         } while (chunkCount(heap) == chunks);
+        // Chunks grow, and the next one is to be filled as quickly.
+        constexpr uint64_t kRoom = 64 * ZQV::KiB;
+        if (const uint64_t size = blocks_.back().resource()->res().allocatedSize; size > 2 * kRoom) {
+            blocks_.push_back(heap.allocateImpl(size - kRoom));
+        }
     }
 
 private:
