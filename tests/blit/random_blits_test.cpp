@@ -231,7 +231,7 @@ private:
         dice().choose([] {}, [&] { bytesPerRow = alignUp(bytesPerRow, 16 * elementBytes); },
                       [&] { bytesPerRow += unit * dice().below(20); },
                       [&] {
-                          if (dice().oneIn(8)) {  // As a part of a very wide picture.
+                          if (height * size.depth <= 8) {  // As a part of a very wide picture.
                               bytesPerRow += roundUp(uint64_t{1} << dice().between(18, 21), unit);
                           }
                       });
@@ -404,6 +404,12 @@ private:
         const bool hasTwoPlanes = dice().oneIn(4);
         const Place place(dice(), *stock_->newTexture([&](NYQTextureDescriptor& descriptor) {
             descriptor.pixelFormat = hasTwoPlanes ? NYQPixelFormat::D32FS8_2PLANE : descriptor.pixelFormat;
+            if (!dice().oneIn(4)) {  // Most others are left alone.
+                descriptor.allowGPUOptimizedContents = true;
+                descriptor.compressionType = {};
+                descriptor.compressionFootprint = {};
+                descriptor.resourceOptions = NYQResourceStorageModeShared;
+            }
         }));
         const uint32_t choice = dice().below(3);
         const std::string where =
@@ -641,14 +647,14 @@ private:
 };
 
 TEST_F(RandomBlits, WriteWhatTheyPromise) {
-    runCalls(600);
+    runCalls(1500);
 }
 
 /// The classic encoder alone, in a process that has asked for shaders.
 struct RandomShaderBlits : RandomBlits {
     void TestBody() override {
         generations = {Generation::Classic};
-        runCalls(300);
+        runCalls(800);
     }
 };
 

@@ -56,6 +56,11 @@ void makeMultisampled(NYQTextureDescriptor& descriptor, uint64_t samples) {
     descriptor.mipmapLevelCount = descriptor.depth = 1;
 }
 
+void makeTextureBuffer(NYQTextureDescriptor& descriptor) {
+    descriptor.textureType = TextureBuffer;
+    descriptor.height = descriptor.depth = descriptor.arrayLength = descriptor.mipmapLevelCount = 1;
+}
+
 }  // namespace
 
 const std::vector<NYQPixelFormat>& wholeByteFormats() {
@@ -116,13 +121,18 @@ RandomResources::Bytes RandomResources::contents(Dice& chance, uint64_t width, u
     const uint32_t base = isLossy_ ? 0x40 : chance.below(250);
     const auto lowByte = static_cast<uint8_t>(hasPaddedWords_ ? 0 : 0xFF);
     Bytes bytes(width * height * elementBytes);
+    uint64_t noise = chance.below(UINT32_MAX);  // Quicker than the dice.
+    const auto anyBelow = [&](uint32_t count) {
+        noise = noise * 6364136223846793005 + 1442695040888963407;
+        return static_cast<uint32_t>((noise >> 32) * count >> 32);
+    };
     for (size_t i = 0; i < bytes.size(); ++i) {
         const size_t x = i / elementBytes % width, y = i / elementBytes / width;
         switch (style) {
-            case 0: bytes[i] = static_cast<uint8_t>(base + (i % kPeriod == 0 ? chance.below(2) : 0)); break;
+            case 0: bytes[i] = static_cast<uint8_t>(base + (i % kPeriod == 0 ? anyBelow(2) : 0)); break;
             case 1: bytes[i] = static_cast<uint8_t>(base + i % elementBytes + (x + y) / 4); break;
-            case 2: bytes[i] = static_cast<uint8_t>(base + chance.below(4) + 7 * (x / 8 + y / 4)); break;
-            default: bytes[i] = static_cast<uint8_t>(chance.below(256));
+            case 2: bytes[i] = static_cast<uint8_t>(base + anyBelow(4) + 7 * (x / 8 + y / 4)); break;
+            default: bytes[i] = static_cast<uint8_t>(anyBelow(256));
         }
         bytes[i] &= i % 2 == 0 ? lowByte : 0xFF;
     }
@@ -187,7 +197,6 @@ NYQTextureDescriptor RandomResources::anyDescriptor() {
 NYQTexture* RandomResources::newTexture(sys::FunctionRef<void(NYQTextureDescriptor&)> change) {
     for (;;) {
         NYQTextureDescriptor descriptor = anyDescriptor();
-        change(descriptor);
         descriptor.resourceOptions = dice.flip() ? NYQResourceStorageModePrivate : NYQResourceStorageModeShared;
         descriptor.allowGPUOptimizedContents = !dice.oneIn(3);
         descriptor.compressionType = dice.upToValue(NYQTextureCompressionType::Never);
@@ -195,6 +204,7 @@ NYQTexture* RandomResources::newTexture(sys::FunctionRef<void(NYQTextureDescript
             descriptor.compressionType = NYQTextureCompressionType::Always;
             descriptor.compressionFootprint = dice.upToValue(NYQTextureCompressionFootprint::Percent50);
         }
+        change(descriptor);
         const Ref<NYQTexture> texture = descriptor.validateWithDevice(device_) ? makeTexture(descriptor) : nullptr;
         if (!texture || !StoredImage(impl(*texture), 0, 0).hasCodec()) {
             continue;
@@ -325,6 +335,9 @@ NYQTexture* RandomResources::newPartnerOf(NYQTexture& texture) {
                 break;
             }
         }
+        if (own.sampleCount == 1 && dice.oneIn(8)) {
+            makeTextureBuffer(descriptor);
+        }
         if (isVideoOfTwoPlanes(*own.format)) {
             descriptor.textureType = Type2D;
             descriptor.depth = descriptor.arrayLength = descriptor.mipmapLevelCount = 1;
@@ -380,8 +393,7 @@ NYQTexture* RandomResources::newTextureOfAnyType() {
         if (choice < 2) {
             makeMultisampled(descriptor, choice == 0 ? 2 : 4);
         } else if (choice == 2) {
-            descriptor.textureType = TextureBuffer;
-            descriptor.height = descriptor.depth = descriptor.arrayLength = descriptor.mipmapLevelCount = 1;
+            makeTextureBuffer(descriptor);
         }
     }));
     return textures_.back();

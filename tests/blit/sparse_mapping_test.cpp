@@ -527,12 +527,18 @@ TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
 
     // The program moves 16 bytes, so smaller blocks go through memory where nothing follows them.
     const auto halves = heap->newTextureWithDescriptor(slices(512, 512, NYQPixelFormat::BC1_RGBA_UNORM));
-    const DecodedBlits download =
-        classic([&](auto& e) { e.copyFromTexture(halves.get(), 0, 8, {}, {1, 1, 1}, buffer.get(), 32, 8, 0); });
-    ASSERT_EQ(download.size(), 2);
-    EXPECT_EQ(std::pair(download[1].driver<BlitComputeDriverTable>().destinationAddress,
-                        download[1].elementBytes() * download[1].grid[0]),
-              std::pair(base + 32, 8u));
+    const auto dense = newTexture(slices(512, 512, NYQPixelFormat::BC1_RGBA_UNORM));
+    const auto expectEightBytes = [&](GpuAddress to, auto download) {
+        const DecodedBlits blits = classic(download);
+        ASSERT_EQ(blits.size(), 2);
+        EXPECT_EQ(std::pair(blits[1].driver<BlitComputeDriverTable>().destinationAddress,
+                            blits[1].elementBytes() * blits[1].grid[0]),
+                  std::pair(to, 8u));
+    };
+    expectEightBytes(base + 32,
+                     [&](auto& e) { e.copyFromTexture(halves.get(), 0, 8, {}, {1, 1, 1}, buffer.get(), 32, 8, 0); });
+    expectEightBytes(impl(dense).getGPUVirtualAddress(0, 8),
+                     [&](auto& e) { e.copyFromTexture(halves.get(), 0, 8, {}, {1, 1, 1}, dense.get(), 0, 8, {}); });
 
     const DecodedBlit upload =
         classic([&](auto& e) { e.copyFromBuffer(buffer.get(), 32, 16, 0, {1, 1, 1}, strip.get(), 0, 14, {}); }).at(0);

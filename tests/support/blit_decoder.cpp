@@ -54,6 +54,27 @@ SectionType ofEndOfTile(SectionType section) {
     return section == SectionType::Zero ? section : SectionType::Driver;
 }
 
+/// Fails where a program spills more than its command's pool can take.
+void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const Device& device) {
+    SpillInfoGen3 needs(device.spillFigures);
+    const SpillBytes bytes = blit.variant->spillBytes();
+    switch (blit.program) {
+        case Program::BlitFragment:
+            needs.checkSpillParamsForFragment(needs.getSpillParamsForFragment(bytes), {});
+            break;
+        case Program::BlitVertex:
+        case Program::BlitVertexFastClear: needs.checkSpillParamsForVertex(needs.getSpillParamsForVertex(bytes)); break;
+        default: needs.checkSpillParamsForCompute(bytes, {.threads = volumeOf(blit.threadgroup)});
+    }
+    const bool isGeometry = blit.program == Program::BlitVertex || blit.program == Program::BlitVertexFastClear;
+    ZQVUMADescRec least{};
+    needs.allocateUSCSpillBuffer(least, /*limit=*/isGeometry);
+    if (pool.idealPoolBytes < least.idealPoolBytes || pool.minimumPoolBytes < least.minimumPoolBytes) {
+        test::failDecoding("program %u spills into a pool of %lu bytes, and needs %lu", toUnderlying(blit.program),
+                           uint64_t{pool.idealPoolBytes}, uint64_t{least.idealPoolBytes});
+    }
+}
+
 test::StateLoadTrace traceTileProgram(const test::KernelCommand& command, const TileProgramWords& words) {
     return test::traceStateLoad(command.memoryFrom(words.program & TileProgramWords::kAddressDiv64.mask));
 }
@@ -140,7 +161,8 @@ std::optional<DecodedBlit> BlitDecoder::decodeProgram(const test::KernelCommand&
                        .key = program.key,
                        .imageblock = trace.localMemory.value_or(SpecLM()).imageBlock,
                        .isPipeline = program.isPipeline,
-                       .tables = scatterArguments(program.variant->view(), trace, command, tableOf)};
+                       .tables = scatterArguments(program.variant->view(), trace, command, tableOf),
+                       .variant = program.variant};
 }
 
 DecodedTiles BlitDecoder::decodeTiles(const test::KernelCommand& command, const ZQV3DCommandCommonRec& record,
@@ -212,6 +234,7 @@ void BlitDecoder::decodeKernels(const test::KernelCommand& command, bool skipsOt
             blit.grid = step.launch.threadsPerGrid;
             blit.threadgroup = step.launch.threadsPerThreadgroup;
             blit.barriersBefore = std::exchange(barriers, {});
+            requireSpillPool(command.record<ZQVComputeCommandRec>().spill, blit, Device::of(device_));
         }
     }
     if (blits.size() != first) {
@@ -226,6 +249,7 @@ void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits&
         if (const std::optional<DecodedBlit> blit = decodeProgram(command, draw.state->vertexProgram())) {
             blits.push_back(*blit);
             blits.back().grid = {draw.words[1], draw.words[2], 1};
+            requireSpillPool(command.record<ZQVRenderCommandRec>().tiling.spill, blits.back(), Device::of(device_));
         }
     }
     if (blits.size() == count) {
@@ -256,6 +280,9 @@ DecodedBlits BlitDecoder::decode(const TravikSubmission& submission, bool skipsO
             blits.back().primitive = primitive.value_or(test::FastRenderPrimitive{});
             const auto record = command.record<ZQVFastRenderCommandRec>();
             blits.back().tiles = decodeTiles(command, record.common, record.target);
+            if (primitive) {
+                requireSpillPool(record.common.spill, blits.back(), Device::of(device_));
+            }
         }
     }
     return blits;

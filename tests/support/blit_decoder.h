@@ -70,6 +70,7 @@ struct DecodedBlit {
     std::optional<DecodedTiles> tiles{};
     bool isPipeline = false;
     ArgumentTables tables{};
+    const ProgramVariant* variant = nullptr;
 };
 using DecodedBlits = std::vector<DecodedBlit>;
 

@@ -279,6 +279,28 @@ private:
         }
     }
 
+    /// Each element has a thread, and whole macroblocks are stored together.
+    void requireThreads(const PlayedSide& to, BlockSize size, BlockSize offsetInGrid, BlockSize toldThreadgroup) const {
+        BlockSize unit{1, 1};
+        if (to.image.isCompressed(to.image.level())) {
+            const VantorCompressionGen2::Compressor& codec = to.image.compressedLevel(to.image.level()).codec;
+            unit = {codec.macroblockWidth(), codec.macroblockHeight()};
+        }
+        const auto fits = [&](uint32_t axis, uint32_t first, uint32_t length, uint32_t offset, uint32_t together) {
+            return first >= offset && (first - offset) % together == 0 && blit_.grid[axis] % together == 0 &&
+                   offset + length <= blit_.grid[axis];
+        };
+        const BlockSize threadgroup{alignUp(blit_.threadgroup[0], unit.width),
+                                    alignUp(blit_.threadgroup[1], unit.height)};
+        if (!fits(0, to.x, size.width, offsetInGrid.width, unit.width) ||
+            !fits(1, to.y, size.height, offsetInGrid.height, unit.height) || toldThreadgroup != threadgroup) {
+            failDecoding(
+                "%u x %u threads, told to be in groups of %u x %u, store %u x %u elements at (%u, %u) from (%u, %u) on",
+                blit_.grid[0], blit_.grid[1], toldThreadgroup.width, toldThreadgroup.height, size.width, size.height,
+                to.x, to.y, offsetInGrid.width, offsetInGrid.height);
+        }
+    }
+
     void playKernel() {
         using Key = BlitComputeKey;
         const auto driver = blit_.driver<BlitComputeDriverTable>();
@@ -325,6 +347,9 @@ private:
             return write(PlainRows{driver.destinationAddress, bytesPerRow}, size, read(from(), size));
         }
         requireImageblock(destination());
+        const PackedPair offset = Key::kHasPartialBlocks.get(blit_.key) != 0 ? driver.offsetInGrid : PackedPair();
+        requireThreads(destination(), size, {offset.x, offset.y},
+                       {driver.threadsPerThreadgroup[0], driver.threadsPerThreadgroup[1]});
         if (source == Key::kTexture) {
             requireSameNumbers(from().image, destination().image);
             return write(destination(), size, read(from(), size));
@@ -371,6 +396,8 @@ private:
             record.destinationX,
             record.destinationY};
         requireImageblock(to);
+        requireThreads(to, size, {record.offsetX, record.offsetY},
+                       {record.alignedThreadgroupWidth, record.alignedThreadgroupHeight});
         if (record.sourceIsBuffer) {
             const GpuAddress from = blit_.buffer(Slots::kSource);
             if (record.bytesPerTexel == 0) {
@@ -638,6 +665,12 @@ private:
         const StoredImage source = StoredImage::readThrough(arguments.source);
         const StoredImage destination = StoredImage::writtenThrough(arguments.destination);
         const uint32_t first = driver.baseLevel + driver.destinationLevel;
+        const auto& corners = blit_.primitive.vertices;
+        const float right = float(corners.at(1)[0]), bottom = float(corners.at(2)[1]);
+        if (float(driver.destinationWidth) / right + float(driver.destinationHeight) / bottom > 1) {
+            failDecoding("a triangle of %g x %g pixels does not cover %u x %u", right, bottom, driver.destinationWidth,
+                         driver.destinationHeight);
+        }
         if (destination.size(first) != BlockSize{driver.destinationWidth, driver.destinationHeight}) {
             failDecoding("a downsampled level is not %u x %u", driver.destinationWidth, driver.destinationHeight);
         }
