@@ -65,6 +65,28 @@ protected:
         return pass;
     }
 
+    /// A copy of elements: where to and from where, each with an offset; how many; their size and the two strides. What
+    /// lies in the structure or in the scratch memory is known to the GPU only, and stands for its address.
+    using Copy = std::array<uint64_t, 8>;
+    Copy copyOf(const Pass& pass, const Launch& launch, const NYQAccelerationStructure& target) const {
+        const GpuAddress arguments = launch.buffers[12];
+        const auto read = [&]<class T>(size_t offset, T) -> uint64_t {
+            const GpuAddress word = pass.pointerAt(arguments + offset);
+            const bool isOnGpu =
+                word - target.gpuAddress() < target.size() || word - scratch.gpuAddress() < scratch.length();
+            return isOnGpu ? word : pass.at<T>(word);
+        };
+        return {pass.pointerAt(arguments), read(8, uint64_t()),  pass.pointerAt(arguments + 16), read(24, uint64_t()),
+                read(32, uint64_t()),      read(40, uint32_t()), read(48, uint32_t()),           read(56, uint32_t())};
+    }
+    std::vector<Copy> copiesOf(const Pass& pass, const NYQAccelerationStructure& target) const {
+        std::vector<Copy> copies;
+        for (const Launch& launch : pass.all(126)) {
+            copies.push_back(copyOf(pass, launch, target));
+        }
+        return copies;
+    }
+
     Pass run(const std::function<void(Encoder&)>& work) {
         const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
         work(*encoder);

@@ -701,13 +701,16 @@ TEST_F(BuilderCommands, ExportKnownVersionsInFixedRounds) {
     EXPECT_EQ(exportAs(258).kernels(), nodes + Kernels{53});
     EXPECT_EQ(exportAs(255).kernels() + exportAs(262).kernels(), Kernels());
 
-    into->controlPointBuffer = {Ref(&scratch), 64};
+    into->controlPointBuffer = {Ref(newBuffer()), 64};
     const Pass pass = exportAs(258);
     EXPECT_EQ(pass.kernels(), (nodes + Kernels{126, 131, 126, 53}));
     EXPECT_EQ(pass.first(53).buffers[11], input.gpuAddress() + 512);
-    EXPECT_THAT(
-        (pass.at<std::array<uint64_t, 4>>(pass.all(126)[1].buffers[12])),
-        ElementsAre(scratch.gpuAddress() + 64, testing::_, structure.gpuAddress(), structure.gpuAddress() + 0x98));
+    // The count comes from the geometry section, and the points from their own.
+    const GpuAddress section = structure.gpuAddress(), count = pass.pointerAt(pass.first(126).buffers[12]);
+    EXPECT_THAT(copiesOf(pass, structure),
+                ElementsAre(Copy{count, 0, section + 8, section + 0x70, 1, 4, 4, 4},
+                            Copy{into->controlPointBuffer.address(), 0, section, section + 0x98, 0, 16, 16, 16}));
+    EXPECT_EQ(pass.pointerAt(pass.all(126)[1].buffers[12] + 32), count);
 }
 
 TEST_F(BuilderCommands, ReportExportSizesOnCompletion) {
@@ -734,8 +737,14 @@ TEST_F(BuilderCommands, ScanInAsManyLevelsAsTheCountNeeds) {
     EXPECT_EQ(scan(4096).kernels(), Kernels{179});
     const Pass pass = scan(4096 * 4096 + 1);
     EXPECT_EQ(pass.kernels(), (Kernels{180, 180, 179, 181, 181}));
-    EXPECT_EQ(pass.first(179).buffers[9], scratch.gpuAddress() + 4 * 4097);
-    EXPECT_EQ(pass.at(pass.first(179).buffers[11]), 2u);
+    std::vector<std::array<uint64_t, 3>> sums;  // The words, the sums of their blocks, and how many there are.
+    for (const Launch& launch : pass.launches) {
+        sums.push_back({launch.buffers[9], launch.buffers[10], pass.at(launch.buffers[11])});
+    }
+    const GpuAddress words = input.gpuAddress(), blocks = scratch.gpuAddress(), outer = blocks + 4 * 4097;
+    EXPECT_THAT(sums, ElementsAre(std::array{words, blocks, 4096ul * 4096 + 1}, std::array{blocks, outer, 4097ul},
+                                  std::array{outer, outer, 2ul}, std::array{blocks, outer, 4097ul},
+                                  std::array{words, blocks, 4096ul * 4096 + 1}));
     EXPECT_EQ(pass.launches.back().threads(), 4096u * 1024);
 }
 

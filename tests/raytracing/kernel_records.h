@@ -2,8 +2,9 @@
 // kernels in its place, which the tests give as the kernels know it, by offset.
 #pragma once
 
+#include "raytracing/dispatch/zqvs_qtb_tables.h"
+#include "tests/raytracing/build_records.h"
 #include "tests/raytracing/builder_fixture.h"
-#include "tests/raytracing/scratch_entries.h"
 #include "tests/support/dice.h"
 #include "tests/support/walk_seeds.h"
 
@@ -15,12 +16,22 @@ protected:
     static constexpr uint32_t kExtendedLimits = NYQAccelerationStructureUsageExtendedLimits;
     static constexpr uint32_t kMinimizeMemory = NYQAccelerationStructureUsageMinimizeMemory;
 
-    struct Field {
-        size_t offset;
-        uint64_t value;
-        size_t bytes = 4;
-    };
-
+    /// Where no field lies, a record is 0.
+    static void expectRecord(const Pass& pass, const char* subject, GpuAddress record, size_t size,
+                             std::initializer_list<Fields> groups) {
+        std::vector<uint8_t> expected(size);
+        for (const Fields& fields : groups) {
+            for (const Field& field : fields) {
+                ASSERT_LE(field.offset + field.bytes, size);
+                std::memcpy(&expected[field.offset], &field.value, field.bytes);
+            }
+        }
+        const auto found = pass.command.memory(record, size);
+        for (size_t offset = 0; offset < size; offset += 4) {
+            EXPECT_EQ(loadUnaligned<uint32_t>(&found[offset]), loadUnaligned<uint32_t>(&expected[offset]))
+                << subject << ", byte " << offset;
+        }
+    }
     static void expectFields(const Pass& pass, const char* subject, GpuAddress record,
                              std::initializer_list<Field> fields) {
         for (const Field& field : fields) {
@@ -29,7 +40,10 @@ protected:
             EXPECT_EQ(found, field.value) << subject << ", byte " << field.offset;
         }
     }
-    static uint64_t bitsOf(float value) { return std::bit_cast<uint32_t>(value); }
+    /// An address of the builder's own, as it is: what matters is what lies there.
+    static Field pointer(const Pass& pass, GpuAddress record, size_t offset) {
+        return {offset, pass.pointerAt(record + offset), 8};
+    }
 
     template <class Memory>
     typename Memory::Range anyRange() {
@@ -66,7 +80,9 @@ protected:
             [&](auto& encoder) {
                 encoder.buildAccelerationStructure(structure, descriptor, {scratch.gpuAddress(), scratch.length()});
             });
-        expectScratch(pass, descriptor);
+        records.emplace(BVHDescriptor(getSelectedRiaBvhGen(), descriptor, false), structure, scratch.gpuAddress());
+        expectScratch(pass);
+        expectShapes(pass);
         return pass;
     }
     /// In place, or into another structure.
@@ -87,27 +103,70 @@ protected:
     }
 
     /// Each array of the build's scratch memory is handed to some kernel.
-    void expectScratch(const Pass& pass, const Descriptor& descriptor) {
-        std::set<GpuAddress> records, words;
+    void expectScratch(const Pass& pass) {
+        std::set<GpuAddress> known, words;
         for (const Launch& launch : pass.launches) {
-            records.insert(launch.buffers.begin(), launch.buffers.end());
+            known.insert(launch.buffers.begin(), launch.buffers.end());
             if (launch.kernel == 76) {
-                records.insert(pass.pointerAt(launch.buffers[7] + 784));
+                known.insert(pass.pointerAt(launch.buffers[7] + 784));
             }
         }
-        for (const GpuAddress record : records) {
+        for (const GpuAddress record : known) {
             words.insert(record);
             const auto bytes = pass.command.canReach(record) ? pass.command.memoryFrom(record) : std::span<uint8_t>();
             for (size_t offset = 0; offset + 8 <= std::min<size_t>(bytes.size(), 880); offset += 4) {
                 words.insert(loadUnaligned<GpuAddress>(&bytes[offset]));
             }
         }
-        const BVHLayout layout(BVHDescriptor(getSelectedRiaBvhGen(), descriptor, false));
+        const BVHLayout& layout = records->layout;
         const ScratchAddresses addresses(layout.allocator, structure.gpuAddress(), scratch.gpuAddress(), 0);
         const std::vector<ScratchEntry> entries = entriesOf(layout);
         for (const ScratchEntry& entry : entries) {
             EXPECT_TRUE(words.contains(addresses.address(entry))) << "scratch array " << &entry - entries.data();
         }
+    }
+
+    /// Each pass runs as those before it have determined.
+    void expectShapes(const Pass& pass) const {
+        for (size_t index = 0; index < pass.launches.size(); ++index) {
+            const Launch& launch = pass.launches[index];
+            if (!isIndirect(launch.launch.kind)) {
+                continue;
+            }
+            const Launch& previous = pass.launches.at(index - 1);
+            const bool isCounted = previous.kernel == 131;
+            EXPECT_THAT(isCounted ? std::set{previous.buffers[2]} : records->shapesOf(launch.kernel),
+                        testing::Contains(launch.launch.indirectAddress))
+                << "kernel " << launch.kernel;
+            if (isCounted) {
+                EXPECT_EQ(previous.buffers[1], previous.buffers[2] + 24);
+                EXPECT_NE(previous.buffers[0], 0u);
+            }
+        }
+    }
+
+    /// The tree of a top-down build, with what is in the structure. Leaves of each form have kernels of their own.
+    void expectTree(const Pass& pass, uint32_t form, const Fields& inputs) {
+        const BVHDescriptor& d = records->d;
+        const Launch split = pass.first(140 + d.hasMotion);
+        expectRecord(pass, "tree", split.buffers[1], 88, {records->tree()});
+        expectRecord(pass, "arrays of the tree", split.buffers[0], 512, {inputs, records->treeArrays()});
+        EXPECT_EQ(pass.first(152).threads(), 8 * d.maxInnerNodeCount());
+        for (const uint32_t kernel : {156 + form, 161 + form}) {
+            const uint32_t threadgroups = (d.primitiveCount + 1023) / 1024;
+            const uint32_t threads = std::min((d.primitiveCount + 31) / 32 * 32, 1024u);
+            EXPECT_EQ(pass.all(kernel).size(), threadgroups != 0);
+            EXPECT_EQ(threadgroups == 0 ? 0 : pass.first(kernel).threads(), threadgroups * threads);
+        }
+    }
+
+    /// The record of a small or a medium build, with what is in the structure.
+    void expectBottomUp(const Pass& pass, GpuAddress record, Fields own, const Fields& inputs) {
+        if (records->d.builderKind == BVHBuilderKind::Small) {
+            own.insert(own.end(), {pointer(pass, record, 784), {792, 1}});
+            expectRecord(pass, "small tree", pass.pointerAt(record + 784), 128, {records->smallTree()});
+        }
+        expectRecord(pass, "bottom-up build", record, 880, {own, inputs, records->bottomUp()});
     }
 
     /// The newer generation's residency sets hold what its descriptors name.
@@ -124,6 +183,7 @@ protected:
     size_t named = 0;  ///< So many of the buffers are the current descriptor's.
     NYQAccelerationStructure& other = *keep(device->newAccelerationStructureWithSize(16 * MiB));
     const NYQAccelerationStructure* written = nullptr;  ///< By the last command.
+    std::optional<BuildRecords> records;                ///< Of the last build.
 };
 
 }  // namespace ZQV

@@ -108,7 +108,8 @@ protected:
     void chooseCommon(descriptors::Geometry<Memory>& geometry, ExpectedRecord& record) {
         geometry.opaque = dice.oneIn(4);
         geometry.intersectionFunctionTableOffset = dice.oneIn(4) ? dice.below(100) : 0;
-        geometry.primitiveDataBuffer = dice.oneIn(3) ? anyRange<Memory>() : typename Memory::Range();
+        const bool hasRoom = expected[0].at(92) <= 20'000 && count <= 20'000;
+        geometry.primitiveDataBuffer = hasRoom && dice.oneIn(3) ? anyRange<Memory>() : typename Memory::Range();
         const bool hasData = geometry.primitiveDataBuffer.isSet();
         const uint32_t size = !hasData ? 0 : dice.oneIn(3) ? dice.between(257, 400) : dice.upTo(100);
         const uint32_t alignment = std::min(std::bit_ceil(size), 32u);
@@ -138,6 +139,8 @@ protected:
     bool isRefittable() const { return usage & kRefit; }
     bool isFastBuild() const { return usage & kFastBuild; }
     bool readsInPlace() const { return isRefittable() || isFastBuild(); }
+    /// Very many primitives are worth a slower build, if they are to be traced fast.
+    bool isBottomUp() const { return kind < 2 && !(primitives > 524'288 && usage & kFastTrace && !readsInPlace()); }
     /// In a refit, all may have moved.
     bool isPaired(bool inRefit = false) const { return kind == 0 && (isIndexed || !(inRefit || isRefittable())); }
     Leaf leavesOf(bool inPairs) const;
@@ -147,13 +150,14 @@ protected:
     void expectPairing(const Pass& pass);
     void expectCopies(const Pass& pass, GpuAddress records);
     void expectControlPoints(const Pass& pass, GpuAddress records, bool areCopied);
-    void expectMotion(const Pass& pass, GpuAddress record);
     // What they are told of the whole structure.
-    void expectRefit(const Pass& pass, GpuAddress record, uint32_t options);
+    Fields motionAt(size_t offset) const;
+    Fields leafTables(size_t offset) const;
+    void expectRefit(const Pass& pass, GpuAddress record, uint32_t options, uint32_t maxDepth);
     void expectBottomUpBuild(const Pass& pass, GpuAddress record);
     void expectTree(const Pass& pass);
     void expectTreeMemory(const Pass& pass);
-    void expectNarrowBuild(const Pass& pass, GpuAddress record, const BVHDescriptor& described);
+    void expectNarrowBuild(const Pass& pass, GpuAddress record);
     void expectWideBuild(const Pass& pass, GpuAddress record);
 
     uint32_t kind = 0;  ///< In the order of the interface's geometry descriptors.
@@ -183,7 +187,8 @@ descriptors::PrimitiveStructure<Memory> MeshRecords::choose() {
     expected.assign(dice.upTo(4), {});
 
     descriptors::PrimitiveStructure<Memory> mesh;
-    mesh.usage = usage = dice.below(64);
+    const bool isVast = kind == 0 && dice.oneIn(6);
+    mesh.usage = usage = isVast ? kFastTrace | (dice.flip() ? kMinimizeMemory : 0) : dice.below(64);
     mesh.motionKeyframeCount = keyframes = ofMotionKind ? dice.between(1, 3) : 1;
     mesh.motionStartTime = times[0] = dice.between(1, 9);
     mesh.motionEndTime = times[1] = dice.between(10, 19);
@@ -191,7 +196,8 @@ descriptors::PrimitiveStructure<Memory> MeshRecords::choose() {
     mesh.motionEndBorderMode = borders[1] = dice.upToValue(NYQMotionBorderMode::Vanish);
     for (ExpectedRecord& record : expected) {
         Kind<Memory> geometry;
-        count = dice.oneIn(8) ? 0 : &record == &expected[0] && dice.oneIn(6) ? 20'000 : dice.upTo(2000);
+        const bool isFirst = &record == &expected[0];
+        count = isFirst && isVast ? 540'000 : dice.oneIn(8) ? 0 : isFirst && dice.oneIn(6) ? 20'000 : dice.upTo(2000);
         if constexpr (requires { geometry.vertexBuffer; }) {
             chooseShape<Memory>(geometry.vertexBuffer, record, 0);
         } else if constexpr (requires { geometry.vertexBuffers; }) {
@@ -258,20 +264,28 @@ void MeshRecords::expectPairing(const Pass& pass) {
                                                         : 3;
         const GpuAddress pairing = launches.at(next++).buffers[5];
         const GpuAddress paired = pass.pointerAt(pairing + 40);
-        expectFields(pass, "pairing", pairing,
-                     {{0, record.at<GpuAddress>(32), 8},
-                      {8, record.at<GpuAddress>(0), 8},
-                      {56, record.at<GpuAddress>(48), 8},
-                      {96, record.at(108), 8},
-                      {104, offset, 8},
-                      {112, uint64_t(&record - expected.data())},
-                      {120, sourceBytes},
-                      {124, bytes},
-                      {128, record.at(56)},
-                      {136, record.at<uint16_t>(64)},
-                      {140, isRefittable(), 1},
-                      {141, isRefittable(), 1},
-                      {142, record.at<uint8_t>(66), 1}});
+        expectRecord(pass, "pairing", pairing, 144,
+                     {{{0, record.at<GpuAddress>(32), 8},
+                       {8, record.at<GpuAddress>(0), 8},
+                       pointer(pass, pairing, 48),
+                       {56, record.at<GpuAddress>(48), 8},
+                       pointer(pass, pairing, 80),
+                       {96, record.at(108), 8},
+                       {104, offset, 8},
+                       {112, uint64_t(&record - expected.data())},
+                       {120, sourceBytes},
+                       {124, bytes},
+                       {128, record.at(56)},
+                       {132, triangles >= 8192 ? 1024u : 32u},
+                       {136, record.at<uint16_t>(64)},
+                       {140, isRefittable(), 1},
+                       {141, isRefittable(), 1},
+                       {142, record.at<uint8_t>(66), 1}},
+                      records->pairing()});
+        EXPECT_EQ(pass.at(pass.pointerAt(pairing + 80)), 0u);
+        for (size_t geometry = 0; geometry < expected.size(); ++geometry) {
+            EXPECT_EQ(pass.at(pass.pointerAt(pairing + 48) + 4 * geometry), 0u) << "Nothing is counted yet";
+        }
         record.put(40, record.at<GpuAddress>(32));
         record.put(32, paired + offset);
         record.put(67, uint8_t(bytes << 4 | sourceBytes));
@@ -289,23 +303,18 @@ void MeshRecords::expectCopies(const Pass& pass, GpuAddress records) {
         EXPECT_EQ(pass.first(128).buffers[12], records);
         return;
     }
+    std::vector<Copy> copies;
     for (const ExpectedRecord& record : expected) {
         const uint64_t data = record.at<GpuAddress>(112);
-        if (data == 0 || record.at(92) == 0) {
-            continue;
-        }
-        const auto copies = pass.all(126);
-        const auto copy = std::ranges::find_if(
-            copies, [&](const Launch& launch) { return pass.pointerAt(launch.buffers[12] + 16) == data; });
-        ASSERT_NE(copy, copies.end());
-        const GpuAddress arguments = copy->buffers[12];
-        EXPECT_EQ(pass.pointerAt(arguments), written->gpuAddress() + record.at<uint64_t>(120));
-        EXPECT_EQ(pass.pointerAt(arguments + 8), written->gpuAddress() + 0x88);
-        constexpr std::pair<size_t, size_t> kWords[] = {{32, 92}, {40, 132}, {48, 104}, {56, 128}};
-        for (const auto& [pointer, member] : kWords) {
-            EXPECT_EQ(pass.at(pass.pointerAt(arguments + pointer)), record.at(member)) << pointer;
+        if (data != 0 && record.at(92) != 0) {
+            copies.push_back({written->gpuAddress() + record.at<uint64_t>(120), written->gpuAddress() + 0x88, data, 0,
+                              record.at(92), record.at(132), record.at(104), record.at(128)});
         }
     }
+    std::vector<Copy> found = copiesOf(pass, *written);
+    std::erase_if(found, [](const Copy& copy) { return copy[2] == 0; });  // Of a geometry without data.
+    found.resize(std::min(found.size(), copies.size()));
+    EXPECT_EQ(found, copies);
 }
 
 void MeshRecords::expectControlPoints(const Pass& pass, GpuAddress records, bool areCopied) {
@@ -319,32 +328,46 @@ void MeshRecords::expectControlPoints(const Pass& pass, GpuAddress records, bool
     }
 }
 
-void MeshRecords::expectMotion(const Pass& pass, GpuAddress record) {
-    expectFields(pass, "motion", record,
-                 {{0, keyframes},
-                  {4, hasMotion() ? 64u : 0},
-                  {8, hasMotion() ? bitsOf(times[0]) : 0},
-                  {12, hasMotion() ? bitsOf(times[1]) : 0},
-                  {16, hasMotion() ? uint32_t(borders[0]) : 0},
-                  {20, hasMotion() ? uint32_t(borders[1]) : 0}});
+Fields MeshRecords::motionAt(size_t offset) const {
+    if (!hasMotion()) {
+        return {{offset, keyframes}};
+    }
+    return {{offset, keyframes},
+            {offset + 4, 64},
+            {offset + 8, bitsOf(times[0])},
+            {offset + 12, bitsOf(times[1])},
+            {offset + 16, uint32_t(borders[0])},
+            {offset + 20, uint32_t(borders[1])}};
 }
 
-void MeshRecords::expectRefit(const Pass& pass, GpuAddress record, uint32_t options) {
+Fields MeshRecords::leafTables(size_t offset) const {
+    return {{offset, isTriangle() ? QtbTables::of(core).gpuAddress() : 0, 8}};
+}
+
+void MeshRecords::expectRefit(const Pass& pass, GpuAddress record, uint32_t options, uint32_t maxDepth) {
     const bool isMovingTriangle = isTriangle() && hasMotion();
-    const uint32_t blockMode = !isTriangle() ? 0 : hasMotion() ? 2 : isPaired(true) ? 4 : 1;
-    expectMotion(pass, record + 56);
-    expectFields(pass, "refit", record,
-                 {{0, written->gpuAddress(), 8},
-                  {80, 1},
-                  {88, leavesOf(false).bytes},
-                  {92, isMovingTriangle ? 128 : leavesOf(true).bytes},
-                  {96, 1},
-                  {101, options & 1, 1},
-                  {102, options >> 1, 1},
-                  {103, isFastBuild(), 1},
-                  {106, readsInPlace(), 1},
-                  {120, isMovingTriangle ? 3 : leavesOf(false).code, 2},
-                  {122, blockMode, 1}});
+    const uint32_t blockMode = !isTriangle() ? 0 : hasMotion() ? 2 : !isPaired(true) ? 1 : isBottomUp() ? 4 : 3;
+    expectRecord(pass, "refit", record, 128,
+                 {{{0, written->gpuAddress(), 8},
+                   {8, written->size(), 8},
+                   pointer(pass, record, 16),
+                   {32, QtbTables::of(core).gpuAddress(), 8},
+                   {80, 1},
+                   {88, leavesOf(false).bytes},
+                   {92, isMovingTriangle ? 128 : leavesOf(true).bytes},
+                   {96, 1},
+                   {100, isTriangle(), 1},
+                   {101, options & 1, 1},
+                   {102, options >> 1, 1},
+                   {103, isFastBuild(), 1},
+                   {105, isTriangle() && keyframes < 3, 1},
+                   {106, readsInPlace(), 1},
+                   {108, maxDepth, 1},
+                   {120, isMovingTriangle ? 3 : leavesOf(false).code, 2},
+                   {122, blockMode, 1},
+                   {123, maxDepth - 1, 1},
+                   {124, 1}},
+                  motionAt(56)});
 }
 
 void MeshRecords::expectBottomUpBuild(const Pass& pass, GpuAddress record) {
@@ -356,25 +379,27 @@ void MeshRecords::expectBottomUpBuild(const Pass& pass, GpuAddress record) {
     const uint32_t searchRadius = isFastTrace ? 16 : isFastBuild() ? 4 : 8;
     const uint32_t flags = 0x2908 | (isTriangle() ? 3 : 0) | isRefittable() << 6 | isFastBuild() << 7 |
                            bool(usage & kExtendedLimits) << 9 | isMedium << 10 | readsInPlace() << 12;
-    expectFields(pass, "bottom-up build", record,
-                 {{8, dataBytes, 8},
-                  {20, primitives},
-                  {40, expected.size()},
-                  {48, leaves.bytes, 2},
-                  {50, leafMemory, 2},
-                  {52, searchRadius, 2},
-                  {56, leaves.code},
-                  {67, isMedium ? 2u : 1u, 1},
-                  {72, isCompressed, 1},
-                  {76, primitives > 2048},
-                  {104, isPaired() ? 4 * expected.size() : 0},
-                  {152, flags, 2},
-                  {164, isMedium || isCompressed, 1},
-                  {165, sortsByGeometry, 1},
-                  {166, isFastTrace || sortsByGeometry, 1},
-                  {167, isUniform, 1},
-                  {240, structure.gpuAddress(), 8},
-                  {248, structure.size(), 8}});
+    Fields own{{8, dataBytes, 8},
+               {20, primitives},
+               {28, records->leafBlocks()},
+               {40, expected.size()},
+               {48, leaves.bytes, 2},
+               {50, leafMemory, 2},
+               {52, searchRadius, 2},
+               {56, leaves.code},
+               {60, 1},
+               {72, isCompressed, 1},
+               pointer(pass, record, 88),
+               {152, flags, 2},
+               {164, isMedium || isCompressed, 1},
+               {165, sortsByGeometry, 1},
+               {166, isFastTrace || sortsByGeometry, 1},
+               {167, isUniform, 1},
+               {176, isTriangle() ? 0xFFu : 0, 1}};
+    if (isPaired()) {
+        own.insert(own.end(), {pointer(pass, record, 96), {104, 4 * expected.size()}});
+    }
+    expectBottomUp(pass, record, own, leafTables(144));
 }
 
 void MeshRecords::expectTree(const Pass& pass) {
@@ -382,7 +407,8 @@ void MeshRecords::expectTree(const Pass& pass) {
     const uint32_t references = std::max(primitives * std::max(keyframes - 1, 1u), 1u);
     const uint32_t perLeaf = isTriangle() ? 2 : 1;
     const bool leavesSubtrees = hasMotion() && isTriangle() && references > 12;
-    expectFields(pass, "tree", pass.first(140 + hasMotion()).buffers[1],
+    const Launch launch = pass.first(140 + hasMotion());
+    expectFields(pass, "tree", launch.buffers[1],
                  {{0, expected.size()},
                   {4, primitives},
                   {28, (references + perLeaf - 1) / perLeaf},
@@ -393,6 +419,11 @@ void MeshRecords::expectTree(const Pass& pass) {
                   {56, bitsOf(times[1])},
                   {72, leavesSubtrees ? 8 : perLeaf, 2},
                   {74, leavesSubtrees ? 12 : 2 * perLeaf - !isTriangle(), 2}});
+    Fields inputs{pointer(pass, launch.buffers[0], 40), {48, expected.size()}};
+    if (isPaired()) {
+        inputs.insert(inputs.end(), {pointer(pass, launch.buffers[0], 24), {32, expected.size()}});
+    }
+    KernelRecords::expectTree(pass, kind % 3, inputs);
 }
 
 /// The kernels of a top-down build share their threadgroup memory, so what one needs stays for those behind it.
@@ -412,83 +443,110 @@ void MeshRecords::expectTreeMemory(const Pass& pass) {
     expectMemory(155, levels + 128);
 }
 
-void MeshRecords::expectNarrowBuild(const Pass& pass, GpuAddress record, const BVHDescriptor& described) {
+void MeshRecords::expectNarrowBuild(const Pass& pass, GpuAddress record) {
     const Leaf leaves = leavesOf(false);
     const bool isCoarse = isCurve() && !hasMotion() && !(usage & (kRefit | kMinimizeMemory));
-    expectMotion(pass, record + 304);
-    expectFields(pass, "narrow build", record,
-                 {{0, structure.gpuAddress(), 8},
-                  {336, leaves.bytes},
-                  {340, leaves.code},
-                  {352, dataBytes, 8},
-                  {360, isCurve() ? uint64_t{16} * keyframes * controlPoints : 0, 8},
-                  {384, expected.size()},
-                  {388, primitives},
-                  {395, readsInPlace(), 1},
-                  {396, isRefittable(), 1},
-                  {400, hasMotion() && !isRefittable(), 1},
-                  {402, isCoarse ? 2u : 0, 1},
-                  {405, isFastBuild(), 1},
-                  {424, structure.size(), 8}});
+    expectRecord(pass, "narrow build", record, 504,
+                 {{pointer(pass, record, 240),
+                   {336, leaves.bytes},
+                   {340, leaves.code},
+                   {344, 1},
+                   {352, dataBytes, 8},
+                   {360, isCurve() ? uint64_t{16} * keyframes * controlPoints : 0, 8},
+                   {368, record + 488, 8},
+                   {376, record + 496, 8},
+                   {384, expected.size()},
+                   {388, primitives},
+                   {393, isTriangle(), 1},
+                   {395, readsInPlace(), 1},
+                   {399, !hasMotion() && !isRefittable(), 1},
+                   {400, hasMotion() && !isRefittable(), 1},
+                   {402, isCoarse ? 2u : 0, 1},
+                   {407, isTriangle() && keyframes < 3, 1},
+                   {480, isTriangle() ? 8960u : 0, 2}},
+                  motionAt(304),
+                  records->narrow()});
+
+    // Behind the application's data, what a refit needs.
+    const GpuAddress geometries = pass.pointerAt(record + 240), section = structure.gpuAddress();
+    const auto [refitHead, refitOffsets, refitCount] = records->refitData();
+    std::vector<Copy> copies{{section + 80, section + 0x70, geometries + 104, 0, expected.size(), 8, 8, 144}};
+    if (isRefittable()) {
+        copies.push_back({section, section + 0x78, refitHead, 0, 68, 4, 4, 4});
+        copies.push_back({section + 272, section + 0x78, refitOffsets, 0, refitCount, 4, 4, 4});
+    }
+    const std::vector<Copy> found = copiesOf(pass, structure);
+    EXPECT_THAT(std::vector(found.end() - std::min(found.size(), copies.size()), found.end()), copies);
 
     // A level of more nodes than one threadgroup can sum up takes several launches, for each of two sums.
     size_t largeLevels = 0;
-    for (uint32_t level = 0; level < described.maxDepth; ++level) {
-        largeLevels += std::min(uint64_t{1} << 3 * level, described.maxInnerNodeCount()) > 4096;
+    for (uint32_t level = 0; level < records->d.maxDepth; ++level) {
+        largeLevels += std::min(uint64_t{1} << 3 * level, records->d.maxInnerNodeCount()) > 4096;
     }
     EXPECT_EQ(pass.all(180).size(), 2 * largeLevels);
 }
 
 void MeshRecords::expectWideBuild(const Pass& pass, GpuAddress record) {
-    const Leaf leaves = leavesOf(false);
-    expectFields(pass, "wide build", record,
-                 {{0, structure.gpuAddress(), 8},
-                  {8, structure.size(), 8},
-                  {416, dataBytes, 8},
-                  {528, primitives},
-                  {540, expected.size()},
-                  {544, leaves.bytes},
-                  {552, leaves.code},
-                  {598, isRefittable(), 1},
-                  {601, readsInPlace(), 1},
-                  {605, isFastBuild(), 1},
-                  {611, isUniform, 1},
-                  {622, isTriangle() && !readsInPlace() ? 4352u : 1536u, 2}});
+    const Leaf leaves = leavesOf(isPaired());
+    const bool isCompressed = usage & kMinimizeMemory && isPaired() && dataBytes == 0;
+    Fields counts;
+    if (isPaired()) {
+        counts = {pointer(pass, record, 208), {216, expected.size()}};
+    }
+    expectRecord(pass, "wide build", record, 632,
+                 {{pointer(pass, record, 200),
+                   {416, dataBytes, 8},
+                   {528, primitives},
+                   {540, expected.size()},
+                   {544, leaves.bytes},
+                   {548, records->leafBlocks()},
+                   {552, leaves.code},
+                   {556, 1},
+                   {596, isTriangle(), 1},
+                   {599, 0xFF, 1},
+                   {600, isTriangle(), 1},
+                   {601, readsInPlace(), 1},
+                   {608, isCompressed, 1},
+                   {610, isCompressed || primitives >= 262'144, 1},
+                   {611, isUniform, 1},
+                   {622, isTriangle() && !readsInPlace() ? 4352u : 1536u, 2}},
+                  leafTables(256),
+                  counts,
+                  records->wide()});
 }
 
 template <class Memory, template <class> class Kind>
 void MeshRecords::check() {
     const descriptors::PrimitiveStructure<Memory> mesh = choose<Memory, Kind>();
     SCOPED_TRACE(testing::Message() << (Memory::kIsClassic ? "classic" : "newer") << ", kind " << kind);
-    const bool isBottomUp = kind < 2, isNarrow = hasMotion() || isCurve();
+    const bool isBottomUp = this->isBottomUp(), isNarrow = hasMotion() || isCurve();
 
     const uint32_t options = dice.between(1, 3);
     const Pass refitted = refit<Memory>(mesh, options);
     GpuAddress record = refitted.first(isBottomUp ? 98 : 116).buffers[7];
-    GpuAddress records = refitted.pointerAt(record + 16);
-    expectRecords(refitted, records);
-    expectCopies(refitted, records);
-    expectControlPoints(refitted, records, isCurve() && options & 1);
-    expectRefit(refitted, record, options);
+    GpuAddress geometries = refitted.pointerAt(record + 16);
+    expectRecords(refitted, geometries);
+    expectCopies(refitted, geometries);
+    expectControlPoints(refitted, geometries, isCurve() && options & 1);
+    expectRefit(refitted, record, options, BVHDescriptor(getSelectedRiaBvhGen(), mesh, true).maxDepth);
 
     const Pass built = build<Memory>(mesh);
     record = isNarrow ? built.first(23).buffers[6] : built.first(isBottomUp ? 76 : 60).buffers[7];
-    records = built.pointerAt(record + (isNarrow ? 240 : isBottomUp ? 88 : 200));
+    geometries = built.pointerAt(record + (isNarrow ? 240 : isBottomUp ? 88 : 200));
     if (isPaired()) {
         expectPairing(built);
     }
-    expectRecords(built, records);
-    expectCopies(built, records);
-    expectControlPoints(built, records, isCurve());
+    expectRecords(built, geometries);
+    expectCopies(built, geometries);
+    expectControlPoints(built, geometries, isCurve());
     if (isBottomUp) {
         return expectBottomUpBuild(built, record);
     }
     expectTree(built);
-    if (primitives != 0) {
+    if (primitives != 0 && !records->d.useSpatialSplits()) {
         expectTreeMemory(built);
     }
-    isNarrow ? expectNarrowBuild(built, record, BVHDescriptor(getSelectedRiaBvhGen(), mesh, false))
-             : expectWideBuild(built, record);
+    isNarrow ? expectNarrowBuild(built, record) : expectWideBuild(built, record);
 }
 
 TEST_F(MeshRecords, HoldEveryMember) {

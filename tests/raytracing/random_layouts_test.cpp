@@ -195,6 +195,161 @@ TEST(StructureSize, IsThatOfItsParts) {
     }
 }
 
+/// The room of each scratch array, in the order of entriesOf().
+class PlainScratch {
+public:
+    PlainScratch(const BVHDescriptor& descriptor, uint64_t bytesOfTree) : d(descriptor), treeBytes(bytesOfTree) {}
+
+    std::vector<uint64_t> sizes() const {
+        std::vector<uint64_t> sizes = d.builderKind == BVHBuilderKind::TopDown ? topDown() : bottomUp();
+        const uint64_t largest = d.pairsTriangles() ? d.maxGeometryPrimitiveCount : 0;
+        const uint64_t all = d.pairsTriangles() ? n : 0, geometries = d.pairsTriangles() ? d.geometryCount : 0;
+        sizes.insert(sizes.end(), {16 * largest, 36 * largest, 8 * all, 8 * geometries, 4 * largest,
+                                   d.pairsTriangles() ? d.indexBytes : 0});
+        return sizes;
+    }
+
+private:
+    static uint64_t up(uint64_t count, uint64_t each) { return (count + each - 1) / each; }
+    /// A reference names a geometry and a primitive.
+    uint64_t references(uint64_t count, uint64_t largest) const {
+        return count * (d.geometryCount < 17 && largest < 2049         ? 2
+                        : d.geometryCount < 257 && largest < 8'388'609 ? 4
+                                                                       : 8);
+    }
+
+    std::vector<uint64_t> bottomUp() const {
+        const bool isSmall = d.builderKind == BVHBuilderKind::Small;
+        const uint64_t small = isSmall, medium = !isSmall, groups = up(n, d.plocGroupCount);
+        return {references(n, n),
+                isSmall ? 48u : 336u,
+                small * 24 * std::max(n, inner),
+                small * 24 * inner,
+                small * 16 * inner,
+                medium * references(n, n),
+                medium * references(groups, n),
+                medium * std::max(40 * inner + 24 * (n + groups), 28 * n),
+                medium * 16,
+                medium * 128 * (groups + 1),
+                medium * 4 * groups,
+                medium * 24 * groups,
+                medium * 2 * n,
+                medium * 36 * (2 * groups - 1),
+                medium * 96 * up(n, 512),
+                medium * 2880 * up(n, std::min(d.plocGroupCount, 512u)),
+                medium * 4 * groups};
+    }
+
+    std::vector<uint64_t> topDown() const {
+        const bool isScene = d.isInstanceStructure();
+        const uint64_t wide = d.sahAwareWideBuild, narrow = !wide, moves = d.hasMotion,
+                       refit = narrow && d.isRefittable();
+        const bool hasKeyframes = d.isPrimitiveStructure && d.motionKeyframeCount > 1;
+        const uint64_t all = uint64_t(d.splitCapacity) * n * (hasKeyframes ? d.motionKeyframeCount - 1 : 1);
+        const uint64_t leaves = std::max(all, uint64_t{1});
+        const uint64_t temporal = leaves << (hasKeyframes ? d.temporalSplitShift : 0);
+        const uint64_t leafNodes = up(leaves, d.minPrimitivesPerLeaf),
+                       nodes = leafNodes + (wide ? leafNodes - 1 : inner);
+        const uint64_t batches = leaves < 2048 ? 0 : up(temporal, isScene ? 256 : 512);
+        const uint64_t childBytes = nodes < 65'536 ? 2 : nodes < 16'777'216 ? 3 : 4;
+        const uint64_t end = treeBytes + 63, units = up(treeBytes, 8);
+        const uint64_t offsetBytes = end < 16'384          ? 1
+                                     : end < 4'194'304     ? 2
+                                     : end < 1'073'741'824 ? 3
+                                     : end >> 38 == 0      ? 4
+                                                           : 8;
+        const uint64_t unitBytes = units < 256          ? 1
+                                   : units < 65'536     ? 2
+                                   : units < 16'777'216 ? 3
+                                   : units >> 32 == 0   ? 4
+                                                        : 8;
+        const uint64_t leafNodeBytes = leafNodes * (moves ? 136 : 72), wideReferences = wide * references(leaves, all);
+        uint64_t sums = 0;
+        for (uint64_t blocks = inner; blocks > 4096;) {
+            blocks = up(blocks, 4096);
+            sums += 4 * 4096 * up(blocks, 4096);
+        }
+        return {24,
+                isScene ? (moves ? 56u : 24u) * uint64_t{d.instanceCount} : 0,
+                24 * leaves,
+                std::max(4 * temporal, wideReferences),
+                4 * temporal,
+                6 * temporal,
+                4 * up(leaves, 1024),
+                4 * nodes,
+                (moves ? 64 : 32) * nodes,
+                leafNodeBytes,
+                references(leaves, n),
+                16 * leafNodes,
+                16 * leafNodes,
+                16 * batches,
+                16 * batches,
+                d.useSpatialSplits() || hasKeyframes ? 16 * batches : 0,
+                std::max(1732 * batches, 24 * wide * inner),
+                400 * batches,
+                16,
+                16,
+                128,
+                12,
+                144,
+                16,
+                132,
+                132,
+                moves * 16,
+                moves * 16,
+                moves * 4,
+                moves * 4,
+                moves * 4,
+                moves * 1536 * batches,
+                moves * 60 * leaves,
+                narrow * 8 * childBytes * nodes,
+                narrow * 4 * inner,
+                narrow * 4 * inner,
+                narrow * 4 * inner,
+                narrow * sums,
+                narrow * sums,
+                narrow * unitBytes * nodes,
+                narrow * 4 * nodes,
+                narrow * 4 * nodes,
+                narrow * 32,
+                refit * 272,
+                refit * 8 * up(offsetBytes * inner, 8),
+                wide * std::max(leafNodeBytes, 22 * nodes),
+                wide * 20 * inner,
+                wide * 24 * inner,
+                wideReferences,
+                wide * offsetBytes * inner,
+                wide * 24 * leaves,
+                wide * 20 * up(std::min(inner, nodes), 128),
+                wide * (6 * temporal >= 8 * inner ? 6 * temporal : 8 * nodes),
+                wide * 128,
+                wide * 336,
+                wide * 4};
+    }
+
+    const BVHDescriptor& d;
+    const uint64_t treeBytes;
+    const uint64_t n = d.primitiveCount;
+    const uint64_t inner = d.maxInnerNodeCount();
+};
+
+TEST(BuildScratch, HasRoomForEachArray) {
+    std::mt19937 random(3);
+    for (int round = 0; round < 1000; ++round) {
+        const BVHDescriptor descriptor = randomDescriptor(random);
+        const BVHLayout layout(descriptor);
+        const std::vector<uint64_t> sizes = PlainScratch(descriptor, layout.size.treeBytes).sizes();
+        const auto entries = std::visit([](const auto& info) { return entriesOf(info); }, layout.scratch);
+        ASSERT_EQ(entries.size(), sizes.size());
+        for (size_t index = 0; index < sizes.size(); ++index) {
+            EXPECT_EQ(entries[index].size, sizes[index]) << "array " << index;
+        }
+        ASSERT_FALSE(testing::Test::HasFailure())
+            << round << ": " << descriptor.primitiveCount << " primitives of kind " << int(descriptor.leafKind)
+            << ", usage " << descriptor.usage << ", " << descriptor.motionKeyframeCount << " keyframes";
+    }
+}
+
 TEST(BuildScratch, EveryEntryLiesInsideTheReportedSizesAndApartFromThoseThatLiveWithIt) {
     constexpr GpuAddress kStructure = uint64_t{1} << 40;
     constexpr GpuAddress kScratch = uint64_t{1} << 44;
