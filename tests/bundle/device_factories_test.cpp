@@ -138,6 +138,9 @@ TEST(DeviceFactories, EachObjectRunsTheDeferredSetupIfItMustAndTakesItsDeviceWit
         auto device = newTestDevice();
         Object object = factory.make(*device);
         ASSERT_TRUE(object);
+        if (const auto* owned = dynamic_cast<const NYQDeviceObject*>(object.get())) {
+            EXPECT_EQ(owned->device(), device.get());
+        }
         EXPECT_EQ(bool(Device::of(*device).nullTexture.buffer), factory.runsDeferredSetup);
         device.reset();
         EXPECT_EQ(kernel::openConnectionCount(), 1u);

@@ -173,6 +173,11 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
         encoder.executeCommandsInBuffer(inheriting, NYQRange{0, 1});
     })[0];
     EXPECT_EQ(classic.usageOf(*buffer), 1u);
+    const auto unbound = encode4([&](NYQ4ComputeCommandEncoder& encoder) {
+        encoder.setComputePipelineState(pipeline);
+        encoder.executeCommandsInBuffer(inheriting, NYQRange{0, 1});
+    });
+    EXPECT_FALSE(unbound.at(0).head().skip) << "without an argument table";
 
     // An argument table ends before the last of the slots.
     for (GpuAddress last = buffer->gpuAddress() + 32; const test::KernelCommand& command : {classic, newer}) {
@@ -191,7 +196,8 @@ TEST_F(IndirectExecution, CommandsInheritThePipelineAndTheBuffersInBothGeneratio
 
 TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
     auto* pipeline = kernel(R"(buffers: [35, 36, 40, 62], linker: {constructor_bytes: 8},
-        threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8}, constants: [{kind: 32},
+        threadgroup: {memory_words: 8}, program: {lm_spill_bytes: 8, invariant_ipr_bytes: 64,
+        invariant_spill_bytes: 32}, constants: [{kind: 32},
         {kind: 33}, {kind: 35}, {kind: 36}, {kind: 38}, {kind: 39}, {kind: 45}, {kind: 46}, {kind: 47}, {kind: 111},
         {kind: 43, slot: 0}, {kind: 43, slot: 1}, {kind: 72, words: 3}, {kind: 73, words: 3}],
         constant_data: [1], data_symbols: [{name: "t"}], table_references: ["t"])",
@@ -238,6 +244,12 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
             EXPECT_EQ(indirect.word(word), direct.word(word)) << "dispatch " << index << ", word " << word;
         }
         EXPECT_EQ(own.localMemory->localGranules, direct.localMemory->localGranules);
+        const auto sizesOf = [](const test::ComputeStep& step) {
+            return std::pair(CDM::LaunchHeaderWord::kInvariantIprWords.get(step.words[0]),
+                             CDM::LaunchProgramWord::kInvariantSpillWords.get(step.words[1]));
+        };
+        EXPECT_EQ(sizesOf(launch), sizesOf(launches[index]));
+        EXPECT_TRUE(sizesOf(launch).first != 0 && sizesOf(launch).second != 0);
         EXPECT_NE(direct.word(kPointerWords + 12), 0u);
     }
 }

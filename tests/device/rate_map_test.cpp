@@ -74,6 +74,14 @@ TEST_F(RateMapTest, TheLastTileIsEvenedOutOnlyForInterpolatedSamples) {
     EXPECT_EQ(newMap(descriptor)->physicalSizeForLayer(0), (NYQSize{42, 1080, 1}));
 }
 
+TEST_F(RateMapTest, TheRateFallsAndRisesEvenlyBetweenSamples) {
+    for (const auto& samples : {std::vector{1.0f, 0.25f, 0.25f}, std::vector{0.25f, 0.25f, 1.0f}}) {
+        const auto map = newMap({.screenSize = {960, 32}, .layers = {{samples, {1}}}});
+        // Half of the screen needs 5/8 of its pixels, and the other half 1/4. Whole tiles take a little more.
+        EXPECT_NEAR(map->physicalSizeForLayer(0).width, 420, 48);
+    }
+}
+
 TEST_F(RateMapTest, UnevenMapsConvertThereAndBackWithinAPixel) {
     std::mt19937 random(4);
     const auto samples = [&] {

@@ -67,6 +67,20 @@ TEST_F(CommandPipeline, AVertexPipelineLeavesThePrimitiveClassToTheDraw) {
     EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), reinterpret_cast<uintptr_t>(&impl(pipeline)));
 }
 
+TEST_F(CommandPipeline, OnlyTrianglesMergeAndOnlyWhereThePipelineLetsThem) {
+    using enum NYQPrimitiveType;
+    for (const bool forbids : {false, true, false}) {
+        const State pipeline =
+            make(indirect(render("", forbids ? "fragment_pass: {disables_triangle_merge: true}" : "")));
+        command->setRenderPipelineState(*pipeline);
+        for (const NYQPrimitiveType type : {Triangle, Line, TriangleStrip, Point, Triangle}) {
+            command->drawPrimitives(type, 0, 3, 1, 0);
+            EXPECT_EQ(ISPControlWord::TriMergeDisable.get(state().ppp.ispControl),
+                      forbids || type == Line || type == Point);
+        }
+    }
+}
+
 TEST_F(CommandPipeline, ATessellationPipelineWithoutAFragmentStage) {
     const State pipeline = make(indirect(render(kTessellating)));
     const RenderExecuteIndirectRecord& record = impl(pipeline).executeIndirectRecord();
