@@ -178,6 +178,7 @@ std::vector<Setter<AnyEncoder>> setters() {
         const Setter<AnyEncoder> classic[] = {
             {[](To encoder) { encoder.setAlphaTestReferenceValue(1); }, "pixel[6]=3F800000"},
             {[](To encoder) { encoder.setViewportTransformEnabled(false); }, "winding[1]=4C0"},
+            {[](To encoder) { encoder.setProvokingVertexMode(NYQProvokingVertexMode::First); }, ""},
             {[](To encoder) { encoder.setProvokingVertexMode(NYQProvokingVertexMode::Second); },
              "geometry[0]=2 varyings[1]=10B winding[1]=580"},
             {[](To encoder) { encoder.setProvokingVertexMode(NYQProvokingVertexMode::Last); },

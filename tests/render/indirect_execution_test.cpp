@@ -331,6 +331,23 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
     EXPECT_TRUE(registersAt(command, fragment.program.address()).localMemory.value().hasImageBlock);
 }
 
+TEST_F(IndirectExecution, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
+    const auto commands = triangles(kOwnState);
+    const KernelCommand command = encode(state, [&](Encoder& encoder) {
+                                      drawTriangle(encoder);
+                                      encoder.executeCommandsInBuffer(*commands, {0, 1});
+                                  }).at(0);
+    const GpuAddress prologue = programsOf(*test::drawsOf(command).back().state, RenderStage::Vertex).second;
+    const GpuAddress table = registersAt(command, prologue).abiBuffers.at(4);
+    for (const RenderSlot pool :
+         {kRenderSlotTextureReadDescriptors, kRenderSlotTextureWriteDescriptors, kRenderSlotTextureExtraWords,
+          kRenderSlotSamplerHeap, kRenderSlotAccelerationStructures, kRenderSlotVisibleFunctionTables,
+          kRenderSlotIntersectionFunctionTables, kRenderSlotTensors}) {
+        const auto address = command.read<GpuAddress>(table + sizeof(GpuAddress) * (toUnderlying(pool) - 35));
+        EXPECT_TRUE(address == 0 || command.canReach(address)) << pool;
+    }
+}
+
 TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
     constexpr Fields kWithMemory = "threadgroup: {memory_words: 24}";
     const auto descriptor = forCommands<NYQMeshRenderPipelineDescriptor>();

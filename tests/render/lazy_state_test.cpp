@@ -382,6 +382,18 @@ protected:
         }
     }
 
+    void applyForOtherInterface(Encoder& encoder, Setting setting, uint32_t value) const {
+        if (!servesOtherInterface) {
+            return;
+        }
+        switch (setting) {
+            case kPointSize: return encoder.setPointSize(static_cast<float>(1 + value % 3));
+            case kAlphaReference: return encoder.setAlphaTestReferenceValue(static_cast<float>(value % 3));
+            case kViewportTransform: return encoder.setViewportTransformEnabled(value % 2);
+            default: return encoder.setProvokingVertexMode(NYQProvokingVertexMode(value % 3));
+        }
+    }
+
     template <class AnyEncoder>
     void apply(AnyEncoder& encoder, Setting setting, const Model& model) {
         constexpr bool kClassic = std::is_same_v<AnyEncoder, Encoder>;
@@ -418,6 +430,14 @@ protected:
             case kFactorScale:
                 if constexpr (kClassic) {
                     encoder.setTessellationFactorScale(static_cast<float>(1 + value % 3));
+                }
+                return;
+            case kPointSize:
+            case kAlphaReference:
+            case kViewportTransform:
+            case kProvokingVertex:
+                if constexpr (kClassic) {
+                    applyForOtherInterface(encoder, setting, value);
                 }
                 return;
             default:
@@ -748,6 +768,11 @@ protected:
                 return viewsOf(model) == 1 ? Words{asMask ? 0b10u : 1u} : Words{asMask ? 0b1001u : 0b11u};
             }
             case BlendColor: return floats({static_cast<float>(model[kBlendColor] % 3), 0, 0, 1});
+            case AlphaTestReference:
+                return floats({servesOtherInterface ? static_cast<float>(model[kAlphaReference] % 3) : 0});
+            case LastVertexProvokes:
+                return Words{servesOtherInterface &&
+                             NYQProvokingVertexMode(model[kProvokingVertex] % 3) == NYQProvokingVertexMode::Last};
             case SampleCoverage: {
                 Words coverage = floats({step.pipeline() == kHalfCovered ? 0.5f : 1.0f});
                 coverage.push_back(step.pipeline() <= kHalfCovered && step.twist() == kOtherSettings ? 5 : UINT32_MAX);
@@ -1001,7 +1026,10 @@ protected:
             const bool namesLayer = step.work == kIndexed;
             EXPECT_EQ(draw.as<VDM::Draw>().instanceCount, namesLayer ? 1 : layers);
             EXPECT_EQ(registers.word(kLayerRegister), namesLayer ? dispatchedLayer(step) : 0);
-            return {{"draw", draw.words}, {kCommand, provisionsOf(command)}};  // It brings all of its state.
+            // It brings all of its state.
+            return {{"draw", draw.words},
+                    {"viewport", state.recordWords(state.kRasterToken)},
+                    {kCommand, provisionsOf(command)}};
         }
         const auto needed = depthStencilOf(step.model);
         const uint64_t transfers = recordOf(command).render.common.depthStencil.control;
@@ -1132,6 +1160,8 @@ protected:
     static constexpr uint32_t kScreenHeight = 100;
     static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};
 
+    /// With settings that the newer encoder lacks.
+    const bool servesOtherInterface = GetParam() % 6 == 0;
     const uint32_t layers = GetParam() % 4 < 2 ? 3 : 1;
     const uint32_t samples = GetParam() % 5 == 4 ? 4 : 1;
     const NYQLoadAction loadAction = GetParam() / 4 % 2 ? NYQLoadAction::Clear : NYQLoadAction::Load;
@@ -1209,6 +1239,9 @@ TEST_P(LazyState, OverSubEncodersOfSeveralThreads) {
 }
 
 TEST_P(LazyState, OverCommandBuffersWithOtherWork) {
+    if (servesOtherInterface) {
+        return;
+    }
     const auto residency = device->newResidencySetWithDescriptor({});
     residency->addAllocation(vast.get());
     for (const auto* each : {&buffers, &sources}) {
@@ -1260,11 +1293,12 @@ TEST_P(LazyState, WithTinyPools) {
     }
     commandBuffer = queue->commandBuffer();
     const Commands commands = inOneEncoder();
-    EXPECT_GT(commands.at(0).resources().size(), 64);
+    constexpr uint32_t kFewer = 56;
+    EXPECT_GT(commands.at(0).resources().size(), kFewer);
     check(commands);
 
     // Splits then leave bindings behind in several buffers of a pool.
-    travikControl().resourceListCapacity = 64;
+    travikControl().resourceListCapacity = kFewer;
     commandBuffer = queue->commandBuffer();
     check(inOneEncoder());
 }

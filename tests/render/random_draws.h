@@ -68,6 +68,10 @@ enum Setting : uint32_t {
     kDeclaration,        ///< Of a texture that programs reach through a handle.
     kFactors,
     kFactorScale,
+    kPointSize,  ///< This and the next three exist for another interface, which sits on top of this one.
+    kAlphaReference,
+    kViewportTransform,
+    kProvokingVertex,
     kFirstBinding,  ///< The bindings of one stage after the other.
     kSettings = kFirstBinding + 5 * kStageBindings,
 };
@@ -158,7 +162,7 @@ using Programs = std::map<RenderStage, Program>;
 inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}, {108, 0, 1}}};
-    const Program shader{.constants = {{27, 0, 4}, {28, 0, 2}, {43, 2, 1}, {75, 0, 2}},
+    const Program shader{.constants = {{25, 0, 1}, {27, 0, 4}, {28, 0, 2}, {43, 2, 1}, {75, 0, 2}, {112, 0, 1}},
                          .more = "program: {has_texture_stores: true}"};
     const std::vector tables{kRenderSlotTextureReadDescriptors, kRenderSlotSamplerHeap};
     const Program sampler{.records = tables, .constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};
