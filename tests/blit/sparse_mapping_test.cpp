@@ -521,6 +521,11 @@ TEST_F(SparseMappingTest, TheSmallestLevelsAreFoundInTheTailsPages) {
     const auto table = kernel.driver<BlitComputeDriverTable>();
     EXPECT_EQ(std::tuple(kernel.key, table.sourceAddress, table.offsetInPage),
               std::tuple(0x200F05, impl(plain).getGPUVirtualAddress(3, 4), 384));
+    const DecodedBlit back =
+        classic([&](auto& e) { e.copyFromTexture(strip.get(), 0, 14, {}, {1, 1, 1}, plain.get(), 3, 4, {}); }).at(0);
+    const auto returned = back.driver<BlitComputeDriverTable>();
+    EXPECT_EQ(std::tuple(back.key, returned.sourceAddress, returned.destinationAddress, returned.offsetInPage),
+              std::tuple(0x100F05, table.destinationAddress, table.sourceAddress, 384));
     const DecodedBlit shader = newer(encode).at(0);
     EXPECT_EQ(std::tuple(shader.key, shader.buffer(1), shader.recordAt<MiptailBlitRecord>(2).destinationOffsetInPage),
               std::tuple(5, table.destinationAddress, 384));

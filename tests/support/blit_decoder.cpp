@@ -59,12 +59,21 @@ void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const 
     SpillInfoGen3 needs(device.spillFigures);
     const SpillBytes bytes = blit.variant->spillBytes();
     switch (blit.program) {
-        case Program::BlitFragment:
-            needs.checkSpillParamsForFragment(needs.getSpillParamsForFragment(bytes), {});
+        case Program::BlitFragment: {
+            const bool usesTileMemory =
+                BlitFragmentKey::kMode.get<Blit3DMode>(blit.key) >= Blit3DMode::DownsampleUneven;
+            needs.checkSpillParamsForFragment(
+                usesTileMemory ? needs.getSpillParamsForTileProgram(bytes) : needs.getSpillParamsForFragment(bytes),
+                {});
             break;
+        }
         case Program::BlitVertex:
         case Program::BlitVertexFastClear: needs.checkSpillParamsForVertex(needs.getSpillParamsForVertex(bytes)); break;
-        default: needs.checkSpillParamsForCompute(bytes, {.threads = volumeOf(blit.threadgroup)});
+        default: {
+            const uint32_t threads = volumeOf(blit.threadgroup);
+            needs.checkSpillParamsForCompute(
+                bytes, {.imageblockBytes = blit.imageblock.blockBytes * threads, .threads = threads});
+        }
     }
     const bool isGeometry = blit.program == Program::BlitVertex || blit.program == Program::BlitVertexFastClear;
     ZQVUMADescRec least{};

@@ -2,6 +2,7 @@
 
 #include "bindings/zqvs_user_argument_table.h"
 #include "compiler/keys/zqvs_driver_keys.h"
+#include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "platform/travik/device.h"
 #include "texture/zqva_family_texture.h"
 
@@ -77,6 +78,15 @@ Bytes clearedElement(const DecodedTiles& tiles, uint32_t slot, const StoredImage
         failDecoding("a clear cannot be packed for format %u", toUnderlying(target.pixelFormat()));
     }
     return repeated(std::span(bytes).first(size), target.sampleCount());
+}
+
+/// Where a program mixes neighbouring texels, its sampler does so.
+void requireFilter(uint64_t sampler) {
+    using Fields = SamplerStateEncoderGen4::SamplerStateFields;
+    constexpr auto kLinear = toUnderlying(NYQSamplerMinMagFilter::Linear);
+    if (Fields::kMinFilter.get(sampler) != kLinear || Fields::kMagFilter.get(sampler) != kLinear) {
+        failDecoding("a smaller level is made of single texels");
+    }
 }
 
 /// From one layer to the next, of pixels and of headers.
@@ -190,6 +200,11 @@ public:
     Run(BlitPlayer& player, const DecodedBlit& blit) : player_(player), blit_(blit) {}
 
     void play() {
+        const auto threadsOf = [](const CDM::Extent& extent) { return uint64_t{extent[0]} * extent[1] * extent[2]; };
+        constexpr uint64_t kWorthwhile = 32;
+        if (blit_.threadgroup[0] != 0 && threadsOf(blit_.threadgroup) < std::min(threadsOf(blit_.grid), kWorthwhile)) {
+            failDecoding("%lu threads run in groups of %lu", threadsOf(blit_.grid), threadsOf(blit_.threadgroup));
+        }
         switch (blit_.program) {
             case Program::BlitCompute: return playKernel();
             case Program::UberBlit: return playShader();
@@ -325,12 +340,20 @@ private:
         }
 
         const auto arguments = blit_.arguments<BlitComputeArgumentTable>();
-        const BlockSize size{driver.regionExtent.x, driver.regionExtent.y};
+        // The program looks only at what its key says that there is.
+        const bool hasRegion = Key::kHasRegion.get(blit_.key) != 0;
+        const PackedPair extent = hasRegion ? driver.regionExtent : driver.destinationExtent;
+        const BlockSize size{extent.x, extent.y};
+        const auto requireDimensions = [](const StoredImage& image, bool is3D) {
+            if (image.layout().hardware.is3D() != is3D) {
+                failDecoding("a program takes a %s for another", is3D ? "flat texture" : "volume");
+            }
+        };
         const auto destination = [&] {
-            return PlayedSide{StoredImage::writtenThrough(arguments.destination),
-                              {0, driver.destinationSlice},
-                              driver.destinationOrigin.x,
-                              driver.destinationOrigin.y};
+            const PackedPair origin = hasRegion ? driver.destinationOrigin : PackedPair();
+            const StoredImage image = StoredImage::writtenThrough(arguments.destination);
+            requireDimensions(image, Key::kDestinationIs3D.get(blit_.key) != 0);
+            return PlayedSide{image, {0, driver.destinationSlice}, origin.x, origin.y};
         };
         const auto from = [&] {
             const StoredImage image = StoredImage::readThrough(arguments.source);
@@ -338,7 +361,9 @@ private:
                 failDecoding("a program is told to read level %u through a view of level %u", driver.sourceLevel,
                              image.level());
             }
-            return PlayedSide{image, {0, driver.sourceSlice}, driver.sourceOrigin.x, driver.sourceOrigin.y};
+            requireDimensions(image, Key::kSourceIs3D.get(blit_.key) != 0);
+            const PackedPair origin = Key::kHasSourceOrigin.get(blit_.key) != 0 ? driver.sourceOrigin : PackedPair();
+            return PlayedSide{image, {0, driver.sourceSlice}, origin.x, origin.y};
         };
         const uint32_t elementBytes = blit_.elementBytes();
         const uint64_t bytesPerRow = uint64_t{driver.elementsPerRow} * elementBytes;
@@ -471,10 +496,16 @@ private:
             failDecoding("blits of commands are not played");
         }
         const auto driver = blit_.driver<BlitVertexDriverTable>();
+        const PackedPair origin = Key::kHasSourceOrigin.get(blit_.key) != 0 ? driver.sourceOrigin : PackedPair();
         const PlayedSide from{StoredImage::readThrough(blit_.arguments<BlitVertexArgumentTable>().source),
                               {0, driver.sourceSlice},
-                              driver.sourceOrigin.x,
-                              driver.sourceOrigin.y};
+                              origin.x,
+                              origin.y};
+        const uint32_t samples = 1u << Key::kSampleCountLog2.get(blit_.key);
+        requireElementBytes(1u << Key::kPixelBytesLog2.get(blit_.key), from.image);
+        if (samples != from.image.sampleCount()) {
+            failDecoding("pixels of %u samples are read as if they had %u", from.image.sampleCount(), samples);
+        }
         const BlockSize size{blit_.grid[0], blit_.grid[1]};
         const uint64_t sampleBytes = from.image.elementBytes() / from.image.sampleCount();
         write(PlainRows{driver.destinationAddress, driver.elementsPerRow * sampleBytes}, size, read(from, size));
@@ -595,6 +626,7 @@ private:
         if (BlockSize{area.width, area.height} == size && source.depth(level) == 1) {
             return source.read(access(), level, 0, area);
         }
+        requireFilter(blit_.arguments<BlitFragmentArgumentTable>().sampler);
         std::vector<Bytes> images;
         const float behind = w * float(source.depth(level)) - 0.5f;
         for (const float z : {std::floor(behind + 0.01f), std::floor(behind + 0.01f) + 1}) {
@@ -665,6 +697,7 @@ private:
         const StoredImage source = StoredImage::readThrough(arguments.source);
         const StoredImage destination = StoredImage::writtenThrough(arguments.destination);
         const uint32_t first = driver.baseLevel + driver.destinationLevel;
+        requireFilter(arguments.sampler);
         const auto& corners = blit_.primitive.vertices;
         const float right = float(corners.at(1)[0]), bottom = float(corners.at(2)[1]);
         if (float(driver.destinationWidth) / right + float(driver.destinationHeight) / bottom > 1) {
