@@ -290,6 +290,35 @@ TEST_F(Linker, FiguresCoverReferencedAndVisibleFunctionsButNoOthers) {
                 ElementsAre(50, 600, 12, 18));
 }
 
+TEST_F(Linker, WhatAnyReachedFunctionDoesCountsForItsCallers) {
+    // What it writes, reads of the threadgroup, needs of the pipeline's state, and whether it writes textures.
+    const std::pair<const char*, std::array<bool, 4>> cases[] = {
+        {"spill_bytes: 0", {}},
+        {"has_buffer_stores: true", {true}},
+        {"special_registers: [48]", {false, true}},
+        {"has_texture_stores: true", {true, false, false, true}},
+    };
+    const auto found = [&] {
+        return std::array{state.has_side_effects, state.reads_tgsrs, state.uses_dpg, state.has_texture_stores};
+    };
+    for (const auto& [fields, expected] : cases) {
+        EXPECT_EQ(linkOneCall(fields), "");
+        EXPECT_EQ(found(), expected) << fields << ", called";
+
+        // Through a function table, any visible function can be reached.
+        modules.clear();
+        state = {};
+        TestImage kernel, library("", R"(visible_functions: [{name: "f"}, {name: "g"}, {name: "h"}])");
+        library.function("f");
+        library.function("g", fields);
+        library.function("h");
+        place(kernel);
+        place(library);
+        EXPECT_EQ(link(), "");
+        EXPECT_EQ(found(), expected) << fields << ", visible";
+    }
+}
+
 TEST_F(Linker, GlobalBindingsAndConstantSamplersBecomeValues) {
     TestImage kernel,
         library("", "constant_samplers: [{}], constant_sampler_keys: [0xAB], constant_sampler_keys_high: [1]");

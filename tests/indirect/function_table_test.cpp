@@ -11,6 +11,7 @@
 #include "tests/programs/pipeline_fixture.h"
 #include "tests/support/process.h"
 #include "tests/support/state_load_decoder.h"
+#include "tests/support/test_image.h"
 
 #include <gmock/gmock.h>
 
@@ -126,6 +127,36 @@ TEST_F(FunctionTables, AnIntersectionSlotHasAnEntryForEachPipeline) {
     EXPECT_EQ(table->uniqueIdentifier(), static_cast<uint32_t>(table->slotsAddress()) >> 7);
 }
 
+TEST_F(FunctionTables, EachEntryHasTheFiguresOfItsOwnProgram) {
+    using Entry = IntersectionDispatchEntry;
+    const std::array<std::pair<const char*, const char*>, 3> programs{
+        {{"invariant_spill_bytes: 64", "primitive_kind: 1"}, {"invariant_ipr_bytes: 32", "primitive_kind: 2"}, {}}};
+    std::vector<std::pair<std::string, std::vector<uint8_t>>> members;
+    for (const auto& [program, intersection] : programs) {
+        members.emplace_back("m" + std::to_string(members.size()),
+                             test::TestImage(program ? program : "", "",
+                                             sys::format("intersection: {%s}", intersection ? intersection : ""))
+                                 .build());
+    }
+    probe.replaceImage(makeData(ImageBuilder::buildArray(members)), "hit");
+    NYQComputePipelineDescriptor descriptor = kernel();
+    descriptor.linkedFunctions.binaryFunctions = {function("hit", "type: Intersection")};
+    const Ref<NYQFunction>& hit = descriptor.linkedFunctions.binaryFunctions[0];
+    ASSERT_TRUE(device->compileVisibleFunction(*hit, {}, &error)) << outcome();
+    const Pipeline linked = create(descriptor);
+    const auto table = staticRefCast<IntersectionTable>(linked->newIntersectionFunctionTableWithDescriptor({{1}}));
+    table->setFunction(linked->functionHandleWithFunction(hit.get()).get(), 0);
+
+    std::vector<std::array<uint64_t, 3>> figures;
+    for (const Entry& entry : table->slots()[0]) {
+        figures.push_back({Entry::kSpillWordsLow.get(entry.low), Entry::kIprWords.get(entry.high),
+                           Entry::kSecondField.get(entry.high)});
+    }
+    figures.resize(programs.size());
+    EXPECT_THAT(figures, ElementsAre(std::array<uint64_t, 3>{16, 0, 1}, std::array<uint64_t, 3>{0, 8, 2},
+                                     std::array<uint64_t, 3>{}));
+}
+
 TEST_F(FunctionTables, AnIntersectionCloneRunsItsOwnPrograms) {
     const auto table = intersectionTable(2);
     table->setFunction(nullptr, 0);
@@ -163,14 +194,21 @@ TEST_F(FunctionTables, AnIntersectionTableNamesWhatItsFunctionsNeed) {
     const auto table = intersectionTable(1);
     table->setFunction(handle("three").get(), 0);
     const GpuAddress program = programOf(table->slots()[0][0]) - HeapSet::kApertureOffset;
-    bool holdsProgram = false;
+    const TravikNyxelResource* holder = nullptr;
     size_t count = 0;
     table->enumResources([&](TravikNyxelResource& resource) {
-        holdsProgram |= program - resource.res().hardwareAddress < resource.allocatedSize();
+        holder = program - resource.res().hardwareAddress < resource.allocatedSize() ? &resource : holder;
         ++count;
     });
-    EXPECT_TRUE(holdsProgram);
+    ASSERT_TRUE(holder);
     EXPECT_GT(count, 2u);
+
+    const auto storage = makeRef<TravikNyxelCommandBufferStorage>(core.deviceRef);
+    storage->begin(core.setupHWResourcePools(), true);
+    table->bindResources(&storage->objectList, &storage->resourceList, kUsageRead);
+    EXPECT_THAT(storage->resourceList.all(),
+                testing::Contains(testing::Field(&TravikResourceListEntry::resourceID, holder->res().info.resourceID)));
+    storage->releaseResources();
     EXPECT_EQ(FunctionTableResidency::of(*table), table.get());
 }
 

@@ -107,6 +107,47 @@ TEST_F(Archives, GiveNoProgramThatWasCompiledForAnotherKey) {
     EXPECT_FALSE(compiled(0));
 }
 
+TEST_F(Archives, APipelineLibraryKeepsWhatTheCompilerMakesOfTheWholeDescriptor) {
+    const NYQPipelineLibrary library{_NYQPipelineCache::initWithFilePath("", false, {})};
+    const auto in = [&](auto descriptor) {
+        descriptor.pipelineLibrary = library;
+        return descriptor;
+    };
+    using Hashes = std::set<std::string>;
+    const auto drawn = [&](auto change) {
+        NYQRenderPipelineDescriptor descriptor = in(render("", ""));
+        change(descriptor);
+        const RenderPipeline& pipeline = impl(make(descriptor));
+        return Hashes{pipeline.vertex_variant()->request_hash, pipeline.fragment_variant()->request_hash};
+    };
+    const auto dispatched = [&](auto change) {
+        NYQComputePipelineDescriptor descriptor = in(kernel());
+        change(descriptor);
+        return implOf(create(descriptor)).variant().request_hash;
+    };
+    const auto unchanged = [](auto&) {};
+    const auto checked = [](auto& descriptor) {
+        descriptor.gpuCompilerSPIOptions = NYQCompilerOptions{{"enable-bounds-checking", {}}};
+    };
+    const Hashes plain = drawn(unchanged);
+    const std::string plainKernel = dispatched(unchanged);
+    probe.clearRequests();
+    EXPECT_EQ(drawn(unchanged), plain);
+    EXPECT_EQ(dispatched(unchanged), plainKernel);
+    EXPECT_EQ(probe.compileCount(), 0u) << "fresh functions find their programs in the library";
+
+    for (const std::string& hash : drawn(checked)) {
+        EXPECT_FALSE(plain.contains(hash));
+    }
+    EXPECT_NE(dispatched(checked), plainKernel);
+    const auto fetch = [](auto& input) {
+        input.emplace().attributes[1] = {NYQAttributeFormat{30}, 4, 2};
+        input->layouts[2].stride = 16;
+    };
+    EXPECT_NE(drawn([&](auto& descriptor) { fetch(descriptor.vertexDescriptor); }), plain);
+    EXPECT_NE(dispatched([&](auto& descriptor) { fetch(descriptor.stageInputDescriptor); }), plainKernel);
+}
+
 // Applications have files in which their programs stand under these. They come from such a file, written by an earlier
 // version of the driver for the same functions.
 TEST_F(Archives, KnowProgramsByTheKeysOfStoredFiles) {
@@ -233,7 +274,8 @@ protected:
     const Ref<NYQLibrary> library = device->newLibraryWithSource(R"({install_name: "all", functions: [
         {name: "kernel"}, {name: "vertex", type: Vertex}, {name: "fragment", type: Fragment},
         {name: "object", type: Object}, {name: "mesh", type: Mesh},
-        {name: "shade", type: Visible}, {name: "hit", type: Intersection, intersection: {has_function_handle: true}}]})",
+        {name: "shade", type: Visible, constant_data: [0, 0], data_symbols: [{name: "gain", offset: 1}]},
+        {name: "hit", type: Intersection, intersection: {has_function_handle: true}}]})",
                                                                  nullptr);
 };
 
@@ -325,8 +367,10 @@ TEST_F(NewerCompiler, BinaryFunctionsLinkIntoPipelines) {
     EXPECT_EQ(implOf(pipeline).loader_runtime_state.max_call_stack_depth, 3u);
     EXPECT_TRUE(pipeline->functionHandleWithBinaryFunction(hit.get()));
     EXPECT_FALSE(pipeline->functionHandleWithBinaryFunction(shade.get()));
-    EXPECT_TRUE(pipeline->newComputePipelineStateWithBinaryFunctions({&shade, 1}, &error)
-                    ->functionHandleWithBinaryFunction(shade.get()));
+    shade->setRelocations({NYQConstantRelocation{"gain", makeData({7})}});
+    const Pipeline extended = pipeline->newComputePipelineStateWithBinaryFunctions({&shade, 1}, &error);
+    EXPECT_TRUE(extended->functionHandleWithBinaryFunction(shade.get()));
+    EXPECT_EQ(implOf(extended).dylib_resources.at(0)->moduleInfo().sections.constants.data[1], 7);
 
     using Added = NYQ4RenderPipelineBinaryFunctionsDescriptor;
     const State drawn = compiler->newRenderPipelineStateWithDescriptor(render4(), {}, &error),

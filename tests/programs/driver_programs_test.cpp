@@ -246,6 +246,18 @@ TEST_F(DriverPrograms, IntersectionTable) {
     EXPECT_EQ(table.entries()[0].high, 0x800001D000000000);
     EXPECT_EQ(table.defaultEntry().high, 0x16000000000u);
     EXPECT_GT(table.spillConfig().rtShaderPages, 0);
+
+    const auto isListed = [&](GpuAddress address) {
+        return std::ranges::any_of(table.resources(), [&](const TravikNyxelResource* resource) {
+            return (address - resource->res().hardwareAddress) % HeapSet::kApertureOffset < resource->allocatedSize();
+        });
+    };
+    for (const IntersectionDispatchEntry& entry : table.entries()) {
+        EXPECT_TRUE(!isSet(entry) || isListed(entry.low & entry.kProgramDiv64.mask));
+    }
+    for (const IntersectionPipeline& pipeline : table.pipelines()) {
+        EXPECT_TRUE(isListed(pipeline.variant->program_address()));
+    }
     EXPECT_EQ(probe.compileCount(), 0u);
 
     EXPECT_EQ(IntersectionDispatchEntry::make(0x123456789AC0, {0x2ABCD, 0x123}, {2, 1}),

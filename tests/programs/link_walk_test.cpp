@@ -78,6 +78,7 @@ protected:
         const DynamicLoader::RuntimeState& state = pipeline.loader_runtime_state;
         EXPECT_EQ(record.got, state.got ? state.got->gpuAddress() : 0);
         EXPECT_EQ(record.global_constructors, state.global_constructors ? state.global_constructors->gpuAddress() : 0);
+        EXPECT_EQ(record.scs_per_shader_config_table, pipeline.scs_per_shader_config_table.gpuAddress());
     }
 
     uint32_t below(size_t count) { return std::uniform_int_distribution<uint32_t>(0, count - 1)(random_); }
@@ -119,7 +120,8 @@ protected:
     }
 
     Pipeline newPipeline() {
-        NYQComputePipelineDescriptor descriptor = kernel(anyReferences());
+        // A kernel that traces rays reads a table of its own.
+        NYQComputePipelineDescriptor descriptor = kernel(anyReferences() + (below(2) ? "buffers: [62], " : ""));
         descriptor.supportAddingBinaryFunctions = true;
         descriptor.supportIndirectCommandBuffers = below(4) == 0;
         descriptor.maxCallStackDepth = below(4);

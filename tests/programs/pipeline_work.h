@@ -7,6 +7,7 @@
 #include "platform/compiler_service/probe.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "programs/pipelines/zqva_compute_pipeline.h"
+#include "tests/indirect/command_fixture.h"
 #include "tests/render/render_fixture.h"
 #include "tests/support/compute_stream_decoder.h"
 #include "tests/support/new_pipeline.h"
@@ -68,6 +69,9 @@ struct PipelineWork {
     // The command.
     ZQVRenderCommandRec render{};
     ZQVComputeCommandRec compute{};
+    // Of the pass that has the same draw or dispatch from an indirect command. `differencesOf` leaves them out.
+    ZQVRenderCommandRec renderOfCommand{};
+    ZQVComputeCommandRec computeOfCommand{};
 
     // What is in force at the draw, or the dispatch.
     VertexShaderWords vertex;
@@ -196,6 +200,7 @@ public:
         if (type == "Kernel") {
             NYQComputePipelineDescriptor descriptor;
             descriptor.computeFunction = of("Kernel");
+            descriptor.supportIndirectCommandBuffers = true;
             return run(descriptor);
         }
         if (type == "Tile") {
@@ -221,7 +226,10 @@ public:
     template <class Descriptor>
     static Descriptor withTarget() {
         Descriptor descriptor;
-        descriptor.supportIndirectCommandBuffers = !std::is_same_v<Descriptor, NYQTileRenderPipelineDescriptor>;
+        if constexpr (!std::is_same_v<Descriptor, NYQTileRenderPipelineDescriptor>) {
+            descriptor.supportIndirectCommandBuffers = true;
+            descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
+        }
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
         return descriptor;
     }
@@ -285,11 +293,25 @@ private:
 
     PipelineWork dispatch(const Ref<NYQComputePipelineState>& pipeline) {
         ask(*pipeline);
-        const auto encoder = commandBuffer->computeCommandEncoder();
-        encoder->setComputePipelineState(pipeline.get());
-        encoder->dispatchThreadgroups({4, 1, 1}, {32, 1, 1});
-        encoder->endEncoding();
-        const KernelCommand command = submit().at(0);
+        const auto encodeDispatch = [&](auto run) {
+            const auto encoder = commandBuffer->computeCommandEncoder();
+            run(*encoder);
+            encoder->endEncoding();
+            return submit().at(0);
+        };
+        const KernelCommand command = encodeDispatch([&](auto& encoder) {
+            encoder.setComputePipelineState(pipeline.get());
+            encoder.dispatchThreadgroups({4, 1, 1}, {32, 1, 1});
+        });
+        if (ZQVQ7TFamilyComputePipeline::implOf(*pipeline).supports_indirect_command_buffers) {
+            const ZQV::Commands commands = newCommands(*device, NYQIndirectCommandTypeConcurrentDispatch);
+            const auto dispatch = commands->indirectComputeCommandAtIndex(0);
+            dispatch->setComputePipelineState(*pipeline);
+            dispatch->concurrentDispatchThreadgroups({4, 1, 1}, {32, 1, 1});
+            work_.computeOfCommand = encodeDispatch([&](auto& encoder) {
+                                         encoder.executeCommandsInBuffer(commands.get(), {0, 1});
+                                     }).template record<ZQVComputeCommandRec>();
+        }
         work_.compute = command.record<ZQVComputeCommandRec>();
         work_.compute.encoderTraceId = 0;
         const test::ComputeStep launch = test::launchesOf(test::decodeComputeStream(command)).at(0);
@@ -301,17 +323,30 @@ private:
     PipelineWork draw(const Pipeline& pipeline) {
         ask(*pipeline);
         const RenderPipeline& impl = ZQVQ7TFamilyRenderPipeline::implOf(*pipeline);
-        const KernelCommand command = encode(pipeline, [&](Encoder& encoder) {
+        const auto drawOnce = [&](auto& target) {
+            if (impl.mesh_variant()) {
+                target.drawMeshThreadgroups({4, 1, 1}, {32, 1, 1}, {32, 1, 1});
+            } else {
+                target.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3, 1, 0);
+            }
+        };
+        const KernelCommand command = encode(passWithDepth(), [&](Encoder& encoder) {
+                                          encoder.setRenderPipelineState(pipeline.get());
                                           if (impl.tile_variant()) {
                                               encoder.dispatchThreadsPerTile({16, 16, 1});
-                                          } else if (impl.mesh_variant()) {
-                                              encoder.drawMeshThreadgroups({4, 1, 1}, {32, 1, 1}, {32, 1, 1});
                                           } else {
-                                              drawTriangle(encoder);
+                                              drawOnce(encoder);
                                           }
                                       }).at(0);
         if (impl.supports_indirect_command_buffers) {
             work_.takeIndirect(impl.executeIndirectRecord());
+            const ZQV::Commands commands = newCommands(*device, kEveryDrawType);
+            const auto indirectDraw = commands->indirectRenderCommandAtIndex(0);
+            indirectDraw->setRenderPipelineState(*pipeline);
+            drawOnce(*indirectDraw);
+            work_.renderOfCommand = recordOf(encode(passWithDepth(), [&](Encoder& encoder) {
+                                                 encoder.executeCommandsInBuffer(*commands, {0, 1});
+                                             }).at(0));
         }
         work_.render = recordOf(command);
         work_.render.render.trace.encoderTraceId = 0;
@@ -336,6 +371,17 @@ private:
             work_.loads[RenderStage::Vertex] = figuresOf(command, draw.state->vertexProgram());
         }
         return withKeys();
+    }
+
+    /// The plain pass, with a depth attachment that is stored where it was loaded from.
+    NYQRenderPassDescriptor passWithDepth() {
+        NYQRenderPassDescriptor pass = plainPass();
+        NYQTextureDescriptor descriptor = plainTexture(NYQPixelFormat::D32, kSize, kSize);
+        descriptor.usage = NYQTextureUsageRenderTarget;
+        attachmentOf(pass, kDepthAttachment) = {.texture = device->newTextureWithDescriptor(descriptor),
+                                                .loadAction = NYQLoadAction::Load,
+                                                .storeAction = NYQStoreAction::Store};
+        return pass;
     }
 
     template <class... Records>

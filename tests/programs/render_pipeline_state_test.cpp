@@ -177,6 +177,35 @@ TEST_F(RenderPipelineWords, SpillFiguresFollowTheCallDepth) {
     EXPECT_THAT(wordsOf(impl(make(tiles)).fragment_tile_spill_params), ElementsAre(1468, 508, 28, 0));
 }
 
+TEST_F(RenderPipelineWords, IndirectCommandsFindTheTablesOfEveryStage) {
+    const auto source = device->newLibraryWithSource(
+        R"({install_name: "l", functions: [{name: "start", type: Visible, is_constructor: true}]})", &error);
+    const std::vector libraries{device->newDynamicLibrary(*source, &error)};
+    constexpr char kLinked[] = R"(buffers: [65], constant_data: [1], data_symbols: [{name: "t"}],
+        table_references: ["t"])";
+    NYQRenderPipelineDescriptor drawn = indirect(render(kLinked, kLinked));
+    NYQMeshRenderPipelineDescriptor meshes = indirect(meshRender(kLinked, kLinked, kLinked));
+    drawn.vertexPreloadedLibraries = drawn.fragmentPreloadedLibraries = libraries;
+    meshes.objectPreloadedLibraries = meshes.meshPreloadedLibraries = meshes.fragmentPreloadedLibraries = libraries;
+    for (const State& state : {make(drawn), make(meshes)}) {
+        const RenderExecuteIndirectRecord& record = impl(state).executeIndirectRecord();
+        const auto& [got, constructors] = std::tie(record.got, record.global_constructors);
+        const std::tuple<RenderStage, GpuAddress, GpuAddress, GpuAddress> stages[] = {
+            {RenderStage::Vertex, got.vertex, constructors.vertex, record.vertexScsTable},
+            {RenderStage::Fragment, got.fragment, constructors.fragment, record.fragmentScsTable},
+            {RenderStage::Object, got.object, constructors.object, record.objectScsTable},
+            {RenderStage::Mesh, got.mesh, constructors.mesh, record.meshScsTable}};
+        for (const auto& [which, offsets, starts, rays] : stages) {
+            const LinkedStage& stage = impl(state).stage(which);
+            const DynamicLoader::RuntimeState& linked = stage.loader_runtime_state;
+            EXPECT_EQ(offsets != 0 && starts != 0 && rays != 0, impl(state).variant(which) != nullptr);
+            EXPECT_EQ(offsets, linked.got ? linked.got->gpuAddress() : 0);
+            EXPECT_EQ(starts, linked.global_constructors ? linked.global_constructors->gpuAddress() : 0);
+            EXPECT_EQ(rays, stage.scs_per_shader_config_table.gpuAddress());
+        }
+    }
+}
+
 TEST_F(RenderPipelineWords, AStageThatTracesRaysGetsItsTables) {
     constexpr char kTraces[] = "buffers: [65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}";
     const auto ofType = [](const char* type) { return testing::Field(&NYQMappedBinaries::value_type::type, type); };

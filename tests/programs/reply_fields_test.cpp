@@ -31,6 +31,9 @@ const Effect kEffects[] = {
      {"program: {sets_command_flag: true}"},
      [](Work& work) { work.render.render.common.firstProgramFlag = 1; }},
     {{"Fragment"},
+     {"linker: {sets_second_command_flag: true}"},
+     [](Work& work) { DepthStencilWords::kSkipsCleanDepth.set(work.render.render.common.depthStencil.control, 0); }},
+    {{"Fragment"},
      {"program: {sets_fragment_flag: true}"},
      [](Work& work) { work.render.render.common.fragmentFlag = 1; }},
     {{"Fragment"},
@@ -249,6 +252,35 @@ void takeSpill(Work& expected, const Work& found) {
     EXPECT_TRUE(grown) << "the spill pool is no larger";
 }
 
+/// An encoder does not know which pipelines its indirect commands will run, so their pass allows for all of them.
+std::string lacksOfCommandPass(const Work& work) {
+    std::string text;
+    const auto compare = [&](const char* name, uint64_t ofDraw, uint64_t ofCommand) {
+        text += ofCommand < ofDraw ? sys::format("\n  %s: %lu in place of %lu", name, ofCommand, ofDraw) : "";
+    };
+    // The pool of commands counts with the usual tile memory, where a draw's counts with that of its pass.
+    constexpr uint64_t kTileBytes = 64 * 4096;
+    const auto compareSpill = [&](const char* name, const ZQVUMADescRec& ofDraw, const ZQVUMADescRec& ofCommand) {
+        compare(name, ofDraw.minimumPoolBytes, ofCommand.minimumPoolBytes + kTileBytes);
+    };
+    const auto& [tiling, render] = work.render;
+    const auto& [commandTiling, commandRender] = work.renderOfCommand;
+    compare("first flag", tiling.firstProgramFlag, commandTiling.firstProgramFlag);
+    compare("second flag", tiling.secondProgramFlag, commandTiling.secondProgramFlag);
+    compare("object payload", tiling.usesObjectPayload, commandTiling.usesObjectPayload);
+    compare("first fragment flag", render.common.firstProgramFlag, commandRender.common.firstProgramFlag);
+    compare("fragment flag", render.common.fragmentFlag, commandRender.common.fragmentFlag);
+    compare("fragment feature", toUnderlying(render.common.fragmentFeature),
+            toUnderlying(commandRender.common.fragmentFeature));
+    constexpr auto kSkipsCleanDepth = DepthStencilWords::kSkipsCleanDepth;
+    compare("store of clean depth", !kSkipsCleanDepth.get(render.common.depthStencil.control),
+            !kSkipsCleanDepth.get(commandRender.common.depthStencil.control));
+    compareSpill("geometry spill", tiling.spill, commandTiling.spill);
+    compareSpill("fragment spill", render.common.spill, commandRender.common.spill);
+    compareSpill("compute spill", work.compute.spill, work.computeOfCommand.spill);
+    return text;
+}
+
 TEST(ReplyFields, EachArrivesInTheWordsThatItIsFor) {
     std::map<std::string, Work> plain;
     for (const Effect& effect : kEffects) {
@@ -266,6 +298,7 @@ TEST(ReplyFields, EachArrivesInTheWordsThatItIsFor) {
                     takeSpill(expected, found);
                 }
                 EXPECT_EQ(differencesOf(found, expected), "");
+                EXPECT_EQ(function == "Tile" ? "" : lacksOfCommandPass(found), "");
             }
         }
     }

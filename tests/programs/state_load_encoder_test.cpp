@@ -32,7 +32,7 @@ uint64_t abiAddress(uint32_t abi) {
     return uint64_t{0x40 + abi} << 32;
 }
 
-StateLoadTrace run(const Encoder& encoder, const LdShdrTransform& transform = {}) {
+StateLoadTrace run(const Encoder& encoder, const LdShdrTransform& transform = {}, bool ofCommand = false) {
     std::vector<uint8_t> program(encoder.size());
     const AllocationCounter allocations;
     const uint8_t* end = encoder.emitUscStateLoad(program.data(), kGather, kUserBuffers, kDriverTable, transform);
@@ -43,21 +43,28 @@ StateLoadTrace run(const Encoder& encoder, const LdShdrTransform& transform = {}
     for (const uint32_t abi : {6u, 8u, 12u, 14u, 16u}) {
         inputs.abiBuffers[abi] = abiAddress(abi);
     }
+    if (ofCommand) {
+        inputs.abiBuffers[2] = abiAddress(2);
+        inputs.abiBuffers[4] = abiAddress(4);
+    }
     return traceStateLoad(program, inputs);
 }
 
-StateLoadTrace build(const std::function<void(EslBuilder&)>& requests, bool suppressWaits = false) {
+StateLoadTrace build(const std::function<void(EslBuilder&)>& requests, bool suppressWaits = false,
+                     bool ofCommand = false) {
     Encoder encoder(ProgramVariantType::Compute);
     EslBuilder builder(encoder, kProfileControl, nullptr, suppressWaits);
     requests(builder);
     builder.drain();
     encoder.finish();
-    return run(encoder);
+    return run(encoder, {}, ofCommand);
 }
 
 /// Makes random requests of every kind and notes what each register must then hold.
 struct RandomRequests {
     std::mt19937 random;
+    /// An indirect command has ABI buffers where others keep the addresses of the gather buffer and the constant space.
+    bool ofCommand = false;
     std::map<uint32_t, uint32_t> expected{};
 
     uint32_t below(uint32_t limit) { return static_cast<uint32_t>(random() % limit); }
@@ -79,10 +86,15 @@ struct RandomRequests {
     void add(EslBuilder& builder) {
         const uint32_t dst = next(), count = 1 + below(4), offset = 4 * below(0x6000), inner = 4 * below(0x6000);
         const auto near = static_cast<uint16_t>(offset);
-        const uint32_t slot = below(5), abi = std::array{6u, 8u, 16u, 12u, 14u}[slot];
+        const uint32_t slot = below(5), abi = std::array{6u, 8u, 16u, 12u, 14u, 2u, 4u}[below(ofCommand ? 7 : 5)];
+        const uint32_t pointerAbi = std::array{6u, 8u, 16u, 2u, 4u}[below(ofCommand ? 5 : 3)];
         const uint32_t index = slot < 3 ? Encoder::kUserTable + slot : slot - 3;
         const uint64_t buffer = slot < 3 ? kUserBuffers[slot] : kDriverTable[slot - 3];
-        switch (below(12)) {
+        uint32_t kind = below(12);
+        if (ofCommand && (kind == 5 || kind >= 10)) {
+            kind = 8 + kind % 2;
+        }
+        switch (kind) {
             case 0: builder.loadImmediate(dst, count, buffer + offset); return expectValue(count, buffer + offset);
             case 1: builder.loadImmediateUserBuffer(dst, index); return expectValue(2, buffer);
             case 2: builder.loadImmediateDriverArgument(dst, 3); return expectValue(1, kDriverTable[1] >> 32);
@@ -97,8 +109,8 @@ struct RandomRequests {
                 builder.loadFromABIBuffer(dst, count, offset, abi);
                 return expectWords(count, abiAddress(abi) + offset);
             case 9:
-                builder.loadFromIndirectBuffer(dst, count, offset, inner, 8);
-                return expectWords(count, pointerAt(abiAddress(8) + offset) + inner);
+                builder.loadFromIndirectBuffer(dst, count, offset, inner, pointerAbi);
+                return expectWords(count, pointerAt(abiAddress(pointerAbi) + offset) + inner);
             case 10:
                 builder.loadFromSCS(dst, count, near);
                 return expectWords(count, kConstantSpaceOrigin + near, constantSpaceWord);
@@ -111,7 +123,7 @@ struct RandomRequests {
 
 TEST(StateLoadBuilder, EveryKindOfRequestReachesItsRegisters) {
     for (uint32_t seed = 0; seed < 40; ++seed) {
-        RandomRequests requests{std::mt19937(seed)};
+        RandomRequests requests{std::mt19937(seed), seed % 3 == 0};
         const auto fill = [&](EslBuilder& builder) {
             while (requests.next() < 250) {
                 requests.add(builder);
@@ -121,7 +133,7 @@ TEST(StateLoadBuilder, EveryKindOfRequestReachesItsRegisters) {
             requests.expectValue(1, seed);
         };
         std::map<uint32_t, uint32_t> actual;
-        for (const auto& [index, word] : build(fill, seed % 2).uniforms) {
+        for (const auto& [index, word] : build(fill, seed % 2, requests.ofCommand).uniforms) {
             actual[index] = word.value;
         }
         ASSERT_EQ(actual, requests.expected) << "seed " << seed;

@@ -247,6 +247,10 @@ TEST_F(VariantArguments, EndOfTileHasItsOwnLayout) {
     EXPECT_EQ(loads.pointer(0), BoundProgram::kBlockAddress + 32);
     EXPECT_EQ(loads.pointer(2), BoundProgram::kBlockAddress + 96);
     EXPECT_EQ(loads.pointer(4), BoundProgram::kBlockAddress + 160);
+
+    // It writes its attachments: a texture of its own is always bound as writable.
+    const BoundProgram writer(*make<EndOfTileProgramVariant>(kEndOfTileRow, compile("textures: [{slot: 1}]")));
+    EXPECT_THAT((Words{writer.block[0] / 2, writer.block[2] / 2, writer.block[6] / 2}), ElementsAre(209, 210, 212));
 }
 
 TEST_F(VariantArguments, LoadsOfConstantsAndBufferContents) {
@@ -284,6 +288,14 @@ TEST_F(VariantArguments, Groups) {
     EXPECT_EQ(groups.used.samplers, ArgumentMask::of(1));
     EXPECT_EQ(groups.loaded.renderState, ArgumentMask::of(toUnderlying(RenderStateValue::Amplification)));
     EXPECT_EQ(vertex->writtenBuffers, ArgumentMask::of(38));
+
+    // With the texture's place in the heap, a program may write any that the linker calls writable.
+    const std::string heapSlot = "constants: [{kind: 93, slot: 1}], linker: {writable_textures_low: 6}";
+    for (const bool stores : {false, true}) {
+        const auto& handles = compile(heapSlot + (stores ? ", program: {has_texture_stores: true}" : ""));
+        EXPECT_EQ(make<FragmentProgramVariant>(kFragmentRow, handles)->view().needs.writtenTextures.low,
+                  stores ? 6 : 0);
+    }
 
     const auto kernel = make<ComputeProgramVariant>(kComputeRow, reply);
     EXPECT_EQ(kernel->esl_state.groups().direct.buffers.low, bit(38) | bit(49) | bit(63));

@@ -137,6 +137,42 @@ TEST_F(VariantLifetime, ACopyHasTheNeedsOfItsLinkAndItsSourceKeepsItsOwn) {
     EXPECT_EQ(first.view.argumentBytes(), 52u);
 }
 
+TEST_F(VariantLifetime, ACopyLoadsWhatItsSourceDoes) {
+    const auto& reply = compile(R"(buffers: [0, 53, 61], textures: [{slot: 1}], constants: [{kind: 131, slot: 2}],
+        constant_data: [1, 2, 3], constant_samplers: [{max_anisotropy: 4}, {mag_filter: 1}],
+        program: {constants: [5, 0, 0, 0, 6, 0, 0, 0], has_texture_stores: true}, linker: {writable_textures_low: 2})");
+    // The words, where they do not depend on where the program's own data lies, and the table of constant samplers.
+    const auto loadsOf = [&](const ProgramVariant& variant) {
+        const ProgramBlock& data = variant.esl_state.data().block();
+        std::vector<uint64_t> words{variant.view().argumentBytes()};
+        for (const auto& [index, word] : trace(BoundProgram(variant)).uniforms) {
+            const bool isOwnData = word.address - data.address() < data.size();
+            words.insert(words.end(), {index, isOwnData ? word.address - data.address() : word.address, word.value});
+        }
+        std::ranges::copy(variant.esl_state.data().samplerTable(), std::back_inserter(words));
+        std::ranges::copy(variant.esl_state.data().constantsData(), std::back_inserter(words));
+        return words;
+    };
+    for (const VariantKind& kind : test::everyVariantKind().first(6)) {
+        SCOPED_TRACE(kind.name);
+        const std::shared_ptr<LinkedProgramVariant> source(
+            dynamic_cast<LinkedProgramVariant*>(kind.make(core, reply, {}).release()));
+        RuntimeState state;
+        source->fillRuntimeState(state, 1);
+        EXPECT_EQ(source->needsAfter(state), source->view().needs) << "nothing to link";
+        const auto borrower = source->newCopy(), owner = borrower->newCopy();
+        owner->copyImage();
+        for (const auto& copy : {borrower, owner}) {
+            copy->complete(source->view().needs);
+        }
+        for (const uint32_t samplerSetting : {0, 1, 0}) {
+            core.samplers.applyNotification(samplerSetting);
+            EXPECT_EQ(loadsOf(*borrower), loadsOf(*source));
+            EXPECT_EQ(loadsOf(*owner), loadsOf(*source));
+        }
+    }
+}
+
 TEST_F(VariantLifetime, ACopyOutlivesItsSource) {
     test::TestImage image(R"(constants: [5, 0, 0, 0], loads: [{kind: 6, count: 1}], constant_calculations: [{}],
         constant_calculation_no_inline: true)",

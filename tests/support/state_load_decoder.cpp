@@ -15,6 +15,7 @@ using Origin = TracedWord::Origin;
 using Ending = StateLoadTrace::Ending;
 
 constexpr uint32_t kAbiBuffers[] = {2, 4, 6, 8, 12, 14, 16};
+constexpr uint32_t kLoadedRegistersEnd = 96;
 
 class StateLoader {
 public:
@@ -103,6 +104,7 @@ private:
         const auto& reader = fromMemory ? inputs_.readMemory : inputs_.readConstantSpace;
         for (const unsigned word : SetBits(in.writeMask)) {
             const uint64_t at = address + 4 * word;
+            EXPECT_LT(in.reg / 2 + word, kLoadedRegistersEnd) << "the round has more loads than registers";
             general_[in.reg / 2 + word] = {
                 {fromMemory ? Origin::Memory : Origin::ConstantSpace, reader ? reader(at) : 0, at}, in.waitClass};
         }
