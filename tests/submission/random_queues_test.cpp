@@ -1,6 +1,7 @@
 // Queues of both generations do what a plain model of them does: work runs in its order, waits for its events, finds
 // resident what its sets hold, and keeps its memory until it has completed. WALK_SEED and WALK_COUNT choose other
 // rounds than the usual ones.
+#include "hardware/commands/zqvs_render_command.h"
 #include "platform/system/work_queue.h"
 #include "tests/support/device_fixture.h"
 #include "tests/support/dice.h"
@@ -126,6 +127,8 @@ private:
         }
     }
 
+    uint32_t anyProtection() { return dice.flip() ? 0 : dice.pick({1, 3, 7}); }
+
     static NYQRenderPassDescriptor emptyPass() {
         return {.renderTargetWidth = 32, .renderTargetHeight = 32, .defaultRasterSampleCount = 1};
     }
@@ -134,6 +137,10 @@ private:
         const bool retains = !dice.oneIn(4);
         const auto commandBuffer =
             retains ? queue.classic->commandBuffer() : queue.classic->commandBufferWithUnretainedReferences();
+        const uint32_t protection = anyProtection();
+        commandBuffer->setProtectionOptions(protection);
+        const bool isSkipped = dice.oneIn(5);
+        commandBuffer->setSkipRender(isSkipped);
         Operation work{Operation::Complete};
         std::vector<Part> parts(dice.below(6));
         std::set<size_t> ownSets;
@@ -217,7 +224,7 @@ private:
         queue.pending.push_back(std::move(work));
         commandBuffer->commit();
         ASSERT_EQ(recorder.all().size(), 1u);
-        expectSubmission(recorder.last(), parts, queue, ownSets);
+        expectSubmission(recorder.last(), parts, queue, ownSets, protection, isSkipped);
     }
 
     void commitNewer(Queue& queue) {
@@ -225,18 +232,20 @@ private:
         Operation work{Operation::Complete};
         std::vector<std::vector<Part>> parts(dice.between(1, 3));
         std::vector<std::set<size_t>> ownSets;
+        std::vector<uint32_t> protections;
         std::vector<Ref<NYQ4CommandBuffer>> commandBuffers;
         std::vector<NYQ4CommandBuffer*> batch;
         for (auto& own : parts) {
             const auto& commandBuffer = commandBuffers.emplace_back(device->newCommandBuffer());
             batch.push_back(commandBuffer.get());
             if (dice.oneIn(3)) {  // A frame that is given up.
-                commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+                commandBuffer->beginCommandBufferWithAllocator(allocator.get(), {anyProtection()});
                 commandBuffer->renderCommandEncoderWithDescriptor(emptyPass(), NYQ4RenderEncoderOptionSuspending)
                     ->endEncoding();
                 commandBuffer->endCommandBuffer();
             }
-            commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+            commandBuffer->beginCommandBufferWithAllocator(allocator.get(),
+                                                           {protections.emplace_back(anyProtection())});
             own.resize(dice.below(4));
             for (Part& part : own) {
                 const auto buffer = device->newBufferWithLength(kOwnAllocation);
@@ -258,13 +267,14 @@ private:
         queue.newer->commit(batch, &options);
         ASSERT_EQ(recorder.all().size(), parts.size());
         for (size_t index = 0; index < parts.size(); ++index) {
-            expectSubmission(recorder.all()[index], parts[index], queue, ownSets[index]);
+            expectSubmission(recorder.all()[index], parts[index], queue, ownSets[index], protections[index], false);
         }
     }
 
     /// Encoders of one kind may be joined, but never across an event.
     void expectSubmission(const TravikSubmission& submission, const std::vector<Part>& parts, const Queue& queue,
-                          const std::set<size_t>& ownSets) {
+                          const std::set<size_t>& ownSets, uint32_t protection, bool isSkipped) {
+        EXPECT_EQ(submission.args.protectionOptions, protection);
         const auto commands = test::commandsOf(submission);
         auto at = commands.begin();
         for (const Part& part : parts) {
@@ -276,6 +286,11 @@ private:
                                           : command.label() == part.label;
             });
             ASSERT_NE(at, commands.end()) << "The kernel gets the parts of a command buffer in another order.";
+            if (part.isEncoder()) {
+                const bool isPass = at->head().kind == SegmentKind::Render;
+                const bool drawsNothing = isPass && at->record<ZQVRenderCommandRec>().render.common.skipRender;
+                EXPECT_EQ(at->head().skip || drawsNothing, isSkipped) << at->label() << toUnderlying(at->head().kind);
+            }
             if (part.waitsForTiles) {
                 EXPECT_TRUE(at->head().backFacingBarrier.source & kStageTile) << at->label();
             }
@@ -316,7 +331,7 @@ private:
         } else if (!set.wanted.empty() && dice.flip()) {
             const auto removed = std::next(set.wanted.begin(), dice.below(set.wanted.size()));
             set.object->removeAllocation(removed->second.get());
-            set.wanted.erase(removed);
+            dice.flip() ? set.object->addAllocation(removed->second.get()) : void(set.wanted.erase(removed));
         } else {
             const auto add = [&](Ref<NYQAllocation> allocation) {
                 set.object->addAllocation(allocation.get());
