@@ -740,6 +740,19 @@ TEST_F(Dispatch, SteadyStateAllocatesNothing) {
     }
 }
 
+/// Bindless programs declare all that they have.
+TEST_F(Dispatch, ADeclarationCostsNoMoreBehindAThousandOthers) {
+    std::vector<Ref<NYQBuffer>> buffers(1000);
+    std::ranges::generate(buffers, [&] { return device->newBufferWithLength(16); });
+    encode([&](Encoder& encoder) {
+        const test::AllocationCounter allocations;
+        for (const Ref<NYQBuffer>& each : buffers) {
+            encoder.useResource(each.get(), NYQResourceUsageRead);
+        }
+        EXPECT_LT(allocations.count(), 10 * buffers.size());
+    });
+}
+
 TEST_F(Dispatch, EightThreadsEncodeSideBySide) {
     auto* pipeline = kernel("buffers: [0], " + kResizableKernel);
     NYQBuffer* buffer = newBuffer();

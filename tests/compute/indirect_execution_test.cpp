@@ -302,6 +302,7 @@ TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
             for (uint32_t index = 0; index < std::size(kSlots); ++index) {
                 EXPECT_EQ(found.pointer(2 * index), given.pointer(2 * index)) << "slot " << kSlots[index];
                 EXPECT_TRUE(executed.canReach(found.pointer(2 * index))) << "slot " << kSlots[index];
+                EXPECT_TRUE(direct.canReach(given.pointer(2 * index))) << "slot " << kSlots[index];
             }
             EXPECT_EQ(executed.head().stages, direct.head().stages);
             EXPECT_TRUE(std::ranges::equal(memoryIn(executed), memoryIn(direct), std::greater_equal()))

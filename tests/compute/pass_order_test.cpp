@@ -433,6 +433,48 @@ TEST_F(PassOrder, EncodersThatShareMemoryWaitForEachOther) {
     }
 }
 
+/// Lanes, blocks, substreams and progress within each other.
+TEST_F(PassOrder, AnyLaneWaitsForWhatItIsTold) {
+    for (const uint32_t seed : test::walkSeeds(1, 100)) {
+        test::Dice dice(seed);
+        const NYQComputePassDescriptor pass =
+            dice.pick<NYQComputePassDescriptor>({{Serial}, {Concurrent}, kSubstreams});
+        uint32_t number = 0, progress = 0;
+        bool isInSection = false;
+        const std::function<void(Work&, uint32_t)> steps = [&](Work& work, uint32_t depth) {
+            const auto inner = [&] { steps(work, depth + 1); };
+            const auto switchSubstream = [&] { pass.substreamCount != 0 ? work.setSubstream(dice.below(2)) : void(); };
+            const auto lanes = [&] {
+                isInSection = true;
+                work.beginVirtualSubstream();
+                for (uint32_t count = dice.between(2, 6); count > 0; --count) {
+                    inner();
+                    const uint32_t lane = work.nextVirtualSubstream();
+                    switchSubstream();
+                    dice.oneIn(4) ? void() : work.waitForVirtualSubstream(dice.below(lane));
+                }
+                inner();
+                work.endVirtualSubstream();
+                isInSection = false;
+            };
+            for (uint32_t count = dice.between(1, 3); count > 0; --count) {
+                dice.choose([&] { work.dispatch(++number); }, [&] { work.dispatch(++number); },
+                            [&] { dice.flip() ? work.read(++number) : work.write(++number); },
+                            [&] { dice.flip() ? work.barrier() : work.dispatchIndirectly(16 * ++number); },
+                            [&] { depth > 1 || isInSection ? work.dispatch(++number) : lanes(); },
+                            [&] { depth > 1 || isInSection ? work.dispatch(++number) : lanes(); },
+                            [&] { depth > 1 || !dice.oneIn(4) ? work.dispatch(++number) : work.repeat(inner); },
+                            [&] {
+                                work.signalProgress(++progress);
+                                switchSubstream();
+                                work.waitForProgress(dice.between(1, progress));
+                            });
+            }
+        };
+        ASSERT_EQ(complaintAbout(encode({{pass, [&](Work& work) { steps(work, 0); }}})), "") << "seed " << seed;
+    }
+}
+
 TEST_F(PassOrder, ASplitKeepsTheBarrierBeforeTheEncoder) {
     check("a split", {{{Concurrent}, [](Work& work) { work.dispatch(1); }},
                       {{Concurrent}, [](Work& work) {

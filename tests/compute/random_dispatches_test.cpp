@@ -60,7 +60,7 @@ struct Kernel {
     bool takesMemory = false;      ///< Threadgroup memory of both lengths.
     bool samples = false;          ///< It has texture 0 and sampler 0.
     bool writes = false;           ///< To buffer 1, and to its texture.
-    bool isLinked = false;         ///< It reads what its pipeline brings: four tables.
+    bool isLinked = false;         ///< It reads what its pipeline brings, four tables, and five of the device's pools.
     bool isInheritable = true;     ///< Indirect commands can run it, so its tables lie where commands look anyway.
     uint32_t ownMemory = 0;        ///< Bytes in each threadgroup.
     uint32_t callStackDepth = 1;
@@ -93,7 +93,7 @@ struct Kernel {
     }
     std::string fields() const {
         std::string text = sys::format(writes     ? "buffers: [0, %u, %u, %u], written_buffers: [1], constants: ["
-                                       : isLinked ? "buffers: [0, %u, %u, %u, 1, 62], constants: ["
+                                       : isLinked ? "buffers: [0, %u, %u, %u, 1, 62, 42, 43, 50, 51, 59], constants: ["
                                                   : "buffers: [0, %u, %u, %u, 1], constants: [",
                                        kComputeSlotStageInRegion, kComputeSlotGrid, kComputeSlotThreadgroupSize);
         for (const auto& [kind, slot, words] : constants()) {
@@ -481,7 +481,7 @@ protected:
             found["region"] = test::readArrayAt<uint32_t>(command.memoryFrom(registers.pointer(2)), 0, 6);
         }
         uint32_t word = 10;
-        for (const uint32_t last = word + (kernel.isLinked ? 8 : 0); word < last; word += 2) {
+        for (const uint32_t last = word + (kernel.isLinked ? 18 : 0); word < last; word += 2) {
             const GpuAddress table = registers.pointer(word);
             EXPECT_TRUE(table == 0 || command.canReach(table));
             found["tables"].insert(found["tables"].end(), {registers.word(word), registers.word(word + 1)});

@@ -90,6 +90,9 @@ TEST_F(NewerCompute, AliasBarriersAgainstTheQueueTakeOneWordOrAPassOfTheirOwn) {
     EXPECT_EQ(commands[0].head().frontFacingBarrier, before);
     EXPECT_EQ(commands[1].head().backFacingBarrier, after);
     EXPECT_EQ(commands[1].head().frontFacingBarrier, after);
+    // Both order the stages that they name, though none of them has work there.
+    EXPECT_EQ(commands[0].head().stages.work, kStageVertex | kStageFragment | kStageDispatch);
+    EXPECT_EQ(commands[1].head().stages.work, kStageDispatch | kStageTile);
 }
 
 /// What the driver reads for a dispatch or an execution, it reads behind the barrier too.

@@ -374,6 +374,9 @@ TEST_F(BuilderCommands, FindAllTheirMemoryResidentWhereverThePassSplits) {
                         << kernel << ' ' << field;
                 }
             };
+            for (const TravikResourceListEntry& entry : command.resources()) {
+                EXPECT_NE(entry.usage, 0u) << "Nothing would wait for it.";
+            }
             expectReach(135, 5, 8);
             expectReach(177, 21, 8);
             for (const uint32_t field : {88, 144, 240, 648, 784}) {

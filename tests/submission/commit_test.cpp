@@ -151,6 +151,7 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         uint64_t attachments = Word::kStored(1) | Word::kResolved(3);
         uint8_t signature = 0;
         bool mayChain = true;
+        std::optional<KernelCommandType> eventBefore{};
     };
     const Pass plain;
     const std::pair<std::vector<Pass>, std::string> cases[] = {
@@ -158,6 +159,8 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         {{plain, {SegmentKind::FastRender}, plain, plain}, "00 01 10 "},
         {{plain, {SegmentKind::MachineLearning}, plain}, "01 10 "},
         {{plain, {.mayChain = false}, plain}, "00 00 00 "},
+        {{plain, plain, {.eventBefore = KernelCommandType::WaitEvent}}, "01 10 00 "},
+        {{plain, plain, {.eventBefore = KernelCommandType::WaitLateEvalEvent}}, "01 10 00 "},
         {{plain, {.signature = 1}, {.signature = 1}}, "00 01 10 "},
         {{plain, {.attachments = Word::kStored(3) | Word::kResolved(3)}, plain}, "01 10 00 "},
         {{plain, {.attachments = plain.attachments | Word::kDiscarded(4)}}, "00 00 "},
@@ -168,6 +171,9 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
     for (const auto& [passes, expected] : cases) {
         const auto segments = submit([&](ClassicEncoder& encoder, ContextCommon& context) {
             for (const Pass& pass : passes) {
+                if (pass.eventBefore) {
+                    context.storage.appendKernelCommand(EventCommand{{*pass.eventBefore, sizeof(EventCommand)}, {}});
+                }
                 auto& record = context.newCommand<ZQVRenderCommandRec>(pass.kind);
                 record.tiling.isFastClear = 1;  // It then needs no programs.
                 record.tiling.mayChain = pass.mayChain;
@@ -179,7 +185,7 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         });
         std::string marks;
         for (const test::KernelCommand& segment : segments) {
-            if (segment.head().kind == SegmentKind::Render) {
+            if (segment.isSegment() && segment.head().kind == SegmentKind::Render) {
                 marks += sys::format("%u%u ", segment.bytes()[805], segment.bytes()[806]);
             }
         }
