@@ -461,6 +461,7 @@ TEST_F(PassOrder, AnyLaneWaitsForWhatItIsTold) {
                 dice.choose([&] { work.dispatch(++number); }, [&] { work.dispatch(++number); },
                             [&] { dice.flip() ? work.read(++number) : work.write(++number); },
                             [&] { dice.flip() ? work.barrier() : work.dispatchIndirectly(16 * ++number); },
+                            [&] { dice.flip() ? work->insertSplit() : work.dispatch(++number); },
                             [&] { depth > 1 || isInSection ? work.dispatch(++number) : lanes(); },
                             [&] { depth > 1 || isInSection ? work.dispatch(++number) : lanes(); },
                             [&] { depth > 1 || !dice.oneIn(4) ? work.dispatch(++number) : work.repeat(inner); },

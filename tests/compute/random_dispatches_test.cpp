@@ -345,6 +345,15 @@ protected:
         }
     }
 
+    /// Sets everything once more, for no dispatch: whatever runs in a later encoder must not find it.
+    void leaveSettings(auto& encoder, uint32_t value) {
+        Step last;
+        last.model.fill(value);
+        for (uint32_t setting = 0; setting < kSettings; ++setting) {
+            apply(encoder, Setting{setting}, last);
+        }
+    }
+
     /// The steps, cut into pieces of random length.
     std::vector<Run> runs() const {
         std::mt19937 random(GetParam());
@@ -603,6 +612,7 @@ TEST_P(RandomDispatches, OverEncodersThatShareAPass) {
     for (const Run run : runs()) {
         const auto encoder = commandBuffer->computeCommandEncoderWithDispatchType(NYQDispatchType(run.size() % 2));
         playAll(*encoder, run);
+        leaveSettings(*encoder, static_cast<uint32_t>(run.size()));
         encoder->endEncoding();
     }
     const Commands commands = commit();
@@ -622,6 +632,7 @@ TEST_P(RandomDispatches, InTheNewerInterfaceAmongOtherWork) {
                           encoder->barrierAfterEncoderStages(NYQStageDispatch, NYQStageDispatch, 0);
                       }
                   }
+                  leaveSettings(*encoder, static_cast<uint32_t>(run.size()));
                   encoder->endEncoding();
               }
           }),

@@ -31,6 +31,22 @@ TEST(SteadyMemory, FramesLeaveNothingBehind) {
     EXPECT_LT(showFrames(20000), afterTheFirst + 256 * KiB);
 }
 
+TEST(SteadyMemory, CommandAllocatorsLeaveNothingBehind) {
+    const Ref<ZQVDeviceBase> device = newTestDevice();
+    const auto useAllocators = [&](uint32_t count) {
+        for (; count > 0; --count) {
+            const Ref<NYQ4CommandAllocator> allocator = device->newCommandAllocator();
+            const Ref<NYQ4CommandBuffer> commandBuffer = device->newCommandBuffer();
+            commandBuffer->beginCommandBufferWithAllocator(allocator.get());
+            commandBuffer->computeCommandEncoder()->endEncoding();
+            commandBuffer->endCommandBuffer();
+        }
+        return test::allocatedBytes();
+    };
+    const size_t afterTheFirst = useAllocators(20);
+    EXPECT_LT(useAllocators(200), afterTheFirst + 256 * KiB);
+}
+
 /// A ring of frames: each is committed before the event for which the last one waits. The queue never runs empty.
 TEST(SteadyMemory, AQueueThatAlwaysHasWorkKeepsNoneOfWhatIsDone) {
     const Ref<ZQVDeviceBase> device = newTestDevice();

@@ -60,6 +60,9 @@ public:
         : command_(command), seenBuffers_(seenBuffers), order_(order) {}
 
     void run() {
+        if (std::ranges::count(command_.resources(), 0u, &TravikResourceListEntry::usage) != 0) {
+            failDecoding("a resource is listed without a usage, so nothing waits for it");
+        }
         switch (command_.head().kind) {
             case SegmentKind::Compute: return checkCompute();
             case SegmentKind::Render: return checkRender();

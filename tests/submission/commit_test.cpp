@@ -151,7 +151,7 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         uint64_t attachments = Word::kStored(1) | Word::kResolved(3);
         uint8_t signature = 0;
         bool mayChain = true;
-        std::optional<KernelCommandType> eventBefore{};
+        std::optional<KernelCommandType> eventBefore{};  ///< Or the end of mappings, which is none.
     };
     const Pass plain;
     const std::pair<std::vector<Pass>, std::string> cases[] = {
@@ -161,6 +161,7 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         {{plain, {.mayChain = false}, plain}, "00 00 00 "},
         {{plain, plain, {.eventBefore = KernelCommandType::WaitEvent}}, "01 10 00 "},
         {{plain, plain, {.eventBefore = KernelCommandType::WaitLateEvalEvent}}, "01 10 00 "},
+        {{plain, {.eventBefore = KernelCommandType::EndSparseMappings}}, "01 10 "},
         {{plain, {.signature = 1}, {.signature = 1}}, "00 01 10 "},
         {{plain, {.attachments = Word::kStored(3) | Word::kResolved(3)}, plain}, "01 10 00 "},
         {{plain, {.attachments = plain.attachments | Word::kDiscarded(4)}}, "00 00 "},
