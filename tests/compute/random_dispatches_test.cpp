@@ -261,8 +261,8 @@ protected:
             }
             case kTexture: {
                 NYQTexture* texture = textureOf(model);
-                encoder.setTexture(textures[model[setting] % 2], 1);  // No kernel uses it.
-                return otherForm ? encoder.setTextures({&texture, 1}, 0) : encoder.setTexture(texture, 0);
+                otherForm ? encoder.setTextures({&texture, 1}, 0) : encoder.setTexture(texture, 0);
+                return encoder.setTexture(textures[(model[setting] + 1) % 2], 1);  // No kernel uses it.
             }
             case kSampler: {
                 NYQSamplerState* sampler = samplerOf(model);

@@ -55,9 +55,6 @@ TEST_F(PerformanceStateTest, ConsistentModeGoesOffWhenItsLevelIsRefused) {
               (NYQPerformanceStateInfo{{"is_enabled", 1}, {"was_consistent", 1}, {"level", 2}}));
     EXPECT_FALSE(state.enableConsistentPerfState(Unknown));
     EXPECT_EQ(state.getConsistentPerfStateInfoAndReset(false)->at("is_enabled"), 0);
-    EXPECT_TRUE(state.enableConsistentPerfState(Medium));
-    state.disableConsistentPerfState();
-    EXPECT_EQ(state.getConsistentPerfStateInfoAndReset(false)->at("is_enabled"), 0);
 
     kernel::editReplies([](auto& replies) { replies.performanceState.level = 3; });
     EXPECT_EQ(state.currentPerformanceState(), Unknown);

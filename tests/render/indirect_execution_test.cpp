@@ -149,11 +149,11 @@ public:
             const auto [own, prologue] = programsOf(*draws.back().state, stage);
             const test::StateLoadTrace expected = registersAt(pass, direct),
                                        found = test::registersBehind(registersAt(pass, prologue), pass, own);
-            const uint32_t pointers = program.firstRecord() + narrow<uint32_t>(program.records.size()) + kLinkTables;
+            const uint32_t ownRecords = narrow<uint32_t>(program.records.size()) - 1;
+            const uint32_t pointers = program.firstRecord() + ownRecords + 1 + kLinkTables;
             for (uint32_t index = 0; index < pointers; ++index) {
                 // A command has records of its own, and its own table of global bindings, which comes last.
-                const bool isOwn =
-                    index + 1 == pointers || index - program.firstRecord() < narrow<uint32_t>(program.records.size());
+                const bool isOwn = index + 1 == pointers || index - program.firstRecord() < ownRecords;
                 const GpuAddress one = expected.pointer(2 * index), other = found.pointer(2 * index);
                 const auto wordsBehind = [&](GpuAddress address) {
                     return test::readArrayAt<uint32_t>(pass.memoryFrom(address), 0,
