@@ -409,6 +409,11 @@ private:
                 descriptor.compressionType = {};
                 descriptor.compressionFootprint = {};
                 descriptor.resourceOptions = NYQResourceStorageModeShared;
+                if (!hasTwoPlanes && dice().flip()) {
+                    descriptor.textureType = Type3D;
+                    descriptor.depth = dice().between(2, 5);
+                    descriptor.arrayLength = 1;
+                }
             }
         }));
         const uint32_t choice = dice().below(3);
