@@ -107,6 +107,8 @@ TEST(SamplerWord, CustomBorderColors) {
         {NYQPixelFormat::sBGRA8, real, {0, 2047, 4095, 255}},
         {NYQPixelFormat::RGBA16, real, {65535, 32767, 0, 65535}},
         {NYQPixelFormat::BGRA8, real, {0, 127, 255, 255}},
+        {NYQPixelFormat::ARGB8, real, {255, 255, 127, 0}},
+        {NYQPixelFormat::RGB5A1, real, {1, 0, 15, 31}},
         {NYQPixelFormat::A8, real, {255, 0, 0, 0}},
         {NYQPixelFormat::BC5_RG_SNORM, real, {8128, 4064, 16384 - 8128, 8128}},
         {NYQPixelFormat::RGBA16F, real, {0x3C00, 0x3800, 0xBC00, 0x3C00}},

@@ -34,7 +34,7 @@ ChannelWidths channelWidths(const TextureFormat& format) {
         case RGBA16: return {{16, 16, 16, 16}};
         case RGB565: return {{5, 6, 5, 0}};
         case RGBA4: return {{4, 4, 4, 4}};
-        case RGB5A1: return {{1, 5, 5, 5}};
+        case RGB5A1:
         case A1RGB5: return {{5, 5, 5, 1}};
         case R32:
         case RG32:
@@ -95,6 +95,7 @@ Words inStoredOrder(const Words& x, eZQVTextureFormatSwizzle readSwizzle) {
         case S::kBGRA: return {x[2], x[1], x[0], x[3]};
         case S::kABGR: return {x[3], x[2], x[1], x[0]};
         case S::kARGB: return {x[1], x[2], x[3], x[0]};
+        case S::kGBAR: return {x[3], x[0], x[1], x[2]};
         case S::k000R: return {x[3], 0, 0, 0};
         case S::kRRRG: return {x[0], x[3], 0, 0};
         default: return {};
