@@ -1,10 +1,12 @@
 // The interface's names say what its pixel formats hold, so each record can be held against its name.
+#include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "hardware/texture/zqvs_texture_format.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -14,8 +16,9 @@ namespace {
 using F = NYQPixelFormat;
 using Type = eZQVTextureFormatComponentType;
 
-// Depth, stencil, video and wide-gamut formats have names of other kinds.
-constexpr uint32_t kLastPlain = 125, kLastInBlocks = 236, kFirstPadded = 300, kLastPadded = 325;
+// Depth and stencil formats have names of other kinds.
+constexpr uint32_t kLastPlain = 125, kLastInBlocks = 236, kFirstPadded = 300, kLastPadded = 325, kFirstOfPictures = 500,
+                   kLast = 645;
 
 /// As the compiler spells the enumerator; empty where there is none.
 template <F format>
@@ -28,7 +31,7 @@ constexpr std::string_view nameOf() {
 
 const auto kNames = []<size_t... kValues>(std::index_sequence<kValues...>) {
     return std::array{std::string(nameOf<F(kValues)>())...};
-}(std::make_index_sequence<kLastPadded + 1>());
+}(std::make_index_sequence<kLast + 1>());
 
 /// What a name like sBGRA8, RGB565, R11FG11FB10F or RG16_SNORM says.
 struct PlainName {
@@ -70,6 +73,24 @@ DrawBufferFormat tileFormatOf(Type type, int bits) {
     return found != formats.end() ? found->second : Unknown;
 }
 
+/// In a border of the highest numbers, each channel has as many bits as in the texture.
+void expectBorderOf(F format, const PlainName& name) {
+    const uint32_t highest = name.type == Type::Uint ? UINT32_MAX : std::bit_cast<uint32_t>(1.0f);
+    const auto words = SamplerStateEncoderGen4::encodeBorderColor(
+        SamplerDescriptor::from(NYQSamplerDescriptor{.borderColor = NYQSamplerBorderColor::Custom,
+                                                     .customBorderColorValue = {highest, highest, highest, highest},
+                                                     .pixelFormat = format}));
+    std::multiset<int> widths;
+    for (const uint32_t word : words) {
+        widths.insert(std::popcount(word));
+    }
+    for (const auto& [channel, bits] : name.bits) {
+        const auto found = widths.find(bits);
+        ASSERT_NE(found, widths.end()) << channel;
+        widths.erase(found);
+    }
+}
+
 TEST(FormatNames, PlainRecordsHoldTheChannelsInTheirNames) {
     for (uint32_t value = 1; value <= kLastPadded; value = value == kLastPlain ? kFirstPadded : value + 1) {
         const TextureFormat& format = formatForPixelFormat(F(value));
@@ -97,6 +118,9 @@ TEST(FormatNames, PlainRecordsHoldTheChannelsInTheirNames) {
                                                                   : channel == Channel::A ? Channel::One
                                                                                           : Channel::Zero);
         }
+        if (!kNames[value].starts_with('s') && (name.type == Type::Unorm || name.type == Type::Uint)) {
+            expectBorderOf(F(value), name);
+        }
     }
 }
 
@@ -116,6 +140,46 @@ TEST(FormatNames, RecordsInBlocksHaveTheTypeAndTransferInTheirNames) {
         EXPECT_EQ(format.hasNoStoredAlpha(), !has("RGBA") && !has("A1"));
         const auto [width, height] = format.blockSize();
         EXPECT_EQ(has("ASTC"), has(std::to_string(width) + "x" + std::to_string(height)));
+    }
+}
+
+TEST(FormatNames, PictureRecordsHaveThePlanesTheChromaAndTheTransferInTheirNames) {
+    using YUV = eZQVTextureFormatYUVType;
+    for (uint32_t value = kFirstOfPictures; value <= kLast; ++value) {
+        const TextureFormat& format = formatForPixelFormat(F(value));
+        const std::string& name = kNames[value];
+        const auto has = [&](std::string_view part) { return name.find(part) != name.npos; };
+        SCOPED_TRACE(name);
+        EXPECT_EQ(format.isSupported(), !name.empty() && name != "RGBX16") << value;
+        if (!format.isSupported()) {
+            continue;
+        }
+        const bool isVideo = has("YCBCR"), hasTwoPlanes = has("2PLANE") || has("_PLANE_A8_PLANE");
+        EXPECT_EQ(format.planeCount, hasTwoPlanes ? 2 : 1);
+        EXPECT_EQ(format.yuvType, has("_420_")   ? YUV::YUV420
+                                  : has("_422_") ? YUV::YUV422
+                                  : has("_444_") ? YUV::YUV444
+                                                 : YUV::None);
+        EXPECT_EQ(format.readComponentType, has("UI")               ? Type::Uint
+                                            : !isVideo && has("XR") ? Type::ExtendedRange
+                                                                    : Type::Unorm);
+        EXPECT_EQ(format.has(TextureFormat::kPQ), name.starts_with("pq"));
+        EXPECT_EQ(format.has(TextureFormat::kHLG), name.starts_with("hlg"));
+        EXPECT_EQ(format.gammaEncoding != eZQVTextureFormatGammaEncoding::Linear,
+                  !std::isupper(name[0]) || has("XRS") || (has("YCBCR10") && has("_XR")));
+        EXPECT_EQ(format.bytesPerPixel == 0, has("_PACKED"));
+    }
+}
+
+TEST(FormatNames, InterchangeTilesHoldWhateverHasUpToSixteenBitsAChannel) {
+    for (uint32_t value = 1; value <= kLast; value = value == kLastPlain ? kFirstPadded : value + 1) {
+        const TextureFormat& format = formatForPixelFormat(F(value));
+        const std::string& name = kNames[value];
+        const auto has = [&](std::string_view part) { return name.find(part) != name.npos; };
+        const bool isOther = has("32") || has("11F") || has("E5") || has("422_1PLANE") || format.isPacked16();
+        EXPECT_EQ(TextureFormatTable::chooseInterchangeFormat(F(value), true).isSupported(),
+                  format.isSupported() && !isOther)
+            << name;
     }
 }
 

@@ -67,6 +67,16 @@ TEST(SpillInfo, OccupancyOfEachStage) {
     }
 }
 
+TEST(SpillInfo, AThreadgroupOfEitherKindNeedsTheSameLeastPool) {
+    for (const SpillThreadgroup& group :
+         {SpillThreadgroup{}, {.memoryBytes = 70000, .threads = 40}, {.threads = 1024}}) {
+        SpillInfoGen3 compute(kCores), object(kCores);
+        compute.checkSpillParamsForCompute({.linked = 3000, .ipr = 208}, group);
+        object.checkSpillParamsForObject({.linked = 3000, .ipr = 208}, group);
+        EXPECT_EQ(compute.config.minPoolInfo, object.config.minPoolInfo);
+    }
+}
+
 TEST(SpillInfo, FragmentAndTileParameters) {
     const SpillInfoGen3 spill(kCores);
     const SpillBytes bytes{.linked = 1088, .ipr = 208};

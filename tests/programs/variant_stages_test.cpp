@@ -141,9 +141,10 @@ _ZQKDrawBufferState oneTarget() {
 }
 
 TEST_F(VariantStages, FragmentControlBits) {
-    const auto& reply = compile(R"(fragment: {pass_kind: 2, lib_pass_elements: 0x31, pass_flag: true},
-        fragment_pass: {pass_components: 0x3, depth_qualifier: 1},
-        arch: {fragment: {sample_mask_select: true, explicit_lib: {slot_elements: [1, 6, 0x30]}}})");
+    const std::string passing = R"(fragment_pass: {pass_components: 0x3, depth_qualifier: 1},
+        arch: {fragment: {sample_mask_select: true, explicit_lib: {slot_elements: [1, 6, 0x30]}}},
+        fragment: {pass_kind: 2, pass_flag: true, lib_pass_elements: )";
+    const auto& reply = compile(passing + "0x31}");
     const ProgramBindingRemap remap(reply, ProgramType::Fragment);
     FragmentProgramKey key;
     key.ds = oneTarget();
@@ -152,6 +153,12 @@ TEST_F(VariantStages, FragmentControlBits) {
     EXPECT_EQ(known.passControlMask, 0x305u);
     EXPECT_EQ(known.depth_qualifier, 1);
     EXPECT_TRUE(known.passFlag);
+
+    // Of the third slot's two elements, one is not the pass's.
+    const auto& mixed = compile(passing + "0x11}");
+    EXPECT_EQ(
+        FragmentProgramVariant(core, mixed, ProgramBindingRemap(mixed, ProgramType::Fragment), key).isp_control_bits,
+        0x0000030562000000u);
 
     key.cs.blendState[7].unknown = 1;
     const FragmentProgramVariant open(core, reply, remap, key);

@@ -54,10 +54,15 @@ inline NYQTextureDescriptor randomTexture(test::Dice& dice) {
     const bool isLine = d.textureType <= Type::Type1DArray || d.textureType == Type::TextureBuffer;
     d.height = isLine ? 1 : isCubeType(d.textureType) ? d.width : d.height;
     d.depth = d.textureType == Type::Type3D ? dice.upTo(5) : 1;
+    if (d.depth == 5) {  // A few are deeper than wide.
+        d.width = dice.upTo(20);
+        d.height = dice.upTo(20);
+        d.depth = dice.upTo(60);
+    }
     d.arrayLength = isArrayType(d.textureType) ? dice.upTo(9) : 1;
     d.sampleCount = isMultisampleType(d.textureType) ? dice.pick({2, 4}) : 1;
     if (!isMultisampleType(d.textureType) && d.textureType != Type::TextureBuffer) {
-        d.mipmapLevelCount = dice.upTo(std::bit_width(std::max(d.width, d.height)));
+        d.mipmapLevelCount = dice.upTo(std::bit_width(std::max({d.width, d.height, d.depth})));
     }
     return d;
 }

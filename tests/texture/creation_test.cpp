@@ -238,6 +238,31 @@ TEST_F(TextureCreation, EachSliceOfASurfaceHasItsOwnHeaders) {
     EXPECT_EQ(readLevel(array->newTextureViewWithPixelFormat(F::RGBA8, Type::Type2D, {0, 1}, {1, 1})), pixels);
 }
 
+TEST_F(TextureCreation, EachPlaneOfACompressedVideoHasAHeaderForEachOfItsTiles) {
+    const PaneoPlaneDescriptor luma{.width = 256,
+                                    .height = 256,
+                                    .addressFormat = PaneoAddressFormat::Interchange,
+                                    .compressionType = PaneoCompressionType::Interchange,
+                                    .tileWidth = 32,
+                                    .tileHeight = 32,
+                                    .bytesPerTileData = 1024,
+                                    .headerBytes = 64 * 32};
+    PaneoPlaneDescriptor chroma = luma;
+    chroma.width = chroma.height = 128;
+    chroma.tileWidth = chroma.tileHeight = 16;
+    chroma.bytesPerTileData = 512;
+    chroma.headerBytes = 64 * 8;
+    const auto surface = PaneoCreate({{luma, chroma}});
+    const auto video = device->newTextureWithDescriptor(
+        {.pixelFormat = F::YCBCR8_420_2PLANE, .width = 256, .height = 256}, *surface, 0);
+    ASSERT_TRUE(video && video->isCompressed());
+    for (const uint32_t plane : {0, 1}) {
+        EXPECT_EQ(impl(video).metadata->plane(plane).cpuSize, PaneoImage::of(*surface).plane(plane).headerBytes);
+        EXPECT_EQ(impl(video).getMetadataCPUPtr(0, 0, plane),
+                  PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(*surface, plane));
+    }
+}
+
 TEST_F(TextureCreation, APictureInTheMemoryOfOthersIsLeftAsItIs) {
     const NYQTextureDescriptor compressed{
         .width = 64, .height = 64, .compressionType = NYQTextureCompressionType::Always};

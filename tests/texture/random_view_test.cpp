@@ -114,6 +114,45 @@ protected:
         }
     }
 
+    static void expectImagesApart(const Ref<NYQTexture>& texture) {
+        const Texture& t = impl(texture);
+        const auto forEachImage = [&](auto visit) {
+            uint8_t next = 0;
+            for (uint32_t level = 0; level < t.mipmapLevelCount; ++level) {
+                const auto [columns, rows] = t.levelSizeInBlocks(level);
+                const size_t pitch = size_t{columns} * t.elementBytes();
+                for (uint32_t slice = 0; slice < texture->descriptor().sliceCount(); ++slice) {
+                    for (uint32_t z = 0; z < t.levelDepth(level); ++z) {
+                        visit(NYQRegion{{0, 0, z}, {t.levelWidth(level), t.levelHeight(level), 1}}, level, slice, pitch,
+                              PixelBytes(pitch * rows, std::byte(++next)));
+                    }
+                }
+            }
+        };
+        forEachImage(
+            [&](const NYQRegion& region, uint32_t level, uint32_t slice, size_t pitch, const PixelBytes& pixels) {
+                texture->replaceRegion(region, level, slice, pixels.data(), pitch, 0);
+            });
+        forEachImage(
+            [&](const NYQRegion& region, uint32_t level, uint32_t slice, size_t pitch, const PixelBytes& pixels) {
+                PixelBytes found(pixels.size());
+                texture->getBytes(found.data(), pitch, 0, region, level, slice);
+                ASSERT_TRUE(found == pixels) << level << ", " << slice << ", " << region.origin.z;
+            });
+    }
+
+    /// Blits find the pages of an image by the same map as programs do.
+    static void expectBlitsToSeeMapOf(Dice& dice, const Ref<NYQTexture>& texture) {
+        const uint32_t level = dice.below(texture->mipmapLevelCount()),
+                       slice = dice.below(texture->descriptor().sliceCount());
+        const auto view =
+            texture->newTextureViewWithPixelFormat(texture->pixelFormat(), Type::Type2D, {level, 1}, {slice, 1});
+        const Texture seen = impl(texture).createTextureViewForBlit(impl(texture).blitViewParams(slice, level));
+        if (view && seen.isValid()) {
+            ASSERT_EQ(seen.residencyTexture->gpuAddress(), impl(view).residencyTexture->gpuAddress());
+        }
+    }
+
 private:
     Ref<NYQBuffer> buffer_ = device->newBufferWithLength(4 * MiB);
     Ref<NYQHeap> heap_ =
@@ -139,6 +178,12 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
                                               : t.hardware.hasSlices() && t.getMipmapSize() >= kTileBytes
                                                   ? kTileBytes
                                                   : kLevelAlignment));
+        if (t.cpuAddress() && !t.isSparse() && dice.oneIn(8)) {
+            ASSERT_NO_FATAL_FAILURE(expectImagesApart(parent));
+        }
+        if (t.residencyTexture) {
+            ASSERT_NO_FATAL_FAILURE(expectBlitsToSeeMapOf(dice, parent));
+        }
         const NYQRange levels{0, whole.mipmapLevelCount}, slices{0, whole.sliceCount()};
         ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(whole.pixelFormat)), seen(parent));
         const F format = dice.pickFrom(kRandomTextureFormats);

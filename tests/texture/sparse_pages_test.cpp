@@ -1,6 +1,8 @@
 #include "texture/zqvs_sparse_pages.h"
 
 #include "platform/system/recorder.h"
+#include "tests/support/dice.h"
+#include "tests/support/walk_seeds.h"
 
 #include <gmock/gmock.h>
 
@@ -88,6 +90,44 @@ TEST(SparsePagesTest, MappingEveryLevelCoversEachPixelsPageOnce) {
                 }
             }
         }
+    }
+}
+
+TEST(SparsePagesTest, ARegionIsMappedAndCopiedAsItsTilesAreOneByOne) {
+    using Pages = std::vector<std::pair<uint32_t, uint32_t>>;
+    const auto append = [](Pages& pages, const SparsePageRuns& runs) {
+        for (const PageRun& run : runs) {
+            for (uint32_t page = 0; page < run.pageCount; ++page) {
+                pages.emplace_back(run.sourcePage + page, run.destinationPage + page);
+            }
+        }
+    };
+    for (const uint32_t seed : test::walkSeeds(1, 300)) {
+        SCOPED_TRACE(testing::Message() << "WALK_SEED=" << seed);
+        test::Dice dice(seed);
+        const uint32_t pageSize = dice.pick({16384, 65536});
+        const auto make = [&] { return tier1(64 * dice.upTo(6), 64 * dice.upTo(6), 1, pageSize, 2); };
+        const TextureLayout source = make(), destination = make();
+        const NYQOrigin from{dice.below(3), dice.below(3), 0}, to{dice.below(3), dice.below(3), 0};
+        const NYQSize size{dice.upTo(4), dice.upTo(4), 1};
+        Pages mapped, mappedInParts, copied, copiedInParts;
+        uint64_t heapTile = 8;
+        const sys::Recorder outside;
+        append(mapped, pageRunsOfUpdate(destination, {kMap, {to, size}, 0, 1, heapTile}));
+        append(copied, pageRunsOfCopy(source, destination, {.sourceRegion = {from, size}, .destinationOrigin = to}));
+        for (uint64_t y = 0; y < size.height; ++y) {
+            for (uint64_t x = 0; x < size.width; ++x) {
+                const NYQOrigin tileFrom{from.x + x, from.y + y, 0}, tileTo{to.x + x, to.y + y, 0};
+                const SparsePageRuns tile = pageRunsOfUpdate(destination, {kMap, {tileTo, {1, 1, 1}}, 0, 1, heapTile});
+                heapTile += !tile.empty();
+                append(mappedInParts, tile);
+                append(copiedInParts,
+                       pageRunsOfCopy(source, destination,
+                                      {.sourceRegion = {tileFrom, {1, 1, 1}}, .destinationOrigin = tileTo}));
+            }
+        }
+        ASSERT_EQ(copied, copiedInParts);
+        ASSERT_EQ(mapped, mappedInParts);
     }
 }
 
