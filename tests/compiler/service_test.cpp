@@ -140,14 +140,29 @@ TEST(CompilerService, IntersectionFunctionsGiveArraysWithinThePipelinesArray) {
         });
 }
 
-TEST(ConstantSampler, IsPackedFromTheReply) {
-    const CompiledFunction kernel(ComputeProgramKey(), R"({name: "k", constant_samplers: [{}, {s_address_mode: 1,
-        r_address_mode: 4, min_filter: 1, mip_filter: 2, normalized_coordinates: true, compare_code: 3,
-        max_anisotropy: 1, lod_max_clamp: 8, border_color: 2, reduction_mode: 1}]})");
-    const SamplerDescriptor sampler = samplerDescriptorFrom(*kernel.reply().linkerInfo().constant_samplers()->Get(1));
-    EXPECT_EQ(sampler.flags, 0xE3);
-    EXPECT_EQ(sampler.state, 0x2416021u);
-    EXPECT_EQ(sampler.lodMaxClamp, 8);
+TEST(ConstantSampler, IsWhatTheInterfaceMakesOfTheSameMembers) {
+    using Mode = NYQSamplerAddressMode;
+    using Filter = NYQSamplerMinMagFilter;
+    const CompiledFunction kernel(ComputeProgramKey(), R"({name: "k", constant_samplers: [{}, {min_filter: 1,
+        mip_filter: 2, max_anisotropy: 4, s_address_mode: 1, t_address_mode: 2, r_address_mode: 4, border_color: 2,
+        reduction_mode: 1, normalized_coordinates: true, lod_min_clamp: 1, lod_max_clamp: 8, lod_bias: 0.5,
+        compare_code: 3}, {mag_filter: 1}]})");
+    const auto& samplers = *kernel.reply().linkerInfo().constant_samplers();
+    const SamplerDescriptor actual = samplerDescriptorFrom(*samplers.Get(1));
+    const SamplerDescriptor expected = SamplerDescriptor::from({.minFilter = Filter::Linear,
+                                                                .mipFilter = NYQSamplerMipFilter::Linear,
+                                                                .maxAnisotropy = 4,
+                                                                .sAddressMode = Mode(1),
+                                                                .tAddressMode = Mode(2),
+                                                                .rAddressMode = Mode(4),
+                                                                .borderColor = NYQSamplerBorderColor::OpaqueWhite,
+                                                                .reductionMode = NYQSamplerReductionMode::Minimum,
+                                                                .lodMinClamp = 1,
+                                                                .lodMaxClamp = 8,
+                                                                .lodBias = 0.5f,
+                                                                .compareFunction = NYQCompareFunction::LessEqual});
+    EXPECT_FALSE(actual < expected || expected < actual);
+    EXPECT_EQ(samplerDescriptorFrom(*samplers.Get(2)).state, SamplerDescriptor::kMagFilter(Filter::Linear));
 }
 
 using Outcome = std::pair<NYQCompilerError, std::string>;

@@ -114,6 +114,7 @@ TEST(SamplerWord, CustomBorderColors) {
         {NYQPixelFormat::RGBA16F, real, {0x3C00, 0x3800, 0xBC00, 0x3C00}},
         {NYQPixelFormat::RGBA8I, whole, {44, 254, 5, 1}},
         {NYQPixelFormat::RGBA32I, whole, whole},
+        {NYQPixelFormat::RGBA32F, real, real},
         {NYQPixelFormat::RGBA16BF, real, {}},
     };
     for (const auto& [format, values, expected] : cases) {

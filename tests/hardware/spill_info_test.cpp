@@ -93,6 +93,9 @@ TEST(SpillInfo, RayTracingAddsPagesForEveryCoreInUse) {
     SpillInfoGen3 spill({.enabledCoreCount = 12, .maxCoresInCluster = 3, .clusterCount = 4, .corePairCount = 5});
     EXPECT_TRUE(spill.checkSpillParamsForIntersection({}, 0));
     EXPECT_EQ(spill.config.idealPrivateMemoryPagesRT, 12 * 988);
+    for (const SpillBytes& more : {SpillBytes{.linked = 4096}, {.ipr = 4096}}) {
+        EXPECT_TRUE(SpillInfoGen3(spill).checkSpillParamsForIntersection(more, 0));
+    }
 
     ZQVUMADescRec descriptor{};
     spill.allocateUSCSpillBuffer(descriptor, true);

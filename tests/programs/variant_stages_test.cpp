@@ -72,6 +72,7 @@ TEST_F(VariantStages, MeshAndObjectPrograms) {
                              second_memory_bytes: 32, second_memory_count: 2}})");
     auto mesh = make<MeshProgramVariant>(kMeshRow, reply);
     EXPECT_EQ(mesh->mesh_load_record.primitives, 0x00010010u);
+    EXPECT_EQ(mesh->mesh_load_record.memory, MeshStageWords::kFirstMemory(4) | MeshStageWords::kSecondMemory(2));
     EXPECT_EQ(mesh->isp_primitive_type, 3u);
     EXPECT_EQ(mesh->max_threads, 1024u);
     EXPECT_EQ(trace(BoundProgram(*mesh)).localMemory->localGranules, 3u);
@@ -142,7 +143,7 @@ _ZQKDrawBufferState oneTarget() {
 
 TEST_F(VariantStages, FragmentControlBits) {
     const std::string passing = R"(fragment_pass: {pass_components: 0x3, depth_qualifier: 1},
-        arch: {fragment: {sample_mask_select: true, explicit_lib: {slot_elements: [1, 6, 0x30]}}},
+        arch: {fragment: {sample_mask_select: true, explicit_lib: {slot_elements: [1, 6, 0x30], slot_elements_2: [0, 1]}}},
         fragment: {pass_kind: 2, pass_flag: true, lib_pass_elements: )";
     const auto& reply = compile(passing + "0x31}");
     const ProgramBindingRemap remap(reply, ProgramType::Fragment);
@@ -154,11 +155,14 @@ TEST_F(VariantStages, FragmentControlBits) {
     EXPECT_EQ(known.depth_qualifier, 1);
     EXPECT_TRUE(known.passFlag);
 
-    // Of the third slot's two elements, one is not the pass's.
-    const auto& mixed = compile(passing + "0x11}");
-    EXPECT_EQ(
-        FragmentProgramVariant(core, mixed, ProgramBindingRemap(mixed, ProgramType::Fragment), key).isp_control_bits,
-        0x0000030562000000u);
+    // Slots of which only a part is the pass's, and one that it shares.
+    for (const auto& [elements, bits] : {std::pair("0x11}", 0x0000030562000000u),
+                                         {"0x31, lib_pass_elements_2: 1}", 0x0000030762000000u},
+                                         {"0x31, lib_shared_elements: 1}", 0x0000030562000000u}}) {
+        const auto& mixed = compile(passing + elements);
+        const FragmentProgramVariant variant(core, mixed, ProgramBindingRemap(mixed, ProgramType::Fragment), key);
+        EXPECT_EQ(variant.isp_control_bits, bits) << elements;
+    }
 
     key.cs.blendState[7].unknown = 1;
     const FragmentProgramVariant open(core, reply, remap, key);

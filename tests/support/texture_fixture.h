@@ -54,9 +54,9 @@ inline NYQTextureDescriptor randomTexture(test::Dice& dice) {
     const bool isLine = d.textureType <= Type::Type1DArray || d.textureType == Type::TextureBuffer;
     d.height = isLine ? 1 : isCubeType(d.textureType) ? d.width : d.height;
     d.depth = d.textureType == Type::Type3D ? dice.upTo(5) : 1;
-    if (d.depth == 5) {  // A few are deeper than wide.
-        d.width = dice.upTo(20);
-        d.height = dice.upTo(20);
+    if (d.textureType == Type::Type3D && dice.flip()) {  // Deeper than wide.
+        d.width = dice.upTo(8);
+        d.height = dice.upTo(8);
         d.depth = dice.upTo(60);
     }
     d.arrayLength = isArrayType(d.textureType) ? dice.upTo(9) : 1;

@@ -242,22 +242,28 @@ TEST_F(TextureCreation, EachPlaneOfACompressedVideoHasAHeaderForEachOfItsTiles) 
     const PaneoPlaneDescriptor luma{.width = 256,
                                     .height = 256,
                                     .addressFormat = PaneoAddressFormat::Interchange,
-                                    .compressionType = PaneoCompressionType::Interchange,
+                                    .compressionType = PaneoCompressionType::InterchangeLossy,
+                                    .compressionFootprint = 1,
                                     .tileWidth = 32,
                                     .tileHeight = 32,
-                                    .bytesPerTileData = 1024,
+                                    .bytesPerTileData = 768,
                                     .headerBytes = 64 * 32};
     PaneoPlaneDescriptor chroma = luma;
     chroma.width = chroma.height = 128;
     chroma.tileWidth = chroma.tileHeight = 16;
-    chroma.bytesPerTileData = 512;
+    chroma.compressionFootprint = 3;
+    chroma.bytesPerTileData = 256;
     chroma.headerBytes = 64 * 8;
     const auto surface = PaneoCreate({{luma, chroma}});
     const auto video = device->newTextureWithDescriptor(
         {.pixelFormat = F::YCBCR8_420_2PLANE, .width = 256, .height = 256}, *surface, 0);
     ASSERT_TRUE(video && video->isCompressed());
+    const TextureWords& words = impl(video).readDescriptor;
+    EXPECT_EQ(std::pair(SurfaceWords::kFootprint.get(words[2]), SurfaceWords::kSecondFootprint.get(words[3])),
+              std::pair(1u, 3u));
     for (const uint32_t plane : {0, 1}) {
         EXPECT_EQ(impl(video).metadata->plane(plane).cpuSize, PaneoImage::of(*surface).plane(plane).headerBytes);
+        EXPECT_EQ(impl(video).interchangeTile(plane).bitsPerElement, plane == 0 ? 8 : 16);
         EXPECT_EQ(impl(video).getMetadataCPUPtr(0, 0, plane),
                   PaneoGetBaseAddressOfCompressedTileHeaderRegionOfPlane(*surface, plane));
     }
@@ -332,6 +338,26 @@ TEST_F(TextureCreation, AVideoTextureShowsBothPlanesThroughTheMatrixOfItsDescrip
         EXPECT_EQ((SurfaceWords::kSecondStride.get(words[2]) + 1) * kLinearStrideUnit, 96u);
     }
     EXPECT_EQ(conversions.size(), 10u);
+
+    // Chroma lies in six places, of which rows of full height tell only the columns apart.
+    for (const auto& [format, chromaRows, places] :
+         {std::tuple(F::YCBCR8_420_2PLANE, 32u, 6u), {F::YCBCR8_422_2PLANE, 64, 2}}) {
+        descriptor.pixelFormat = format;
+        std::set<uint64_t> found;
+        for (uint8_t location = 1; location <= 6; ++location) {
+            const auto sited = PaneoCreate({.planes = {{64, 64, 64}, {32, chromaRows, 96}},
+                                            .attachments = PaneoBulkAttachments{.chromaLocation = location}});
+            found.insert(SurfaceWords::kChromaSiting.get(
+                impl(device->newTextureWithDescriptor(descriptor, *sited, 0)).readDescriptor[3]));
+        }
+        EXPECT_EQ(found.size(), places);
+    }
+}
+
+TEST_F(TextureCreation, ATurnedTextureIsReadAsWideAsItIsHigh) {
+    auto descriptor = plainTexture(F::RGBA8, 64, 32);
+    descriptor.rotation = NYQTextureRotation::Rotate90;
+    EXPECT_EQ(ImageReadState::kWidth.get(impl(make(descriptor)).readDescriptor[0]), 31u);
 }
 
 TEST_F(TextureCreation, PackedStencilHeadersFollowTheirPixelsInMemory) {

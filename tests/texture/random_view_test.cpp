@@ -53,6 +53,13 @@ protected:
                     [&] { texture = heap_->newTextureWithDescriptor(descriptor, heapOffset); },
                     [&] { texture = sparseHeap_->newTextureWithDescriptor(descriptor); },
                     [&] { texture = buffer_->newTextureWithDescriptor(descriptor, 128 * dice.below(9), pitch); },
+                    [&] {  // With sides that are no powers of two, the CPU sees it in another layout than the GPU.
+                        const PaneoPlaneDescriptor plane{.width = static_cast<uint32_t>(descriptor.width),
+                                                         .height = static_cast<uint32_t>(descriptor.height),
+                                                         .addressFormat = PaneoAddressFormat::Twiddled,
+                                                         .dataBytes = 2 * MiB};
+                        texture = device->newTextureWithDescriptor(descriptor, *PaneoCreate({{plane, plane}}), 0);
+                    },
                     [&] {
                         descriptor.placementSparsePageSize = NYQSparsePageSize::Size16K;
                         texture = device->newTextureWithDescriptor(descriptor);
@@ -114,6 +121,31 @@ protected:
         }
     }
 
+    static void expectImagesOfParent(Dice& dice, const Texture& view, const Texture& parent, uint64_t firstSlice) {
+        const uint32_t slice = dice.below(view.sliceCount()),
+                       level = view.viewBaseLevel + dice.below(view.viewLevelCount);
+        const auto of = [&](const Texture& texture, uint64_t first, uint32_t plane) {
+            const auto at = static_cast<uint32_t>(first + slice);
+            return std::tuple(texture.getGPUVirtualAddress(at, level, 0, plane), texture.getCPUPtr(at, level, plane),
+                              texture.hasMetadata() ? texture.getMetadataGPUAddress(at, level, 0, plane) : 0,
+                              texture.hasMetadata() ? texture.getMetadataCPUPtr(at, level, plane) : nullptr);
+        };
+        for (uint32_t plane = 0; plane < view.planeCount(); ++plane) {
+            ASSERT_EQ(of(view, 0, plane), of(parent, firstSlice, plane)) << plane;
+        }
+    }
+
+    /// A view of the blocks as pixels has them as they were written.
+    static void expectBlocks(Dice& dice, const Ref<NYQTexture>& texture) {
+        const uint32_t level = dice.below(texture->mipmapLevelCount()),
+                       slice = dice.below(texture->descriptor().sliceCount());
+        if (const auto view =
+                texture->newCompressedTextureViewWithPixelFormat(F::RGBA32UI, Type::Type2D, level, slice)) {
+            const PixelBytes blocks = fillLevel(texture, level, slice);
+            ASSERT_TRUE(readLevel(view) == blocks);
+        }
+    }
+
     static void expectImagesApart(const Ref<NYQTexture>& texture) {
         const Texture& t = impl(texture);
         const auto forEachImage = [&](auto visit) {
@@ -141,8 +173,11 @@ protected:
             });
     }
 
-    /// Blits find the pages of an image by the same map as programs do.
-    static void expectBlitsToSeeMapOf(Dice& dice, const Ref<NYQTexture>& texture) {
+    /// The map of a sparse texture has all its images, and blits find their pages by it as programs do.
+    static void expectMapOfImages(Dice& dice, const Ref<NYQTexture>& texture) {
+        constexpr auto kImages = ImageReadState::kStrideOrDepth;
+        ASSERT_EQ(kImages.get(impl(texture).residencyTexture->readDescriptor[1]),
+                  kImages.get(impl(texture).readDescriptor[1]));
         const uint32_t level = dice.below(texture->mipmapLevelCount()),
                        slice = dice.below(texture->descriptor().sliceCount());
         const auto view =
@@ -178,11 +213,14 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
                                               : t.hardware.hasSlices() && t.getMipmapSize() >= kTileBytes
                                                   ? kTileBytes
                                                   : kLevelAlignment));
-        if (t.cpuAddress() && !t.isSparse() && dice.oneIn(8)) {
+        if (t.cpuAddress() && !t.isSparse() && (t.hardware.is3D() || dice.oneIn(8))) {
             ASSERT_NO_FATAL_FAILURE(expectImagesApart(parent));
         }
-        if (t.residencyTexture) {
-            ASSERT_NO_FATAL_FAILURE(expectBlitsToSeeMapOf(dice, parent));
+        if (t.cpuAddress() && !t.isSparse() && t.format->has(TextureFormat::kASTC)) {
+            ASSERT_NO_FATAL_FAILURE(expectBlocks(dice, parent));
+        }
+        if (t.residencyTexture && !t.hardware.hasRowStride()) {
+            ASSERT_NO_FATAL_FAILURE(expectMapOfImages(dice, parent));
         }
         const NYQRange levels{0, whole.mipmapLevelCount}, slices{0, whole.sliceCount()};
         ASSERT_EQ(seen(parent->newTextureViewWithPixelFormat(whole.pixelFormat)), seen(parent));
@@ -201,7 +239,10 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
         }
         ++parts;
         ASSERT_TRUE(part->swizzle() == outer.swizzle);
-        if (impl(part).cpuAddress() && !part->isSparse()) {
+        if (impl(part).planeCount() == t.planeCount() && !t.isSparse()) {
+            ASSERT_NO_FATAL_FAILURE(expectImagesOfParent(dice, impl(part), t, outer.slices.location));
+        }
+        if (impl(part).cpuAddress() && !part->isSparse() && !impl(part).packedNPOT) {
             ASSERT_NO_FATAL_FAILURE(lookThroughWords(dice, part));
         }
         const TextureBindState& state = impl(part).bindState;

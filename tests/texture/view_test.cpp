@@ -283,11 +283,21 @@ TEST_F(TextureViews, AResidencySlotBelongsToAllThatNameIt) {
     const TextureSlotContents map = slot(mapOf(wordsOf(sparse)));
     EXPECT_EQ(map.read, impl(sparse).residencyTexture->readDescriptor);
 
+    // Pages of 128 x 64 pixels, of which the last are not full.
+    auto oblong = descriptor;
+    oblong.pixelFormat = F::RG8;
+    oblong.width = 200;
+    oblong.height = 150;
+    EXPECT_EQ(impl(device->newTextureWithDescriptor(oblong)).residencyTexture->extraWord,
+              std::bit_cast<uint64_t>(std::array{200.0f / 256, 150.0f / 192}));
+
     // The slot after a reserved one may be another texture's.
     auto reserved = descriptor;
     reserved.resourceIndex = core.textureHeap.capacity() - 2;
     const auto placed = device->newTextureWithDescriptor(reserved);
     EXPECT_EQ(placed->gpuResourceID(), reserved.resourceIndex);
+    const uint32_t free = reserved.resourceIndex - 1;
+    EXPECT_EQ(placed->newTextureViewWithPixelFormat(F::RGBA8, free)->gpuResourceID(), free);
     EXPECT_NE(mapOf(wordsOf(placed)), reserved.resourceIndex + 1);
 
     const auto first = device->newTextureViewPoolWithDescriptor({2}),
@@ -303,7 +313,7 @@ TEST_F(TextureViews, AResidencySlotBelongsToAllThatNameIt) {
         EXPECT_EQ(SurfaceWords::kAddress.get(slot(mapOf(slot(id))).read[1]) << SurfaceWords::kAddressShift,
                   impl(slices).residencyTexture->getGPUVirtualAddress(2));
     }
-    first->setTextureView(nullptr, 1);
+    first->setTextureView(nullptr, &last, 1);
 
     const uint32_t before = slotsInUse();
     const NYQTextureViewDescriptor view{F::RGBA8UI};
