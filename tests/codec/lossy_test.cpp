@@ -2,6 +2,7 @@
 #include "codec/zqvs_quarter_coder.h"
 #include "tests/codec/every_target.h"
 #include "tests/support/process.h"
+#include "tests/support/yardstick/codec_yardstick.h"
 
 #include <numeric>
 
@@ -285,7 +286,7 @@ TEST_P(LossyCodec, SignedAndFloatingPointCorners) {
     }
 }
 
-TEST(DQuadLayout, EveryTupleOfModesFitsItsQuarter) {
+TEST(DQuadLayout, EveryTupleOfModesFitsItsQuarterAndSharesItAsTheYardstickDoes) {
     unsigned formats = 0;
     for (uint8_t pixelClass = 0; pixelClass < kPixelClassCount; ++pixelClass) {
         for (const ZQVTextureFootprint footprint : {Percent75, Percent62, Percent50}) {
@@ -299,6 +300,16 @@ TEST(DQuadLayout, EveryTupleOfModesFitsItsQuarter) {
                 const DQuadLayout layout = DQuadLayout::of(*format, modes);
                 ASSERT_LE(std::accumulate(layout.codeBits.begin(), layout.codeBits.end(), 0), layout.slotBits);
                 ASSERT_LE(layout.slotBits, std::min<size_t>(60, 8 * format->quarterBytes / kDQuadSlots));
+
+                yardstick::QuarterWidths widths;
+                for (unsigned c = 0; c < format->componentCount; ++c) {
+                    widths.base[c] = format->compBits[c] - layout.baseShift[c];
+                    widths.code[c] = layout.codeBits[c];
+                }
+                const auto expected = yardstick::quarterWidths(
+                    std::span(format->compBits).first(format->componentCount), modes, format->extraBits[0]);
+                ASSERT_EQ(layout.isInvalid, !expected);
+                ASSERT_TRUE(layout.isInvalid || widths == *expected) << testing::PrintToString(modes);
             } while (nextModes(*format, modes));
         }
     }

@@ -1,4 +1,5 @@
 #include "support/zqvs_bits.h"
+#include "tests/support/yardstick/codec_yardstick.h"
 #include "tests/support/yardstick/plain_coders.h"
 
 #include <algorithm>
@@ -386,6 +387,23 @@ Quarter decodeQuarter(const ClassRow& row, const LossyRow& lossy, ComponentType 
         }
     }
     return samples;
+}
+
+std::optional<QuarterWidths> quarterWidths(std::span<const uint8_t> bits, std::span<const uint8_t> modes,
+                                           int extraBits) {
+    QuarterComponents components;
+    for (size_t c = 0; c < bits.size(); ++c) {
+        components.push_back({.bits = bits[c], .mode = modes[c]});
+    }
+    if (!deriveWidths(components, extraBits)) {
+        return std::nullopt;
+    }
+    QuarterWidths widths;
+    for (size_t c = 0; c < bits.size(); ++c) {
+        widths.base[c] = components[c].storesBase() ? components[c].baseBits : 0;
+        widths.code[c] = components[c].storesBase() ? components[c].codeBits : 0;
+    }
+    return widths;
 }
 
 }  // namespace ZQV::VantorCompressionGen2::yardstick
