@@ -170,12 +170,15 @@ TEST_F(BuilderCommands, GiveTheResultsOfTheOrderInWhichTheyWereIssued) {
         } else if (launch.kernel == 123 || launch.kernel == 57) {
             copy(launch.buffers[12]);
             copied.insert(pass.pointerAt(launch.buffers[12] + 16));
+            EXPECT_TRUE(launch.kernel == 123 || pass.at<uint8_t>(launch.buffers[12] + 96)) << "It compacts";
         }
         for (uint32_t i = 0; launch.kernel == 124 && i < pass.at(launch.buffers[14]); ++i) {
             copy(launch.buffers[12] + 40 * i);
         }
         for (uint32_t i = 0; launch.kernel == 59 && i < launch.threads(); ++i) {
-            move(pass.pointerAt(launch.buffers[0] + 8 * i));
+            const GpuAddress request = pass.pointerAt(launch.buffers[0] + 8 * i);
+            EXPECT_THAT((std::array{pass.at(request + 24), pass.at(request + 40)}), ElementsAre(4, 1));
+            move(request);
         }
         order.launch("kernel " + std::to_string(launch.kernel), std::exchange(accesses, {}));
     }
@@ -579,7 +582,29 @@ TEST_F(BuilderCommands, SerializeBehindAllThatWaits) {
     EXPECT_TRUE(device->isCompatibleWithAccelerationStructure(pass.at<uint64_t>(arguments + 28)));
     EXPECT_EQ(pass.pointerAt(pass.first(123).buffers[12] + 16), input.gpuAddress() + 64 + 24);
     EXPECT_THAT((pass.at<std::array<uint32_t, 3>>(pass.first(28).buffers[17])), ElementsAre(7, 2, 9));
-    EXPECT_EQ(pass.first(175).buffers[0], structure.gpuAddress() + 64);
+
+    // What each command reads, and where it writes.
+    const GpuAddress memory = input.gpuAddress(), stored = memory + 64, built = structure.gpuAddress();
+    const auto expectRanges = [&](uint32_t kernel, GpuAddress source, GpuAddress destination) {
+        const Launch launch = pass.first(kernel);
+        const std::array<GpuAddress, 2> bound{launch.buffers[0], launch.buffers[1]};
+        const auto found = bound[0] == source ? bound : pass.at<std::array<GpuAddress, 2>>(launch.buffers[21]);
+        EXPECT_THAT(found, ElementsAre(source, destination)) << kernel;
+    };
+    expectRanges(174, built, stored);
+    expectRanges(177, built, stored);
+    expectRanges(122, built, stored);
+    expectRanges(175, built + 64, memory + 8);
+    expectRanges(176, stored, memory + 16);
+    expectRanges(178, built, memory + 24);
+    expectRanges(55, built, memory + 32);
+    for (const Launch& launch : pass.all(121)) {
+        EXPECT_EQ(launch.buffers[5], built);
+        EXPECT_EQ(launch.buffers[12], stored + 24);
+        EXPECT_EQ(pass.at<uint64_t>(launch.buffers[15]), structure.accelerationStructureUniqueIdentifier());
+    }
+    EXPECT_THAT((pass.at<std::array<GpuAddress, 3>>(pass.first(28).buffers[18])),
+                ElementsAre(referenced[0]->gpuAddress(), referenced[1]->gpuAddress(), referenced[2]->gpuAddress()));
 
     const Pass newer = decode(encode4([&](NYQ4ComputeCommandEncoder& encoder) {
         const NYQ4BufferRange range{input.gpuAddress(), 4096};
