@@ -685,7 +685,9 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
         }
         encoder.insertSplit();
         drawTriangle(encoder);
+        encoder.insertSplit();  // What follows has no rectangles.
     });
+    ASSERT_EQ(commands.size(), 3u);
 
     for (const KernelCommand& command : commands) {
         uint32_t records = 0;
@@ -705,7 +707,8 @@ TEST_F(RenderRateMaps, AMutableMapGetsAPatchRecordForEveryRectangleInEveryPass) 
                           (Words{1 + round, 1, 51 + round, 51, index % kMaxViewports}));
             }
         }
-        EXPECT_EQ(records, (&command == &commands[0] ? kRounds : 1) * 2 * kMaxViewports);
+        const uint32_t draws = &command == &commands[0] ? kRounds : &command == &commands[1];
+        EXPECT_EQ(records, draws * 2 * kMaxViewports);
     }
 }
 

@@ -1,6 +1,7 @@
 // What a draw takes from its pipeline besides the stages' programs.
 
 #include "platform/system/recorder.h"
+#include "programs/driver/zqvs_driver_intersection_table.h"
 #include "programs/function_tables/zqva_intersection_function_table.h"
 #include "programs/pipelines/render/zqva_render_pipeline.h"
 #include "programs/variants/zqvs_intersection_pipeline_set.h"
@@ -56,6 +57,18 @@ TEST_F(PipelineUse, EachOfTwoPipelinesFromTheSameFunctionsLaunchesWithItsOwnStac
     }
 }
 
+TEST_F(PipelineUse, APassHasRegistersForItsTileProgram) {
+    NYQTileRenderPipelineDescriptor descriptor;
+    descriptor.tileFunction = function("Kernel", "");
+    descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+    const Pipeline tiles = made(device->newRenderPipelineStateWithTileDescriptor(descriptor, &error));
+    const auto registersWith = [&](const Pipeline& state) {
+        const KernelCommand command = encode(state, [](Encoder&) {}).at(0);
+        return PassTileWord::kTileProgramUnits.get(recordOf(command).render.common.tileWord);
+    };
+    EXPECT_GT(registersWith(tiles), registersWith(pipeline()));
+}
+
 TEST_F(PipelineUse, EachStageFindsTheTablesThatThePipelineMadeForIt) {
     const std::string linked =
         R"(data: [1, 2, 3, 4], data_symbols: [{name: "value", section: Data}], table_references: ["value"], )";
@@ -90,6 +103,8 @@ protected:
     /// The intersection functions are so large that some of their data shares no allocation with another program. Nor
     /// do the pipeline's tables.
     Pipeline tracingPipeline() {
+        setupDriverIntersectionTableIfNeeded(core);
+        fullHeaps.emplace_back(core.heaps.generic);
         NYQRenderPipelineDescriptor descriptor;
         for (const std::string name : {"first", "second", "third"}) {
             descriptor.fragmentLinkedFunctions.functions.push_back(
