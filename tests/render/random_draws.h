@@ -172,7 +172,11 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
     const Program mesh{.records = {kRenderSlotViewMappings},
                        .constants = {{84, 0, 1}, {108, 0, 1}},
                        .more = "mesh: {threads_per_threadgroup: {x: 32, y: 1, z: 1}}"};
+    // Whichever draw first has a mesh stage, that finds what the pass hands to all.
+    const std::vector tablesOfPass{kRenderSlotTextureReadDescriptors, kRenderSlotSamplerHeap,
+                                   kRenderSlotIndirectionTable};
     Program texturedMesh = sampler;
+    texturedMesh.records = tablesOfPass;
     texturedMesh.more = mesh.more;
     static const std::array<Programs, kPipelineKinds> all{{
         {{Vertex, reader}, {Fragment, shader}},
@@ -200,7 +204,7 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
          {Fragment, {.writes = true}}},
         {{Object, {.records = {kRenderSlotMeshGrid}, .isDrivers = true}}, {Mesh, mesh}, {Fragment, shader}},
         {{Object,
-          {.records = tables,
+          {.records = tablesOfPass,
            .constants = {{11, 1, 4}, {113, 1, 1}},
            .more = "object: {threads_per_threadgroup: {x: 4, y: 2, z: 1}}",
            .samples = true}},
