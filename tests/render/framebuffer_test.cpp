@@ -264,6 +264,22 @@ TEST_F(Framebuffers, TileSizesAndSamplePositions) {
     EXPECT_EQ(positions(), (Positions{0, 1, 8, 16}));
 }
 
+TEST_F(Framebuffers, TilesFindTheirPlacesInARateMapByTheirSize) {
+    NYQRenderPassDescriptor pass = passWith(0, {});
+    pass.rasterizationRateMap =
+        device->newRasterizationRateMapWithDescriptor({.screenSize = {kWidth, kHeight}, .layers = {{{1}, {1}}}});
+    // The map's own tiles have 32 pixels. Half of one may begin in its middle, which only the larger tables know.
+    const std::tuple<uint64_t, uint64_t, uint64_t, uint64_t> cases[] = {
+        {32, 32, 18432, 22528}, {32, 16, 18432, 16384}, {16, 16, 12288, 16384}};
+    for (const auto& [width, height, across, down] : cases) {
+        pass.tileWidth = width;
+        pass.tileHeight = height;
+        const ZQVTACommandRec tiling = recordOf(*framebufferOf(pass)).tiling;
+        EXPECT_EQ(tiling.rateTileTables[0] - tiling.rateTables[0], across);
+        EXPECT_EQ(tiling.rateTileTables[1] - tiling.rateTables[0], down);
+    }
+}
+
 TEST_F(Framebuffers, TargetsThatOverflowTheTileSpillAndAreStoredInSoftware) {
     TextureFormat wide = formatForPixelFormat(Format::RGBA32F);
     wide.componentCount = 12;  // No real format is large enough.
@@ -653,6 +669,7 @@ TEST_F(Framebuffers, OnlyAPassThatDoesNothingButClearCompressedTargetsIsAFastCle
         {[&](auto& p) { attach(p, 1, {}); }, false},
         {[&](auto& p) { attach(p, 1, {}, Load::Clear, Action::Unknown); }, false},
         {[&](auto& p) { attach(p, 8, {Format::D32}); }, false},
+        {[&](auto& p) { attach(p, 8, {.format = Format::D32, .compressed = true}); }, true},
         {[&](auto& p) { attach(p, 1, multisampled, Load::Load, Action::MultisampleResolve); }, false},
         {[&](auto& p) { attach(p, 1, {Format::RGBA8UI, 4, 1, true}, Load::Clear, Action::MultisampleResolve); }, false},
         {[](auto& p) { p.colorAttachments[0].storeAction = Action::DontCare; }, false},

@@ -333,8 +333,9 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
 
 TEST_F(IndirectExecution, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
     const auto commands = triangles(kOwnState);
-    const KernelCommand command = encode(state, [&](Encoder& encoder) {
-                                      drawTriangle(encoder);
+    // A mesh draw, as the first use of its stages would list the pools.
+    const KernelCommand command = encode(meshPipeline(), [&](Encoder& encoder) {
+                                      encoder.drawMeshThreadgroups({1, 1, 1});
                                       encoder.executeCommandsInBuffer(*commands, {0, 1});
                                   }).at(0);
     const GpuAddress prologue = programsOf(*test::drawsOf(command).back().state, RenderStage::Vertex).second;
@@ -346,6 +347,20 @@ TEST_F(IndirectExecution, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
         const auto address = command.read<GpuAddress>(table + sizeof(GpuAddress) * (toUnderlying(pool) - 35));
         EXPECT_TRUE(address == 0 || command.canReach(address)) << pool;
     }
+}
+
+TEST_F(IndirectExecution, APassHasRoomForTheObjectMemoryThatItsCommandsMayTake) {
+    const Pipeline mesh =
+        meshPipeline("constants: [{kind: 43, slot: 1, words: 1}]", "", forCommands<NYQMeshRenderPipelineDescriptor>());
+    const auto commands = newCommands(*device, kEveryDrawType, kInheritPipeline);
+    const auto poolFor = [&](sys::FunctionRef<void(Encoder&)> body) {
+        return recordOf(encode(mesh, body).at(0)).tiling.spill.minimumPoolBytes;
+    };
+    EXPECT_GE(poolFor([&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }),
+              poolFor([&](Encoder& encoder) {
+                  encoder.setObjectThreadgroupMemoryLength(32 * KiB, 1);
+                  encoder.drawMeshThreadgroups({1, 1, 1}, {32, 1, 1}, {32, 1, 1});
+              }));
 }
 
 TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {

@@ -362,7 +362,8 @@ protected:
         return value % 2 ? textures[value % 3].get() : nullptr;
     }
 
-    static uint64_t factorOffsetOf(const Model& model) { return model[kFactors] / 3 % 2 * 16; }
+    static uint32_t factorStrideOf(const Model& model) { return model[kFactors] / 3 % 2 * 48; }
+    static uint64_t factorOffsetOf(const Model& model) { return model[kFactorOffset] % 2 * 16; }
 
     template <class AnyEncoder>
     static void setDepthBias(AnyEncoder& encoder, uint32_t value) {
@@ -422,9 +423,10 @@ protected:
                 }
                 return;
             case kFactors:
+            case kFactorOffset:
                 if constexpr (kClassic) {
-                    encoder.setTessellationFactorBuffer(factors[value % 3].get(), factorOffsetOf(model),
-                                                        value / 6 % 2 * 48);
+                    encoder.setTessellationFactorBuffer(factors[model[kFactors] % 3].get(), factorOffsetOf(model),
+                                                        factorStrideOf(model));
                 }
                 return;
             case kFactorScale:
@@ -778,7 +780,8 @@ protected:
                 coverage.push_back(step.pipeline() <= kHalfCovered && step.twist() == kOtherSettings ? 5 : UINT32_MAX);
                 return coverage;
             }
-            case LocalMemoryBytes: return Words{16 * (model[kObjectMemory] % 4)};
+            case LocalMemoryBytes:
+                return Words{stage == RenderStage::Object ? 16 * (model[kObjectMemory] % 4) : kPixelBytes};
             case ThreadgroupBufferOffset:
                 return Words{1u << 31 | (stage == RenderStage::Object ? 0 : 16 * (model[kThreadgroupOffset] % 50))};
             case SamplePositions: return floats({0.25f, 0.75f});
@@ -788,8 +791,8 @@ protected:
             case TilesX: return tilesIn(region.origin.x, region.size.width, tileSize.width, kWidth);
             case TilesY: return tilesIn(region.origin.y, region.size.height, tileSize.height, kHeight);
             case VertexDrawValue: {
-                const Words values{patchIndicesOf(step) != nullptr, model[kFactors] / 6 % 2 * 48 / 8,
-                                   3 + step.variation % 2, isIndirect(step) ? 0u : 4u};
+                const Words values{patchIndicesOf(step) != nullptr, factorStrideOf(model) / 8, 3 + step.variation % 2,
+                                   isIndirect(step) ? 0u : 4u};
                 return Words{values.at(slot - 3)};
             }
             case TextureExtent: {
@@ -1076,10 +1079,11 @@ protected:
         found["geometry control"] = state.items.at(VDM::kGeometryControl);
         if (programs()[step.pipeline()].contains(RenderStage::Fragment) && step.work < kInheriting) {
             const auto program = state.record<FragmentStateWords>();
-            const GpuAddress table = FragmentStateWords::kVaryingAddressHigh.get(program.varyingCounts);
-            found["varying table"] =
-                test::readArrayAt<uint32_t>(command.memoryFrom(table << 32 | program.varyingAddress), 0,
-                                            1 + FragmentStateWords::kLeadingCount.get(program.varyingCounts));
+            const GpuAddress high = FragmentStateWords::kVaryingAddressHigh.get(program.varyingCounts);
+            const GpuAddress table = high << 32 | program.varyingAddress;
+            EXPECT_TRUE(table == 0 || command.canReach(table));
+            found["varying table"] = test::readArrayAt<uint32_t>(
+                command.memoryFrom(table), 0, 1 + FragmentStateWords::kLeadingCount.get(program.varyingCounts));
         }
         if (step.pipeline() == kPatches) {
             found["tessellation"] = {state.items.at(VDM::kTessellationControl)[0],
@@ -1156,6 +1160,7 @@ protected:
         }
     }
 
+    static constexpr uint32_t kPixelBytes = 8;  ///< Of an image block, at least. One attachment needs no more.
     static constexpr uint32_t kScreenWidth = 200;
     static constexpr uint32_t kScreenHeight = 100;
     static constexpr ClipRect kTarget{0, kWidth, 0, kHeight};

@@ -320,7 +320,7 @@ TEST_F(RenderPassLife, ALateDepthResolveTargetReplacesThatOfTheDescriptor) {
 TEST_F(RenderPassLife, APassHoldsWhatItsDescriptorNames) {
     NYQRenderPassDescriptor pass =
         passWith(0, {.samples = 4}, NYQLoadAction::Clear, NYQStoreAction::MultisampleResolve);
-    pass.depthAttachment.texture = newTarget({NYQPixelFormat::D32, 4});
+    pass.depthAttachment.texture = newTarget({.format = NYQPixelFormat::D32, .samples = 4, .memoryless = true});
     pass.visibilityResultBuffer = newBuffer();
     pass.rasterizationRateMap =
         device->newRasterizationRateMapWithDescriptor({.screenSize = {kWidth, kHeight}, .layers = {{{1}, {1}}}});

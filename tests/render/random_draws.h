@@ -67,6 +67,7 @@ enum Setting : uint32_t {
     kThreadgroupOffset,  ///< Of buffer 2 of fragment and tile functions.
     kDeclaration,        ///< Of a texture that programs reach through a handle.
     kFactors,
+    kFactorOffset,
     kFactorScale,
     kPointSize,  ///< This and the next three exist for another interface, which sits on top of this one.
     kAlphaReference,
@@ -162,8 +163,9 @@ using Programs = std::map<RenderStage, Program>;
 inline const std::array<Programs, kPipelineKinds>& programs() {
     using enum RenderStage;
     const Program reader{.records = {kRenderSlotViewMappings}, .constants = {{84, 0, 1}, {85, 0, 1}, {108, 0, 1}}};
-    const Program shader{.constants = {{25, 0, 1}, {27, 0, 4}, {28, 0, 2}, {43, 2, 1}, {75, 0, 2}, {112, 0, 1}},
-                         .more = "program: {has_texture_stores: true}"};
+    const Program shader{
+        .constants = {{25, 0, 1}, {27, 0, 4}, {28, 0, 2}, {43, 2, 1}, {75, 0, 2}, {111, 0, 1}, {112, 0, 1}},
+        .more = "program: {has_texture_stores: true}"};
     const std::vector tables{kRenderSlotTextureReadDescriptors, kRenderSlotSamplerHeap};
     const Program sampler{.records = tables, .constants = {{11, 1, 4}, {113, 1, 1}}, .samples = true};
     Program textureWriter = sampler;
@@ -213,7 +215,8 @@ inline const std::array<Programs, kPipelineKinds>& programs() {
         {{Tile,
           {.writes = true,
            .records = tables,
-           .constants = {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {43, 2, 1}, {11, 1, 4}, {113, 1, 1}},
+           .constants =
+               {{54, 0, 1}, {55, 0, 1}, {56, 0, 1}, {57, 0, 1}, {43, 2, 1}, {111, 0, 1}, {11, 1, 4}, {113, 1, 1}},
            .samples = true}}},
     }};
     return all;

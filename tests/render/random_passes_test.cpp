@@ -453,8 +453,12 @@ private:
     /// work in front of that is done. It names no other fences.
     void checkFences(const Commands& commands) const {
         const std::vector<size_t> commandOf = commandsOfSteps(commands);
+        // A fast clear does all of its work in front of the fragment stage.
         const auto names = [&](size_t command, size_t list, uint32_t fence) {
-            return std::ranges::count(commands[command].fences()[list], TravikFenceIndex(*fences_[fence])) != 0;
+            const bool isFastClear =
+                commands[command].head().kind == SegmentKind::Render && !drawsTiles(commands[command]);
+            return std::ranges::count(commands[command].fences()[isFastClear ? list & ~size_t{1} : list],
+                                      TravikFenceIndex(*fences_[fence])) != 0;
         };
         std::set<uint16_t> named[2];
         for (size_t step = 0; step < steps_.size(); ++step) {
@@ -462,11 +466,7 @@ private:
                 const bool isFragment = stages == NYQRenderStageFragment;
                 bool isDone = false;
                 if (isUpdate) {
-                    const KernelCommand& last = commands.back();
-                    const bool drawsNothing =
-                        last.head().kind == SegmentKind::Render && recordOf(last).render.common.skipRender;
-                    isDone =
-                        names(commands.size() - 1, 3, fence) || (drawsNothing && names(commands.size() - 1, 2, fence));
+                    isDone = names(commands.size() - 1, 3, fence);
                     for (size_t command = commandOf[step]; command < commands.size() && !isFragment; ++command) {
                         isDone |= names(command, 2, fence);
                     }
