@@ -129,14 +129,14 @@ TEST_F(FunctionTables, AnIntersectionSlotHasAnEntryForEachPipeline) {
 
 TEST_F(FunctionTables, EachEntryHasTheFiguresOfItsOwnProgram) {
     using Entry = IntersectionDispatchEntry;
-    const std::array<std::pair<const char*, const char*>, 3> programs{
-        {{"invariant_spill_bytes: 64", "primitive_kind: 1"}, {"invariant_ipr_bytes: 32", "primitive_kind: 2"}, {}}};
+    constexpr std::pair<const char*, const char*> kPrograms[] = {
+        {"invariant_spill_bytes: 64", "second_signature_word: 5, primitive_kind: 1"},
+        {"invariant_ipr_bytes: 32", "second_signature_word: 2, primitive_kind: 2"},
+        {"", ""}};
     std::vector<std::pair<std::string, std::vector<uint8_t>>> members;
-    for (const auto& [program, intersection] : programs) {
+    for (const auto& [program, intersection] : kPrograms) {
         members.emplace_back("m" + std::to_string(members.size()),
-                             test::TestImage(program ? program : "", "",
-                                             sys::format("intersection: {%s}", intersection ? intersection : ""))
-                                 .build());
+                             test::TestImage(program, "", sys::format("intersection: {%s}", intersection)).build());
     }
     probe.replaceImage(makeData(ImageBuilder::buildArray(members)), "hit");
     NYQComputePipelineDescriptor descriptor = kernel();
@@ -147,14 +147,13 @@ TEST_F(FunctionTables, EachEntryHasTheFiguresOfItsOwnProgram) {
     const auto table = staticRefCast<IntersectionTable>(linked->newIntersectionFunctionTableWithDescriptor({{1}}));
     table->setFunction(linked->functionHandleWithFunction(hit.get()).get(), 0);
 
-    std::vector<std::array<uint64_t, 3>> figures;
-    for (const Entry& entry : table->slots()[0]) {
+    using Figures = std::array<uint64_t, 4>;
+    std::vector<Figures> figures;
+    for (const Entry& entry : std::span(table->slots()[0]).first(members.size())) {
         figures.push_back({Entry::kSpillWordsLow.get(entry.low), Entry::kIprWords.get(entry.high),
-                           Entry::kSecondField.get(entry.high)});
+                           Entry::kFirstField.get(entry.high), Entry::kSecondField.get(entry.high)});
     }
-    figures.resize(programs.size());
-    EXPECT_THAT(figures, ElementsAre(std::array<uint64_t, 3>{16, 0, 1}, std::array<uint64_t, 3>{0, 8, 2},
-                                     std::array<uint64_t, 3>{}));
+    EXPECT_THAT(figures, ElementsAre(Figures{16, 0, 5, 1}, Figures{0, 8, 2, 2}, Figures{}));
 }
 
 TEST_F(FunctionTables, AnIntersectionCloneRunsItsOwnPrograms) {

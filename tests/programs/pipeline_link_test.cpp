@@ -169,12 +169,15 @@ TEST_F(PipelineLink, LibrariesLimitTheThreadgroupAndSupplySymbols) {
 TEST_F(PipelineLink, ALibraryThatAFunctionNamesIsLoadedOrFailsTheCreation) {
     const std::string path = testing::TempDir() + "pipeline_link_" + std::to_string(getpid());
     const std::string names = "libraries: [\"" + path + "\"]";
-    std::array<NYQComputePipelineDescriptor, 4> descriptors;
+    std::array<NYQComputePipelineDescriptor, 5> descriptors;
     descriptors.fill(kernel("calls: [\"clamp\"]"));
     descriptors[0] = kernel("calls: [\"clamp\"], " + names);
     descriptors[1].linkedFunctions.functions = {function("f", "type: Visible, " + names)};
     descriptors[2].linkedFunctions.privateFunctions = {function("f", "type: Visible, " + names)};
     descriptors[3].linkedFunctions.binaryFunctions = {binary("f", "type: Visible, " + names)};
+    // Loaded once for both.
+    descriptors[4].linkedFunctions.functions = {function("f", "type: Visible, " + names),
+                                                function("g", "type: Visible, " + names)};
     for (const auto& descriptor : descriptors) {
         error = nullptr;
         EXPECT_FALSE(create(descriptor));

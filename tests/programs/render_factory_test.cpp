@@ -1,4 +1,5 @@
 #include "platform/nyxel/compile_statistics.h"
+#include "platform/nyxel/pipeline_descriptor.h"
 #include "platform/travik/control.h"
 #include "platform/travik/trace.h"
 #include "programs/factory/render/zqvs_fragment_keys.h"
@@ -399,6 +400,25 @@ TEST(RenderFactory, TheVertexAnalysisTellsTheFragmentStageTheVaryings) {
         const std::vector<uint32_t>& key = requests[1].key;
         EXPECT_THAT(std::string(reinterpret_cast<const char*>(key.data()), 4 * key.size()), testing::HasSubstr("tint"));
     });
+}
+
+TEST_F(RenderFactoryTest, ReflectsHowTheFirstStageFetchesItsInputs) {
+    NYQRenderPipelineDescriptor drawn = render("", "");
+    NYQComputePipelineDescriptor dispatched = kernel();
+    const auto reflected = [&] {
+        EXPECT_TRUE(attempt(drawn, Option::kBindingInfo) && create(dispatched, Option::kBindingInfo)) << outcome();
+        return std::pair(described->serializedVertexDescriptor, reflection->serializedStageInputDescriptor);
+    };
+    EXPECT_EQ(reflected(), std::pair(NYQData(), NYQData()));
+
+    NYQStageInputDescriptor input;
+    input.attributes[1] = {NYQAttributeFormat{30}, 4, 2};
+    input.layouts[2].stride = 16;
+    drawn.vertexDescriptor = dispatched.stageInputDescriptor = input;
+    const auto [vertices, stageInput] = reflected();
+    ASSERT_TRUE(vertices && stageInput);
+    EXPECT_EQ(*vertices, *newSerializedVertexData(drawn));
+    EXPECT_EQ(*stageInput, *newSerializedComputeData(dispatched));
 }
 
 TEST_F(RenderFactoryTest, ReflectsStatisticsAndOnlyTheLibrariesThatWereLinked) {

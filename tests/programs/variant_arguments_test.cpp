@@ -369,19 +369,21 @@ TEST_F(VariantArguments, ListsOfARemapFilledByHand) {
     remap.extraLoadedBuffers.set(9);
     remap.firstGatherList = {{2, 0xA}, {0x8005, 0xB}};
     remap.secondGatherList = {{4, 0xC}, {6, 0xD}, {8, 0xE}};
-    ComputeProgramVariant kernel(core, reply, remap);
+    const auto kernel = std::make_shared<ComputeProgramVariant>(core, reply, remap);
 
-    EXPECT_THAT((read<std::array<uint32_t, 5>>(kernel.esl_state.data().bindingRemapTableAddress())),
+    EXPECT_THAT((read<std::array<uint32_t, 5>>(kernel->esl_state.data().bindingRemapTableAddress())),
                 ElementsAre(0x20001, 0x20001, 11, 22, 33));
-    EXPECT_EQ(kernel.view().argumentBytes(), 32u + 8 + 4 + 8);
-    EXPECT_EQ(trace(BoundProgram(kernel)).word(0), 7u);
-    EXPECT_EQ(trace(BoundProgram(kernel)).word(1), kernel.constant_sampler_heap_indices.at(0));
-    EXPECT_TRUE(getDirtyArguments(kernel.esl_state.groups(), {.buffers = ArgumentMask::of(9)}).remapLoaded);
+    EXPECT_EQ(kernel->newCopy()->esl_state.data().bindingRemapTableAddress(),
+              kernel->esl_state.data().bindingRemapTableAddress());
+    EXPECT_EQ(kernel->view().argumentBytes(), 32u + 8 + 4 + 8);
+    EXPECT_EQ(trace(BoundProgram(*kernel)).word(0), 7u);
+    EXPECT_EQ(trace(BoundProgram(*kernel)).word(1), kernel->constant_sampler_heap_indices.at(0));
+    EXPECT_TRUE(getDirtyArguments(kernel->esl_state.groups(), {.buffers = ArgumentMask::of(9)}).remapLoaded);
 
-    kernel.esl_state.placeGatherTable(remap);
-    EXPECT_THAT((read<std::array<uint32_t, 5>>(kernel.esl_state.gatherTableAddress())),
+    kernel->esl_state.placeGatherTable(remap);
+    EXPECT_THAT((read<std::array<uint32_t, 5>>(kernel->esl_state.gatherTableAddress())),
                 ElementsAre(0x30002, 0xA4000, 0xB0005, 0xD2000, 0xE8000));
-    EXPECT_EQ(kernel.esl_state.gatherTableSize(), 28u);
+    EXPECT_EQ(kernel->esl_state.gatherTableSize(), 28u);
 }
 
 TEST_F(VariantArguments, ADrawNeitherAllocatesNorLocks) {
