@@ -117,8 +117,8 @@ TEST_F(Archives, APipelineLibraryKeepsWhatTheCompilerMakesOfTheWholeDescriptor) 
     const auto drawn = [&](auto change) {
         NYQRenderPipelineDescriptor descriptor = in(render("", ""));
         change(descriptor);
-        const RenderPipeline& pipeline = impl(make(descriptor));
-        return Hashes{pipeline.vertex_variant()->request_hash, pipeline.fragment_variant()->request_hash};
+        const State state = make(descriptor);
+        return Hashes{impl(state).vertex_variant()->request_hash, impl(state).fragment_variant()->request_hash};
     };
     const auto dispatched = [&](auto change) {
         NYQComputePipelineDescriptor descriptor = in(kernel());

@@ -58,24 +58,18 @@ SectionType ofEndOfTile(SectionType section) {
 void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const Device& device) {
     SpillInfoGen3 needs(device.spillFigures);
     const SpillBytes bytes = blit.variant->spillBytes();
-    switch (blit.program) {
-        case Program::BlitFragment: {
-            const bool usesTileMemory =
-                BlitFragmentKey::kMode.get<Blit3DMode>(blit.key) >= Blit3DMode::DownsampleUneven;
-            needs.checkSpillParamsForFragment(
-                usesTileMemory ? needs.getSpillParamsForTileProgram(bytes) : needs.getSpillParamsForFragment(bytes),
-                {});
-            break;
-        }
-        case Program::BlitVertex:
-        case Program::BlitVertexFastClear: needs.checkSpillParamsForVertex(needs.getSpillParamsForVertex(bytes)); break;
-        default: {
-            const uint32_t threads = volumeOf(blit.threadgroup);
-            needs.checkSpillParamsForCompute(
-                bytes, {.imageblockBytes = blit.imageblock.blockBytes * threads, .threads = threads});
-        }
-    }
     const bool isGeometry = blit.program == Program::BlitVertex || blit.program == Program::BlitVertexFastClear;
+    if (isGeometry) {
+        needs.checkSpillParamsForVertex(needs.getSpillParamsForVertex(bytes));
+    } else if (blit.program == Program::BlitFragment) {
+        const bool usesTileMemory = BlitFragmentKey::kMode.get<Blit3DMode>(blit.key) >= Blit3DMode::DownsampleUneven;
+        needs.checkSpillParamsForFragment(
+            usesTileMemory ? needs.getSpillParamsForTileProgram(bytes) : needs.getSpillParamsForFragment(bytes), {});
+    } else {
+        const uint32_t threads = volumeOf(blit.threadgroup);
+        needs.checkSpillParamsForCompute(bytes,
+                                         {.imageblockBytes = blit.imageblock.blockBytes * threads, .threads = threads});
+    }
     ZQVUMADescRec least{};
     needs.allocateUSCSpillBuffer(least, /*limit=*/isGeometry);
     if (pool.idealPoolBytes < least.idealPoolBytes || pool.minimumPoolBytes < least.minimumPoolBytes) {
