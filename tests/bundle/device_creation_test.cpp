@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 #include <nyxel/command_queue.h>
 #include <nyxel/compute_encoder.h>
+#include <nyxel/heap.h>
 
 namespace ZQV {
 namespace {
@@ -18,7 +19,8 @@ using testing::HasSubstr;
 TEST(DeviceCreation, FollowsTheKernelsConfigurationAndTheProgramsAge) {
     test::runInChildProcess([] {
         sys::host().programVersionSet = 0x07E40000;
-        const test::ScopedEnvironment name("NYQ_COMPAT_DEVICE_NAME", "Other Maker GPU");
+        const test::ScopedEnvironment name("NYQ_COMPAT_DEVICE_NAME", "Other Maker GPU"),
+            tracking("NYQ_COMPAT_TRACKED_HEAP", "1");
         const kernel::CallRecorder recorder;
         kernel::editReplies([](auto& replies) {
             replies.coreConfig.coreMask = {0xF7, 0};
@@ -29,8 +31,10 @@ TEST(DeviceCreation, FollowsTheKernelsConfigurationAndTheProgramsAge) {
         EXPECT_EQ(device->gpuCoreCount(), 7u);
         EXPECT_EQ(core.spillFigures.maxCoresInCluster, 4u);
         EXPECT_EQ(device->gpuRevisionName(), "A0");
-        EXPECT_EQ(device->deviceCreationFlags(), 0x1A502u);
+        EXPECT_EQ(device->deviceCreationFlags(), 0x1A512u);
         EXPECT_EQ(device->kernelOptions(), 0x10);
+        EXPECT_EQ(device->newHeapWithDescriptor({.size = 1 * MiB})->hazardTrackingMode(),
+                  NYQHazardTrackingMode::Tracked);
         EXPECT_EQ(device->segmentByteThreshold(), 16 * GiB);
         EXPECT_FALSE(device->deviceRef().hwResourcePools()[0]);
 
@@ -38,7 +42,7 @@ TEST(DeviceCreation, FollowsTheKernelsConfigurationAndTheProgramsAge) {
         sys::host() = {};
         kernel::editReplies([](auto& replies) { replies.coreConfig.clusterCount = 1; });
         const auto second = newTestDevice();
-        EXPECT_EQ(second->deviceCreationFlags(), 0x1A502u);
+        EXPECT_EQ(second->deviceCreationFlags(), 0x1A512u);
         EXPECT_EQ(second->vendorName(), "Other");
         EXPECT_EQ(Device::of(*second).setupHWResourcePools()[31]->resourceArgs().size, 39968u);
         EXPECT_EQ(recorder.calls(kKernelMethodDriverInfo).size(), 1u);

@@ -123,7 +123,13 @@ TEST_F(TensorTest, ProgramsFindEachElementWhereTheCPUHasPutIt) {
             }
             descriptor.strides = NYQTensorExtents(strides);
             buffer = device->newBufferWithLength(64 * KiB);
-            tensor = view(descriptor, 16 * dice.below(4));
+            const uint64_t offset = 16 * dice.below(4);
+            tensor =
+                dice.flip()
+                    ? view(descriptor, offset)
+                    : device->newTensorWithBuffer(
+                          *buffer, {.dimensions = descriptor.dimensions, .dataType = type, .usage = descriptor.usage},
+                          offset, *descriptor.strides, &error);
         }
         ASSERT_TRUE(tensor) << error->localizedDescription();
 

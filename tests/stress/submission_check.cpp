@@ -53,11 +53,17 @@ bool isBuilderKernel(const StateLoadTrace& trace) {
     return trace.uniforms.size() >= 2 * BuilderLaunch().buffers.size();
 }
 
+/// Addresses that the commands of one submission have named.
+struct SeenAddresses {
+    std::set<GpuAddress> buffers;      ///< Of all their programs.
+    std::set<GpuAddress> switchAreas;  ///< Where the GPU saves a command's state, so each has its own.
+};
+
 class SegmentCheck {
 public:
-    /// `seenBuffers` gathers the buffer addresses of all the submission's programs. `order` may be null.
-    SegmentCheck(const KernelCommand& command, std::set<GpuAddress>& seenBuffers, const OrderCheck* order)
-        : command_(command), seenBuffers_(seenBuffers), order_(order) {}
+    /// `order` may be null.
+    SegmentCheck(const KernelCommand& command, SeenAddresses& seen, const OrderCheck* order)
+        : command_(command), seen_(seen), order_(order) {}
 
     void run() {
         if (std::ranges::count(command_.resources(), 0u, &TravikResourceListEntry::usage) != 0) {
@@ -78,6 +84,13 @@ private:
         }
     }
 
+    void own(GpuAddress switchArea, const char* what) {
+        reach(switchArea, what);
+        if (switchArea != 0 && !seen_.switchAreas.insert(switchArea).second) {
+            failDecoding("%s at 0x%lx is another command's, too", what, switchArea);
+        }
+    }
+
     /// Follows a state-load program through all that it reads, to its shader. Its first registers are its buffers.
     const StateLoadTrace& follow(GpuAddress program) {
         const auto [entry, isNew] = traces_.try_emplace(program);
@@ -91,7 +104,7 @@ private:
             for (uint32_t index = 0; trace.uniforms.contains(index) && trace.uniforms.contains(index + 1); index += 2) {
                 if (looksLikeAddress(trace.pointer(index))) {
                     const bool mayBeLeftOver =
-                        !seenBuffers_.insert(trace.pointer(index)).second && isBuilderKernel(trace);
+                        !seen_.buffers.insert(trace.pointer(index)).second && isBuilderKernel(trace);
                     if (!mayBeLeftOver && !command_.canReach(trace.pointer(index))) {
                         failDecoding("the buffer in register %u is not resident; %s", index,
                                      testing::PrintToString(trace).c_str());
@@ -156,7 +169,7 @@ private:
 
     void checkCompute() {
         const auto record = command_.record<ZQVComputeCommandRec>();
-        reach(record.contextSwitchArea, "the context-switch area");
+        own(record.contextSwitchArea, "the context-switch area");
         for (const GpuAddress slot : record.contextSwitchSlots) {
             reach(slot, "a context-switch slot");
         }
@@ -207,7 +220,7 @@ private:
         reach(record.scissorTable, "the scissor table");
         reach(record.depthBiasTable, "the depth-bias table");
         reach(record.layerMask, "the layer mask");
-        reach(record.contextSwitchArea, "the fragment context-switch area");
+        own(record.contextSwitchArea, "the fragment context-switch area");
 
         reach(record.rayTracing.intersectionTable, "the fragment intersection table");
         for (const DepthStencilWords::Aspect& aspect : record.depthStencil.aspects) {
@@ -230,8 +243,8 @@ private:
         checkTiles(render.common);
         followTileProgram(render.partialBackground.program);
         followTileProgram(render.partialEndOfTile.program);
-        reach(tiling.contextSwitchArea, "the geometry context-switch area");
-        reach(tiling.contextSwitchUpperArea, "the upper context-switch area");
+        own(tiling.contextSwitchArea, "the geometry context-switch area");
+        own(tiling.contextSwitchUpperArea, "the upper context-switch area");
         reach(tiling.fixedBlock, "the fixed block");
         reach(tiling.rayTracing.intersectionTable, "the geometry intersection table");
         reach(render.visibilityBuffer, "the visibility buffer");
@@ -326,7 +339,7 @@ private:
     }
 
     const KernelCommand& command_;
-    std::set<GpuAddress>& seenBuffers_;
+    SeenAddresses& seen_;
     const OrderCheck* const order_;
     std::map<GpuAddress, StateLoadTrace> traces_;
 };
@@ -365,14 +378,14 @@ void playBlits(const Commit& commit) {
 }
 
 void checkSubmission(const TravikSubmission& submission, OrderCheck* order = nullptr) {
-    std::set<GpuAddress> seenBuffers;
+    SeenAddresses seen;
     if (order) {
         order->decoder.learnPrograms();
     }
     for (const KernelCommand& segment : segmentsOf(submission)) {
         try {
             if (!segment.head().skip) {
-                SegmentCheck(segment, seenBuffers, order).run();
+                SegmentCheck(segment, seen, order).run();
             }
         } catch (const std::exception& error) {
             ADD_FAILURE() << "Segment \"" << segment.label() << "\" of kind " << toUnderlying(segment.head().kind)

@@ -151,17 +151,22 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
         uint64_t attachments = Word::kStored(1) | Word::kResolved(3);
         uint8_t signature = 0;
         bool mayChain = true;
-        std::optional<KernelCommandType> eventBefore{};  ///< Or the end of mappings, which is none.
+        std::variant<std::monostate, EventCommand, DropResourceGroupCommand, FinalizeDashboardCommand> before{};
     };
     const Pass plain;
+    const auto after = [](KernelCommandType event) {
+        return Pass{.before = EventCommand{{event, sizeof(EventCommand)}, {}}};
+    };
     const std::pair<std::vector<Pass>, std::string> cases[] = {
         {{plain, plain, plain}, "01 11 10 "},
         {{plain, {SegmentKind::FastRender}, plain, plain}, "00 01 10 "},
         {{plain, {SegmentKind::MachineLearning}, plain}, "01 10 "},
         {{plain, {.mayChain = false}, plain}, "00 00 00 "},
-        {{plain, plain, {.eventBefore = KernelCommandType::WaitEvent}}, "01 10 00 "},
-        {{plain, plain, {.eventBefore = KernelCommandType::WaitLateEvalEvent}}, "01 10 00 "},
-        {{plain, {.eventBefore = KernelCommandType::EndSparseMappings}}, "01 10 "},
+        {{plain, plain, after(KernelCommandType::WaitEvent)}, "01 10 00 "},
+        {{plain, plain, after(KernelCommandType::WaitLateEvalEvent)}, "01 10 00 "},
+        {{plain, plain, {.before = DropResourceGroupCommand()}}, "01 10 00 "},
+        {{plain, plain, {.before = FinalizeDashboardCommand()}}, "01 10 00 "},
+        {{plain, after(KernelCommandType::EndSparseMappings)}, "01 10 "},
         {{plain, {.signature = 1}, {.signature = 1}}, "00 01 10 "},
         {{plain, {.attachments = Word::kStored(3) | Word::kResolved(3)}, plain}, "01 10 00 "},
         {{plain, {.attachments = plain.attachments | Word::kDiscarded(4)}}, "00 00 "},
@@ -172,9 +177,13 @@ TEST_F(CommitTest, ConsecutiveRenderPassesOverTheSameAttachmentsAreChained) {
     for (const auto& [passes, expected] : cases) {
         const auto segments = submit([&](ClassicEncoder& encoder, ContextCommon& context) {
             for (const Pass& pass : passes) {
-                if (pass.eventBefore) {
-                    context.storage.appendKernelCommand(EventCommand{{*pass.eventBefore, sizeof(EventCommand)}, {}});
-                }
+                std::visit(
+                    [&]<class Command>(const Command& command) {
+                        if constexpr (!std::is_same_v<Command, std::monostate>) {
+                            context.storage.appendKernelCommand(command);
+                        }
+                    },
+                    pass.before);
                 auto& record = context.newCommand<ZQVRenderCommandRec>(pass.kind);
                 record.tiling.isFastClear = 1;  // It then needs no programs.
                 record.tiling.mayChain = pass.mayChain;

@@ -219,19 +219,22 @@ TEST_F(CPUAccess, MipmapsAreABoxFilterInEveryLayout) {
         for (const auto& [format, compressed] :
              {std::pair{F::R8_SNORM, false}, {F::RG8, false}, {F::sBGRA8, false}, {F::RG8, true}}) {
             auto descriptor = plainTexture(format, width, height, true);
+            descriptor.textureType = Type::Type2DArray;
+            descriptor.arrayLength = 2;
             descriptor.allowGPUOptimizedContents = compressed;
             for (const auto& texture : {make(descriptor), makeView(descriptor)}) {
-                const PixelBytes top = fillLevel(texture);
+                const uint32_t slice = impl(texture).sliceCount() - 1;
+                const PixelBytes top = fillLevel(texture, 0, slice);
                 PixelBytes expected = top;
                 for (uint32_t level = 1; level < descriptor.mipmapLevelCount; ++level) {
                     const bool isLast = level + 1 == descriptor.mipmapLevelCount;
-                    const PixelBytes next = isLast ? top : fillLevel(texture, level + 1);
-                    texture->generateMipmapLevel(level, 0);
+                    const PixelBytes next = isLast ? top : fillLevel(texture, level + 1, slice);
+                    texture->generateMipmapLevel(level, slice);
                     expected = boxFilter(expected, levelExtent(width, level - 1), levelExtent(height, level - 1),
                                          impl(texture).elementBytes());
-                    ASSERT_TRUE(readLevel(texture, level) == expected)
+                    ASSERT_TRUE(readLevel(texture, level, slice) == expected)
                         << width << " level " << level << " of " << uint32_t(format);
-                    ASSERT_TRUE(readLevel(texture, isLast ? 0 : level + 1) == next);
+                    ASSERT_TRUE(readLevel(texture, isLast ? 0 : level + 1, slice) == next);
                 }
             }
         }

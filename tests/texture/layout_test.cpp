@@ -186,22 +186,29 @@ TEST(TextureLayout, SparseGeometryFindsASliceWhereTheLayoutPutsItsTable) {
 TEST(TextureLayout, VideoTakesItsConversionFromTheSurface) {
     using enum eZQVColorSpaceConversion;
     constexpr uint32_t kFull = 0x34323066, kVideo = 0x34323076;
-    const std::tuple<F, uint8_t, uint32_t, eZQVColorSpaceConversion> cases[] = {
-        {F::YCBCR8_420_2PLANE, 7, kVideo, HighDefinitionVideoRange},
-        {F::YCBCR8_420_2PLANE, 9, kFull, WideGamutFullRange},
-        {F::YCBCR8_420_2PLANE, 0, kFull, StandardFullRange},
-        {F::YCBCR8_420_2PLANE, 12, kFull, None},
-        {F::YCBCR8_420_2PLANE, 250, kVideo, Identity},
-        {F::RGB8_420_2PLANE, 1, kVideo, None},
-        {F::sBGR10_A2, 1, kVideo, Fixed}};
-    for (const auto& [format, matrix, code, expected] : cases) {
-        const auto surface = PaneoCreate({.planes = {{16, 16, 64}, {8, 8, 16}},
-                                          .pixelFormat = code,
-                                          .matrix = PaneoYCbCrMatrix(matrix),
-                                          .attachments = PaneoBulkAttachments{.chromaLocation = 3}});
-        const TextureLayout layout = with(params(format, 16, 16), [&](auto& p) { p.surface = surface.get(); });
-        EXPECT_EQ(layout.colorSpaceConversion, expected);
-        EXPECT_EQ(uint32_t(layout.chromaLocation), layout.hardware.isYUV() ? 3u : 0u);
+    const struct {
+        F format;
+        std::vector<uint8_t> matrices;
+        eZQVColorSpaceConversion ofVideo, ofFull;
+    } cases[] = {{F::YCBCR8_420_2PLANE, {1, 7}, HighDefinitionVideoRange, HighDefinitionFullRange},
+                 {F::YCBCR8_420_2PLANE, {0, 2, 5, 6, 8, 10}, StandardVideoRange, StandardFullRange},
+                 {F::YCBCR8_420_2PLANE, {9}, WideGamutVideoRange, WideGamutFullRange},
+                 {F::YCBCR8_420_2PLANE, {11, 12}, None, None},
+                 {F::YCBCR8_420_2PLANE, {250}, Identity, Identity},
+                 {F::RGB8_420_2PLANE, {1}, None, None},
+                 {F::sBGR10_A2, {1}, Fixed, Fixed}};
+    for (const auto& [format, matrices, ofVideo, ofFull] : cases) {
+        for (const uint8_t matrix : matrices) {
+            for (const auto& [code, expected] : {std::pair(kVideo, ofVideo), {kFull, ofFull}}) {
+                const auto surface = PaneoCreate({.planes = {{16, 16, 64}, {8, 8, 16}},
+                                                  .pixelFormat = code,
+                                                  .matrix = PaneoYCbCrMatrix(matrix),
+                                                  .attachments = PaneoBulkAttachments{.chromaLocation = 3}});
+                const TextureLayout layout = with(params(format, 16, 16), [&](auto& p) { p.surface = surface.get(); });
+                EXPECT_EQ(layout.colorSpaceConversion, expected) << int{matrix};
+                EXPECT_EQ(uint32_t(layout.chromaLocation), layout.hardware.isYUV() ? 3u : 0u);
+            }
+        }
     }
 }
 
