@@ -188,6 +188,19 @@ protected:
         }
     }
 
+    /// Blits that write all layers at once find each where the texture has it.
+    static void expectLayersForBlits(const Texture& texture) {
+        BlitViewParams all = texture.blitViewParams(0, 0);
+        all.wholeArray = true;
+        all.texture.type = Type::Type2DArray;
+        const Texture seen = texture.createTextureViewForBlit(all);
+        if (seen.isValid()) {
+            const uint32_t last = texture.sliceCount() - 1, level = texture.viewBaseLevel;
+            ASSERT_EQ(seen.sliceCount(), texture.sliceCount());
+            ASSERT_EQ(seen.getGPUVirtualAddress(last, level), texture.getGPUVirtualAddress(last, level));
+        }
+    }
+
 private:
     Ref<NYQBuffer> buffer_ = device->newBufferWithLength(4 * MiB);
     Ref<NYQHeap> heap_ =
@@ -239,6 +252,11 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
         }
         ++parts;
         ASSERT_TRUE(part->swizzle() == outer.swizzle);
+        for (const Texture* texture : {&t, &impl(part)}) {
+            if (texture->hardware.dimension == TextureDimension::Two && !texture->format->isBlockCompressed()) {
+                ASSERT_NO_FATAL_FAILURE(expectLayersForBlits(*texture));
+            }
+        }
         if (impl(part).planeCount() == t.planeCount() && !t.isSparse()) {
             ASSERT_NO_FATAL_FAILURE(expectImagesOfParent(dice, impl(part), t, outer.slices.location));
         }
