@@ -3,6 +3,7 @@
 
 #include "platform/nyxel/resource_list.h"
 #include "tests/render/render_fixture.h"
+#include "tests/support/full_heap.h"
 
 namespace ZQV {
 namespace {
@@ -26,7 +27,9 @@ TEST_F(DevicePools, LieBehindTheirOwnBuffersInEachStage) {
         {kRenderSlotIntersectionPipelineSets, core.intersectionPipelineSetTable},
     };
     std::string buffers = "buffers: [";
+    std::vector<Mempool::RangeAllocation> largePools;
     for (const auto& pool : pools) {
+        largePools.push_back(test::growPool(pool.pool));
         buffers += std::to_string(pool.slot) + ", ";
     }
     buffers += std::to_string(kRenderSlotIndirectionTable) + "]";

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tests/support/blit_decoder.h"
+#include "tests/support/full_heap.h"
 #include "tests/support/texture_fixture.h"
 
 #include <nyxel/command_queue.h>
@@ -67,6 +68,9 @@ protected:
         return NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, width, height, mipmapped);
     }
 
+    /// Every command lists the heap's first chunk. The blits' programs lie in later ones, so that a command which
+    /// forgets to list a program is found out.
+    test::FullHeap firstCode{core.heaps.code};
     CompilerProbe probe;
     test::SubmissionRecorder submissions;
     const Ref<NYQCommandQueue> queue = device->newCommandQueue();

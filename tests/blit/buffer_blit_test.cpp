@@ -373,6 +373,33 @@ TEST_F(BufferBlitTest, ALateSampleLocationReachesTheCommand) {
     EXPECT_EQ(blit.command.usageOf(record.counterBufferId), 0x115);
 }
 
+/// Tensors have a back end of their own.
+TEST_F(BufferBlitTest, TheFirstCommandOfAnEncoderTakesItsStartSampleAndTheLastItsEndSample) {
+    const Ref<NYQCounterSampleBuffer> samples = newSampleBuffer();
+    const auto tensor = newTensor({4});
+    const auto copyTensor = [&](auto& e) { e.copyFromTensor(tensor.get(), {{0}, {4}}, tensor.get(), {{0}, {4}}); };
+    for (const bool copiesBefore : {false, true}) {
+        for (const bool copiesBehind : {false, true}) {
+            classic(
+                [&](auto& e) {
+                    copiesBefore ? copyOnce(e) : void();
+                    copyTensor(e);
+                    copiesBehind ? copyOnce(e) : void();
+                },
+                {{{{samples, 2, 3}}}});
+            std::vector<uint32_t> starts;
+            for (const test::KernelCommand& command : segments()) {
+                starts.push_back(command.record<ZQVComputeCommandRec>().counterStartIndex);
+            }
+            EXPECT_EQ(starts[0], 2u);
+            EXPECT_EQ(std::ranges::count(starts, 2u), 1);
+            const test::KernelCommand last = segments().back();
+            EXPECT_EQ(last.record<ZQVComputeCommandRec>().counterEndIndex, 3u);
+            EXPECT_TRUE(last.usageOf(last.record<ZQVComputeCommandRec>().counterBufferId));
+        }
+    }
+}
+
 TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {
     const NYQTextureDescriptor descriptor{NYQTextureType::TextureBuffer, NYQPixelFormat::RGBA8, 40000};
     const auto first = buffer->newTextureWithDescriptor(descriptor, 0, 0),
@@ -574,7 +601,8 @@ TEST_F(BufferBlitTest, AnEncoderListsNothingForTheCommandAfterIt) {
 
 TEST_F(BufferBlitTest, AFullListSplitsThePassAndLosesNoBlit) {
     std::vector<Ref<NYQBuffer>> targets(300);
-    std::ranges::generate(targets, [&] { return device->newBufferWithLength(1 * MiB, NYQResourceStorageModePrivate); });
+    std::ranges::generate(targets,
+                          [&] { return device->newBufferWithLength(128 * KiB, NYQResourceStorageModePrivate); });
     travikControl().resourceListCapacity = 64;
     const DecodedBlits blits = classic([&](auto& e) {
         for (const Ref<NYQBuffer>& target : targets) {

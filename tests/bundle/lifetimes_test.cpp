@@ -97,7 +97,8 @@ TEST_F(Lifetimes, ANewerCommandBufferHoldsWhateverItsEncodersAreGiven) {
 
     const auto learning = commandBuffer->machineLearningCommandEncoder();
     learning->waitForFence(lend(device->newFence()).get(), NYQStageMachineLearning);
-    learning->endEncoding();
+    learning->endEncodingWithSignalEvent(lend(device->newSharedEvent()).get(), lend(device->newSharedEvent()).get(), 1,
+                                         1);
     commandBuffer->resolveCounterHeap(newCounters().get(), {0, 2}, lend(device->newBufferWithLength(1 * MiB)).get(), 0,
                                       nullptr, nullptr);
     commandBuffer->endCommandBuffer();

@@ -263,6 +263,9 @@ TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
                                       kComputeSlotIntersectionFunctionTables,
                                       kComputeSlotVisibleFunctionTables,
                                       kComputeSlotAccelerationStructures};
+    const std::array largePools{test::growPool(core.textureHeap), test::growPool(core.intersectionFunctionTables),
+                                test::growPool(core.visibleFunctionTables),
+                                test::growPool(core.accelerationStructureStateHeap)};
     auto* pipeline = kernel(R"(buffers: [37, 42, 43, 46, 50, 51, 59], program: {spill_bytes: 8192, traces_rays: true},
         arch: {compute: {imageblock_bytes_per_thread: 8}}, linker: {ray_driver_payload_bytes: 64,
         ray_user_payload_bytes: 16, ray_user_payload_alignment: 4})",

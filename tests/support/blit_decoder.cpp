@@ -78,6 +78,13 @@ void requireSpillPool(const ZQVUMADescRec& pool, const DecodedBlit& blit, const 
     }
 }
 
+/// A command that traces no rays states a depth all the same.
+void requireTraversalDepth(const ZQVRayTracingStackRec& rays) {
+    if (rays.traversalDepth == 0) {
+        test::failDecoding("a command leaves rays no depth");
+    }
+}
+
 test::StateLoadTrace traceTileProgram(const test::KernelCommand& command, const TileProgramWords& words) {
     return test::traceStateLoad(command.memoryFrom(words.program & TileProgramWords::kAddressDiv64.mask));
 }
@@ -224,6 +231,7 @@ DecodedBlit BlitDecoder::decodeBlit(const test::KernelCommand& command, GpuAddre
 }
 
 void BlitDecoder::decodeKernels(const test::KernelCommand& command, bool skipsOthers, DecodedBlits& blits) const {
+    requireTraversalDepth(command.record<ZQVComputeCommandRec>().rayTracing);
     const size_t first = blits.size();
     std::vector<uint32_t> barriers;
     for (const test::ComputeStep& step : test::decodeComputeStream(command)) {
@@ -246,6 +254,7 @@ void BlitDecoder::decodeKernels(const test::KernelCommand& command, bool skipsOt
 }
 
 void BlitDecoder::decodeRender(const test::KernelCommand& command, DecodedBlits& blits) const {
+    requireTraversalDepth(command.record<ZQVRenderCommandRec>().tiling.rayTracing);
     const test::RenderSteps draws = test::drawsOf(command);
     size_t count = blits.size();
     for (const test::RenderStep& draw : draws) {
@@ -282,6 +291,9 @@ DecodedBlits BlitDecoder::decode(const TravikSubmission& submission, bool skipsO
             blits.push_back(primitive ? decodeBlit(command, primitive->stateLoadProgram) : DecodedBlit{command});
             blits.back().primitive = primitive.value_or(test::FastRenderPrimitive{});
             const auto record = command.record<ZQVFastRenderCommandRec>();
+            if (record.isBlitPass) {
+                requireTraversalDepth(record.common.rayTracing);
+            }
             blits.back().tiles = decodeTiles(command, record.common, record.target);
             if (primitive) {
                 requireSpillPool(record.common.spill, blits.back(), Device::of(device_));

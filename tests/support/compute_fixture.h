@@ -4,6 +4,7 @@
 #include "tests/support/compiled_function.h"
 #include "tests/support/compute_stream_decoder.h"
 #include "tests/support/device_fixture.h"
+#include "tests/support/full_heap.h"
 #include "tests/support/state_load_decoder.h"
 
 #include <nyxel/command_queue.h>
@@ -125,6 +126,9 @@ protected:
         return test::wordsOf(test::decodeComputeStream(command));
     }
 
+    /// Every command lists the heap's first chunk. The programs of a test lie in later ones, so that a command which
+    /// forgets to list a program is found out.
+    test::FullHeap firstCode{core.heaps.code};
     test::SubmissionRecorder recorder;
     std::vector<Ref<NYQObject>> kept;
     Ref<NYQResidencySet> residency = device->newResidencySetWithDescriptor({});

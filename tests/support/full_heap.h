@@ -1,6 +1,8 @@
-// What a heap's next blocks have in common with earlier ones: the resource that they lie in, and what was left in them.
+// What the driver's new memory has in common with earlier memory: the resource that it lies in, and what was left
+// there.
 #pragma once
 
+#include "memory/zqva_mempool.h"
 #include "memory/zqvs_heap.h"
 
 #include <algorithm>
@@ -33,6 +35,11 @@ private:
 
     std::vector<ZQV::HeapAllocation> blocks_;
 };
+
+/// Makes the pool's buffers too large to share their memory with others that the command lists.
+inline ZQV::Mempool::RangeAllocation growPool(ZQV::Mempool& pool) {
+    return ZQV::Mempool::RangeAllocation(pool, 1 << 15);
+}
 
 /// Leaves rubbish in the next blocks of up to 1 KiB.
 inline void soil(ZQV::Heap& heap) {
