@@ -157,11 +157,13 @@ TEST_F(FunctionTables, EachEntryHasTheFiguresOfItsOwnProgram) {
 }
 
 TEST_F(FunctionTables, AnIntersectionCloneRunsItsOwnPrograms) {
-    const auto table = intersectionTable(2);
+    const auto table = intersectionTable(3);
     table->setFunction(nullptr, 0);
-    table->setFunction(handle("three").get(), 0);
-    table->setFunction(handle("three").get(), 1);
+    for (const uint32_t slot : {0, 1, 2}) {
+        table->setFunction(handle("three").get(), slot);
+    }
     table->setOpaqueTriangleIntersectionFunctionWithSignature(0, 1);
+    table->setFunction(nullptr, 2);
     intersectionTable(1);
 
     const auto storage = makeRef<TravikNyxelCommandBufferStorage>(core.deviceRef);
@@ -180,6 +182,7 @@ TEST_F(FunctionTables, AnIntersectionCloneRunsItsOwnPrograms) {
         EXPECT_EQ(clone.slots()[0][entry], expected);
     }
     EXPECT_EQ(clone.slots()[1], table->slots()[1]);
+    EXPECT_EQ(clone.slots()[2], table->slots()[2]);
     EXPECT_EQ(clones->heap().readOrZero<uint64_t>(table->resourceIndex()), clone.uniqueIdentifier());
     EXPECT_TRUE(storage->objectList.contains(clones.get()));
     EXPECT_THAT(storage->resourceList.all(), testing::Contains(TravikResourceListEntry{clone.resourceID(), 5}));

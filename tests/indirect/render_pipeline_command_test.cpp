@@ -53,6 +53,8 @@ TEST_F(CommandPipeline, AVertexPipelineLeavesThePrimitiveClassToTheDraw) {
     vertex.program = vertex.program.withAddress(0);
     EXPECT_EQ(wordsOf(vertex), wordsOf(record.vertex));
     EXPECT_EQ(wordsOf(state().ppp), wordsOf(record.ppp));
+    const ISPFragmentRecord& isp = impl(pipeline).isp_state;
+    EXPECT_EQ(std::pair(record.ppp.frontFace, record.ppp.backFace), std::pair(isp.frontFace, isp.backFace));
     const GpuAddress records = commands->buffer().gpuAddress() + layout.pipelineState.offsetOf(1);
     EXPECT_THAT(entryWords(1, 4), testing::ElementsAre(0x700 | records >> 32, static_cast<uint32_t>(records),
                                                        0xE00 | records >> 32, static_cast<uint32_t>(records + 28)));

@@ -179,12 +179,14 @@ TEST_F(Archives, AddingAlwaysCompilesAndRecordsTheDescriptorFirst) {
     EXPECT_TRUE(archive->addRenderPipelineFunctionsWithDescriptor(descriptor, &error));
     EXPECT_EQ(probe.compileCount(), 2u);
 
+    EXPECT_FALSE(archive->addComputePipelineFunctionsWithDescriptor({}, &error));
+    EXPECT_EQ(outcome(), "2 computeFunction must not be nil");
     EXPECT_FALSE(archive->addTileRenderPipelineFunctionsWithDescriptor({}, &error));
     EXPECT_EQ(outcome(), "2 tileFunction must not be nil");
     EXPECT_FALSE(archive->addMeshRenderPipelineFunctionsWithDescriptor(
         meshRender("error: {code: 3, message: \"slow\"}"), 0, &error));
     EXPECT_EQ(outcome(), "4 slow");
-    EXPECT_EQ(_NYQBinaryArchive::of(*archive).pipelineDescriptors().size(), 3u);
+    EXPECT_EQ(_NYQBinaryArchive::of(*archive).pipelineDescriptors().size(), 4u);
     EXPECT_FALSE(device->newBinaryArchiveWithDescriptor({.url = "no such file"}, &error));
 }
 
@@ -462,11 +464,14 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     const NYQ4BinaryFunctionDescriptor fast{.functionDescriptor = specialized(named("shade"), "fast", 1)};
     const NYQ4BinaryFunctionDescriptor hit{.functionDescriptor = named("hit"),
                                            .pipelineOptions = {.shaderValidation = NYQShaderValidation::Enabled}};
+    const NYQ4BinaryFunctionDescriptor both{
+        .functionDescriptor = stitched({"both", {"shade", "fast"}}, {named("shade"), fast.functionDescriptor})};
     auto pixelTile = tile4();
     pixelTile.tileFunctionDescriptor = named("fragment");
     makeOneOfEachKind();
     compiler->newRenderPipelineStateWithDescriptor(pixelTile, {}, &error);
     compiler->newBinaryFunctionWithDescriptor(fast, {}, &error);
+    compiler->newBinaryFunctionWithDescriptor(both, {}, &error);
     compiler->newBinaryFunctionWithDescriptor(hit, {}, &error);
     const Ref<NYQ4Archive> loaded = harvest();
 
@@ -475,6 +480,7 @@ TEST_F(NewerCompiler, ItsArchiveFindsWhatWasHarvestedAndCompilesNothingElse) {
     EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(tile4(), &error));
     EXPECT_TRUE(loaded->newRenderPipelineStateWithDescriptor(pixelTile, &error)) << outcome();
     EXPECT_EQ(loaded->newBinaryFunctionWithDescriptor(fast, &error)->name(), "fast");
+    EXPECT_TRUE(loaded->newBinaryFunctionWithDescriptor(both, &error)) << outcome();
     EXPECT_TRUE(loaded->newBinaryFunctionWithDescriptor(hit, &error));
     EXPECT_TRUE(
         compiler->newRenderPipelineStateWithDescriptor(render4(), {.lookupArchives = {nullptr, loaded}}, &error));

@@ -207,13 +207,13 @@ TEST_F(RenderPipelineWords, IndirectCommandsFindTheTablesOfEveryStage) {
 }
 
 TEST_F(RenderPipelineWords, AStageThatTracesRaysGetsItsTables) {
-    constexpr char kTraces[] = "buffers: [65], program: {traces_rays: true}, linker: {ray_traversal_depth: 24}";
+    constexpr char kTraces[] = "buffers: [65], program: {traces_rays: true}, linker: {ray_traversal_depth: 40}";
     const auto ofType = [](const char* type) { return testing::Field(&NYQMappedBinaries::value_type::type, type); };
     for (const RenderStage which : {RenderStage::Vertex, RenderStage::Fragment}) {
         const bool isVertex = which == RenderStage::Vertex;
         SCOPED_TRACE(isVertex);
         NYQRenderPipelineDescriptor descriptor = indirect(isVertex ? render(kTraces, "") : render("", kTraces));
-        descriptor.maxAccelerationStructureTraversalDepth = 9;
+        descriptor.maxAccelerationStructureTraversalDepth = 20;
         (isVertex ? descriptor.vertexLinkedFunctions : descriptor.fragmentLinkedFunctions).functions = {
             function("hit", "type: Intersection, intersection: {user_payload_bytes: 20, user_payload_alignment: 4}")};
         const State state = make(descriptor);
@@ -226,10 +226,10 @@ TEST_F(RenderPipelineWords, AStageThatTracesRaysGetsItsTables) {
                   stage.scs_per_shader_config_table.gpuAddress());
         const auto& told = *stage.scs_per_shader_config_table.cpuAddress<ScsLayoutGen1>();
         EXPECT_EQ(told.per_ray_user_payload_size, 20);
-        EXPECT_EQ(told.traversal_depth, 16);
+        EXPECT_EQ(told.traversal_depth, 24);
         const auto &geometry = pipeline.max_gtp_ray_payload_size_align,
                    &fragment = pipeline.max_frg_ray_payload_size_align;
-        EXPECT_EQ((isVertex ? geometry : fragment).scs_layout.traversal_depth, 16);
+        EXPECT_EQ((isVertex ? geometry : fragment).scs_layout.traversal_depth, 24);
         EXPECT_FALSE((isVertex ? fragment : geometry).hasPayloads());
         EXPECT_TRUE(stage.intersectionSpill);
         EXPECT_TRUE(resourcesOf(state).contains(stage.scs_per_shader_config_table.resource()));

@@ -119,7 +119,7 @@ TEST(ProgramRows, DriverConstantsThatDifferBetweenRowsOrMappings) {
 TEST_F(VariantArguments, KernelBlock) {
     const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(
         textures: [{slot: 2}], samplers: [1], buffers: [0, 5, 40],
-        constants: [{kind: 35}, {kind: 43, slot: 2}, {kind: 109, slot: 5}])"));
+        constants: [{kind: 35}, {kind: 43, slot: 2}, {kind: 109, slot: 5}], linker: {entry_offset: 64})"));
     const BoundProgram bound(*kernel);
 
     Words gathered;
@@ -134,7 +134,7 @@ TEST_F(VariantArguments, KernelBlock) {
     const StateLoadTrace loads = trace(bound);
     EXPECT_EQ(loads.uniforms.at(0).address, BoundProgram::kBlockAddress + 40);
     EXPECT_EQ(loads.uniforms.at(6).address, BoundProgram::kBlockAddress + 64);
-    EXPECT_EQ(loads.shaderAddress, kernel->program_address() + kernel->esl_state.entryOffset());
+    EXPECT_EQ(loads.shaderAddress, kernel->program_address() + 64);
 }
 
 TEST_F(VariantArguments, WithoutTheErratumWorkaroundTheSameWordsArriveWithoutARoundsWait) {
@@ -211,6 +211,13 @@ TEST_F(VariantArguments, DescriptorsIndexedAtRunTime) {
     EXPECT_EQ(loads.pointer(0), BoundProgram::kBlockAddress + 32);
     EXPECT_EQ(loads.pointer(2), (BoundProgram::kBlockAddress + 96) | bit(63));
     EXPECT_EQ(loads.pointer(4), BoundProgram::kBlockAddress + 160);
+
+    // A kernel names the same three lists by other slots.
+    const auto kernel = make<ComputeProgramVariant>(kComputeRow, compile(R"(buffers: [44, 45, 48],
+        linker: {gathered_textures_low: 1, gathered_write_textures_low: 4, gathered_samplers: 2})"));
+    const StateLoadTrace kernelLoads = trace(BoundProgram(*kernel));
+    EXPECT_THAT((std::array{kernelLoads.pointer(0), kernelLoads.pointer(2), kernelLoads.pointer(4)}),
+                ElementsAre(loads.pointer(0), BoundProgram::kBlockAddress + 96, loads.pointer(4)));
 }
 
 TEST_F(VariantArguments, ConstantSamplersAreFoundWithoutAnyThatIsBound) {
