@@ -240,8 +240,9 @@ TEST_F(Framebuffers, TileSizesAndSamplePositions) {
     EXPECT_EQ(framebufferOf(pass)->tileWord(), 0x10005u);
     const auto positions = [&] {
         const auto words = loadUnaligned<std::array<uint32_t, 16>>(&framebufferOf(pass)->samplePositions);
-        EXPECT_TRUE(std::all_of(&words[2 * pass.defaultRasterSampleCount], words.end(), std::logical_not()));
-        return std::vector(words.begin(), &words[2 * pass.defaultRasterSampleCount]);
+        const auto* end = words.data() + 2 * pass.defaultRasterSampleCount;
+        EXPECT_TRUE(std::all_of(end, words.data() + words.size(), std::logical_not()));
+        return std::vector(words.data(), end);
     };
     using Positions = std::vector<uint32_t>;
     const std::tuple<uint32_t, Positions, Positions> defaults[] = {

@@ -6,6 +6,7 @@
 #include "platform/travik/control.h"
 #include "programs/variants/zqvs_driver_variants.h"
 #include "tests/render/render_fixture.h"
+#include "tests/render/small_tables.h"
 #include "tests/support/allocation_counter.h"
 
 #include <nyxel/argument_table.h>
@@ -346,10 +347,12 @@ TEST_F(PassCommands, ATileDispatchKeepsTheSpillOfEarlierDraws) {
 }
 
 TEST_F(PassCommands, AFullScissorTableSplitsTileDispatches) {
+    constexpr uint32_t kDispatches = 5000;
+    useSmallPassTables();
     const auto pipeline = tilePipeline();
     const auto commands = encode(passWith(0, {}), [&](Encoder& encoder) {
         encoder.setRenderPipelineState(pipeline.get());
-        for (int index = 0; index < 70'000; ++index) {
+        for (uint32_t index = 0; index < kDispatches; ++index) {
             encoder.dispatchThreadsPerTile({32, 32});
         }
     });
@@ -363,7 +366,7 @@ TEST_F(PassCommands, AFullScissorTableSplitsTileDispatches) {
         }
         total += index;
     }
-    EXPECT_EQ(total, 70'000u);
+    EXPECT_EQ(total, kDispatches);
 }
 
 TEST_F(PassCommands, ARateMapMovesATileRegionOnTheCPUOrAsksTheGPUTo) {
