@@ -398,6 +398,17 @@ TEST_F(BufferBlitTest, TheFirstCommandOfAnEncoderTakesItsStartSampleAndTheLastIt
             EXPECT_TRUE(last.usageOf(last.record<ZQVComputeCommandRec>().counterBufferId));
         }
     }
+
+    // The second goes on where the first has left off.
+    const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();
+    const auto first = commandBuffer->blitCommandEncoder();
+    copyTensor(*first);
+    first->endEncoding();
+    const auto second = commandBuffer->blitCommandEncoderWithDescriptor({{{{samples, NYQCounterDontSample, 3}}}});
+    copyOnce(*second);
+    second->endEncoding();
+    commandBuffer->commit();
+    EXPECT_EQ(segments().back().record<ZQVComputeCommandRec>().counterEndIndex, 3u);
 }
 
 TEST_F(BufferBlitTest, TheElementsOfATextureBufferMoveAsBytes) {

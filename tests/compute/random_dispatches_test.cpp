@@ -247,10 +247,11 @@ protected:
             case kBuffer0:
             case kBuffer1: {
                 const uint32_t slot = setting - kBuffer0;
-                const auto& [buffer, offset, stride, asBytes] = bindingOf(model, slot);
+                const Binding binding = bindingOf(model, slot);
+                const auto& [buffer, offset, stride, asBytes] = binding;
                 if (asBytes) {
-                    const uint32_t* word = bindingOf(model, slot).word();
-                    return stride == 0 ? encoder.setBytes(word, 64, slot) : encoder.setBytes(word, 64, stride, slot);
+                    return stride == 0 ? encoder.setBytes(binding.word(), 64, slot)
+                                       : encoder.setBytes(binding.word(), 64, stride, slot);
                 }
                 if (otherForm) {
                     return encoder.setBuffers({&buffer, 1}, {&offset, 1}, {&stride, 1}, slot);
