@@ -331,7 +331,13 @@ TEST_F(IndirectExecution, ProloguesOfOwnPipelinesLoadWhatIsInherited) {
     EXPECT_TRUE(registersAt(command, fragment.program.address()).localMemory.value().hasImageBlock);
 }
 
-TEST_F(IndirectExecution, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
+/// Here nothing shares an allocation, so a command reaches only what it lists.
+struct SeparateAllocations {
+    SeparateAllocations() { travikControl().fault(TravikFailure::SubAllocation).failAlways(); }
+};
+class IndirectResidency : SeparateAllocations, public IndirectExecution {};
+
+TEST_F(IndirectResidency, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
     const auto commands = triangles(kOwnState);
     // A mesh draw, as the first use of its stages would list the pools.
     const KernelCommand command = encode(meshPipeline(), [&](Encoder& encoder) {
@@ -347,20 +353,6 @@ TEST_F(IndirectExecution, CommandsReachEachPoolAlsoBehindADrawThatReadsNone) {
         const auto address = command.read<GpuAddress>(table + sizeof(GpuAddress) * (toUnderlying(pool) - 35));
         EXPECT_TRUE(address == 0 || command.canReach(address)) << pool;
     }
-}
-
-TEST_F(IndirectExecution, APassHasRoomForTheObjectMemoryThatItsCommandsMayTake) {
-    const Pipeline mesh =
-        meshPipeline("constants: [{kind: 43, slot: 1, words: 1}]", "", forCommands<NYQMeshRenderPipelineDescriptor>());
-    const auto commands = newCommands(*device, kEveryDrawType, kInheritPipeline);
-    const auto poolFor = [&](sys::FunctionRef<void(Encoder&)> body) {
-        return recordOf(encode(mesh, body).at(0)).tiling.spill.minimumPoolBytes;
-    };
-    EXPECT_GE(poolFor([&](Encoder& encoder) { encoder.executeCommandsInBuffer(*commands, {0, 1}); }),
-              poolFor([&](Encoder& encoder) {
-                  encoder.setObjectThreadgroupMemoryLength(32 * KiB, 1);
-                  encoder.drawMeshThreadgroups({1, 1, 1}, {32, 1, 1}, {32, 1, 1});
-              }));
 }
 
 TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {

@@ -82,14 +82,21 @@ TEST_F(PipelineUse, EachStageFindsTheTablesThatThePipelineMadeForIt) {
         descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
         const auto draw = [&] {
             const Pipeline state = made(device->newRenderPipelineStateWithDescriptor(descriptor, &error));
-            const KernelCommand command = encode(state, [](Encoder& encoder) { drawTriangle(encoder); }).at(0);
+            const Commands commands = encode(state, [](Encoder& encoder) {
+                drawTriangle(encoder);
+                encoder.insertSplit();
+                drawTriangle(encoder);
+            });
+            EXPECT_EQ(commands.size(), 2u);
             const RenderPipeline& pipeline = ZQVQ7TFamilyRenderPipeline::implOf(*state);
-            const auto drawn = test::drawsOf(command).at(0).state;
-            const GpuAddress table =
-                registersAt(command, isVertex ? drawn->vertexProgram() : drawn->fragmentProgram()).pointer(0);
-            EXPECT_EQ(table, pipeline.stage(which).loader_runtime_state.gotAddress());
-            EXPECT_TRUE(command.canReach(table));
-            EXPECT_TRUE(command.canReach(pipeline.varyingTable().blockAddress(0)));
+            for (const KernelCommand& command : commands) {
+                const auto drawn = test::drawsOf(command).at(0).state;
+                const GpuAddress table =
+                    registersAt(command, isVertex ? drawn->vertexProgram() : drawn->fragmentProgram()).pointer(0);
+                EXPECT_EQ(table, pipeline.stage(which).loader_runtime_state.gotAddress());
+                EXPECT_TRUE(command.canReach(table));
+                EXPECT_TRUE(command.canReach(pipeline.varyingTable().blockAddress(0)));
+            }
         };
         draw();
         // Of the second pipeline, only the tables are new.

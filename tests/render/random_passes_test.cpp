@@ -170,7 +170,7 @@ private:
         descriptor.textureType =
             samples > 1 ? (isArray ? Type2DMultisampleArray : Type2DMultisample) : (isArray ? Type2DArray : Type2D);
         descriptor.sampleCount = samples;
-        descriptor.usage = NYQTextureUsageRenderTarget | NYQTextureUsagePixelFormatView;
+        descriptor.usage = NYQTextureUsageRenderTarget;  // If it allowed other formats, it would not be compressed.
         descriptor.resourceOptions = isMemoryless ? NYQResourceStorageModeMemoryless : NYQResourceStorageModePrivate;
         descriptor.allowGPUOptimizedContents = onlyClears_ || dice_.flip();
         texture = device->newTextureWithDescriptor(descriptor);
