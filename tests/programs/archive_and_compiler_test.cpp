@@ -181,12 +181,14 @@ TEST_F(Archives, AddingAlwaysCompilesAndRecordsTheDescriptorFirst) {
 
     EXPECT_FALSE(archive->addComputePipelineFunctionsWithDescriptor({}, &error));
     EXPECT_EQ(outcome(), "2 computeFunction must not be nil");
+    EXPECT_FALSE(archive->addRenderPipelineFunctionsWithDescriptor({}, &error));
+    EXPECT_EQ(outcome(), "2 vertexFunction must not be nil");
     EXPECT_FALSE(archive->addTileRenderPipelineFunctionsWithDescriptor({}, &error));
     EXPECT_EQ(outcome(), "2 tileFunction must not be nil");
     EXPECT_FALSE(archive->addMeshRenderPipelineFunctionsWithDescriptor(
         meshRender("error: {code: 3, message: \"slow\"}"), 0, &error));
     EXPECT_EQ(outcome(), "4 slow");
-    EXPECT_EQ(_NYQBinaryArchive::of(*archive).pipelineDescriptors().size(), 4u);
+    EXPECT_EQ(_NYQBinaryArchive::of(*archive).pipelineDescriptors().size(), 5u);
     EXPECT_FALSE(device->newBinaryArchiveWithDescriptor({.url = "no such file"}, &error));
 }
 
