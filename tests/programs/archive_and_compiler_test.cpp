@@ -312,6 +312,8 @@ TEST_F(NewerCompiler, ReflectsWhatTheOptionsAskFor) {
     auto descriptor = render4();
     descriptor.options.shaderReflection = Option::kBindingInfo;
     EXPECT_TRUE(compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, &error)->reflection()->fragment.data);
+    EXPECT_TRUE(
+        harvest()->newRenderPipelineStateWithDescriptor(descriptor, &error)->reflectionData(NYQRenderStageFragment));
 }
 
 TEST_F(NewerCompiler, FunctionDescriptorsNestAndTheFirstErrorWins) {

@@ -252,6 +252,12 @@ TEST_F(RandomViews, ShowWhatTheirParentsHaveThereInEveryFormOfTheCall) {
         }
         ++parts;
         ASSERT_TRUE(part->swizzle() == outer.swizzle);
+        const auto channels = [](const Ref<NYQTexture>& texture) {
+            return ImageReadState::kSwizzle.get(impl(texture).readDescriptor[0]);
+        };
+        ASSERT_EQ(
+            channels(part),
+            channels(device->newTextureWithDescriptor({.pixelFormat = outer.pixelFormat, .swizzle = outer.swizzle})));
         for (const Texture* texture : {&t, &impl(part)}) {
             if (texture->hardware.dimension == TextureDimension::Two && !texture->format->isBlockCompressed()) {
                 ASSERT_NO_FATAL_FAILURE(expectLayersForBlits(*texture));

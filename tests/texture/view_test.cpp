@@ -255,10 +255,13 @@ TEST_F(TextureViews, PoolSlotsHoldTheWordsOfTheEquivalentView) {
               wordsOf(buffer->newTextureWithDescriptor(rows, 4096, 512)));
     EXPECT_EQ(slot(pool->setTextureViewFromBuffer(buffer.get(), rows, 4112, 512, 1)), nullSlot());
 
-    // Overlapping runs move as a whole.
-    const std::array before{slot(100000), slot(100001), slot(100002), slot(100003)};
-    EXPECT_EQ(pool->copyResourceViewsFromPool(*pool, {0, 4}, 1), 100001u);
-    EXPECT_EQ((std::array{slot(100001), slot(100002), slot(100003), slot(100004)}), before);
+    // Overlapping runs move as a whole, either way.
+    const auto run = [&](uint64_t first) { return std::array{slot(first), slot(first + 1), slot(first + 2)}; };
+    const auto before = run(100001);
+    EXPECT_EQ(pool->copyResourceViewsFromPool(*pool, {1, 3}, 2), 100002u);
+    EXPECT_EQ(run(100002), before);
+    EXPECT_EQ(pool->copyResourceViewsFromPool(*pool, {2, 3}, 0), 100000u);
+    EXPECT_EQ(run(100000), before);
 
     const sys::Recorder misuse;
     const TextureSlotContents beyond = slot(100008);
