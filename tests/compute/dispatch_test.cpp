@@ -382,6 +382,7 @@ TEST_F(Dispatch, ThePassHasRoomForTheRaysOfEachOfItsKernels) {
     };
     EXPECT_LT(pagesFor({kernels[0]}), pagesFor({kernels[1]}));
     EXPECT_EQ(pagesFor({kernels[1], kernels[0]}), pagesFor({kernels[1]}));
+    EXPECT_EQ(pagesFor({kernels[0], kernels[1]}), pagesFor({kernels[1]}));
 }
 
 TEST_F(Dispatch, TelemetryLearnsWhatEachEncoderUsed) {

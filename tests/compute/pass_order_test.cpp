@@ -360,6 +360,10 @@ TEST_F(PassOrder, IndirectSizesAreReadBehindWhatTheyWaitFor) {
         work.dispatchIndirectly(128);
     };
     check("progress", {{{Concurrent}, body}});
+    check("a barrier that may be jumped over", {{{Concurrent}, [](Work& work) {
+                                                     work.ifSo([&] { work.barrier(); });
+                                                     work.dispatchIndirectly(64);
+                                                 }}});
     check("progress in a section", {{{Concurrent}, [&](Work& work) {
                                          work.beginVirtualSubstream();
                                          work.dispatch(2);
@@ -464,7 +468,11 @@ TEST_F(PassOrder, AnyLaneWaitsForWhatItIsTold) {
                             [&] { dice.flip() ? work->insertSplit() : work.dispatch(++number); },
                             [&] { depth > 1 || isInSection ? work.dispatch(++number) : lanes(); },
                             [&] { depth > 1 || isInSection ? work.dispatch(++number) : lanes(); },
-                            [&] { depth > 1 || !dice.oneIn(4) ? work.dispatch(++number) : work.repeat(inner); },
+                            [&] {
+                                depth > 1 || !dice.oneIn(4) ? work.dispatch(++number)
+                                : dice.flip()               ? work.repeat(inner)
+                                                            : work.ifSo(inner);
+                            },
                             [&] {
                                 work.signalProgress(++progress);
                                 switchSubstream();

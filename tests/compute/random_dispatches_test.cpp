@@ -71,6 +71,7 @@ struct Kernel {
         uint32_t slot = 0;
         uint32_t words = 1;
     };
+    bool keepsThreadgroups() const { return seesThreadgroups || takesMemory || ownMemory != 0; }
     std::vector<Constant> constants() const {
         using enum ConstantKind;
         std::vector<Constant> all{{GridWidth},           {GridHeight},        {GridDepth},         {ImageblockBytes},
@@ -117,6 +118,7 @@ const Kernel kKernels[] = {
     {.more = "program: {base_spill_bytes: 64, spill_bytes: 320}"},
     {.callStackDepth = 8, .more = "program: {base_spill_bytes: 64, spill_bytes: 320}"},
     {.seesThreadgroups = false, .more = kResizable},
+    {.more = "arch: {compute: {allows_threadgroup_size_optimization: true}}, program: {special_registers: [48]}"},
     {.seesThreadgroups = false, .takesMemory = true, .more = kResizable},
     {.seesThreadgroups = false, .ownMemory = 64, .more = kResizable},
     {.takesMemory = true, .ownMemory = 32, .more = "program: {lm_spill_bytes: 8}"},
@@ -406,8 +408,7 @@ protected:
         for (size_t axis = 0; axis < grid.size(); ++axis) {
             EXPECT_EQ(launch.threadsPerGrid[axis], grid[axis] * (step.work == kThreadgroups ? threadgroup[axis] : 1));
         }
-        const Kernel& kernel = kernelOf(step);
-        if (kernel.seesThreadgroups || kernel.takesMemory || kernel.ownMemory != 0) {
+        if (kernelOf(step).keepsThreadgroups()) {
             EXPECT_EQ(launch.threadsPerThreadgroup, threadgroup);
         }
     }
@@ -420,6 +421,7 @@ protected:
             arguments = chosen->second.arguments;
             std::ranges::copy(chosen->second.threadsPerThreadgroup, threadgroup.begin());
             EXPECT_EQ(chosen->second.isThreadsDispatch, step.work == kIndirectThreads);
+            EXPECT_FALSE(kernelOf(step).keepsThreadgroups());
         }
         EXPECT_EQ(arguments, sizes->gpuAddress() + 4 * step.variation);
         EXPECT_TRUE(step.work == kIndirectThreads || threadgroup == toExtent(step.threadgroup()));

@@ -123,7 +123,7 @@ private:
     void orderAnyhow(Part& part, auto& encoder, auto... options) {
         part.waitsForTiles = dice.oneIn(3);
         if (part.waitsForTiles) {
-            encoder.barrierAfterQueueStages(NYQStageTile, NYQStageAll, options...);
+            encoder.barrierAfterQueueStages(NYQStageTile, NYQStageAll & ~NYQStageTile, options...);
         }
     }
 
