@@ -554,6 +554,9 @@ TEST_F(BuilderCommands, RefitBySubtreeOrByLevel) {
         EXPECT_THAT((motion.at<std::array<uint64_t, 3>>(firstLevel + 40 * (level - 1) + 16)),
                     ElementsAre(120, 128 + 4 * level, level < upperLevels ? 8 : 1));
     }
+    for (uint32_t launch = 1; launch <= 15; ++launch) {
+        EXPECT_EQ(motion.at(motion.launches.at(launch).buffers[10]), 15 - launch) << "from the leaves up to the root";
+    }
     EXPECT_FALSE(motion.first(116).alternative);
 
     const Pass scene = refit(instances(10, kRefit, 2), nullptr, 0);

@@ -159,7 +159,8 @@ std::vector<Setter<AnyEncoder>> setters() {
          "viewport[7]=C1200000"},
         {[](To encoder) { encoder.setScissorRect({32, 33, 5, 6}); },
          "scissor[0]=200025 scissor[1]=210027 viewport[1]=80010001 viewport[2]=10001"},
-        // Whole tiles need no scissor test, unless one edge lies inside them.
+        // The whole target needs no scissor test, nor do whole tiles, unless one edge lies inside them.
+        {[](To encoder) { encoder.setScissorRect({0, 0, 100, 50}); }, "tests[1]=200 viewport[1]=80000003"},
         {[](To encoder) { encoder.setScissorRect({32, 0, 32, 32}); },
          "tests[1]=200 viewport[1]=80010001 viewport[2]=0"},
         {[](To encoder) { encoder.setScissorRect({33, 0, 31, 32}); },
