@@ -118,16 +118,24 @@ TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding
 }
 
 TEST_F(PipelineMistakes, ANewerPipelineTakesItsDepthFormatFromThePass) {
+    const auto compiler = device->newCompilerWithDescriptor({}, nullptr);
     NYQ4RenderPipelineDescriptor descriptor;
     descriptor.vertexFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "place");
     descriptor.fragmentFunctionDescriptor = std::make_shared<NYQ4LibraryFunctionDescriptor>(library, "shade");
     descriptor.colorAttachments[0].pixelFormat = RGBA8;
-    const auto pipeline =
-        device->newCompilerWithDescriptor({}, nullptr)->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr);
+    const auto pipeline = compiler->newRenderPipelineStateWithDescriptor(descriptor, {}, nullptr);
     EXPECT_THAT(reportsOf(pipeline, passWith(RGBA8, D32)), IsEmpty());
     EXPECT_THAT(reportsOf(pipeline, passWith(RGBA8, Invalid)), IsEmpty());
     EXPECT_THAT(reportsOf(pipeline, passWith(RGBA16F, D32)),
                 ElementsAre(misfit("color attachment 0", "pixel format 70", "115")));
+
+    NYQ4RenderPipelineDescriptor open = descriptor;
+    open.colorAttachments[0].pixelFormat = NYQPixelFormatUnspecialized;
+    open.rasterSampleCount = 4;
+    const auto general = compiler->newRenderPipelineStateWithDescriptor(open, {}, nullptr);
+    EXPECT_THAT(reportsOf(compiler->newRenderPipelineStateBySpecializationWithDescriptor(descriptor, *general, nullptr),
+                          passWith(RGBA8, D32)),
+                IsEmpty());
 }
 
 }  // namespace

@@ -63,6 +63,7 @@ bool RenderPipeline::deriveBySpecialization(Device& device, const RenderPipeline
                                             const NYQ4DrawPipelineDescriptor& descriptor) {
     copyStateAndFunctionsFromOriginal(device, source);
     specializableState->specialize(descriptor);
+    sample_count = specializableState->rasterSampleCount;
     if (specializableState->mode == RenderTargetMode::Identity) {
         for (size_t i = 0; i < specializableState->formats.size(); ++i) {
             takeColorFormat(i, specializableState->formats[i]);
