@@ -142,9 +142,8 @@ void ZQVQ7TFamilyArgumentTable_nyqnext::setSamplerState(uint64_t resourceID, uin
     if (!checkIndex(index, usableSlots(_impl.samplers_, FixedArgumentTable::kSamplers), "sampler slots")) {
         return;
     }
-    SamplerArgument& record = _impl.samplers_[index];
-    record.handle = resourceID;
-    record.word = Device::of(*device()).samplerHeap.readOrZero<uint64_t>(resourceID);
+    const auto entry = Device::of(*device()).samplerHeap.readOrZero<SamplerEntry>(resourceID);
+    _impl.samplers_[index] = {resourceID, entry.word, entry.borderColor};
     _impl.noteChange();
 }
 

@@ -14,7 +14,9 @@ protected:
 };
 
 TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
-    const auto sampler = device->newSamplerStateWithDescriptor({});
+    const auto sampler = device->newSamplerStateWithDescriptor({.borderColor = NYQSamplerBorderColor::Custom,
+                                                                .customBorderColorValue = {1, 2, 3, 4},
+                                                                .pixelFormat = NYQPixelFormat::RGBA32UI});
     table->setAddress(0x1000, 24, 1);
     table->setSamplerState(sampler->gpuResourceID(), 0);
     const ArgumentSections sections = impl.sections(nullptr);
@@ -23,8 +25,9 @@ TEST_F(ArgumentTable, HoldsItsSectionsInOneBlock) {
     EXPECT_EQ(sections.base(SectionType::AttributeStrides), block + 176);
     EXPECT_EQ(loadUnaligned<uint32_t>(block + 180), 24u);
     EXPECT_EQ(loadUnaligned<TextureWords>(block + 16 + 64), core.nullTexture.readDescriptor);
-    EXPECT_EQ((loadUnaligned<std::array<uint64_t, 2>>(block + 144)),
-              (std::array{sampler->gpuResourceID(), ZQVQ7TFamilySampler::implOf(*sampler).word()}));
+    EXPECT_EQ((loadUnaligned<std::array<uint64_t, 4>>(block + 144)),
+              (std::array{sampler->gpuResourceID(), ZQVQ7TFamilySampler::implOf(*sampler).word(), uint64_t{2} << 32 | 1,
+                          uint64_t{4} << 32 | 3}));
 
     const auto withoutStrides = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1});
     withoutStrides->setAddress(0x2000, 24, 0);

@@ -11,7 +11,7 @@ SamplerGen3::SamplerGen3(Mempool& samplerHeap, const SamplerDescriptor& descript
       borderColor_(SamplerStateEncoderGen4::encodeBorderColor(descriptor)),
       slot_(samplerHeap, 1, resourceIndex) {
     if (slot_) {
-        slot_.write(word());
+        slot_.write(SamplerEntry{word(), borderColor_});
     }
 }
 

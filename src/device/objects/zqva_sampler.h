@@ -6,6 +6,12 @@
 
 namespace ZQV {
 
+/// What the heap holds of a sampler.
+struct SamplerEntry {
+    uint64_t word;
+    std::array<uint32_t, 4> borderColor;
+};
+
 class SamplerGen3 {
 public:
     /// A `resourceIndex` of 0 takes any free slot.
