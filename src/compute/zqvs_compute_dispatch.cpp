@@ -277,7 +277,8 @@ void ComputeContext::sizeLocalMemory(const ProgramView& view, const CDM::Launch&
     }
     if (launch.kind == DispatchKind::IndirectThreads) [[unlikely]] {
         // The GPU chooses the threadgroup, which may be the largest that the kernel can run.
-        bytes = std::min(bytes + pipeline_->localSpillBytes(pipeline_->max_wg_size), kMaxThreadgroupMemory);
+        bytes = std::max(bytes,
+                         std::min(bytes + pipeline_->localSpillBytes(pipeline_->max_wg_size), SpecLM::kMaxLocalMemory));
     } else {
         bytes += pipeline_->localSpillBytes(arguments_.dispatch.totalThreads);
     }

@@ -92,6 +92,7 @@ const Mistake kWideNumbers[] = {
          encoder->setThreadgroupMemoryLength(32 * KiB + 64, 0);
          encoder->setThreadgroupMemoryLength(32 * KiB, 1);
          encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
+         encoder->dispatchThreadsWithIndirectBuffer(app.buffer.get(), 0);
          encoder->setThreadgroupMemoryLength(32 * KiB, 0);
          encoder->dispatchThreadgroups({1, 1, 1}, {32, 1, 1});
          encoder->endEncoding();
@@ -101,6 +102,7 @@ const Mistake kWideNumbers[] = {
       "setImageblockWidth to 64 x 32 has no effect: an image block has up to 1024 pixels",
       "setSubstream at index 2 has no effect: there are 2 substreams",
       "setThreadgroupDistributionModeWithClusterGroupIndex at index 256 has no effect: there are 256 cluster groups",
+      "A dispatch with 65600 bytes of threadgroup memory has no effect: there are 32768",
       "A dispatch with 65600 bytes of threadgroup memory has no effect: there are 32768"},
      1},
     {"OfIndirectCommands",

@@ -470,7 +470,7 @@ TEST_F(Dispatch, AKernelThatSpillsGetsMemoryForEveryThreadgroupThatTheGPUMayChoo
         return granules;
     };
     EXPECT_THAT(launches("program: {lm_spill_bytes: 8}"), ElementsAre(8, 128));
-    EXPECT_THAT(launches("program: {lm_spill_bytes: 80}"), ElementsAre(80, 512)) << "a core has no more";
+    EXPECT_THAT(launches("program: {lm_spill_bytes: 80}"), ElementsAre(80, 0)) << "0 stands for all 64 KiB of a core";
 }
 
 struct OptimizerRun {
