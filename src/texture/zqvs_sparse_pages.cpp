@@ -47,6 +47,19 @@ public:
                 texture_.hardware.is3D() ? clipAxis(origin.z, size.depth, texture_.levelDepth(level_)) : 1};
     }
 
+    /// The smaller levels of a volume lack its later slices, so the tail has fewer tiles there.
+    bool hasTile(NYQOrigin tile) const {
+        if (!isTail_ || !texture_.hardware.is3D()) {
+            return true;
+        }
+        uint32_t end = level_;
+        while (end < texture_.layoutLevelCount && tile.z < texture_.levelDepth(end)) {
+            ++end;
+        }
+        const uint64_t bytes = texture_.getLevelOffset(end) - texture_.getLevelOffset(level_);
+        return end == texture_.layoutLevelCount || tile.x * texture_.requestedSparsePageSize < bytes;
+    }
+
     /// Nothing where a tile reaches over the edge of its level.
     std::optional<uint32_t> pageIndex(TilePage at) const {
         const auto x = narrow<uint32_t>(at.tile.x);
@@ -147,7 +160,11 @@ SparsePageRuns pageRunsOfUpdate(const TextureLayout& texture,
     }
     uint32_t heapPage = static_cast<uint32_t>(operation.heapOffset) * level->pagesPerTile();
     forEachPage(tiles, level->pagesPerTile(), [&](TilePage at) {
-        if (const std::optional<uint32_t> page = level->pageIndex(at.from(region.origin))) {
+        const TilePage place = at.from(region.origin);
+        if (!level->hasTile(place.tile)) {
+            return;
+        }
+        if (const std::optional<uint32_t> page = level->pageIndex(place)) {
             appendPage(runs, operation.mode == NYQSparseMappingMode::Map, heapPage, *page);
         }
         ++heapPage;

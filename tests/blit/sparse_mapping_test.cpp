@@ -410,6 +410,19 @@ TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {
                                                                   request.heapPageEntry);
     };
     EXPECT_THAT(each(blits, summary), ElementsAre(std::tuple(4, 14, 2, entryOf(3)), std::tuple(4, 0, 3, entryOf(5))));
+
+    NYQTextureDescriptor descriptor = slices(512, 64);
+    descriptor.textureType = NYQTextureType::Type3D;
+    descriptor.depth = std::exchange(descriptor.arrayLength, 1) * 2;
+    const auto volume = newPlacementTexture(descriptor);
+    const uint64_t tailPages = volume->tailSizeInBytes() / 65536;
+    uint64_t mapped = 0;
+    for (const DecodedBlit& blit : resourceState([&](auto& e) {
+             e.updateTextureMapping(volume.get(), Map, {{}, {tailPages, 1, 8}}, 0, 0, pages.get(), 0);
+         })) {
+        mapped += blit.recordAt<Inputs>(0).tileCount();
+    }
+    EXPECT_EQ(mapped, tailPages);
 }
 
 TEST_F(SparseMappingTest, TheNewerQueueMapsTier2TexturesOnTheGPU) {

@@ -93,6 +93,13 @@ TEST(SparsePagesTest, MappingEveryLevelCoversEachPixelsPageOnce) {
     }
 }
 
+TEST(SparsePagesTest, TheTailOfAVolumeFitsIntoItsSize) {
+    const TextureLayout texture = tier1(512, 64, 10, 65536, 8, NYQTextureType::Type3D);
+    ASSERT_EQ(texture.firstMipInTail(true), 0u);
+    const SparsePageRuns runs = pageRunsOfUpdate(texture, {kMap, {{}, {999, 1, 8}}});
+    EXPECT_LE((runs.back().sourcePage + runs.back().pageCount) * kTileBytes, texture.tailSize(true, false));
+}
+
 TEST(SparsePagesTest, ARegionIsMappedAndCopiedAsItsTilesAreOneByOne) {
     using Pages = std::vector<std::pair<uint32_t, uint32_t>>;
     const auto append = [](Pages& pages, const SparsePageRuns& runs) {

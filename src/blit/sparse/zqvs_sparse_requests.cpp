@@ -244,17 +244,22 @@ uint64_t SparseMapper::issueLevel(const SparseRequest& request, Piece piece, boo
     return piece.firstPage;
 }
 
-/// The region's x range counts the pages of the tail's levels, laid end to end.
+/// The region's x range counts the pages of the tail's levels, laid end to end. The smaller levels of a volume lack its
+/// later slices, and take no pages there.
 uint64_t SparseMapper::issuePlacedTail(const SparseRequest& request, const Piece& piece) {
     const Texture& texture = request.source.impl();
     const SparseGeometry geometry = texture.sparseGeometry();
     const uint32_t lastLevel = std::min(geometry.firstTailLevel, geometry.levelCount - 1);
+    const auto hasSlice = [&](const SparseRequest::Place& place) {
+        return !texture.hardware.is3D() || place.slice < depthOf(place);
+    };
     const uint64_t begin = piece.source.origin.x;
     const uint64_t end = begin + std::min(piece.size.width, UINT64_MAX - begin);
     const bool runsDown = texture.width < texture.height;
 
     Piece part = piece;
-    for (uint64_t page = 0; part.source.level <= lastLevel && page < end; ++part.source.level) {
+    for (uint64_t page = 0; part.source.level <= lastLevel && page < end && hasSlice(part.source);
+         ++part.source.level) {
         const uint64_t nextPage = page + pagesOfLevel(texture, geometry, narrow<uint32_t>(part.source.level));
         if (const uint64_t first = std::max(begin, page), stop = std::min(end, nextPage); first < stop) {
             part.source.origin = runsDown ? NYQOrigin{0, first - page, 0} : NYQOrigin{first - page, 0, 0};
