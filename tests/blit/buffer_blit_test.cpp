@@ -378,6 +378,17 @@ TEST_F(BufferBlitTest, TheFirstCommandOfAnEncoderTakesItsStartSampleAndTheLastIt
     const Ref<NYQCounterSampleBuffer> samples = newSampleBuffer();
     const auto tensor = newTensor({4});
     const auto copyTensor = [&](auto& e) { e.copyFromTensor(tensor.get(), {{0}, {4}}, tensor.get(), {{0}, {4}}); };
+    const auto expectSamples = [&] {
+        std::vector<uint32_t> starts;
+        for (const test::KernelCommand& command : segments()) {
+            starts.push_back(command.record<ZQVComputeCommandRec>().counterStartIndex);
+        }
+        EXPECT_EQ(starts.at(0), 2u);
+        EXPECT_EQ(std::ranges::count(starts, 2u), 1);
+        const test::KernelCommand last = segments().back();
+        EXPECT_EQ(last.record<ZQVComputeCommandRec>().counterEndIndex, 3u);
+        EXPECT_TRUE(last.usageOf(last.record<ZQVComputeCommandRec>().counterBufferId));
+    };
     for (const bool copiesBefore : {false, true}) {
         for (const bool copiesBehind : {false, true}) {
             classic(
@@ -387,17 +398,15 @@ TEST_F(BufferBlitTest, TheFirstCommandOfAnEncoderTakesItsStartSampleAndTheLastIt
                     copiesBehind ? copyOnce(e) : void();
                 },
                 {{{{samples, 2, 3}}}});
-            std::vector<uint32_t> starts;
-            for (const test::KernelCommand& command : segments()) {
-                starts.push_back(command.record<ZQVComputeCommandRec>().counterStartIndex);
-            }
-            EXPECT_EQ(starts[0], 2u);
-            EXPECT_EQ(std::ranges::count(starts, 2u), 1);
-            const test::KernelCommand last = segments().back();
-            EXPECT_EQ(last.record<ZQVComputeCommandRec>().counterEndIndex, 3u);
-            EXPECT_TRUE(last.usageOf(last.record<ZQVComputeCommandRec>().counterBufferId));
+            expectSamples();
         }
     }
+    classic([](auto&) {}, {{{{samples, 2, 3}}}});
+    expectSamples();
+    const Ref<NYQCommandBuffer> mappings = queue->commandBuffer();
+    mappings->resourceStateCommandEncoderWithDescriptor({{{{samples, 2, 3}}}})->endEncoding();
+    mappings->commit();
+    expectSamples();
 
     // The second goes on where the first has left off.
     const Ref<NYQCommandBuffer> commandBuffer = queue->commandBuffer();

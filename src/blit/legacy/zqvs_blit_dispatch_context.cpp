@@ -86,8 +86,9 @@ void BlitDispatchContext::encodeFences(bool final) {
 }
 
 void BlitDispatchContext::commit() {
+    const bool hasSamplesLeft = counterSampling.storage && !context.isCommandOpen();
     endPreviousBlitCommand(true);
-    if (!waitFences_.empty() || !updateFences_.empty()) {
+    if (hasSamplesLeft || !waitFences_.empty() || !updateFences_.empty()) {
         beginComputePass();
         encodeBarrier();
         endPreviousBlitCommand(true);

@@ -52,7 +52,8 @@ public:
     }
     /// The waits go with whichever command ends next, the updates only with a final one.
     void endPreviousBlitCommand(bool final);
-    /// Ends the open command as a final one. Fences that no command has taken get one that holds only a barrier.
+    /// Ends the open command as a final one. Fences and samples that no command has taken get one that holds only a
+    /// barrier.
     void commit();
 
     /// Skips a command whose list has overflowed. False if the command is skipped, for whatever reason.
