@@ -81,8 +81,10 @@ void ZQVQ7TFamilyIndirectComputeCommand::recalculateThreadgroupOffsets() {
     arguments.threadgroupOffsets.back() = bytes | kThreadgroupOffsetFlag;
     bytes += memory.spillBytesPerThread * arguments.dispatch.totalThreads + memory.spillBytesOfSimdGroups;
     if (bytes > SpecLM::kMaxLocalMemory) {
-        sys::reportFailure("An indirect dispatch with %u bytes of threadgroup memory has only %u", bytes,
-                           SpecLM::kMaxLocalMemory);
+        if (!isEmpty(entry().threadsPerGrid)) {  // A reset leaves the threads of the last dispatch.
+            sys::reportFailure("An indirect dispatch with %u bytes of threadgroup memory has only %u", bytes,
+                               SpecLM::kMaxLocalMemory);
+        }
         bytes = SpecLM::kMaxLocalMemory;
     }
     arguments.threadgroupMemoryBytes = bytes;

@@ -255,6 +255,13 @@ TEST_F(IndirectCommands, AKernelSizesItsCommandsMemory) {
     command->setThreadgroupMemoryLength(65536 - 112, 2);
     const SpecLM expected = SpecLM{.hasLocalMemory = true}.setImageBlock(SpecLM::encodeImageBlockData(2, 1, 4, 8));
     EXPECT_EQ(loadUnaligned<uint64_t>(program), expected.encode());
+
+    // After a reset, the threads before it need no memory.
+    command->setThreadgroupMemoryLength(0, 2);
+    command->concurrentDispatchThreads({1024, 1, 1}, {1024, 1, 1});
+    command->reset();
+    command->setComputePipelineState(*indirectKernel("program: {lm_spill_bytes: 128}"));
+    command->concurrentDispatchThreads({64, 1, 1}, {64, 1, 1});
 }
 
 TEST_F(IndirectCommands, DrawsReadBackUntilTheyAreReset) {
