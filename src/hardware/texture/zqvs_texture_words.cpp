@@ -86,7 +86,7 @@ void encodeCompanions(TextureWords& words, const SurfaceFields& s, Siting unsubs
     }
     if (s.secondPlaneAddress != 0) {
         words[2] =
-            W::kSecondAddress(s.secondPlaneAddress >> W::kAddressShift) | W::kSecondStride(s.secondPlaneStride - 1);
+            W::kSecondAddress(s.secondPlaneAddress >> W::kAddressShift) | W::kSecondStride.low(s.secondPlaneStride - 1);
     } else {
         words[2] = W::kSecondAddress(s.metadataAddress >> W::kAddressShift);
     }
