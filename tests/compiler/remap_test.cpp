@@ -119,7 +119,9 @@ TEST(BindingRemap, BuffersGoWhereTheirStyleAndStageKeepThem) {
         {kIntersection, Intersection, 3, 0x82C00003},
     };
     for (const auto& [style, type, bindPoint, word] : cases) {
-        const Reply reply("buffer_table_bytes: 16, buffers: [{index: 2, slot: " + std::to_string(bindPoint) + "}]");
+        const Reply reply(
+            TestImage("buffer_table_bytes: 16, buffers: [{index: 2, slot: " + std::to_string(bindPoint) + "}]", "",
+                      type == Intersection ? "intersection: {}" : ""));
         EXPECT_EQ(ProgramBindingRemap(reply, type, {.style = style}).bufferWords[1], word) << bindPoint;
     }
 }
