@@ -431,7 +431,9 @@ TEST_F(ParallelEncoder, ItsPassRunsWithoutSubEncodersAndTakesLateStoreActions) {
     parallel->setColorStoreAction(NYQStoreAction::Store, 0);
     parallel->setColorStoreAction(NYQStoreAction::DontCare, 8);
     parallel->endEncoding();
+    const sys::Recorder reports;
     EXPECT_FALSE(commandBuffer->parallelRenderCommandEncoderWithDescriptor({}));
+    EXPECT_EQ(reports.failures().size(), 1u);
 
     const Commands commands = submit();
     ASSERT_THAT(drawNumbersOf(commands), ElementsAre(IsEmpty()));
@@ -521,7 +523,9 @@ TEST_F(NewerEncoder, DrawsTakeTheArgumentTableAsItThenIs) {
     resident->commit();
     const auto table = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
     addBuffer([&](NYQ4CommandBuffer& buffer) {
+        const sys::Recorder reports;
         EXPECT_FALSE(buffer.renderCommandEncoderWithDescriptor({}));
+        EXPECT_EQ(reports.failures().size(), 1u);
         const auto encoder = buffer.renderCommandEncoderWithDescriptor(pass);
         encoder->setArgumentTable(table.get(), NYQRenderStageVertex | NYQRenderStageFragment);
         for (const uint32_t address : {0x1234500, 0x6789A00}) {

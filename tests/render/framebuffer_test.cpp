@@ -113,11 +113,13 @@ TEST_F(Framebuffers, APassNeedsASizeAndASupportedSampleCount) {
     NYQRenderPassDescriptor pass = passWith(3, {});
     pass.renderTargetHeight = 20;
     EXPECT_EQ(sizeOf(pass), 100'020u);
+    const sys::Recorder reports;
     EXPECT_EQ(sizeOf({.defaultRasterSampleCount = 1}), 0u);
     EXPECT_EQ(sizeOf({.renderTargetWidth = 1, .renderTargetHeight = 16385, .defaultRasterSampleCount = 1}), 0u);
     for (const auto& [samples, size] : {std::pair{0u, 0u}, {4, 8'009}, {8, 0}}) {
         EXPECT_EQ(sizeOf({.renderTargetWidth = 8, .renderTargetHeight = 9, .defaultRasterSampleCount = samples}), size);
     }
+    EXPECT_EQ(reports.failures().size(), 4u);
 }
 
 TEST_F(Framebuffers, APassMayOnlyNameImagesThatItsTexturesHave) {
@@ -197,6 +199,7 @@ TEST_F(Framebuffers, NoPassStoresIntegersOf10BitsInCompressedLevels) {
 
 TEST_F(Framebuffers, NoPassTakesAFormatThatDoesNotSuitTheAttachment) {
     const std::tuple<uint32_t, Format, std::string> cases[] = {{2, Format::BC7_RGBA_UNORM, "color"},
+                                                               {0, Format::D32, "color"},
                                                                {kDepthAttachment, Format::RGBA8, "depth"},
                                                                {kStencilAttachment, Format::D32, "stencil"}};
     for (const auto& [index, format, role] : cases) {

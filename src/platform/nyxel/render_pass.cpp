@@ -1,5 +1,6 @@
 #include "hardware/isa/zqvs_state_instructions.h"
 #include "platform/nyxel/texture_images.h"
+#include "platform/system/log.h"
 
 #include <nyxel/device.h>
 #include <nyxel/render_pass.h>
@@ -41,14 +42,20 @@ bool NYQRenderPassDescriptor::validate(NYQDevice& device, uint64_t& width, uint6
         }
     }
 
+    const bool hasSize = sampleCount != 0 && countsAreSupported && smallestWidth <= kMaxTextureExtent &&
+                         smallestHeight <= kMaxTextureExtent;
+    if (!hasSize) {
+        sys::reportFailure(
+            "A render pass without attachments needs a size and a sample count that the device supports");
+    }
+
     const auto resolvesInside = [&](const NYQRenderPassAttachmentDescriptor& attachment) {
         const bool resolves = attachment.storeAction == NYQStoreAction::MultisampleResolve ||
                               attachment.storeAction == NYQStoreAction::StoreAndMultisampleResolve;
         return !resolves || !attachment.texture || !attachment.resolveTexture ||
                checkResolveSize(*attachment.resolveTexture, attachment.resolveLevel, smallestWidth, smallestHeight);
     };
-    const bool isValid = imagesExist && sampleCount != 0 && countsAreSupported && smallestWidth <= kMaxTextureExtent &&
-                         smallestHeight <= kMaxTextureExtent && std::ranges::all_of(colorAttachments, resolvesInside) &&
+    const bool isValid = imagesExist && hasSize && std::ranges::all_of(colorAttachments, resolvesInside) &&
                          resolvesInside(depthAttachment) && resolvesInside(stencilAttachment) &&
                          threadgroupMemoryLength <= ZQV::SpecLM::kMaxLocalMemory;
     width = isValid ? smallestWidth : 0;

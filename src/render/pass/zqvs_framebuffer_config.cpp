@@ -59,7 +59,7 @@ void AttachmentImage::track(ResourceGroupUsage& tracker) const {
 
 bool checkPassTextures(const NYQRenderPassDescriptor& pass) {
     const auto isDrawable = [](const TextureFormat& format) {
-        return format.drawBufferFormat != DrawBufferFormat::Invalid;
+        return format.drawBufferFormat != DrawBufferFormat::Invalid && !format.isDepthOrStencil();
     };
     const auto isStorable = [&](const NYQRenderPassColorAttachmentDescriptor& color) {
         return !color.texture ||
