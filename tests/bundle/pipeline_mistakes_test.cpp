@@ -115,6 +115,17 @@ TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding
         const auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor, nullptr);
         EXPECT_EQ(reportsOf(pipeline, passWith(RGBA8, D32)), c.reports);
     }
+
+    // A pipeline may leave out the last attachments, but not those before one that it draws to.
+    NYQRenderPassDescriptor pass = passWith(RGBA8, Invalid);
+    pass.colorAttachments[1] = pass.colorAttachments[0];
+    for (const size_t drawn : {0, 1}) {
+        NYQRenderPipelineDescriptor descriptor;
+        descriptor.vertexFunction = library->newFunctionWithName("place");
+        descriptor.fragmentFunction = library->newFunctionWithName("shade");
+        descriptor.colorAttachments[drawn].pixelFormat = RGBA8;
+        EXPECT_EQ(reportsOf(device->newRenderPipelineStateWithDescriptor(descriptor, nullptr), pass).size(), drawn);
+    }
 }
 
 TEST_F(PipelineMistakes, ANewerPipelineTakesItsDepthFormatFromThePass) {

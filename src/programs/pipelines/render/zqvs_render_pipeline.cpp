@@ -189,11 +189,13 @@ void RenderPipeline::takeTargetFormats(const NYQDrawPipelineDescriptor& descript
     }
     if (fragment_variant() && descriptor.colorAttachmentMappingState == NYQColorAttachmentMappingState::Identity) {
         bool hasColor = false;
-        for (size_t i = 0; i < descriptor.colorAttachments.size(); ++i) {
-            hasColor |= takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat);
-        }
-        if (!hasColor) {
-            target_formats[0] = NYQPixelFormat::Invalid;
+        for (size_t i = descriptor.colorAttachments.size(); i-- > 0;) {
+            // A target behind one that is left out lies elsewhere in the pixel than in the pass.
+            if (takeColorFormat(i, descriptor.colorAttachments[i].pixelFormat)) {
+                hasColor = true;
+            } else if (hasColor || i == 0) {
+                target_formats[i] = NYQPixelFormat::Invalid;
+            }
         }
     }
     if (descriptor.depthAttachmentPixelFormat != kDepthFormatOfPass) {
