@@ -388,12 +388,13 @@ TEST_F(SparseMappingTest, NoRequestLeavesItsTextures) {
                     e.updateTextureMapping(texture.get(), Map, tiles(0, 99, 1, 1), 0, 0);
                     e.updateTextureMapping(deep.get(), Map, {{0, 0, 60}, {1, 1, 5}}, 0, 0);
                     e.moveTextureMappingsFromTexture(texture.get(), 0, 0, {}, {1, 1, 1}, texture.get(), 4, 0, {});
+                    e.moveTextureMappingsFromTexture(texture.get(), 0, 0, {}, {1, 1, 1}, texture.get(), 0, 0, {0, 99});
                     e.getTextureAccessCounters(texture.get(), tiles(0, 0, 3, 1), 0, 0, false, small.get(), 0);
                     e.getTextureAccessCounters(texture.get(), {{}, {1ull << 62, 1, 1}}, 0, 0, false, small.get(), 0);
                     e.getTextureAccessCounters(deep.get(), tiles(0, 0, 1, 1), tail, 0, false, small.get(), 0);
                 }),
                 testing::IsEmpty());
-    EXPECT_EQ(log.failures().size(), 7);
+    EXPECT_EQ(log.failures().size(), 8);
 }
 
 TEST_F(SparseMappingTest, PlacedPagesFollowOneAnotherThroughTheTail) {

@@ -197,6 +197,10 @@ void SparseMapper::sparseTexture(const SparseRequest& request) {
         return isEmpty(request.size) ? void()
                                      : reportMappingOutside(request.source.origin, request.source.slice, level);
     }
+    if (const SparseRequest::Place& to = request.destination;
+        to.texture && describeTiles(request, piece, to).tileCount() == 0) {
+        return reportMappingOutside(to.origin, to.slice, to.level);
+    }
     if (request.isPlaced && request.type() == Type::Map &&
         !checkHeapPages(request.heap, request.firstHeapPage, tiles, texture.sparsePageSize)) {
         return;
