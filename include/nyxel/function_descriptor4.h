@@ -4,7 +4,6 @@
 
 #include <nyxel/binary_function.h>
 
-#include <algorithm>
 #include <memory>
 
 namespace nyxel {
@@ -24,21 +23,14 @@ struct NYQ4LibraryFunctionDescriptor final : NYQ4FunctionDescriptor {
     NYQ4LibraryFunctionDescriptor(Ref<NYQLibrary> library, std::string name)
         : library(std::move(library)), name(std::move(name)) {}
 
-    bool isEqual(const NYQ4FunctionDescriptor& any) const override {
-        const auto* other = dynamic_cast<const NYQ4LibraryFunctionDescriptor*>(&any);
-        return other && library == other->library && name == other->name;
-    }
+    bool isEqual(const NYQ4FunctionDescriptor& any) const override;
 
     Ref<NYQLibrary> library;
     std::string name;
 };
 
 struct NYQ4SpecializedFunctionDescriptor final : NYQ4FunctionDescriptor {
-    bool isEqual(const NYQ4FunctionDescriptor& any) const override {
-        const auto* other = dynamic_cast<const NYQ4SpecializedFunctionDescriptor*>(&any);
-        return other && areEqual(functionDescriptor, other->functionDescriptor) &&
-               specializedName == other->specializedName && constantValues == other->constantValues;
-    }
+    bool isEqual(const NYQ4FunctionDescriptor& any) const override;
 
     NYQ4FunctionDescriptorRef functionDescriptor{};  ///< Of a library's function or of a stitched one.
     std::string specializedName{};
@@ -46,11 +38,7 @@ struct NYQ4SpecializedFunctionDescriptor final : NYQ4FunctionDescriptor {
 };
 
 struct NYQ4StitchedFunctionDescriptor final : NYQ4FunctionDescriptor {
-    bool isEqual(const NYQ4FunctionDescriptor& any) const override {
-        const auto* other = dynamic_cast<const NYQ4StitchedFunctionDescriptor*>(&any);
-        return other && functionGraph == other->functionGraph &&
-               std::ranges::equal(functionDescriptors, other->functionDescriptors, areEqual);
-    }
+    bool isEqual(const NYQ4FunctionDescriptor& any) const override;
 
     NYQFunctionStitchingGraph functionGraph{};
     NYQ4FunctionDescriptors functionDescriptors{};

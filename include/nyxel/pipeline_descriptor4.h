@@ -59,6 +59,8 @@ struct NYQ4IndirectPipelineDescriptor : NYQ4PipelineDescriptor {
 };
 
 struct NYQ4ComputePipelineDescriptor : NYQ4IndirectPipelineDescriptor {
+    ~NYQ4ComputePipelineDescriptor() override;
+
     NYQ4FunctionDescriptorRef computeFunctionDescriptor{};
     NYQ4StaticLinkingDescriptor staticLinkingDescriptor{};
     bool supportBinaryLinking = false;
@@ -85,6 +87,8 @@ struct NYQ4DrawPipelineDescriptor : NYQ4IndirectPipelineDescriptor {
 };
 
 struct NYQ4RenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
+    ~NYQ4RenderPipelineDescriptor() override;
+
     NYQ4FunctionDescriptorRef vertexFunctionDescriptor{};
     NYQ4StaticLinkingDescriptor vertexStaticLinkingDescriptor{};
     bool supportVertexBinaryLinking = false;
@@ -93,6 +97,8 @@ struct NYQ4RenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
 };
 
 struct NYQ4MeshRenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
+    ~NYQ4MeshRenderPipelineDescriptor() override;
+
     NYQ4FunctionDescriptorRef objectFunctionDescriptor{};
     NYQ4FunctionDescriptorRef meshFunctionDescriptor{};
     NYQ4StaticLinkingDescriptor objectStaticLinkingDescriptor{};
@@ -110,6 +116,8 @@ struct NYQ4MeshRenderPipelineDescriptor : NYQ4DrawPipelineDescriptor {
 };
 
 struct NYQ4TileRenderPipelineDescriptor : NYQ4PipelineDescriptor {
+    ~NYQ4TileRenderPipelineDescriptor() override;
+
     NYQ4FunctionDescriptorRef tileFunctionDescriptor{};
     NYQ4StaticLinkingDescriptor staticLinkingDescriptor{};
     bool supportBinaryLinking = false;
