@@ -146,13 +146,25 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
 
     // The first attachment, of RGBA8.
     {"red", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kRed; },
-     [](Work& work) { work.fragmentKey.colorMaskState.redEnableBits = 0; }},
+     [](Work& work) {
+         work.fragmentKey.colorMaskState.redEnableBits = 0;
+         work.fragments.passMask = 0x1FFFE;
+     }},
     {"green", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kGreen; },
-     [](Work& work) { work.fragmentKey.colorMaskState.greenEnableBits = 0; }},
+     [](Work& work) {
+         work.fragmentKey.colorMaskState.greenEnableBits = 0;
+         work.fragments.passMask = 0x1FFFD;
+     }},
     {"blue", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kBlue; },
-     [](Work& work) { work.fragmentKey.colorMaskState.blueEnableBits = 0; }},
+     [](Work& work) {
+         work.fragmentKey.colorMaskState.blueEnableBits = 0;
+         work.fragments.passMask = 0x1FFFB;
+     }},
     {"alpha", [](auto& draw) { draw.colorAttachments[0].writeMask = Mask::kAll ^ Mask::kAlpha; },
-     [](Work& work) { work.fragmentKey.colorMaskState.alphaEnableBits = 0; }},
+     [](Work& work) {
+         work.fragmentKey.colorMaskState.alphaEnableBits = 0;
+         work.fragments.passMask = 7;
+     }},
     {"blending",
      [](auto& draw) {
          draw.colorAttachments[0] = {draw.colorAttachments[0].pixelFormat, NYQBlendingState::Enabled,
@@ -163,6 +175,7 @@ constexpr Member<NYQDrawPipelineDescriptor> kDraw[] = {
      [](Work& work) {
          work.fragmentKey.blendState[0] = {
              .enable = 1, .src = 3, .dst = 5, .srcA = 7, .dstA = 9, .equation = 4, .equationA = 2};
+         work.fragments.control |= FragmentControlBits::kPasstype(PassType::Translucent);
      }},
     {"sRGB", [](auto& draw) { draw.colorAttachments[0].pixelFormat = NYQPixelFormat::sRGBA8; },
      [](Work& work) {

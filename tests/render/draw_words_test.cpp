@@ -284,8 +284,9 @@ TEST_F(DrawWords, EachPipelineMemberChangesItsOwn) {
         {[](Descriptor it) { it.sampleCoverage = 0.5f; }, "pixel code pixel[4]=3F000000"},
         {[](Descriptor it) { it.sampleMask = 5; }, "pixel code pixel[5]=5"},
         {[](Descriptor it) { it.explicitVisibilityGroupID = 3; }, "fragment[4]=3"},
-        {[](Descriptor it) { it.colorAttachments[0].writeMask = NYQColorWriteMask::kRed; }, "pixel code"},
-        {[](Descriptor it) { it.colorAttachments[0].blendingState = NYQBlendingState::Enabled; }, "pixel code"},
+        {[](Descriptor it) { it.colorAttachments[0].writeMask = NYQColorWriteMask::kRed; }, "fragment[4]=1 pixel code"},
+        {[](Descriptor it) { it.colorAttachments[0].blendingState = NYQBlendingState::Enabled; },
+         "fragment[1]=20000200 pixel code"},
         {[](Descriptor it) { it.isAlphaToCoverageEnabled = true; }, "pixel code"},
         {[](Descriptor it) { it.label = "other"; }, ""},
     };

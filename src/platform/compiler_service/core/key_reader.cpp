@@ -80,6 +80,15 @@ KeySettings meshPipelineSettings(const State& state) {
     return {state.common, state.customBorderColor != 0, state.maxTotalThreadsPerThreadgroup, state.payloadMemoryLength};
 }
 
+constexpr uint32_t kAllComponents = 0xF;
+
+uint32_t writtenComponents(const ZQV::_ZQKColorMaskState& masks, unsigned target) {
+    const auto bitOf = [target](uint8_t mask) { return uint32_t{ZQV::testBit(mask, target)}; };
+    return bitOf(masks.maskUnknown) ? kAllComponents
+                                    : bitOf(masks.redEnableBits) | bitOf(masks.greenEnableBits) << 1 |
+                                          bitOf(masks.blueEnableBits) << 2 | bitOf(masks.alphaEnableBits) << 3;
+}
+
 }  // namespace
 
 std::optional<Key> Key::read(std::span<const uint8_t> stream) {
@@ -116,7 +125,7 @@ std::optional<Key> Key::read(std::span<const uint8_t> stream) {
 }
 
 KeySettings Key::settings() const {
-    const auto targets = static_cast<uint8_t>(record<ZQV::_ZQKDrawBufferState>(DrawBufferState).state.enabledBits);
+    const uint32_t targets = record<ZQV::_ZQKDrawBufferState>(DrawBufferState).state.enabledBits;
     switch (program_) {
         case Vertex: {
             const auto state = record<ZQV::_ZQKVertexContextStateZQP>(VertexState);
@@ -126,7 +135,13 @@ KeySettings Key::settings() const {
         case Tile: {
             const auto state = record<ZQV::_ZQKFragmentContextStateZQP>(FragmentState);
             const uint32_t maxThreads = record<ZQV::_ZQKTileState>(TileState).maxTotalThreadsPerThreadgroup;
-            return {state.common, state.customBorderColor != 0, maxThreads, 0, targets};
+            KeySettings settings{state.common, state.customBorderColor != 0, maxThreads};
+            for (const unsigned target : ZQV::SetBits(targets)) {
+                const uint32_t written = writtenComponents(state.colorMaskState, target) << 4 * target;
+                settings.writtenComponents |= written;
+                settings.blendedComponents |= state.blendState[target].enable ? written : 0;
+            }
+            return settings;
         }
         case Compute: {
             const auto state = record<ZQV::_ZQKComputeContextStateZQP>(ComputeState);
@@ -135,7 +150,13 @@ KeySettings Key::settings() const {
         case Object: return meshPipelineSettings(record<ZQV::_ZQKObjectContextStateZQP>(ObjectState));
         case Mesh: return meshPipelineSettings(record<ZQV::_ZQKMeshContextStateZQP>(MeshState));
         case DynamicLibrary: return {record<ZQV::_ZQKDynamicLibraryState>(DynamicLibraryConfig).common};
-        default: return {.renderTargets = targets};
+        default: {
+            KeySettings settings;
+            for (const unsigned target : ZQV::SetBits(targets)) {
+                settings.writtenComponents |= kAllComponents << 4 * target;
+            }
+            return settings;
+        }
     }
 }
 

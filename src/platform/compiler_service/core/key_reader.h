@@ -19,7 +19,9 @@ struct KeySettings {
     bool customBorderColor = false;
     uint32_t maxThreads = 0;
     uint32_t payloadBytes = 0;
-    uint8_t renderTargets = 0;
+    // Of a fragment function's render targets, four bits for each.
+    uint32_t writtenComponents = 0;
+    uint32_t blendedComponents = 0;
 };
 
 class Key {

@@ -144,13 +144,9 @@ private:
         return info.Finish();
     }
 
-    /// The program writes all four components of every render target.
     Offset<FragmentPassInfo> passInfo() {
-        uint64_t components = 0;
-        for (unsigned target = 0; target < ZQV::kMaxDrawBuffers; ++target) {
-            components |= ZQV::testBit(program_.settings.renderTargets, target) ? uint64_t{0xF} << 4 * target : 0;
-        }
-        return CreateFragmentPassInfo(builder_, false, 0, components);
+        return CreateFragmentPassInfo(builder_, false, program_.settings.blendedComponents,
+                                      program_.settings.writtenComponents);
     }
 
     Offset<FragmentLinkInfo> fragmentLinkInfo() {
