@@ -169,8 +169,8 @@ TEST_F(RenderPipelineWords, SpillFiguresFollowTheCallDepth) {
     descriptor.maxVertexCallStackDepth = descriptor.maxFragmentCallStackDepth = 4;
     EXPECT_GT(impl(make(descriptor)).vertex_spill_params.config.idealPagesRequired, shallow);
     EXPECT_THAT(wordsOf(impl(make(descriptor)).fragment_tile_spill_params), ElementsAre(1537, 17, 2, 6));
-    EXPECT_GT(IndirectPipelineNeeds::of(core).with([](auto& all) { return all.fragment.config.idealPagesRequired; }),
-              1537);
+    EXPECT_THAT(wordsOf(IndirectPipelineNeeds::of(core).with([](auto& all) { return all.fragmentPrograms; })),
+                ElementsAre(1537, 17, 2, 6));
 
     NYQTileRenderPipelineDescriptor tiles = tile(kProgram);
     tiles.maxCallStackDepth = 4;

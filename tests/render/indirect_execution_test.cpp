@@ -445,7 +445,7 @@ TEST_F(IndirectExecution, APassIsMarkedForTheCommandsPipelinesAsIfTheyWereBound)
         const ZQV3DCommandCommonRec& common = render.common;
         return std::to_array<uint64_t>({tiling.firstProgramFlag, tiling.cannotSplit, common.firstProgramFlag,
                                         common.memoryFlag, common.fragmentFlag, toUnderlying(common.fragmentFeature),
-                                        common.splitControl,
+                                        common.splitControl, common.spill.minimumPoolBytes,
                                         TileProgramWords::kPassControlMask.get(common.background.program.control)});
     };
     const struct {
@@ -457,6 +457,7 @@ TEST_F(IndirectExecution, APassIsMarkedForTheCommandsPipelinesAsIfTheyWereBound)
         {.fragment = "program: {sets_fragment_flag: true}"},
         {.fragment = "program: {accesses_memory: true}"},
         {.fragment = "written_buffers: [1]"},
+        {.fragment = "program: {base_spill_bytes: 4096, spill_bytes: 4096}"},
         {.fragment = "arch: {fragment: {explicit_lib: {slot_elements: [1]}}}"},
         {.visibilityGroup = 3},
     };

@@ -109,6 +109,14 @@ struct SpillParamsFragment {
     uint32_t clique_xlate_pages_required_minimal = 0;
     uint32_t coeff_pages_required_minimal = 0;
 
+    void mergeFrom(const SpillParamsFragment& other) {
+        for (const auto pages : {&SpillParamsFragment::clique_plus_coeff_pages_typical,
+                                 &SpillParamsFragment::clique_pages_required_minimal,
+                                 &SpillParamsFragment::clique_xlate_pages_required_minimal,
+                                 &SpillParamsFragment::coeff_pages_required_minimal}) {
+            this->*pages = std::max(this->*pages, other.*pages);
+        }
+    }
     bool operator==(const SpillParamsFragment&) const = default;
 };
 

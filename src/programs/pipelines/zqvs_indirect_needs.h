@@ -16,6 +16,7 @@ public:
     /// They only grow.
     struct Figures {
         SpillInfoGen3 compute, vertex, objectAndMesh, fragment;
+        SpillParamsFragment fragmentPrograms{};  ///< What the pass's tile memory is added to.
         RayPayloadSizeAlignImpl computePayload{}, geometryPayload{}, fragmentPayload{};
         ArgumentMask buffersWrittenByKernels{};
         PerRenderStage<ArgumentMask> buffersWritten{};

@@ -252,7 +252,11 @@ void IndirectRenderExecution::allowForAnyPipeline() {
         if (hasMeshDraws()) {
             raise(context_.pass_.geometry, figures.objectAndMesh);
         }
-        raise(context_.pass_.fragment, figures.fragment);
+        HardwarePass::Side& fragment = context_.pass_.fragment;
+        if (fragment.spill.checkSpillParamsForFragment(figures.fragmentPrograms, context_.tileSpillParams_)) {
+            context_.pass_.writeSpill(fragment);
+        }
+        raise(fragment, figures.fragment);
     });
 }
 

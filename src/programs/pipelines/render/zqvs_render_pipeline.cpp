@@ -37,13 +37,6 @@ void checkIndirectMeshSpills(SpillInfoGen3& spill, const RenderPipeline& pipelin
                                    .threads = threadsIn(geometry.mesh_tg_dims)});
 }
 
-/// What is allowed for the tile memory of a pass that is not known yet.
-SpillParamsTile leastTileNeeds(const SpillCoreFigures& cores) {
-    return {.tile_pages_typical = cores.preemptFormula ? 19u : 12u,
-            .tile_pages_required_minimal = 2,
-            .tile_xlate_pages_required_minimal = 1};
-}
-
 }  // namespace
 
 RenderPipeline::RenderPipeline(Device& device, std::unique_ptr<VertexProgramVariant> variant) {
@@ -298,8 +291,7 @@ void RenderPipeline::raiseIndirectNeeds(Device& device) const {
             figures.vertex.checkSpillParamsForVertex(vertex_spill_params);
         }
         if (fragment_variant()) {
-            figures.fragment.checkSpillParamsForFragment(fragment_tile_spill_params,
-                                                         leastTileNeeds(device.spillFigures));
+            figures.fragmentPrograms.mergeFrom(fragment_tile_spill_params);
         }
         for (const RenderStage which : kRenderStages) {
             SpillInfoGen3& spill = which == RenderStage::Vertex ? figures.vertex
