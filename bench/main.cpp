@@ -1,11 +1,12 @@
 #include "bench/yardstick.h"
 
+#include <map>
+#include <string>
 #include <vector>
 
 namespace {
 
-/// The library would print the cost in memcpy bytes as seconds, because it is computed as an inverted rate.
-class PlainCostReporter : public benchmark::BenchmarkReporter {
+class Reporter : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context& context) override { return display_->ReportContext(context); }
     void Finalize() override { display_->Finalize(); }
@@ -13,14 +14,36 @@ public:
     void ReportRuns(const std::vector<Run>& reports) override {
         std::vector<Run> runs = reports;
         for (Run& run : runs) {
+            // The library would print this cost as seconds, because it is computed as an inverted rate.
             if (const auto cost = run.counters.find("memcpy_bytes"); cost != run.counters.end()) {
                 cost->second.flags = benchmark::Counter::kDefaults;
             }
+            compareWithOneThread(run);
         }
         display_->ReportRuns(runs);
     }
 
 private:
+    /// Says of several threads how many times as fast they are as one, and how much more CPU time a unit takes.
+    void compareWithOneThread(Run& run) {
+        if (run.aggregate_unit == benchmark::kPercentage || run.aggregate_name == "stddev") {
+            return;
+        }
+        const Times times{run.GetAdjustedRealTime(), run.GetAdjustedCPUTime()};
+        Times& one = oneThread_[run.run_name.function_name + run.run_name.args + run.aggregate_name];
+        if (run.threads == 1) {
+            one = times;
+        } else if (one.real != 0) {
+            run.counters["speed_up"] = one.real / times.real;
+            run.counters["cpu_growth"] = times.cpu / one.cpu;
+        }
+    }
+
+    struct Times {
+        double real = 0;
+        double cpu = 0;
+    };
+    std::map<std::string, Times> oneThread_;
     benchmark::BenchmarkReporter* display_ = benchmark::CreateDefaultDisplayReporter();  // The library owns it.
 };
 
@@ -33,7 +56,7 @@ int main(int argc, char** argv) {
     if (benchmark::ReportUnrecognizedArguments(argc, argv)) {
         return 1;
     }
-    PlainCostReporter reporter;
+    Reporter reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
     benchmark::Shutdown();
 }

@@ -1,0 +1,379 @@
+// What several threads make of one device, each with a queue of its own. The time is that of a unit over all threads,
+// so it should fall as they become more, and the CPU time, which is the whole process's, should stay.
+#include "bench/loaded_device.h"
+
+#include <nyxel/nyxel.h>
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <barrier>
+#include <latch>
+#include <memory>
+
+namespace bench {
+namespace {
+
+using namespace nyxel;
+
+constexpr size_t kSubEncodersPerPass = 8;
+
+/// What the threads of a run have in common: as in an engine, the pipelines, and the heap that all of them fill.
+struct Shared {
+    explicit Shared(int threads) : meeting(threads), subEncoders(threads) {
+        renderDescriptor.vertexFunction = library->newFunctionWithName("vertex");
+        renderDescriptor.fragmentFunction = library->newFunctionWithName("fragment");
+        renderDescriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
+        renderPipeline = device->newRenderPipelineStateWithDescriptor(renderDescriptor, nullptr);
+        kernelDescriptor.computeFunction = library->newFunctionWithName("kernel");
+        kernel = device->newComputePipelineStateWithDescriptor(kernelDescriptor, nullptr);
+    }
+
+    Ref<NYQDevice> device = loadDevice();
+    Ref<NYQLibrary> library = device->newLibraryWithSource(R"({functions: [{name: "kernel", buffers: [0]},
+        {name: "vertex", type: Vertex, buffers: [0]}, {name: "fragment", type: Fragment}]})",
+                                                           nullptr);
+    NYQComputePipelineDescriptor kernelDescriptor;
+    Ref<NYQComputePipelineState> kernel;
+    NYQRenderPipelineDescriptor renderDescriptor;
+    Ref<NYQRenderPipelineState> renderPipeline;
+    Ref<NYQHeap> heap = device->newHeapWithDescriptor({.size = 256 << 20});
+
+    std::barrier<> meeting;
+    /// Of the pass that each thread has open.
+    std::vector<std::array<Ref<NYQRenderCommandEncoder>, kSubEncodersPerPass>> subEncoders;
+};
+
+/// Google Benchmark has no other place for it.
+std::unique_ptr<Shared> shared;
+
+/// A thread's own things, and its work in three frames at a time.
+struct Thread {
+    explicit Thread(int index) : index(index) {
+        auto target = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(NYQPixelFormat::RGBA8, 256, 256, false);
+        target.usage = NYQTextureUsageRenderTarget;
+        pass.colorAttachments[0].texture = device->newTextureWithDescriptor(target);
+        pass.colorAttachments[0].storeAction = NYQStoreAction::Store;
+    }
+
+    /// `encode` gets the command buffer.
+    void runCommandBuffer(auto encode) {
+        Ref<NYQCommandBuffer>& frame = frames[frameCount++ % frames.size()];
+        if (frame) {
+            frame->waitUntilCompleted();
+        }
+        frame = queue->commandBuffer();
+        encode(*frame);
+        frame->commit();
+    }
+
+    // Each dispatch or draw has another buffer than the one before.
+
+    void dispatch(NYQComputeCommandEncoder& encoder, int count) const {
+        encoder.setComputePipelineState(shared->kernel.get());
+        for (int i = 0; i < count; ++i) {
+            encoder.setBuffer(buffers[i % 2].get(), 0, 0);
+            encoder.dispatchThreadgroups({4, 2, 1}, {8, 8, 1});
+        }
+        encoder.endEncoding();
+    }
+    void draw(NYQRenderCommandEncoder& encoder, int count) const {
+        encoder.setRenderPipelineState(shared->renderPipeline.get());
+        for (int i = 0; i < count; ++i) {
+            encoder.setVertexBuffer(buffers[i % 2].get(), 0, 0);
+            encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
+        }
+        encoder.endEncoding();
+    }
+
+    Ref<NYQTexture> newTexture() const { return device->newTextureWithDescriptor({.width = 256, .height = 256}); }
+
+    const int index;
+    const Ref<NYQDevice> device = shared->device;
+    const Ref<NYQCommandQueue> queue = device->newCommandQueue();
+    const std::array<Ref<NYQBuffer>, 2> buffers{device->newBufferWithLength(1 << 20),
+                                                device->newBufferWithLength(1 << 20)};
+    const std::array<Ref<NYQTexture>, 2> textures{newTexture(), newTexture()};
+    NYQRenderPassDescriptor pass;
+    NYQComputePipelineDescriptor kernelDescriptor = shared->kernelDescriptor;
+    NYQRenderPipelineDescriptor renderDescriptor = shared->renderDescriptor;
+    std::array<Ref<NYQCommandBuffer>, 3> frames;
+    size_t frameCount = 0;
+};
+
+/// The same in the newer interface.
+struct NewerThread : Thread {
+    explicit NewerThread(int index) : Thread(index) {
+        const auto residency = device->newResidencySetWithDescriptor({});
+        for (const auto& buffer : buffers) {
+            residency->addAllocation(buffer.get());
+        }
+        residency->addAllocation(pass.colorAttachments[0].texture.get());
+        residency->commit();
+        newerQueue->addResidencySet(residency.get());
+        for (Frame& frame : newerFrames) {
+            frame = {device->newCommandAllocator(), device->newCommandBuffer()};
+        }
+    }
+
+    void runCommandBuffer(auto encode) {
+        const Frame& frame = newerFrames[frameCount++ % newerFrames.size()];
+        if (frameCount > newerFrames.size()) {
+            finished->waitUntilSignaledValue(frameCount - newerFrames.size(), /*milliseconds=*/10'000);
+            frame.allocator->reset();
+        }
+        frame.commandBuffer->beginCommandBufferWithAllocator(frame.allocator.get());
+        encode(*frame.commandBuffer);
+        frame.commandBuffer->endCommandBuffer();
+        newerQueue->commit(std::array{frame.commandBuffer.get()});
+        newerQueue->signalEvent(finished.get(), frameCount);
+    }
+
+    void dispatch(NYQ4ComputeCommandEncoder& encoder, int count) const {
+        encoder.setComputePipelineState(shared->kernel.get());
+        encoder.setArgumentTable(arguments.get());
+        for (int i = 0; i < count; ++i) {
+            arguments->setAddress(buffers[i % 2]->gpuAddress(), 0);
+            encoder.dispatchThreadgroups({4, 2, 1}, {8, 8, 1});
+        }
+        encoder.endEncoding();
+    }
+    void draw(NYQ4RenderCommandEncoder& encoder, int count) const {
+        encoder.setRenderPipelineState(shared->renderPipeline.get());
+        encoder.setArgumentTable(arguments.get(), NYQRenderStageVertex | NYQRenderStageFragment);
+        for (int i = 0; i < count; ++i) {
+            arguments->setAddress(buffers[i % 2]->gpuAddress(), 0);
+            encoder.drawPrimitives(NYQPrimitiveType::Triangle, 0, 3);
+        }
+        encoder.endEncoding();
+    }
+
+    struct Frame {
+        Ref<NYQ4CommandAllocator> allocator;
+        Ref<NYQ4CommandBuffer> commandBuffer;
+    };
+    const Ref<NYQ4CommandQueue> newerQueue = device->newNYQ4CommandQueue();
+    const Ref<NYQSharedEvent> finished = device->newSharedEvent();
+    const Ref<NYQ4ArgumentTable> arguments = device->newArgumentTableWithDescriptor({.maxBufferBindCount = 1}, nullptr);
+    std::array<Frame, 3> newerFrames;
+};
+
+/// Registers a case for 1, 2, 4 and 8 threads. `unit` is what each thread does again and again with its `Owner`.
+template <class Owner = Thread, class Unit>
+void onThreads(const std::string& name, Unit unit) {
+    const auto run = [unit](benchmark::State& state) {
+        Owner thread(state.thread_index());
+        for (int warmUp = 0; warmUp < 8; ++warmUp) {
+            unit(thread);
+        }
+        benchmark::IterationCount left = state.max_iterations;
+        for (auto _ : state) {
+            unit(thread);
+            if (--left == 0) {
+                shared->meeting.arrive_and_wait();  // The time is that of the slowest.
+            }
+        }
+        state.SetItemsProcessed(state.iterations());
+    };
+    benchmark::RegisterBenchmark(("threads/" + name).c_str(), run)
+        ->Setup([](const benchmark::State& state) { shared = std::make_unique<Shared>(state.threads()); })
+        ->Teardown([](const benchmark::State&) { shared.reset(); })
+        ->ThreadRange(1, 8)
+        ->UseRealTime()
+        ->MeasureProcessCPUTime()
+        ->Unit(benchmark::kMicrosecond);
+}
+
+/// A thread that makes objects and keeps the latest of them, so that each new one takes the place of an older one.
+template <size_t kLive>
+struct Maker : Thread {
+    using Thread::Thread;
+
+    void keep(Ref<NYQObject> object) {
+        if (!object) {
+            sys::crash("an object was refused");
+        }
+        live[made++ % kLive] = std::move(object);
+    }
+
+    std::array<Ref<NYQObject>, kLive> live;
+    size_t made = 0;
+};
+
+/// `make` gives an object, and gets its thread.
+template <size_t kLive = 32>
+void makeOnThreads(const std::string& name, auto make) {
+    onThreads<Maker<kLive>>("make/" + name, [make](Maker<kLive>& thread) { thread.keep(make(thread)); });
+}
+
+void registerCommandBuffers() {
+    for (const int count : {1, 1000}) {
+        const std::string suffix = "/" + std::to_string(count);
+        onThreads("dispatches" + suffix, [count](Thread& thread) {
+            thread.runCommandBuffer([&](auto& buffer) { thread.dispatch(*buffer.computeCommandEncoder(), count); });
+        });
+        onThreads("draws" + suffix, [count](Thread& thread) {
+            thread.runCommandBuffer(
+                [&](auto& buffer) { thread.draw(*buffer.renderCommandEncoderWithDescriptor(thread.pass), count); });
+        });
+        onThreads<NewerThread>("newer_dispatches" + suffix, [count](NewerThread& thread) {
+            thread.runCommandBuffer([&](auto& buffer) { thread.dispatch(*buffer.computeCommandEncoder(), count); });
+        });
+        onThreads<NewerThread>("newer_draws" + suffix, [count](NewerThread& thread) {
+            thread.runCommandBuffer(
+                [&](auto& buffer) { thread.draw(*buffer.renderCommandEncoderWithDescriptor(thread.pass), count); });
+        });
+    }
+}
+
+/// Each thread opens a pass and encodes a part of every thread's. A unit is a pass with 8 times 1,000 draws.
+void encodeParallelPass(Thread& thread) {
+    thread.runCommandBuffer([&](NYQCommandBuffer& commandBuffer) {
+        const auto parallel = commandBuffer.parallelRenderCommandEncoderWithDescriptor(thread.pass);
+        std::ranges::generate(shared->subEncoders[thread.index], [&] { return parallel->renderCommandEncoder(); });
+        shared->meeting.arrive_and_wait();
+        for (size_t part = 0; part < kSubEncodersPerPass; ++part) {
+            thread.draw(*shared->subEncoders[(thread.index + part) % shared->subEncoders.size()][part], 1000);
+        }
+        shared->meeting.arrive_and_wait();
+        shared->subEncoders[thread.index] = {};
+        parallel->endEncoding();
+    });
+}
+
+void registerCopies() {
+    constexpr int kCopies = 10;
+    onThreads("copies/buffer", [](Thread& thread) {
+        thread.runCommandBuffer([&](NYQCommandBuffer& commandBuffer) {
+            const auto encoder = commandBuffer.blitCommandEncoder();
+            for (int i = 0; i < kCopies; ++i) {
+                encoder->copyFromBuffer(thread.buffers[0].get(), 0, thread.buffers[1].get(), 0, 4096);
+            }
+            encoder->endEncoding();
+        });
+    });
+    onThreads("copies/texture", [](Thread& thread) {
+        thread.runCommandBuffer([&](NYQCommandBuffer& commandBuffer) {
+            const auto encoder = commandBuffer.blitCommandEncoder();
+            for (int i = 0; i < kCopies; ++i) {
+                encoder->copyFromTexture(thread.textures[0].get(), 0, 0, {}, {64, 64, 1}, thread.textures[1].get(), 0,
+                                         0, {});
+            }
+            encoder->endEncoding();
+        });
+    });
+    onThreads("upload", [pixels = std::vector<uint32_t>(256 * 256, 1)](Thread& thread) {
+        thread.textures[0]->replaceRegion({{}, {256, 256, 1}}, 0, 0, pixels.data(), 1024, 0);
+    });
+}
+
+/// New to every cache, as these are kept with the function objects.
+void renewFunctions(NYQRenderPipelineDescriptor& descriptor) {
+    descriptor.vertexFunction = shared->library->newFunctionWithName("vertex");
+    descriptor.fragmentFunction = shared->library->newFunctionWithName("fragment");
+}
+
+void registerPipelines() {
+    makeOnThreads("kernel_new", [](Thread& thread) {
+        thread.kernelDescriptor.computeFunction = shared->library->newFunctionWithName("kernel");
+        return thread.device->newComputePipelineStateWithDescriptor(thread.kernelDescriptor, nullptr);
+    });
+    makeOnThreads("kernel_cached", [](Thread& thread) {
+        return thread.device->newComputePipelineStateWithDescriptor(thread.kernelDescriptor, nullptr);
+    });
+    makeOnThreads("render_pipeline_new", [](Thread& thread) {
+        renewFunctions(thread.renderDescriptor);
+        return thread.device->newRenderPipelineStateWithDescriptor(thread.renderDescriptor, nullptr);
+    });
+    makeOnThreads("render_pipeline_cached", [](Thread& thread) {
+        return thread.device->newRenderPipelineStateWithDescriptor(thread.renderDescriptor, nullptr);
+    });
+}
+
+void registerResources() {
+    const NYQTextureDescriptor smallTexture{.width = 64, .height = 64};
+    makeOnThreads("buffer", [](Thread& thread) { return thread.device->newBufferWithLength(256); });
+    makeOnThreads("texture", [=](Thread& thread) { return thread.device->newTextureWithDescriptor(smallTexture); });
+    makeOnThreads("texture_view", [](Thread& thread) {
+        return thread.textures[0]->newTextureViewWithPixelFormat(NYQPixelFormat::RGBA8);
+    });
+    makeOnThreads("sampler", [](auto& thread) {
+        // Unlike every live one, that which it replaces included.
+        const size_t count = 2 * thread.live.size();
+        const size_t number = thread.index * count + thread.made % count;
+        return thread.device->newSamplerStateWithDescriptor({.lodMinClamp = static_cast<float>(number) / 64});
+    });
+    makeOnThreads("sampler_cached", [](Thread& thread) { return thread.device->newSamplerStateWithDescriptor({}); });
+    makeOnThreads("heap_buffer", [](Thread&) { return shared->heap->newBufferWithLength(256, 0); });
+    makeOnThreads("heap_texture", [=](Thread&) { return shared->heap->newTextureWithDescriptor(smallTexture); });
+    makeOnThreads<4>("large_texture", [](Thread& thread) {
+        return thread.device->newTextureWithDescriptor({.width = 1024, .height = 1024});
+    });
+
+    const NYQStructType members{{{0, 0, {NYQDataType::Pointer, {NYQArgumentType::Buffer}}},
+                                 {1, 8, {NYQDataType::Texture, {NYQArgumentType::Texture}}}}};
+    makeOnThreads("argument_buffer", [=](Thread& thread) {
+        const auto layout = thread.device->newIndirectArgumentBufferLayoutWithStructType(members);
+        const auto encoder = thread.device->newArgumentEncoderWithLayout(*layout);
+        auto argumentBuffer = thread.device->newBufferWithLength(encoder->encodedLength());
+        encoder->setArgumentBuffer(argumentBuffer.get(), 0);
+        encoder->setBuffer(thread.buffers[0].get(), 0, 0);
+        encoder->setTexture(thread.textures[0].get(), 1);
+        return argumentBuffer;
+    });
+}
+
+/// Asks for new render pipelines, all at once or one after the other.
+void loadingScreen(benchmark::State& state, bool atOnce) {
+    shared = std::make_unique<Shared>(1);
+    std::vector<NYQRenderPipelineDescriptor> descriptors(state.range(), shared->renderDescriptor);
+    std::vector<Ref<NYQRenderPipelineState>> pipelines(descriptors.size());
+    for (auto _ : state) {
+        state.PauseTiming();
+        std::ranges::fill(pipelines, nullptr);
+        std::ranges::for_each(descriptors, renewFunctions);
+        state.ResumeTiming();
+
+        std::latch missing(state.range());
+        for (size_t i = 0; i < descriptors.size(); ++i) {
+            if (atOnce) {
+                shared->device->newRenderPipelineStateWithDescriptor(descriptors[i], [&, i](auto pipeline, auto) {
+                    pipelines[i] = std::move(pipeline);
+                    missing.count_down();
+                });
+            } else {
+                pipelines[i] = shared->device->newRenderPipelineStateWithDescriptor(descriptors[i], nullptr);
+                missing.count_down();
+            }
+        }
+        missing.wait();
+    }
+    if (std::ranges::count(pipelines, nullptr) != 0) {
+        state.SkipWithError("a pipeline is missing");
+    }
+    state.SetItemsProcessed(state.iterations() * state.range());
+    pipelines.clear();
+    descriptors.clear();
+    shared.reset();
+}
+
+[[maybe_unused]] const bool registered = [] {
+    registerCommandBuffers();
+    onThreads("parallel_pass", encodeParallelPass);
+    registerCopies();
+    registerPipelines();
+    registerResources();
+    for (const bool atOnce : {false, true}) {
+        const std::string name = std::string("threads/loading_screen/") + (atOnce ? "at_once" : "one_by_one");
+        benchmark::RegisterBenchmark(name.c_str(), loadingScreen, atOnce)
+            ->Arg(250)
+            ->Arg(2000)
+            ->UseRealTime()
+            ->MeasureProcessCPUTime()
+            ->Unit(benchmark::kMillisecond);
+    }
+    return true;
+}();
+
+}  // namespace
+}  // namespace bench
