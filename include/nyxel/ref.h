@@ -87,6 +87,11 @@ public:
     explicit operator bool() const { return object_ != nullptr; }
 
     void reset() { Ref().swap(*this); }
+    /// Keeps the reference and forgets the object, which adopt() can take back.
+    T* leak() {
+        counted_ = nullptr;
+        return std::exchange(object_, nullptr);
+    }
     void swap(Ref& other) noexcept {
         std::swap(object_, other.object_);
         std::swap(counted_, other.counted_);

@@ -2,10 +2,16 @@
 
 #include "platform/system/log.h"
 
+#include <pthread.h>
+
+#include <queue>
+#include <thread>
+
 namespace nyxel::sys {
 namespace {
 
 constexpr uint32_t kContended = 1u << 31;
+constexpr int kSpins = 200;  ///< About a microsecond: longer than such a lock is held, and shorter than a sleep.
 
 struct ThreadState {
     uint32_t number = 0;
@@ -13,15 +19,56 @@ struct ThreadState {
 };
 [[gnu::tls_model("initial-exec")]] thread_local ThreadState thisThread;
 
+void pause() {
+#if defined(__x86_64__)
+    __builtin_ia32_pause();
+#endif
+}
+
+/// Hands out the lowest number that is free, so that the living threads have small ones.
+class ThreadNumbers {
+public:
+    /// Never destroyed: threads may end after main().
+    static ThreadNumbers& shared() {
+        static auto* numbers = new ThreadNumbers;
+        return *numbers;
+    }
+
+    void giveToThisThread() {
+        const std::lock_guard guard(mutex_);
+        if (free_.empty()) {
+            free_.push(++highest_);
+        }
+        thisThread.number = free_.top();
+        free_.pop();
+        pthread_setspecific(key_, this);
+    }
+
+private:
+    ThreadNumbers() {
+        pthread_key_create(&key_, [](void*) { shared().takeFromThisThread(); });
+    }
+
+    /// Runs after the thread's other destructors. If one of the host's still takes a lock, this runs once more.
+    void takeFromThisThread() {
+        const std::lock_guard guard(mutex_);
+        free_.push(std::exchange(thisThread.number, 0));
+    }
+
+    std::mutex mutex_;
+    pthread_key_t key_{};
+    std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> free_;
+    uint32_t highest_ = 0;
+};
+
+}  // namespace
+
 uint32_t threadNumber() {
-    static std::atomic<uint32_t> threadCount{0};
-    if (thisThread.number == 0) {
-        thisThread.number = threadCount.fetch_add(1, std::memory_order_relaxed) + 1;
+    if (thisThread.number == 0) [[unlikely]] {
+        ThreadNumbers::shared().giveToThisThread();
     }
     return thisThread.number;
 }
-
-}  // namespace
 
 bool UnfairLock::try_lock() {
     ++thisThread.lockCalls;
@@ -30,18 +77,27 @@ bool UnfairLock::try_lock() {
 }
 
 void UnfairLock::lock() {
-    if (try_lock()) {
-        return;
+    if (!try_lock()) {
+        lockContended(threadNumber());
     }
-    const uint32_t self = threadNumber();
+}
+
+void UnfairLock::lockContended(uint32_t self) {
+    for (int spin = 0; spin < kSpins; ++spin) {
+        uint32_t seen = word_.load(std::memory_order_relaxed);
+        if (seen == 0 && word_.compare_exchange_weak(seen, self, std::memory_order_acquire)) {
+            return;
+        }
+        if ((seen & ~kContended) == self) {
+            crash("a thread took a lock that it already holds");
+        }
+        pause();
+    }
     for (;;) {
         // A thread that has waited cannot know that it was the only one, so it keeps the contended bit.
         uint32_t seen = 0;
         if (word_.compare_exchange_strong(seen, self | kContended, std::memory_order_acquire)) {
             return;
-        }
-        if ((seen & ~kContended) == self) {
-            crash("a thread took a lock that it already holds");
         }
         if (word_.compare_exchange_strong(seen, seen | kContended, std::memory_order_relaxed)) {
             word_.wait(seen | kContended, std::memory_order_relaxed);
@@ -60,6 +116,45 @@ void UnfairLock::assertOwner() const {
     if ((word_.load(std::memory_order_relaxed) & ~kContended) != threadNumber()) {
         crash("the calling thread does not own the lock");
     }
+}
+
+ReadMostlyLock::Readers& ReadMostlyLock::ownReaders() {
+    return readers_[threadNumber() % readers_.size()];
+}
+
+// A reader counts itself and then looks for a writer; a writer shows itself and then looks for readers. Both do so in
+// one order that all threads agree on, so at least one of the two sees the other.
+void ReadMostlyLock::lock_shared() {
+    ++thisThread.lockCalls;
+    std::atomic<uint32_t>& count = ownReaders().count;
+    for (;;) {
+        count.fetch_add(1, std::memory_order_seq_cst);
+        if (!isWriting_.load(std::memory_order_seq_cst)) [[likely]] {
+            return;
+        }
+        count.fetch_sub(1, std::memory_order_release);
+        isWriting_.wait(true, std::memory_order_relaxed);
+    }
+}
+
+void ReadMostlyLock::unlock_shared() {
+    ownReaders().count.fetch_sub(1, std::memory_order_release);
+}
+
+void ReadMostlyLock::lock() {
+    writers_.lock();
+    isWriting_.store(true, std::memory_order_seq_cst);
+    for (const Readers& readers : readers_) {
+        for (int spin = 0; readers.count.load(std::memory_order_seq_cst) != 0; ++spin) {
+            spin < kSpins ? pause() : std::this_thread::yield();
+        }
+    }
+}
+
+void ReadMostlyLock::unlock() {
+    isWriting_.store(false, std::memory_order_release);
+    isWriting_.notify_all();
+    writers_.unlock();
 }
 
 uint64_t lockCallsOnThisThread() {
