@@ -1,6 +1,7 @@
 #include "blit/zqvs_blit_types.h"
 
 #include "hardware/texture/zqvs_sampler_descriptor.h"
+#include "platform/nyxel/report_names.h"
 #include "support/zqvs_diagnostics.h"
 
 namespace ZQV {
@@ -69,7 +70,7 @@ BlitImage::BlitImage(const NYQTexture& texture, const BlitViewParams& params, bo
       storedSamples(ZQVQ7TFamilyTexture::implOf(texture).sampleCount),
       view(ZQVQ7TFamilyTexture::implOf(texture).createTextureViewForBlit(params, &metadata_)) {
     if (!view.isValid() && !hasAlternative) {
-        ZQV_ERROR("Cannot blit a texture of pixel format %u", toUnderlying(texture.pixelFormat()));
+        ZQV_ERROR("Cannot blit a texture of pixel format %s", reportNameOf(texture.pixelFormat()).c_str());
     }
 }
 

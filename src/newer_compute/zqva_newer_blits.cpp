@@ -1,6 +1,7 @@
 // The newer compute encoder's blits. The shader back end dispatches them in the encoder's own pass; for the legacy
 // one, the pass makes way.
 #include "newer_compute/zqva_newer_compute_encoder.h"
+#include "platform/nyxel/report_names.h"
 #include "support/zqvs_diagnostics.h"
 
 #include <nyxel/render_pass.h>
@@ -116,7 +117,7 @@ void ZQVQ7TFamilyComputeContext_nyqnext::fillTextureWithColor(NYQTexture* textur
     const NYQPixelFormat format = pixelFormat.value_or(texture->pixelFormat());
     const size_t length = NYQPackColor(format, color, bytes);
     if (length == 0) {
-        return ZQV_ERROR("Cannot fill a texture with a colour of pixel format %u", toUnderlying(format));
+        return ZQV_ERROR("Cannot fill a texture with a colour of pixel format %s", reportNameOf(format).c_str());
     }
     fillTexture(texture, level, slice, region, bytes.data(), length);
 }

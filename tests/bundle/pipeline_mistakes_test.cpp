@@ -100,10 +100,10 @@ TEST_F(PipelineMistakes, FormatsThatDoNotFitThePassAreReportedOnceForEachBinding
     };
     const Case cases[] = {
         {RGBA8, D32, {}},
-        {RGBA16F, D32, {misfit("color attachment 0", "pixel format 115", "70")}},
-        {Invalid, D32, {misfit("color attachment 0", "no format", "70")}},
+        {RGBA16F, D32, {misfit("color attachment 0", "pixel format RGBA16F", "RGBA8")}},
+        {Invalid, D32, {misfit("color attachment 0", "no format", "RGBA8")}},
         {Invalid, D32, {}, false},
-        {RGBA8, Invalid, {misfit("depth attachment", "no format", "252")}},
+        {RGBA8, Invalid, {misfit("depth attachment", "no format", "D32")}},
         {NYQPixelFormatUnspecialized, D32, {}},
     };
     for (const Case& c : cases) {
@@ -138,7 +138,7 @@ TEST_F(PipelineMistakes, ANewerPipelineTakesItsDepthFormatFromThePass) {
     EXPECT_THAT(reportsOf(pipeline, passWith(RGBA8, D32)), IsEmpty());
     EXPECT_THAT(reportsOf(pipeline, passWith(RGBA8, Invalid)), IsEmpty());
     EXPECT_THAT(reportsOf(pipeline, passWith(RGBA16F, D32)),
-                ElementsAre(misfit("color attachment 0", "pixel format 70", "115")));
+                ElementsAre(misfit("color attachment 0", "pixel format RGBA8", "RGBA16F")));
 
     NYQ4RenderPipelineDescriptor open = descriptor;
     open.colorAttachments[0].pixelFormat = NYQPixelFormatUnspecialized;

@@ -1,6 +1,7 @@
 // The interface's names say what its pixel formats hold, so each record can be held against its name.
 #include "hardware/texture/zqvs_sampler_descriptor.h"
 #include "hardware/texture/zqvs_texture_format.h"
+#include "platform/nyxel/report_names.h"
 
 #include <gtest/gtest.h>
 
@@ -20,18 +21,15 @@ using Type = eZQVTextureFormatComponentType;
 constexpr uint32_t kLastPlain = 125, kLastInBlocks = 236, kFirstPadded = 300, kLastPadded = 325, kFirstOfPictures = 500,
                    kLast = 645;
 
-/// As the compiler spells the enumerator; empty where there is none.
-template <F format>
-constexpr std::string_view nameOf() {
-    constexpr std::string_view kCall = __PRETTY_FUNCTION__, kEnumeration = "NYQPixelFormat::";
-    const size_t found = kCall.rfind(kEnumeration);
-    const size_t start = found + kEnumeration.size();
-    return found != kCall.npos ? kCall.substr(start, kCall.find_first_of(";]", start) - start) : "";
-}
-
-const auto kNames = []<size_t... kValues>(std::index_sequence<kValues...>) {
-    return std::array{std::string(nameOf<F(kValues)>())...};
-}(std::make_index_sequence<kLast + 1>());
+/// Empty where there is no such format.
+const auto kNames = [] {
+    std::array<std::string, kLast + 1> names;
+    for (uint32_t value = 0; value <= kLast; ++value) {
+        const std::string name = reportNameOf(F(value));
+        names[value] = name == std::to_string(value) ? "" : name;
+    }
+    return names;
+}();
 
 /// What a name like sBGRA8, RGB565, R11FG11FB10F or RG16_SNORM says.
 struct PlainName {

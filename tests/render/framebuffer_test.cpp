@@ -185,7 +185,8 @@ TEST_F(Framebuffers, NoPassStoresIntegersOf10BitsInCompressedLevels) {
     for (const NYQRenderPassDescriptor& pass : {stores, resolves}) {
         const sys::Recorder reports;
         EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor(pass));
-        EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("pixel format 91 is stored uncompressed")));
+        EXPECT_THAT(reports.failures(),
+                    ElementsAre(testing::HasSubstr("pixel format RGB10_A2UI is stored uncompressed")));
     }
 
     resolves.colorAttachments[1].resolveTexture = nullptr;
@@ -207,6 +208,27 @@ TEST_F(Framebuffers, NoPassTakesAFormatThatDoesNotSuitTheAttachment) {
         EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor(passWith(index, {format})));
         EXPECT_THAT(reports.failures(), ElementsAre(testing::HasSubstr("as a " + role + " attachment")));
     }
+}
+
+TEST_F(Framebuffers, AReportSaysWhichTextureItMeans) {
+    const Ref<NYQTexture> depth = newTarget({Format::D32}), view = depth->newTextureViewWithPixelFormat(Format::D32);
+    const auto expectReport = [&](const Ref<NYQTexture>& texture, const std::string& name) {
+        const sys::Recorder reports;
+        NYQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = texture;
+        EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor(pass));
+        pass.colorAttachments[0].level = 1;
+        EXPECT_FALSE(commandBuffer->renderCommandEncoderWithDescriptor(pass));
+        EXPECT_THAT(reports.failures(),
+                    ElementsAre("A render pass cannot use " + name + " as a color attachment: it has pixel format D32",
+                                testing::StartsWith("A render pass cannot use " + name + ": it lacks level 1")));
+    };
+    expectReport(depth, sys::format("an unlabelled texture of %u x %u D32 pixels", kWidth, kHeight));
+    depth->setLabel("shadows");
+    expectReport(depth, "texture \"shadows\"");
+    expectReport(view, "a view of texture \"shadows\"");
+    view->setLabel("far shadows");
+    expectReport(view, "texture \"far shadows\"");
 }
 
 TEST_F(Framebuffers, APassAndAPipelineAgreeOnTheLayout) {

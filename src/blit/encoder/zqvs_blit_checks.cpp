@@ -1,6 +1,7 @@
 #include "blit/encoder/zqvs_blit_checks.h"
 
 #include "blit/operations/zqvs_blit_back_end.h"
+#include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
 
 #include <cinttypes>
@@ -95,8 +96,8 @@ bool checkDifferentElements(const NYQTexture& destination, const NYQTexture& sou
     if (haveEqualElements(to, from)) {
         return true;
     }
-    sys::reportFailure("%s has no effect: pixel format %u has other elements than %u", call,
-                       toUnderlying(source.pixelFormat()), toUnderlying(destination.pixelFormat()));
+    sys::reportFailure("%s has no effect: pixel format %s has other elements than %s", call,
+                       reportNameOf(source.pixelFormat()).c_str(), reportNameOf(destination.pixelFormat()).c_str());
     return false;
 }
 

@@ -1,5 +1,6 @@
 // What a texture does to itself: making its mipmaps, and changing whether its levels are compressed.
 #include "blit/operations/zqvs_blit_back_end.h"
+#include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
 
 namespace ZQV {
@@ -18,8 +19,8 @@ void BlitBackEnd::generateMipmapsForTexture(const NYQTexture& object) {
     }
     // The GPU filters blocks, but cannot write any.
     if (!texture.format->hasMipmapClass() || texture.format->isBlockCompressed()) {
-        return sys::reportFailure("generateMipmapsForTexture has no effect: the GPU makes none of pixel format %u",
-                                  toUnderlying(object.pixelFormat()));
+        return sys::reportFailure("generateMipmapsForTexture has no effect: the GPU makes none of pixel format %s",
+                                  reportNameOf(object.pixelFormat()).c_str());
     }
     if (drawMipmaps(object)) {
         return;

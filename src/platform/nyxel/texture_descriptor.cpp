@@ -1,5 +1,6 @@
 // The framework's checks of texture, view and heap descriptors.
 #include "hardware/texture/zqvs_texture_format.h"
+#include "platform/nyxel/report_names.h"
 #include "platform/nyxel/texture_images.h"
 #include "platform/system/log.h"
 #include "support/zqvs_math.h"
@@ -118,9 +119,9 @@ bool checkPassImages(const NYQTexture& texture, uint64_t level, uint64_t slice, 
         ZQV::rangeFits(depthPlane, isVolume ? layerCount : 1, std::max<uint64_t>(whole.depth >> level, 1))) [[likely]] {
         return true;
     }
-    sys::reportFailure("A render pass cannot use texture \"%s\": it lacks level %" PRIu64 ", slice %" PRIu64
+    sys::reportFailure("A render pass cannot use %s: it lacks level %" PRIu64 ", slice %" PRIu64
                        ", depth plane %" PRIu64 ", or one of the %u layers from there",
-                       texture.label().c_str(), level, slice, depthPlane, layerCount);
+                       reportNameOf(texture).c_str(), level, slice, depthPlane, layerCount);
     return false;
 }
 
@@ -130,9 +131,9 @@ bool checkResolveSize(const NYQTexture& texture, uint64_t level, uint64_t passWi
     if (passWidth <= width && passHeight <= height) [[likely]] {
         return true;
     }
-    sys::reportFailure("A render pass of %" PRIu64 " x %" PRIu64 " cannot resolve to texture \"%s\": its level %" PRIu64
+    sys::reportFailure("A render pass of %" PRIu64 " x %" PRIu64 " cannot resolve to %s: its level %" PRIu64
                        " is %" PRIu64 " x %" PRIu64,
-                       passWidth, passHeight, texture.label().c_str(), level, width, height);
+                       passWidth, passHeight, reportNameOf(texture).c_str(), level, width, height);
     return false;
 }
 

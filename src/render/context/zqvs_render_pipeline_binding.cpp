@@ -1,4 +1,5 @@
 // Binding a pipeline: its variants are compared with those bound before, and only what differs is marked.
+#include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
 #include "programs/driver/zqvs_emulation_table.h"
 #include "render/context/zqvs_geometry_context.h"
@@ -16,9 +17,9 @@ namespace {
                              : attachment == kStencilAttachment ? "stencil attachment"
                                                                 : sys::format("color attachment %u", attachment);
     const std::string format =
-        expected == NYQPixelFormat::Invalid ? "no format" : sys::format("pixel format %u", toUnderlying(expected));
-    sys::reportFailure("The render pipeline has %s for the pass's %s, which has pixel format %u", format.c_str(),
-                       name.c_str(), toUnderlying(actual));
+        expected == NYQPixelFormat::Invalid ? "no format" : "pixel format " + reportNameOf(expected);
+    sys::reportFailure("The render pipeline has %s for the pass's %s, which has pixel format %s", format.c_str(),
+                       name.c_str(), reportNameOf(actual).c_str());
 }
 
 }  // namespace

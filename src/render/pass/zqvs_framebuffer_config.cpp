@@ -1,6 +1,7 @@
 #include "render/pass/zqvs_framebuffer_config.h"
 
 #include "device/objects/zqva_rasterization_rate_map.h"
+#include "platform/nyxel/report_names.h"
 #include "platform/system/log.h"
 #include "texture/zqva_family_texture.h"
 
@@ -13,8 +14,8 @@ bool checkFormat(const NYQRenderPassAttachmentDescriptor& attachment, const char
     if (!texture || suits(formatForPixelFormat(texture->pixelFormat()))) [[likely]] {
         return true;
     }
-    sys::reportFailure("A render pass cannot use texture \"%s\" as a %s attachment: it has pixel format %u",
-                       texture->label().c_str(), role, toUnderlying(texture->pixelFormat()));
+    sys::reportFailure("A render pass cannot use %s as a %s attachment: it has pixel format %s",
+                       reportNameOf(*texture).c_str(), role, reportNameOf(texture->pixelFormat()).c_str());
     return false;
 }
 
@@ -46,8 +47,8 @@ bool AttachmentImage::checkStorable() const {
         !texture->isLevelCompressed(storageLevel())) [[likely]] {
         return true;
     }
-    sys::reportFailure("A render pass cannot store to texture \"%s\": pixel format %u is stored uncompressed",
-                       resource->label().c_str(), toUnderlying(texture->pixelFormat));
+    sys::reportFailure("A render pass cannot store to %s: pixel format %s is stored uncompressed",
+                       reportNameOf(*resource).c_str(), reportNameOf(texture->pixelFormat).c_str());
     return false;
 }
 

@@ -47,7 +47,7 @@ struct AttachmentImage {
     /// Tells the tracker that a pass writes it.
     void track(ResourceGroupUsage& tracker) const;
 
-    const NYQResource* resource = nullptr;  ///< Null for a texture of the driver's own.
+    const NYQTexture* resource = nullptr;  ///< Null for a texture of the driver's own.
     const Texture* texture = nullptr;
     uint32_t level = 0;  ///< From the view's first.
     uint32_t slice = 0;
