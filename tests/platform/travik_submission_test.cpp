@@ -271,7 +271,7 @@ TEST_F(TravikSubmissionTest, ListedMemoryMustLiveUntilItsCommandHasRun) {
         gate->setSignaledValue(waits);
         EXPECT_EQ(violations.size(), waits);
     }
-    EXPECT_THAT(violations, ElementsAre(testing::HasSubstr("has gone before its command has run")));
+    EXPECT_THAT(violations, ElementsAre(testing::HasSubstr("has gone before its command has run: one of 256 bytes")));
     travikControl().onViolation = handler;
 }
 

@@ -72,8 +72,8 @@ private:
 
     void requireAlive(const TravikResourceListEntry& entry, const char* complaint) const {
         if (!isAlive(entry.resourceID)) {
-            travikControl().reportViolation("%s: \"%s\" (command at byte %zu)", complaint,
-                                            storage_.device().addressSpace().rememberedLabel(entry.resourceID).c_str(),
+            travikControl().reportViolation("%s: %s (command at byte %zu)", complaint,
+                                            storage_.device().addressSpace().nameOfDeparted(entry.resourceID).c_str(),
                                             offset_);
         }
     }

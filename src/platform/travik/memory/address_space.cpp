@@ -1,5 +1,6 @@
 #include "platform/travik/memory/address_space.h"
 
+#include "platform/system/log.h"
 #include "platform/travik/control.h"
 #include "support/zqvs_math.h"
 
@@ -89,6 +90,7 @@ TravikAllocation::~TravikAllocation() {
     space_->byAddress_.erase(gpuAddress_);
     space_->byID_.erase(resourceID_);
     space_->allocatedBytes_ -= memory_ ? size_ : 0;
+    space_->departedAt(resourceID_).size = size_;
 }
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
@@ -211,13 +213,25 @@ bool TravikAddressSpace::isAlive(uint32_t resourceID) const {
 
 void TravikAddressSpace::rememberLabel(uint32_t resourceID, std::string label) {
     const std::lock_guard guard(lock_);
-    labels_[resourceID % labels_.size()] = {resourceID, std::move(label)};
+    departedAt(resourceID).label = std::move(label);
 }
 
-std::string TravikAddressSpace::rememberedLabel(uint32_t resourceID) const {
+std::string TravikAddressSpace::nameOfDeparted(uint32_t resourceID) const {
     const std::lock_guard guard(lock_);
-    const auto& [id, label] = labels_[resourceID % labels_.size()];
-    return id == resourceID ? label : std::string();
+    const Departed& entry = departed_[resourceID % departed_.size()];
+    if (entry.resourceID != resourceID) {
+        return "one that went long ago";
+    }
+    return entry.label.empty() ? sys::format("one of %" PRIu64 " bytes, without a label", entry.size)
+                               : '"' + entry.label + '"';
+}
+
+TravikAddressSpace::Departed& TravikAddressSpace::departedAt(uint32_t resourceID) {
+    Departed& entry = departed_[resourceID % departed_.size()];
+    if (entry.resourceID != resourceID) {
+        entry = {resourceID, 0, {}};
+    }
+    return entry;
 }
 
 size_t TravikAddressSpace::allocationCount() const {

@@ -108,16 +108,23 @@ public:
     bool isAlive(uint32_t resourceID) const;
     /// Notes what the resource at an allocation was called, for the report of work that still names it.
     void rememberLabel(uint32_t resourceID, std::string label);
-    /// Empty when the resource had none, or went long ago.
-    std::string rememberedLabel(uint32_t resourceID) const;
+    /// In words, for a report: the resource's label, or else its size.
+    std::string nameOfDeparted(uint32_t resourceID) const;
     size_t allocationCount() const;
     uint64_t allocatedBytes() const;
 
 private:
     friend class TravikAllocation;
 
+    struct Departed {
+        uint32_t resourceID = 0;
+        uint64_t size = 0;
+        std::string label;
+    };
+
     std::optional<uint64_t> reserve(uint64_t size, const Placement& placement);
     RangeAllocator& zoneOf(uint64_t address);
+    Departed& departedAt(uint32_t resourceID);
 
     mutable std::mutex lock_;
     /// The aperture, the addresses between the two others, the ordinary addresses, and those above them.
@@ -125,7 +132,7 @@ private:
     std::map<uint64_t, TravikAllocation*> byAddress_;
     std::unordered_map<uint32_t, TravikAllocation*> byID_;
     uint32_t nextResourceID_ = 1;
-    std::array<std::pair<uint32_t, std::string>, 256> labels_;  ///< Of those that went last, by the low bits of the ID.
+    std::array<Departed, 256> departed_;  ///< Those that went last, by the low bits of the ID.
     uint64_t allocatedBytes_ = 0;
 };
 
