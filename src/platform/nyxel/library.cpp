@@ -26,7 +26,9 @@ Ref<NYQLibrary> _NYQLibrary::initWithSource(NYQDevice* device, const std::string
     std::string message;
     auto bytes = description::parseJson(description::Library::GetFullyQualifiedName(), source, message);
     if (!bytes) {
-        setError(error, NYQLibraryError::CompileFailure, message);
+        // Most likely it is a program, or a field is misspelt.
+        setError(error, NYQLibraryError::CompileFailure,
+                 "A library's source describes its functions, as docs/function-descriptions.md shows: " + message);
         return nullptr;
     }
     return initWithData(device, makeData(std::move(*bytes)), error);
