@@ -41,8 +41,7 @@ void PoolDecay::start() {
     if (!queue) {
         return;
     }
-    const std::lock_guard guard(lock_);
-    lastActivityMicroseconds_ = sys::wallTimeMicroseconds();
+    startMicroseconds_ = sys::wallTimeMicroseconds();
     timer_.emplace(queue, [this] { tick(); }).schedule(0s, kTickInterval);
     pressure_.emplace(queue, [this](sys::MemoryPressure level) { answer(level); });
     for (UberVariants* variants : {&backgroundObjectVariants, &endOfTileVariants}) {
@@ -58,37 +57,47 @@ void PoolDecay::stop() {
 }
 
 void PoolDecay::alertCommandBufferActivityStart() {
-    const std::lock_guard guard(lock_);
-    const int32_t previousValue = activity_;
-    ZQV_ASSERT(previousValue < 2147483647);
-    ++activity_;
-    fullyPurged_ = false;
+    activities_.unguardedOwn().count.fetch_add(1, std::memory_order_seq_cst);
+    if (fullyPurged_.load(std::memory_order_seq_cst)) {
+        fullyPurged_.store(false);
+    }
 }
 
 void PoolDecay::alertCommandBufferActivityComplete() {
-    const std::lock_guard guard(lock_);
-    const int32_t previousValue = activity_--;
-    ZQV_ASSERT(previousValue >= 0);
-    if (activity_ == 0) {
-        lastActivityMicroseconds_ = sys::wallTimeMicroseconds();
-    }
+    Activity& own = activities_.unguardedOwn();
+    own.lastEndMicroseconds.store(sys::wallTimeMicroseconds(), std::memory_order_relaxed);
+    own.count.fetch_sub(1, std::memory_order_release);
 }
 
-int32_t PoolDecay::activityCount() {
-    const std::lock_guard guard(lock_);
-    return activity_;
+int64_t PoolDecay::activityCount() {
+    int64_t count = 0;
+    activities_.forEach([&](const Activity& activity) { count += activity.count.load(std::memory_order_seq_cst); });
+    ZQV_ASSERT(count >= 0);
+    return count;
+}
+
+uint64_t PoolDecay::lastActivityMicroseconds() {
+    uint64_t last = startMicroseconds_;
+    activities_.forEach([&](const Activity& activity) {
+        last = std::max(last, activity.lastEndMicroseconds.load(std::memory_order_relaxed));
+    });
+    return last;
 }
 
 void PoolDecay::tick() {
-    const std::unique_lock guard(lock_, std::try_to_lock);
-    if (!guard || activity_ > 0 || fullyPurged_) {
+    if (fullyPurged_ || activityCount() > 0) {
         return;
     }
-    const auto elapsed = static_cast<int64_t>(sys::wallTimeMicroseconds() - lastActivityMicroseconds_);
+    const uint64_t lastActivity = lastActivityMicroseconds();
+    const auto elapsed = static_cast<int64_t>(sys::wallTimeMicroseconds() - lastActivity);
     const float idle = (static_cast<float>(elapsed) - kGraceSeconds * kMicrosecondsPerSecond) / kMicrosecondsPerSecond;
     if (idle > 0) {
-        fullyPurged_ = idle >= kDecaySeconds;
         purge_(1 / std::max(kDecaySeconds - idle, 1.0f));
+        if (idle >= kDecaySeconds) {
+            fullyPurged_ = true;
+            // Whoever began before that has not seen it.
+            fullyPurged_ = activityCount() == 0 && lastActivityMicroseconds() == lastActivity;
+        }
     }
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/system/event_source.h"
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 #include "support/zqvs_base.h"
 
 #include <nyxel/ref.h>
@@ -57,21 +57,27 @@ public:
 
     void alertCommandBufferActivityStart();
     void alertCommandBufferActivityComplete();
-    int32_t activityCount();
+    int64_t activityCount();
 
     UberVariants backgroundObjectVariants;
     UberVariants endOfTileVariants;
 
 private:
     void tick();
+    uint64_t lastActivityMicroseconds();
     void answer(sys::MemoryPressure level);
 
     const std::function<void(float)> purge_;
 
-    sys::UnfairLock lock_;
-    int32_t activity_ = 0;
-    uint64_t lastActivityMicroseconds_ = 0;
-    bool fullyPurged_ = false;
+    /// What a thread has begun, less what it has seen to its end.
+    struct Activity {
+        std::atomic<int64_t> count{0};
+        std::atomic<uint64_t> lastEndMicroseconds{0};
+    };
+
+    sys::PerThread<Activity> activities_;
+    uint64_t startMicroseconds_ = 0;
+    std::atomic<bool> fullyPurged_ = false;
 
     std::optional<sys::Timer> timer_;
     std::optional<sys::MemoryPressureSource> pressure_;

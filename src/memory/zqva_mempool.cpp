@@ -9,6 +9,10 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kMaxCapacity = uint64_t{1} << 31;
+/// A thread that goes on making objects takes ever more indices in advance, up to a run of that length.
+constexpr uint32_t kLongestOwnRun = 32;
+/// More than that goes back to the pool, half of it at a time.
+constexpr size_t kMostOwnIndices = 2 * kLongestOwnRun;
 
 }  // namespace
 
@@ -51,13 +55,55 @@ std::byte* Mempool::elementAddress(uint32_t index, size_t array) const {
 }
 
 uint32_t Mempool::allocate(uint32_t count, uint32_t requestedIndex) {
-    const std::lock_guard guard(lock_);
-    uint32_t first = requestedIndex;
-    if (count == 0 || (first == 0 ? (first = takeFreeRun(count)) == 0 : !coverRequestedRun(first, count))) {
+    if (count == 0) {
         return 0;
     }
-    highestIndex_.store(std::max(highestIndex(), first + count - 1), std::memory_order_release);
+    uint32_t first = requestedIndex;
+    if (count == 1 && first == 0) {
+        first = takeOwnIndex();
+    } else {
+        const std::lock_guard guard(lock_);
+        if (first == 0) {
+            first = takeFreeRun(count);
+        } else if (!coverRequestedRun(first, count)) {
+            first = 0;
+        }
+    }
+    if (first != 0) {
+        noteInUse(first + count - 1);
+    }
     return first;
+}
+
+void Mempool::noteInUse(uint32_t index) {
+    uint32_t highest = highestIndex();
+    while (index > highest && !highestIndex_.compare_exchange_weak(highest, index)) {
+    }
+}
+
+uint32_t Mempool::takeOwnIndex() {
+    return ownIndices_.withOwn([this](OwnIndices& own) -> uint32_t {
+        if (own.free.empty()) {
+            const std::lock_guard guard(lock_);
+            // Only what is free anyway: the pool does not grow for the sake of later requests.
+            const uint32_t run = std::exchange(own.nextRun, std::min(2 * own.nextRun, kLongestOwnRun));
+            uint32_t first = run > 1 ? free_.pop(run) : 0;
+            if (first != 0 && !backIndex(first + run - 1)) {
+                free_.push(first, first + run - 1);
+                first = 0;
+            }
+            if (first == 0) {
+                return takeFreeRun(1);
+            }
+            for (uint32_t index = first + run - 1; index > first; --index) {
+                own.free.push_back(index);
+            }
+            return first;
+        }
+        const uint32_t index = own.free.back();
+        own.free.pop_back();
+        return index;
+    });
 }
 
 uint32_t Mempool::takeFreeRun(uint32_t count) {
@@ -93,8 +139,30 @@ bool Mempool::coverRequestedRun(uint32_t first, uint32_t count) {
 }
 
 void Mempool::deallocate(uint32_t first, uint32_t count) {
-    const std::lock_guard guard(lock_);
-    free_.push(first, first + count - 1);
+    if (count != 1) {
+        const std::lock_guard guard(lock_);
+        free_.push(first, first + count - 1);
+        return;
+    }
+    ownIndices_.withOwn([&](OwnIndices& own) {
+        own.free.push_back(first);
+        if (own.free.size() < kMostOwnIndices) {
+            return;
+        }
+        const std::lock_guard guard(lock_);
+        const auto kept = own.free.begin() + kMostOwnIndices / 2;
+        std::for_each(own.free.begin(), kept, [this](uint32_t index) { free_.push(index, index); });
+        own.free.erase(own.free.begin(), kept);
+    });
+}
+
+/// Takes back what the threads have in advance or have not given back yet.
+void Mempool::collectIndices() {
+    ownIndices_.forEach([this](OwnIndices& own) {
+        const std::lock_guard guard(lock_);
+        std::ranges::for_each(own.free, [this](uint32_t index) { free_.push(index, index); });
+        own = {};
+    });
 }
 
 /// The first doubling that holds `index`, or the pool's limit if that comes sooner.
@@ -108,7 +176,11 @@ uint64_t Mempool::capacityAbove(uint64_t index) const {
 
 bool Mempool::grow(uint64_t newCapacity) {
     lock_.assertOwner();
-    if (newCapacity <= capacity_ || !(sparse_ ? backIndex(0) : replaceBuffers(narrow<uint32_t>(newCapacity)))) {
+    if (newCapacity <= capacity_ || !backIndex(0)) {
+        return false;
+    }
+    const std::lock_guard guard(storageLock_);
+    if (!sparse_ && !replaceBuffers(narrow<uint32_t>(newCapacity))) {
         return false;
     }
     capacity_ = narrow<uint32_t>(newCapacity);
@@ -136,7 +208,7 @@ bool Mempool::replaceBuffers(uint32_t newCapacity) {
 }
 
 void Mempool::setNullEntryBytes(std::span<const std::byte> bytes, size_t array) {
-    const std::lock_guard guard(lock_);
+    const std::lock_guard guard(storageLock_);
     nullEntries_[array].assign(bytes.begin(), bytes.end());
     writeNullEntries();
 }
@@ -148,7 +220,13 @@ void Mempool::writeNullEntries() {
 }
 
 bool Mempool::backIndex(uint32_t index) {
-    return !sparse_ || sparse_->mapPagesForTiles(index / SparseHeap::kIndicesPerTile, 1);
+    lock_.assertOwner();
+    const uint32_t tile = index / SparseHeap::kIndicesPerTile;
+    if (!sparse_ || sparse_->isReadyUpTo(tile)) {
+        return true;
+    }
+    const std::lock_guard guard(storageLock_);
+    return sparse_->mapPagesForTiles(tile, 1);
 }
 
 bool Mempool::growToInitialCapacity() {
@@ -187,7 +265,7 @@ void Mempool::reserve(std::span<const uint64_t> indices) {
 }
 
 bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& list, bool* isSparse) {
-    const std::lock_guard guard(lock_);
+    const std::shared_lock guard(storageLock_);
     bool changed = false;
     for (size_t array = 0; array < chunks.size(); ++array) {
         ZQVBuffer* buffer = buffers_[array].get();
@@ -206,6 +284,7 @@ bool Mempool::addToResourceList(std::span<ChunkInfo> chunks, NYQResourceList& li
 
 bool Mempool::switchToSparse(InternalSparseQueue& queue) {
     const std::lock_guard guard(lock_);
+    const std::lock_guard storageGuard(storageLock_);
     if (sparse_) {
         return true;
     }
@@ -220,16 +299,17 @@ bool Mempool::switchToSparse(InternalSparseQueue& queue) {
 }
 
 bool Mempool::isSparse() {
-    const std::lock_guard guard(lock_);
+    const std::shared_lock guard(storageLock_);
     return sparse_ != nullptr;
 }
 
 uint32_t Mempool::capacity() {
-    const std::lock_guard guard(lock_);
+    const std::shared_lock guard(storageLock_);
     return capacity_;
 }
 
 std::vector<FreeIntervalList::Interval> Mempool::freeIntervals() {
+    collectIndices();
     const std::lock_guard guard(lock_);
     return {free_.intervals().begin(), free_.intervals().end()};
 }

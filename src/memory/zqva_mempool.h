@@ -4,7 +4,7 @@
 
 #include "memory/zqvs_atomic_version.h"
 #include "memory/zqvs_free_interval_list.h"
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 #include "support/zqvs_bits.h"
 
 #include <nyxel/forward.h>
@@ -58,7 +58,8 @@ public:
     Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout);
     ~Mempool();
 
-    /// Locks the pool for as long as the result lives.
+    /// The storage stays where it is for as long as the result lives. Others may use it meanwhile, so each owner writes
+    /// only its own entries.
     Entries entries();
     template <class T>
     void write(uint32_t index, const T& value, size_t array = 0);
@@ -93,6 +94,9 @@ public:
 
 private:
     uint32_t allocate(uint32_t count, uint32_t requestedIndex);
+    uint32_t takeOwnIndex();
+    void collectIndices();
+    void noteInUse(uint32_t index);
     uint32_t takeFreeRun(uint32_t count);
     /// Makes the pool large enough for a run that the caller chose, and lists what is new around it as free.
     bool coverRequestedRun(uint32_t first, uint32_t count);
@@ -112,19 +116,32 @@ private:
     AtomicVersion& version_;
     const MempoolLayout layout_;
 
-    sys::UnfairLock lock_;
+    /// Indices that a thread has given back, or taken in advance. The next to take is at the end.
+    struct OwnIndices {
+        std::vector<uint32_t> free;
+        uint32_t nextRun = 1;
+    };
+
+    /// Taken after the lock of the free runs, to change what follows it.
+    sys::ReadMostlyLock storageLock_;
     std::array<Ref<ZQVBuffer>, kMaxPoolArrays> buffers_;  ///< Earlier ones live while a resource list holds them.
     std::vector<void*> shadow_;
     std::array<std::vector<std::byte>, kMaxPoolArrays> nullEntries_;
     std::unique_ptr<SparseHeap> sparse_;
     uint32_t capacity_ = 0;
+
+    sys::UnfairLock lock_;
     FreeIntervalList free_;
+    sys::PerThread<OwnIndices> ownIndices_;
     std::atomic<uint32_t> highestIndex_ = 0;
 };
 
-/// The pool's current storage, under its lock.
+/// The pool's current storage.
 class Mempool::Entries {
 public:
+    Entries(const Entries&) = delete;
+    ~Entries() { isAlone() ? pool_.storageLock_.unlock() : pool_.storageLock_.unlock_shared(); }
+
     /// Whether the index has storage. Those that were handed out always do.
     bool contains(uint64_t index) const;
     std::span<std::byte> element(uint32_t index, size_t array = 0) const {
@@ -143,10 +160,14 @@ public:
 
 private:
     friend class Mempool;
-    explicit Entries(Mempool& pool) : pool_(pool), guard_(pool.lock_) {}
+    explicit Entries(Mempool& pool) : pool_(pool) {
+        isAlone() ? pool_.storageLock_.lock() : pool_.storageLock_.lock_shared();
+    }
+
+    /// What a shadow points to may go at any time, but not while somebody follows it.
+    bool isAlone() const { return pool_.layout_.hasShadow; }
 
     Mempool& pool_;
-    std::lock_guard<sys::UnfairLock> guard_;
 };
 
 /// Owns a run of indices and gives it back on destruction. It is empty when the pool had no memory.

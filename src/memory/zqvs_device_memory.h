@@ -24,8 +24,8 @@ struct StateBlocks {
     void shrink(float fraction);
 
     PooledAllocator commandBuffers;
-    PooledAllocator contexts;                              ///< Render contexts and classic compute contexts.
-    PooledAllocator builders{PooledAllocator::kMaxDepth};  ///< Acceleration-structure builders.
+    PooledAllocator contexts;                                ///< Render contexts and classic compute contexts.
+    PooledAllocator builders{PooledAllocator::kLargeDepth};  ///< Acceleration-structure builders.
     PooledAllocator framebuffers;
     PooledAllocator resourceGroupBindings;
     PooledAllocator geometryContexts;

@@ -14,21 +14,19 @@ constexpr uint32_t kFencesPerGroup = kFencesPerWord * FenceGroupPool::kWordsPerG
 }  // namespace
 
 FenceGroupPool::Group* FenceGroupPool::take() {
-    std::unique_lock guard(lock_);
-    if (!free_) {
-        for (Group& group : slabs_.emplace_front()) {
-            group.nextFree = std::exchange(free_, &group);
-        }
+    Group* group = free_.take().value_or(nullptr);
+    if (!group) {
+        const std::lock_guard guard(slabsLock_);
+        Slab& slab = slabs_.emplace_front();
+        std::for_each(slab.begin() + 1, slab.end(), [this](Group& spare) { free_.give(&spare); });
+        group = &slab.front();
     }
-    Group* group = std::exchange(free_, free_->nextFree);
-    guard.unlock();
     *group = {};
     return group;
 }
 
 void FenceGroupPool::giveBack(Group* group) {
-    const std::lock_guard guard(lock_);
-    group->nextFree = std::exchange(free_, group);
+    free_.give(group);
 }
 
 FenceList::~FenceList() {

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <forward_list>
 
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 #include "support/zqvs_base.h"
 
 namespace ZQV {
@@ -16,7 +16,6 @@ public:
     static constexpr uint32_t kWordsPerGroup = 16;
 
     struct Group {
-        Group* nextFree;
         std::array<uint64_t, kWordsPerGroup> words;
     };
 
@@ -27,8 +26,8 @@ public:
 private:
     using Slab = std::array<Group, 8>;
 
-    sys::UnfairLock lock_;
-    Group* free_ = nullptr;
+    sys::Stock<Group*> free_;
+    sys::UnfairLock slabsLock_;
     std::forward_list<Slab> slabs_;
 };
 

@@ -1,9 +1,7 @@
 #include "memory/zqvs_pooled_allocator.h"
 
 #include <algorithm>
-#include <mutex>
 #include <new>
-#include <span>
 
 #include "platform/system/fault.h"
 
@@ -33,40 +31,24 @@ void freeBlock(void* block) {
 }  // namespace
 
 void* PooledAllocator::take(size_t size) {
-    std::unique_lock guard(lock_);
-    const size_t blockSize = blockSize_ = std::max(blockSize_, size);
-    void* block = count_ > 0 ? cached_[--count_] : nullptr;
-    guard.unlock();
-
+    size_t blockSize = blockSize_.load(std::memory_order_relaxed);
+    while (blockSize < size && !blockSize_.compare_exchange_weak(blockSize, size, std::memory_order_relaxed)) {
+    }
+    void* block = cached_.take().value_or(nullptr);
     if (block && headerOf(block)->size < size) {
         freeBlock(std::exchange(block, nullptr));
     }
-    return block ? block : allocateBlock(blockSize);
+    return block ? block : allocateBlock(std::max(blockSize, size));
 }
 
 void PooledAllocator::giveBack(void* block) {
-    if (const std::lock_guard guard(lock_); count_ < depth_) {
-        cached_[count_++] = block;
-        return;
+    if (const std::optional<void*> surplus = cached_.give(block)) {
+        freeBlock(*surplus);
     }
-    freeBlock(block);
 }
 
 void PooledAllocator::shrink(float fraction) {
-    std::unique_lock guard(lock_);
-    const auto before = cached_;
-    const uint32_t freed =
-        fraction >= 0 && fraction < 1 ? static_cast<uint32_t>(static_cast<float>(count_) * fraction) : count_;
-    std::copy(before.begin() + freed, before.begin() + count_, cached_.begin());
-    count_ -= freed;
-    guard.unlock();
-
-    std::ranges::for_each(std::span(before).first(freed), freeBlock);
-}
-
-uint32_t PooledAllocator::cachedCount() {
-    const std::lock_guard guard(lock_);
-    return count_;
+    std::ranges::for_each(cached_.takeOldest(fraction), freeBlock);
 }
 
 }  // namespace ZQV

@@ -1,5 +1,5 @@
-// A small cache of freed blocks of one size, so that the large state of command buffers and encoders is recycled and
-// not allocated each time. Objects are constructed in place; a block is never cleared.
+// A small cache, for each thread, of freed blocks of one size, so that the large state of command buffers and encoders
+// is recycled and not allocated each time. Objects are constructed in place; a block is never cleared.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 #include "support/zqvs_base.h"
 
 namespace ZQV {
@@ -27,10 +27,10 @@ using Pooled = std::unique_ptr<T, PooledDeleter>;
 class PooledAllocator {
 public:
     static constexpr uint32_t kDefaultDepth = 8;
-    static constexpr uint32_t kMaxDepth = 16;
+    static constexpr uint32_t kLargeDepth = 16;
     static constexpr size_t kBlockAlignment = 64;
 
-    explicit PooledAllocator(uint32_t depth = kDefaultDepth) : depth_(depth) {}
+    explicit PooledAllocator(uint32_t depth = kDefaultDepth) : cached_(depth) {}
     ~PooledAllocator() { shrink(1); }
 
     /// Null when the host has no memory. Without arguments, members that have no initialiser are left as they are.
@@ -52,16 +52,14 @@ public:
     void* take(size_t size);
     void giveBack(void* block);
 
-    /// Frees that fraction of the cached blocks, rounded down, oldest first; all of them when it is negative or NaN.
+    /// Frees that fraction of a thread's cached blocks, rounded down, oldest first; all of them when it is negative or
+    /// NaN.
     void shrink(float fraction);
-    uint32_t cachedCount();
+    uint32_t cachedCount() { return static_cast<uint32_t>(cached_.count()); }
 
 private:
-    const uint32_t depth_;
-    sys::UnfairLock lock_;
-    size_t blockSize_ = 0;
-    uint32_t count_ = 0;
-    std::array<void*, kMaxDepth> cached_{};
+    std::atomic<size_t> blockSize_ = 0;
+    sys::Stock<void*> cached_;
 };
 
 template <class T>

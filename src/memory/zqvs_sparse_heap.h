@@ -67,6 +67,8 @@ public:
 
     /// Backs the first `count` indices and copies them from the pool's ordinary buffers.
     bool adopt(std::span<const Ref<ZQVBuffer>> buffers, uint32_t count);
+    /// Whether mapPagesForTiles() has nothing to do for that tile and those before it.
+    bool isReadyUpTo(uint32_t tile) const { return tile < tiles_.size() && residencyCommitted_; }
     /// Tiles are backed in ascending order, so this also backs every tile before `first`.
     bool mapPagesForTiles(uint32_t first, uint32_t count);
 

@@ -105,7 +105,7 @@ TEST(Stock, NothingIsLostOrGivenTwiceBetweenThreads) {
 }
 
 TEST(Numbers, DifferBetweenThreads) {
-    Numbers numbers;
+    Numbers<> numbers;
     EXPECT_EQ(numbers.next(), 1u);
     EXPECT_EQ(numbers.next(), 2u);
     std::array<std::vector<uint64_t>, 8> drawn;

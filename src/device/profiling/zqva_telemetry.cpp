@@ -42,11 +42,11 @@ bool isIgnoredFramework(std::string_view name) {
     });
 }
 
-/// Resets every figure, and files those that were not zero.
-void takeFigures(std::span<std::atomic<uint64_t>> figures, std::span<const std::string_view> keys,
-                 sys::Dictionary& payload) {
-    for (size_t i = 0; i < figures.size(); ++i) {
-        if (const uint64_t value = figures[i].exchange(0)) {
+/// Takes a figure for each key, and files those that are not zero.
+template <class Take>
+void takeFigures(Take&& take, std::span<const std::string_view> keys, sys::Dictionary& payload) {
+    for (size_t i = 0; i < keys.size(); ++i) {
+        if (const uint64_t value = take(i)) {
             payload[std::string(keys[i])] = value;
         }
     }
@@ -166,10 +166,10 @@ void ZQVATelemetry::report() {
     const sys::Dictionary tlbPayload = tlbStatistics();
     if (clients_ & kOrdinaryClient) {
         takeNewUsage(payload);
-        takeFigures(formats_, kFormatClassKeys, payload);
-        takeFigures(peaks_, kPeakKeys, payload);
+        takeFigures([this](size_t i) { return formats_.take(i); }, kFormatClassKeys, payload);
+        takeFigures([this](size_t i) { return peaks_[i].exchange(0); }, kPeakKeys, payload);
     }
-    takeFigures(counters_, kCounterKeys, payload);
+    takeFigures([this](size_t i) { return counters_.take(i); }, kCounterKeys, payload);
     if (!payload.empty()) {
         payload.merge(applicationIdentity());
         payload["SDK"] = std::to_string(sys::host().programSDKVersion);

@@ -6,7 +6,7 @@
 #include "hardware/commands/zqvs_kernel_methods.h"
 #include "platform/kernex/kernex.h"
 #include "platform/system/event_source.h"
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 #include "platform/system/value.h"
 #include "support/zqvs_bits.h"
 
@@ -40,9 +40,9 @@ public:
         setBits(usage_[0], usage.words[0]);
         setBits(usage_[1], usage.words[1]);
     }
-    void count(Counter counter) { counters_[toUnderlying(counter)].fetch_add(1, std::memory_order_relaxed); }
+    void count(Counter counter) { counters_.add(toUnderlying(counter)); }
     /// `formatClass` is a place in kFormatClassKeys.
-    void countFormat(size_t formatClass) { formats_[formatClass].fetch_add(1, std::memory_order_relaxed); }
+    void countFormat(size_t formatClass) { formats_.add(formatClass); }
     void raise(Peak peak, uint64_t value) { raiseTo(peaks_[toUnderlying(peak)], value); }
 
     void commandQueueCreated() { ++commandQueuesInFlight_; }
@@ -61,9 +61,9 @@ public:
 
     /// What has been recorded; counters and peaks since the last report.
     UsageWords usage() const;
-    uint64_t value(Counter counter) const { return counters_[toUnderlying(counter)]; }
+    uint64_t value(Counter counter) const { return counters_.sum(toUnderlying(counter)); }
     uint64_t value(Peak peak) const { return peaks_[toUnderlying(peak)]; }
-    uint64_t formatCount(size_t formatClass) const { return formats_[formatClass]; }
+    uint64_t formatCount(size_t formatClass) const { return formats_.sum(formatClass); }
     uint32_t clients() const { return clients_; }
     uint16_t commandQueuesInFlight() const { return commandQueuesInFlight_; }
 
@@ -94,9 +94,9 @@ private:
     std::atomic<uint16_t> commandQueuesInFlight_ = 0;
     std::atomic<uint32_t> clients_ = 0;
     std::atomic<bool> capturing_ = false;
-    std::array<Figure, toUnderlying(Counter::Count)> counters_{};
+    sys::Counters<toUnderlying(Counter::Count)> counters_;
     std::array<Figure, toUnderlying(Peak::Count)> peaks_{};
-    std::array<Figure, kFormatClassCount> formats_{};
+    sys::Counters<kFormatClassCount> formats_;
 
     std::string socName_;
     KernexConnect kernel_ = nullptr;

@@ -3,25 +3,37 @@
 
 #include "platform/system/lock.h"
 
+#include <memory>
 #include <optional>
 #include <vector>
 
 namespace nyxel::sys {
 
-/// One T for each thread. A place has a lock, since others visit it now and then, and since threads share places where
-/// there are more than 32 of them; its own thread hardly ever waits there.
+/// One T for each thread, made when the thread first comes. A place has a lock, since others visit it now and then, and
+/// since threads share places where there are more than 32 of them; its own thread hardly ever waits there.
 template <class T>
 class PerThread {
 public:
     static constexpr size_t kPlaces = 32;
 
+    PerThread() = default;
+    PerThread(const PerThread&) = delete;
+    PerThread& operator=(const PerThread&) = delete;
+    ~PerThread() {
+        for (const std::atomic<Place*>& place : places_) {
+            delete place.load(std::memory_order_relaxed);
+        }
+    }
+
     /// Calls `use` with the calling thread's own, and returns what that returns. `use` must not come back here.
     template <class F>
     decltype(auto) withOwn(F&& use) {
-        return with(ownPlace(), std::forward<F>(use));
+        Place& own = ownPlace();
+        const std::lock_guard guard(own.lock);
+        return use(own.value);
     }
 
-    /// Calls `use` with each of them, one after the other.
+    /// Calls `use` with each that there is, one after the other.
     template <class F>
     void forEach(F&& use) {
         for (size_t place = 0; place < kPlaces; ++place) {
@@ -29,16 +41,23 @@ public:
         }
     }
 
+    /// Does nothing where no thread has been.
     template <class F>
-    decltype(auto) with(size_t place, F&& use) {
-        const std::lock_guard guard(places_[place].lock);
-        return use(places_[place].value);
+    void with(size_t place, F&& use) {
+        if (Place* const found = places_[place].load(std::memory_order_acquire)) {
+            const std::lock_guard guard(found->lock);
+            use(found->value);
+        }
     }
 
     /// Without the lock, for members that are atomic.
-    T& unguarded(size_t place) { return places_[place].value; }
+    T& unguardedOwn() { return ownPlace().value; }
+    T* unguarded(size_t place) {
+        Place* const found = places_[place].load(std::memory_order_acquire);
+        return found ? &found->value : nullptr;
+    }
 
-    static size_t ownPlace() { return threadNumber() % kPlaces; }
+    static size_t ownIndex() { return threadNumber() % kPlaces; }
 
 private:
     struct alignas(64) Place {
@@ -46,7 +65,19 @@ private:
         T value{};
     };
 
-    std::array<Place, kPlaces> places_;
+    Place& ownPlace() {
+        std::atomic<Place*>& own = places_[ownIndex()];
+        Place* place = own.load(std::memory_order_acquire);
+        if (!place) [[unlikely]] {
+            auto fresh = std::make_unique<Place>();
+            if (own.compare_exchange_strong(place, fresh.get(), std::memory_order_acq_rel)) {
+                place = fresh.release();
+            }
+        }
+        return *place;
+    }
+
+    std::array<std::atomic<Place*>, kPlaces> places_{};
 };
 
 /// Things that are kept for their next use. What a thread gives is there for that thread first; another one looks for
@@ -58,12 +89,11 @@ public:
 
     /// The last that came in. Empty when nobody has one.
     std::optional<T> take() {
-        const size_t own = Places::ownPlace();
-        if (std::optional<T> item = takeFrom(own)) {
+        if (std::optional<T> item = takeFrom(Places::ownIndex())) {
             return item;
         }
         // Most often the same thread gives what this one takes.
-        std::atomic<size_t>& supplier = places_.unguarded(own).supplier;
+        std::atomic<size_t>& supplier = places_.unguardedOwn().supplier;
         const size_t first = supplier.load(std::memory_order_relaxed);
         for (size_t i = 0; i < Places::kPlaces; ++i) {
             const size_t place = (first + i) % Places::kPlaces;
@@ -91,8 +121,13 @@ public:
     std::vector<T> takeUnneeded() {
         return takeFromAll([](const Items& items) { return items.fewest; });
     }
-    std::vector<T> takeAll() {
-        return takeFromAll([](const Items& items) { return items.kept.size(); });
+    std::vector<T> takeAll() { return takeOldest(1); }
+    /// That fraction of what each thread keeps, rounded down.
+    std::vector<T> takeOldest(float fraction) {
+        return takeFromAll([=](const Items& items) {
+            const size_t count = items.kept.size();
+            return fraction >= 0 && fraction < 1 ? static_cast<size_t>(static_cast<float>(count) * fraction) : count;
+        });
     }
 
     size_t count() {
@@ -111,19 +146,19 @@ private:
     using Places = PerThread<Items>;
 
     std::optional<T> takeFrom(size_t place) {
-        if (places_.unguarded(place).count.load(std::memory_order_relaxed) == 0) {
-            return std::nullopt;
-        }
-        return places_.with(place, [](Items& items) -> std::optional<T> {
-            if (items.kept.empty()) {
-                return std::nullopt;
-            }
-            std::optional<T> item = std::move(items.kept.back());
-            items.kept.pop_back();
-            items.count.store(items.kept.size(), std::memory_order_relaxed);
-            items.fewest = std::min(items.fewest, items.kept.size());
+        std::optional<T> item;
+        if (const Items* seen = places_.unguarded(place); !seen || seen->count.load(std::memory_order_relaxed) == 0) {
             return item;
+        }
+        places_.with(place, [&](Items& items) {
+            if (!items.kept.empty()) {
+                item = std::move(items.kept.back());
+                items.kept.pop_back();
+                items.count.store(items.kept.size(), std::memory_order_relaxed);
+                items.fewest = std::min(items.fewest, items.kept.size());
+            }
         });
+        return item;
     }
 
     template <class HowMany>
@@ -143,8 +178,43 @@ private:
     Places places_;
 };
 
+/// Counters that all threads raise and hardly anybody reads.
+template <size_t kCount>
+class Counters {
+public:
+    void add(size_t counter, uint64_t amount = 1) {
+        places_.unguardedOwn()[counter].fetch_add(amount, std::memory_order_relaxed);
+    }
+    uint64_t sum(size_t counter) const {
+        uint64_t sum = 0;
+        for (size_t place = 0; place < Places::kPlaces; ++place) {
+            if (const Figures* figures = places_.unguarded(place)) {
+                sum += (*figures)[counter].load(std::memory_order_relaxed);
+            }
+        }
+        return sum;
+    }
+    /// The sum, from which the counter starts anew.
+    uint64_t take(size_t counter) {
+        uint64_t sum = 0;
+        for (size_t place = 0; place < Places::kPlaces; ++place) {
+            if (Figures* figures = places_.unguarded(place)) {
+                sum += (*figures)[counter].exchange(0, std::memory_order_relaxed);
+            }
+        }
+        return sum;
+    }
+
+private:
+    using Figures = std::array<std::atomic<uint64_t>, kCount>;
+    using Places = PerThread<Figures>;
+
+    mutable Places places_;
+};
+
 /// Gives numbers that differ from one another. Each thread draws from a run of its own, so they do not ascend between
 /// threads.
+template <uint64_t kRunLength = 256>
 class Numbers {
 public:
     explicit Numbers(uint64_t first = 1) : nextRun_(first) {}
@@ -160,7 +230,6 @@ public:
     }
 
 private:
-    static constexpr uint64_t kRunLength = 256;
     struct Run {
         uint64_t next = 0;
         uint64_t end = 0;

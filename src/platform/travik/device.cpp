@@ -21,7 +21,6 @@ namespace {
 constexpr uint64_t kRegistryIDBase = uint64_t{1} << 32;
 /// Smaller gaps between pieces would hardly serve anybody, and only make every later search longer.
 constexpr uint64_t kSubAllocationGranule = 256;
-constexpr size_t kMaxIdleStorages = 64;
 constexpr std::chrono::seconds kTrimInterval{10};
 
 }  // namespace
@@ -46,8 +45,7 @@ TravikDevice::TravikDevice(TravikNyxelDevice* object, uint32_t port)
       connection_(KernexServiceOpen(port)),
       registryID_(kRegistryIDBase | port),
       addressSpace_(makeRef<TravikAddressSpace>()),
-      fenceIndices_(makeRef<TravikFenceIndices>()),
-      primaries_(std::make_unique<TravikArenaPool>()) {}
+      fenceIndices_(makeRef<TravikFenceIndices>()) {}
 
 TravikDevice::~TravikDevice() {
     upkeep_.reset();
@@ -67,6 +65,7 @@ Ref<TravikArena> TravikDevice::newPrimaryBuffer(uint64_t length, NYQResourceOpti
 
 Ref<TravikSubResource> TravikDevice::allocateInParent(uint64_t length, NYQResourceOptions options, uint64_t alignment,
                                                       const TravikParentPlacement& placement) {
+    const std::lock_guard guard(pinnedPrimariesLock_);
     Ref<TravikArena> parent;
     std::erase_if(pinnedPrimaries_, [&](const WeakRef<TravikArena>& arena) {
         Ref<TravikArena> live = arena.lock();
@@ -89,7 +88,8 @@ Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResour
     if (length > TravikArenaPool::kArenaSize || alignment > kTravikPageSize) {
         return nullptr;
     }
-    if (Ref<TravikSubResource> piece = primaries_->allocate(length, options, alignment)) {
+    const auto allocate = [&](TravikArenaPool& pool) { return pool.allocate(length, options, alignment); };
+    if (Ref<TravikSubResource> piece = primaries_.withOwn(allocate)) {
         return piece;
     }
     Ref<TravikArena> arena = newPrimaryBuffer(TravikArenaPool::kArenaSize, options, 0);
@@ -97,7 +97,7 @@ Ref<TravikSubResource> TravikDevice::allocateAnywhere(uint64_t length, NYQResour
         return nullptr;
     }
     Ref<TravikSubResource> piece = arena->allocate(length, alignment);
-    primaries_->add(std::move(arena));
+    primaries_.withOwn([&](TravikArenaPool& pool) { pool.add(std::move(arena)); });
     return piece;
 }
 
@@ -106,7 +106,6 @@ Ref<TravikSubResource> TravikDevice::allocBufferSubData(uint64_t length, NYQReso
     if (travikControl().shouldFail(TravikFailure::SubAllocation)) {
         return nullptr;
     }
-    const std::lock_guard guard(primariesLock_);
     Ref<TravikSubResource> piece = placement ? allocateInParent(length, options, alignment, *placement)
                                              : allocateAnywhere(length, options, alignment);
     if (piece) {
@@ -116,13 +115,8 @@ Ref<TravikSubResource> TravikDevice::allocBufferSubData(uint64_t length, NYQReso
 }
 
 Ref<TravikNyxelCommandBufferStorage> TravikDevice::takeStorage() {
-    const std::lock_guard guard(storagesLock_);
-    if (idleStorages_.empty()) {
-        return makeRef<TravikNyxelCommandBufferStorage>(*this);
-    }
-    Ref<TravikNyxelCommandBufferStorage> storage = std::move(idleStorages_.back());
-    idleStorages_.pop_back();
-    return storage;
+    std::optional<Ref<TravikNyxelCommandBufferStorage>> storage = idleStorages_.take();
+    return storage ? std::move(*storage) : makeRef<TravikNyxelCommandBufferStorage>(*this);
 }
 
 void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) {
@@ -131,10 +125,7 @@ void TravikDevice::recycleStorage(Ref<TravikNyxelCommandBufferStorage> storage) 
         return;
     }
     storage->releaseResources();
-    const std::lock_guard guard(storagesLock_);
-    if (idleStorages_.size() < kMaxIdleStorages) {
-        idleStorages_.push_back(std::move(storage));
-    }
+    idleStorages_.give(std::move(storage));
 }
 
 void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
@@ -145,14 +136,10 @@ void TravikDevice::setHwResourcePool(const TravikResourcePools& pools) {
 }
 
 void TravikDevice::giveBack(void (TravikNyxelResourcePool::*shrinkPool)()) {
-    // They go after the locks, for which command buffers and small buffers on other threads wait.
-    std::vector<Ref<TravikNyxelCommandBufferStorage>> storages;
-    std::vector<Ref<TravikArena>> arenas;
-    {
-        const std::scoped_lock guard(storagesLock_, primariesLock_);
-        storages.swap(idleStorages_);
-        arenas = primaries_->takeUnused();
-    }
+    idleStorages_.takeAll();
+    std::vector<Ref<TravikArena>> arenas;  // They go after the locks.
+    primaries_.forEach(
+        [&](TravikArenaPool& pool) { std::ranges::move(pool.takeUnused(), std::back_inserter(arenas)); });
     for (const Ref<TravikNyxelResourcePool>& pool : pools_) {
         if (pool) {
             (*pool.*shrinkPool)();

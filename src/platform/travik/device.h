@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/kernex/kernex.h"
+#include "platform/system/per_thread.h"
 #include "platform/travik/memory/memory_info.h"
 #include "platform/travik/memory/resource_pool.h"
 
@@ -65,6 +66,8 @@ private:
                                             const TravikParentPlacement& placement);
     Ref<TravikSubResource> allocateAnywhere(uint64_t length, NYQResourceOptions options, uint64_t alignment);
 
+    static constexpr size_t kMaxIdleStorages = 32;  ///< Of each thread.
+
     TravikNyxelDevice* object_;
     std::unique_ptr<KernexConnection> connection_;
     uint64_t registryID_;
@@ -73,13 +76,11 @@ private:
     TravikMemoryInfo memoryInfo_;
     TravikResourcePools pools_;
 
-    std::mutex primariesLock_;
-    std::unique_ptr<TravikArenaPool> primaries_;
+    sys::PerThread<TravikArenaPool> primaries_;
+    sys::UnfairLock pinnedPrimariesLock_;
     /// Each goes with the last of its pieces, so that its addresses can be pinned again.
     std::vector<WeakRef<TravikArena>> pinnedPrimaries_;
-
-    std::mutex storagesLock_;
-    std::vector<Ref<TravikNyxelCommandBufferStorage>> idleStorages_;
+    sys::Stock<Ref<TravikNyxelCommandBufferStorage>> idleStorages_{kMaxIdleStorages};
 
     std::unique_ptr<Upkeep> upkeep_;
 };

@@ -1,5 +1,6 @@
 #include "platform/travik/trace.h"
 
+#include "platform/system/per_thread.h"
 #include "platform/travik/control.h"
 
 namespace nyxel {
@@ -16,8 +17,8 @@ void TravikDeviceTraceEvent(const TravikDevice*, uint32_t eventClass, uint32_t c
 }
 
 uint64_t TravikNextGlobalTraceObjectID() {
-    static std::atomic<uint64_t> next = 1;
-    return next.fetch_add(1, std::memory_order_relaxed);
+    static auto& numbers = *new sys::Numbers<>;
+    return numbers.next();
 }
 
 }  // namespace nyxel

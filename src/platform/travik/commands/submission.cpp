@@ -148,12 +148,17 @@ private:
         if (record.tiling.isFastClear) {
             return;
         }
+        const std::span<const TravikResourceListEntry> listed = storage_.resourcesOf(bracket);
+        size_t lastFound = 0;  // Most programs of a pass lie in one resource.
         const auto requireListed = [&](const TileProgramWords& words) {
-            const auto memory =
-                storage_.device().addressSpace().resolve(words.program & TileProgramWords::kAddressDiv64.mask);
-            require(memory && std::ranges::count(storage_.resourcesOf(bracket), memory->resourceID,
-                                                 &TravikResourceListEntry::resourceID) != 0,
-                    "a program that loads or stores tiles lies in no listed resource");
+            const uint64_t address = words.program & TileProgramWords::kAddressDiv64.mask;
+            const auto holdsIt = [&](const TravikResourceListEntry& entry) {
+                return storage_.device().addressSpace().contains(entry.resourceID, address);
+            };
+            if (lastFound >= listed.size() || !holdsIt(listed[lastFound])) {
+                lastFound = static_cast<size_t>(std::ranges::find_if(listed, holdsIt) - listed.begin());
+            }
+            require(lastFound < listed.size(), "a program that loads or stores tiles lies in no listed resource");
         };
         const ZQV3DCommandRec& render = record.render;
         requireListed(render.common.background.program);

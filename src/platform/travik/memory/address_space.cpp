@@ -21,6 +21,11 @@ constexpr uint64_t kOrdinaryStart = uint64_t{1} << 37;
 constexpr uint64_t kOrdinaryEnd = uint64_t{1} << 40;
 constexpr uint64_t kAddressLimit = uint64_t{1} << 48;
 
+/// A thread takes that many addresses in advance, and from them what it needs for allocations up to a sixteenth.
+constexpr uint64_t kAddressesInAdvance = 64 * ZQV::MiB;
+constexpr size_t kMaxFreedAddresses = 64;
+constexpr uint32_t kResourceIDsInAdvance = 64;
+
 /// From this size on memory is mapped, so that pages which nobody touches cost nothing.
 constexpr uint64_t kLazyMemorySize = 2 * ZQV::MiB;
 
@@ -37,6 +42,10 @@ void checkGuard(const void* memory, uint64_t size, uint64_t guardSize) {
     if (std::ranges::any_of(guard, [](uint8_t byte) { return byte != kTravikFreshMemoryPattern; })) {
         travikControl().reportViolation("the CPU has written behind the end of %" PRIu64 " bytes of GPU memory", size);
     }
+}
+
+uint64_t borrowedBytesOf(const Ref<TravikMemory>& memory, uint64_t size) {
+    return memory && size < kLazyMemorySize ? size : 0;
 }
 
 }  // namespace
@@ -84,25 +93,43 @@ TravikMemory::~TravikMemory() {
     }
 }
 
+template <class F>
+void TravikAllocation::withShare(F&& use) {
+    space_->shares_.with(share_, std::forward<F>(use));
+}
+
 TravikAllocation::~TravikAllocation() {
-    const std::lock_guard guard(space_->lock_);
-    space_->zoneOf(reservedStart_).free(reservedStart_, reservedSize_);
-    space_->byAddress_.erase(gpuAddress_);
-    space_->byID_.erase(resourceID_);
-    space_->allocatedBytes_ -= memory_ ? size_ : 0;
-    space_->departedAt(resourceID_).size = size_;
+    space_->resources_.clear(resourceID_);
+    TravikAddressSpace::FreedAddresses freed;
+    bool wasLast = false;
+    withShare([&](TravikAddressSpace::Share& share) {
+        share.byAddress.erase(gpuAddress_);
+        share.allocatedBytes -= memory_ ? size_ : 0;
+        share.borrowedBytes -= borrowedBytesOf(memory_, size_);
+        share.departedAt(resourceID_).size = size_;
+        share.resourceIDs.push_back(TravikResourceTable::successorOf(resourceID_));
+        share.freedAddresses.emplace_back(reservedStart_, reservedSize_);
+        if (share.freedAddresses.size() == kMaxFreedAddresses || reservedStart_ < kOrdinaryStart) {
+            freed.swap(share.freedAddresses);
+        }
+        wasLast = share.byAddress.empty();
+    });
+    space_->giveBack(freed);
+    if (wasLast) {
+        Ref<TravikAddressSpace>::adopt(space_);
+    }
 }
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
-    const std::lock_guard guard(space_->lock_);
-    const uint64_t start = gpuAddress_ + offset;
-    removePieces(start, start + source.size);
-    pieces_[start] = {start, source.size, source.bytes, resourceID_, source.memory};
+    withShare([&](auto&) {
+        const uint64_t start = gpuAddress_ + offset;
+        removePieces(start, start + source.size);
+        pieces_[start] = {start, source.size, source.bytes, resourceID_, source.memory};
+    });
 }
 
 void TravikAllocation::unmap(uint64_t offset, uint64_t size) {
-    const std::lock_guard guard(space_->lock_);
-    removePieces(gpuAddress_ + offset, gpuAddress_ + offset + size);
+    withShare([&](auto&) { removePieces(gpuAddress_ + offset, gpuAddress_ + offset + size); });
 }
 
 void TravikAllocation::removePieces(uint64_t start, uint64_t end) {
@@ -131,13 +158,74 @@ RangeAllocator& TravikAddressSpace::zoneOf(uint64_t address) {
     return address < kOrdinaryEnd ? ordinary_ : aboveOrdinary_;
 }
 
-std::optional<uint64_t> TravikAddressSpace::reserve(uint64_t size, const Placement& placement) {
+std::optional<uint64_t> TravikAddressSpace::reserveInCommon(uint64_t size, const Placement& placement) {
+    const std::lock_guard guard(lock_);
     if (placement.pinnedAddress != 0) {
         const uint64_t start = ZQV::alignDown(placement.pinnedAddress, kTravikPageSize);
         return zoneOf(start).allocateAt(start, size) ? std::optional(start) : std::nullopt;
     }
     return (placement.inAperture ? aperture_ : ordinary_)
         .allocate(size, std::max(placement.alignment, kTravikPageSize));
+}
+
+std::optional<uint64_t> TravikAddressSpace::reserve(Share& share, uint64_t size, const Placement& placement) {
+    if (placement.pinnedAddress != 0 || placement.inAperture || placement.alignment > kTravikPageSize ||
+        size > kAddressesInAdvance / 16) {
+        return reserveInCommon(size, placement);
+    }
+    if (share.endOfAddresses - share.nextAddress < size) {
+        const std::optional<uint64_t> start = reserveInCommon(kAddressesInAdvance, {});
+        if (!start) {
+            return reserveInCommon(size, placement);
+        }
+        if (share.nextAddress != share.endOfAddresses) {
+            giveBack({{share.nextAddress, share.endOfAddresses - share.nextAddress}});
+        }
+        share.nextAddress = *start;
+        share.endOfAddresses = *start + kAddressesInAdvance;
+    }
+    return std::exchange(share.nextAddress, share.nextAddress + size);
+}
+
+void TravikAddressSpace::giveBack(const FreedAddresses& pieces) {
+    if (!pieces.empty()) {
+        const std::lock_guard guard(lock_);
+        for (const auto& [start, size] : pieces) {
+            zoneOf(start).free(start, size);
+        }
+    }
+}
+
+/// Takes back what the threads have in advance or have not given back yet.
+void TravikAddressSpace::collectAddresses() {
+    shares_.forEach([this](Share& share) {
+        if (share.nextAddress != share.endOfAddresses) {
+            share.freedAddresses.emplace_back(share.nextAddress, share.endOfAddresses - share.nextAddress);
+        }
+        share.nextAddress = share.endOfAddresses = 0;
+        giveBack(std::exchange(share.freedAddresses, {}));
+    });
+}
+
+/// An identifier comes back only after a while, so that one that is used too late is noticed. 0 when there is none
+/// left.
+uint32_t TravikAddressSpace::newResourceID(Share& share) {
+    if (share.resourceIDs.size() <= kResourceIDsInAdvance) {
+        uint32_t first = nextResourceID_.load(std::memory_order_relaxed);
+        while (first < TravikResourceTable::kPlaces &&
+               !nextResourceID_.compare_exchange_weak(first, first + kResourceIDsInAdvance)) {
+        }
+        const uint32_t end = std::min(first + kResourceIDsInAdvance, TravikResourceTable::kPlaces);
+        for (uint32_t resourceID = end; resourceID > first; --resourceID) {
+            share.resourceIDs.push_front(resourceID - 1);
+        }
+    }
+    if (share.resourceIDs.empty()) {
+        return 0;
+    }
+    const uint32_t resourceID = share.resourceIDs.front();
+    share.resourceIDs.pop_front();
+    return resourceID;
 }
 
 Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemory> memory,
@@ -152,82 +240,119 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
     const uint64_t reservedSize =
         ZQV::alignUp(pageOffset + std::max<uint64_t>(size, 1), kTravikPageSize) + (pinned ? 0 : kTravikPageSize);
 
-    const std::lock_guard guard(lock_);
-    const std::optional<uint64_t> start = reserve(reservedSize, placement);
-    if (!start) {
-        return nullptr;
+    const auto tryAllocate = [&](Share& share) -> Ref<TravikAllocation> {
+        const std::optional<uint64_t> start = reserve(share, reservedSize, placement);
+        if (!start) {
+            return nullptr;
+        }
+        const uint32_t resourceID = newResourceID(share);
+        if (resourceID == 0) {
+            giveBack({{*start, reservedSize}});
+            return nullptr;
+        }
+        auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);
+        allocation->space_ = this;
+        allocation->share_ = shares_.ownIndex();
+        allocation->resourceID_ = resourceID;
+        allocation->gpuAddress_ = *start + pageOffset;
+        allocation->size_ = size;
+        allocation->reservedStart_ = *start;
+        allocation->reservedSize_ = reservedSize;
+        if (share.byAddress.empty()) {
+            Ref(this).leak();
+        }
+        share.byAddress.emplace(allocation->gpuAddress_, allocation.get());
+        share.allocatedBytes += memory ? size : 0;
+        share.borrowedBytes += borrowedBytesOf(memory, size);
+        share.mostBorrowedBytes = std::max(share.mostBorrowedBytes, share.borrowedBytes);
+        allocation->memory_ = std::move(memory);
+        resources_.set(resourceID, {allocation->gpuAddress_, size});
+        return allocation;
+    };
+    Ref<TravikAllocation> allocation = shares_.withOwn(tryAllocate);
+    if (!allocation) {
+        collectAddresses();
+        allocation = shares_.withOwn(tryAllocate);
     }
-    auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);
-    allocation->space_ = this;
-    allocation->resourceID_ = nextResourceID_++;
-    allocation->gpuAddress_ = *start + pageOffset;
-    allocation->size_ = size;
-    allocation->reservedStart_ = *start;
-    allocation->reservedSize_ = reservedSize;
-    allocatedBytes_ += memory ? size : 0;
-    allocation->memory_ = std::move(memory);
-    byAddress_[allocation->gpuAddress_] = byID_[allocation->resourceID_] = allocation.get();
     return allocation;
 }
 
 std::optional<TravikMappedRange> TravikAddressSpace::resolve(uint64_t gpuAddress) const {
     const uint64_t address =
         gpuAddress - kTravikApertureAlias < kApertureEnd ? gpuAddress - kTravikApertureAlias : gpuAddress;
-    const std::lock_guard guard(lock_);
-    const auto after = byAddress_.upper_bound(address);
-    if (after == byAddress_.begin()) {
-        return std::nullopt;
-    }
-    const TravikAllocation& allocation = *std::prev(after)->second;
-    TravikMappedRange range;
-    if (allocation.memory_) {
-        range = allocation.whole();
-    } else if (const auto next = allocation.pieces_.upper_bound(address); next != allocation.pieces_.begin()) {
-        range = std::prev(next)->second;
-    }
-    return range.contains(address) ? std::optional(range.from(address)) : std::nullopt;
+    std::optional<TravikMappedRange> found;
+    shares_.forEach([&](const Share& share) {
+        const auto after = share.byAddress.upper_bound(address);
+        if (found || after == share.byAddress.begin()) {
+            return;
+        }
+        const TravikAllocation& allocation = *std::prev(after)->second;
+        TravikMappedRange range;
+        if (allocation.memory_) {
+            range = allocation.whole();
+        } else if (const auto next = allocation.pieces_.upper_bound(address); next != allocation.pieces_.begin()) {
+            range = std::prev(next)->second;
+        }
+        if (range.contains(address)) {
+            found = range.from(address);
+        }
+    });
+    return found;
 }
 
 void TravikAddressSpace::appendMappedRanges(uint32_t resourceID, std::vector<TravikMappedRange>& ranges) const {
-    const std::lock_guard guard(lock_);
-    const auto found = byID_.find(resourceID);
-    if (found == byID_.end()) {
+    const std::optional<TravikResourceTable::Range> named = resources_.find(resourceID);
+    if (!named) {
         return;
     }
-    const TravikAllocation& allocation = *found->second;
-    for (const auto& [address, piece] : allocation.pieces_) {
-        ranges.push_back(piece);
-    }
-    if (allocation.memory_) {
-        ranges.push_back(allocation.whole());
-        if (allocation.gpuAddress_ < kApertureEnd) {
-            ranges.emplace_back(allocation.whole()).gpuAddress += kTravikApertureAlias;
+    shares_.forEach([&](const Share& share) {
+        const auto found = share.byAddress.find(named->gpuAddress);
+        if (found == share.byAddress.end() || found->second->resourceID_ != resourceID) {
+            return;
         }
-    }
+        const TravikAllocation& allocation = *found->second;
+        for (const auto& [address, piece] : allocation.pieces_) {
+            ranges.push_back(piece);
+        }
+        if (allocation.memory_) {
+            ranges.push_back(allocation.whole());
+            if (allocation.gpuAddress_ < kApertureEnd) {
+                ranges.emplace_back(allocation.whole()).gpuAddress += kTravikApertureAlias;
+            }
+        }
+    });
 }
 
-bool TravikAddressSpace::isAlive(uint32_t resourceID) const {
-    const std::lock_guard guard(lock_);
-    return byID_.contains(resourceID);
+bool TravikAddressSpace::contains(uint32_t resourceID, uint64_t gpuAddress) const {
+    const std::optional<TravikResourceTable::Range> range = resources_.find(resourceID);
+    return range &&
+           (gpuAddress - range->gpuAddress < range->size ||
+            (range->gpuAddress < kApertureEnd && gpuAddress - kTravikApertureAlias - range->gpuAddress < range->size));
 }
 
 void TravikAddressSpace::rememberLabel(uint32_t resourceID, std::string label) {
-    const std::lock_guard guard(lock_);
-    departedAt(resourceID).label = std::move(label);
+    shares_.withOwn([&](Share& share) { share.departedAt(resourceID).label = std::move(label); });
 }
 
 std::string TravikAddressSpace::nameOfDeparted(uint32_t resourceID) const {
-    const std::lock_guard guard(lock_);
-    const Departed& entry = departed_[resourceID % departed_.size()];
-    if (entry.resourceID != resourceID) {
+    // Its label and its size may have been noted by different threads.
+    Departed departed;
+    shares_.forEach([&](const Share& share) {
+        if (const Departed& entry = share.departed[resourceID % share.departed.size()];
+            entry.resourceID == resourceID) {
+            departed = {resourceID, std::max(departed.size, entry.size),
+                        departed.label.empty() ? entry.label : departed.label};
+        }
+    });
+    if (departed.resourceID == 0) {
         return "one that went long ago";
     }
-    return entry.label.empty() ? sys::format("one of %" PRIu64 " bytes, without a label", entry.size)
-                               : '"' + entry.label + '"';
+    return departed.label.empty() ? sys::format("one of %" PRIu64 " bytes, without a label", departed.size)
+                                  : '"' + departed.label + '"';
 }
 
-TravikAddressSpace::Departed& TravikAddressSpace::departedAt(uint32_t resourceID) {
-    Departed& entry = departed_[resourceID % departed_.size()];
+TravikAddressSpace::Departed& TravikAddressSpace::Share::departedAt(uint32_t resourceID) {
+    Departed& entry = departed[resourceID % departed.size()];
     if (entry.resourceID != resourceID) {
         entry = {resourceID, 0, {}};
     }
@@ -235,13 +360,24 @@ TravikAddressSpace::Departed& TravikAddressSpace::departedAt(uint32_t resourceID
 }
 
 size_t TravikAddressSpace::allocationCount() const {
-    const std::lock_guard guard(lock_);
-    return byID_.size();
+    size_t count = 0;
+    shares_.forEach([&](const Share& share) { count += share.byAddress.size(); });
+    return count;
 }
 
 uint64_t TravikAddressSpace::allocatedBytes() const {
-    const std::lock_guard guard(lock_);
-    return allocatedBytes_;
+    uint64_t bytes = 0;
+    shares_.forEach([&](const Share& share) { bytes += share.allocatedBytes; });
+    return bytes;
+}
+
+std::pair<uint64_t, uint64_t> TravikAddressSpace::takeBorrowedBytes() {
+    std::pair<uint64_t, uint64_t> bytes;
+    shares_.forEach([&](Share& share) {
+        bytes.first += share.borrowedBytes;
+        bytes.second += std::exchange(share.mostBorrowedBytes, share.borrowedBytes);
+    });
+    return bytes;
 }
 
 }  // namespace nyxel

@@ -2,14 +2,15 @@
 // A GPU address agrees with the CPU address of the same byte only within a page.
 #pragma once
 
+#include "platform/system/per_thread.h"
 #include "platform/travik/memory/range_allocator.h"
+#include "platform/travik/memory/resource_table.h"
 
 #include <nyxel/resource.h>
 
 #include <array>
-#include <mutex>
+#include <deque>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 namespace nyxel {
@@ -73,20 +74,24 @@ private:
     friend class TravikAddressSpace;
     TravikAllocation() = default;
 
+    template <class F>
+    void withShare(F&& use);
     void removePieces(uint64_t start, uint64_t end);
     TravikMappedRange whole() const { return {gpuAddress_, size_, memory_->bytes(), resourceID_, memory_}; }
 
-    Ref<TravikAddressSpace> space_;
+    TravikAddressSpace* space_ = nullptr;  ///< Kept alive by the share.
+    size_t share_ = 0;                     ///< Of the thread that allocated.
     uint32_t resourceID_ = 0;
     uint64_t gpuAddress_ = 0;
     uint64_t size_ = 0;
     uint64_t reservedStart_ = 0;
     uint64_t reservedSize_ = 0;
     Ref<TravikMemory> memory_;
-    std::map<uint64_t, TravikMappedRange> pieces_;  ///< By GPU address; guarded by the address space's lock.
+    std::map<uint64_t, TravikMappedRange> pieces_;  ///< By GPU address; guarded by the share's lock.
 };
 
-/// Thread-safe.
+/// Thread-safe. Each thread has a share of its own: addresses and identifiers that it took in advance, and the list of
+/// what it has allocated.
 class TravikAddressSpace final : public NYQObject {
 public:
     struct Placement {
@@ -105,13 +110,19 @@ public:
     /// Appends everything that is backed of one allocation, the aperture's second view included.
     void appendMappedRanges(uint32_t resourceID, std::vector<TravikMappedRange>& ranges) const;
 
-    bool isAlive(uint32_t resourceID) const;
+    // Neither takes a lock.
+    bool isAlive(uint32_t resourceID) const { return resources_.find(resourceID).has_value(); }
+    /// The aperture's second view counts, too.
+    bool contains(uint32_t resourceID, uint64_t gpuAddress) const;
+
     /// Notes what the resource at an allocation was called, for the report of work that still names it.
     void rememberLabel(uint32_t resourceID, std::string label);
     /// In words, for a report: the resource's label, or else its size.
     std::string nameOfDeparted(uint32_t resourceID) const;
     size_t allocationCount() const;
     uint64_t allocatedBytes() const;
+    /// What the C library's allocator has lent, and the most that it had since the last call.
+    std::pair<uint64_t, uint64_t> takeBorrowedBytes();
 
 private:
     friend class TravikAllocation;
@@ -122,18 +133,37 @@ private:
         std::string label;
     };
 
-    std::optional<uint64_t> reserve(uint64_t size, const Placement& placement);
-    RangeAllocator& zoneOf(uint64_t address);
-    Departed& departedAt(uint32_t resourceID);
+    struct Share {
+        /// For small allocations, one after the other.
+        uint64_t nextAddress = 0;
+        uint64_t endOfAddresses = 0;
+        /// Addresses to be given back together: where each piece starts, and its size.
+        std::vector<std::pair<uint64_t, uint64_t>> freedAddresses;
+        std::deque<uint32_t> resourceIDs;
+        std::map<uint64_t, TravikAllocation*> byAddress;
+        uint64_t allocatedBytes = 0;
+        uint64_t borrowedBytes = 0;  ///< Of these, what is not mapped.
+        uint64_t mostBorrowedBytes = 0;
+        std::array<Departed, 256> departed;  ///< Those that went last, by the low bits of the ID.
 
-    mutable std::mutex lock_;
+        Departed& departedAt(uint32_t resourceID);
+    };
+    using FreedAddresses = decltype(Share::freedAddresses);
+
+    std::optional<uint64_t> reserve(Share& share, uint64_t size, const Placement& placement);
+    std::optional<uint64_t> reserveInCommon(uint64_t size, const Placement& placement);
+    uint32_t newResourceID(Share& share);
+    void giveBack(const FreedAddresses& pieces);
+    void collectAddresses();
+    RangeAllocator& zoneOf(uint64_t address);
+
+    TravikResourceTable resources_;
+    std::atomic<uint32_t> nextResourceID_ = 1;
+    mutable sys::PerThread<Share> shares_;
+
+    sys::UnfairLock lock_;
     /// The aperture, the addresses between the two others, the ordinary addresses, and those above them.
     RangeAllocator aperture_, belowOrdinary_, ordinary_, aboveOrdinary_;
-    std::map<uint64_t, TravikAllocation*> byAddress_;
-    std::unordered_map<uint32_t, TravikAllocation*> byID_;
-    uint32_t nextResourceID_ = 1;
-    std::array<Departed, 256> departed_;  ///< Those that went last, by the low bits of the ID.
-    uint64_t allocatedBytes_ = 0;
 };
 
 }  // namespace nyxel

@@ -2,24 +2,45 @@
 
 namespace nyxel {
 
-// Dead entries go whenever the list has doubled, so a resource pays nothing when it is released.
+// Dead entries go whenever the list has doubled and with the device's upkeep, so a resource pays nothing when it is
+// released.
 void TravikMemoryInfo::addResource(NYQResource& resource) {
-    const std::lock_guard guard(lock_);
-    if (resources_.size() >= sweepAt_) {
-        std::erase_if(resources_, [](const auto& entry) { return entry.expired(); });
-        sweepAt_ = std::max(sweepAt_, 2 * resources_.size());
-    }
-    resources_.emplace_back(&resource);
+    WeakRef<NYQResource> entry(&resource);
+    lists_.withOwn([&](List& list) {
+        if (list.resources.size() >= list.sweepAt) {
+            list.sweep();
+            list.sweepAt = std::max(list.sweepAt, 2 * list.resources.size());
+        }
+        list.resources.push_back(std::move(entry));
+    });
+}
+
+void TravikMemoryInfo::List::sweep() {
+    std::erase_if(resources, [](const auto& entry) { return entry.expired(); });
+}
+
+std::pair<size_t, size_t> TravikMemoryInfo::prune() {
+    std::pair<size_t, size_t> counts;
+    lists_.forEach([&](List& list) {
+        list.sweep();
+        counts.first += list.resources.size();
+        counts.second += std::exchange(list.sweepAt, std::max(List::kFirstSweep, 2 * list.resources.size())) / 2;
+        if (list.resources.capacity() > 2 * list.sweepAt) {
+            list.resources.shrink_to_fit();
+        }
+    });
+    return counts;
 }
 
 std::vector<Ref<NYQResource>> TravikMemoryInfo::liveResources() {
     std::vector<Ref<NYQResource>> live;
-    const std::lock_guard guard(lock_);
-    for (const auto& entry : resources_) {
-        if (Ref<NYQResource> resource = entry.lock()) {
-            live.push_back(std::move(resource));
+    lists_.forEach([&](const List& list) {
+        for (const auto& entry : list.resources) {
+            if (Ref<NYQResource> resource = entry.lock()) {
+                live.push_back(std::move(resource));
+            }
         }
-    }
+    });
     return live;
 }
 

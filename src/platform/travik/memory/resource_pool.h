@@ -1,11 +1,11 @@
 // A supply of like buffers, from which command buffers take the memory of one data-buffer pool.
 #pragma once
 
-#include "platform/system/lock.h"
+#include "platform/system/per_thread.h"
 #include "platform/travik/control.h"
 #include "platform/travik/resources/buffer.h"
 
-#include <vector>
+#include <deque>
 
 namespace nyxel {
 
@@ -13,10 +13,12 @@ namespace nyxel {
 class TravikNyxelResourcePool final : public NYQObject {
 public:
     TravikNyxelResourcePool(TravikDevice& device, const TravikResourceArgs& args, NYQResourceOptions options = 0)
-        : device_(device), options_(options), args_(args) {}
+        : device_(device), options_(options) {
+        setResourceArgs(args);
+    }
 
-    TravikResourceArgs resourceArgs() const;
-    /// Applies to every buffer handed out from now on.
+    const TravikResourceArgs& resourceArgs() const { return *args_.load(std::memory_order_acquire); }
+    /// Applies to every buffer handed out from now on. Earlier arguments stay readable, so let this be a rare event.
     void setResourceArgs(const TravikResourceArgs& args);
 
     /// Of the arguments' size, unless `size` is not 0. Empty when no buffer can be made.
@@ -27,17 +29,12 @@ public:
     void purge();
 
 private:
-    struct IdleBuffer {
-        uint64_t length;  ///< Here, so that the lock is not held while a cold buffer object is read.
-        Ref<TravikNyxelBuffer> buffer;
-    };
-
     TravikDevice& device_;
     const NYQResourceOptions options_;
-    mutable sys::UnfairLock lock_;  ///< Encoders on several threads meet here, and this lock spins before it sleeps.
-    TravikResourceArgs args_;
-    std::vector<IdleBuffer> idle_;  ///< The one that came back last is taken first.
-    size_t leastIdle_ = 0;          ///< Since the last trim().
+    sys::UnfairLock argsLock_;
+    std::deque<TravikResourceArgs> allArgs_;
+    std::atomic<const TravikResourceArgs*> args_ = nullptr;
+    sys::Stock<Ref<TravikNyxelBuffer>> idle_;
 };
 
 using TravikResourcePools = std::array<Ref<TravikNyxelResourcePool>, kTravikResourcePoolCount>;
