@@ -63,7 +63,8 @@ ZQVRenderCommandRec withoutAddresses(const KernelCommand& command) {
     ZQVRenderCommandRec record = recordOf(command);
     auto& [tiling, render] = record;
     tiling.controlStream = tiling.contextSwitchUpperArea = tiling.contextSwitchArea = tiling.fixedBlock = 0;
-    render.common.scissorTable = render.common.depthBiasTable = render.common.contextSwitchArea = 0;
+    render.common.scissorTable = render.common.depthBiasTable = render.common.contextSwitchArea =
+        render.common.layerMask = 0;
     for (TileProgramWords* words :
          {&render.common.background.program, &render.common.endOfTile.program, &render.common.endOfTile.programCopy,
           &render.partialBackground.program, &render.partialEndOfTile.program, &render.partialEndOfTile.programCopy}) {
@@ -157,48 +158,69 @@ public:
     }
 
 private:
-    /// One image of a texture that may have others, and often a view of it.
-    GpuAddress attachImage(NYQPixelFormat format, uint64_t samples, Ref<NYQTexture>& texture, uint64_t& level,
-                           uint64_t& slice, bool isMemoryless = false) {
+    /// An image of a texture for each of the pass's layers, and where the one lies that is looked at.
+    struct Image {
+        Ref<NYQTexture> texture;
+        uint64_t level = 0;
+        uint64_t slice = 0;
+        uint64_t depthPlane = 0;
+        GpuAddress address = 0;
+    };
+
+    /// The texture may have other images, and is often a view.
+    Image newImage(NYQPixelFormat format, uint64_t samples, bool isMemoryless = false) {
         using enum NYQTextureType;
-        level = samples == 1 && !isMemoryless ? dice_.below(3) : 0;
-        slice = dice_.below(3);
+        const bool isPlain = samples == 1 && !isMemoryless;
+        const bool isVolume = isPlain && dice_.oneIn(4);
+        const uint32_t level = isPlain ? dice_.below(3) : 0;
+        const uint32_t first = dice_.below(3);
+        const uint32_t count = first + layers_ + dice_.below(2);
         auto descriptor = NYQTextureDescriptor::texture2DDescriptorWithPixelFormat(format, kSide << level,
                                                                                    kSide << level, level != 0);
-        descriptor.arrayLength = slice + dice_.between(1, 2);
-        const bool isArray = descriptor.arrayLength > 1;
-        descriptor.textureType =
-            samples > 1 ? (isArray ? Type2DMultisampleArray : Type2DMultisample) : (isArray ? Type2DArray : Type2D);
+        (isVolume ? descriptor.depth : descriptor.arrayLength) = isVolume ? count << level : count;
+        descriptor.textureType = isVolume      ? Type3D
+                                 : samples > 1 ? (count > 1 ? Type2DMultisampleArray : Type2DMultisample)
+                                               : (count > 1 ? Type2DArray : Type2D);
         descriptor.sampleCount = samples;
         descriptor.usage = NYQTextureUsageRenderTarget;  // If it allowed other formats, it would not be compressed.
         descriptor.resourceOptions = isMemoryless ? NYQResourceStorageModeMemoryless : NYQResourceStorageModePrivate;
         descriptor.allowGPUOptimizedContents = onlyClears_ || dice_.flip();
-        texture = device->newTextureWithDescriptor(descriptor);
-        textures_.push_back(texture);
-        const auto addressOf = [&](uint32_t plane) {
-            return isMemoryless ? 1
-                                : StoredImage(impl(texture), uint32_t(slice), plane).pixelAddress(uint32_t(level), 0);
+        Image image{device->newTextureWithDescriptor(descriptor), level, isVolume ? 0 : first, isVolume ? first : 0};
+        textures_.push_back(image.texture);
+        const auto addressOf = [&](uint32_t plane) -> GpuAddress {
+            const auto [slice, z] = isVolume ? std::pair(0u, first + layer_) : std::pair(first + layer_, 0u);
+            return isMemoryless ? 1 : StoredImage(impl(image.texture), slice, plane).pixelAddress(level, z);
         };
-        const GpuAddress address = addressOf(0);
-        stencilPlanes_[address] = addressOf(impl(texture).planeCount() - 1);
-        if (samples == 1 && !isMemoryless && dice_.flip()) {
-            texture = texture->newTextureViewWithPixelFormat(format, Type2D, {level, 1}, {slice, 1});
-            level = slice = 0;
+        image.address = addressOf(0);
+        stencilPlanes_[image.address] = addressOf(impl(image.texture).planeCount() - 1);
+        if (isPlain && dice_.flip()) {
+            const NYQTextureType type = isVolume ? Type3D : layers_ > 1 ? Type2DArray : Type2D;
+            image.texture = image.texture->newTextureViewWithPixelFormat(format, type, {level, 1},
+                                                                         {image.slice, isVolume ? 1 : layers_});
+            image.level = image.slice = 0;
         }
-        return address;
+        return image;
     }
 
     void attach(uint32_t index, NYQPixelFormat format, uint64_t samples) {
         NYQRenderPassAttachmentDescriptor& described = attachmentOf(pass, index);
         Attachment& attachment = attachments_[index];
         const bool isMemoryless = !canBeCut_ && dice_.flip();
-        attachment.image =
-            attachImage(format, samples, described.texture, described.level, described.slice, isMemoryless);
+        const Image image = newImage(format, samples, isMemoryless);
+        attachment.image = image.address;
+        described.texture = image.texture;
+        described.level = image.level;
+        described.slice = image.slice;
+        described.depthPlane = image.depthPlane;
         attachment.load = isMemoryless ? dice_.pick({Load::DontCare, Load::Clear}) : dice_.upToValue(Load::Clear);
         attachment.store = isMemoryless ? Store::DontCare : dice_.pick({Store::DontCare, Store::Store, Store::Store});
         if (samples > 1 && dice_.flip()) {
-            attachment.resolveTarget =
-                attachImage(format, 1, described.resolveTexture, described.resolveLevel, described.resolveSlice);
+            const Image target = newImage(format, 1);
+            attachment.resolveTarget = target.address;
+            described.resolveTexture = target.texture;
+            described.resolveLevel = target.level;
+            described.resolveSlice = target.slice;
+            described.resolveDepthPlane = target.depthPlane;
             attachment.store =
                 isMemoryless ? Store::MultisampleResolve
                              : dice_.pick({Store::MultisampleResolve, Store::StoreAndMultisampleResolve, Store::Store});
@@ -223,6 +245,9 @@ private:
         stencilPlanes_.clear();
         onlyClears_ = dice_.oneIn(6);
         canBeCut_ = onlyClears_ || !dice_.oneIn(4);
+        layers_ = dice_.oneIn(3) ? dice_.between(2, 4) : 1;
+        layer_ = dice_.below(layers_);
+        pass.renderTargetArrayLength = layers_;
         const uint64_t samples = dice_.pick({1, 1, 2, 4});
         NYQRenderPipelineDescriptor descriptor = withSamples(uint32_t(samples));
         for (uint32_t count = dice_.upTo(3); count > 0; --count) {
@@ -354,9 +379,10 @@ private:
             if (const Ref<NYQTexture>& target = lateTargets_[index]) {
                 const uint64_t level = attachmentOf(pass, index).resolveLevel;
                 const uint64_t slice = attachmentOf(pass, index).resolveSlice;
-                index < kColorAttachmentCount ? encoder.setColorResolveTexture(*target, slice, 0, level, index)
-                : index == kDepthAttachment   ? encoder.setDepthResolveTexture(*target, slice, 0, level)
-                                              : encoder.setStencilResolveTexture(*target, slice, 0, level);
+                const uint64_t plane = attachmentOf(pass, index).resolveDepthPlane;
+                index < kColorAttachmentCount ? encoder.setColorResolveTexture(*target, slice, plane, level, index)
+                : index == kDepthAttachment   ? encoder.setDepthResolveTexture(*target, slice, plane, level)
+                                              : encoder.setStencilResolveTexture(*target, slice, plane, level);
             }
         }
     }
@@ -405,7 +431,7 @@ private:
 
     void checkImages(const Commands& commands) {
         TilePlayer player(
-            decoder_, kSide, [&](uint32_t draw, uint32_t index) { return changes(draw, index); }, dice_.flip());
+            decoder_, kSide, layer_, [&](uint32_t draw, uint32_t index) { return changes(draw, index); }, dice_.flip());
         size_t tileDispatches = 0;
         for (const KernelCommand& command : commands) {
             player.play(command);
@@ -540,6 +566,8 @@ private:
     Pipeline tilePipeline_;
     bool onlyClears_ = false;
     bool canBeCut_ = true;
+    uint32_t layers_ = 1;
+    uint32_t layer_ = 0;  ///< The one whose images are looked at.
     bool isCut_ = false;
     uint32_t decidingPart_ = 0;
     uint32_t boundDepthStencilUse_ = 0;  ///< Of the encoder in use. A new one has the first.
@@ -547,7 +575,11 @@ private:
 
 TEST_F(RandomPasses, HoldWhatTheyPromiseHoweverTheyAreEncoded) {
     for (const uint32_t seed : test::walkSeeds(1, 100)) {
-        run(seed);
+        try {
+            run(seed);
+        } catch (const test::DecodeError& error) {
+            ADD_FAILURE() << "WALK_SEED=" << seed << " WALK_COUNT=1: " << error.what();
+        }
         if (HasFailure()) {
             break;
         }

@@ -54,15 +54,19 @@ struct Contents {
     bool isResolved = false;
 };
 
-/// The tiles of one pass, and the memory behind them, by the address of an image's pixels.
+/// The tiles of one layer of a pass, and the memory behind them, by the address of an image's pixels.
 class TilePlayer {
 public:
     /// Tells whether a draw changes an attachment.
     using Changes = std::function<bool(uint32_t draw, uint32_t attachment)>;
 
     /// All images are squares of this size.
-    TilePlayer(const BlitDecoder& decoder, uint32_t side, Changes changes, bool runsOutOfMemory)
-        : decoder_(decoder), side_(side), changes_(std::move(changes)), runsOutOfMemory_(runsOutOfMemory) {}
+    TilePlayer(const BlitDecoder& decoder, uint32_t side, uint32_t layer, Changes changes, bool runsOutOfMemory)
+        : decoder_(decoder),
+          side_(side),
+          layer_(layer),
+          changes_(std::move(changes)),
+          runsOutOfMemory_(runsOutOfMemory) {}
 
     void play(const KernelCommand& command) {
         command_ = &command;
@@ -116,9 +120,18 @@ private:
             EXPECT_EQ(ownersOfHeaders_.emplace(surface.metadataAddress, surface.address).first->second,
                       surface.address);
         }
-        return at(surface.address);
+        const uint64_t unit = DepthStencilSurfaceWords::kLargeUnits.get(surface.layerStride) ? kTileBytes : 128;
+        return at(surface.address +
+                  layer_ * (DepthStencilSurfaceWords::kLayerUnits.get(surface.layerStride) + 1) * unit);
     }
-    static GpuAddress addressOf(const StoredImage& image) { return image.pixelAddress(image.level(), 0); }
+    GpuAddress addressOf(const StoredImage& image) const {
+        const bool isVolume = image.layout().hardware.is3D();
+        if (layer_ >= (isVolume ? image.depth(image.level()) : image.layout().arrayLength)) {
+            test::failDecoding("an image has no layer %u", layer_);
+        }
+        return isVolume ? image.pixelAddress(image.level(), layer_)
+                        : image.ofArraySlice(layer_).pixelAddress(image.level(), 0);
+    }
 
     void loadColors(const DecodedTiles& tiles) {
         for (uint32_t slot = 0; slot < kColorAttachmentCount; ++slot) {
@@ -159,6 +172,7 @@ private:
 
     const BlitDecoder& decoder_;
     const uint32_t side_;
+    const uint32_t layer_;
     const Changes changes_;
     const bool runsOutOfMemory_;
     const KernelCommand* command_ = nullptr;
