@@ -256,19 +256,19 @@ TEST_F(IndirectExecution, ACommandLoadsTheSizesAndTablesOfADirectDispatch) {
 
 /// An encoder does not know which kernels its commands run, unless they inherit its own.
 TEST_F(IndirectExecution, TheKernelOfACommandHasWhatADispatchGivesIt) {
-    constexpr ComputeSlot kSlots[] = {kComputeSlotFastDivide,
-                                      kComputeSlotTextureReadDescriptors,
-                                      kComputeSlotTextureWriteDescriptors,
-                                      kComputeSlotTextureExtraWords,
-                                      kComputeSlotIntersectionFunctionTables,
-                                      kComputeSlotVisibleFunctionTables,
-                                      kComputeSlotAccelerationStructures};
+    constexpr ComputeSlot kSlots[] = {kComputeSlotFastDivide, kComputeSlotTextureReadDescriptors,
+                                      kComputeSlotTextureWriteDescriptors, kComputeSlotTextureExtraWords,
+                                      kComputeSlotIntersectionFunctionTables, kComputeSlotVisibleFunctionTables,
+                                      kComputeSlotAccelerationStructures,
+                                      // What linking adds comes last.
+                                      kComputeSlotGlobalOffsetTable, kComputeSlotConstructorTable};
     const std::array largePools{test::growPool(core.textureHeap), test::growPool(core.intersectionFunctionTables),
                                 test::growPool(core.visibleFunctionTables),
                                 test::growPool(core.accelerationStructureStateHeap)};
     auto* pipeline = kernel(R"(buffers: [37, 42, 43, 46, 50, 51, 59], program: {spill_bytes: 8192, traces_rays: true},
         arch: {compute: {imageblock_bytes_per_thread: 8}}, linker: {ray_driver_payload_bytes: 64,
-        ray_user_payload_bytes: 16, ray_user_payload_alignment: 4})",
+        ray_user_payload_bytes: 16, ray_user_payload_alignment: 4, constructor_bytes: 8}, constant_data: [1],
+        data_symbols: [{name: "t"}], table_references: ["t"])",
                             true);
     const auto dispatch = [&](auto& encoder) {
         encoder.setComputePipelineState(pipeline);

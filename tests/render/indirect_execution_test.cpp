@@ -360,10 +360,13 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
     const auto descriptor = forCommands<NYQMeshRenderPipelineDescriptor>();
     const Pipeline withObjects = meshPipeline("threadgroup: {memory_words: 8}", kWithMemory, descriptor);
     const Pipeline meshesAlone = meshPipeline(nullptr, kWithMemory, descriptor);
+    const Pipeline linked = commandPipeline("", R"(constant_data: [1], data_symbols: [{name: "t"}],
+        table_references: ["t"], linker: {constructor_bytes: 8})");
     const auto commands = newCommands(*device, kEveryDrawType, kInheritPipeline);
-    for (const Pipeline& bound : {state, withObjects, meshesAlone}) {
-        const bool isMesh = bound != state;
-        const auto& expected = ZQVQ7TFamilyRenderPipeline::implOf(*bound).executeIndirectRecord();
+    for (const Pipeline& bound : {state, linked, withObjects, meshesAlone}) {
+        const bool isMesh = bound != state && bound != linked;
+        const auto& pipeline = ZQVQ7TFamilyRenderPipeline::implOf(*bound);
+        const auto& expected = pipeline.executeIndirectRecord();
         const KernelCommand command = encode(bound, [&](Encoder& encoder) {
                                           encoder.setBlendColor(1, 2, 3, 4);
                                           encoder.executeCommandsInBuffer(*commands, {0, 1});
@@ -379,6 +382,12 @@ TEST_F(IndirectExecution, AnInheritedPipelineGivesTheWordsOfItsOwnRecord) {
         EXPECT_FALSE(std::ranges::search(command.memory(program.address(), 156), branch).empty());
 
         auto fragment = test::fromWords<FragmentStateWords>(steps[1].record);
+        const auto prologue =
+            test::traceStateLoad(command.memoryFrom(fragment.program.address()), {.mayBeUnfinished = true});
+        const auto& tables = pipeline.stage(RenderStage::Fragment).loader_runtime_state;
+        EXPECT_THAT((command.read<std::array<GpuAddress, 2>>(prologue.abiBuffers.at(8))),
+                    ElementsAre(tables.gotAddress(), tables.constructorsAddress()));
+        EXPECT_EQ(tables.gotAddress() != tables.constructorsAddress(), bound == linked);
         fragment.program = fragment.program.withAddress(0);
         EXPECT_EQ(test::wordsIn(fragment), test::wordsIn(expected.fragment));
         const auto parameters =
