@@ -624,24 +624,29 @@ private:
         // Of elements that share a byte, only whole bytes can be copied, or what ends a tensor's row.
         const bool sharesBytes = type == UInt4 || type == Int4;
         const bool endsRow = sharesBytes && dice().flip();
-        std::array<uint64_t, 3> extents{(dice().upTo(70) << sharesBytes) - endsRow, dice().upTo(9), dice().upTo(3)};
-        const NYQTensorExtents dimensions{std::span(extents).first(dice().between(1, 3))};
-        const auto make = [&] {
-            std::array<uint64_t, 3> larger = extents;
-            std::array<uint64_t, 3> origin{};
+        std::vector<uint64_t> shape{(dice().upTo(70) << sharesBytes) - endsRow, dice().upTo(9), dice().upTo(3)};
+        shape.resize(dice().between(1, 3));
+        // Either side may have two dimensions where the other has one.
+        std::vector<uint64_t> other = shape;
+        if (shape.size() > 1u + sharesBytes && dice().flip()) {
+            other.pop_back();
+            other.back() *= shape.back();
+            dice().flip() ? shape.swap(other) : void();
+        }
+        const auto make = [&](const std::vector<uint64_t>& slice) {
+            std::vector<uint64_t> origin(slice.size()), larger = slice;
             for (size_t i = 0; i < larger.size(); ++i) {
                 origin[i] = dice().below(3) * (i == 0 ? dice().pick({2, 32}) : 1);
                 larger[i] += origin[i] + (i == 0 && endsRow ? 0 : dice().below(4));
             }
-            const NYQTensorDescriptor descriptor{
-                .dimensions = NYQTensorExtents(std::span(larger).first(dimensions.rank())), .dataType = type};
+            const NYQTensorDescriptor descriptor{.dimensions = NYQTensorExtents(larger), .dataType = type};
             return std::pair(stock_->keep(device->newTensorWithDescriptor(descriptor, nullptr)),
-                             NYQTensorSlice{NYQTensorExtents(std::span(origin).first(dimensions.rank())), dimensions});
+                             NYQTensorSlice{NYQTensorExtents(origin), NYQTensorExtents(slice)});
         };
-        const auto [source, from] = make();
-        const auto [destination, to] = make();
-        check(sys::format("%lu x %lu x %lu (rank %zu) of type %u from column %lu to %lu", extents[0], extents[1],
-                          extents[2], dimensions.rank(), toUnderlying(type), from.origin[0], to.origin[0]),
+        const auto [source, from] = make(shape);
+        const auto [destination, to] = make(other);
+        check(sys::format("%s to %s of type %u from column %lu to %lu", testing::PrintToString(shape).c_str(),
+                          testing::PrintToString(other).c_str(), toUnderlying(type), from.origin[0], to.origin[0]),
               [=](auto& e) { e.copyFromTensor(source, from, destination, to); });
     }
 

@@ -475,7 +475,7 @@ private:
         const auto addressOf = [&](size_t side, uint64_t unit) {
             GpuAddress address = blit_.buffer(side == 0 ? UberBlitSlots::kSource : UberBlitSlots::kDestination);
             uint64_t below = 1;
-            for (uint32_t dimension = 0; dimension < record.ranks[side]; ++dimension) {
+            for (uint32_t dimension = 0; dimension < std::min(record.ranks[side], record.largerRank); ++dimension) {
                 const uint64_t upTo = record.unitsUpTo[side][dimension];
                 address +=
                     (record.origins[side][dimension] + unit % upTo / below) * record.byteStrides[side][dimension];
