@@ -65,7 +65,7 @@ struct NYQPipelineDescriptor {
     bool supportIndirectCommandBuffers = false;
 
     // For tools and the framework.
-    /// Not for programs that get their samplers from an argument table, which holds no custom colours.
+    /// Without it, a sampler comes without its custom colour. So it always does to object and tile functions.
     bool needsCustomBorderColorSamplers = false;
     NYQTextureWriteRoundingMode textureWriteRoundingMode = NYQTextureWriteRoundingMode::Native;
     NYQCompilerOptions driverCompilerOptions{};

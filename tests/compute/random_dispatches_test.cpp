@@ -5,6 +5,7 @@
 #include "programs/pipelines/zqva_compute_pipeline.h"
 #include "submission/zqvs_data_buffer_pools.h"
 #include "submission/zqvs_resource_usage.h"
+#include "tests/support/command_registers.h"
 #include "tests/support/compute_fixture.h"
 #include "tests/support/findings.h"
 #include "tests/support/full_heap.h"
@@ -71,6 +72,7 @@ struct Kernel {
         uint32_t slot = 0;
         uint32_t words = 1;
     };
+    bool takesBorderColor() const { return samples && writes; }
     bool keepsThreadgroups() const { return seesThreadgroups || takesMemory || ownMemory != 0; }
     std::vector<Constant> constants() const {
         using enum ConstantKind;
@@ -153,6 +155,7 @@ protected:
             descriptor.computeFunction = function;
             descriptor.maxCallStackDepth = kernel.callStackDepth;
             descriptor.supportIndirectCommandBuffers = kernel.isInheritable;
+            descriptor.needsCustomBorderColorSamplers = kernel.takesBorderColor();
             if (kernel.isLinked) {
                 keep(device->newComputePipelineStateWithDescriptor(descriptor, nullptr));
                 fullHeaps.emplace_back(
@@ -177,7 +180,11 @@ protected:
             texture.resourceOptions = NYQResourceStorageModePrivate;
             texture.usage |= NYQTextureUsageShaderWrite | (index % 2 ? NYQTextureUsageCompressedWrite : 0);
             residency->addAllocation(textures.emplace_back(keep(device->newTextureWithDescriptor(texture))));
-            NYQSamplerDescriptor sampler{.maxAnisotropy = 1 + index, .supportArgumentBuffers = true};
+            NYQSamplerDescriptor sampler{.maxAnisotropy = 1 + index,
+                                         .borderColor = NYQSamplerBorderColor::Custom,
+                                         .supportArgumentBuffers = true,
+                                         .customBorderColorValue = {1, 2, 3, 4 + index},
+                                         .pixelFormat = NYQPixelFormat::RGBA32UI};
             unclampedSamplers.push_back(keep(device->newSamplerStateWithDescriptor(sampler)));
             sampler.lodMinClamp = kMinClamp;
             sampler.lodMaxClamp = kMaxClamp;
@@ -513,6 +520,7 @@ protected:
         }
         if (kernel.samples) {
             checkTexture(command, step, found["constant 11"].at(0), found["constant 113"].at(0), classic);
+            EXPECT_TRUE(test::findsSampler(command, registers, samplerOf(step.model), kernel.takesBorderColor()));
         }
         return found;
     }

@@ -7,6 +7,7 @@
 #include "tests/render/chain_fixture.h"
 #include "tests/render/random_draws.h"
 #include "tests/render/small_tables.h"
+#include "tests/support/command_registers.h"
 #include "tests/support/findings.h"
 #include "tests/support/full_heap.h"
 #include "tests/support/walk_seeds.h"
@@ -103,6 +104,7 @@ protected:
             descriptor.rasterSampleCount = samples;
             descriptor.supportIndirectCommandBuffers = supportsIndirectCommands(kind);
             descriptor.maxVertexAmplificationCount = 2;
+            descriptor.needsCustomBorderColorSamplers = twist != kPlain;
             descriptor.colorAttachments[0].pixelFormat = NYQPixelFormat::RGBA8;
             descriptor.depthAttachmentPixelFormat = kDepthFormatOfPass;
             descriptor.stencilAttachmentPixelFormat = kStencilFormatOfPass;
@@ -170,7 +172,11 @@ protected:
             textures.push_back(isSparse ? sparseHeap->newTextureWithDescriptor(texture)
                                         : device->newTextureWithDescriptor(texture));
             EXPECT_TRUE(textures.back());
-            NYQSamplerDescriptor sampler{.maxAnisotropy = 1 + index % 16, .supportArgumentBuffers = true};
+            NYQSamplerDescriptor sampler{.maxAnisotropy = 1 + index % 16,
+                                         .borderColor = NYQSamplerBorderColor::Custom,
+                                         .supportArgumentBuffers = true,
+                                         .customBorderColorValue = {1, 2, 3, 4 + index},
+                                         .pixelFormat = NYQPixelFormat::RGBA32UI};
             unclampedSamplers.push_back(device->newSamplerStateWithDescriptor(sampler));
             std::tie(sampler.lodMinClamp, sampler.lodMaxClamp) = clampsOf(index);
             samplers.push_back(device->newSamplerStateWithDescriptor(sampler));
@@ -934,6 +940,11 @@ protected:
         }
         if (const NYQTexture* texture = textureOf(step.model, stage); texture && program.samples) {
             findTexture(command, *texture, stage, program.writes, classic);
+        }
+        if (program.samples) {
+            const bool takesBorderColor =
+                step.twist() != kPlain && stage != RenderStage::Object && stage != RenderStage::Tile;
+            EXPECT_TRUE(test::findsSampler(command, registers, samplerOf(step.model, stage), takesBorderColor));
         }
 
         Findings found;
