@@ -150,8 +150,9 @@ TEST_F(PipelineLink, LibrariesForADescriptorOrFromACompilerSupplySymbolsToo) {
 
 TEST_F(PipelineLink, LibrariesLimitTheThreadgroupAndSupplySymbols) {
     const auto limited = library("linker: {max_threads_per_threadgroup: 256}");
+    const auto wider = library("linker: {max_threads_per_threadgroup: 512}");
     NYQComputePipelineDescriptor descriptor = kernel("calls: [\"clamp\"]");
-    descriptor.preloadedLibraries = {limited};
+    descriptor.preloadedLibraries = {limited, wider};
     EXPECT_EQ(create(descriptor)->maxTotalThreadsPerThreadgroup(), 256u);
 
     descriptor.maxTotalThreadsPerThreadgroup = 1024;

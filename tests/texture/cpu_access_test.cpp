@@ -241,9 +241,14 @@ TEST_F(CPUAccess, MipmapsAreABoxFilterInEveryLayout) {
     }
 
     // A slice of a volume's level comes from the two above it, and the last of an odd number is left out.
-    for (const auto& [width, height, isView] :
-         {std::tuple{64u, 64u, false}, {1, 1, false}, {64, 64, true}, {1, 1, true}}) {
-        const NYQTextureDescriptor descriptor{Type::Type3D, F::RGBA8, width, height, 5, 3};
+    for (const auto& [width, height, isView, compressed] : {std::tuple{64u, 64u, false, false},
+                                                            {64, 64, false, true},
+                                                            {1, 1, false, false},
+                                                            {64, 64, true, false},
+                                                            {64, 64, true, true},
+                                                            {1, 1, true, false}}) {
+        NYQTextureDescriptor descriptor{Type::Type3D, F::RGBA8, width, height, 5, 3};
+        descriptor.allowGPUOptimizedContents = compressed;
         const auto volume = isView ? makeView(descriptor) : make(descriptor);
         const size_t imageBytes = 4 * width * height;
         const PixelBytes top = randomPixelBytes(5 * imageBytes);
