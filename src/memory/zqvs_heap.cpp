@@ -9,15 +9,29 @@ namespace ZQV {
 namespace {
 
 constexpr uint64_t kBlockGranule = 64;
-constexpr unsigned kClassCount = 32;
-constexpr uint64_t kLargestClassSize = kClassCount * kBlockGranule;
+/// Up to 2 KiB each size has a class of its own. Above, there are 16 for each doubling, and sizes are rounded up to
+/// them, so that no list is searched. The last class takes all that is left.
+constexpr unsigned kClassesPerDoubling = 16;
+constexpr unsigned kClassCount = 256;
 constexpr uint64_t kDefaultHeaderSize = 32;
 constexpr uint64_t kLargeChunkGranule = 16 * KiB;
 /// No chunk can be this large, and sums of sizes up to it cannot wrap.
 constexpr uint64_t kImpossibleSize = uint64_t{1} << 62;
 
+/// The logarithm of the distance, in granules, between the classes about that size.
+constexpr unsigned classStep(uint64_t granules) {
+    return floorLog2(granules / kClassesPerDoubling);
+}
+
 constexpr unsigned sizeClass(uint64_t blockSize) {
-    return narrow<unsigned>(blockSize / kBlockGranule - 1);
+    const uint64_t granules = blockSize / kBlockGranule;
+    const unsigned step = classStep(granules);
+    return static_cast<unsigned>(std::min<uint64_t>(kClassesPerDoubling * step + (granules >> step), kClassCount - 1));
+}
+
+/// The least size of a class, which every block of that class has.
+constexpr uint64_t blockSizeFor(uint64_t size) {
+    return alignUp(size, kBlockGranule << classStep(divideRoundingUp(size, kBlockGranule)));
 }
 
 constexpr uint64_t nextChunkSize(uint64_t size) {
@@ -54,7 +68,14 @@ void emitZQVHeapResourceInfoSignpost(const char* action, const TravikNyxelBuffer
 /// With inline headers this lies at the start of its block. Otherwise it is the start of an OutOfLineBlock.
 struct Heap::Block {
     uint64_t size;
-    Block* nextFree;
+    // The neighbours in the chunk, if any. Two free blocks never touch.
+    Block* before = nullptr;
+    Block* after = nullptr;
+    bool isFree = false;
+
+    // The place in the list of its class. In a block that is taken, the user's bytes may begin here.
+    Block** link = nullptr;
+    Block* nextFree = nullptr;
 };
 
 struct Heap::OutOfLineBlock : Block {
@@ -65,66 +86,96 @@ struct Heap::Chunk {
     std::byte* start() const { return static_cast<std::byte*>(buffer->contents()); }
 
     void push(Block* block) {
-        Block** list = &large;
-        if (block->size <= kLargestClassSize) {
-            list = &classes[sizeClass(block->size)];
-            classMask |= bit(sizeClass(block->size));
+        const unsigned number = sizeClass(block->size);
+        Block*& list = classes[number];
+        classMask[number / 64] |= bit(number % 64);
+        block->isFree = true;
+        block->link = &list;
+        block->nextFree = list;
+        if (list) {
+            list->link = &block->nextFree;
         }
-        block->nextFree = std::exchange(*list, block);
+        list = block;
         freeBytes += block->size;
     }
 
-    /// From the smallest class that will do, or else the first large block that fits.
-    Block* pop(uint64_t size) {
-        if (freeBytes < size) {
-            return nullptr;
+    void remove(Block* block) {
+        if (block->nextFree) {
+            block->nextFree->link = block->link;
         }
-        if (const uint64_t fitting = size <= kLargestClassSize ? classMask & ~lowBits(sizeClass(size)) : 0) {
-            const unsigned chosen = std::countr_zero(fitting);
-            classMask &= classes[chosen]->nextFree ? classMask : ~bit(chosen);
-            return unlink(classes[chosen]);
-        }
-        for (Block** link = &large; *link; link = &(*link)->nextFree) {
-            if ((*link)->size >= size) {
-                return unlink(*link);
-            }
-        }
-        return nullptr;
+        *block->link = block->nextFree;
+        const unsigned number = sizeClass(block->size);
+        classMask[number / 64] &= classes[number] ? ~uint64_t{0} : ~bit(number % 64);
+        block->isFree = false;
+        freeBytes -= block->size;
     }
 
-    Block* unlink(Block*& link) {
-        freeBytes -= link->size;
-        return std::exchange(link, link->nextFree);
+    /// From the smallest class that will do.
+    Block* pop(uint64_t size) {
+        const unsigned smallest = sizeClass(size);
+        unsigned word = smallest / 64;
+        uint64_t fitting = classMask[word] & ~lowBits(smallest % 64);
+        while (fitting == 0 && ++word < classMask.size()) {
+            fitting = classMask[word];
+        }
+        Block* block = fitting != 0 ? classes[word * 64 + std::countr_zero(fitting)] : nullptr;
+        // Only the last class holds blocks that may be too small.
+        while (block && block->size < size) {
+            block = block->nextFree;
+        }
+        if (block) {
+            remove(block);
+        }
+        return block;
     }
 
     Ref<TravikNyxelBuffer> buffer;
+    size_t part = 0;
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
-    uint64_t classMask = 0;  ///< The classes that are not empty.
+    std::array<uint64_t, kClassCount / 64> classMask{};  ///< The classes that are not empty.
     std::array<Block*, kClassCount> classes{};
-    Block* large = nullptr;
 };
 
-Heap::Heap(TravikDevice& device, const HeapConfig& config)
-    : queue_(sys::WorkQueue::serial(config.label)), device_(device), config_(config) {
-    ZQV_VERIFY(queue_);
+Heap::Heap(TravikDevice& device, const HeapConfig& config) : device_(device), config_(config) {
     config_.guardSize = alignUp(config.guardSize, kBlockGranule);
     config_.headerSize = config.headerSize != 0 ? config.headerSize : kDefaultHeaderSize;
 }
 
 Heap::~Heap() {
-    queue_->sync([this] {
-        std::ranges::for_each(chunks_, [this](Chunk& chunk) { disposeOfRecords(chunk); });
-        chunks_.clear();
-    });
+    parts_.forEach(
+        [this](Part& part) { std::ranges::for_each(part.chunks, [this](Chunk& chunk) { disposeOfRecords(chunk); }); });
 }
 
 Heap::Block* Heap::makeBlock(std::byte* start, uint64_t size) {
-    return config_.inlineHeaders ? new (start) Block{size, nullptr} : new OutOfLineBlock{{size, nullptr}, start};
+    static_assert(offsetof(Block, link) <= kDefaultHeaderSize && sizeof(Block) <= kBlockGranule);
+    return config_.inlineHeaders ? new (start) Block{size} : new OutOfLineBlock{{size}, start};
 }
 
 std::byte* Heap::startOf(Block* block) const {
     return config_.inlineHeaders ? reinterpret_cast<std::byte*>(block) : static_cast<OutOfLineBlock*>(block)->start;
+}
+
+void Heap::split(Chunk& chunk, Block* block, uint64_t size) {
+    Block* rest = makeBlock(startOf(block) + size, block->size - size);
+    rest->before = block;
+    rest->after = std::exchange(block->after, rest);
+    if (rest->after) {
+        rest->after->before = rest;
+    }
+    block->size = size;
+    chunk.push(rest);
+}
+
+void Heap::join(Block* block, Block* next) {
+    block->size += next->size;
+    block->after = next->after;
+    if (block->after) {
+        block->after->before = block;
+    }
+    if (!config_.inlineHeaders) {
+        delete static_cast<OutOfLineBlock*>(next);
+    }
 }
 
 void Heap::disposeOfRecords(Chunk& chunk) {
@@ -134,14 +185,13 @@ void Heap::disposeOfRecords(Chunk& chunk) {
 }
 
 Heap::Allocation Heap::allocateImpl(uint64_t size) {
-    const uint64_t blockSize = alignUp(config_.headerSize + std::min(size, kImpossibleSize), kBlockGranule);
-    return queue_->sync([&] {
-        const auto [chunk, block] = takeBlock(blockSize);
+    const uint64_t blockSize = blockSizeFor(config_.headerSize + std::min(size, kImpossibleSize));
+    return parts_.withOwn([&](Part& part) {
+        const auto [chunk, block] = takeBlock(part, blockSize);
         if (block->size > blockSize) {
-            chunk->push(makeBlock(startOf(block) + blockSize, block->size - blockSize));
-            block->size = blockSize;
+            split(*chunk, block, blockSize);
         }
-        ++liveBlocks_;
+        ++part.liveBlocks;
 
         std::byte* bytes = startOf(block) + config_.headerSize;
         Allocation allocation;
@@ -156,27 +206,27 @@ Heap::Allocation Heap::allocateImpl(uint64_t size) {
     });
 }
 
-std::pair<Heap::Chunk*, Heap::Block*> Heap::takeBlock(uint64_t blockSize) {
-    for (Chunk& chunk : chunks_) {
+std::pair<Heap::Chunk*, Heap::Block*> Heap::takeBlock(Part& part, uint64_t blockSize) {
+    for (Chunk& chunk : part.chunks) {
         if (Block* block = chunk.pop(blockSize)) {
             return {&chunk, block};
         }
     }
-    Chunk& chunk = addChunk(blockSize);
+    Chunk& chunk = addChunk(part, blockSize);
     return {&chunk, makeBlock(chunk.start(), chunk.usableBytes)};
 }
 
-Heap::Chunk& Heap::addChunk(uint64_t blockSize) {
+Heap::Chunk& Heap::addChunk(Part& part, uint64_t blockSize) {
     if (sys::hostAllocationFails()) {
         sys::crash("Failed to allocate heap of size %zu, reason: malloc failed", blockSize);
     }
-    const bool isLarge = config_.guardSize + blockSize > config_.args.size;
-    if (!isLarge && !chunks_.empty()) {
-        config_.args.size = nextChunkSize(config_.args.size);
-    }
     TravikResourceArgs args = config_.args;
+    args.size = std::max(args.size, part.chunkSize);
+    const bool isLarge = config_.guardSize + blockSize > args.size;
     if (isLarge) {
         args.size = alignUp(config_.guardSize + blockSize, kLargeChunkGranule);
+    } else {
+        args.size = part.chunkSize = part.chunks.empty() ? args.size : nextChunkSize(args.size);
     }
 
     auto buffer = makeRef<TravikNyxelBuffer>();
@@ -185,38 +235,66 @@ Heap::Chunk& Heap::addChunk(uint64_t blockSize) {
     }
     buffer->setLabel(chunkLabel(config_.guardSize != 0, isLarge));
     emitZQVHeapResourceInfoSignpost("Create", *buffer);
+    {
+        const std::lock_guard guard(buffersLock_);
+        buffers_.push_back(buffer);
+    }
     if (config_.version) {
         config_.version->bump();
     }
-    return chunks_.emplace_back(Chunk{.buffer = buffer, .usableBytes = buffer->resourceSize() - config_.guardSize});
+    return part.chunks.emplace_back(
+        Chunk{.buffer = buffer, .part = parts_.ownIndex(), .usableBytes = buffer->resourceSize() - config_.guardSize});
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {
-    queue_->sync([&] {
-        chunk.push(block);
-        --liveBlocks_;
+    parts_.with(chunk.part, [&](Part& part) {
+        Block* free = block;
+        if (block->before && block->before->isFree) {
+            free = block->before;
+            chunk.remove(free);
+            join(free, block);
+        }
+        if (free->after && free->after->isFree) {
+            chunk.remove(free->after);
+            join(free, free->after);
+        }
+        chunk.push(free);
+        --part.liveBlocks;
     });
 }
 
 void Heap::shrink() {
-    queue_->sync([this] {
-        chunks_.remove_if([this](Chunk& chunk) {
-            if (chunk.freeBytes != chunk.usableBytes) {
-                return false;
+    std::list<Chunk> unused;  // They go after the locks.
+    parts_.forEach([&](Part& part) {
+        for (auto next = part.chunks.begin(); next != part.chunks.end();) {
+            const auto chunk = next++;
+            if (chunk->freeBytes == chunk->usableBytes) {
+                unused.splice(unused.end(), part.chunks, chunk);
             }
-            emitZQVHeapResourceInfoSignpost("Destroy", *chunk.buffer);
-            disposeOfRecords(chunk);
-            return true;
-        });
+        }
     });
+    if (unused.empty()) {
+        return;
+    }
+    {
+        const std::lock_guard guard(buffersLock_);
+        std::erase_if(buffers_, [&](const auto& buffer) { return std::ranges::count(unused, buffer, &Chunk::buffer); });
+    }
+    for (Chunk& chunk : unused) {
+        emitZQVHeapResourceInfoSignpost("Destroy", *chunk.buffer);
+        disposeOfRecords(chunk);
+    }
 }
 
 size_t Heap::liveBlockCount() {
-    return queue_->sync([this] { return liveBlocks_; });
+    size_t count = 0;
+    parts_.forEach([&](const Part& part) { count += part.liveBlocks; });
+    return count;
 }
 
 void Heap::forEachChunk(sys::FunctionRef<void(TravikNyxelResource&)> visit) {
-    queue_->sync([&] { std::ranges::for_each(chunks_, [&](const Chunk& chunk) { visit(*chunk.buffer); }); });
+    const std::shared_lock guard(buffersLock_);
+    std::ranges::for_each(buffers_, [&](const auto& buffer) { visit(*buffer); });
 }
 
 Heap::Allocation::~Allocation() {
@@ -232,21 +310,19 @@ constexpr auto kGenericArgs = TravikResourceArgs::linear(kFirstChunkSize, 0x1808
 constexpr auto kApertureArgs =
     TravikResourceArgs::linear(kFirstChunkSize, 0x1838000000, TravikResourceArgs::kInAperture);
 
-constexpr HeapConfig codeHeap(const char* label, const TravikResourceArgs& args, AtomicVersion* version) {
-    return {.label = label, .args = args, .guardSize = 64, .headerSize = 64, .version = version};
+constexpr HeapConfig codeHeap(const TravikResourceArgs& args, AtomicVersion* version) {
+    return {.args = args, .guardSize = 64, .headerSize = 64, .version = version};
 }
 
 }  // namespace
 
 HeapSet::HeapSet(TravikDevice& device, AtomicVersion& version)
-    : generic(device, {.label = "zqv.heap.generic", .args = kGenericArgs}),
-      code(device, codeHeap("zqv.heap.code", kGenericArgs, nullptr)),
-      indirectGeneric(device, {.label = "zqv.heap.indirect-generic", .args = kGenericArgs, .version = &version}),
-      indirectCode(device, codeHeap("zqv.heap.indirect-code", kApertureArgs, &version)),
-      intersectionFunctionTables(device, {.label = "zqv.heap.intersection-function-tables",
-                                          .args = intersectionTableArgs(0),
-                                          .headerSize = 128,
-                                          .inlineHeaders = false}) {}
+    : generic(device, {.args = kGenericArgs}),
+      code(device, codeHeap(kGenericArgs, nullptr)),
+      indirectGeneric(device, {.args = kGenericArgs, .version = &version}),
+      indirectCode(device, codeHeap(kApertureArgs, &version)),
+      intersectionFunctionTables(device,
+                                 {.args = intersectionTableArgs(0), .headerSize = 128, .inlineHeaders = false}) {}
 
 void HeapSet::shrink() {
     for (Heap* heap : {&generic, &code, &indirectGeneric, &indirectCode}) {

@@ -1,9 +1,11 @@
 // The driver's own heaps, which hold machine code, state-load programs and small records. A heap carves blocks out of
-// large GPU buffers, its chunks. Freed blocks are kept by size and never merged; a chunk goes back when it is all free.
+// large GPU buffers, its chunks. Freed blocks are kept by size, and joined with those that they touch, so that a
+// program which goes on replacing its blocks needs no more chunks; a chunk goes back when it is all free. Each thread
+// has chunks of its own.
 #pragma once
 
 #include "memory/zqvs_atomic_version.h"
-#include "platform/system/work_queue.h"
+#include "platform/system/per_thread.h"
 #include "platform/travik/resources/buffer.h"
 #include "support/zqvs_base.h"
 
@@ -13,7 +15,6 @@
 namespace ZQV {
 
 struct HeapConfig {
-    const char* label;
     TravikResourceArgs args;    ///< Its size is that of the first chunk; with 0, every request gets a chunk to fit.
     uint64_t guardSize = 0;     ///< Bytes at the end of a chunk that are never handed out: code is fetched ahead.
     uint64_t headerSize = 0;    ///< Bytes in front of every address handed out; 0 stands for 32.
@@ -25,6 +26,7 @@ class Heap {
     struct Block;
     struct OutOfLineBlock;
     struct Chunk;
+    struct Part;
 
 public:
     class Allocation;
@@ -45,15 +47,28 @@ private:
     void deallocateImpl(Chunk& chunk, Block* block);
     Block* makeBlock(std::byte* start, uint64_t size);
     std::byte* startOf(Block* block) const;
-    std::pair<Chunk*, Block*> takeBlock(uint64_t blockSize);
-    Chunk& addChunk(uint64_t blockSize);
+    /// Leaves the block `size` bytes, and the rest free.
+    void split(Chunk& chunk, Block* block, uint64_t size);
+    /// Gives the block the next one's bytes.
+    void join(Block* block, Block* next);
+    std::pair<Chunk*, Block*> takeBlock(Part& part, uint64_t blockSize);
+    Chunk& addChunk(Part& part, uint64_t blockSize);
     void disposeOfRecords(Chunk& chunk);
 
-    Ref<sys::WorkQueue> queue_;
+    /// What one thread allocates from. Others may free its blocks.
+    struct Part {
+        std::list<Chunk> chunks;
+        uint64_t chunkSize = 0;  ///< Of the last ordinary one; 0 before that.
+        size_t liveBlocks = 0;
+    };
+
     TravikDevice& device_;
     HeapConfig config_;
-    std::list<Chunk> chunks_;
-    size_t liveBlocks_ = 0;
+    sys::PerThread<Part, 8> parts_;
+
+    /// Of all parts, in the order that they were added. Taken after a part's lock.
+    sys::ReadMostlyLock buffersLock_;
+    std::vector<Ref<TravikNyxelBuffer>> buffers_;
 };
 
 /// Owns a block of a heap and gives it back on destruction. Default-constructed, it holds none.

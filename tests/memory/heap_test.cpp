@@ -50,6 +50,13 @@ TEST_F(HeapTest, RandomBlocksNeverOverlapAndShrinkFreesEverything) {
             ASSERT_EQ(uint64_t(std::ranges::count(block.bytes(), pattern(block))), block.size());
         }
         live.clear();
+        // Nothing of a chunk is left in pieces.
+        const std::vector<uint64_t> chunks = chunkSizes(*heap);
+        for (const uint64_t size : chunks) {
+            live.push_back(heap->allocateImpl(size / 16 * 15));
+        }
+        EXPECT_EQ(chunkSizes(*heap), chunks);
+        live.clear();
         heap->shrink();
         EXPECT_THAT(chunkSizes(*heap), ElementsAre());
     }
@@ -71,18 +78,41 @@ TEST_F(HeapTest, ChunksGrowToALimitAndLargeRequestsGetTheirOwn) {
                 ElementsAre(64 * KiB, 256 * KiB, 1 * MiB, 4 * MiB, 8 * MiB, 16 * MiB, 16 * MiB));
 }
 
-TEST_F(HeapTest, FreedBlocksAreReusedBySizeAndNeverMerged) {
-    HeapAllocation first = heaps.generic.allocateImpl(1);
-    HeapAllocation second = heaps.generic.allocateImpl(32);
-    const GpuAddress start = first.gpuAddress();
+TEST_F(HeapTest, FreedBlocksThatTouchServeALargerRequest) {
+    std::vector<HeapAllocation> blocks;
+    for (int i = 0; i < 4; ++i) {
+        blocks.push_back(heaps.generic.allocateImpl(32));
+    }
+    const GpuAddress start = blocks[0].gpuAddress();
     EXPECT_EQ(start % 64, 32u);
-    first = {};
-    second = {};
 
     const test::AllocationCounter allocations;
-    EXPECT_EQ(heaps.generic.allocateImpl(33).gpuAddress(), start + 128);
-    EXPECT_EQ(heaps.generic.allocateImpl(1).gpuAddress(), start + 64);
+    blocks[0] = {};
+    blocks[2] = {};
+    EXPECT_EQ(heaps.generic.allocateImpl(33).gpuAddress(), start + 4 * 64);
+    EXPECT_EQ(heaps.generic.allocateImpl(32).gpuAddress(), start + 2 * 64);
+    blocks[1] = {};
+    EXPECT_EQ(heaps.generic.allocateImpl(3 * 64 - 32).gpuAddress(), start);
     EXPECT_EQ(allocations.count(), 0u);
+}
+
+/// As a program does that reloads its shaders for days.
+TEST_F(HeapTest, ReplacingBlocksAtRandomTakesNoMoreChunks) {
+    for (Heap* heap : {&heaps.generic, &heaps.code, &heaps.intersectionFunctionTables}) {
+        std::mt19937 random(1);
+        std::vector<HeapAllocation> live(300);
+        const auto replace = [&](int count) {
+            for (; count > 0; --count) {
+                HeapAllocation& block = live[random() % live.size()];
+                block = {};
+                block = heap->allocateImpl(random() % 8000);
+            }
+            const std::vector<uint64_t> chunks = chunkSizes(*heap);
+            return std::accumulate(chunks.begin(), chunks.end(), uint64_t{0});
+        };
+        const uint64_t afterTheFirst = replace(20'000);
+        EXPECT_LE(replace(280'000), afterTheFirst * 9 / 8);
+    }
 }
 
 TEST_F(HeapTest, TheFunctionTableHeapNeverWritesToItsChunks) {

@@ -10,11 +10,11 @@
 namespace nyxel::sys {
 
 /// One T for each thread, made when the thread first comes. A place has a lock, since others visit it now and then, and
-/// since threads share places where there are more than 32 of them; its own thread hardly ever waits there.
-template <class T>
+/// since threads share places where there are more threads than that; its own thread hardly ever waits there.
+template <class T, size_t kPlaceCount = 32>
 class PerThread {
 public:
-    static constexpr size_t kPlaces = 32;
+    static constexpr size_t kPlaces = kPlaceCount;
 
     PerThread() = default;
     PerThread(const PerThread&) = delete;
