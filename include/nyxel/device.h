@@ -378,10 +378,6 @@ public:
     virtual void setDisableBlitEncoderCoalescing(bool disabled) = 0;
     virtual bool disableEncoderCoalescing() const = 0;
     virtual void setDisableEncoderCoalescing(bool disabled) = 0;
-
-private:
-    friend class detail::DeviceHold;
-    detail::DeviceHold::Counts holds_;
 };
 
 /// Loads the driver of the host's GPU and creates a new device.

@@ -4,39 +4,10 @@
 #include <nyxel/forward.h>
 #include <nyxel/ref.h>
 
-#include <array>
-#include <atomic>
 #include <string>
 #include <string_view>
 
 namespace nyxel {
-
-namespace detail {
-
-/// Keeps a device alive as a reference does. But threads that make and release objects all the time do not write one
-/// count in common: the objects that a thread has made are counted by themselves, and hold one reference together.
-class DeviceHold {
-public:
-    struct alignas(64) Count {
-        std::atomic<uint64_t> holds{0};
-    };
-    using Counts = std::array<Count, 32>;
-
-    DeviceHold() = default;
-    DeviceHold(const DeviceHold&) = delete;
-    DeviceHold& operator=(const DeviceHold&) = delete;
-    ~DeviceHold() { reset(); }
-
-    /// The caller knows the device to be alive.
-    void set(NYQDevice* device);
-    void reset();
-
-private:
-    NYQDevice* device_ = nullptr;
-    Count* count_ = nullptr;
-};
-
-}  // namespace detail
 
 class NYQDeviceObject : public NYQObject {
 public:
@@ -53,13 +24,13 @@ public:
     /// device makes for itself must not.
     void holdDevice();
     /// For an object that the device took from one of its own factories.
-    void disownDevice() { heldDevice_.reset(); }
+    void disownDevice() { heldDevice_ = {}; }
 
 protected:
     void setDevice(NYQDevice* device) { device_ = device; }
 
 private:
-    detail::DeviceHold heldDevice_;
+    Hold heldDevice_;
     NYQDevice* device_ = nullptr;
     std::string label_;
 };

@@ -13,6 +13,7 @@ template <class T>
 class Ref;
 
 namespace detail {
+struct HoldCounts;
 struct WeakAnchor;
 class WeakLink;
 }  // namespace detail
@@ -29,7 +30,11 @@ public:
 
 protected:
     NYQObject() = default;
-    virtual ~NYQObject() = default;
+    virtual ~NYQObject() {
+        if (holdCounts_.load(std::memory_order_relaxed)) [[unlikely]] {
+            deleteHoldCounts();
+        }
+    }
 
     /// Runs when the last reference has gone. It may bring the object back, and then runs again later.
     virtual void destroy() { delete this; }
@@ -37,8 +42,10 @@ protected:
 private:
     template <class T>
     friend class Ref;
+    friend class Hold;
     friend class detail::WeakLink;
 
+    void deleteHoldCounts();
     void retain() const { references_.fetch_add(1, std::memory_order_relaxed); }
     void release() const {
         if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) {
@@ -50,6 +57,7 @@ private:
 
     mutable std::atomic<uint32_t> references_{1};
     mutable std::atomic<detail::WeakAnchor*> weakAnchor_{nullptr};
+    mutable std::atomic<detail::HoldCounts*> holdCounts_{nullptr};
 };
 
 /// An owning pointer. T may be incomplete wherever a Ref is only copied, moved or destroyed.
@@ -87,11 +95,6 @@ public:
     explicit operator bool() const { return object_ != nullptr; }
 
     void reset() { Ref().swap(*this); }
-    /// Keeps the reference and forgets the object, which adopt() can take back.
-    T* leak() {
-        counted_ = nullptr;
-        return std::exchange(object_, nullptr);
-    }
     void swap(Ref& other) noexcept {
         std::swap(object_, other.object_);
         std::swap(counted_, other.counted_);
@@ -118,6 +121,64 @@ private:
 
     T* object_ = nullptr;
     const NYQObject* counted_ = nullptr;  ///< The same object; kept so that counting needs no definition of T.
+};
+
+/// Keeps an object alive as Ref does, and is for what many threads hold and release all the time. As soon as two of
+/// them have met at the object's count, each thread has a count of its own, and one reference for all that it holds.
+///
+/// What has one owner, who lets everybody hold it, does better still: between Hold::share() and Hold::gather() a hold
+/// needs no reference at all.
+class Hold {
+public:
+    /// For an object that nobody else knows yet.
+    static void share(const NYQObject& object);
+    /// Turns what is held into references. The owner calls it before letting go, and lets nobody take a hold meanwhile.
+    static void gather(const NYQObject& object);
+
+    Hold() = default;
+    explicit Hold(const NYQObject* object) : object_(object) {
+        if (object) {
+            take();
+        }
+    }
+    Hold(Hold&& other) noexcept
+        : object_(std::exchange(other.object_, nullptr)), count_(std::exchange(other.count_, nullptr)) {}
+    Hold& operator=(Hold other) noexcept {
+        std::swap(object_, other.object_);
+        std::swap(count_, other.count_);
+        return *this;
+    }
+    ~Hold() {
+        if (object_ && (!count_ || dropFromCount())) {
+            object_->release();
+        }
+    }
+
+private:
+    /// Whether a reference goes with it.
+    bool dropFromCount() const {
+        const uint64_t before = count_->fetch_sub(1, std::memory_order_acq_rel);
+        return before == 1 || isGathered(before);
+    }
+    void take() {
+        if (!object_->holdCounts_.load(std::memory_order_relaxed)) [[likely]] {
+            uint32_t references = object_->references_.load(std::memory_order_relaxed);
+            if (object_->references_.compare_exchange_strong(references, references + 1, std::memory_order_relaxed))
+                [[likely]] {
+                return;
+            }
+        }
+        takeOnThisThread();
+    }
+    void takeOnThisThread();
+
+    // The counts of an object that its owner shares start here, and once they have been gathered there.
+    static constexpr uint64_t kShared = uint64_t{1} << 40;
+    static constexpr uint64_t kGathered = uint64_t{1} << 50;
+    static bool isGathered(uint64_t count) { return count > kGathered / 2; }
+
+    const NYQObject* object_ = nullptr;
+    std::atomic<uint64_t>* count_ = nullptr;  ///< Null for a reference of its own.
 };
 
 template <class T, class... Arguments>

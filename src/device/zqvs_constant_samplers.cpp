@@ -11,19 +11,35 @@ ConstantSamplerList::~ConstantSamplerList() {
 }
 
 Ref<NYQSamplerState> SamplerTables::findOrCreateSampler(const SamplerDescriptor& key, uint32_t resourceIndex) {
-    const std::lock_guard guard(lock_);
-    CachedSampler& cached = samplers_[key];
-    if (Ref<NYQSamplerState> live = cached.object.lock()) {
-        return live;
-    }
+    return ownSamplers_.withOwn([&](auto& own) -> Ref<NYQSamplerState> {
+        WeakRef<NYQSamplerState>& cached = own[key];
+        if (Ref<NYQSamplerState> live = cached.lock()) {
+            return live;
+        }
+        const std::shared_ptr<SamplerGen3> record = recordFor(key, resourceIndex);
+        if (record->index() == 0) {
+            return nullptr;
+        }
+        Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
+        cached = sampler;
+        return sampler;
+    });
+}
 
-    const auto record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
-    if (record->index() == 0) {
-        return nullptr;
+std::shared_ptr<SamplerGen3> SamplerTables::recordFor(const SamplerDescriptor& key, uint32_t resourceIndex) {
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value + 0.0f); };
+    const uint32_t mixed = (key.state ^ key.flags ^ bits(key.lodMinClamp) ^ std::rotl(bits(key.lodMaxClamp), 8) ^
+                            std::rotl(bits(key.lodBias), 16)) *
+                           0x9E3779B1u;
+    Shard& shard = shards_[mixed / (UINT32_MAX / shards_.size() + 1)];
+    const std::lock_guard guard(shard.lock);
+    std::weak_ptr<SamplerGen3>& cached = shard.records[key];
+    std::shared_ptr<SamplerGen3> record = cached.lock();
+    // A record that got no slot is not handed out again.
+    if (!record || record->index() == 0) {
+        cached = record = std::make_shared<SamplerGen3>(heap_, key, notification_, resourceIndex);
     }
-    Ref<NYQSamplerState> sampler = holdingDevice(makeRef<ZQVQ7TFamilySampler>(device_, record));
-    cached = {sampler, record};
-    return sampler;
+    return record;
 }
 
 Ref<NYQSamplerState> SamplerTables::findOrCreateSamplerWithOverride(const NYQSamplerState& sampler, float lodMinClamp,
@@ -64,8 +80,11 @@ void SamplerTables::applyNotification(uint32_t value) {
             live->setQosOverride(value);
         }
     };
-    for (const auto& [key, cached] : samplers_) {
-        update(cached.record);
+    for (Shard& shard : shards_) {
+        const std::lock_guard shardGuard(shard.lock);
+        for (const auto& [key, record] : shard.records) {
+            update(record);
+        }
     }
     for (const std::vector<uint64_t*>& words : lists_) {
         patch(words);

@@ -1,5 +1,5 @@
-// A device's samplers: one object for each description while it is in use, the samplers that programs declare, and
-// every hardware word that must follow the kernel's sampler notification.
+// A device's samplers: one for each description while it is in use, the samplers that programs declare, and every
+// hardware word that must follow the kernel's sampler notification.
 #pragma once
 
 #include "device/objects/zqva_sampler.h"
@@ -59,25 +59,27 @@ public:
 private:
     friend class ConstantSamplerList;
 
-    /// A notification reaches the record alone: were it the object's last owner, it could end the device that it
-    /// serves.
-    struct CachedSampler {
-        bool expired() const { return record.expired(); }
-
-        WeakRef<NYQSamplerState> object;
-        std::weak_ptr<SamplerGen3> record;
+    /// The samplers of some descriptions. It knows the records alone: were a notification the last owner of an object,
+    /// it could end the device that it serves.
+    struct Shard {
+        sys::UnfairLock lock;
+        WeakCache<SamplerDescriptor, std::weak_ptr<SamplerGen3>> records{16};
     };
 
+    std::shared_ptr<SamplerGen3> recordFor(const SamplerDescriptor& key, uint32_t resourceIndex);
     void patch(std::span<uint64_t* const> words) const;
 
     NYQDevice& device_;
     Mempool& heap_;
 
+    /// The objects that a thread has been given. Those of different threads share a record, and so a place in the heap.
+    sys::PerThread<WeakCache<SamplerDescriptor, WeakRef<NYQSamplerState>>> ownSamplers_;
+    std::array<Shard, 32> shards_;
+    std::atomic<uint32_t> notification_ = 0;
+
     sys::UnfairLock lock_;
-    WeakCache<SamplerDescriptor, CachedSampler> samplers_;
     WeakCache<SamplerDescriptor, std::weak_ptr<SamplerGen3>> bindless_;
     ConstantSamplerList::Lists lists_;
-    uint32_t notification_ = 0;
 };
 
 }  // namespace ZQV

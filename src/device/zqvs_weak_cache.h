@@ -11,10 +11,13 @@ namespace ZQV {
 template <class Key, class Entry>
 class WeakCache {
 public:
+    /// It may hold that many entries that have gone.
+    explicit WeakCache(size_t firstSweep = 256) : firstSweep_(firstSweep), nextSweep_(firstSweep) {}
+
     Entry& operator[](const Key& key) {
         if (entries_.size() >= nextSweep_) {
             std::erase_if(entries_, [](const auto& entry) { return entry.second.expired(); });
-            nextSweep_ = std::max(kFirstSweep, 2 * entries_.size());
+            nextSweep_ = std::max(firstSweep_, 2 * entries_.size());
         }
         return entries_[key];
     }
@@ -22,10 +25,9 @@ public:
     auto end() const { return entries_.end(); }
 
 private:
-    static constexpr size_t kFirstSweep = 256;
-
     std::map<Key, Entry> entries_;
-    size_t nextSweep_ = kFirstSweep;
+    const size_t firstSweep_;
+    size_t nextSweep_;
 };
 
 }  // namespace ZQV

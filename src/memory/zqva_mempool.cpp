@@ -19,7 +19,9 @@ constexpr size_t kMostOwnIndices = 2 * kLongestOwnRun;
 Mempool::Mempool(TravikDevice& device, AtomicVersion& version, const MempoolLayout& layout)
     : device_(device), version_(version), layout_(layout) {}
 
-Mempool::~Mempool() = default;
+Mempool::~Mempool() {
+    letGoOfBuffers();
+}
 
 bool Mempool::Entries::contains(uint64_t index) const {
     return index < pool_.capacity_ && (!pool_.sparse_ || pool_.sparse_->isMapped(narrow<uint32_t>(index)));
@@ -188,6 +190,16 @@ bool Mempool::grow(uint64_t newCapacity) {
     return true;
 }
 
+/// Commands that list them keep them.
+void Mempool::letGoOfBuffers() {
+    for (Ref<ZQVBuffer>& buffer : buffers_) {
+        if (buffer) {
+            Hold::gather(*buffer);
+            buffer.reset();
+        }
+    }
+}
+
 bool Mempool::replaceBuffers(uint32_t newCapacity) {
     decltype(buffers_) larger;
     for (size_t array = 0; array < layout_.arrayCount(); ++array) {
@@ -197,10 +209,12 @@ bool Mempool::replaceBuffers(uint32_t newCapacity) {
         if (!larger[array]) {
             return false;
         }
+        Hold::share(*larger[array]);
         if (buffers_[array]) {
             std::memcpy(larger[array]->contents(), buffers_[array]->contents(), capacity_ * elementSize);
         }
     }
+    letGoOfBuffers();
     buffers_ = std::move(larger);
     shadow_.resize(layout_.hasShadow ? newCapacity : 0);
     version_.bump();
@@ -293,7 +307,7 @@ bool Mempool::switchToSparse(InternalSparseQueue& queue) {
         return false;
     }
     sparse_ = std::move(sparse);
-    buffers_ = {};
+    letGoOfBuffers();
     version_.bump();
     return true;
 }

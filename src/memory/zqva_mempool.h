@@ -109,6 +109,7 @@ private:
     uint64_t capacityAbove(uint64_t index) const;
     bool grow(uint64_t newCapacity);
     bool replaceBuffers(uint32_t newCapacity);
+    void letGoOfBuffers();
     bool backIndex(uint32_t index);
     std::byte* elementAddress(uint32_t index, size_t array) const;
 

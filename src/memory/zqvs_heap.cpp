@@ -130,7 +130,7 @@ struct Heap::Chunk {
     }
 
     Ref<TravikNyxelBuffer> buffer;
-    size_t part = 0;
+    Part* part = nullptr;
     uint64_t usableBytes = 0;
     uint64_t freeBytes = 0;
     std::array<uint64_t, kClassCount / 64> classMask{};  ///< The classes that are not empty.
@@ -143,8 +143,10 @@ Heap::Heap(TravikDevice& device, const HeapConfig& config) : device_(device), co
 }
 
 Heap::~Heap() {
-    parts_.forEach(
-        [this](Part& part) { std::ranges::for_each(part.chunks, [this](Chunk& chunk) { disposeOfRecords(chunk); }); });
+    std::ranges::for_each(buffers_, [](const auto& buffer) { Hold::gather(*buffer); });
+    for (Part& part : parts_) {
+        std::ranges::for_each(part.chunks, [this](Chunk& chunk) { disposeOfRecords(chunk); });
+    }
 }
 
 Heap::Block* Heap::makeBlock(std::byte* start, uint64_t size) {
@@ -184,26 +186,37 @@ void Heap::disposeOfRecords(Chunk& chunk) {
     }
 }
 
+Heap::Part& Heap::takePart() {
+    std::atomic<uint8_t>& own = partOfThread_[sys::threadNumber() % partOfThread_.size()];
+    const uint8_t first = own.load(std::memory_order_relaxed);
+    for (uint8_t i = 0; i < parts_.size(); ++i) {
+        const auto index = static_cast<uint8_t>((first + i) % parts_.size());
+        if (parts_[index].lock.try_lock()) {
+            if (index != first) {
+                own.store(index, std::memory_order_relaxed);
+            }
+            return parts_[index];
+        }
+    }
+    parts_[first].lock.lock();
+    return parts_[first];
+}
+
 Heap::Allocation Heap::allocateImpl(uint64_t size) {
     const uint64_t blockSize = blockSizeFor(config_.headerSize + std::min(size, kImpossibleSize));
-    return parts_.withOwn([&](Part& part) {
-        const auto [chunk, block] = takeBlock(part, blockSize);
-        if (block->size > blockSize) {
-            split(*chunk, block, blockSize);
-        }
-        ++part.liveBlocks;
+    Part& part = takePart();
+    const std::lock_guard guard(part.lock, std::adopt_lock);
+    const auto [chunk, block] = takeBlock(part, blockSize);
+    if (block->size > blockSize) {
+        split(*chunk, block, blockSize);
+    }
+    ++part.liveBlocks;
 
-        std::byte* bytes = startOf(block) + config_.headerSize;
-        Allocation allocation;
-        allocation.state_ = {chunk->buffer->gpuAddress() + (bytes - chunk->start()),
-                             bytes,
-                             size,
-                             chunk->buffer.get(),
-                             this,
-                             chunk,
-                             block};
-        return allocation;
-    });
+    std::byte* bytes = startOf(block) + config_.headerSize;
+    Allocation allocation;
+    allocation.state_ = {
+        chunk->buffer->gpuAddress() + (bytes - chunk->start()), bytes, size, chunk->buffer.get(), this, chunk, block};
+    return allocation;
 }
 
 std::pair<Heap::Chunk*, Heap::Block*> Heap::takeBlock(Part& part, uint64_t blockSize) {
@@ -235,6 +248,7 @@ Heap::Chunk& Heap::addChunk(Part& part, uint64_t blockSize) {
     }
     buffer->setLabel(chunkLabel(config_.guardSize != 0, isLarge));
     emitZQVHeapResourceInfoSignpost("Create", *buffer);
+    Hold::share(*buffer);
     {
         const std::lock_guard guard(buffersLock_);
         buffers_.push_back(buffer);
@@ -243,36 +257,36 @@ Heap::Chunk& Heap::addChunk(Part& part, uint64_t blockSize) {
         config_.version->bump();
     }
     return part.chunks.emplace_back(
-        Chunk{.buffer = buffer, .part = parts_.ownIndex(), .usableBytes = buffer->resourceSize() - config_.guardSize});
+        Chunk{.buffer = buffer, .part = &part, .usableBytes = buffer->resourceSize() - config_.guardSize});
 }
 
 void Heap::deallocateImpl(Chunk& chunk, Block* block) {
-    parts_.with(chunk.part, [&](Part& part) {
-        Block* free = block;
-        if (block->before && block->before->isFree) {
-            free = block->before;
-            chunk.remove(free);
-            join(free, block);
-        }
-        if (free->after && free->after->isFree) {
-            chunk.remove(free->after);
-            join(free, free->after);
-        }
-        chunk.push(free);
-        --part.liveBlocks;
-    });
+    const std::lock_guard guard(chunk.part->lock);
+    Block* free = block;
+    if (block->before && block->before->isFree) {
+        free = block->before;
+        chunk.remove(free);
+        join(free, block);
+    }
+    if (free->after && free->after->isFree) {
+        chunk.remove(free->after);
+        join(free, free->after);
+    }
+    chunk.push(free);
+    --chunk.part->liveBlocks;
 }
 
 void Heap::shrink() {
     std::list<Chunk> unused;  // They go after the locks.
-    parts_.forEach([&](Part& part) {
+    for (Part& part : parts_) {
+        const std::lock_guard guard(part.lock);
         for (auto next = part.chunks.begin(); next != part.chunks.end();) {
             const auto chunk = next++;
             if (chunk->freeBytes == chunk->usableBytes) {
                 unused.splice(unused.end(), part.chunks, chunk);
             }
         }
-    });
+    }
     if (unused.empty()) {
         return;
     }
@@ -281,6 +295,7 @@ void Heap::shrink() {
         std::erase_if(buffers_, [&](const auto& buffer) { return std::ranges::count(unused, buffer, &Chunk::buffer); });
     }
     for (Chunk& chunk : unused) {
+        Hold::gather(*chunk.buffer);  // Commands that list it keep it.
         emitZQVHeapResourceInfoSignpost("Destroy", *chunk.buffer);
         disposeOfRecords(chunk);
     }
@@ -288,7 +303,10 @@ void Heap::shrink() {
 
 size_t Heap::liveBlockCount() {
     size_t count = 0;
-    parts_.forEach([&](const Part& part) { count += part.liveBlocks; });
+    for (Part& part : parts_) {
+        const std::lock_guard guard(part.lock);
+        count += part.liveBlocks;
+    }
     return count;
 }
 

@@ -1,11 +1,11 @@
 // The driver's own heaps, which hold machine code, state-load programs and small records. A heap carves blocks out of
 // large GPU buffers, its chunks. Freed blocks are kept by size, and joined with those that they touch, so that a
-// program which goes on replacing its blocks needs no more chunks; a chunk goes back when it is all free. Each thread
-// has chunks of its own.
+// program which goes on replacing its blocks needs no more chunks; a chunk goes back when it is all free. Threads that
+// allocate at the same time do so from chunks of their own.
 #pragma once
 
 #include "memory/zqvs_atomic_version.h"
-#include "platform/system/per_thread.h"
+#include "platform/system/lock.h"
 #include "platform/travik/resources/buffer.h"
 #include "support/zqvs_base.h"
 
@@ -51,12 +51,15 @@ private:
     void split(Chunk& chunk, Block* block, uint64_t size);
     /// Gives the block the next one's bytes.
     void join(Block* block, Block* next);
+    /// Locked for the caller.
+    Part& takePart();
     std::pair<Chunk*, Block*> takeBlock(Part& part, uint64_t blockSize);
     Chunk& addChunk(Part& part, uint64_t blockSize);
     void disposeOfRecords(Chunk& chunk);
 
-    /// What one thread allocates from. Others may free its blocks.
-    struct Part {
+    /// A thread stays with its part until it finds another thread there, and then moves to one that is free.
+    struct alignas(64) Part {
+        sys::UnfairLock lock;
         std::list<Chunk> chunks;
         uint64_t chunkSize = 0;  ///< Of the last ordinary one; 0 before that.
         size_t liveBlocks = 0;
@@ -64,7 +67,8 @@ private:
 
     TravikDevice& device_;
     HeapConfig config_;
-    sys::PerThread<Part, 8> parts_;
+    std::array<Part, 8> parts_;
+    std::array<std::atomic<uint8_t>, 32> partOfThread_{};
 
     /// Of all parts, in the order that they were added. Taken after a part's lock.
     sys::ReadMostlyLock buffersLock_;

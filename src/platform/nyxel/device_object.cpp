@@ -28,32 +28,7 @@ void NYQDeviceObject::setLabel(std::string_view label) {
 }
 
 void NYQDeviceObject::holdDevice() {
-    heldDevice_.set(device_);
+    heldDevice_ = Hold(device_);
 }
-
-namespace detail {
-
-// A count that leaves 0 takes its reference before anybody can need it: until then, whatever let the caller reach the
-// device keeps it alive.
-void DeviceHold::set(NYQDevice* device) {
-    if (device == device_) {
-        return;
-    }
-    reset();
-    device_ = device;
-    count_ = &device->holds_[sys::threadNumber() % device->holds_.size()];
-    if (count_->holds.fetch_add(1, std::memory_order_relaxed) == 0) {
-        Ref<NYQDevice>(device).leak();
-    }
-}
-
-void DeviceHold::reset() {
-    if (device_ && count_->holds.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-        Ref<NYQDevice>::adopt(device_);
-    }
-    device_ = nullptr;
-}
-
-}  // namespace detail
 
 }  // namespace nyxel

@@ -31,7 +31,7 @@ private:
     }
 
     KeyIndex index_;
-    std::vector<Ref<const NYQObject>> objects_;
+    std::vector<Hold> objects_;
 };
 
 /// Does nothing without a list or without an object.

@@ -1,9 +1,18 @@
 #include <nyxel/ref.h>
 
-#include <mutex>
+#include "platform/system/lock.h"
+
+#include <array>
 
 namespace nyxel {
 namespace detail {
+
+struct HoldCounts {
+    struct alignas(64) Count {
+        std::atomic<uint64_t> holds{0};
+    };
+    std::array<Count, 32> ofThreads;
+};
 
 struct WeakAnchor {
     explicit WeakAnchor(const NYQObject* object) : object(object) {}
@@ -15,7 +24,7 @@ struct WeakAnchor {
         }
     }
 
-    std::mutex mutex;
+    sys::UnfairLock mutex;
     const NYQObject* object;          ///< Null once it is being destroyed. Guarded by the mutex.
     std::atomic<uint32_t> shares{1};  ///< One for the object and one for each link.
 };
@@ -65,6 +74,45 @@ bool WeakLink::expired() const {
 }
 
 }  // namespace detail
+
+// A count that leaves 0 takes its reference before anybody can need it: until then, whatever let the caller reach the
+// object keeps it alive.
+void Hold::takeOnThisThread() {
+    detail::HoldCounts* counts = object_->holdCounts_.load(std::memory_order_acquire);
+    if (!counts) {
+        auto fresh = std::make_unique<detail::HoldCounts>();
+        if (object_->holdCounts_.compare_exchange_strong(counts, fresh.get(), std::memory_order_acq_rel)) {
+            counts = fresh.release();
+        }
+    }
+    count_ = &counts->ofThreads[sys::threadNumber() % counts->ofThreads.size()].holds;
+    if (const uint64_t before = count_->fetch_add(1, std::memory_order_relaxed); before == 0 || isGathered(before)) {
+        object_->retain();
+    }
+}
+
+void Hold::share(const NYQObject& object) {
+    auto counts = std::make_unique<detail::HoldCounts>();
+    for (auto& count : counts->ofThreads) {
+        count.holds.store(kShared, std::memory_order_relaxed);
+    }
+    object.holdCounts_.store(counts.release(), std::memory_order_release);
+}
+
+void Hold::gather(const NYQObject& object) {
+    // More than anybody can let go of meanwhile. What it leaves over goes again below.
+    constexpr uint32_t kAhead = 1u << 30;
+    object.references_.fetch_add(kAhead, std::memory_order_relaxed);
+    uint64_t holds = 0;
+    for (auto& count : object.holdCounts_.load(std::memory_order_acquire)->ofThreads) {
+        holds += count.holds.exchange(kGathered, std::memory_order_acq_rel) - kShared;
+    }
+    object.references_.fetch_sub(kAhead - static_cast<uint32_t>(holds), std::memory_order_acq_rel);
+}
+
+void NYQObject::deleteHoldCounts() {
+    delete holdCounts_.load(std::memory_order_relaxed);
+}
 
 bool NYQObject::retainUnlessDying() const {
     uint32_t count = references_.load(std::memory_order_relaxed);

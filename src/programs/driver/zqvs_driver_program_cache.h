@@ -55,7 +55,7 @@ protected:
     static const ProgramVariant& await(const Claim& claim);
 
     Device& device_;
-    sys::UnfairLock lock_;
+    sys::ReadMostlyLock lock_;
 
 private:
     void publish(Entry& entry, const ZQKDeserializedReply& reply, const Builder& build) const;
@@ -71,6 +71,9 @@ public:
     explicit DriverProgramCache(Device& device, Options options = {}) : DriverProgramCacheBase(device, options) {}
 
     const Variant& findOrCreate(const Key& key, BinaryArchives archives = {}) {
+        if (const Variant* variant = find(key)) {
+            return *variant;
+        }
         const Claim claim = claimFor(key);
         if (claim.mustCompile) {
             compileNow(claim, key, archives, builderFor(key));
@@ -80,6 +83,9 @@ public:
 
     /// Null while the program is being compiled, and for good once that has failed.
     const Variant* tryFindOrCreate(const Key& key, BinaryArchives archives) {
+        if (const Variant* variant = find(key)) {
+            return variant;
+        }
         const Claim claim = claimFor(key);
         if (claim.mustCompile) {
             startCompile(claim, std::make_shared<const Key>(key), archives, builderFor(key));
@@ -97,6 +103,15 @@ public:
     }
 
 private:
+    /// Null unless it has been compiled.
+    const Variant* find(const Key& key) {
+        const std::shared_lock guard(lock_);
+        const auto found = entries_.find(key);
+        return found != entries_.end()
+                   ? static_cast<const Variant*>(found->second.variant.load(std::memory_order_acquire))
+                   : nullptr;
+    }
+
     Claim claimFor(const Key& key) {
         const std::lock_guard guard(lock_);
         return getOrCreateVariantEntry(entries_[key]);

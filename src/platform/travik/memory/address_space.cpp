@@ -101,7 +101,6 @@ void TravikAllocation::withShare(F&& use) {
 TravikAllocation::~TravikAllocation() {
     space_->resources_.clear(resourceID_);
     TravikAddressSpace::FreedAddresses freed;
-    bool wasLast = false;
     withShare([&](TravikAddressSpace::Share& share) {
         share.byAddress.erase(gpuAddress_);
         share.allocatedBytes -= memory_ ? size_ : 0;
@@ -112,12 +111,8 @@ TravikAllocation::~TravikAllocation() {
         if (share.freedAddresses.size() == kMaxFreedAddresses || reservedStart_ < kOrdinaryStart) {
             freed.swap(share.freedAddresses);
         }
-        wasLast = share.byAddress.empty();
     });
     space_->giveBack(freed);
-    if (wasLast) {
-        Ref<TravikAddressSpace>::adopt(space_);
-    }
 }
 
 void TravikAllocation::map(uint64_t offset, const TravikMappedRange& source) {
@@ -251,6 +246,7 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
             return nullptr;
         }
         auto allocation = Ref<TravikAllocation>::adopt(new TravikAllocation);
+        allocation->heldSpace_ = Hold(this);
         allocation->space_ = this;
         allocation->share_ = shares_.ownIndex();
         allocation->resourceID_ = resourceID;
@@ -258,9 +254,6 @@ Ref<TravikAllocation> TravikAddressSpace::allocate(uint64_t size, Ref<TravikMemo
         allocation->size_ = size;
         allocation->reservedStart_ = *start;
         allocation->reservedSize_ = reservedSize;
-        if (share.byAddress.empty()) {
-            Ref(this).leak();
-        }
         share.byAddress.emplace(allocation->gpuAddress_, allocation.get());
         share.allocatedBytes += memory ? size : 0;
         share.borrowedBytes += borrowedBytesOf(memory, size);

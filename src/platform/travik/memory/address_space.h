@@ -79,8 +79,9 @@ private:
     void removePieces(uint64_t start, uint64_t end);
     TravikMappedRange whole() const { return {gpuAddress_, size_, memory_->bytes(), resourceID_, memory_}; }
 
-    TravikAddressSpace* space_ = nullptr;  ///< Kept alive by the share.
-    size_t share_ = 0;                     ///< Of the thread that allocated.
+    Hold heldSpace_;
+    TravikAddressSpace* space_ = nullptr;
+    size_t share_ = 0;  ///< Of the thread that allocated.
     uint32_t resourceID_ = 0;
     uint64_t gpuAddress_ = 0;
     uint64_t size_ = 0;

@@ -126,7 +126,8 @@ void TravikNyxelCommandBufferStorage::allocResourceAtIndex(uint32_t index) {
         auto* start = static_cast<uint8_t*>(buffer->contents());
         resourceInfo[index] = {buffer->gpuAddress(), start, start + buffer->length(), start, buffer.get()};
         poolBytes_.fetch_add(buffer->length(), std::memory_order_relaxed);
-        poolBuffers_.push_back({source, std::move(buffer)});
+        const bool isDevices = pools_ == &device_.hwResourcePools();
+        poolBuffers_.push_back({source.get(), isDevices ? nullptr : source, std::move(buffer)});
     }
 }
 

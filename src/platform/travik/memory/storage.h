@@ -116,7 +116,8 @@ public:
 
 private:
     struct PoolBuffer {
-        Ref<TravikNyxelResourcePool> pool;
+        TravikNyxelResourcePool* pool;
+        Ref<TravikNyxelResourcePool> heldPool;  ///< The device's need not be held.
         Ref<TravikNyxelBuffer> buffer;
     };
 
